@@ -26,7 +26,7 @@ static void Write(void * user, u64 offset, const void * data, u32 bytes) {
 static const ArchiveCallbacks IO = {.flush = [](void *) {},
                                     .marker = [](void *) {},
                                     .write = Write,
-                                    .rest = [](void *) {},
+                                    .delayCommits = [](void *) {},
                                     .readNow = Read,
                                     .writeNow = WriteNow};
 

@@ -2,52 +2,53 @@
 #include "base/rtl/log.h"
 #include <bit>
 
-constexpr u32 SLOTS_MIN = 512;
+constexpr u32 MIN_SLOTS = 512;
 
 static bool NamesFile(const DirRecord & record) {
     return record.fileId && static_cast<i32>(record.mftIndex) > 0;
 }
 
-static u32 * Slot(ArchiveDirectory * directory, u32 fileId) {
+static u32 * FindSlot(ArchiveDirectory * directory, u32 fileId) {
     return directory->slots.Data() + (fileId & (directory->slots.Count() - 1));
 }
 
-static void LinkSlot(ArchiveDirectory * directory, u32 position) {
-    u32 * slot = Slot(directory, directory->records[position].fileId);
-    directory->links[position].nextInSlot = *slot;
-    *slot = position + 1;
+static void LinkSlot(ArchiveDirectory * directory, u32 recordIndex) {
+    u32 * slot = FindSlot(directory, directory->records[recordIndex].fileId);
+    directory->links[recordIndex].nextInSlot = *slot;
+    *slot = recordIndex + 1;
 }
 
-static void LinkFile(ArchiveDirectory * directory, u32 position) {
-    const u32 mftIndex = directory->records[position].mftIndex;
+static void LinkFile(ArchiveDirectory * directory, u32 recordIndex) {
+    const u32 mftIndex = directory->records[recordIndex].mftIndex;
     if (directory->files.Count() <= mftIndex) directory->files.SetCountZero(mftIndex + 1);
-    directory->links[position].nextInFile = std::exchange(directory->files[mftIndex], position + 1);
+    directory->links[recordIndex].nextInFile = std::exchange(directory->files[mftIndex], recordIndex + 1);
 }
 
-// Grows the table with the records; they are entered anew.
-static void SizeSlots(ArchiveDirectory * directory) {
+// Enlarges the hash table if there are more records than slots, and adds all records again.
+static void GrowSlots(ArchiveDirectory * directory) {
     const u32 count = directory->records.Count();
     if (count < directory->slots.Count()) return;
     directory->slots.Clear();
-    directory->slots.SetCountZero(std::bit_ceil(count + SLOTS_MIN));
+    directory->slots.SetCountZero(std::bit_ceil(count + MIN_SLOTS));
     for (u32 i = 0; i < count; ++i)
         if (NamesFile(directory->records[i])) LinkSlot(directory, i);
 }
 
-static u32 FindRecord(const ArchiveDirectory * directory, u32 fileId) {  // position + 1, or 0
+// Returns the record's index + 1; 0: none.
+static u32 FindRecord(const ArchiveDirectory * directory, u32 fileId) {
     if (directory->slots.IsEmpty()) return 0;
     u32 at = directory->slots[fileId & (directory->slots.Count() - 1)];
     while (at && directory->records[at - 1].fileId != fileId) at = directory->links[at - 1].nextInSlot;
     return at;
 }
 
-static void FreeRecord(ArchiveDirectory * directory, u32 position) {
-    directory->records[position] = {};
-    if (position + 1 == directory->records.Count()) {
+static void FreeRecord(ArchiveDirectory * directory, u32 recordIndex) {
+    directory->records[recordIndex] = {};
+    if (recordIndex + 1 == directory->records.Count()) {
         directory->records.Pop();
         directory->links.Pop();
     } else {
-        directory->freeRecords.Add(position);
+        directory->freeRecords.Add(recordIndex);
     }
 }
 
@@ -65,10 +66,10 @@ bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount) {
     directory->freeRecords.Clear();
     directory->slots.Clear();
     directory->files.Clear();
-    const u32 slots = std::bit_ceil(count + SLOTS_MIN);
-    ArchiveReserveFilled(&directory->links, count);
-    ArchiveReserveFilled(&directory->slots, slots);
-    ArchiveReserveFilled(&directory->files, entryCount);
+    const u32 slots = std::bit_ceil(count + MIN_SLOTS);
+    ArchiveReserveAndPrefault(&directory->links, count);
+    ArchiveReserveAndPrefault(&directory->slots, slots);
+    ArchiveReserveAndPrefault(&directory->files, entryCount);
     directory->links.SetCountZero(count);
     directory->slots.SetCountZero(slots);
     directory->files.SetCountZero(entryCount);
@@ -95,17 +96,17 @@ u32 ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId) {
 void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex) {
     ASSERT(fileId && mftIndex);
     ASSERT(!FindRecord(directory, fileId));
-    u32 position = directory->records.Count();
+    u32 recordIndex = directory->records.Count();
     if (!directory->freeRecords.IsEmpty()) {
-        position = directory->freeRecords.Pop();
+        recordIndex = directory->freeRecords.Pop();
     } else {
         directory->records.Add({});
         directory->links.Add({});
-        SizeSlots(directory);
+        GrowSlots(directory);
     }
-    directory->records[position] = {fileId, mftIndex};
-    LinkSlot(directory, position);
-    LinkFile(directory, position);
+    directory->records[recordIndex] = {fileId, mftIndex};
+    LinkSlot(directory, recordIndex);
+    LinkFile(directory, recordIndex);
 }
 
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
@@ -114,7 +115,7 @@ u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
     const u32 mftIndex = directory->records[at - 1].mftIndex;
     const DirLinks links = directory->links[at - 1];
 
-    u32 * link = Slot(directory, fileId);
+    u32 * link = FindSlot(directory, fileId);
     while (*link != at) link = &directory->links[*link - 1].nextInSlot;
     *link = links.nextInSlot;
 

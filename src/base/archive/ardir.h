@@ -1,16 +1,16 @@
-// ardir.h - which file ids an archive holds, and the entry at which each file begins.
+// ardir.h - the archive's directory: maps file ids to the index of each file's first entry.
 //
-// The records lie in memory as on disk, so that a commit writes them as they are. Beside each record stand
-// its links: the next record of its hash slot, and the next id of its file. Links name a record by its
-// position plus one; 0 is the end.
+// The records have the same layout in memory as on disk, so a commit writes them unchanged. Each record has links to
+// the next record in its hash slot and to the next id of the same file. A link is the record's index plus one; 0 ends
+// the list.
 #pragma once
 #include "base/archive/arformat.h"
 #include "base/rtl/array.h"
 #include "host/system/memory.h"
 
-// Room for a table that an opening is about to fill: megabytes, whose pages would else come one by one.
+// Reserves space for a table that is filled while opening, and maps its pages at once: page faults would cost more.
 template <class T>
-void ArchiveReserveFilled(TArray<T> * array, u32 count) {
+void ArchiveReserveAndPrefault(TArray<T> * array, u32 count) {
     array->Reserve(count);
     HostMemoryPopulate(array->Data(), usize{count} * sizeof(T));
 }
@@ -21,26 +21,26 @@ struct DirLinks {
 };
 
 struct ArchiveDirectory {
-    TArray<DirRecord> records;  // free ones too
-    TArray<DirLinks> links;     // one a record
+    TArray<DirRecord> records;  // including free ones
+    TArray<DirLinks> links;     // parallel to `records`
     TArray<u32> freeRecords;
-    TArray<u32> slots;  // a power of two of them
-    TArray<u32> files;  // by entry index: the first record that names the entry
+    TArray<u32> slots;  // hash table, with a power of two of slots; each slot links to a record
+    TArray<u32> files;  // links to a file's first record, by the index of its first entry
 };
 
 void ArchiveDirectoryClear(ArchiveDirectory * directory);
 
-// Takes over directory->records as read from the file. Records that name an entry at or past entryCount come
-// to nothing. False: an id occurs twice.
+// Builds the index for directory->records, which were read from the file. Clears records whose entry index is not
+// below entryCount. False: an id occurs twice.
 bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount);
 
-// The index of the file's first entry, 0 when the id is absent.
+// Returns the index of the file's first entry, or 0 if the id does not exist.
 u32 ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId);
-void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id is absent
-// The index of the file's first entry when this was its last id, else 0.
+void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id must not exist
+// Removes an id. Returns the index of the file's first entry if the file has no other id, else 0.
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId);
 
 bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex);
-void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // all its ids
+void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // removes all ids of the file
 void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> * ids);
 void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest);

@@ -1,4 +1,4 @@
-// Opening an archive: its header, its two tables, or a new start.
+// Opening an archive: loads the header and the two tables, or creates an empty archive.
 #include "base/archive/arstore.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
@@ -12,29 +12,29 @@ bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
 
 // --- the entry table ---
 
-static bool IsFixedEntry(const MftEntry & entry) {
+static bool IsValidReservedEntry(const MftEntry & entry) {
     return !entry.extraBytes && (entry.flags & FLAGS_FIRST) == FLAGS_FIRST && !entry.stream &&
            !entry.nextStream;
 }
 
-bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
+bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 bytes) {
     const TArray<MftEntry> & entries = store->entries;
     const auto descriptor = MemLoad<MftDescriptor>(&entries[INDEX_DESCRIPTOR]);
     const MftEntry & header = entries[INDEX_HEADER];
     const MftEntry & mft = entries[INDEX_MFT];
     return descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
-           descriptor.entryCount == bytes / sizeof(MftEntry) && IsFixedEntry(header) &&
-           IsFixedEntry(entries[INDEX_DIRECTORY]) && IsFixedEntry(mft) && header.offset == 0 &&
-           header.size == HEADER_SIZE && mft.offset == offset && mft.size == bytes;
+           descriptor.entryCount == bytes / sizeof(MftEntry) && IsValidReservedEntry(header) &&
+           IsValidReservedEntry(entries[INDEX_DIRECTORY]) && IsValidReservedEntry(mft) &&
+           header.offset == 0 && header.size == HEADER_SIZE && mft.offset == offset && mft.size == bytes;
 }
 
-// Each stream but the first is reached from exactly one other, and no chain runs in a circle: deleting a file
-// could otherwise free an extent twice, and give it to two files.
-static bool ChainsAreSound(ArchiveStore * store) {
+// Each stream except a file's first one must be linked from exactly one other, and the links must not form a cycle.
+// Otherwise deleting a file could free an extent twice, which would then be assigned to two files.
+static bool HasValidChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     TArray<u8> reached;
-    u32 used = 0;
+    u32 unvisited = 0;
     u32 linked = 0;
     reached.SetCountZero(count);
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
@@ -43,7 +43,7 @@ static bool ChainsAreSound(ArchiveStore * store) {
             store->freeEntries.Add(i);
             continue;
         }
-        ++used;
+        ++unvisited;
         const u32 next = entries[i].nextStream;
         if (!next) continue;
         if (next < INDEX_FIRST_FILE || next >= count || reached[next]) return false;
@@ -54,13 +54,13 @@ static bool ChainsAreSound(ArchiveStore * store) {
     if (!linked) return true;
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(entries[i].flags & FLAG_ENTRY_USED) || reached[i]) continue;
-        for (u32 index = i; index; index = entries[index].nextStream) --used;
+        for (u32 index = i; index; index = entries[index].nextStream) --unvisited;
     }
-    return !used;
+    return !unvisited;
 }
 
-// Entry indexes by their first blocks, a digit a pass, between the list and as much room behind it. Gives where
-// they end up.
+// Radix sort of entry indices by file offset. `indexes` needs space for 2 * count elements. Returns the half that
+// contains the result.
 static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 count) {
     constexpr u32 DIGIT_BITS = 12;
     constexpr u32 DIGITS = 1 << DIGIT_BITS;
@@ -79,17 +79,17 @@ static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 c
     return from;
 }
 
-static bool RebuildSpace(ArchiveStore * store) {
+static bool RebuildFreeSpace(ArchiveStore * store) {
     const MftEntry * entries = store->entries.Data();
-    const u64 unaligned = store->header.blockSize - 1;
+    const u64 alignmentMask = store->header.blockSize - 1;
     u32 count = 0;
-    TArray<u32> indexes;  // of the entries that have an extent
-    ArchiveReserveFilled(&indexes, store->entries.Count() * 2);
+    TArray<u32> indexes;  // the entries that have an extent
+    ArchiveReserveAndPrefault(&indexes, store->entries.Count() * 2);
     indexes.SetCount(store->entries.Count() * 2);
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         const MftEntry & entry = entries[i];
         if (!entry.size) continue;
-        if ((entry.offset & unaligned) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
+        if ((entry.offset & alignmentMask) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
         indexes[count++] = i;
     }
 
@@ -104,18 +104,18 @@ static bool RebuildSpace(ArchiveStore * store) {
 
 bool ArchiveIndexEntries(ArchiveStore * store) {
     store->freeEntries.Clear();
-    return ChainsAreSound(store) && RebuildSpace(store);
+    return HasValidChains(store) && RebuildFreeSpace(store);
 }
 
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
     constexpr u32 RESERVED_BYTES = INDEX_FIRST_FILE * sizeof(MftEntry);
-    if (bytes % sizeof(MftEntry) || bytes < RESERVED_BYTES || bytes > TABLE_BYTES_MAX) return false;
+    if (bytes % sizeof(MftEntry) || bytes < RESERVED_BYTES || bytes > MAX_TABLE_BYTES) return false;
     if (!ArchiveIsInFile(store, offset, bytes)) return false;
     store->entries.SetCount(INDEX_FIRST_FILE);
     if (!ArchiveReadNow(store, offset, store->entries.Data(), RESERVED_BYTES)) return false;
-    if (!ArchiveReservedAreSound(store, offset, bytes)) return false;
+    if (!ArchiveHasValidReservedEntries(store, offset, bytes)) return false;
     if (bytes > RESERVED_BYTES) {
-        ArchiveReserveFilled(&store->entries, bytes / sizeof(MftEntry));
+        ArchiveReserveAndPrefault(&store->entries, bytes / sizeof(MftEntry));
         store->entries.SetCount(bytes / sizeof(MftEntry));
         MftEntry * files = &store->entries[INDEX_FIRST_FILE];
         if (!ArchiveReadNow(store, offset + RESERVED_BYTES, files, bytes - RESERVED_BYTES)) return false;
@@ -125,9 +125,9 @@ static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
 
 // --- the directory ---
 
-// An id without a file, and a file without an id, go; the next commit takes this to the disk. The ids come first:
-// the table may shrink with a file, and hide what they name.
-void ArchiveMatchDirectory(ArchiveStore * store) {
+// Removes ids without a file, and files without an id, so that the next commit writes matching tables. Ids come
+// first: removing a file can shorten the entry table, and its ids would then be skipped.
+void ArchiveRemoveOrphans(ArchiveStore * store) {
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         if (ArchiveIsFile(store, i) || !ArchiveDirectoryHasFile(&store->directory, i)) continue;
         LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", i);
@@ -144,24 +144,24 @@ static bool HasFiles(const ArchiveStore * store) {
     return store->freeEntries.Count() + INDEX_FIRST_FILE < store->entries.Count();
 }
 
-bool ArchiveReadDirectory(ArchiveStore * store, bool * whole) {
+bool ArchiveReadDirectory(ArchiveStore * store, bool * isIntact) {
     const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     TArray<DirRecord> * records = &store->directory.records;
-    if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > TABLE_BYTES_MAX) return false;
-    ArchiveReserveFilled(records, entry.size / sizeof(DirRecord));
+    if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > MAX_TABLE_BYTES) return false;
+    ArchiveReserveAndPrefault(records, entry.size / sizeof(DirRecord));
     records->SetCount(entry.size / sizeof(DirRecord));
     if (!ArchiveReadNow(store, entry.offset, records->Data(), entry.size)) return false;
-    *whole = Crc32(0, records->Data(), entry.size) == entry.crc;
+    *isIntact = Crc32(0, records->Data(), entry.size) == entry.crc;
     return true;
 }
 
 static bool LoadDirectory(ArchiveStore * store) {
-    bool whole;
+    bool isIntact;
     ArchiveDirectoryClear(&store->directory);
     if (!HasFiles(store)) return true;
-    if (!ArchiveReadDirectory(store, &whole) || !whole) return false;
+    if (!ArchiveReadDirectory(store, &isIntact) || !isIntact) return false;
     if (!ArchiveDirectoryIndex(&store->directory, store->entries.Count())) return false;
-    ArchiveMatchDirectory(store);
+    ArchiveRemoveOrphans(store);
     return true;
 }
 
@@ -171,7 +171,7 @@ bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes) {
 
 // --- the header ---
 
-static ArchiveHeader NewHeader() {
+static ArchiveHeader MakeHeader() {
     ArchiveHeader header = {};
     header.signature = HEADER_SIGNATURE + ProductGetProgramId();
     header.headerSize = HEADER_SIZE;
@@ -180,7 +180,7 @@ static ArchiveHeader NewHeader() {
     return header;
 }
 
-static bool IsSound(const ArchiveHeader & header) {
+static bool IsValidHeader(const ArchiveHeader & header) {
     return header.signature == HEADER_SIGNATURE + ProductGetProgramId() && header.headerSize >= HEADER_SIZE &&
            std::has_single_bit(header.blockSize) && header.blockSize <= ARCHIVE_BLOCK_SIZE_MAX &&
            header.headerCrc == Crc32(0, &header, HEADER_CRC_BYTES);
@@ -190,31 +190,31 @@ static bool WriteHeaderNow(ArchiveStore * store) {
     return store->io.writeNow(store->user, 0, &store->header, HEADER_SIZE);
 }
 
-// The previous content of the file stays where it is, and is free space.
-static bool Create(ArchiveStore * store) {
-    constexpr MftEntry FIXED = {.flags = FLAGS_FIRST};
-    store->header = NewHeader();
+// The old content of the file is not overwritten immediately: it becomes free space.
+static bool CreateEmpty(ArchiveStore * store) {
+    constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FIRST};
+    store->header = MakeHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     store->entries.Clear();
     store->entries.SetCountZero(INDEX_FIRST_FILE);
     store->freeEntries.Clear();
     MemStore(&store->entries[INDEX_DESCRIPTOR], MftDescriptor{.signature = MFT_SIGNATURE});
-    for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = FIXED;
+    for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = RESERVED_ENTRY;
     ArchiveDirectoryClear(&store->directory);
     ArchiveSpaceInit(&store->space, store->header.blockSize);
-    ArchivePlaceEntry(store, INDEX_HEADER, HEADER_SIZE, 0, 0);
+    ArchiveReplaceExtent(store, INDEX_HEADER, HEADER_SIZE, 0, 0);
     if (!WriteHeaderNow(store)) return false;
     store->dirty = true;
     ArchiveCommit(store);
     return true;
 }
 
-// The header names the table that was found, and asks for a check, until the mended state is on disk. Until then
-// the file keeps all that it holds: when power goes, the next repair finds the same.
-static bool CommitRepair(ArchiveStore * store, bool headerIsSound) {
-    ArchiveSpaceHold(&store->space, store->fileSize);
+// Until the repaired tables are on disk, the header refers to the table that was found, and requests a check. Until
+// then no existing data is overwritten, so that after a power cut the next repair finds the same data.
+static bool CommitRepair(ArchiveStore * store, bool isHeaderValid) {
+    ArchiveSpaceHoldUntilCommit(&store->space, store->fileSize);
     store->header.flags = HEADER_FLAG_CHECK_REQUESTED;
-    if (!headerIsSound && !WriteHeaderNow(store)) return false;
+    if (!isHeaderValid && !WriteHeaderNow(store)) return false;
     ArchiveMarkDirty(store);
     store->header.flags &= ~HEADER_FLAG_CHECK_REQUESTED;
     ArchiveCommit(store);
@@ -224,8 +224,8 @@ static bool CommitRepair(ArchiveStore * store, bool headerIsSound) {
 static bool Open(ArchiveStore * store, bool writable) {
     const bool hasHeader = store->fileSize >= HEADER_SIZE;
     if (hasHeader && !ArchiveReadNow(store, 0, &store->header, HEADER_SIZE)) return false;
-    const bool headerIsSound = hasHeader && IsSound(store->header);
-    if (!headerIsSound) store->header = NewHeader();
+    const bool isHeaderValid = hasHeader && IsValidHeader(store->header);
+    if (!isHeaderValid) store->header = MakeHeader();
     const bool needsCheck = store->header.flags & HEADER_FLAG_CHECK_REQUESTED;
     store->header.flags = 0;
 
@@ -235,50 +235,51 @@ static bool Open(ArchiveStore * store, bool writable) {
     if (loaded)
         store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
     if (loaded && !needsCheck) return true;
-    if (loaded || (hasHeader && ArchiveFindTable(store))) {
-        ArchiveCheckFiles(store, !loaded);
-        return !writable || CommitRepair(store, headerIsSound);
+    if (loaded || (hasHeader && ArchiveRecoverTable(store))) {
+        ArchiveDropDamagedFiles(store, !loaded);
+        return !writable || CommitRepair(store, isHeaderValid);
     }
-    return writable && !store->unreadable && Create(store);
+    return writable && !store->unreadable && CreateEmpty(store);
 }
 
-// --- back to the last commit ---
+// --- rolling back to the last commit ---
 
-// Some megabytes behind the end, so that there is more room than for the next few bytes. They are not kept.
-static bool HasRoom(ArchiveStore * store) {
-    constexpr u32 ROOM_BYTES = 4 << 20;
+// Tests whether the disk has free space again, with a few megabytes after the end of the archive, which are then cut
+// off: enough for more than the next few changes.
+static bool ProbeFreeSpace(ArchiveStore * store) {
+    constexpr u32 PROBE_BYTES = 4 << 20;
     const u64 end = store->space.end;
     TArray<u8> zeros;
-    zeros.SetCountZero(ROOM_BYTES);
-    store->io.flushNow(store->user, end);  // it also tells, once, of the writes that have failed
-    const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), ROOM_BYTES) &&
+    zeros.SetCountZero(PROBE_BYTES);
+    store->io.flushNow(store->user, end);  // also consumes the error of earlier failed writes
+    const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), PROBE_BYTES) &&
                            store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
     return store->io.flushNow(store->user, end) && isWritten;
 }
 
-// Nobody knows whether the disk has the header that is read here. So it is written once more, before anything takes the
-// place of what a previous one names.
-static bool LoadCommitted(ArchiveStore * store) {
-    return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsSound(store->header) &&
+// The header that is read here may only be in the system's cache. So it is written and flushed again, before new data
+// overwrites what an older header on disk refers to.
+static bool LoadLastCommit(ArchiveStore * store) {
+    return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsValidHeader(store->header) &&
            ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
            WriteHeaderNow(store) && store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
 }
 
 bool ArchiveRollBack(ArchiveStore * store) {
-    if (!HasRoom(store)) return false;
-    ArchiveStore committed = {.io = store->io,
-                              .user = store->user,
-                              .fileSize = store->space.end,
-                              .autoCommit = store->autoCommit,
-                              .commitDelayed = store->commitDelayed,
-                              .durable = store->durable};
-    ArchiveSpaceInit(&committed.space, ARCHIVE_BLOCK_SIZE);
-    const bool isLoaded = LoadCommitted(&committed);
-    if (isLoaded) std::swap(*store, committed);
-    ArchiveSpaceDestroy(&committed.space);
+    if (!ProbeFreeSpace(store)) return false;
+    ArchiveStore lastCommit = {.io = store->io,
+                               .user = store->user,
+                               .fileSize = store->space.end,
+                               .autoCommit = store->autoCommit,
+                               .commitDelayed = store->commitDelayed,
+                               .durableCommits = store->durableCommits};
+    ArchiveSpaceInit(&lastCommit.space, ARCHIVE_BLOCK_SIZE);
+    const bool isLoaded = LoadLastCommit(&lastCommit);
+    if (isLoaded) std::swap(*store, lastCommit);
+    ArchiveSpaceDestroy(&lastCommit.space);
     if (!isLoaded) return false;
     store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
-    LogMsg(LOG_NOTICE, "The data archive goes on from its last commit");
+    LogMsg(LOG_NOTICE, "The data archive was rolled back to its last commit");
     return true;
 }
 

@@ -1,122 +1,124 @@
-// Repairing an archive: the search for a sound entry table, and the check of every stream.
+// Repairing an archive: finds an intact entry table, and checks all streams.
 #include "base/archive/arstore.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 
 constexpr u32 CHUNK_BYTES = 1 << 20;  // a multiple of every block size
-constexpr u32 CHECK_STEPS_MIN = 10;
+constexpr u32 MIN_CHECK_STEPS = 10;
 
-static u32 FileChunks(const ArchiveStore * store) {
+static u32 CountFileChunks(const ArchiveStore * store) {
     return static_cast<u32>((store->fileSize + CHUNK_BYTES - 1) / CHUNK_BYTES);
 }
 
-static TArray<u8> NewChunk(const ArchiveStore * store) {
+static TArray<u8> AllocChunk(const ArchiveStore * store) {
     TArray<u8> chunk;
     chunk.SetCount(static_cast<u32>(std::min<u64>(store->fileSize, CHUNK_BYTES)));
     return chunk;
 }
 
-struct Progress {  // one step a chunk of the search, and as many for the check
+struct Progress {  // counts one step per chunk of the search, and at least as many for the check
     const ArchiveStore * store;
-    u32 done;
+    u32 doneSteps;
     u32 checkSteps;
-    u32 all;
+    u32 totalSteps;
 
-    Progress(const ArchiveStore * store, bool searched, bool searching)
-        : store(store), done(searched && !searching ? FileChunks(store) : 0),
-          checkSteps(std::max(FileChunks(store), CHECK_STEPS_MIN)),
-          all(checkSteps + (searched ? FileChunks(store) : 0)) {}
+    Progress(const ArchiveStore * store, bool hasSearch, bool isSearching)
+        : store(store), doneSteps(hasSearch && !isSearching ? CountFileChunks(store) : 0),
+          checkSteps(std::max(CountFileChunks(store), MIN_CHECK_STEPS)),
+          totalSteps(checkSteps + (hasSearch ? CountFileChunks(store) : 0)) {}
     void Report(u32 step) const {
-        if (store->io.progress) store->io.progress(step, all);
+        if (store->io.progress) store->io.progress(step, totalSteps);
     }
-    void Step() { Report(done++); }
+    void Step() { Report(doneSteps++); }
 };
 
-// --- the search ---
+// --- finding a table ---
 
 namespace {
 struct Candidate {
     u64 offset = 0;
-    u32 bytes = 0;  // 0: none
+    u32 bytes = 0;  // 0: no table found
     u32 commitCounter = 0;
 
-    // Counters wrap: newer is what lies less than half their range ahead.
+    // Counters wrap around: a newer one is ahead by less than half their range.
     bool IsNewerThan(const Candidate & other) const {
         return !other.bytes || static_cast<i32>(commitCounter - other.commitCounter) > 0;
     }
 };
 
-struct Search {
-    Candidate sound;    // the newest that loads
-    Candidate damaged;  // the one that was committed last; when that cannot be told, the newest
-    Candidate newest;   // of all
+struct SearchResult {
+    Candidate intact;  // the newest table that can be loaded
+    // The table of the last commit, if the header names it; otherwise the newest damaged one.
+    Candidate damaged;
+    Candidate newest;  // the newest of all, intact or not
 };
 }  // namespace
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 
-// A table begins with its descriptor, and its own entry names the place where it lies.
+// A table begins with its descriptor, and contains its own offset.
 static Candidate ReadCandidate(const u8 * head, u64 offset) {
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
-    const bool sound = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
-                       descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
-                       mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
-    return sound ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
+    const bool intact = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
+                        descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
+                        mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
+    return intact ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
 }
 
-static void SearchChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes, Search * search) {
+static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes,
+                                SearchResult * result) {
     for (u32 at = 0; at + TABLE_HEAD_BYTES <= bytes; at += store->header.blockSize) {
         const Candidate found = ReadCandidate(chunk + at, offset + at);
         if (!found.bytes) continue;
-        if (found.IsNewerThan(search->newest)) search->newest = found;
-        if (!found.IsNewerThan(search->sound)) continue;
+        if (found.IsNewerThan(result->newest)) result->newest = found;
+        if (!found.IsNewerThan(result->intact)) continue;
         const u64 committed = store->header.mftOffset;
         if (ArchiveLoadTables(store, found.offset, found.bytes))
-            search->sound = found;
+            result->intact = found;
         else if (found.offset == committed ||
-                 (search->damaged.offset != committed && found.IsNewerThan(search->damaged)))
-            search->damaged = found;
+                 (result->damaged.offset != committed && found.IsNewerThan(result->damaged)))
+            result->damaged = found;
     }
 }
 
-// A damaged table is worth a salvage when no other is left, or one so old that it lacks more streams than a
-// damaged page takes along.
-static bool IsWorthSalvage(const Search & search) {
-    constexpr u32 LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
-    if (!search.damaged.bytes || !search.damaged.IsNewerThan(search.sound)) return false;
-    return !search.sound.bytes || search.damaged.bytes > u64{search.sound.bytes} + LOSS_BYTES;
+// Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
+// more streams than the salvage would lose with a damaged page.
+static bool IsWorthSalvage(const SearchResult & result) {
+    constexpr u32 MAX_PAGE_LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
+    if (!result.damaged.bytes || !result.damaged.IsNewerThan(result.intact)) return false;
+    return !result.intact.bytes || result.damaged.bytes > u64{result.intact.bytes} + MAX_PAGE_LOSS_BYTES;
 }
 
-bool ArchiveFindTable(ArchiveStore * store) {
+bool ArchiveRecoverTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     Progress progress(store, true, true);
-    Search search;
-    TArray<u8> chunk = NewChunk(store);
+    SearchResult result;
+    TArray<u8> chunk = AllocChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
         progress.Step();
         const u32 bytes = static_cast<u32>(std::min<u64>(store->fileSize - offset, CHUNK_BYTES));
         if (!ArchiveReadNow(store, offset, chunk.Data(), bytes)) return false;
-        SearchChunk(store, offset, chunk.Data(), bytes, &search);
+        SearchTablesInChunk(store, offset, chunk.Data(), bytes, &result);
     }
-    store->commitCounter = search.newest.commitCounter;
-    const Candidate & sound = search.sound;
-    const Candidate & damaged = search.damaged;
-    if (IsWorthSalvage(search) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
+    store->commitCounter = result.newest.commitCounter;
+    const Candidate & intact = result.intact;
+    const Candidate & damaged = result.damaged;
+    if (IsWorthSalvage(result) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
         store->header.mftOffset = damaged.offset;
         store->header.mftSize = damaged.bytes;
         return true;
     }
-    if (!sound.bytes || store->unreadable) return false;
-    store->header.mftOffset = sound.offset;
-    store->header.mftSize = sound.bytes;
-    return ArchiveLoadTables(store, sound.offset, sound.bytes);
+    if (!intact.bytes || store->unreadable) return false;
+    store->header.mftOffset = intact.offset;
+    store->header.mftSize = intact.bytes;
+    return ArchiveLoadTables(store, intact.offset, intact.bytes);
 }
 
 // --- the check ---
 
 enum class StreamState {
-    SOUND,
+    INTACT,
     DAMAGED,
     UNREADABLE,
 };
@@ -131,24 +133,24 @@ static StreamState CheckStream(const ArchiveStore * store, const MftEntry & entr
         crc = Crc32(crc, chunk, bytes);
         done += bytes;
     }
-    return crc == entry.crc ? StreamState::SOUND : StreamState::DAMAGED;
+    return crc == entry.crc ? StreamState::INTACT : StreamState::DAMAGED;
 }
 
 static TArray<u32> FindPredecessors(const ArchiveStore * store) {
-    TArray<u32> previous;
-    previous.SetCountZero(store->entries.Count());
+    TArray<u32> predecessors;
+    predecessors.SetCountZero(store->entries.Count());
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        if (store->entries[i].nextStream) previous[store->entries[i].nextStream] = i;
-    return previous;
+        if (store->entries[i].nextStream) predecessors[store->entries[i].nextStream] = i;
+    return predecessors;
 }
 
-static void DropFile(ArchiveStore * store, u32 index, const TArray<u32> & previous) {
-    while (previous[index]) index = previous[index];
+static void RemoveFile(ArchiveStore * store, u32 index, const TArray<u32> & predecessors) {
+    while (predecessors[index]) index = predecessors[index];
     ArchiveDirectoryRemoveFile(&store->directory, index);
     ArchiveFreeFile(store, index, nullptr);
 }
 
-static TArray<u32> StreamsFromFrontToBack(const ArchiveStore * store) {  // a disk may seek slowly
+static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk order, for hard disks
     TArray<u32> streams;
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
         if (store->entries[i].flags & FLAG_ENTRY_USED) streams.Add(i);
@@ -158,12 +160,12 @@ static TArray<u32> StreamsFromFrontToBack(const ArchiveStore * store) {  // a di
     return streams;
 }
 
-// What the disk will not give is kept: it is not known to be damaged.
-TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
-    Progress progress(store, searched, false);
-    const TArray<u32> streams = StreamsFromFrontToBack(store);
+// Unreadable streams count as intact: the data may still be there.
+TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch) {
+    Progress progress(store, afterSearch, false);
+    const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();
-    TArray<u8> chunk = NewChunk(store);
+    TArray<u8> chunk = AllocChunk(store);
     TArray<u8> damaged;
     u32 steps = 0;
     damaged.SetCountZero(store->entries.Count());
@@ -175,14 +177,14 @@ TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
         const MftEntry & entry = store->entries[streams[i]];
         damaged[streams[i]] = CheckStream(store, entry, chunk.Data()) == StreamState::DAMAGED;
     }
-    progress.Report(progress.all);
+    progress.Report(progress.totalSteps);
     return damaged;
 }
 
-void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
-    if (!searched) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    const TArray<u32> previous = FindPredecessors(store);
-    const TArray<u8> damaged = ArchiveFindDamaged(store, searched);
+void ArchiveDropDamagedFiles(ArchiveStore * store, bool afterSearch) {
+    if (!afterSearch) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
+    const TArray<u32> predecessors = FindPredecessors(store);
+    const TArray<u8> damaged = ArchiveFindDamagedStreams(store, afterSearch);
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) DropFile(store, i, previous);
+        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) RemoveFile(store, i, predecessors);
 }

@@ -1,25 +1,25 @@
 #include "base/archive/arspace.h"
 
 template <class T>
-static i32 Order(T a, T b) {
+static i32 Compare(T a, T b) {
     return (a > b) - (a < b);
 }
 
 static i32 CompareOffset(const void * key, const void * record, uptr) {
-    return Order(static_cast<const ArchiveExtent *>(key)->offset,
-                 static_cast<const ArchiveExtent *>(record)->offset);
+    return Compare(static_cast<const ArchiveExtent *>(key)->offset,
+                   static_cast<const ArchiveExtent *>(record)->offset);
 }
 
 static i32 CompareSize(const void * key, const void * record, uptr) {
-    const i32 order = Order(static_cast<const ArchiveExtent *>(key)->size,
-                            static_cast<const ArchiveExtent *>(record)->size);
+    const i32 order = Compare(static_cast<const ArchiveExtent *>(key)->size,
+                              static_cast<const ArchiveExtent *>(record)->size);
     return order ? order : CompareOffset(key, record, 0);
 }
 
-static i32 CompareEnd(const void * key, const void * record,
-                      uptr) {  // the key's offset with the record's end
+// Compares the key's offset with the end of the record.
+static i32 CompareEnd(const void * key, const void * record, uptr) {
     const auto * extent = static_cast<const ArchiveExtent *>(record);
-    return Order(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
+    return Compare(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
 }
 
 static void AddFree(ArchiveSpace * space, const ArchiveExtent & extent) {
@@ -28,12 +28,13 @@ static void AddFree(ArchiveSpace * space, const ArchiveExtent & extent) {
     BTreeInsert(&space->byOffset, &extent);
 }
 
-static void RemoveFree(ArchiveSpace * space, ArchiveExtent extent) {  // a copy: its record dies here
+// By value, because removing the record frees it.
+static void RemoveFree(ArchiveSpace * space, ArchiveExtent extent) {
     BTreeRemove(&space->bySize, &extent);
     BTreeRemove(&space->byOffset, &extent);
 }
 
-// The free extent below the end is never adjacent to it: the end moves down instead.
+// No free extent touches the end of the used space: it is removed, and the end is lowered instead.
 static void LowerEnd(ArchiveSpace * space, u64 end) {
     space->end = end;
     BTreeIter iter;
@@ -51,8 +52,8 @@ static void Release(ArchiveSpace * space, ArchiveExtent extent) {
         RemoveFree(space, left);
         extent = {left.offset, left.size + extent.size};
     }
-    const ArchiveExtent behind = {extent.offset + extent.size, 0};
-    if (const void * after = BTreeFind(&space->byOffset, &behind, CompareOffset)) {
+    const ArchiveExtent following = {extent.offset + extent.size, 0};
+    if (const void * after = BTreeFind(&space->byOffset, &following, CompareOffset)) {
         const ArchiveExtent right = *static_cast<const ArchiveExtent *>(after);
         RemoveFree(space, right);
         extent.size += right.size;
@@ -82,7 +83,7 @@ bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes) {
     return true;
 }
 
-void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd) {
+void ArchiveSpaceHoldUntilCommit(ArchiveSpace * space, u64 fileEnd) {
     BTreeIter iter;
     for (auto * extent = BTreeIterLast(&iter, &space->byOffset); extent; extent = BTreeIterPrev(&iter))
         space->inFlight.Add(*static_cast<const ArchiveExtent *>(extent));
@@ -97,8 +98,8 @@ void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd) {
 
 u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
     const u64 size = space->Round(bytes);
-    const ArchiveExtent wanted = {0, size};
-    const void * best = BTreeLowerBound(&space->bySize, &wanted);
+    const ArchiveExtent minimum = {0, size};
+    const void * best = BTreeLowerBound(&space->bySize, &minimum);
     if (!best) {
         const u64 offset = space->end;
         space->end += size;

@@ -2,7 +2,7 @@
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 
-// --- the commit ---
+// --- commits ---
 
 static void WriteHeaderTail(ArchiveStore * store) {
     const u8 * header = reinterpret_cast<const u8 *>(&store->header);
@@ -12,13 +12,14 @@ static void WriteHeaderTail(ArchiveStore * store) {
 void ArchiveMarkDirty(ArchiveStore * store) {
     if (store->dirty) return;
     store->dirty = true;
-    if (store->state != STATE_READY) return;  // the flag is set, and the header not ours to write
+    // A commit is in flight: it has set the flag, and will write the header.
+    if (store->state != STATE_READY) return;
     store->header.flags |= HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     WriteHeaderTail(store);
 }
 
-// Gives the entry an extent of its own for a new version; the previous one goes with the next commit.
-void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
+// Allocates a new extent for the entry. The previous one is freed by the next commit.
+void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
     ASSERT(extraBytes <= bytes);
     MftEntry * entry = &store->entries[index];
     if (entry->size) ArchiveSpaceDefer(&store->space, entry->offset, entry->size);
@@ -29,23 +30,23 @@ void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraByte
 }
 
 static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
-    ArchivePlaceEntry(store, index, bytes, 0, crc);
+    ArchiveReplaceExtent(store, index, bytes, 0, crc);
     if (bytes) store->io.write(store->user, store->entries[index].offset, table, bytes);
 }
 
-u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // entry 3 holds the result, and is left out
+u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // leaves out entry 3, which stores the result
     const u32 crc = Crc32(0, entries.Data(), INDEX_MFT * sizeof(MftEntry));
     return Crc32(crc, &entries[INDEX_MFT + 1], (entries.Count() - INDEX_MFT - 1) * sizeof(MftEntry));
 }
 
-constexpr u32 TABLE_BYTES_SMALL = 128 << 10;  // written with any change
+constexpr u32 SMALL_TABLE_BYTES = 128 << 10;  // small tables are written with each change, without a delay
 
 static u64 TableBytes(const ArchiveStore * store) {
     return u64{store->entries.Count()} * sizeof(MftEntry) +
            u64{store->directory.records.Count()} * sizeof(DirRecord);
 }
 
-static void CountCommit(ArchiveStore * store) {
+static void UpdateDescriptor(ArchiveStore * store) {
     auto descriptor = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]);
     if (!++store->commitCounter) store->commitCounter = 1;
     descriptor.commitCounter = store->commitCounter;
@@ -64,9 +65,9 @@ void ArchiveCommit(ArchiveStore * store) {
     WriteTable(store, INDEX_DIRECTORY, records.Data(), directoryBytes,
                Crc32(0, records.Data(), directoryBytes));
 
-    CountCommit(store);
+    UpdateDescriptor(store);
     const u32 mftBytes = store->entries.Count() * sizeof(MftEntry);
-    ArchivePlaceEntry(store, INDEX_MFT, mftBytes, 0, ArchiveMftCrc(store->entries));
+    ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, 0, ArchiveMftCrc(store->entries));
     const MftEntry mft = store->entries[INDEX_MFT];
     store->io.write(store->user, mft.offset, store->entries.Data(), mftBytes);
     store->header.mftOffset = mft.offset;
@@ -74,11 +75,11 @@ void ArchiveCommit(ArchiveStore * store) {
 
     ArchiveSpaceBeginCommit(&store->space);
     store->state = STATE_FLUSHING_DATA;
-    store->flushes = 1;
+    store->pendingFlushes = 1;
     store->io.flush(store->user);
-    if (store->commitDelayed || TableBytes(store) <= TABLE_BYTES_SMALL) return;
+    if (store->commitDelayed || TableBytes(store) <= SMALL_TABLE_BYTES) return;
     store->commitDelayed = true;
-    store->io.rest(store->user);
+    store->io.delayCommits(store->user);
 }
 
 void ArchiveCommitPending(ArchiveStore * store) {
@@ -90,7 +91,7 @@ static void AutoCommit(ArchiveStore * store) {
     if (store->autoCommit) ArchiveCommitPending(store);
 }
 
-void ArchiveOnCommitDelayEnd(ArchiveStore * store) {
+void ArchiveOnCommitDelayOver(ArchiveStore * store) {
     store->commitDelayed = false;
     AutoCommit(store);
 }
@@ -98,20 +99,21 @@ void ArchiveOnCommitDelayEnd(ArchiveStore * store) {
 static void WriteHeader(ArchiveStore * store) {
     WriteHeaderTail(store);
     store->state = STATE_FLUSHING_HEADER;
-    store->flushes = 1;
+    store->pendingFlushes = 1;
     store->io.flush(store->user);
 }
 
-// Whoever still reads what becomes free is through when it comes back. Behind the flush: all reads after it wait for it.
-static void PostMarker(ArchiveStore * store) {
-    store->marker = true;
+// The marker completes when all reads that were issued before it have finished. Only then can the space that they
+// read be reused. It is posted after the flush, since later reads already use the new state.
+static void PostReadMarker(ArchiveStore * store) {
+    store->isMarkerPending = true;
     store->io.marker(store->user);
 }
 
 static void EndCommit(ArchiveStore * store) {
     ArchiveSpaceEndCommit(&store->space);
     store->state = STATE_READY;
-    ++store->durable;
+    ++store->durableCommits;
     if (store->dirty) return AutoCommit(store);
     store->header.flags &= ~HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     WriteHeaderTail(store);
@@ -119,21 +121,21 @@ static void EndCommit(ArchiveStore * store) {
 
 void ArchiveOnFailure(ArchiveStore * store) {
     if (std::exchange(store->failed, true)) return;
-    LogMsg(LOG_ERROR, "The disk of the data archive failed; its changes are no longer kept");
+    LogMsg(LOG_ERROR, "Writing the data archive failed: changes are no longer saved");
 }
 
-// Each step waits for all that it has issued.
+// The next step of a commit begins when all requests of the previous one have finished.
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
     if (io == ARCHIVE_IO_FLUSH)
-        --store->flushes;
+        --store->pendingFlushes;
     else
-        store->marker = false;
+        store->isMarkerPending = false;
     if (!success) ArchiveOnFailure(store);
-    if (store->failed || store->flushes || store->marker) return;
+    if (store->failed || store->pendingFlushes || store->isMarkerPending) return;
     if (store->state == STATE_FLUSHING_DATA)
         WriteHeader(store);
     else if (store->state == STATE_FLUSHING_HEADER && io == ARCHIVE_IO_FLUSH)
-        PostMarker(store);
+        PostReadMarker(store);
     else if (store->state == STATE_FLUSHING_HEADER)
         EndCommit(store);
 }
@@ -149,7 +151,7 @@ void ArchiveRequestCheck(ArchiveStore * store) {
     if (store->state == STATE_READY && !store->failed) WriteHeaderTail(store);
 }
 
-void ArchiveCondemnStream(ArchiveStore * store, u32 entry) {
+void ArchiveInvalidateStream(ArchiveStore * store, u32 entry) {
     if (store->failed) return;
     ArchiveMarkDirty(store);
     store->entries[entry].crc = ~store->entries[entry].crc;
@@ -164,7 +166,8 @@ static u32 FindInChain(const ArchiveStore * store, u32 first, u32 stream) {
     return index;
 }
 
-static u32 NewEntry(ArchiveStore * store, u32 first, u32 stream) {  // first: 0 for the first one of a file
+// first: the file's first entry; 0: creates that one
+static u32 AllocEntry(ArchiveStore * store, u32 first, u32 stream) {
     const u32 index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
@@ -193,7 +196,7 @@ void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed) 
     }
 }
 
-// --- reading the index ---
+// --- queries ---
 
 u32 ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream) {
     return FindInChain(store, ArchiveDirectoryFind(&store->directory, fileId), stream);
@@ -240,12 +243,12 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ArchiveMarkDirty(store);
     u32 first = ArchiveDirectoryFind(&store->directory, fileId);
     if (!first) {
-        first = NewEntry(store, 0, stream);
+        first = AllocEntry(store, 0, stream);
         ArchiveDirectoryAdd(&store->directory, fileId, first);
     }
     u32 index = FindInChain(store, first, stream);
-    if (!index) index = NewEntry(store, first, stream);
-    ArchivePlaceEntry(store, index, bytes, extraBytes, crc);
+    if (!index) index = AllocEntry(store, first, stream);
+    ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
     if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
     store->changedBytes += bytes;
     AutoCommit(store);

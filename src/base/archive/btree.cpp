@@ -1,16 +1,17 @@
 #include "base/archive/btree.h"
 
-constexpr u32 NODE_RECORDS = 16;
-constexpr u32 NODE_RECORDS_MIN = NODE_RECORDS / 2;  // but for the root
+constexpr u32 MAX_NODE_RECORDS = 16;
+constexpr u32 MIN_NODE_RECORDS = MAX_NODE_RECORDS / 2;  // except in the root
 
 struct BTreeNode {
     u32 count;
-    void * records[NODE_RECORDS + 1];        // one more than fits, for the moment before a split
-    BTreeNode * children[NODE_RECORDS + 2];  // child i holds what comes before record i; all null in a leaf
+    void * records[MAX_NODE_RECORDS + 1];  // one more than the maximum, until the node is split
+    // Child i contains the records before record i; null in leaves.
+    BTreeNode * children[MAX_NODE_RECORDS + 2];
 
     bool IsLeaf() const { return !children[0]; }
     void Insert(u32 at, void * record, BTreeNode * right);
-    void Delete(u32 at);  // the record, and the child to its right
+    void Delete(u32 at);  // removes the record and the child to its right
 };
 
 void BTreeNode::Insert(u32 at, void * record, BTreeNode * right) {
@@ -31,14 +32,14 @@ static BTreeNode * NodeCreate() {
     return static_cast<BTreeNode *>(MemAlloc(sizeof(BTreeNode), MEM_FLAG_ZERO));
 }
 
-// How many records of the node come before the key; with `equalToo` also those that equal it.
-static u32 NodeSearch(const BTreeNode * node, const void * key, BTreeCompare compare, uptr user,
-                      bool equalToo) {
+// Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
+static u32 NodeCountBefore(const BTreeNode * node, const void * key, BTreeCompare compare, uptr user,
+                           bool includeEqual) {
     u32 low = 0;
     for (u32 high = node->count; low < high;) {
         const u32 middle = (low + high) / 2;
         const i32 order = compare(key, node->records[middle], user);
-        if (order > 0 || (equalToo && order == 0))
+        if (order > 0 || (includeEqual && order == 0))
             low = middle + 1;
         else
             high = middle;
@@ -48,43 +49,44 @@ static u32 NodeSearch(const BTreeNode * node, const void * key, BTreeCompare com
 
 // --- inserting ---
 
-// Cuts a node that holds one record too many in two equal halves around the record that goes up.
-static BTreeNode * NodeSplit(BTreeNode * node, void ** up) {
+// Splits an overfull node into two equal halves. `median` receives the record between them, which moves to the
+// parent.
+static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
     BTreeNode * right = NodeCreate();
-    *up = node->records[NODE_RECORDS_MIN];
-    right->count = NODE_RECORDS_MIN;
-    MemCopy(right->records, node->records + NODE_RECORDS_MIN + 1, NODE_RECORDS_MIN * sizeof(*right->records));
-    MemCopy(right->children, node->children + NODE_RECORDS_MIN + 1,
-            (NODE_RECORDS_MIN + 1) * sizeof(*right->children));
-    node->count = NODE_RECORDS_MIN;
+    *median = node->records[MIN_NODE_RECORDS];
+    right->count = MIN_NODE_RECORDS;
+    MemCopy(right->records, node->records + MIN_NODE_RECORDS + 1, MIN_NODE_RECORDS * sizeof(*right->records));
+    MemCopy(right->children, node->children + MIN_NODE_RECORDS + 1,
+            (MIN_NODE_RECORDS + 1) * sizeof(*right->children));
+    node->count = MIN_NODE_RECORDS;
     return right;
 }
 
-// Gives the new right half when the node was split, and the record that stands between the two.
-static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** up) {
-    const u32 at = NodeSearch(node, record, tree->compare, 0, true);
+// Returns the new right half if the node was split, else null. `median` receives the record between the halves.
+static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
+    const u32 at = NodeCountBefore(node, record, tree->compare, 0, true);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
         node->Insert(at, record, nullptr);
     } else {
-        right = NodeInsert(tree, node->children[at], record, up);
+        right = NodeInsert(tree, node->children[at], record, median);
         if (!right) return nullptr;
-        node->Insert(at, *up, right);
+        node->Insert(at, *median, right);
     }
-    return node->count > NODE_RECORDS ? NodeSplit(node, up) : nullptr;
+    return node->count > MAX_NODE_RECORDS ? NodeSplit(node, median) : nullptr;
 }
 
 void BTreeInsert(BTree * tree, const void * record) {
     ASSERT(!tree->iterators);
-    void * copy = MemPoolAlloc(&tree->spares, tree->recordBytes, "BTreeSpare");
+    void * copy = MemPoolAlloc(&tree->recordPool, tree->recordBytes, "BTreeSpare");
     MemCopy(copy, record, tree->recordBytes);
     if (!tree->root) tree->root = NodeCreate();
-    void * up;
-    BTreeNode * right = NodeInsert(tree, tree->root, copy, &up);
+    void * median;
+    BTreeNode * right = NodeInsert(tree, tree->root, copy, &median);
     if (!right) return;
     BTreeNode * root = NodeCreate();
     root->count = 1;
-    root->records[0] = up;
+    root->records[0] = median;
     root->children[0] = tree->root;
     root->children[1] = right;
     tree->root = root;
@@ -123,19 +125,19 @@ static void MergeWithRight(BTreeNode * parent, u32 at) {
     MemFree(right);
 }
 
-static void MendChild(BTreeNode * parent, u32 at) {
-    if (parent->children[at]->count >= NODE_RECORDS_MIN) return;
-    if (at && parent->children[at - 1]->count > NODE_RECORDS_MIN)
+static void RebalanceChild(BTreeNode * parent, u32 at) {
+    if (parent->children[at]->count >= MIN_NODE_RECORDS) return;
+    if (at && parent->children[at - 1]->count > MIN_NODE_RECORDS)
         BorrowFromLeft(parent, at);
-    else if (at < parent->count && parent->children[at + 1]->count > NODE_RECORDS_MIN)
+    else if (at < parent->count && parent->children[at + 1]->count > MIN_NODE_RECORDS)
         BorrowFromRight(parent, at);
     else
         MergeWithRight(parent, at ? at - 1 : 0);
 }
 
-// Takes out one record that equals the key, or the first of all when the key is null.
+// Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32 at = key ? NodeSearch(node, key, tree->compare, 0, false) : 0;
+    u32 at = key ? NodeCountBefore(node, key, tree->compare, 0, false) : 0;
     bool found = at < node->count && (!key || tree->compare(key, node->records[at], 0) == 0);
     if (node->IsLeaf()) {
         if (!found) return nullptr;
@@ -144,14 +146,14 @@ static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key)
         return record;
     }
     void * record;
-    if (key && found) {  // its successor takes its place
+    if (key && found) {  // replaced by its successor
         record = node->records[at];
         node->records[at] = NodeRemove(tree, node->children[at + 1], nullptr);
         ++at;
     } else {
         record = NodeRemove(tree, node->children[at], key);
     }
-    MendChild(node, at);
+    RebalanceChild(node, at);
     return record;
 }
 
@@ -164,14 +166,14 @@ void BTreeRemove(BTree * tree, const void * key) {
         tree->root = previous->children[0];
         MemFree(previous);
     }
-    if (record) MemPoolFree(&tree->spares, record);
+    if (record) MemPoolFree(&tree->recordPool, record);
 }
 
 // --- finding ---
 
 void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user) {
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 at = NodeSearch(node, key, compare, user, true);
+        const u32 at = NodeCountBefore(node, key, compare, user, true);
         if (at && compare(key, node->records[at - 1], user) == 0) return node->records[at - 1];
         node = node->children[at];
     }
@@ -181,7 +183,7 @@ void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, upt
 void * BTreeLowerBound(const BTree * tree, const void * key) {
     void * best = nullptr;
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 at = NodeSearch(node, key, tree->compare, 0, false);
+        const u32 at = NodeCountBefore(node, key, tree->compare, 0, false);
         if (at < node->count) best = node->records[at];
         node = node->children[at];
     }
@@ -206,14 +208,14 @@ void BTreeClear(BTree * tree) {
     ASSERT(!tree->iterators);
     NodeDestroy(tree->root);
     tree->root = nullptr;
-    MemPoolFreeAll(&tree->spares);
+    MemPoolFreeAll(&tree->recordPool);
 }
 
-// --- walking ---
+// --- iterating ---
 
-static void PushLastPath(BTreeIter * iter, BTreeNode * node) {
+static void PushRightmostPath(BTreeIter * iter, BTreeNode * node) {
     for (; node; node = node->children[node->count]) {
-        ASSERT(iter->depth < BTREE_DEPTH);
+        ASSERT(iter->depth < BTREE_MAX_DEPTH);
         iter->nodes[iter->depth] = node;
         iter->cursors[iter->depth++] = node->count;
     }
@@ -224,7 +226,7 @@ void * BTreeIterLast(BTreeIter * iter, BTree * tree) {
     if (!tree->root) return nullptr;
     iter->tree = tree;
     ++tree->iterators;
-    PushLastPath(iter, tree->root);
+    PushRightmostPath(iter, tree->root);
     return BTreeIterPrev(iter);
 }
 
@@ -233,7 +235,7 @@ void * BTreeIterPrev(BTreeIter * iter) {
     if (!iter->depth) return nullptr;
     BTreeNode * node = iter->nodes[iter->depth - 1];
     const u32 at = --iter->cursors[iter->depth - 1];
-    PushLastPath(iter, node->children[at]);
+    PushRightmostPath(iter, node->children[at]);
     return node->records[at];
 }
 

@@ -1,12 +1,11 @@
-// btree.h - an ordered set of small records of one size.
+// btree.h - a B-tree: an ordered set of small records of the same size.
 //
-// The archive keeps its free space in two of these, ordered by offset and by size. The tree copies each
-// record into storage of its own; a pointer that it gives stays valid until that record is removed. The
-// caller may read records, and change only fields that do not order them. Equal records may stand side by
-// side. No lock: the owner serialises its calls.
+// The archive stores its free space in two of them, ordered by offset and by size. The tree copies each record; the
+// pointers that it returns are valid until that record is removed. Callers may only change fields that do not affect
+// the order. Equal records are allowed. Not thread-safe.
 //
-// A comparison gives less than 0 when the key comes before the record, 0 when they are equal, and more than 0
-// when it comes after. A look-up may bring one of its own that orders the records alike.
+// A comparison returns less than 0 if the key comes before the record, 0 if they are equal, and more than 0 if it
+// comes after. BTreeFind takes its own comparison, which must be consistent with the tree's order.
 #pragma once
 #include "base/rtl/mem.h"
 
@@ -16,29 +15,30 @@ struct BTreeNode;
 
 struct BTree {
     BTreeNode * root = nullptr;
-    BTreeCompare compare = nullptr;  // called with user 0
-    MemPool spares;                  // storage of the records
+    BTreeCompare compare = nullptr;  // `user` is 0
+    MemPool recordPool;
     u32 recordBytes = 0;
-    u32 iterators = 0;  // while any is attached, the tree must not change
+    u32 iterators = 0;  // number of active iterators; the tree must not change meanwhile
 };
 
 void BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);
-void BTreeInsert(BTree * tree, const void * record);  // behind the records that it equals
-void BTreeRemove(BTree * tree, const void * key);     // one equal record, if there is any
+void BTreeInsert(BTree * tree, const void * record);  // after any equal records
+void BTreeRemove(BTree * tree, const void * key);     // removes one equal record, if there is one
 void BTreeClear(BTree * tree);
 inline void BTreeDestroy(BTree * tree) { BTreeClear(tree); }
 void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
-void * BTreeLowerBound(const BTree * tree, const void * key);  // the first that does not come before the key
+// The first record that does not come before the key; null: none.
+void * BTreeLowerBound(const BTree * tree, const void * key);
 
-constexpr u32 BTREE_DEPTH = 12;  // 8 records a node at least: more than any memory holds
+constexpr u32 BTREE_MAX_DEPTH = 12;  // with at least 8 records per node, enough for any amount of memory
 
-struct BTreeIter {  // walks from the greatest record down
+struct BTreeIter {  // iterates in descending order
     BTree * tree = nullptr;
     u32 depth = 0;
-    BTreeNode * nodes[BTREE_DEPTH];
-    u32 cursors[BTREE_DEPTH];  // records of that node that are still to come
+    BTreeNode * nodes[BTREE_MAX_DEPTH];
+    u32 cursors[BTREE_MAX_DEPTH];  // number of records of each node that have not been visited yet
 };
 
-void * BTreeIterLast(BTreeIter * iter, BTree * tree);  // attaches; null, and detached, for an empty tree
+void * BTreeIterLast(BTreeIter * iter, BTree * tree);  // returns null if the tree is empty
 void * BTreeIterPrev(BTreeIter * iter);                // null at the end
 void BTreeIterRelease(BTreeIter * iter);

@@ -1,5 +1,5 @@
-#include "base/archive/exegather.h"
 #include "base/archive/exestored.h"
+#include "base/archive/exewritebatch.h"
 #include "base/os/exe/exetimer.h"
 #include "base/rtl/bitarray.h"
 #include "base/rtl/crc.h"
@@ -10,7 +10,7 @@ struct ExeStream : ExeObject {
     ~ExeStream() override;
 
     ExeArchive * archive;
-    u32 entry;  // 0 when the stream was deleted: who holds it open still reads it
+    u32 entry;  // index in the store; 0: the stream was deleted or lost, but its readers keep the content
     u32 fileId;
     u32 stream;
     ExeBuffer * buffer = nullptr;
@@ -19,7 +19,7 @@ struct ExeStream : ExeObject {
 
 class ExeArchive : public ExeFileBase {
 public:
-    explicit ExeArchive(const Opened & opened) : ExeFileBase(opened, true) {}
+    explicit ExeArchive(const OpenResult & opened) : ExeFileBase(opened, true) {}
     ~ExeArchive() override;
     bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
     void OnIoComplete(u32 operation, bool success) override;
@@ -27,86 +27,88 @@ public:
 
     TLink m_openLink;
     ArchiveStore * m_store = nullptr;
-    ExeBuffer * m_active = nullptr;  // what the store is told to write
-    ExeGather m_gather{this};
-    BitArray m_unwritten;  // entries whose streams may still be on their way to the file
+    ExeBuffer * m_activeBuffer = nullptr;  // the buffer that ArchiveWriteStream is writing
+    ExeWriteBatch m_writeBatch{this};
+    BitArray m_unwritten;  // entries whose streams may not have been written to the file yet
     bool m_checkOnCorrupt = false;
     bool m_modified = false;
-    u32 m_failedMs = 0;       // when the disk last refused something
-    u32 m_rollbackCount = 0;  // how often the store has gone back
+    u32 m_failedMs = 0;  // time of the last failed request or retry
+    u32 m_rollbackCount = 0;
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
 };
 
-// --- what the store calls ---
+// --- callbacks for the store ---
 
 static ExeArchive * Archive(void * user) { return static_cast<ExeArchive *>(user); }
 
 static void StoreFlush(void * user) {
-    Archive(user)->m_gather.Post();
+    Archive(user)->m_writeBatch.Post();
     Archive(user)->Flush();
 }
 
 static void StoreMarker(void * user) { Archive(user)->Marker(); }
 
-// The header is rewritten in place. While the archive opens, there is little to write, and no store to ask.
-static bool IsGathered(const ExeArchive * archive, u64 offset, u32 bytes) {
-    return archive->m_store && offset >= HEADER_SIZE && bytes <= ExeGather::BYTES_EACH;
+// The header is rewritten in place, so it is never batched. While the archive opens, there is no store yet, and
+// little to write.
+static bool IsBatched(const ExeArchive * archive, u64 offset, u32 bytes) {
+    return archive->m_store && offset >= HEADER_SIZE && bytes <= ExeWriteBatch::MAX_WRITE_BYTES;
 }
 
-// Large streams go to the disk from their buffers. The store's own tables change again at once, and are copied.
+// Large streams are written directly from their buffers. The store's tables may change before they are written, so
+// they are copied.
 static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
     ExeArchive * archive = Archive(user);
-    if (IsGathered(archive, offset, bytes))
-        return archive->m_gather.Write(offset, data, bytes, archive->m_store->header.blockSize);
-    if (archive->m_active && archive->m_active->Data() == data)
-        return archive->Write(archive->m_active, offset, bytes);
+    if (IsBatched(archive, offset, bytes))
+        return archive->m_writeBatch.Write(offset, data, bytes, archive->m_store->header.blockSize);
+    if (archive->m_activeBuffer && archive->m_activeBuffer->Data() == data)
+        return archive->Write(archive->m_activeBuffer, offset, bytes);
     ExeBuffer * copy = BufferCopy(data, bytes);
     archive->Write(copy, offset, bytes);
     BufferRelease(copy);
 }
 
-// One timer for all archives: each rests for a second at most.
-constexpr i32 REST_MS = 1000;
-static ExeTimer * s_restTimer;
-static bool s_isEnding;  // the process: nothing rests any more
+// One timer serves all archives, so a delay may be shorter than this.
+constexpr i32 COMMIT_DELAY_MS = 1000;
+static ExeTimer * s_commitDelayTimer;
+static bool s_isShuttingDown;  // the process is shutting down: commits are not delayed any more
 
-using OpenArchives = TList<ExeArchive, &ExeArchive::m_openLink>;
+using ArchiveList = TList<ExeArchive, &ExeArchive::m_openLink>;
 
-static OpenArchives & Archives() {  // never destroyed, like the open files
-    static auto * archives = new OpenArchives;
+static ArchiveList & OpenArchiveList() {  // never destroyed: archives may close during process exit
+    static auto * archives = new ArchiveList;
     return *archives;
 }
 
-static i32 EndRests(void *) {
+static i32 OnCommitDelayTimer(void *) {
     ExeLockGuard lock;
-    bool isResting = false;
-    for (ExeArchive * archive : Archives()) {
-        if (archive->m_store->commitDelayed) ArchiveOnCommitDelayEnd(archive->m_store);
-        isResting |= archive->m_store->commitDelayed;  // anew, since a commit began
+    bool isDelayed = false;
+    for (ExeArchive * archive : OpenArchiveList()) {
+        if (archive->m_store->commitDelayed) ArchiveOnCommitDelayOver(archive->m_store);
+        isDelayed |= archive->m_store->commitDelayed;  // true again if that has started a commit
     }
-    return isResting ? REST_MS : TIMER_NEVER;
+    return isDelayed ? COMMIT_DELAY_MS : TIMER_NEVER;
 }
 
-// An archive that is still open when the threads end keeps its last changes too.
+// Archives that are still open when the worker threads end also save their last changes.
 static void CommitAtShutdown() {
     ExeTimer * timer;
     {
         ExeLockGuard lock;
-        s_isEnding = true;
-        timer = std::exchange(s_restTimer, nullptr);
+        s_isShuttingDown = true;
+        timer = std::exchange(s_commitDelayTimer, nullptr);
     }
     if (timer) ExeTimerDestroy(timer, TIMER_WAIT);
     ExeLockGuard lock;
-    for (ExeArchive * archive : Archives()) {
+    for (ExeArchive * archive : OpenArchiveList()) {
         ArchiveSetAutoCommit(archive->m_store, true);
-        ArchiveOnCommitDelayEnd(archive->m_store);
+        ArchiveOnCommitDelayOver(archive->m_store);
     }
 }
 
-static void StoreRest(void *) {
-    if (s_isEnding) return;
-    if (s_restTimer) return ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
-    ExeTimerCreate(&s_restTimer, EndRests, REST_MS, nullptr, nullptr);
+static void StoreDelayCommits(void *) {
+    if (s_isShuttingDown) return;
+    if (s_commitDelayTimer) return ExeTimerSet(s_commitDelayTimer, COMMIT_DELAY_MS, TIMER_ONLY_EARLIER);
+    ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS, nullptr, nullptr);
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
@@ -131,35 +133,36 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
         io.flush = StoreFlush;
         io.marker = StoreMarker;
         io.write = StoreWrite;
-        io.rest = StoreRest;
+        io.delayCommits = StoreDelayCommits;
         io.writeNow = StoreWriteNow;
         io.flushNow = StoreFlushNow;
     }
     m_checkOnCorrupt = writable;
     m_store = ArchiveStoreOpen(fileSize, writable, io, this);
-    if (m_store) Archives().LinkTail(this);
+    if (m_store) OpenArchiveList().LinkTail(this);
     return m_store;
 }
 
 ExeArchive::~ExeArchive() {
     if (!m_store) return;
-    const bool cut = m_modified && !m_store->failed;
+    const bool needsTruncation = m_modified && !m_store->failed;
     const u64 end = ArchiveStoreClose(m_store);
-    if (cut) m_closeSize = end;
+    if (needsTruncation) m_closeSize = end;
     m_openLink.Unlink();
-    // The timer's thread may be the next to end, and expects that every timer is gone.
-    if (s_restTimer && Archives().IsEmpty()) ExeTimerDestroy(std::exchange(s_restTimer, nullptr));
+    // The timer's thread may end next, and requires that no timer exists any more.
+    if (s_commitDelayTimer && OpenArchiveList().IsEmpty())
+        ExeTimerDestroy(std::exchange(s_commitDelayTimer, nullptr));
 }
 
 void ExeArchive::OnIoComplete(u32 operation, bool success) {
-    if (!IsWriting() && m_gather.IsEmpty()) m_unwritten.Clear();
+    if (!IsWriting() && m_writeBatch.IsEmpty()) m_unwritten.Clear();
     if (!success) m_failedMs = ExeTimeGetMs();
     if (operation == NOTIFY_FILE_WRITE && !success) ArchiveOnFailure(m_store);
     if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
     if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
 }
 
-// What no commit holds yet goes to the disk first; its flush keeps the archive.
+// Commits pending changes first. The flush of that commit keeps the archive alive until it is done.
 void ExeArchive::OnLastRelease() {
     if (m_store) ArchiveCommitPending(m_store);
 }
@@ -167,7 +170,7 @@ void ExeArchive::OnLastRelease() {
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
     ExeLockGuard lock;
     ExeFileBase * found;
-    ExeFileBase::Opened opened;
+    ExeFileBase::OpenResult opened;
     const bool writable = flags & FILE_OPEN_WRITE;
     if (!ExeFileBase::Open(fullPath, flags, true, &found, &opened, error)) return nullptr;
     if (found) {
@@ -215,8 +218,8 @@ void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids) {
     ArchiveListIds(archive->m_store, ids);
 }
 
-// A freed entry soon names another stream.
-static void ForgetStreams(ExeArchive * archive, const TArray<u32> & freed) {
+// The store will reuse freed entries for other streams.
+static void DetachStreams(ExeArchive * archive, const TArray<u32> & freed) {
     for (const u32 entry : freed) {
         ExeStream * stream = archive->m_streams.Find(entry);
         if (!stream) continue;
@@ -225,27 +228,28 @@ static void ForgetStreams(ExeArchive * archive, const TArray<u32> & freed) {
     }
 }
 
-// Whoever holds a stream open still reads what he has; of what the store lost, nobody knows more.
-static void ForgetAllStreams(ExeArchive * archive) {
+// Readers keep the content that they have loaded, but the store may no longer contain it after a rollback.
+static void DetachAllStreams(ExeArchive * archive) {
     while (ExeStream * stream = archive->m_streams.Head()) {
         archive->m_streams.Remove(stream);
         stream->entry = 0;
     }
 }
 
-// Before each change. After a failure the disk is tried anew now and then, as soon as nothing is under way.
-static bool TakesChanges(ExeArchive * archive) {
-    constexpr u32 PATIENCE_MS = 2000;
+// Call it before each change. After a failure it retries every few seconds, when no request is in flight. If the disk
+// works again, it rolls the archive back to the last commit.
+static bool EnsureWritable(ExeArchive * archive) {
+    constexpr u32 RETRY_INTERVAL_MS = 2000;
     ArchiveStore * store = archive->m_store;
     if (!archive->IsWritable()) return false;
     if (!store->failed) return true;
-    const bool isBusy = archive->IsWriting() || store->flushes || store->marker;
-    if (isBusy || ExeTimeGetMs() - archive->m_failedMs < PATIENCE_MS) return false;
+    const bool hasPendingIo = archive->IsWriting() || store->pendingFlushes || store->isMarkerPending;
+    if (hasPendingIo || ExeTimeGetMs() - archive->m_failedMs < RETRY_INTERVAL_MS) return false;
     archive->m_failedMs = ExeTimeGetMs();
     if (!ArchiveRollBack(store)) return false;
-    archive->m_gather.Drop();
+    archive->m_writeBatch.Discard();
     archive->m_unwritten.Clear();
-    ForgetAllStreams(archive);
+    DetachAllStreams(archive);
     ++archive->m_rollbackCount;
     IoResetDiskFullWarning();
     return true;
@@ -253,7 +257,7 @@ static bool TakesChanges(ExeArchive * archive) {
 
 bool ExeArchiveIsWriteBlocked(ExeArchive * archive) {
     ExeLockGuard lock;
-    return !TakesChanges(archive);
+    return !EnsureWritable(archive);
 }
 
 u32 ExeArchiveGetRollbackCount(ExeArchive * archive) {
@@ -263,21 +267,21 @@ u32 ExeArchiveGetRollbackCount(ExeArchive * archive) {
 
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
     ExeLockGuard lock;
-    if (!TakesChanges(archive)) return false;
+    if (!EnsureWritable(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
     const bool linked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
-    ForgetStreams(archive, freed);
+    DetachStreams(archive, freed);
     return linked;
 }
 
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
     ExeLockGuard lock;
-    if (!TakesChanges(archive)) return false;
+    if (!EnsureWritable(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
     const bool deleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
-    ForgetStreams(archive, freed);
+    DetachStreams(archive, freed);
     return deleted;
 }
 
@@ -286,14 +290,14 @@ void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
     ArchiveSetAutoCommit(archive->m_store, on);
 }
 
-// Changes that others make meanwhile are theirs to wait for.
+// Waits only for changes made before the call, not for those that other threads make meanwhile.
 bool ExeArchiveCommit(ExeArchive * archive) {
     ExeLockGuard lock;
     ArchiveStore * store = archive->m_store;
-    const u32 enough = store->durable + (store->state != STATE_READY) + store->dirty;
-    while (!store->failed && static_cast<i32>(store->durable - enough) < 0) {
+    const u32 targetCommits = store->durableCommits + (store->state != STATE_READY) + store->dirty;
+    while (!store->failed && static_cast<i32>(store->durableCommits - targetCommits) < 0) {
         ArchiveCommitPending(store);
-        archive->WaitForLastNotice();
+        archive->WaitForLastNotification();
     }
     return !store->failed;
 }
@@ -312,7 +316,7 @@ ExeStream::~ExeStream() {
     archive->Release();
 }
 
-static ExeBuffer * StoredBuffer(const ArchiveStreamInfo & info) {
+static ExeBuffer * CreateStoredBuffer(const ArchiveStreamInfo & info) {
     ExeBuffer * buffer = BufferCreate(info.bytes);
     buffer->extraBytes = info.extraBytes;
     buffer->crc = info.crc;
@@ -322,13 +326,13 @@ static ExeBuffer * StoredBuffer(const ArchiveStreamInfo & info) {
 
 static void ReadStream(ExeStream * stream) {
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(stream->archive->m_store, stream->entry);
-    if (info.bytes > BUFFER_BYTES_MAX) {
-        stream->buffer = StoredCorrupt();
+    if (info.bytes > MAX_BUFFER_BYTES) {
+        stream->buffer = StoredCreateCorrupt();
         return;
     }
-    stream->buffer = StoredBuffer(info);
+    stream->buffer = CreateStoredBuffer(info);
     if (!info.bytes) return;
-    if (stream->archive->m_unwritten.Test(stream->entry)) stream->archive->m_gather.Post();
+    if (stream->archive->m_unwritten.Test(stream->entry)) stream->archive->m_writeBatch.Post();
     stream->archive->Read(stream->buffer, info.offset);
 }
 
@@ -337,30 +341,30 @@ static bool ReadCached(IoFile * file, const ArchiveStreamInfo & info, u8 * data)
            Crc32(0, data, info.bytes) == info.crc;
 }
 
-// Who holds it open has its content already, and where a write is still to come the file holds something else.
-static bool MayReadAtOnce(const ExeArchive * archive, u32 entry) {
+// A stream that is open already has its content, and one whose write is pending has other data in the file.
+static bool CanReadImmediately(const ExeArchive * archive, u32 entry) {
     return entry && !archive->m_streams.Find(entry) && !archive->m_unwritten.Test(entry);
 }
 
-// A stream that the system has in memory is read at once, and no worker woken. False: the read has to take its
-// turn, which also tells what is wrong with it.
+// Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
+// False: it must be read asynchronously, which also reports errors.
 static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
-    constexpr u32 BYTES_MAX = 1 << 20;  // more would hold the caller for long
+    constexpr u32 MAX_BYTES = 1 << 20;  // larger ones would block the caller for too long
     const ArchiveStore * store = archive->m_store;
     const u32 entry = ArchiveFindStream(store, fileId, stream);
-    if (!MayReadAtOnce(archive, entry)) return false;
+    if (!CanReadImmediately(archive, entry)) return false;
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(store, entry);
-    if (!info.bytes || info.bytes > BYTES_MAX) return false;
+    if (!info.bytes || info.bytes > MAX_BYTES) return false;
     ExeBuffer * buffer;
-    bool isRead;
+    bool isIntact;
     {
         ExeUnlockGuard unlocked;
-        buffer = StoredBuffer(info);
-        isRead = ReadCached(archive->File(), info, buffer->Data());
+        buffer = CreateStoredBuffer(info);
+        isIntact = ReadCached(archive->File(), info, buffer->Data());
     }
-    const bool isSame = ArchiveFindStream(store, fileId, stream) == entry && MayReadAtOnce(archive, entry) &&
-                        ArchiveGetStreamInfo(store, entry) == info;
-    if (!isRead || !isSame) {
+    const bool isUnchanged = ArchiveFindStream(store, fileId, stream) == entry &&
+                             CanReadImmediately(archive, entry) && ArchiveGetStreamInfo(store, entry) == info;
+    if (!isIntact || !isUnchanged) {
         BufferRelease(buffer);
         return false;
     }
@@ -419,8 +423,9 @@ static void ReportBadContent(const ExeStream * stream, Content content) {
     if (stream->archive->m_checkOnCorrupt) ArchiveRequestCheck(stream->archive->m_store);
 }
 
-// Two threads may unpack the same stream at once; the first result serves both. What does not unpack was stored
-// like that: no check would find it, and each start would check again.
+// Two threads may unpack the same stream at the same time; the first result is used for both. If a stream with a
+// correct checksum cannot be unpacked, it was stored that way: a check would not find it, and would be repeated at
+// every start. So the stream is invalidated.
 static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     ExeBuffer * content;
     {
@@ -431,7 +436,7 @@ static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     BufferReplace(&stream->buffer, content);
     const ExeArchive * archive = stream->archive;
     if (content->content == Content::CORRUPT && stream->entry && archive->m_checkOnCorrupt)
-        ArchiveCondemnStream(archive->m_store, stream->entry);
+        ArchiveInvalidateStream(archive->m_store, stream->entry);
 }
 
 const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
@@ -442,8 +447,8 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
         BufferAddRef(buffer);
         BufferWait(buffer);
         if (stream->buffer == buffer && !buffer->extraBytes) {
-            if (buffer->content != Content::SOUND) ReportBadContent(stream, buffer->content);
-            if (isDamaged) *isDamaged = buffer->content != Content::SOUND;
+            if (buffer->content != Content::VALID) ReportBadContent(stream, buffer->content);
+            if (isDamaged) *isDamaged = buffer->content != Content::VALID;
             *bytes = buffer->bytes;
             return buffer->Data();
         }
@@ -454,19 +459,19 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
 
 // --- writing ---
 
-// Takes over the reference on the buffer. Called without the lock.
+// Takes over the caller's reference to the buffer. Call it without the lock.
 static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer,
                         ExeStream ** opened) {
     const u32 crc = Crc32(0, buffer->Data(), buffer->bytes);
     ExeLockGuard lock;
     ExeThrottle();
     u32 entry = 0;
-    if (TakesChanges(archive)) {
+    if (EnsureWritable(archive)) {
         archive->m_modified = true;
-        archive->m_active = buffer;
+        archive->m_activeBuffer = buffer;
         entry = ArchiveWriteStream(archive->m_store, fileId, stream, buffer->Data(), buffer->bytes,
                                    buffer->extraBytes, crc);
-        archive->m_active = nullptr;
+        archive->m_activeBuffer = nullptr;
     }
     if (!entry) {
         BufferRelease(buffer);
@@ -479,9 +484,9 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
     else
         written = new ExeStream(archive, entry, fileId, stream);
     BufferReplace(&written->buffer, buffer);
-    ExeArchiveCloseStream(opened);  // another one when its file was deleted
+    ExeArchiveCloseStream(opened);  // a different stream if the file was deleted and created again
     *opened = written;
-    archive->m_gather.KeepPace();
+    archive->m_writeBatch.WaitForFreeChunk();
     return true;
 }
 
@@ -491,7 +496,7 @@ bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * 
     return StoreStream(archive, fileId, stream, buffer, opened);
 }
 
-// --- copies ---
+// --- copying stored streams ---
 
 ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
     ExeStream * opened = nullptr;
@@ -504,7 +509,7 @@ ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
         BufferWait(buffer);
     }
     ExeArchiveCloseStream(&opened);
-    if (buffer->content == Content::SOUND && buffer->extraBytes <= buffer->bytes) return buffer;
+    if (buffer->content == Content::VALID && buffer->extraBytes <= buffer->bytes) return buffer;
     BufferRelease(buffer);
     return nullptr;
 }

@@ -1,16 +1,16 @@
-// exearchive.h - everything that is open: archives, their streams, ordinary files, and what they hold.
+// exearchive.h - the manager of open archives, streams and ordinary files, and of their content.
 //
-// Works below the file front end (file.h), which is what everybody else calls. There is one object for each
-// open file of the disk and one for each open stream, shared by all who open the same; each holds one buffer
-// with its content. Reads start at the opening and run in the background.
+// An internal layer below file.h, which all other modules use. Each open file on disk and each open stream has one
+// object, which all its users share, and which has one buffer with the content. Reading starts when it is opened, and
+// runs in the background.
 //
-//     HFile -> ExeStream -> ExeBuffer     a stream of an archive; holds its ExeArchive -> ArchiveStore
+//     HFile -> ExeStream -> ExeBuffer     a stream of an archive; refers to its ExeArchive -> ArchiveStore
 //     HFile -> ExeFile   -> ExeBuffer     an ordinary file
 //
-// One lock, inside, guards all of this and every call into the store. It is never held while something waits,
-// computes a checksum, packs or unpacks: each such step works on a buffer that nobody changes, and looks again
-// afterwards. The content of a buffer never changes once it is read or written; new content is a new buffer.
-// What of it is stored: exestored.h.
+// One internal lock (the manager lock) guards all of this, including all calls to the store. It is released during
+// waits, checksums and compression: those work on a buffer that does not change, and check the state again
+// afterwards. The content of a buffer is constant once it was read or written; new content gets a new buffer.
+// exestored.h describes how content is stored.
 #pragma once
 #include "base/archive/arstore.h"
 #include "base/archive/file.h"
@@ -26,33 +26,38 @@ void ExeArchiveAddRef(ExeArchive * archive);
 void ExeArchiveRelease(ExeArchive * archive);
 
 bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream);
-bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId);  // linkId becomes a second name
+// linkId becomes an additional id of the file.
+bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId);
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId);
 bool ExeArchiveGetFileIdRange(ExeArchive * archive, u32 fileId, u32 * lowest, u32 * highest);
 void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on);
 bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on disk; false: the disk failed
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
-void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
+// Ids with the same mftIndex refer to the same file.
+void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);
 u64 ExeArchiveGetTime(ExeArchive * archive);
-bool ExeArchiveIsWritable(ExeArchive * archive);       // its file; when not, every change is refused
-bool ExeArchiveIsWriteBlocked(ExeArchive * archive);   // FileIsWriteBlocked
-u32 ExeArchiveGetRollbackCount(ExeArchive * archive);  // FileGetRollbackCount
-// As it is stored; the target is written anew.
+// False: the file is read-only, and all changes are rejected.
+bool ExeArchiveIsWritable(ExeArchive * archive);
+bool ExeArchiveIsWriteBlocked(ExeArchive * archive);
+u32 ExeArchiveGetRollbackCount(ExeArchive * archive);
+// Copies the stored form, without unpacking. An existing target stream is replaced.
 bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream);
 
-// --- streams; `opened` is the caller's own reference, null before the first opening or write ---
+// --- streams ---
 
-// For writing alone the stream need not exist, and opens with its first write.
+// `opened` is the caller's reference to the stream. It must be null before the first call.
+
+// A stream that is opened only for writing need not exist: `opened` then stays null until the first write.
 bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened);
 void ExeArchiveCloseStream(ExeStream ** opened);
 bool ExeArchiveIsLoaded(ExeStream * stream);
 bool ExeArchiveIsDeleted(ExeStream * stream);
-// Unpacked. Unreadable content has 0 bytes. Release it with ExeBufferUnlock.
+// Waits for the unpacked content. Unreadable content has 0 bytes. Release it with ExeBufferUnlock.
 const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged = nullptr);
 
-constexpr u32 EXE_WRITE_RAW = 1;  // not compressed
+constexpr u32 EXE_WRITE_RAW = 1;  // do not compress
 
-// False: the disk failed earlier, or the archive can only be read.
+// False: the disk has failed, or the archive is read-only.
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
                      ExeStream ** opened);
 
@@ -63,24 +68,25 @@ void ExeFileRelease(ExeFile * file);
 bool ExeFileIsLoaded(ExeFile * file);
 const void * ExeFileLock(ExeFile * file, u32 * bytes);
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered);
-bool ExeFileFlush(ExeFile * file);  // waits; false: what was written is not all on disk
+bool ExeFileFlush(ExeFile * file);  // waits until the data is on disk; false: a write failed
 bool ExeFileDelete(const char16_t * fullPath, u32 * error);
 u64 ExeFileGetTime(ExeFile * file);
 
 // --- content ---
 
 void ExeBufferUnlock(const void * data);
-// Takes over the caller's lock and gives one on the text, which begins with its byte-order mark.
+// Replaces the caller's lock by one on the converted text, which begins with a byte-order mark.
 const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes);
 
 // --- copies between archives ---
 
-using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false cancels
+using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false: cancel
 
-// Copies those streams of the list (ExeArchiveList of the source, or a part of it; its order changes) that the
-// target lacks, as they are stored, and commits once at the end, which it waits for. No stream of the target is
-// lost. A file gets its new streams all together, and none when one of them cannot be read; it is found by the
-// lowest and the highest of its ids. False: canceled, or the target cannot be written. What had arrived of
-// unfinished files then stays in the target under ids with FILE_ID_RESERVED_BIT, until a later copy of the same file.
+// Copies the streams of `list` that the target lacks, in their stored form, and commits once at the end. `list` is
+// the result of ExeArchiveList(source), or a part of it, and is reordered. Existing streams of the target are kept.
+// All new streams of a file appear at the same time, or none if one of them cannot be read. Only the lowest and the
+// highest id of each file are linked. Returns false if the copy was cancelled, or if the target cannot be written.
+// Streams of incomplete files then stay in the target under ids with FILE_ID_RESERVED_BIT, until the file is copied
+// again.
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
                     ExeCopyProgressProc progress, void * user);

@@ -1,42 +1,43 @@
-// Copying between archives. A file's streams gather in the target under a temporary id, since the source is
-// read front to back and its files lie mixed; complete, they join the file's own id.
+// Copying between archives. The source is read in disk order, where the streams of different files are mixed. So the
+// streams of each file are collected in the target under a temporary id. When the file is complete, its real ids are
+// linked to them.
 #include "base/archive/exeio.h"
 
-constexpr u32 COPY_BYTES_IN_FLIGHT = 64 << 20;
+constexpr u32 MAX_BYTES_IN_FLIGHT = 64 << 20;
 
 struct FileCopy {
     u32 lowestId;
     u32 highestId;
-    u32 streams;  // still to come
-    bool begun;
+    u32 remainingStreams;
+    bool hasStarted;
     bool failed;
 
     u32 TemporaryId() const { return highestId | FILE_ID_RESERVED_BIT; }
 };
 
-static bool InOrderOfFiles(const ArchiveListRecord & a, const ArchiveListRecord & b) {
+static bool IsBeforeByFile(const ArchiveListRecord & a, const ArchiveListRecord & b) {
     return a.lowestId != b.lowestId ? a.lowestId < b.lowestId : a.stream < b.stream;
 }
 
-static bool InOrderOfSource(const ArchiveListRecord & a, const ArchiveListRecord & b) {
-    return a.offset != b.offset ? a.offset < b.offset : InOrderOfFiles(a, b);
+static bool IsBeforeByOffset(const ArchiveListRecord & a, const ArchiveListRecord & b) {
+    return a.offset != b.offset ? a.offset < b.offset : IsBeforeByFile(a, b);
 }
 
-// Takes out of the list what the target has, and gives the files of the rest, in the order of their ids.
+// Removes the streams from the list that the target already has. Returns the files of the others, ordered by id.
 static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> * list) {
     TArray<FileCopy> files;
-    std::sort(list->begin(), list->end(), InOrderOfFiles);
-    u32 kept = 0;
+    std::sort(list->begin(), list->end(), IsBeforeByFile);
+    u32 count = 0;
     for (const ArchiveListRecord & record : *list) {
-        if (record.highestId & FILE_ID_RESERVED_BIT) continue;  // the source's own unfinished copies
+        if (record.highestId & FILE_ID_RESERVED_BIT) continue;  // incomplete copies in the source itself
         if (ExeArchiveStreamExists(target, record.lowestId, record.stream)) continue;
         if (files.IsEmpty() || files.Top().lowestId != record.lowestId)
             files.Add({record.lowestId, record.highestId, 0, false, false});
-        ++files.Top().streams;
-        (*list)[kept++] = record;
+        ++files.Top().remainingStreams;
+        (*list)[count++] = record;
     }
-    list->SetCount(kept);
-    std::sort(list->begin(), list->end(), InOrderOfSource);
+    list->SetCount(count);
+    std::sort(list->begin(), list->end(), IsBeforeByOffset);
     return files;
 }
 
@@ -53,8 +54,8 @@ static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u
     return copied;
 }
 
-// What the target holds under an id of the file, and the source has not brought, comes along.
-static bool CarryStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
+// Also copies the streams that exist only in the target, since the temporary file will replace the existing one.
+static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
     for (u32 stream = 0; stream < ARCHIVE_MAX_STREAMS; ++stream) {
         if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
         if (ExeArchiveStreamExists(target, file.TemporaryId(), stream)) continue;
@@ -64,8 +65,8 @@ static bool CarryStreams(ExeArchive * target, u32 fileId, const FileCopy & file)
 }
 
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
-    if (!file.failed && CarryStreams(target, file.lowestId, file) &&
-        CarryStreams(target, file.highestId, file)) {
+    if (!file.failed && CopyMissingStreams(target, file.lowestId, file) &&
+        CopyMissingStreams(target, file.highestId, file)) {
         ExeArchiveLink(target, file.lowestId, file.TemporaryId());
         ExeArchiveLink(target, file.highestId, file.TemporaryId());
     }
@@ -74,18 +75,18 @@ static void FinishFile(ExeArchive * target, const FileCopy & file) {
 
 static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<ArchiveListRecord> & list,
                         TArray<FileCopy> * files, ExeCopyProgressProc progress, void * user) {
-    u64 total = 0;
-    u64 done = 0;
-    for (const ArchiveListRecord & record : list) total += record.size;
+    u64 totalBytes = 0;
+    u64 copiedBytes = 0;
+    for (const ArchiveListRecord & record : list) totalBytes += record.size;
     for (const ArchiveListRecord & record : list) {
         FileCopy * file = FindFile(files, record.lowestId);
-        if (!file->begun) ExeArchiveDelete(target, file->TemporaryId());  // what a canceled copy left
-        file->begun = true;
+        if (!file->hasStarted) ExeArchiveDelete(target, file->TemporaryId());  // remains of a cancelled copy
+        file->hasStarted = true;
         if (!CopyStream(source, record.highestId, target, file->TemporaryId(), record.stream))
             file->failed = true;
-        done += record.size;
-        if (!progress(user, done, total)) return false;
-        if (!--file->streams) FinishFile(target, *file);
+        copiedBytes += record.size;
+        if (!progress(user, copiedBytes, totalBytes)) return false;
+        if (!--file->remainingStreams) FinishFile(target, *file);
     }
     return true;
 }
@@ -101,7 +102,7 @@ bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveList
     if (!ExeArchiveIsWritable(target)) return false;
     TArray<FileCopy> files = PlanCopy(target, list);
     ExeArchiveSetAutoCommit(target, false);
-    SetThrottle(COPY_BYTES_IN_FLIGHT);
+    SetThrottle(MAX_BYTES_IN_FLIGHT);
     const bool finished = CopyStreams(source, target, *list, &files, progress, user);
     SetThrottle(0);
     ExeArchiveSetAutoCommit(target, true);

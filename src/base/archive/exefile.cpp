@@ -1,4 +1,4 @@
-// Ordinary files: the whole content in memory, and every write the whole content anew.
+// Ordinary files: their complete content is in memory, and each write replaces all of it.
 #include "base/archive/exeio.h"
 #include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
@@ -6,24 +6,24 @@
 
 class ExeFile : public ExeFileBase {
 public:
-    explicit ExeFile(const Opened & opened)
-        : ExeFileBase(opened, false), m_writtenEnd(opened.size), m_logicalSize(opened.size) {}
+    explicit ExeFile(const OpenResult & opened)
+        : ExeFileBase(opened, false), m_diskSize(opened.size), m_logicalSize(opened.size) {}
     ~ExeFile() override;
     void OnIoComplete(u32 operation, bool success) override;
 
-    void Put(ExeBuffer * buffer, u64 offset, u32 bytes);
+    void WriteAt(ExeBuffer * buffer, u64 offset, u32 bytes);
     void Truncate(u64 size);
 
     ExeBuffer * m_buffer = nullptr;
-    u64 m_writtenEnd;   // what is on disk once all requests are done
-    u64 m_logicalSize;  // what should be
+    u64 m_diskSize;     // size on disk after all pending requests
+    u64 m_logicalSize;  // size of the current content
     bool m_failed = false;
 };
 
-// A file that became shorter keeps its previous tail until here, unless its writer asked for order.
+// A file that became shorter is truncated when it is closed, or earlier by an ordered write or a flush.
 ExeFile::~ExeFile() {
     BufferRelease(m_buffer);
-    if (m_logicalSize < m_writtenEnd) m_closeSize = m_logicalSize;
+    if (m_logicalSize < m_diskSize) m_closeSize = m_logicalSize;
 }
 
 void ExeFile::OnIoComplete(u32 operation, bool success) {
@@ -32,26 +32,26 @@ void ExeFile::OnIoComplete(u32 operation, bool success) {
     LogMsg(LOG_ERROR, "The file '%S' cannot be written", m_path);
 }
 
-void ExeFile::Put(ExeBuffer * buffer, u64 offset, u32 bytes) {
+void ExeFile::WriteAt(ExeBuffer * buffer, u64 offset, u32 bytes) {
     if (!bytes) return;
-    m_writtenEnd = std::max(m_writtenEnd, offset + bytes);
+    m_diskSize = std::max(m_diskSize, offset + bytes);
     Write(buffer, offset, bytes);
 }
 
 void ExeFile::Truncate(u64 size) {
-    m_writtenEnd = size;
+    m_diskSize = size;
     Flush(size);
 }
 
 ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
     ExeLockGuard lock;
     ExeFileBase * found;
-    ExeFileBase::Opened opened;
+    ExeFileBase::OpenResult opened;
     ExeThrottle();
     if (!ExeFileBase::Open(fullPath, flags, false, &found, &opened, error)) return nullptr;
     ExeFile * file = found ? static_cast<ExeFile *>(found) : new ExeFile(opened);
     if (!(flags & FILE_OPEN_READ) || file->m_buffer) return file;
-    if (file->m_logicalSize > BUFFER_BYTES_MAX) {
+    if (file->m_logicalSize > MAX_BUFFER_BYTES) {
         file->Release();
         *error = FILE_ERROR_BAD_CONTENT;
         return nullptr;
@@ -77,29 +77,29 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
     ExeBuffer * buffer = file->m_buffer;
     BufferAddRef(buffer);
     BufferWait(buffer);
-    if (buffer->content != Content::SOUND)
+    if (buffer->content != Content::VALID)
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "The file '%S' cannot be read", file->m_path);
     *bytes = buffer->bytes;
     return buffer->Data();
 }
 
-// What grows is on the disk before the part that was there changes, so that no cut leaves it without a tail.
-// The disk performs the requests of one file in order.
+// Appends the new tail first, and overwrites the existing part only after that is on disk. So after a power cut the
+// file is never without its tail. The requests for one file are performed in order.
 static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     const u64 previous = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
     if (bytes <= previous) {
-        file->Put(buffer, 0, bytes);
+        file->WriteAt(buffer, 0, bytes);
         if (bytes < previous) file->Truncate(bytes);
         return;
     }
-    const u32 kept = static_cast<u32>(previous);
-    ExeBuffer * tail = BufferCopy(buffer->Data() + kept, bytes - kept);
-    file->Put(tail, previous, tail->bytes);
+    const u32 overwrittenBytes = static_cast<u32>(previous);
+    ExeBuffer * tail = BufferCopy(buffer->Data() + overwrittenBytes, bytes - overwrittenBytes);
+    file->WriteAt(tail, previous, tail->bytes);
     BufferRelease(tail);
-    if (!kept) return;
-    file->Truncate(bytes);  // a flush that sets the size: no write goes on beside it
-    file->Put(buffer, 0, kept);
+    if (!overwrittenBytes) return;
+    file->Truncate(bytes);  // a flush with a new size also waits for all writes
+    file->WriteAt(buffer, 0, overwrittenBytes);
 }
 
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
@@ -114,18 +114,18 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
     if (ordered)
         WriteOrdered(file, buffer);
     else
-        file->Put(buffer, 0, bytes);
+        file->WriteAt(buffer, 0, bytes);
     file->m_logicalSize = bytes;
     return true;
 }
 
 bool ExeFileFlush(ExeFile * file) {
     ExeLockGuard lock;
-    if (file->m_logicalSize < file->m_writtenEnd)
+    if (file->m_logicalSize < file->m_diskSize)
         file->Truncate(file->m_logicalSize);
     else
         file->Flush();
-    file->WaitForLastNotice();
+    file->WaitForLastNotification();
     return !file->m_failed;
 }
 
@@ -146,7 +146,7 @@ u64 ExeFileGetTime(ExeFile * file) { return file->Time(); }
 constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
 constexpr char16_t BYTE_ORDER_MARK_SWAPPED = 0xFFFE;
 
-static ExeBuffer * SwapText(const u8 * text, u32 bytes) {
+static ExeBuffer * SwapTextBytes(const u8 * text, u32 bytes) {
     ExeBuffer * wide = BufferCreate(bytes & ~1u);
     for (u32 at = 0; at < wide->bytes; at += 2) {
         wide->Data()[at] = text[at + 1];
@@ -156,8 +156,8 @@ static ExeBuffer * SwapText(const u8 * text, u32 bytes) {
 }
 
 static ExeBuffer * WidenText(const void * text, u32 bytes) {
-    constexpr u32 BYTES_MAX = BUFFER_BYTES_MAX / sizeof(char16_t) - 2;
-    bytes = std::min(bytes, BYTES_MAX);  // what does not fit is cut, as everywhere with text
+    constexpr u32 MAX_BYTES = MAX_BUFFER_BYTES / sizeof(char16_t) - 2;
+    bytes = std::min(bytes, MAX_BYTES);  // text that does not fit is cut off
     ExeBuffer * wide = BufferCreate((bytes + 2) * sizeof(char16_t));
     auto * out = reinterpret_cast<char16_t *>(wide->Data());
     out[0] = BYTE_ORDER_MARK;
@@ -167,16 +167,17 @@ static ExeBuffer * WidenText(const void * text, u32 bytes) {
 }
 
 const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
-    const auto mark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
+    const auto byteOrderMark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
     ExeBuffer * wide;
-    if (mark == BYTE_ORDER_MARK && bytes % sizeof(char16_t) == 0) {
+    if (byteOrderMark == BYTE_ORDER_MARK && bytes % sizeof(char16_t) == 0) {
         *textBytes = bytes;
         return static_cast<const char16_t *>(data);
     }
-    if (mark == BYTE_ORDER_MARK)
-        wide = BufferCopy(data, bytes - 1);  // half a character would take half of the terminator
-    else if (mark == BYTE_ORDER_MARK_SWAPPED)
-        wide = SwapText(static_cast<const u8 *>(data), bytes);
+    if (byteOrderMark == BYTE_ORDER_MARK)
+        // Drops an incomplete last character, which would overlap the terminator.
+        wide = BufferCopy(data, bytes - 1);
+    else if (byteOrderMark == BYTE_ORDER_MARK_SWAPPED)
+        wide = SwapTextBytes(static_cast<const u8 *>(data), bytes);
     else
         wide = WidenText(data, bytes);
     ExeBufferUnlock(data);

@@ -7,7 +7,7 @@ constinit CritSect s_exeLock;
 // --- buffers ---
 
 ExeBuffer * BufferCreate(u32 bytes) {
-    ASSERT(bytes <= BUFFER_BYTES_MAX);
+    ASSERT(bytes <= MAX_BUFFER_BYTES);
     auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + BUFFER_ZEROS)) ExeBuffer;
     buffer->bytes = bytes;
     MemZero(buffer->Data() + bytes, BUFFER_ZEROS);
@@ -24,21 +24,21 @@ void BufferRelease(ExeBuffer * buffer) {
     if (buffer && buffer->refs.fetch_sub(1, std::memory_order_acq_rel) == 1) MemFree(buffer);
 }
 
-void BufferReplace(ExeBuffer ** held, ExeBuffer * buffer) { BufferRelease(std::exchange(*held, buffer)); }
+void BufferReplace(ExeBuffer ** target, ExeBuffer * buffer) { BufferRelease(std::exchange(*target, buffer)); }
 
 void ExeBufferUnlock(const void * data) {
     BufferRelease(static_cast<ExeBuffer *>(const_cast<void *>(data)) - 1);
 }
 
-// --- the throttle ---
+// --- limit on requests in flight ---
 
 static u64 s_bytesInFlight;
-static u32 s_throttle;
+static u32 s_maxBytesInFlight;
 
-void ExeSetThrottle(u32 bytes) { s_throttle = bytes; }
+void ExeSetThrottle(u32 bytes) { s_maxBytesInFlight = bytes; }
 
 void ExeThrottle() {
-    for (u32 wait = 0; s_throttle && s_bytesInFlight >= s_throttle; wait = 1) {
+    for (u32 wait = 0; s_maxBytesInFlight && s_bytesInFlight >= s_maxBytesInFlight; wait = 1) {
         ExeUnlockGuard unlocked;
         ExeSleep(wait);
     }
@@ -56,7 +56,7 @@ static void BeginOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBase * ow
 }
 
 static void EndOp(ExeBuffer * buffer, u32 bytes, Content content) {
-    if (content != Content::SOUND) {
+    if (content != Content::VALID) {
         buffer->content = content;
         buffer->bytes = buffer->extraBytes = 0;
         MemZero(buffer->Data(), BUFFER_ZEROS);
@@ -75,18 +75,18 @@ void ExeFileBase::Read(ExeBuffer * buffer, u64 offset) {
 void ExeFileBase::Write(ExeBuffer * buffer, u64 offset, u32 bytes) {
     ASSERT(bytes <= buffer->bytes);
     BeginOp(buffer, BufferOp::WRITING, bytes, this);
-    ++m_writes;
+    ++m_pendingWrites;
     buffer->ioId = IoFileWrite(m_file, buffer->Data(), offset, bytes, IO_NOTIFY, buffer);
 }
 
 void ExeFileBase::Flush(u64 size) {
     AddRef();
-    m_lastNotice = IoFileFlush(m_file, IO_NOTIFY, size, this);
+    m_lastNotificationId = IoFileFlush(m_file, IO_NOTIFY, size, this);
 }
 
 void ExeFileBase::Marker() {
     AddRef();
-    m_lastNotice = IoFileNotify(m_file, true, this);
+    m_lastNotificationId = IoFileNotify(m_file, true, this);
 }
 
 void ExeFileBase::Wait(u32 id) {
@@ -102,21 +102,21 @@ void BufferWait(ExeBuffer * buffer) {
 static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {
     if (request->result != IO_SUCCESS) return Content::UNREADABLE;
     if (buffer->checkCrc && Crc32(0, buffer->Data(), buffer->bytes) != buffer->crc) return Content::CORRUPT;
-    return Content::SOUND;
+    return Content::VALID;
 }
 
 void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
-    if (operation == NOTIFY_FILE_WRITE) --m_writes;
+    if (operation == NOTIFY_FILE_WRITE) --m_pendingWrites;
     OnIoComplete(operation, request->result == IO_SUCCESS);
     Release();
 }
 
-// Reads and writes carry their buffer, flushes and markers the object that asked for them. The checksum comes
-// before the lock: the buffer of an operation in flight is ours alone.
+// `user` is the buffer for reads and writes, and the file object for flushes and markers. The checksum is computed
+// before taking the lock, since no other thread uses a buffer while its request is in flight.
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
         auto * buffer = static_cast<ExeBuffer *>(request->user);
-        const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::SOUND;
+        const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::VALID;
         ExeLockGuard lock;
         ExeFileBase * owner = buffer->owner;
         EndOp(buffer, request->bytes, content);
@@ -131,12 +131,12 @@ void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, v
 
 using OpenFiles = THash<ExeFileBase, &ExeFileBase::m_link, &ExeFileBase::m_path>;
 
-static OpenFiles & Files() {  // never destroyed: files may close while the process ends
+static OpenFiles & Files() {  // never destroyed: files may be closed during process exit
     static OpenFiles * files = new OpenFiles;
     return *files;
 }
 
-ExeFileBase::ExeFileBase(const Opened & opened, bool isArchive)
+ExeFileBase::ExeFileBase(const OpenResult & opened, bool isArchive)
     : m_path(StrDup(opened.path)), m_file(opened.file), m_openError(opened.openError), m_time(opened.time),
       m_isArchive(isArchive) {
     Files().Add(this);
@@ -151,7 +151,7 @@ ExeFileBase::~ExeFileBase() {
 bool ExeFileBase::IsOpen(const char16_t * path) { return Files().Find(path); }
 
 bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
-                       Opened * opened, u32 * error) {
+                       OpenResult * opened, u32 * error) {
     *found = Files().Find(path);
     if (*found) {
         *error = FILE_SUCCESS;

@@ -1,6 +1,6 @@
-// exeio.h - buffers and open files, below archives and ordinary files alike. See exearchive.h.
+// exeio.h - buffers and open files, shared by archives and ordinary files. See exearchive.h.
 //
-// Every function needs the manager lock, but for those marked "any thread".
+// All functions need the manager lock, except those marked "any thread".
 #pragma once
 #include "base/archive/exearchive.h"
 #include "base/os/exe/ops.h"
@@ -14,19 +14,19 @@ public:
     ExeLockGuard() : CritSectGuard(&s_exeLock) {}
 };
 
-class ExeUnlockGuard {  // for a wait or long work; everything may have changed afterwards
+class ExeUnlockGuard {  // releases the lock for a wait or long work; check all state again afterwards
 public:
     ExeUnlockGuard() { CritSectLeave(&s_exeLock); }
     ~ExeUnlockGuard() { CritSectEnter(&s_exeLock); }
     ExeUnlockGuard(const ExeUnlockGuard &) = delete;
 };
 
-// --- objects kept alive by whoever uses them, operations in flight included ---
+// --- reference-counted objects; requests in flight also count as references ---
 
 class ExeObject {
 public:
     virtual ~ExeObject() = default;
-    virtual void OnLastRelease() {}  // may take a reference, and so live on
+    virtual void OnLastRelease() {}  // may add a reference to keep the object alive
 
     void AddRef() { ++m_refs; }
 
@@ -50,79 +50,80 @@ enum class BufferOp : u8 {
 };
 
 enum class Content : u8 {
-    SOUND,
-    UNREADABLE,  // the disk did not give it
+    VALID,
+    UNREADABLE,  // the disk reported an error
     CORRUPT,
 };
 
-struct alignas(16) ExeBuffer {  // its data follows, then BUFFER_ZEROS
+struct alignas(16) ExeBuffer {  // the data follows the struct, then BUFFER_ZEROS
     std::atomic<u32> refs = 1;
     u32 bytes = 0;
-    u32 extraBytes = 0;  // the trailer's part of them
+    u32 extraBytes = 0;  // size of the trailer, included in `bytes`
     u32 crc = 0;
-    bool checkCrc = false;  // of what is read
+    bool checkCrc = false;  // compare the data with `crc` after reading it
     BufferOp op = BufferOp::READY;
-    Content content = Content::SOUND;
+    Content content = Content::VALID;
     u32 ioId = 0;
-    ExeFileBase * owner = nullptr;  // while an operation is in flight
+    ExeFileBase * owner = nullptr;  // set while a request is in flight
 
     u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
 };
 
-constexpr u32 BUFFER_ZEROS = 2;  // they end narrow and wide text alike
-constexpr u32 BUFFER_BYTES_MAX = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_ZEROS;
+constexpr u32 BUFFER_ZEROS = 2;  // terminate narrow and wide text
+constexpr u32 MAX_BUFFER_BYTES = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_ZEROS;
 
-ExeBuffer * BufferCreate(u32 bytes);                   // any thread; at most BUFFER_BYTES_MAX
+ExeBuffer * BufferCreate(u32 bytes);                   // any thread; at most MAX_BUFFER_BYTES
 ExeBuffer * BufferCopy(const void * data, u32 bytes);  // any thread
 void BufferRelease(ExeBuffer * buffer);                // any thread; null is ignored
 inline void BufferAddRef(ExeBuffer * buffer) { buffer->refs.fetch_add(1, std::memory_order_relaxed); }
-void BufferReplace(ExeBuffer ** held, ExeBuffer * buffer);  // takes over the reference on `buffer`
-void BufferWait(ExeBuffer * buffer);                        // for its read; leaves the lock meanwhile
+void BufferReplace(ExeBuffer ** target, ExeBuffer * buffer);  // takes over the reference to `buffer`
+void BufferWait(ExeBuffer * buffer);  // waits until it has been read; releases the lock meanwhile
 
-// --- the throttle of archive copies ---
+// --- limit on requests in flight, for archive copies ---
 
-void ExeSetThrottle(u32 bytes);  // of reads and writes in flight; 0: no limit
-void ExeThrottle();              // waits, out of the lock, until there is room
+void ExeSetThrottle(u32 bytes);  // maximum of bytes in flight; 0: no limit
+void ExeThrottle();              // waits until the limit allows a new request; releases the lock meanwhile
 
-// --- open files of the disk, one object for each ---
+// --- open files on disk; one object per file ---
 
 class ExeFileBase : public ExeObject {
 public:
-    struct Opened {  // what the system gave for a path that was not open
+    struct OpenResult {  // result of opening a file that had no object yet
         const char16_t * path;
         IoFile * file;
-        u32 openError;  // why it can only be read
+        u32 openError;  // why it is read-only; IO_SUCCESS: it is writable
         u64 size;
         u64 time;
     };
-    ExeFileBase(const Opened & opened, bool isArchive);
+    ExeFileBase(const OpenResult & opened, bool isArchive);
     ~ExeFileBase() override;
 
     bool IsWritable() const { return m_openError == IO_SUCCESS; }
     IoFile * File() const { return m_file; }
     u64 Time() const { return m_time; }
 
-    // Requests. Each keeps this object and its buffer alive, and ends in OnIoComplete.
+    // Requests. Each keeps this object and its buffer alive, and calls OnIoComplete when done.
     void Read(ExeBuffer * buffer, u64 offset);
     void Write(ExeBuffer * buffer, u64 offset, u32 bytes);
     void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
     void Marker();
-    bool IsWriting() const { return m_writes; }
-    void Wait(u32 id);                                // leaves the lock meanwhile
-    void WaitForLastNotice() { Wait(m_lastNotice); }  // the last flush or marker
+    bool IsWriting() const { return m_pendingWrites; }
+    void Wait(u32 id);                                              // releases the lock meanwhile
+    void WaitForLastNotification() { Wait(m_lastNotificationId); }  // waits for the last flush or marker
 
-    // The object open by that path, with a reference for the caller, or what makes a new one. False: neither.
-    static bool Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found, Opened * opened,
-                     u32 * error);
+    // Returns the object if the path is already open, with a reference for the caller; else the data for creating
+    // one. False: it could not be opened.
+    static bool Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+                     OpenResult * opened, u32 * error);
     static bool IsOpen(const char16_t * path);
 
     THashLink m_link;
     char16_t * m_path;
 
 protected:
-    virtual void OnIoComplete(u32 operation, bool success) = 0;  // an IoFileOperation
+    virtual void OnIoComplete(u32 operation, bool success) = 0;  // operation: an IoFileOperation
 
-    u64 m_closeSize = IO_FILE_DONT_TRUNCATE;  // cut to this when closed
+    u64 m_closeSize = IO_FILE_DONT_TRUNCATE;  // length to which the file is truncated when it is closed
 
 private:
     static void OnIoNotify(IoFile * file, u32 operation, IoFileRequest * request, void ** fileUser);
@@ -132,11 +133,12 @@ private:
     u32 m_openError;
     u64 m_time;
     bool m_isArchive;
-    u32 m_writes = 0;  // in flight
-    u32 m_lastNotice = 0;
+    u32 m_pendingWrites = 0;
+    u32 m_lastNotificationId = 0;
 };
 
-// --- for copies: streams as they are stored; these take the lock themselves ---
+// --- for copying: streams in their stored form; these functions take the lock themselves ---
 
-ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream);  // null: absent or unreadable
+// Null: missing or unreadable.
+ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream);
 bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored);

@@ -1,22 +1,23 @@
 #include "base/archive/exestored.h"
 #include "base/compress/cmp.h"
 
-constexpr u32 TRAILER_COMPRESSED = 0x8001;  // u32: the unpacked size
-constexpr u32 TRAILER_REQUIRED = 0x8000;    // who does not know the record cannot read the stream
+constexpr u32 TRAILER_COMPRESSED = 0x8001;  // its data is the unpacked size (u32)
+constexpr u32 TRAILER_REQUIRED = 0x8000;    // flag: readers that do not know the type must reject the stream
 
 struct TrailerRecord {
-    u16 length;  // of the whole record
+    u16 length;  // bytes, including this header
     u16 type;
 };
 
 struct CompressedRecord {
-    TrailerRecord head;
+    TrailerRecord header;
     u32 contentBytes;
 };
 static_assert(sizeof(CompressedRecord) == 8);
 
-// False: the trailer is damaged, or holds what we cannot read. *contentBytes stays when nothing is compressed.
-static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 * contentBytes) {
+// False: the trailer is damaged, or has an unknown required record. contentBytes is unchanged if the stream is not
+// compressed.
+static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32 * contentBytes) {
     for (u32 at = 0; at < bytes;) {
         if (bytes - at < sizeof(TrailerRecord)) return false;
         const auto record = MemLoad<TrailerRecord>(trailer + at);
@@ -24,7 +25,7 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 *
         if (record.type == TRAILER_COMPRESSED) {
             if (record.length != sizeof(CompressedRecord)) return false;
             *contentBytes = MemLoad<CompressedRecord>(trailer + at).contentBytes;
-            *compressed = true;
+            *isCompressed = true;
         } else if (record.type & TRAILER_REQUIRED) {
             return false;
         }
@@ -33,38 +34,38 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 *
     return true;
 }
 
-ExeBuffer * StoredCorrupt() {
+ExeBuffer * StoredCreateCorrupt() {
     ExeBuffer * buffer = BufferCreate(0);
     buffer->content = Content::CORRUPT;
     return buffer;
 }
 
 ExeBuffer * StoredUnpack(ExeBuffer * stored) {
-    if (stored->extraBytes > stored->bytes) return StoredCorrupt();
-    const u32 payload = stored->bytes - stored->extraBytes;
-    u32 contentBytes = payload;
-    bool compressed = false;
-    if (!ParseTrailer(stored->Data() + payload, stored->extraBytes, &compressed, &contentBytes) ||
-        contentBytes < payload || contentBytes > BUFFER_BYTES_MAX)
-        return StoredCorrupt();
-    if (!compressed) return BufferCopy(stored->Data(), payload);
+    if (stored->extraBytes > stored->bytes) return StoredCreateCorrupt();
+    const u32 payloadBytes = stored->bytes - stored->extraBytes;
+    u32 contentBytes = payloadBytes;
+    bool isCompressed = false;
+    if (!ParseTrailer(stored->Data() + payloadBytes, stored->extraBytes, &isCompressed, &contentBytes) ||
+        contentBytes < payloadBytes || contentBytes > MAX_BUFFER_BYTES)
+        return StoredCreateCorrupt();
+    if (!isCompressed) return BufferCopy(stored->Data(), payloadBytes);
     ExeBuffer * content = BufferCreate(contentBytes);
-    if (CmpDecompress(content->Data(), contentBytes, stored->Data(), payload)) return content;
+    if (CmpDecompress(content->Data(), contentBytes, stored->Data(), payloadBytes)) return content;
     BufferRelease(content);
-    return StoredCorrupt();
+    return StoredCreateCorrupt();
 }
 
 ExeBuffer * StoredPack(const void * data, u32 bytes) {
     ExeBuffer * buffer = BufferCreate(bytes);
-    u32 packed = bytes;
-    if (bytes) CmpCompress(buffer->Data(), &packed, data, bytes);
-    if (packed + sizeof(CompressedRecord) > bytes) {
+    u32 packedBytes = bytes;
+    if (bytes) CmpCompress(buffer->Data(), &packedBytes, data, bytes);
+    if (packedBytes + sizeof(CompressedRecord) > bytes) {
         MemCopy(buffer->Data(), data, bytes);
         return buffer;
     }
-    MemStore(buffer->Data() + packed,
+    MemStore(buffer->Data() + packedBytes,
              CompressedRecord{{sizeof(CompressedRecord), TRAILER_COMPRESSED}, bytes});
-    buffer->bytes = packed + sizeof(CompressedRecord);
+    buffer->bytes = packedBytes + sizeof(CompressedRecord);
     buffer->extraBytes = sizeof(CompressedRecord);
     return buffer;
 }

@@ -1,13 +1,14 @@
-// exestored.h - a stream as the archive stores it: packed where that is worth it, with a trailer that says how.
+// exestored.h - the stored form of a stream: the content, compressed if that saves space, and a trailer.
 //
-// The trailer holds records {u16 length, u16 type, data}. Type 0x8001 holds the unpacked size of compressed content;
-// types below 0x8000 are skipped; any other makes the stream unreadable.
+// The trailer consists of records {u16 length, u16 type, data}. Type 0x8001 contains the unpacked size of compressed
+// content. Unknown types below 0x8000 are skipped; any other unknown type makes the stream unreadable.
 //
-// Any thread may call. Each gives a buffer of its own, and leaves the other as it is: it may be on its way to the disk.
+// Any thread may call. The functions return a new buffer and do not change their argument, which may be being written
+// to disk.
 #pragma once
 #include "base/archive/exeio.h"
 
-// Compressed when that saves more than the trailer takes.
+// Compresses the content if that saves more than the size of the trailer.
 ExeBuffer * StoredPack(const void * data, u32 bytes);
 ExeBuffer * StoredUnpack(ExeBuffer * stored);
-ExeBuffer * StoredCorrupt();  // what stands for content that cannot be read
+ExeBuffer * StoredCreateCorrupt();  // an empty buffer that represents unreadable content

@@ -7,16 +7,16 @@
 
 constexpr u32 FILE_KEY = HandleKey("file");
 
-class CFile : public CHandleObject {  // behind both kinds of handle
+class CFile : public CHandleObject {  // the object behind HFile and HArchive
 public:
     explicit CFile(u32 flags) : m_flags(flags) {}
     ~CFile() override;
 
     u32 m_flags;
     u32 m_lockCount = 0;
-    ExeFile * m_standalone = nullptr;  // an ordinary file, or:
+    ExeFile * m_ordinaryFile = nullptr;  // set for an ordinary file; m_archive is null then
     ExeArchive * m_archive = nullptr;
-    ExeStream * m_opened = nullptr;  // null in an archive's own handle, and before the first write
+    ExeStream * m_openStream = nullptr;  // null in an HArchive, and before the first write
     u32 m_fileId = FILE_ID_UNUSED;
     u32 m_stream = 0;
 };
@@ -30,9 +30,9 @@ CFile::~CFile() {
         VERIFY(PropIsDefault());
         s_defaultArchive = nullptr;
     }
-    ExeArchiveCloseStream(&m_opened);
+    ExeArchiveCloseStream(&m_openStream);
     if (m_archive) ExeArchiveRelease(m_archive);
-    if (m_standalone) ExeFileRelease(m_standalone);
+    if (m_ordinaryFile) ExeFileRelease(m_ordinaryFile);
 }
 
 static CFile * GetFile(HFile file, u32 flag) {
@@ -42,7 +42,7 @@ static CFile * GetFile(HFile file, u32 flag) {
     return filePtr;
 }
 
-static CFile * FindArchive(HArchive archive) {  // null: there is no default one
+static CFile * FindArchive(HArchive archive) {  // null: no default archive is set
     return archive ? HandleGetObject<CFile>(archive, FILE_KEY) : s_defaultArchive.load();
 }
 
@@ -52,14 +52,14 @@ static ExeArchive * GetArchive(HArchive archive) {
     return archivePtr->m_archive;
 }
 
-static std::nullptr_t Fail(u32 * error, u32 code) {
+static std::nullptr_t SetError(u32 * error, u32 code) {
     if (error) *error = code;
     return nullptr;
 }
 
 // --- file ids in paths ---
 
-constexpr u32 ID_CHAR_FIRST = 256;  // no drive, and no separator
+constexpr u32 ID_CHAR_FIRST = 256;  // above all characters of drives and separators
 constexpr u32 ID_CHAR_RANGE = 0x10000 - ID_CHAR_FIRST;
 
 void FileIdToPath(u32 fileId, char16_t (&path)[FILE_ID_MAX_PATH]) { FileIdStreamToPath(fileId, 0, path); }
@@ -92,16 +92,16 @@ void FileRefGetName(const char16_t * path, char16_t * name, u32 chars) {
 static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
     char16_t full[MAX_PATH];
     u32 code = FILE_ERROR_BAD_PATH;
-    ExeFile * standalone = PathFromString(full, path, MAX_PATH) ? ExeFileOpen(full, flags, &code) : nullptr;
-    if (!standalone) return Fail(error, code);
+    ExeFile * ordinaryFile = PathFromString(full, path, MAX_PATH) ? ExeFileOpen(full, flags, &code) : nullptr;
+    if (!ordinaryFile) return SetError(error, code);
     auto * filePtr = new CFile(flags);
-    filePtr->m_standalone = standalone;
+    filePtr->m_ordinaryFile = ordinaryFile;
     return HandleCreate<HFile>(filePtr, FILE_KEY);
 }
 
 HFile FileOpen(const char16_t * path, u32 flags, u32 * error) {
-    Fail(error, FILE_SUCCESS);
-    if (!path) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    SetError(error, FILE_SUCCESS);
+    if (!path) return SetError(error, FILE_ERROR_NO_ARCHIVE);
     u32 stream;
     const u32 fileId = ExtractArchiveFileId(path, &stream);
     return fileId ? FileOpenArchiveId(nullptr, fileId, stream, flags, error)
@@ -113,19 +113,19 @@ HFile FileOpenId(u32 fileId, u32 flags, u32 * error) {
 }
 
 HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32 * error) {
-    Fail(error, FILE_SUCCESS);
+    SetError(error, FILE_SUCCESS);
     const CFile * source = FindArchive(archive);
-    if (!source) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    if (!source) return SetError(error, FILE_ERROR_NO_ARCHIVE);
     ASSERT(!(flags & (FILE_OPEN_READ | FILE_OPEN_WRITE) & ~source->m_flags));
     ExeStream * opened = nullptr;
     if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened)) {
-        const FileAbsentProc tell = s_absentProc;
-        if (tell && fileId && !archive && !stream) tell(fileId, false);
-        return Fail(error, FILE_ERROR_NOT_FOUND);
+        const FileAbsentProc notifyAbsent = s_absentProc;
+        if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, false);
+        return SetError(error, FILE_ERROR_NOT_FOUND);
     }
     auto * filePtr = new CFile(flags);
     filePtr->m_archive = source->m_archive;
-    filePtr->m_opened = opened;
+    filePtr->m_openStream = opened;
     filePtr->m_fileId = fileId;
     filePtr->m_stream = stream;
     ExeArchiveAddRef(filePtr->m_archive);
@@ -133,13 +133,13 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
 }
 
 HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error, FileProgressProc progress) {
-    Fail(error, FILE_SUCCESS);
-    if (!path || ExtractArchiveFileId(path)) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    SetError(error, FILE_SUCCESS);
+    if (!path || ExtractArchiveFileId(path)) return SetError(error, FILE_ERROR_NO_ARCHIVE);
     char16_t full[MAX_PATH];
     u32 code = FILE_ERROR_BAD_PATH;
     ExeArchive * archive =
         PathFromString(full, path, MAX_PATH) ? ExeArchiveOpen(full, flags, &code, progress) : nullptr;
-    if (!archive) return Fail(error, code);
+    if (!archive) return SetError(error, code);
     auto * archivePtr = new CFile(flags);
     archivePtr->m_archive = archive;
     return HandleCreate<HArchive>(archivePtr, FILE_KEY);
@@ -156,14 +156,14 @@ void FileSetAbsentProc(FileAbsentProc proc) { s_absentProc = proc; }
 
 bool FileIsLoaded(HFile file) {
     const CFile * filePtr = GetFile(file, FILE_OPEN_READ);
-    if (filePtr->m_standalone) return ExeFileIsLoaded(filePtr->m_standalone);
-    ASSERT(filePtr->m_opened);
-    return ExeArchiveIsLoaded(filePtr->m_opened);
+    if (filePtr->m_ordinaryFile) return ExeFileIsLoaded(filePtr->m_ordinaryFile);
+    ASSERT(filePtr->m_openStream);
+    return ExeArchiveIsLoaded(filePtr->m_openStream);
 }
 
 bool FileIsDeleted(HFile file) {
     const CFile * filePtr = GetFile(file, FILE_OPEN_READ);
-    return filePtr->m_opened && ExeArchiveIsDeleted(filePtr->m_opened);
+    return filePtr->m_openStream && ExeArchiveIsDeleted(filePtr->m_openStream);
 }
 
 const void * FileLock(HFile file, u32 * bytes) {
@@ -171,13 +171,13 @@ const void * FileLock(HFile file, u32 * bytes) {
     u32 count;
     if (!bytes) bytes = &count;
     ++filePtr->m_lockCount;
-    if (filePtr->m_standalone) return ExeFileLock(filePtr->m_standalone, bytes);
+    if (filePtr->m_ordinaryFile) return ExeFileLock(filePtr->m_ordinaryFile, bytes);
     bool isDamaged;
-    const void * data = ExeArchiveLock(filePtr->m_opened, bytes, &isDamaged);
-    const FileAbsentProc tell = s_absentProc;
+    const void * data = ExeArchiveLock(filePtr->m_openStream, bytes, &isDamaged);
+    const FileAbsentProc notifyAbsent = s_absentProc;
     const CFile * source = s_defaultArchive;
-    if (isDamaged && tell && !filePtr->m_stream && source && source->m_archive == filePtr->m_archive)
-        tell(filePtr->m_fileId, true);
+    if (isDamaged && notifyAbsent && !filePtr->m_stream && source && source->m_archive == filePtr->m_archive)
+        notifyAbsent(filePtr->m_fileId, true);
     return data;
 }
 
@@ -196,21 +196,22 @@ void FileUnlock(HFile file, const void * data) {
 
 bool FileWrite(HFile file, const void * data, u32 bytes) {
     CFile * filePtr = GetFile(file, FILE_OPEN_WRITE);
-    if (filePtr->m_standalone)
-        return ExeFileWrite(filePtr->m_standalone, data, bytes, filePtr->m_flags & FILE_OPEN_ORDERED_WRITE);
+    if (filePtr->m_ordinaryFile)
+        return ExeFileWrite(filePtr->m_ordinaryFile, data, bytes, filePtr->m_flags & FILE_OPEN_ORDERED_WRITE);
     return ExeArchiveWrite(filePtr->m_archive, filePtr->m_fileId, filePtr->m_stream, data, bytes,
-                           filePtr->m_flags & FILE_OPEN_RAW ? EXE_WRITE_RAW : 0, &filePtr->m_opened);
+                           filePtr->m_flags & FILE_OPEN_RAW ? EXE_WRITE_RAW : 0, &filePtr->m_openStream);
 }
 
 bool FileFlush(HFile file) {
     const CFile * filePtr = GetFile(file, FILE_OPEN_WRITE);
-    return filePtr->m_standalone ? ExeFileFlush(filePtr->m_standalone) : ExeArchiveCommit(filePtr->m_archive);
+    return filePtr->m_ordinaryFile ? ExeFileFlush(filePtr->m_ordinaryFile)
+                                   : ExeArchiveCommit(filePtr->m_archive);
 }
 
 u64 FileGetTime(HFile file) {
     const CFile * filePtr = GetFile(file, 0);
-    return filePtr->m_standalone ? ExeFileGetTime(filePtr->m_standalone)
-                                 : ExeArchiveGetTime(filePtr->m_archive);
+    return filePtr->m_ordinaryFile ? ExeFileGetTime(filePtr->m_ordinaryFile)
+                                   : ExeArchiveGetTime(filePtr->m_archive);
 }
 
 // --- the archive's files ---
@@ -243,7 +244,7 @@ bool FileDeletePath(const char16_t * path, u32 * error) {
     } else {
         code = FILE_ERROR_BAD_PATH;
     }
-    Fail(error, code);
+    SetError(error, code);
     return code == FILE_SUCCESS;
 }
 

@@ -1,5 +1,4 @@
-// filepath.h - the path by which the id of a file travels, for whoever hands it on at once:
-// ModelLoad(FilePath(id), ...).
+// filepath.h - a file id as a temporary path argument: ModelLoad(FilePath(id), ...).
 #pragma once
 #include "base/archive/file.h"
 

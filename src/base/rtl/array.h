@@ -1,18 +1,17 @@
 // array.h - a growable array of plain elements.
 //
-// Elements are moved as bytes, never constructed or destroyed: only trivially copyable types. Those that own
-// something lie in a std::vector. What SetCount adds is not initialised. An index out of range is a fault of
-// the caller and is asserted.
+// Elements are copied as bytes and never constructed or destroyed, so the type must be trivially copyable. Use
+// std::vector for elements that own something. An index out of range fails an ASSERT.
 //
-// The block grows by doubling while it is small, then by whole chunks, and the chunk doubles once the array is
-// sixteen chunks long: a large array wastes little.
+// The capacity doubles while it is small, and then grows by fixed steps (the chunk). The chunk doubles once the array
+// is sixteen chunks long. This limits the unused memory of large arrays.
 #pragma once
 #include "base/rtl/mem.h"
 #include <algorithm>
 #include <type_traits>
 #include <utility>
 
-// The capacity for `required` elements (more than `capacity`); may double the chunk.
+// Returns the new capacity for `required` elements, which must be more than `capacity`. May double the chunk.
 u32 ArrayCalcAlloc(u32 required, u32 capacity, u32 * chunk);
 
 template <class T>
@@ -58,7 +57,7 @@ public:
     }
 
     void SetChunk(u32 elements) { m_chunk = std::max(1u, elements); }
-    void SetAlloc(u32 capacity) {  // exactly; 0 frees the block
+    void SetAlloc(u32 capacity) {  // sets exactly this capacity; 0 frees the block
         if (capacity == m_alloc) return;
         if (capacity)
             m_data = static_cast<T *>(MemRealloc(m_data, usize{capacity} * sizeof(T)));
@@ -81,7 +80,7 @@ public:
     }
     void Clear() { m_count = 0; }
 
-    u32 Add(const T & value) {  // gives its index; the value may lie in this array
+    u32 Add(const T & value) {  // returns the index; `value` may be an element of this array
         const u32 index = m_count;
         if (index < m_alloc) [[likely]] {
             m_data[index] = value;
@@ -98,7 +97,7 @@ public:
         SetCount(m_count + count);
         return m_data + m_count - count;
     }
-    void AddArray(const T * source, u32 count) {  // the source lies elsewhere
+    void AddArray(const T * source, u32 count) {  // source must not be in this array
         MemCopy(AddUninit(count), source, usize{count} * sizeof(T));
     }
     T Pop() {
@@ -112,12 +111,12 @@ public:
         MemMove(m_data + index + 1, m_data + index, usize{m_count - 1 - index} * sizeof(T));
         m_data[index] = copy;
     }
-    void Delete(u32 index, u32 count = 1) {  // keeps the order
+    void Delete(u32 index, u32 count = 1) {  // keeps the order of the others
         ASSERT(index <= m_count && count <= m_count - index);
         MemMove(m_data + index, m_data + index + count, usize{m_count - index - count} * sizeof(T));
         m_count -= count;
     }
-    void DeleteUnordered(u32 index) {  // the last element takes its place
+    void DeleteUnordered(u32 index) {  // moves the last element into the gap
         ASSERT(index < m_count);
         m_data[index] = m_data[--m_count];
     }
@@ -127,20 +126,21 @@ public:
         std::swap(m_count, other.m_count);
         std::swap(m_chunk, other.m_chunk);
     }
-    void Attach(T * block, u32 count) {  // takes over a heap block in the place of its own
+    void Attach(T * block, u32 count) {  // takes ownership of a heap block and frees the current one
         MemFree(m_data);
         m_data = block;
         m_alloc = static_cast<u32>(MemSize(block) / sizeof(T));
         m_count = std::min(count, m_alloc);
     }
-    // Gives the block away (release it with MemFree) and is empty afterwards.
+    // Releases ownership of the block to the caller, who frees it with MemFree. The array is empty afterwards.
     T * Detach() {
         m_alloc = m_count = 0;
         return std::exchange(m_data, nullptr);
     }
 
 private:
-    // Who adds one element adds more: a small block doubles, a larger one grows by half.
+    // Reserves more than one element, since more calls of Add usually follow: small blocks double, larger ones grow
+    // by half.
     [[gnu::noinline]] void Grow() {
         constexpr u32 FIRST_BYTES = 32, SMALL_BYTES = 4096;
         const bool isSmall = usize{m_count} * sizeof(T) < SMALL_BYTES;
@@ -153,13 +153,13 @@ private:
     u32 m_chunk = std::max<u32>(1, 256 / sizeof(T));
 };
 
-// Finds an element by its key in an array sorted by that key: null when there is none. `index` is its place,
-// or the one where it would be inserted.
+// Finds an element by key in an array sorted by that key, or returns null. `index` receives its index, or the one at
+// which to insert it.
 template <class T, class K>
 inline T * ArrayFindSorted(TArray<T> & array, K T::* key, const std::type_identity_t<K> & value,
                            u32 * index) {
     T * at = std::lower_bound(array.begin(), array.end(), value,
-                              [key](const T & element, const K & wanted) { return element.*key < wanted; });
+                              [key](const T & element, const K & target) { return element.*key < target; });
     *index = static_cast<u32>(at - array.begin());
     return at != array.end() && at->*key == value ? at : nullptr;
 }

@@ -42,10 +42,10 @@ void BitArray::Or(const BitArray & other) {
     for (u32 i = 0; i < other.m_words.Count(); ++i) m_words[i] |= other.m_words[i];
 }
 
-// The lowest set bit not below `from` in words XOR flip.
-static u32 FindBit(const TArray<u32> & words, u32 from, u32 flip) {
-    for (u32 word = from / 32, mask = ~0u << from % 32; word < words.Count(); ++word, mask = ~0u)
-        if (const u32 bits = (words[word] ^ flip) & mask)
+// Returns the index of the lowest set bit, starting at firstBit. An invertMask of ~0u finds clear bits instead.
+static u32 FindBit(const TArray<u32> & words, u32 firstBit, u32 invertMask) {
+    for (u32 word = firstBit / 32, mask = ~0u << firstBit % 32; word < words.Count(); ++word, mask = ~0u)
+        if (const u32 bits = (words[word] ^ invertMask) & mask)
             return word * 32 + static_cast<u32>(std::countr_zero(bits));
     return BIT_NONE;
 }

@@ -1,18 +1,17 @@
-// bitio.h - fields of any width up to 32 bits, packed without gaps into bytes.
+// bitio.h - bit streams: fields of up to 32 bits, packed without gaps.
 //
-// Template codes, preference records and the user interface's saved data are written so: the first
-// bit is the lowest of the first byte, and a value begins with its lowest bit. (The compression has
-// a stream of its own, base/compress/cmpio.h.)
+// Used for template codes, stored preferences and the saved state of the user interface. Bytes and values begin with
+// their lowest bit. (Compressed data uses its own bit stream, base/compress/cmpio.h.)
 //
-// A reader never reads past its data: what is missing reads as zeros and sets `error`, which stays.
-// So a whole record is read first and `error` is looked at once.
+// A reader never reads past the end of its data: missing bits are zero, and `error` is set and stays set. So read a
+// complete record first, and check `error` once afterwards.
 #pragma once
 #include "base/rtl/array.h"
 
 struct BitReader {
     u32 error = 0;
     u32 rackBitCount = 0;
-    u64 rackData = 0;  // bits taken from the data and not yet read, the next one lowest
+    u64 rackData = 0;  // bits taken from the data but not read yet; the next one is the lowest
     const u8 * cursor = nullptr;
     const u8 * start = nullptr;
     const u8 * end = nullptr;
@@ -24,8 +23,8 @@ inline void BitReaderInitArray(BitReader * reader, const TArray<u8> & data) {
 }
 inline void BitReaderClear(BitReader * reader) { *reader = {}; }
 
-u32 BitReaderRead(BitReader * reader, u32 bitCount);       // 0 to 32
-inline u32 BitReaderBytesRead(const BitReader & reader) {  // a byte counts with its first bit
+u32 BitReaderRead(BitReader * reader, u32 bitCount);       // bitCount: 0 to 32
+inline u32 BitReaderBytesRead(const BitReader & reader) {  // counts a partly read byte
     return static_cast<u32>(reader.cursor - reader.start);
 }
 inline bool BitReaderAtEnd(const BitReader & reader) {
@@ -34,14 +33,14 @@ inline bool BitReaderAtEnd(const BitReader & reader) {
 
 struct BitWriter {
     u32 rackBitCount = 0;
-    u64 rackData = 0;  // the bits of the byte that is not full yet
+    u64 rackData = 0;  // the bits of the incomplete byte
     TArray<u8> * target = nullptr;
 };
 
-inline void BitWriterInitArray(BitWriter * writer, TArray<u8> * target) {
+inline void BitWriterInitArray(BitWriter * writer, TArray<u8> * target) {  // the writer appends
     *writer = {0, 0, target};
-}  // appends
+}
 inline void BitWriterClear(BitWriter * writer) { *writer = {}; }
 
-void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value);  // the value fits in its bits
-void BitWriterFlush(BitWriter * writer);                           // completes the last byte with zeros
+void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value);  // value must fit in bitCount bits
+void BitWriterFlush(BitWriter * writer);                           // pads the last byte with zeros

@@ -3,19 +3,19 @@
 #include <cstring>
 #include <immintrin.h>
 
-// A polynomial over GF(2) of degree below 32 lies in a word with the power 0 in bit 31, as the CRC
-// itself does; so "times x" is a shift to the right.
+// Polynomials over GF(2) are stored with the coefficient of x^0 in bit 31, as in the CRC itself. So multiplying by x
+// is a shift to the right.
 static constexpr u32 POLYNOMIAL = 0xEDB88320;
 
-static constexpr u32 TimesX(u32 value) { return (value >> 1) ^ (value & 1 ? POLYNOMIAL : 0); }
+static constexpr u32 MultiplyByX(u32 value) { return (value >> 1) ^ (value & 1 ? POLYNOMIAL : 0); }
 
-// TABLES[k][b]: what the byte b does to the CRC when k more bytes follow it.
+// TABLES[k][b]: how the byte b changes the CRC if k more bytes follow it (slicing-by-8).
 static constexpr u32 SLICES = 8;
 static constexpr auto TABLES = [] {
     std::array<std::array<u32, 256>, SLICES> tables = {};
     for (u32 b = 0; b < 256; ++b) {
         u32 value = b;
-        for (u32 bit = 0; bit < 8; ++bit) value = TimesX(value);
+        for (u32 bit = 0; bit < 8; ++bit) value = MultiplyByX(value);
         tables[0][b] = value;
     }
     for (u32 k = 1; k < SLICES; ++k)
@@ -26,7 +26,7 @@ static constexpr auto TABLES = [] {
     return tables;
 }();
 
-// The CRC without its first and last inversion.
+// `crc` and the result are the inverted form of the public CRC.
 static u32 CrcByTable(u32 crc, const u8 * data, usize bytes) {
     for (; bytes >= SLICES; bytes -= SLICES, data += SLICES) {
         u64 word;
@@ -39,62 +39,64 @@ static u32 CrcByTable(u32 crc, const u8 * data, usize bytes) {
     return crc;
 }
 
-// Folding: 16 bytes that lie D bits before others may be replaced by their product with x^D, added
-// to those others; the remainder stays the same. A carry-less product of two words with the power 0
-// on top comes out one place too low, hence the "- 1".
-struct FoldBy {
-    u64 low;   // for the 8 bytes that come first
-    u64 high;  // for those behind them
+// Folding: 16 bytes that are D bits ahead of other 16 bytes can be multiplied by x^D and XORed into those; the
+// remainder, which is the CRC, stays the same. In this bit order a carry-less product comes out one power too high,
+// hence the "- 1".
+struct FoldFactors {
+    u64 low;   // multiplies the first 8 bytes
+    u64 high;  // multiplies the last 8 bytes
 };
-static constexpr FoldBy FoldOver(u32 bytes) {
+static constexpr FoldFactors MakeFoldFactors(u32 bytes) {
     u32 value = 0x80000000;
-    for (u32 power = 0; power < 8 * bytes - 1; ++power) value = TimesX(value);
+    for (u32 power = 0; power < 8 * bytes - 1; ++power) value = MultiplyByX(value);
     const u64 high = u64{value} << 32;
-    for (u32 power = 0; power < 64; ++power) value = TimesX(value);
+    for (u32 power = 0; power < 64; ++power) value = MultiplyByX(value);
     return {u64{value} << 32, high};
 }
 
-static constexpr u32 LANE = 16;
-static constexpr u32 LANES = 8;  // enough to hide the multiplier's latency
+static constexpr u32 LANE_BYTES = 16;
+static constexpr u32 LANES = 8;  // independent lanes hide the latency of the multiplication
 
-__attribute__((target("pclmul,avx"))) static inline __m128i Fold(__m128i older, __m128i by, __m128i newer) {
-    return _mm_xor_si128(
-        newer, _mm_xor_si128(_mm_clmulepi64_si128(older, by, 0x00), _mm_clmulepi64_si128(older, by, 0x11)));
+__attribute__((target("pclmul,avx"))) static inline __m128i Fold(__m128i older, __m128i factors,
+                                                                 __m128i newer) {
+    return _mm_xor_si128(newer, _mm_xor_si128(_mm_clmulepi64_si128(older, factors, 0x00),
+                                              _mm_clmulepi64_si128(older, factors, 0x11)));
 }
 
 __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 * data, usize bytes) {
-    static constexpr FoldBy OVER_ALL = FoldOver(LANES * LANE), OVER_ONE = FoldOver(LANE);
+    static constexpr FoldFactors ALL_LANES = MakeFoldFactors(LANES * LANE_BYTES),
+                                 ONE_LANE = MakeFoldFactors(LANE_BYTES);
     const auto load = [](const u8 * at) { return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at)); };
-    const auto by = [](FoldBy f) {
-        return _mm_set_epi64x(static_cast<i64>(f.high), static_cast<i64>(f.low));
+    const auto factors = [](FoldFactors pair) {
+        return _mm_set_epi64x(static_cast<i64>(pair.high), static_cast<i64>(pair.low));
     };
 
     __m128i lanes[LANES];
 #pragma GCC unroll 8
-    for (u32 i = 0; i < LANES; ++i) lanes[i] = load(data + i * LANE);
+    for (u32 i = 0; i < LANES; ++i) lanes[i] = load(data + i * LANE_BYTES);
     lanes[0] = _mm_xor_si128(lanes[0], _mm_cvtsi32_si128(static_cast<i32>(crc)));
-    data += LANES * LANE, bytes -= LANES * LANE;
+    data += LANES * LANE_BYTES, bytes -= LANES * LANE_BYTES;
 
-    for (const __m128i overAll = by(OVER_ALL); bytes >= LANES * LANE;
-         data += LANES * LANE, bytes -= LANES * LANE)
+    for (const __m128i allLanes = factors(ALL_LANES); bytes >= LANES * LANE_BYTES;
+         data += LANES * LANE_BYTES, bytes -= LANES * LANE_BYTES)
 #pragma GCC unroll 8
-        for (u32 i = 0; i < LANES; ++i) lanes[i] = Fold(lanes[i], overAll, load(data + i * LANE));
+        for (u32 i = 0; i < LANES; ++i) lanes[i] = Fold(lanes[i], allLanes, load(data + i * LANE_BYTES));
 
-    const __m128i overOne = by(OVER_ONE);
+    const __m128i oneLane = factors(ONE_LANE);
     __m128i sum = lanes[0];
 #pragma GCC unroll 8
-    for (u32 i = 1; i < LANES; ++i) sum = Fold(sum, overOne, lanes[i]);
-    for (; bytes >= LANE; data += LANE, bytes -= LANE) sum = Fold(sum, overOne, load(data));
+    for (u32 i = 1; i < LANES; ++i) sum = Fold(sum, oneLane, lanes[i]);
+    for (; bytes >= LANE_BYTES; data += LANE_BYTES, bytes -= LANE_BYTES) sum = Fold(sum, oneLane, load(data));
 
-    u8 rest[LANE];
-    _mm_storeu_si128(reinterpret_cast<__m128i *>(rest), sum);
-    return CrcByTable(CrcByTable(0, rest, LANE), data, bytes);
+    u8 remainder[LANE_BYTES];
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(remainder), sum);
+    return CrcByTable(CrcByTable(0, remainder, LANE_BYTES), data, bytes);
 }
 
 u32 Crc32(u32 running, const void * data, usize bytes) {
     static const bool s_canFold = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("avx");
     ASSERT(data || !bytes);
     const u8 * at = static_cast<const u8 *>(data);
-    return ~(s_canFold && bytes >= LANES * LANE ? CrcByFolding(~running, at, bytes)
-                                                : CrcByTable(~running, at, bytes));
+    return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~running, at, bytes)
+                                                      : CrcByTable(~running, at, bytes));
 }

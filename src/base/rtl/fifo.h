@@ -1,6 +1,6 @@
-// fifo.h - a queue of plain elements in a ring that grows.
+// fifo.h - a growing ring buffer of plain elements.
 //
-// For work that makes more work, such as filling an area from neighbour to neighbour. One thread at a time.
+// For work that creates more work, such as a flood fill. Not thread-safe.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -11,11 +11,11 @@ public:
     bool IsEmpty() const { return !m_count; }
 
     void Add(const T & value) {
-        const T copy = value;  // it may lie in the ring that grows
+        const T copy = value;  // `value` may be an element of m_ring, which SetCapacity replaces
         if (m_count == m_ring.Count()) SetCapacity(std::max(16u, m_count * 2));
         m_ring[(m_first + m_count++) % m_ring.Count()] = copy;
     }
-    T Pop() {  // the one that waits longest
+    T Pop() {  // removes and returns the oldest element
         ASSERT(m_count);
         const T value = m_ring[m_first];
         m_first = (m_first + 1) % m_ring.Count();
@@ -23,7 +23,7 @@ public:
         return value;
     }
     void Clear() { m_first = m_count = 0; }
-    void SetCapacity(u32 capacity) {  // at least what it holds
+    void SetCapacity(u32 capacity) {  // not below Count()
         ASSERT(capacity >= m_count);
         TArray<T> ring;
         ring.SetAlloc(capacity);
@@ -36,7 +36,7 @@ public:
     }
 
 private:
-    TArray<T> m_ring;  // all of it counts, used or not
+    TArray<T> m_ring;  // its Count() is the capacity
     u32 m_first = 0;
     u32 m_count = 0;
 };

@@ -6,11 +6,11 @@
 #include <sanitizer/asan_interface.h>
 #include <utility>
 
-// Records lie in chunks that stay for good: who uses a handle after closing it meets a free record, never
-// other memory. They change hands in batches: a thread takes one batch after the other from the table, and
-// gives back those that its closed records make, so most handles are made and closed without the lock.
-// Batches that come back wait on the list that does not serve; when the serving list runs dry, the two trade
-// roles. So a record is reused late.
+// Records are in chunks that are never freed: a handle that is used after closing refers to a free record, never to
+// foreign memory. Threads exchange records with the table in batches: a thread takes a batch of free ones when it has
+// none left, and returns the ones it has closed when they fill a batch. So most handles are created and closed
+// without the lock. Returned batches are collected in one list while the other one serves; when the serving list is
+// empty, the two swap roles. This delays the reuse of a record.
 static constexpr u32 BATCH_RECORDS = 64;
 static constexpr u32 CHUNK_BATCHES = 4;
 
@@ -19,148 +19,150 @@ struct HandleChunk {
     HandleChunk * next;
 };
 
-// The memory of destroyed objects, by size in steps.
-static constexpr usize MEMORY_STEP = 16;
-static constexpr usize MEMORY_SIZES = 256 / MEMORY_STEP + 1;
-static constexpr u32 MEMORY_BLOCKS = 64;  // of each size
+// Each thread caches the memory of destroyed objects, by size class.
+static constexpr usize SIZE_STEP = 16;  // bytes
+static constexpr usize SIZE_CLASSES = 256 / SIZE_STEP + 1;
+static constexpr u32 MAX_CACHED_BLOCKS = 64;  // per size class and thread
 
-struct ThreadMemory {
-    void * free = nullptr;  // its first word is the next one
-    u32 room = 0;           // how many more it takes; none before the thread is listed
+struct BlockCache {
+    void * firstFree = nullptr;  // a linked list: the first word of a free block points to the next one
+    u32 freeSlots = 0;           // how many more blocks fit; 0 until the thread is registered
 };
 
-struct ThreadRecords {
-    HandleRec * ready = nullptr;   // the rest of the batch taken
-    HandleRec * closed = nullptr;  // a batch that fills
-    u32 closedRoom = 1;            // how many more it takes; the first one comes to ReturnClosed at once
-    bool isListed = false;
-    std::atomic<u32> openCount = 0;  // handles made less handles closed here; other threads only read it
-    ThreadRecords * next = nullptr;
-    ThreadMemory memory[MEMORY_SIZES];
+struct ThreadCache {
+    HandleRec * freeRecords = nullptr;    // the remainder of the batch that was taken last
+    HandleRec * closedRecords = nullptr;  // the batch being filled
+    u32 closedUntilReturn = 1;            // 1 at first, so that the first closed record registers the thread
+    bool isRegistered = false;
+    // Handles created minus handles closed by this thread; written by this thread only.
+    std::atomic<u32> openCount = 0;
+    ThreadCache * next = nullptr;
+    BlockCache blockCaches[SIZE_CLASSES];
 };
 
 static constinit std::mutex s_lock;
 static HandleChunk * s_chunks;
-static HandleRec * s_batches[2];  // the first record of a batch knows the next batch
-static u32 s_collecting;          // the list that receives
-static ThreadRecords * s_threads;
-static u32 s_openCountOfEnded;  // of threads that are no more
+static HandleRec * s_batchLists[2];  // two lists, linked by the first record of each batch
+static u32 s_returnList;             // index of the list that collects returned batches; the other one serves
+static ThreadCache * s_threads;
+static u32 s_endedThreadsOpenCount;  // sum over the threads that have ended
 
-static constinit thread_local ThreadRecords t_records;
+static constinit thread_local ThreadCache t_cache;
 
-static void PushBatch(u32 list, HandleRec * batch) {  // under the lock
+static void PushBatch(u32 list, HandleRec * batch) {  // needs s_lock
     if (!batch) return;
-    batch->nextBatch = s_batches[list];
-    s_batches[list] = batch;
+    batch->nextBatch = s_batchLists[list];
+    s_batchLists[list] = batch;
 }
 
-static void AddChunk() {  // under the lock
+static void AddChunk() {  // needs s_lock
     HandleChunk * chunk = new (MemAlloc(sizeof(HandleChunk))) HandleChunk;
     chunk->next = s_chunks;
     s_chunks = chunk;
     for (auto & batch : chunk->rec) {
         for (u32 i = 1; i < BATCH_RECORDS; ++i) batch[i - 1].nextFree = &batch[i];
-        PushBatch(!s_collecting, batch);
+        PushBatch(!s_returnList, batch);
     }
 }
 
-static void * MemoryTake(ThreadMemory * memory, usize bytes) {
-    void * block = memory->free;
+static void * TakeCachedBlock(BlockCache * cache, usize bytes) {
+    void * block = cache->firstFree;
     ASAN_UNPOISON_MEMORY_REGION(block, bytes);
-    memory->free = MemLoad<void *>(block);
+    cache->firstFree = MemLoad<void *>(block);
     return block;
 }
 
-static void LeaveThread() {
-    for (usize size = 0; size < MEMORY_SIZES; ++size) {
-        ThreadMemory * memory = &t_records.memory[size];
-        while (memory->free) MemFree(MemoryTake(memory, size * MEMORY_STEP));
-        memory->room = 0;
+static void ReleaseThreadCache() {
+    for (usize sizeClass = 0; sizeClass < SIZE_CLASSES; ++sizeClass) {
+        BlockCache * cache = &t_cache.blockCaches[sizeClass];
+        while (cache->firstFree) MemFree(TakeCachedBlock(cache, sizeClass * SIZE_STEP));
+        cache->freeSlots = 0;
     }
     const std::lock_guard lock(s_lock);
-    PushBatch(s_collecting, std::exchange(t_records.ready, nullptr));
-    PushBatch(s_collecting, std::exchange(t_records.closed, nullptr));
-    s_openCountOfEnded += t_records.openCount.load(std::memory_order_relaxed);
-    ThreadRecords ** at = &s_threads;
-    while (*at != &t_records) at = &(*at)->next;
-    *at = t_records.next;
+    PushBatch(s_returnList, std::exchange(t_cache.freeRecords, nullptr));
+    PushBatch(s_returnList, std::exchange(t_cache.closedRecords, nullptr));
+    s_endedThreadsOpenCount += t_cache.openCount.load(std::memory_order_relaxed);
+    ThreadCache ** at = &s_threads;
+    while (*at != &t_cache) at = &(*at)->next;
+    *at = t_cache.next;
 }
 
-static void ListThread() {  // once; what the thread ends with may still use handles
-    if (t_records.isListed) return;
-    struct Leaver {
-        ~Leaver() { LeaveThread(); }
+// At most once per thread, since thread_local destructors that run after ReleaseThreadCache may still use handles.
+static void RegisterThread() {
+    if (t_cache.isRegistered) return;
+    struct ExitHandler {
+        ~ExitHandler() { ReleaseThreadCache(); }
     };
-    static thread_local Leaver t_leaver;
+    static thread_local ExitHandler t_exitHandler;
     const std::lock_guard lock(s_lock);
-    t_records.isListed = true;
-    for (ThreadMemory & memory : t_records.memory) memory.room = MEMORY_BLOCKS;
-    t_records.next = std::exchange(s_threads, &t_records);
+    t_cache.isRegistered = true;
+    for (BlockCache & cache : t_cache.blockCaches) cache.freeSlots = MAX_CACHED_BLOCKS;
+    t_cache.next = std::exchange(s_threads, &t_cache);
 }
 
 [[gnu::noinline]] static HandleRec * TakeBatch() {
-    ListThread();
+    RegisterThread();
     const std::lock_guard lock(s_lock);
-    if (!s_batches[!s_collecting]) s_collecting = !s_collecting;
-    if (!s_batches[!s_collecting]) AddChunk();
-    HandleRec * batch = s_batches[!s_collecting];
-    s_batches[!s_collecting] = batch->nextBatch;
+    if (!s_batchLists[!s_returnList]) s_returnList = !s_returnList;
+    if (!s_batchLists[!s_returnList]) AddChunk();
+    HandleRec * batch = s_batchLists[!s_returnList];
+    s_batchLists[!s_returnList] = batch->nextBatch;
     return batch;
 }
 
-[[gnu::noinline]] static void ReturnClosed() {
-    ListThread();
+[[gnu::noinline]] static void ReturnClosedRecords() {
+    RegisterThread();
     const std::lock_guard lock(s_lock);
-    PushBatch(s_collecting, std::exchange(t_records.closed, nullptr));
-    t_records.closedRoom = BATCH_RECORDS;
+    PushBatch(s_returnList, std::exchange(t_cache.closedRecords, nullptr));
+    t_cache.closedUntilReturn = BATCH_RECORDS;
 }
 
-static void CountOpen(u32 change) {
-    std::atomic<u32> & count = t_records.openCount;
+static void AddToOpenCount(u32 change) {
+    std::atomic<u32> & count = t_cache.openCount;
     count.store(count.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);
 }
 
-static HandleRec * RecAlloc() {
-    HandleRec * rec = t_records.ready;
+static HandleRec * AllocRecord() {
+    HandleRec * rec = t_cache.freeRecords;
     if (!rec) [[unlikely]]
         rec = TakeBatch();
-    t_records.ready = rec->nextFree;
-    CountOpen(1);
+    t_cache.freeRecords = rec->nextFree;
+    AddToOpenCount(1);
     return rec;
 }
 
-static void RecFree(HandleRec * rec) {
-    CountOpen(~0u);
-    rec->nextFree = std::exchange(t_records.closed, rec);
-    if (!--t_records.closedRoom) [[unlikely]]
-        ReturnClosed();
+static void FreeRecord(HandleRec * rec) {
+    AddToOpenCount(~0u);
+    rec->nextFree = std::exchange(t_cache.closedRecords, rec);
+    if (!--t_cache.closedUntilReturn) [[unlikely]]
+        ReturnClosedRecords();
 }
 
 void * CHandleObject::operator new(usize bytes) {
-    const usize size = (bytes + MEMORY_STEP - 1) / MEMORY_STEP;
-    if (size < MEMORY_SIZES && t_records.memory[size].free) {
-        ++t_records.memory[size].room;
-        return MemoryTake(&t_records.memory[size], size * MEMORY_STEP);
+    const usize sizeClass = (bytes + SIZE_STEP - 1) / SIZE_STEP;
+    if (sizeClass < SIZE_CLASSES && t_cache.blockCaches[sizeClass].firstFree) {
+        ++t_cache.blockCaches[sizeClass].freeSlots;
+        return TakeCachedBlock(&t_cache.blockCaches[sizeClass], sizeClass * SIZE_STEP);
     }
-    return MemAlloc(size * MEMORY_STEP);
+    return MemAlloc(sizeClass * SIZE_STEP);
 }
 
 void CHandleObject::operator delete(void * object, usize bytes) {
-    const usize size = (bytes + MEMORY_STEP - 1) / MEMORY_STEP;
-    if (size >= MEMORY_SIZES) return MemFree(object);
-    ThreadMemory * memory = &t_records.memory[size];
-    if (!memory->room) {
-        ListThread();
+    const usize sizeClass = (bytes + SIZE_STEP - 1) / SIZE_STEP;
+    if (sizeClass >= SIZE_CLASSES) return MemFree(object);
+    BlockCache * cache = &t_cache.blockCaches[sizeClass];
+    if (!cache->freeSlots) {
+        RegisterThread();
         return MemFree(object);
     }
-    --memory->room;
-    MemStore(object, memory->free);
-    memory->free = object;
-    ASAN_POISON_MEMORY_REGION(object, size * MEMORY_STEP);
+    --cache->freeSlots;
+    MemStore(object, cache->firstFree);
+    cache->firstFree = object;
+    ASAN_POISON_MEMORY_REGION(object, sizeClass * SIZE_STEP);
 }
 
 void CHandleObject::Release() {
-    // Whoever holds the only reference is alone with the object, and needs no atomic step.
+    // The holder of the only reference needs no atomic read-modify-write: no other thread can change the count.
     const u32 previous = m_refCount.load(std::memory_order_acquire) == 1
                              ? 1
                              : m_refCount.fetch_sub(1, std::memory_order_acq_rel);
@@ -171,7 +173,7 @@ void CHandleObject::Release() {
 HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey) {
     ASSERT(object);
     object->AddRef();
-    HandleRec * rec = RecAlloc();
+    HandleRec * rec = AllocRecord();
     rec->type = type;
     rec->accessKey = accessKey;
     rec->object = object;
@@ -202,7 +204,7 @@ void HandleClose(HandleRec * handle) {
     handle->accessKey = ~0u;
     object->Release();
     if (handle->type->onClose) handle->type->onClose(handle);
-    RecFree(handle);
+    FreeRecord(handle);
 }
 
 void HandleCloseSafe(HandleRec * handle) {
@@ -211,8 +213,8 @@ void HandleCloseSafe(HandleRec * handle) {
 
 u32 HandleCount() {
     const std::lock_guard lock(s_lock);
-    u32 count = s_openCountOfEnded;
-    for (const ThreadRecords * records = s_threads; records; records = records->next)
-        count += records->openCount.load(std::memory_order_relaxed);
+    u32 count = s_endedThreadsOpenCount;
+    for (const ThreadCache * cache = s_threads; cache; cache = cache->next)
+        count += cache->openCount.load(std::memory_order_relaxed);
     return count;
 }

@@ -1,4 +1,4 @@
-// handle.h - what modules hand out in place of pointers to their objects.
+// handle.h - handles, which modules return instead of pointers to their objects.
 //
 // A handle names a record that holds one counted reference to the object; the object dies with its
 // last reference. Each module declares its own handle type and wraps these calls in typed ones:
@@ -8,25 +8,25 @@
 //     auto * object = HandleGetObject<CSound>(sound, SOUND_KEY);  // null for a wrong key
 //     HandleClose(sound);
 //
-// The record of a closed handle is reused late, so that a stale handle does not at once name a new
-// object. A look-up takes no lock. Any thread may create, use and close handles.
+// The record of a closed handle is reused late, so that a stale handle does not refer to a new object immediately.
+// Looking up an object takes no lock. Any thread may create, use and close handles.
 //
-// Objects behind handles are small, and come and go often: the threads keep the memory of the last ones.
+// Most of these objects are small and short-lived, so each thread caches the memory of those destroyed last.
 #pragma once
 #include "host/types.h"
 #include <atomic>
 
-class CHandleObject {  // the base of every object behind a handle; made with no reference
+class CHandleObject {  // base class of all objects behind handles; created with a reference count of 0
 public:
     virtual ~CHandleObject() = default;
     void AddRef() {
-        // Without a reference only its maker knows the object, and needs no atomic step.
+        // An object without references is known only to its creator, so a plain store is safe.
         if (!RefCount())
             m_refCount.store(1, std::memory_order_relaxed);
         else
             m_refCount.fetch_add(1, std::memory_order_relaxed);
     }
-    void Release();  // the last one destroys the object
+    void Release();  // the last reference destroys the object
     u32 RefCount() const { return m_refCount.load(std::memory_order_relaxed); }
 
     static void * operator new(usize bytes);
@@ -40,13 +40,14 @@ constexpr u32 HandleKey(const char (&tag)[5]) {  // HandleKey("file")
     return u32{static_cast<u8>(tag[0])} << 24 | u32{static_cast<u8>(tag[1])} << 16 |
            u32{static_cast<u8>(tag[2])} << 8 | static_cast<u8>(tag[3]);
 }
-constexpr u32 HANDLE_KEY_ANY = 0;  // look-ups check no key
+constexpr u32 HANDLE_KEY_ANY = 0;  // accepts every key
 
 struct HandleRec;
 
 struct HandleType {
     const char * name;
-    void (*onClose)(HandleRec * handle);  // either may be null; the record is empty, its object released
+    // May be null; called after the object was released, with an empty record.
+    void (*onClose)(HandleRec * handle);
     void (*onDuplicate)(HandleRec * handle, HandleRec * duplicate);
 };
 
@@ -54,12 +55,12 @@ struct HandleRec {
     CHandleObject * object = nullptr;  // null while free
     union {
         const HandleType * type = nullptr;
-        HandleRec * nextBatch;  // while free
+        HandleRec * nextBatch;  // the next batch in its list, while the record is free
     };
     HandleRec * nextFree = nullptr;
     u32 accessKey = ~0u;
 
-    // A handle type that has something to do then hides these with its own.
+    // Handle types that need these callbacks hide the defaults with functions of the same names.
     static constexpr decltype(HandleType::onClose) OnClose = nullptr;
     static constexpr decltype(HandleType::onDuplicate) OnDuplicate = nullptr;
 };
@@ -74,7 +75,7 @@ inline constexpr HandleType HANDLE_TYPE_OF = {Rec::TYPE_NAME, Rec::OnClose, Rec:
     using name = name##Rec *
 
 HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey);
-HandleRec * HandleDuplicateRec(HandleRec * handle);  // one more handle on the same object
+HandleRec * HandleDuplicateRec(HandleRec * handle);  // a new handle to the same object
 CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey);
 
 template <class H>

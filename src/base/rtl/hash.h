@@ -1,16 +1,17 @@
-// hash.h - hash tables whose links lie inside the elements, found by a key that the element holds.
+// hash.h - intrusive hash tables: the links are members of the elements, and so is the key.
 //
 //     struct Agent { u32 id; THashLink link; };
 //     THash<Agent, &Agent::link, &Agent::id> agents;
 //     Agent * agent = agents.Find(id);
 //
-// The table does not own its elements and allocates only its slots. An element is removed before it dies or
-// changes its key. Walking the table visits the elements in the order they were added, unless its owner moves
-// them: so one table also tells which window lies on top, or which entry of a cache was used last. Several may
-// have one key, as long as none is moved: Find gives the one added first, and FindNext goes on in that order.
+// The table does not own its elements, and allocates only its slots. Remove an element before you destroy it or
+// change its key. Iteration visits the elements in the order they were added, or as Move has reordered them. So a
+// table can also hold the z-order of windows, or the least recently used entry of a cache. Several elements may have
+// the same key, as long as none of them is moved: Find returns the one added first, FindNext the others in that
+// order.
 //
-// Keys are numbers, addresses, UTF-16 strings (compared without case), or any type that brings its own HashKey
-// and HashKeyEqual.
+// Keys are numbers, addresses, UTF-16 strings (compared without case), or any type with its own HashKey and
+// HashKeyEqual.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
@@ -30,8 +31,9 @@ inline u32 HashKey(u64 key) { return HashU64(key); }
 u32 HashKey(const char16_t * key);
 inline u32 HashKey(const void * key) { return HashU64(reinterpret_cast<uptr>(key)); }
 
+// Excludes strings, which are not compared by address.
 template <class K>
-concept HashKeyIsValue = !std::is_convertible_v<K, const char16_t *>;  // texts are not compared by address
+concept HashKeyIsValue = !std::is_convertible_v<K, const char16_t *>;
 
 template <HashKeyIsValue K>
 inline bool HashKeyEqual(const K & a, const K & b) {
@@ -40,10 +42,10 @@ inline bool HashKeyEqual(const K & a, const K & b) {
 bool HashKeyEqual(const char16_t * a, const char16_t * b);
 
 struct THashLink {
-    bool IsLinked() const { return all.IsLinked(); }
+    bool IsLinked() const { return orderLink.IsLinked(); }
 
-    TLink all;                    // every element, in the order of walking
-    THashLink * chain = nullptr;  // the next of the same slot
+    TLink orderLink;  // links all elements in iteration order
+    THashLink * nextInSlot = nullptr;
     u32 hash = 0;
 };
 
@@ -60,26 +62,26 @@ public:
 
     u32 Count() const { return m_count; }
     bool IsEmpty() const { return !m_count; }
-    T * Head() const { return Node(m_all.next); }
-    T * Tail() const { return Node(m_all.prev); }
-    T * Next(const T * node) const { return Node((node->*LINK).all.next); }
-    T * Prev(const T * node) const { return Node((node->*LINK).all.prev); }
+    T * Head() const { return Node(m_order.next); }
+    T * Tail() const { return Node(m_order.prev); }
+    T * Next(const T * node) const { return Node((node->*LINK).orderLink.next); }
+    T * Prev(const T * node) const { return Node((node->*LINK).orderLink.prev); }
 
     void Add(T * node) {
         THashLink * link = &(node->*LINK);
         ASSERT(!link->IsLinked());
-        if (m_count * 2 >= m_slotCount) Resize(m_slotCount ? m_slotCount * 2 : FIRST_SLOTS);
+        if (m_count * 2 >= m_slotCount) Resize(m_slotCount ? m_slotCount * 2 : INITIAL_SLOTS);
         link->hash = HashKey(node->*KEY);
         THashLink ** end = &m_slots[link->hash & (m_slotCount - 1)];
-        while (*end) end = &(*end)->chain;
+        while (*end) end = &(*end)->nextInSlot;
         *end = link;
-        link->all.LinkAfter(m_all.prev);
+        link->orderLink.LinkAfter(m_order.prev);
         ++m_count;
     }
-    // Gives an element of the table another place in the walk, named as for TList::Link.
+    // Changes the position of an element in the iteration order. The arguments are those of TList::Link.
     void Move(T * node, ListLinkType type, T * existing = nullptr) {
-        TLink * link = &(node->*LINK).all;
-        TLink * at = existing ? &(existing->*LINK).all : &m_all;
+        TLink * link = &(node->*LINK).orderLink;
+        TLink * at = existing ? &(existing->*LINK).orderLink : &m_order;
         ASSERT(link != at && link->IsLinked() && at->IsLinked());
         link->Unlink();
         link->LinkAfter(type == LIST_LINK_BEFORE ? at->prev : at);
@@ -91,24 +93,24 @@ public:
         const u32 hash = HashKey(key);
         return FindFrom(m_slots[hash & (m_slotCount - 1)], hash, key);
     }
-    T * FindNext(const T * node) const {  // the next with the same key
-        return FindFrom((node->*LINK).chain, (node->*LINK).hash, node->*KEY);
+    T * FindNext(const T * node) const {  // the next element with the same key, or null
+        return FindFrom((node->*LINK).nextInSlot, (node->*LINK).hash, node->*KEY);
     }
 
     void Remove(T * node) {
         THashLink * link = &(node->*LINK);
         ASSERT(link->IsLinked());
         THashLink ** at = &m_slots[link->hash & (m_slotCount - 1)];
-        while (*at != link) at = &(*at)->chain;
-        *at = link->chain;
-        link->chain = nullptr;
-        link->all.Unlink();
+        while (*at != link) at = &(*at)->nextInSlot;
+        *at = link->nextInSlot;
+        link->nextInSlot = nullptr;
+        link->orderLink.Unlink();
         --m_count;
     }
-    void UnlinkAll() {  // elements are not freed
-        while (m_all.IsLinked()) {
-            (Node(m_all.next)->*LINK).chain = nullptr;
-            m_all.next->Unlink();
+    void UnlinkAll() {  // empties the table; the elements are not freed
+        while (m_order.IsLinked()) {
+            (Node(m_order.next)->*LINK).nextInSlot = nullptr;
+            m_order.next->Unlink();
         }
         if (m_slots) MemZero(m_slots, usize{m_slotCount} * sizeof(*m_slots));
         m_count = 0;
@@ -120,17 +122,18 @@ public:
 private:
     using Key = std::remove_cvref_t<decltype(std::declval<T>().*KEY)>;
 
-    static constexpr u32 FIRST_SLOTS = 8;
+    static constexpr u32 INITIAL_SLOTS = 8;
 
     static uptr Offset() { return MemberOffset(LINK); }
-    T * Node(const TLink * all) const {  // `all` is the first member of the hash link
-        return all == &m_all ? nullptr : reinterpret_cast<T *>(reinterpret_cast<uptr>(all) - Offset());
+    T * Node(const TLink * orderLink) const {  // relies on orderLink being the first member of THashLink
+        return orderLink == &m_order ? nullptr
+                                     : reinterpret_cast<T *>(reinterpret_cast<uptr>(orderLink) - Offset());
     }
     template <class K>
     T * FindFrom(THashLink * link, u32 hash, const K & key) const {
-        // Comparing a number costs less than fetching its hash, which may lie in another cache line.
+        // Comparing numbers is cheaper than reading the hash, which may be in another cache line.
         constexpr bool IS_NUMBER = std::is_integral_v<K> && std::is_integral_v<Key>;
-        for (; link; link = link->chain) {
+        for (; link; link = link->nextInSlot) {
             if (!IS_NUMBER && link->hash != hash) continue;
             T * node = reinterpret_cast<T *>(reinterpret_cast<uptr>(link) - Offset());
             if (HashKeyEqual(node->*KEY, key)) return node;
@@ -141,16 +144,17 @@ private:
         MemFree(m_slots);
         m_slots = static_cast<THashLink **>(MemAlloc(usize{slotCount} * sizeof(*m_slots), MEM_FLAG_ZERO));
         m_slotCount = slotCount;
-        for (TLink * all = m_all.prev; all != &m_all; all = all->prev) {  // the first added comes first again
-            THashLink * link = &(Node(all)->*LINK);
+        // Backwards, since each element is added at the front of its slot's list.
+        for (TLink * orderLink = m_order.prev; orderLink != &m_order; orderLink = orderLink->prev) {
+            THashLink * link = &(Node(orderLink)->*LINK);
             THashLink ** slot = &m_slots[link->hash & (slotCount - 1)];
-            link->chain = *slot;
+            link->nextInSlot = *slot;
             *slot = link;
         }
     }
 
     THashLink ** m_slots = nullptr;
-    u32 m_slotCount = 0;  // a power of two, or none yet
+    u32 m_slotCount = 0;  // a power of two; 0: not allocated yet
     u32 m_count = 0;
-    TLink m_all;
+    TLink m_order;
 };

@@ -1,17 +1,19 @@
 #include "base/rtl/idcache.h"
 #include <bit>
 
-static void SetSlots(IdCache * cache, u32 expected) {  // at most half of them will be taken
+// Room for twice the expected number keeps the probe sequences short.
+static void ResizeSlots(IdCache * cache, u32 expected) {
     cache->slots.SetCount(std::bit_ceil(std::max(expected, 1u) * 2));
     cache->mask = cache->slots.Count() - 1;
     IdCacheClear(cache);
 }
 
 void IdCacheInit(IdCache * cache, u32 expected) {
-    if (!cache->count) SetSlots(cache, expected);
+    if (!cache->count) ResizeSlots(cache, expected);
 }
 
-// The slot that holds the id or would take it; the start when the cache is full of others.
+// Returns the slot that holds the id or the free one where it belongs. If the cache is full of other ids, returns the
+// start slot.
 static u32 FindSlot(const IdCache * cache, u32 id) {
     const u32 start = id & cache->mask;
     const u32 * slots = cache->slots.Data();
@@ -41,7 +43,7 @@ void IdCacheAddMany(IdCache * cache, u32 count, const u32 * ids) {
     if ((u64{cache->count} + count) * 3 >= u64{cache->slots.Count()} * 2) {
         IdCache previous;
         std::swap(previous, *cache);
-        SetSlots(cache, previous.count + count);
+        ResizeSlots(cache, previous.count + count);
         for (const u32 id : previous.slots)
             if (id) IdCacheInsert(cache, id);
     }

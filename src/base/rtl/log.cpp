@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
-static CritSect s_lock;  // guards everything here; handlers are read without it
+static CritSect s_lock;  // guards all state of this file; the handlers are also read without it
 
 // --- handlers ---
 
@@ -29,46 +29,46 @@ void LogRemoveHandler(LogHandler handler) {
         if (slot.load() == handler) slot.store(nullptr);
 }
 
-static bool AnybodyListens() {
+static bool HasHandlers() {
     return std::any_of(std::begin(s_handlers), std::end(s_handlers),
                        [](const auto & slot) { return slot.load(); });
 }
 
-static void HandOut(u32 severity, const char16_t * text) {
+static void CallHandlers(u32 severity, const char16_t * text) {
     for (auto & slot : s_handlers)
         if (const LogHandler handler = slot.load()) handler(severity, text);
 }
 
 // --- repeats ---
 
-// What was let through lately, newest last. When a burst of different lines fills the ring, the oldest
-// are forgotten early: a repeat too many does no harm.
-struct Recent {
+// The lines that were logged within the last REPEAT_WINDOW_MS, newest last. If many different lines fill the ring,
+// the oldest are dropped early, which only lets an extra repeat through.
+struct RecentLine {
     const char * file;
     u32 line;
     u32 time;
     u32 textHash;
 };
-static constexpr u32 REPEAT_MS = 10000;
-static constexpr u32 MAX_RECENT = 1024;  // a power of two
-static Recent s_recent[MAX_RECENT];
+static constexpr u32 REPEAT_WINDOW_MS = 10000;
+static constexpr u32 MAX_RECENT_LINES = 1024;  // a power of two
+static RecentLine s_recentLines[MAX_RECENT_LINES];
 static u32 s_recentFirst;
 static u32 s_recentEnd;
 
 static bool IsRepeat(const char * file, u32 line, const char16_t * text) {
-    const Recent now{file, line, TimeGetOsMs(), StrHash(text)};
+    const RecentLine newLine{file, line, TimeGetOsMs(), StrHash(text)};
     CritSectGuard guard(&s_lock);
     while (s_recentFirst != s_recentEnd) {
-        const i32 age = static_cast<i32>(now.time - s_recent[s_recentFirst % MAX_RECENT].time);
-        if (age < static_cast<i32>(REPEAT_MS)) break;
+        const i32 age = static_cast<i32>(newLine.time - s_recentLines[s_recentFirst % MAX_RECENT_LINES].time);
+        if (age < static_cast<i32>(REPEAT_WINDOW_MS)) break;
         ++s_recentFirst;
     }
     for (u32 i = s_recentFirst; i != s_recentEnd; ++i) {
-        const Recent & recent = s_recent[i % MAX_RECENT];
-        if (recent.file == file && recent.line == line && recent.textHash == now.textHash) return true;
+        const RecentLine & recent = s_recentLines[i % MAX_RECENT_LINES];
+        if (recent.file == file && recent.line == line && recent.textHash == newLine.textHash) return true;
     }
-    if (s_recentEnd - s_recentFirst == MAX_RECENT) ++s_recentFirst;
-    s_recent[s_recentEnd++ % MAX_RECENT] = now;
+    if (s_recentEnd - s_recentFirst == MAX_RECENT_LINES) ++s_recentFirst;
+    s_recentLines[s_recentEnd++ % MAX_RECENT_LINES] = newLine;
     return false;
 }
 
@@ -80,31 +80,31 @@ static void CheckArgs(u32 severity, const void * format) {
 }
 
 namespace {
-struct Place {
-    const char * file = nullptr;  // null: repeats are let through
+struct SourceLocation {
+    const char * file = nullptr;  // compared by address; null: repeats are logged, too
     u32 line = 0;
 };
 }  // namespace
 
-static void LogLine(Place place, u32 severity, const char16_t * text) {
-    if (place.file && IsRepeat(place.file, place.line, text)) return;
-    HandOut(severity, text);
+static void LogLine(SourceLocation location, u32 severity, const char16_t * text) {
+    if (location.file && IsRepeat(location.file, location.line, text)) return;
+    CallHandlers(severity, text);
 }
 
-static void LogFormat(Place place, u32 severity, const char16_t * format, va_list args) {
+static void LogFormat(SourceLocation location, u32 severity, const char16_t * format, va_list args) {
     CheckArgs(severity, format);
-    if (!AnybodyListens()) return;
+    if (!HasHandlers()) return;
     char16_t text[LOG_CHARS];
     StrVPrintf(text, LOG_CHARS, format, args);
-    LogLine(place, severity, text);
+    LogLine(location, severity, text);
 }
 
-static void LogFormatA(Place place, u32 severity, const char * format, va_list args) {
+static void LogFormatA(SourceLocation location, u32 severity, const char * format, va_list args) {
     CheckArgs(severity, format);
-    if (!AnybodyListens()) return;
+    if (!HasHandlers()) return;
     char16_t text[LOG_CHARS];
     StrVPrintfWiden(text, LOG_CHARS, format, args);
-    LogLine(place, severity, text);
+    LogLine(location, severity, text);
 }
 
 void LogMsgRaw(u32 severity, const char * format, ...) {
@@ -141,97 +141,98 @@ void LogVerify(const char * expression, const char * file, u32 line) {
     LogMsg(LOG_ERROR, "%s(%u): %s", file, line, expression);
 }
 
-// --- the kept lines ---
+// --- history ---
 
-// A ring of records: severity, length, text. Places count on for ever and are taken modulo its size.
-struct Line {
+// A ring of records: header, then text. Positions only increase; modulo HISTORY_CHARS they are indices.
+struct LineHeader {
     char16_t severity;
     char16_t length;
 };
-static constexpr u32 KEPT_CHARS = 256 * 1024 / sizeof(char16_t);  // a power of two
-static constexpr u32 LINE_CHARS = sizeof(Line) / sizeof(char16_t);
-static char16_t s_kept[KEPT_CHARS];
-static u64 s_oldest;
-static u64 s_newestEnd;
+static constexpr u32 HISTORY_CHARS = 256 * 1024 / sizeof(char16_t);  // a power of two
+static constexpr u32 HEADER_CHARS = sizeof(LineHeader) / sizeof(char16_t);
+static char16_t s_history[HISTORY_CHARS];
+static u64 s_historyBegin;
+static u64 s_historyEnd;
 
-static void RingWrite(u64 place, const void * source, u32 chars) {
-    const u32 at = static_cast<u32>(place % KEPT_CHARS);
-    const u32 first = std::min(chars, KEPT_CHARS - at);
-    MemCopy(s_kept + at, source, first * sizeof(char16_t));
-    if (first == chars) [[likely]]
+static void RingWrite(u64 position, const void * source, u32 chars) {
+    const u32 at = static_cast<u32>(position % HISTORY_CHARS);
+    const u32 untilEnd = std::min(chars, HISTORY_CHARS - at);
+    MemCopy(s_history + at, source, untilEnd * sizeof(char16_t));
+    if (untilEnd == chars) [[likely]]
         return;
-    MemCopy(s_kept, static_cast<const char16_t *>(source) + first, (chars - first) * sizeof(char16_t));
+    MemCopy(s_history, static_cast<const char16_t *>(source) + untilEnd,
+            (chars - untilEnd) * sizeof(char16_t));
 }
 
-static void RingRead(u64 place, void * dest, u32 chars) {
-    const u32 at = static_cast<u32>(place % KEPT_CHARS);
-    const u32 first = std::min(chars, KEPT_CHARS - at);
-    MemCopy(dest, s_kept + at, first * sizeof(char16_t));
-    MemCopy(static_cast<char16_t *>(dest) + first, s_kept, (chars - first) * sizeof(char16_t));
+static void RingRead(u64 position, void * dest, u32 chars) {
+    const u32 at = static_cast<u32>(position % HISTORY_CHARS);
+    const u32 untilEnd = std::min(chars, HISTORY_CHARS - at);
+    MemCopy(dest, s_history + at, untilEnd * sizeof(char16_t));
+    MemCopy(static_cast<char16_t *>(dest) + untilEnd, s_history, (chars - untilEnd) * sizeof(char16_t));
 }
 
-static void KeepLine(u32 severity, const char16_t * text) {
-    const Line line{static_cast<char16_t>(severity), static_cast<char16_t>(StrLen(text))};
+static void AppendToHistory(u32 severity, const char16_t * text) {
+    const LineHeader header{static_cast<char16_t>(severity), static_cast<char16_t>(StrLen(text))};
     CritSectGuard guard(&s_lock);
-    const u64 end = s_newestEnd + LINE_CHARS + line.length;
-    while (end - s_oldest > KEPT_CHARS) {
-        Line oldest;
-        RingRead(s_oldest, &oldest, LINE_CHARS);
-        s_oldest += LINE_CHARS + oldest.length;
+    const u64 end = s_historyEnd + HEADER_CHARS + header.length;
+    while (end - s_historyBegin > HISTORY_CHARS) {
+        LineHeader oldest;
+        RingRead(s_historyBegin, &oldest, HEADER_CHARS);
+        s_historyBegin += HEADER_CHARS + oldest.length;
     }
-    RingWrite(s_newestEnd, &line, LINE_CHARS);
-    RingWrite(s_newestEnd + LINE_CHARS, text, line.length);
-    s_newestEnd = end;
+    RingWrite(s_historyEnd, &header, HEADER_CHARS);
+    RingWrite(s_historyEnd + HEADER_CHARS, text, header.length);
+    s_historyEnd = end;
 }
 
 // --- readers ---
 
-// They lie here ready, since the crash report opens one when the heap may be broken.
+// Static, because a crash report opens a reader when the heap may be corrupt.
 struct LogReader {
-    bool open;
+    bool isOpen;
     u64 next;
     char16_t text[LOG_CHARS];
 };
 static constexpr u32 MAX_READERS = 4;
 static LogReader s_readers[MAX_READERS];
 
-static u32 OpenReaders() {
+static u32 CountOpenReaders() {
     return static_cast<u32>(
-        std::count_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return r.open; }));
+        std::count_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return r.isOpen; }));
 }
 
 LogReader * LogQueueOpen(u32 flags) {
     CritSectGuard guard(&s_lock);
-    if (!OpenReaders()) LogAddHandler(KeepLine);
+    if (!CountOpenReaders()) LogAddHandler(AppendToHistory);
     LogReader * reader =
-        std::find_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return !r.open; });
+        std::find_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return !r.isOpen; });
     ASSERT(reader != std::end(s_readers));
-    reader->open = true;
-    reader->next = flags & LOG_QUEUE_FROM_OLDEST ? s_oldest : s_newestEnd;
+    reader->isOpen = true;
+    reader->next = flags & LOG_QUEUE_FROM_OLDEST ? s_historyBegin : s_historyEnd;
     return reader;
 }
 
 const char16_t * LogQueueRead(LogReader * reader, u32 * severity) {
     CritSectGuard guard(&s_lock);
-    reader->next = std::max(reader->next, s_oldest);
-    if (reader->next == s_newestEnd) {
+    reader->next = std::max(reader->next, s_historyBegin);
+    if (reader->next == s_historyEnd) {
         *severity = LOG_NUM_LOGTYPES;
         return nullptr;
     }
-    Line line;
-    RingRead(reader->next, &line, LINE_CHARS);
-    RingRead(reader->next + LINE_CHARS, reader->text, line.length);
-    reader->text[line.length] = 0;
-    reader->next += LINE_CHARS + line.length;
-    *severity = line.severity;
+    LineHeader header;
+    RingRead(reader->next, &header, HEADER_CHARS);
+    RingRead(reader->next + HEADER_CHARS, reader->text, header.length);
+    reader->text[header.length] = 0;
+    reader->next += HEADER_CHARS + header.length;
+    *severity = header.severity;
     return reader->text;
 }
 
 void LogQueueClose(LogReader * reader) {
     ASSERT(reader);
     CritSectGuard guard(&s_lock);
-    reader->open = false;
-    if (OpenReaders()) return;
-    LogRemoveHandler(KeepLine);
-    s_oldest = s_newestEnd;
+    reader->isOpen = false;
+    if (CountOpenReaders()) return;
+    LogRemoveHandler(AppendToHistory);
+    s_historyBegin = s_historyEnd;
 }

@@ -1,16 +1,16 @@
-// log.h - short lines for whoever looks for a fault.
+// log.h - short diagnostic messages.
 //
-// Any module logs; a line is cut at LOG_CHARS. Lines go to the registered handlers, on the thread that
-// logs. One of them keeps lines for readers: while at least one reader is open, the newest 256 KiB of text
-// stay in memory, and each reader walks them at its own pace. Start-up opens a reader at once, so that a
-// crash report can hold everything since then.
+// Any module can log; a line is cut off at LOG_CHARS. Lines go to the registered handlers, on the thread that logs.
+// One of the handlers keeps a history: while at least one reader is open, the newest 256 KiB of text stay in memory,
+// and each reader reads them at its own pace. Start-up opens a reader immediately, so that a crash report can include
+// the log since then.
 //
 //     LogMsg(LOG_ERROR, "Socket %u closed by its peer", socket);
 //
-// A line that can repeat every frame is logged with LogMsgAt, which drops what the same place said in the
-// same words within the last ten seconds.
+// Use LogMsgAt for a message that may repeat every frame: it drops a line that the same source line has logged with
+// the same text within the last ten seconds.
 //
-// Nothing here allocates, so a line can also be logged while memory is out.
+// Nothing here allocates, so messages can also be logged when memory has run out.
 #pragma once
 #include "base/rtl/strformat.h"
 #include <cstdarg>
@@ -23,7 +23,7 @@ enum LogSeverity : u32 {
     LOG_NUM_LOGTYPES = 4,
 };
 
-constexpr u32 LOG_CHARS = 1024;  // with the terminator
+constexpr u32 LOG_CHARS = 1024;  // including the terminator
 
 void LogMsgRaw(u32 severity, const char * format, ...);
 void LogMsgRawW(u32 severity, const char16_t * format, ...);
@@ -39,7 +39,7 @@ template <class... Args>
 void LogMsgW(u32 severity, StrFormat<Args...> format, Args... args) {
     LogMsgRawW(severity, format.text, args...);
 }
-// The file is compared by its address: pass __FILE__ and __LINE__.
+// Pass __FILE__ and __LINE__: the file name is compared by its address.
 template <class... Args>
 void LogMsgAt(u32 severity, const char * file, u32 line, StrFormatA<Args...> format, Args... args) {
     LogMsgAtRaw(severity, file, line, format.text, args...);
@@ -49,20 +49,21 @@ void LogMsgAtW(u32 severity, const char * file, u32 line, StrFormat<Args...> for
     LogMsgAtRawW(severity, file, line, format.text, args...);
 }
 
-// Writes a failed VERIFY to the log; start-up passes it to VerifySetHook.
+// The hook for VerifySetHook: logs a failed VERIFY.
 void LogVerify(const char * expression, const char * file, u32 line);
 
-// At most four handlers. They are called on any thread, with no lock held; one that was just removed may
-// still get a line that is on its way.
+// At most four handlers. They are called on any thread, without a lock. A handler that was just removed may still
+// receive a line that is being logged.
 using LogHandler = void (*)(u32 severity, const char16_t * text);
-bool LogAddHandler(LogHandler handler);  // false when there is no place
+bool LogAddHandler(LogHandler handler);  // false: all four slots are in use
 void LogRemoveHandler(LogHandler handler);
 
 struct LogReader;
 
-constexpr u32 LOG_QUEUE_FROM_OLDEST = 1;  // begin with the oldest line kept, not with the next one logged
+// Begin with the oldest line in memory; default: the next line that is logged.
+constexpr u32 LOG_QUEUE_FROM_OLDEST = 1;
 LogReader * LogQueueOpen(u32 flags);
-// The next line, or null (and LOG_NUM_LOGTYPES) when there is none yet. The text is valid until the
-// reader's next call.
+// Returns null and sets LOG_NUM_LOGTYPES if there is no new line. The text is valid until the next call with this
+// reader.
 const char16_t * LogQueueRead(LogReader * reader, u32 * severity);
 void LogQueueClose(LogReader * reader);

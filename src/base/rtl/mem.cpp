@@ -6,8 +6,9 @@
 #include <cstdlib>
 #include <sanitizer/asan_interface.h>
 
-static constexpr usize LARGE_BLOCK = 2 << 20;
-static constexpr usize SMALL_BLOCK = 1024;  // malloc keeps free blocks up to about this size at hand
+static constexpr usize LARGE_BLOCK_BYTES = 2 << 20;
+// Malloc serves blocks up to about this size from its thread cache.
+static constexpr usize SMALL_BLOCK_BYTES = 1024;
 
 static std::atomic<bool> s_outOfMemory;
 
@@ -29,7 +30,7 @@ void MemOutOfMemory(const char * file, u32 line) {
 }
 
 void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
-    if (bytes >= LARGE_BLOCK) return AllocLarge(bytes, flags, file, line);
+    if (bytes >= LARGE_BLOCK_BYTES) return AllocLarge(bytes, flags, file, line);
     void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes + !bytes, 1) : std::malloc(bytes + !bytes);
     if (!block) MemOutOfMemory(file, line);
     return block;
@@ -40,18 +41,18 @@ void MemFree(void * block) { std::free(block); }
 void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 line) {
     if (!block) return MemAlloc(bytes, flags, file, line);
     if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
-    const usize held = MemSize(block);
-    if (flags & MEM_FLAG_IN_PLACE) return held >= bytes ? block : nullptr;
-    if (held < bytes && bytes <= SMALL_BLOCK) {  // realloc takes longer than this for small blocks
+    const usize currentBytes = MemSize(block);
+    if (flags & MEM_FLAG_IN_PLACE) return currentBytes >= bytes ? block : nullptr;
+    if (currentBytes < bytes && bytes <= SMALL_BLOCK_BYTES) {  // for small blocks this is faster than realloc
         void * grown = MemAlloc(bytes, 0, file, line);
-        std::memcpy(grown, block, held);
+        std::memcpy(grown, block, currentBytes);
         std::free(block);
         return grown;
     }
-    void * moved = std::realloc(block, bytes + !bytes);
-    if (!moved) MemOutOfMemory(file, line);
-    if (bytes >= LARGE_BLOCK && moved != block) HostMemoryUseLargePages(moved, bytes);
-    return moved;
+    void * resized = std::realloc(block, bytes + !bytes);
+    if (!resized) MemOutOfMemory(file, line);
+    if (bytes >= LARGE_BLOCK_BYTES && resized != block) HostMemoryUseLargePages(resized, bytes);
+    return resized;
 }
 
 usize MemSize(const void * block) { return HostBlockSize(block); }
@@ -74,25 +75,29 @@ void MemGetSystemStatus(MemSystemStatus * status) {
     status->load = memory.total ? static_cast<u32>(100 - memory.available * 100 / memory.total) : 0;
 }
 
-// A block begins with a header as wide as the strictest alignment, its first word the older block.
-static constexpr usize POOL_HEADER = 16;
+// A pool's block begins with a header, which holds the pointer to the previous block. Its size keeps the nodes
+// aligned.
+static constexpr usize POOL_HEADER_BYTES = 16;
 
-// Each block holds twice the nodes of the one before, between these sizes. Large nodes go on by their count.
-static constexpr usize POOL_FIRST_BYTES = 256;
-static constexpr usize POOL_MOST_BYTES = 32768;
-static constexpr u32 POOL_MOST_LARGE_NODES = 512;
+// Each block has twice as many nodes as the previous one, within these limits. For large nodes, their number limits
+// the block instead of the bytes.
+static constexpr usize POOL_MIN_BLOCK_BYTES = 256;
+static constexpr usize POOL_MAX_BLOCK_BYTES = 32768;
+static constexpr u32 POOL_MAX_LARGE_NODES = 512;
 
 [[gnu::noinline]] static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
     ASSERT(nodeBytes >= sizeof(void *));
-    const u32 least = std::max(1u, static_cast<u32>(POOL_FIRST_BYTES / nodeBytes));
-    const u32 most = std::max(POOL_MOST_LARGE_NODES, static_cast<u32>(POOL_MOST_BYTES / nodeBytes));
-    pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, least, most);
+    const u32 minNodes = std::max(1u, static_cast<u32>(POOL_MIN_BLOCK_BYTES / nodeBytes));
+    const u32 maxNodes = std::max(POOL_MAX_LARGE_NODES, static_cast<u32>(POOL_MAX_BLOCK_BYTES / nodeBytes));
+    pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, minNodes, maxNodes);
     pool->nodeBytes = static_cast<u32>(nodeBytes);
 
-    u8 * block = static_cast<u8 *>(MemAlloc(POOL_HEADER + nodeBytes * pool->nodesPerBlock, 0, file, line));
+    u8 * block =
+        static_cast<u8 *>(MemAlloc(POOL_HEADER_BYTES + nodeBytes * pool->nodesPerBlock, 0, file, line));
     MemStore(block, pool->blocks);
     pool->blocks = block;
-    for (u32 i = 0; i < pool->nodesPerBlock; ++i) MemPoolFree(pool, block + POOL_HEADER + i * nodeBytes);
+    for (u32 i = 0; i < pool->nodesPerBlock; ++i)
+        MemPoolFree(pool, block + POOL_HEADER_BYTES + i * nodeBytes);
 }
 
 void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
@@ -113,9 +118,9 @@ void MemPoolFree(MemPool * pool, void * node) {
 
 void MemPoolFreeAll(MemPool * pool) {
     for (void * block = pool->blocks; block;) {
-        void * older = MemLoad<void *>(block);
+        void * previous = MemLoad<void *>(block);
         MemFree(block);
-        block = older;
+        block = previous;
     }
     *pool = {};
 }

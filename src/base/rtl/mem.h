@@ -1,35 +1,32 @@
-// mem.h - the heap: a thin front over the platform's allocator.
+// mem.h - the heap, a thin wrapper around malloc.
 //
-// Every allocation knows the place that asked for it, so that an exhausted heap is reported there;
-// nobody passes the place by hand. Allocation never gives null: when memory is out, the process ends
-// with a crash report. So sizes that come from outside are checked against MAX_ALLOC before they
-// arrive here. Any thread may call; memory is released by the module that allocated it.
+// Each call passes its source location through default arguments, for the report when memory runs out. Allocation
+// never returns null: the process ends with a crash report instead. So check sizes from files or servers against
+// MAX_ALLOC first. Any thread may call. The module that allocated a block frees it.
 //
-// MemPool cuts many small nodes of one size out of few blocks. It has no lock: each pool belongs to
-// one owner.
+// MemPool allocates many small nodes of one size from a few large blocks. A pool is not thread-safe.
 //
-// Who leaks memory or writes past its end is found by the sanitizers, which every test runs under; they
-// watch the free nodes of pools too. memreport.h has the reports of a heap that watches itself.
+// Leaks and overruns are found by the sanitizers, with which all tests run; they also check the free nodes of pools.
+// memreport.h has the reports for a heap that tracks its blocks itself.
 #pragma once
 #include "host/types.h"
 #include <cstring>
 
-constexpr usize MAX_ALLOC = 0x7FFFFFFF;  // every request is smaller
+constexpr usize MAX_ALLOC = 0x7FFFFFFF;  // every allocation must be smaller
 
-constexpr u32 MEM_FLAG_IN_PLACE = 1;  // MemRealloc: resize the block where it lies, or give null
+constexpr u32 MEM_FLAG_IN_PLACE = 1;  // MemRealloc: return null instead of moving the block
 constexpr u32 MEM_FLAG_ZERO = 2;      // fill a new block with zeros
 
 void * MemAlloc(usize bytes, u32 flags = 0, const char * file = __builtin_FILE(),
                 u32 line = __builtin_LINE());
 void MemFree(void * block);  // null is ignored
 void * MemRealloc(void * block, usize bytes, u32 flags = 0, const char * file = __builtin_FILE(),
-                  u32 line = __builtin_LINE());  // does not clear what it adds
-usize MemSize(const void * block);               // usable bytes, at least what was asked for
+                  u32 line = __builtin_LINE());  // added bytes are not cleared
+usize MemSize(const void * block);               // usable bytes, at least the requested size
 void * MemDup(const void * source, usize bytes, const char * file = __builtin_FILE(),
               u32 line = __builtin_LINE());
 
-// For code that finds itself out of a memory of its own. A second failure during the report ends
-// only the failing thread.
+// Called when an allocation fails. If memory runs out again during the report, only the failing thread ends.
 [[noreturn]] void MemOutOfMemory(const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
 
 inline void MemCopy(void * dest, const void * source, usize bytes) {
@@ -42,23 +39,24 @@ inline void MemSet(void * dest, u8 value, usize bytes) {
     if (bytes) std::memset(dest, value, bytes);
 }
 inline void MemZero(void * dest, usize bytes) { MemSet(dest, 0, bytes); }
-inline i32 MemCmp(const void * a, const void * b, usize bytes) {  // -1, 0 or 1; bytes are unsigned
+// Returns -1, 0 or 1; compares bytes as unsigned.
+inline i32 MemCmp(const void * a, const void * b, usize bytes) {
     const int order = bytes ? std::memcmp(a, b, bytes) : 0;
     return (order > 0) - (order < 0);
 }
 
-// For secrets: the compiler keeps it, though nobody reads the memory again.
+// Clears secrets. The compiler cannot remove the stores, even if the memory is not read again.
 inline void MemWipe(void * dest, usize bytes) {
     MemZero(dest, bytes);
     asm volatile("" : : "r"(dest) : "memory");
 }
 
-// From the lowest word up: the source may overlap the destination from above.
+// Copies in ascending order, so `dest` may overlap `source` if it is at a lower address.
 inline void WordCopy(u32 * dest, const u32 * source, u32 words) {
     for (u32 i = 0; i < words; ++i) dest[i] = source[i];
 }
 
-// Reads and writes of values at any address, as they lie in files and messages.
+// Load and store values at unaligned addresses, as in files and messages.
 template <class T>
 inline T MemLoad(const void * source) {
     T value;
@@ -71,19 +69,19 @@ inline void MemStore(void * dest, const T & value) {
 }
 
 struct MemPool {
-    void * free = nullptr;    // the first word of a free node is the next one
-    void * blocks = nullptr;  // newest first
+    void * free = nullptr;    // linked list: the first word of a free node points to the next
+    void * blocks = nullptr;  // linked list, newest first
     u32 nodesPerBlock = 0;
     u32 nodeBytes = 0;
 };
 
-// The same node size in every call on one pool. Nodes are aligned like their size, up to 16 bytes.
+// Pass the same node size in every call for a pool. Nodes are aligned to their size, up to 16 bytes.
 void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file = __builtin_FILE(),
                     u32 line = __builtin_LINE());
-void MemPoolFree(MemPool * pool, void * node);  // stays in the pool
-void MemPoolFreeAll(MemPool * pool);            // every node becomes invalid
+void MemPoolFree(MemPool * pool, void * node);  // returns the node to the pool
+void MemPoolFreeAll(MemPool * pool);            // frees the memory of all nodes
 
-struct MemSystemStatus {  // MiB, and percent in use
+struct MemSystemStatus {  // sizes in MiB; load in percent
     u32 totalPhysical;
     u32 availPhysical;
     u32 totalPageFile;

@@ -1,5 +1,5 @@
-// The language's own allocations go through the heap too, so that running out is reported.
-// Under a sanitizer they stay the sanitizer's, which also checks that new meets delete.
+// Routes new and delete through MemAlloc, so that running out of memory is reported. Sanitizer builds keep the
+// sanitizer's versions, which also detect a mismatch of new and delete.
 #include "base/rtl/mem.h"
 #include <new>
 

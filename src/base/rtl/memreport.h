@@ -1,29 +1,29 @@
-// memreport.h - tells which blocks of the heap are in use, and who asked for them.
+// memreport.h - reports which heap blocks are in use, and which source line allocated them.
 //
-// Only a heap that keeps records of its blocks can tell. The one of mem.h keeps none, so that it costs nothing:
-// a walk over it visits no block, and no report is written. Leaks are found by the sanitizers, under which every
-// test runs. Whoever puts a heap with records in its place gives MemHeapWalk its blocks, and the reports come.
+// The reports need a heap that tracks its blocks. The one in mem.h does not, for speed: MemHeapWalk visits no block,
+// so no report is written, and leaks are found by the sanitizers in the tests. To use a tracking heap, implement
+// MemHeapWalk for it.
 //
-// There are two: MemErr.log when memory is out, and MemLeak.log for what an orderly end leaves behind. A process
-// that ends after a crash leaves everything behind, and reports nothing.
+// MemErr.log is written when memory runs out, MemLeak.log lists the blocks that are still allocated after a regular
+// shutdown. After a crash there is no leak report.
 #pragma once
 #include "host/types.h"
 
 struct HostFile;
 
 using MemBlockProc = void (*)(void * context, u32 line, const char * file, usize bytes, const void * address);
-void MemHeapWalk(MemBlockProc proc, void * context);  // every block in use
+void MemHeapWalk(MemBlockProc proc, void * context);  // calls proc for every block in use
 
-// For MemHeapWalk: adds a line to the report that is its context.
+// A MemBlockProc that appends a line to the MemReport given as context.
 void MemReportBlock(void * report, u32 line, const char * file, usize bytes, const void * address);
 
-using MemShowProc = bool (*)(const char * line);  // false: show no more
+using MemShowProc = bool (*)(const char * line);  // false: do not call again
 
 struct MemReport {
     const char16_t * fileName;
     MemShowProc show;  // may be null
 
-    HostFile * file = nullptr;  // made with the first line
+    HostFile * file = nullptr;  // created with the first line
     bool isOpened = false;
     u64 fileBytes = 0;
 
@@ -32,5 +32,5 @@ struct MemReport {
     MemReport(const MemReport &) = delete;
 };
 
-void MemReportLeaks(MemShowProc show);  // the last step of an orderly end
+void MemReportLeaks(MemShowProc show);  // call it last in a regular shutdown
 void MemSkipLeakReport();

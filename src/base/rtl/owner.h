@@ -1,10 +1,10 @@
-// owner.h - holds one thing that must be closed, and closes it when it goes itself.
+// owner.h - a smart pointer that closes a file, a handle or a similar resource.
 //
 //     const HostFileOwner      file = HostFileOpen(path, HOST_FILE_READ);
 //     const HandleOwner<HFile> text = FileOpen(path, FILE_OPEN_READ);
 //
-// An owner serves wherever the thing itself does, and null wherever it holds none. Other kinds of things name their
-// own: `using Owner<THING, CLOSE>`.
+// An owner converts to the pointer that it holds, which may be null. For other resources, declare `using Owner<TYPE,
+// CLOSE_FUNCTION>`.
 #pragma once
 #include "base/rtl/handle.h"
 #include "host/system/file.h"
@@ -13,29 +13,29 @@
 template <class T, auto CLOSE>
 class Owner {
 public:
-    Owner(T * thing = nullptr) : m_thing(thing) {}
-    Owner(Owner && other) : m_thing(other.Take()) {}
-    ~Owner() noexcept(false) { Close(); }  // closing may find a fault
+    Owner(T * resource = nullptr) : m_resource(resource) {}
+    Owner(Owner && other) : m_resource(other.Take()) {}
+    ~Owner() noexcept(false) { Close(); }  // closing may fail an ASSERT, which throws in tests
     Owner & operator=(Owner && other) {
-        std::swap(m_thing, other.m_thing);
+        std::swap(m_resource, other.m_resource);
         return *this;
     }
 
-    T * Get() const { return m_thing; }
-    operator T *() const { return m_thing; }
-    T * operator->() const { return m_thing; }
+    T * Get() const { return m_resource; }
+    operator T *() const { return m_resource; }
+    T * operator->() const { return m_resource; }
 
     void Close() {
-        if (T * const thing = Take()) CLOSE(thing);
+        if (T * const resource = Take()) CLOSE(resource);
     }
-    T * Take() { return std::exchange(m_thing, nullptr); }  // the caller closes it
-    T ** Out() {                                            // for a call that makes the thing
+    T * Take() { return std::exchange(m_resource, nullptr); }  // releases ownership: the caller closes it
+    T ** Out() {  // for functions that return the resource through a parameter
         Close();
-        return &m_thing;
+        return &m_resource;
     }
 
 private:
-    T * m_thing;
+    T * m_resource;
 };
 
 using HostFileOwner = Owner<HostFile, HostFileClose>;

@@ -1,14 +1,14 @@
-// priq.h - priority queues whose links lie inside the elements: a binary heap.
+// priq.h - intrusive priority queues: binary heaps whose links are members of the elements.
 //
 //     struct Timer { PriQLink link; };
 //     PriQ<Timer, &Timer::link, PriQTime> timers;  // the earliest time first, across the clock's wrap
 //
-// The queue does not own its elements; an element is removed before it dies. The keys lie in the heap's own
-// array, so that sifting touches no element but those it moves.
+// The queue does not own its elements; remove an element before you destroy it. The keys are stored in the heap's
+// array, so comparing does not touch the elements.
 #pragma once
 #include "base/rtl/array.h"
 
-struct PriQTime {  // milliseconds that wrap: earlier first
+struct PriQTime {  // milliseconds that may wrap around; the earliest first
     using Key = u32;
     static bool Before(u32 a, u32 b) { return static_cast<i32>(a - b) < 0; }
 };
@@ -51,16 +51,16 @@ public:
         ASSERT(index < m_heap.Count() && m_heap[index].node == node);
         (node->*LINK).index = PriQLink::NONE;
         const Entry last = m_heap.Pop();
-        if (last.node != node) Place(index, last);
+        if (last.node != node) SiftEntry(index, last);
     }
-    void Update(T * node, Key key) { Place((node->*LINK).index, {key, node}); }
+    void Update(T * node, Key key) { SiftEntry((node->*LINK).index, {key, node}); }
 
     T * PopHead() {
         T * node = Head();
         if (node) Remove(node);
         return node;
     }
-    // Every node in no order; do not change the queue meanwhile.
+    // Iterates over all nodes, in no particular order, with index below Count(). The queue must not change meanwhile.
     T * At(u32 index) const { return m_heap[index].node; }
 
 private:
@@ -69,11 +69,11 @@ private:
         T * node;
     };
 
-    void Set(u32 index, const Entry & entry) {
+    void StoreEntry(u32 index, const Entry & entry) {
         m_heap.Data()[index] = entry;
         (entry.node->*LINK).index = index;
     }
-    void Place(u32 index, const Entry & entry) {
+    void SiftEntry(u32 index, const Entry & entry) {
         if (index && Order::Before(entry.key, m_heap[(index - 1) / 2].key))
             SiftUp(index, entry);
         else
@@ -82,10 +82,10 @@ private:
     void SiftUp(u32 index, const Entry entry) {
         Entry * heap = m_heap.Data();
         for (; index && Order::Before(entry.key, heap[(index - 1) / 2].key); index = (index - 1) / 2)
-            Set(index, heap[(index - 1) / 2]);
-        Set(index, entry);
+            StoreEntry(index, heap[(index - 1) / 2]);
+        StoreEntry(index, entry);
     }
-    void SiftDown(u32 index, const Entry entry) {  // past elements with an equal key
+    void SiftDown(u32 index, const Entry entry) {  // elements with equal keys move up
         Entry * heap = m_heap.Data();
         const u32 count = m_heap.Count();
         for (;;) {
@@ -93,10 +93,10 @@ private:
             if (child >= count) break;
             if (child + 1 < count && Order::Before(heap[child + 1].key, heap[child].key)) ++child;
             if (Order::Before(entry.key, heap[child].key)) break;
-            Set(index, heap[child]);
+            StoreEntry(index, heap[child]);
             index = child;
         }
-        Set(index, entry);
+        StoreEntry(index, entry);
     }
 
     TArray<Entry> m_heap;

@@ -1,25 +1,25 @@
-// product.h - what the program is and whom it calls, for its maker to fill in, here and in product.cpp.
+// product.h - the product's identity and addresses. The publisher sets them here and in product.cpp.
 //
-// Every host here ends in .invalid until the maker sets a real one: players' passwords go there.
+// All hosts end in .invalid until the publisher sets real ones, because players' passwords are sent there.
 #pragma once
 #include "host/types.h"
 
-// Of these whole sentences are made.
+// Macros, so that they can be part of string literals.
 #define PRODUCT_NAME "Thalvenar"
 #define PRODUCT_DEVELOPER "Velloran"
 #define PRODUCT_HOME_URL "https://www.thalvenar.invalid"
 
-constexpr u32 PRODUCT_INSTALL_MEGABYTES = 3600;  // so much room the installer asks for
+constexpr u32 PRODUCT_INSTALL_MEGABYTES = 3600;  // disk space that the installer requires
 
-const char16_t * ProductGetName();       // shown to people
-const char16_t * ProductGetShortName();  // begins the names of files
+const char16_t * ProductGetName();       // shown to players
+const char16_t * ProductGetShortName();  // prefix of file names
 const char16_t * ProductGetCode();
 u32 ProductGetProgramId();
-// Goes up with each release and each changed message: servers refuse a previous one, and clients take a program only when
-// its build is higher.
+// Increase it with each release and each changed message: servers reject clients with an older build, and clients
+// install an update only if its build is higher.
 u32 ProductGetBuild();
 
-enum ProductSite : u8 {  // web sites: addresses without a path
+enum ProductSite : u8 {  // addresses of web sites, without a path
     PRODUCT_SITE_GAME,
     PRODUCT_SITE_SEQUEL,
     PRODUCT_SITE_ACCOUNT,
@@ -31,19 +31,19 @@ enum ProductSite : u8 {  // web sites: addresses without a path
     PRODUCT_SITE_PUBLISHER_JAPAN,
     PRODUCT_SITE_PUBLISHER_HELP,
     PRODUCT_SITE_PUBLISHER_HELP_EUROPE,
-    PRODUCT_SITE_PHONE_PAYMENT,  // of whoever collects what is paid by phone
+    PRODUCT_SITE_PHONE_PAYMENT,  // the payment provider's site for paying by phone
     PRODUCT_SITES,
 };
 const char * ProductGetSite(ProductSite site);
 
-enum ProductDomain : u8 {     // below them lie the servers that players log in to
-    PRODUCT_DOMAIN_SERVICE,   // the maker's
-    PRODUCT_DOMAIN_PLATFORM,  // the publisher's
+enum ProductDomain : u8 {     // parent domains of the login servers
+    PRODUCT_DOMAIN_SERVICE,   // of the developer
+    PRODUCT_DOMAIN_PLATFORM,  // of the publisher
     PRODUCT_DOMAINS,
 };
 const char * ProductGetDomain(ProductDomain domain);
 
-// What an account's name ends in when the player types no domain: each part of the world has its own.
+// The suffix that is added to an account name if the player enters no domain; each region has its own.
 enum ProductAccounts : u8 {
     PRODUCT_ACCOUNTS_KOREA,
     PRODUCT_ACCOUNTS_TAIWAN,
@@ -54,15 +54,16 @@ enum ProductAccounts : u8 {
 };
 const char16_t * ProductGetAccountSuffix(ProductAccounts accounts);
 
-struct ProductMail {          // where crash reports go
-    const char * relay;       // "host:port"
-    const char * domain;      // the client's, as the relay is told
-    const char * sender;      //
+struct ProductMail {      // how crash reports are sent
+    const char * relay;   // "host:port"
+    const char * domain;  // the client's name in the SMTP greeting
+    const char * sender;
     const char * recipients;  // separated by ';'
 };
 const ProductMail & ProductGetMail();
 
-// What proves a server and a download to be the maker's: the keys of net/services/seal.h, empty until he sets
-// them. Without the first nobody can log in, without the second nothing is downloaded.
+// Public keys that authenticate the servers and the downloads (see net/services/seal.h). They are empty until the
+// publisher sets them. Without the server key players cannot log in, without the release key the client downloads
+// nothing.
 const char16_t * ProductGetServerKey();
 const char16_t * ProductGetReleaseKey();

@@ -9,7 +9,7 @@ struct PropContext {
     bool isInteractive = true;
 };
 
-// The state of threads without a context of their own. No create procedure runs for it.
+// For threads without their own context. The default context runs no create procedures.
 static constinit RandomState s_defaultRandom;
 
 static PropContext * DefaultContext() {
@@ -25,21 +25,21 @@ static void RandomDestroy(uptr value) {
 static uptr TimeCreate() { return reinterpret_cast<uptr>(new TimeContext); }
 static void TimeDestroy(uptr value) { delete reinterpret_cast<TimeContext *>(value); }
 
-static constinit PropCreateProc s_create[PROP_SLOTS] = {RandomCreate, TimeCreate};
-static constinit PropDestroyProc s_destroy[PROP_SLOTS] = {RandomDestroy, TimeDestroy};
+static constinit PropCreateProc s_createProcs[PROP_SLOTS] = {RandomCreate, TimeCreate};
+static constinit PropDestroyProc s_destroyProcs[PROP_SLOTS] = {RandomDestroy, TimeDestroy};
 
 static thread_local PropContext * t_context;
 
-static PropContext * ContextSafe() { return t_context ? t_context : DefaultContext(); }
+static PropContext * CurrentContext() { return t_context ? t_context : DefaultContext(); }
 
 void PropRegisterCreate(PropSlot slot, PropCreateProc proc) {
     ASSERT(slot < PROP_SLOTS);
-    s_create[slot] = proc;
+    s_createProcs[slot] = proc;
 }
 
 void PropRegisterDestroy(PropSlot slot, PropDestroyProc proc) {
     ASSERT(slot < PROP_SLOTS);
-    s_destroy[slot] = proc;
+    s_destroyProcs[slot] = proc;
 }
 
 PropContext * PropContextCreate(u32 flags) {
@@ -48,13 +48,13 @@ PropContext * PropContextCreate(u32 flags) {
     if (flags & PROP_CONTEXT_EMPTY) return context;
     const PropContextScope scope(context);
     for (u32 slot = 0; slot < PROP_SLOTS; ++slot)
-        if (s_create[slot]) context->slots[slot] = s_create[slot]();
+        if (s_createProcs[slot]) context->slots[slot] = s_createProcs[slot]();
     return context;
 }
 
 static void DestroySlots(PropContext * context) {
     for (u32 slot = PROP_SLOTS; slot--;)
-        if (s_destroy[slot] && context->slots[slot]) s_destroy[slot](context->slots[slot]);
+        if (s_destroyProcs[slot] && context->slots[slot]) s_destroyProcs[slot](context->slots[slot]);
 }
 
 void PropContextDestroy(PropContext * context) {
@@ -62,7 +62,7 @@ void PropContextDestroy(PropContext * context) {
     t_context = context;
     DestroySlots(context);
     t_context = previous;
-    ASSERT(context != ContextSafe());
+    ASSERT(context != CurrentContext());
     delete context;
 }
 
@@ -71,22 +71,22 @@ void PropContextSet(PropContext * context) { t_context = context; }
 PropContext * PropContextNone() { return reinterpret_cast<PropContext *>(~uptr{0}); }
 
 uptr PropGet(PropSlot slot) {
-    const PropContext * context = ContextSafe();
+    const PropContext * context = CurrentContext();
     return context == PropContextNone() ? 0 : context->slots[slot];
 }
 
 void PropSet(PropSlot slot, uptr value) {
-    PropContext * context = ContextSafe();
+    PropContext * context = CurrentContext();
     ASSERT(context != PropContextNone());
     context->slots[slot] = value;
 }
 
-bool PropIsInteractive() { return ContextSafe() != PropContextNone() && ContextSafe()->isInteractive; }
+bool PropIsInteractive() { return CurrentContext() != PropContextNone() && CurrentContext()->isInteractive; }
 bool PropIsDefault() { return !t_context; }
 
 void PropDestroyDefault() {
     PropContext * context = DefaultContext();
-    ASSERT(ContextSafe() == context);
+    ASSERT(CurrentContext() == context);
     DestroySlots(context);
     for (uptr & value : context->slots) value = 0;
 }

@@ -1,13 +1,12 @@
-// prop.h - the per-thread home of module state.
+// prop.h - property contexts: the state of modules, per thread.
 //
-// A property context is a block of numbered slots, each owned by one module: the thread's random
-// generator, its clock, its event queue, the current map, the account. The event system makes one for
-// each thread that runs an event loop, and makes the right one current around each callback, so that
-// module code finds "its" state without passing it around. A thread without a context sees the
-// default one.
+// A property context is a block of numbered slots, each owned by one module: the random generator, the clock, the
+// event queue, the current map, the account. The event system creates one for each thread that runs an event loop,
+// and makes it current during each callback, so that modules can reach their state without passing it around. Threads
+// without a context use the default one.
 //
-// Modules register how their slot's value is made and destroyed before the first context exists.
-// Slots are made in ascending and destroyed in descending order, with the context current.
+// Modules register procedures that create and destroy their slot's value before the first context exists. Slots are
+// created in ascending and destroyed in descending order, while their context is current.
 #pragma once
 #include "host/types.h"
 
@@ -20,7 +19,7 @@ enum PropSlot : u32 {
     PROP_TEXT = 6,
     PROP_FILE_CLIENT = 8,
     PROP_MESSAGE = 9,
-    PROP_GAME = 10,  // all that is known of the game (qv/state/topic.h)
+    PROP_GAME = 10,  // the game state (qv/state/topic.h)
     PROP_SLOTS = 24,
 };
 
@@ -32,31 +31,31 @@ using PropDestroyProc = void (*)(uptr value);
 void PropRegisterCreate(PropSlot slot, PropCreateProc proc);
 void PropRegisterDestroy(PropSlot slot, PropDestroyProc proc);
 
-constexpr u32 PROP_CONTEXT_INTERACTIVE = 1;  // its thread runs a user interface
-constexpr u32 PROP_CONTEXT_EMPTY = 2;        // all slots stay 0
+constexpr u32 PROP_CONTEXT_INTERACTIVE = 1;  // the thread runs a user interface
+constexpr u32 PROP_CONTEXT_EMPTY = 2;        // runs no create procedures: all slots stay 0
 
 PropContext * PropContextCreate(u32 flags);
 void PropContextDestroy(PropContext * context);
-PropContext * PropContextGet();  // the thread's own, or null
+PropContext * PropContextGet();  // null: the thread uses the default context
 void PropContextSet(PropContext * context);
 
-// A thread that may see no context at all, not even the default one: reads give 0, writes are faults.
+// For threads that must not access any context, not even the default one: PropGet returns 0, PropSet fails an ASSERT.
 PropContext * PropContextNone();
 
 uptr PropGet(PropSlot slot);
 void PropSet(PropSlot slot, uptr value);
 bool PropIsInteractive();
-bool PropIsDefault();  // the thread has no context of its own
+bool PropIsDefault();  // true: the thread uses the default context
 
 template <class T>
 inline T * PropGetPtr(PropSlot slot) {
     return reinterpret_cast<T *>(PropGet(slot));
 }
 
-// The last step of the process: destroys what modules left in the default context.
+// Called last before the process ends: destroys the values in the default context.
 void PropDestroyDefault();
 
-class PropContextScope {  // makes a context current for a callback
+class PropContextScope {  // makes a context current within a scope
 public:
     explicit PropContextScope(PropContext * context) : m_previous(PropContextGet()) {
         PropContextSet(context);

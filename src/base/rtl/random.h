@@ -1,8 +1,7 @@
-// random.h - random numbers: the thread's own generator, and streams that repeat.
+// random.h - pseudo-random numbers: a generator per thread, and repeatable streams.
 //
-// The thread's generator lives in its property context. A stream belongs to its user; streams with
-// the same seed yield the same numbers on every machine, which the placing of a map's scenery relies
-// on. Nothing here is fit for secrets.
+// The thread's generator is in its property context. A stream belongs to its user. Streams with the same seed yield
+// the same numbers on every machine; the placement of map scenery relies on this. Not suitable for cryptography.
 #pragma once
 #include "host/types.h"
 
@@ -16,7 +15,7 @@ struct RandomState {
     u32 w = RANDOM_SEED_W;
 };
 
-void RandomSeed(u32 z, u32 w);  // 0 means the usual seed
+void RandomSeed(u32 z, u32 w);  // 0: the default seed
 u32 RandomUnsigned();
 u32 RandomRange(u32 min, u32 max);  // [min, max)
 f32 RandomFloat();                  // [0, 1)

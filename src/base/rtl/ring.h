@@ -1,9 +1,9 @@
-// ring.h - members that know each other and the owner they share.
+// ring.h - a circular list whose members all know their common owner.
 //
 //     struct Part : TRing<Part, Whole> { ... };
 //
-// Each member leads to the next, and the last one to the first; one alone leads to itself. There is no object
-// for the ring. A member that dies leaves it. One thread at a time.
+// The last member links to the first; a single member links to itself. There is no object for the ring as a whole.
+// The destructor removes a member from its ring. Not thread-safe.
 #pragma once
 #include "host/types.h"
 #include <utility>
@@ -21,8 +21,8 @@ public:
     Owner * GetOwner() const { return m_owner; }
     bool IsAlone() const { return m_next == this; }
 
-    void
-    Join(TRing * member) {  // out of its previous ring, and before a member of another; has its owner then
+    // Moves this member from its current ring into the ring of `member`, before it, and takes over its owner.
+    void Join(TRing * member) {
         ASSERT(member != this);
         Leave();
         m_prev = member->m_prev;
@@ -30,18 +30,18 @@ public:
         m_prev->m_next = m_next->m_prev = this;
         m_owner = member->m_owner;
     }
-    void Leave() {  // is alone then, without an owner
+    void Leave() {  // becomes a ring of its own, without an owner
         m_prev->m_next = m_next;
         m_next->m_prev = m_prev;
         m_prev = m_next = this;
         m_owner = nullptr;
     }
-    void SetOwner(Owner * owner) {  // of every member
+    void SetOwner(Owner * owner) {  // for all members
         TRing * member = this;
         do member->m_owner = owner;
         while ((member = member->m_next) != this);
     }
-    void Dissolve() {  // every member leaves
+    void Dissolve() {  // all members leave
         while (!IsAlone()) m_next->Leave();
         m_owner = nullptr;
     }

@@ -5,44 +5,45 @@
 
 // --- rounding ---
 
-// Every result fits exactly into an f64. Never gives the negative zero, which compares equal but has other bits.
+// All limits are exact in an f64. Adding 0.0 turns negative zero into zero, since results are compared bit by bit.
 template <class T>
-static T Fit(f32 whole) {
+static T ClampToType(f32 rounded) {
     constexpr f64 LOWEST = std::numeric_limits<T>::lowest(), HIGHEST = std::numeric_limits<T>::max();
-    return whole == whole ? static_cast<T>(std::clamp(f64{whole}, LOWEST, HIGHEST) + 0.0) : 0;
+    return rounded == rounded ? static_cast<T>(std::clamp(f64{rounded}, LOWEST, HIGHEST) + 0.0) : 0;
 }
 
-i32 MathRoundToInt(f32 value) { return Fit<i32>(std::nearbyint(value)); }
-i32 MathCeilToInt(f32 value) { return Fit<i32>(std::ceil(value)); }
-i32 MathFloorToInt(f32 value) { return Fit<i32>(std::floor(value)); }
-u32 MathRoundToUnsigned(f32 value) { return Fit<u32>(std::nearbyint(value)); }
-u32 MathCeilToUnsigned(f32 value) { return Fit<u32>(std::ceil(value)); }
-u32 MathFloorToUnsigned(f32 value) { return Fit<u32>(std::floor(value)); }
-f32 MathRound(f32 value) { return Fit<f32>(std::nearbyint(value)); }
-f32 MathCeil(f32 value) { return Fit<f32>(std::ceil(value)); }
-f32 MathFloor(f32 value) { return Fit<f32>(std::floor(value)); }
+i32 MathRoundToInt(f32 value) { return ClampToType<i32>(std::nearbyint(value)); }
+i32 MathCeilToInt(f32 value) { return ClampToType<i32>(std::ceil(value)); }
+i32 MathFloorToInt(f32 value) { return ClampToType<i32>(std::floor(value)); }
+u32 MathRoundToUnsigned(f32 value) { return ClampToType<u32>(std::nearbyint(value)); }
+u32 MathCeilToUnsigned(f32 value) { return ClampToType<u32>(std::ceil(value)); }
+u32 MathFloorToUnsigned(f32 value) { return ClampToType<u32>(std::floor(value)); }
+f32 MathRound(f32 value) { return ClampToType<f32>(std::nearbyint(value)); }
+f32 MathCeil(f32 value) { return ClampToType<f32>(std::ceil(value)); }
+f32 MathFloor(f32 value) { return ClampToType<f32>(std::floor(value)); }
 
 // --- approximations ---
 
-static constexpr f64 ExactSqrt(f64 value) {  // from 1 to 4
+static constexpr f64 ExactSqrt(f64 value) {  // Newton's method, for values from 1 to 4
     f64 root = 1.5;
     for (u32 i = 0; i < 8; ++i) root = (root + value / root) / 2;
     return root;
 }
 
-static constexpr u32 Bits(f64 value) { return std::bit_cast<u32>(static_cast<f32>(value)); }
+static constexpr u32 ToFloatBits(f64 value) { return std::bit_cast<u32>(static_cast<f32>(value)); }
 
-// A reciprocal is exact in the middle of the numbers that share its entry, a root for the largest of them.
+// Each reciprocal is exact for the middle of the range that its entry covers, each root for the upper end.
 static constexpr MathTables MakeTables() {
     constexpr u32 MANTISSA = 0x007FFFFF, ODD_EXPONENT = 0x80, ROOT_STEPS = 128;
     MathTables tables{};
     for (u32 i = 0; i < 256; ++i) {
-        const bool odd = i & ODD_EXPONENT;  // from 1 to 2; the others stand for 2 to 4
+        // Odd exponent: the entry covers values from 1 to 2; even: from 2 to 4.
+        const bool odd = i & ODD_EXPONENT;
         const f64 nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (odd ? 1 : 2);
-        const f64 root = ExactSqrt(std::bit_cast<f32>(Bits(nextEntry) - 1));
-        tables.reciprocals[i] = Bits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
-        tables.roots[i] = Bits(root) - Bits(odd ? 0.5 : 1);
-        tables.reciprocalRoots[i] = Bits(1 / root) - Bits(odd ? 0.5 : 0.25);
+        const f64 root = ExactSqrt(std::bit_cast<f32>(ToFloatBits(nextEntry) - 1));
+        tables.reciprocals[i] = ToFloatBits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
+        tables.roots[i] = ToFloatBits(root) - ToFloatBits(odd ? 0.5 : 1);
+        tables.reciprocalRoots[i] = ToFloatBits(1 / root) - ToFloatBits(odd ? 0.5 : 0.25);
     }
     return tables;
 }
@@ -87,11 +88,11 @@ Coord3f MathNormalize3(const Coord3f & vector) {
 
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b) {
     const Coord3f direction = MathSub3(b, a);
-    const f32 along = MathDot3(MathSub3(point, a), direction);
-    const f32 whole = MathDot3(direction, direction);
-    if (along <= 0) return a;
-    if (along >= whole) return b;
-    const f32 t = along / whole;
+    const f32 projection = MathDot3(MathSub3(point, a), direction);
+    const f32 lengthSq = MathDot3(direction, direction);
+    if (projection <= 0) return a;
+    if (projection >= lengthSq) return b;
+    const f32 t = projection / lengthSq;
     return {a.x + direction.x * t, a.y + direction.y * t, a.z + direction.z * t};
 }
 
@@ -125,13 +126,13 @@ bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2
                     f32 * t2) {
     const Coord2f fromCentre = Sub2(point, circle.centre);
     const f32 lengthSq = Dot2(direction, direction);
-    const f32 along = Dot2(fromCentre, direction);
-    const f32 rest = Dot2(fromCentre, fromCentre) - circle.radius * circle.radius;
-    const f32 discriminant = along * along - lengthSq * rest;
+    const f32 projection = Dot2(fromCentre, direction);
+    const f32 distanceSqMinusRadiusSq = Dot2(fromCentre, fromCentre) - circle.radius * circle.radius;
+    const f32 discriminant = projection * projection - lengthSq * distanceSqMinusRadiusSq;
     if (lengthSq == 0 || discriminant < 0) return false;
-    const f32 half = std::sqrt(discriminant);
-    *t1 = (-along - half) / lengthSq;
-    *t2 = (-along + half) / lengthSq;
+    const f32 root = std::sqrt(discriminant);
+    *t1 = (-projection - root) / lengthSq;
+    *t2 = (-projection + root) / lengthSq;
     return true;
 }
 bool MathSegmentCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
@@ -149,10 +150,12 @@ Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3
 
 // --- springs ---
 
-// The cubic stands for the exponential decay.
-static f32 Decay(f32 step) { return 1 / (1 + step + 0.5f * step * step + 0.16666667f * step * step * step); }
+// exp(-step), approximated by its Taylor series.
+static f32 ApproximateDecay(f32 step) {
+    return 1 / (1 + step + 0.5f * step * step + 0.16666667f * step * step * step);
+}
 
-static void Damp(f32 omega, f32 decay, f32 target, f32 seconds, f32 * value, f32 * velocity) {
+static void DampAxis(f32 omega, f32 decay, f32 target, f32 seconds, f32 * value, f32 * velocity) {
     const f32 offset = *value - target;
     const f32 travel = (*velocity + omega * offset) * seconds;
     *velocity = (*velocity - omega * travel) * decay;
@@ -161,11 +164,12 @@ static void Damp(f32 omega, f32 decay, f32 target, f32 seconds, f32 * value, f32
 
 void MathSmoothDamp(MathSpring * spring, f32 seconds) {
     const f32 omega = 2 / spring->smoothTime;
-    Damp(omega, Decay(omega * seconds), spring->target, seconds, &spring->value, &spring->velocity);
+    DampAxis(omega, ApproximateDecay(omega * seconds), spring->target, seconds, &spring->value,
+             &spring->velocity);
 }
 void MathSmoothDamp2(MathSpring2 * spring, f32 seconds) {
     const f32 omega = 2 / spring->smoothTime;
-    const f32 decay = Decay(omega * seconds);
-    Damp(omega, decay, spring->target.x, seconds, &spring->value.x, &spring->velocity.x);
-    Damp(omega, decay, spring->target.y, seconds, &spring->value.y, &spring->velocity.y);
+    const f32 decay = ApproximateDecay(omega * seconds);
+    DampAxis(omega, decay, spring->target.x, seconds, &spring->value.x, &spring->velocity.x);
+    DampAxis(omega, decay, spring->target.y, seconds, &spring->value.y, &spring->velocity.y);
 }

@@ -1,16 +1,16 @@
-// rtlmath.h - numbers, bits, and the geometry that the map, the agents and the graphics share.
+// rtlmath.h - rounding, bits, and the geometry shared by map, agents and graphics.
 //
-// Everything is computed in single precision and in the order written here: positions are compared with
-// the server's bit by bit. Vectors are plain pairs and triples, given back by value.
+// Everything is computed in single precision and in the written order: the results are compared with the server's bit
+// by bit.
 //
-// The approximations are good to about 0.4 %, for positive normal numbers only. MathNormalize3 uses
-// them; MathNormalize and its kin are exact.
+// The MathFast functions have an error of about 0.4 % and accept only positive normal numbers. MathNormalize3 uses
+// them; MathNormalize and its variants are exact.
 #pragma once
 #include "host/types.h"
 #include <bit>
 
-// Rounding, ties to even. What does not fit becomes the nearest end of its type, and what is no number 0: many
-// of these numbers come from servers and files.
+// Ties round to even. Values out of range are clamped to the type's limits, and NaN becomes 0, since many of them
+// come from servers and files.
 i32 MathRoundToInt(f32 value);
 i32 MathCeilToInt(f32 value);
 i32 MathFloorToInt(f32 value);
@@ -21,20 +21,21 @@ f32 MathRound(f32 value);
 f32 MathCeil(f32 value);
 f32 MathFloor(f32 value);
 
-// b wins a tie, and also when one of them is no number.
+// If both are equal or one is NaN, the result is b.
 inline f32 MathMin(f32 a, f32 b) { return b > a ? a : b; }
 inline f32 MathMax(f32 a, f32 b) { return b < a ? a : b; }
 
 // Bits.
-inline u32 MathHighBitPos(u32 value) { return 31 - static_cast<u32>(std::countl_zero(value)); }  // not of 0
-inline u32 MathLowBitPos(u32 value) { return static_cast<u32>(std::countr_zero(value)); }        // not of 0
+// value is not 0
+inline u32 MathHighBitPos(u32 value) { return 31 - static_cast<u32>(std::countl_zero(value)); }
+inline u32 MathLowBitPos(u32 value) { return static_cast<u32>(std::countr_zero(value)); }  // value is not 0
 inline u32 MathBitCount(u32 value) { return static_cast<u32>(std::popcount(value)); }
 inline bool MathIsPow2(u32 value) { return std::has_single_bit(value); }
 inline u32 MathNextMultiplePow2(u32 value, u32 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
-inline u32 MathBitMaskCreate(u32 bits) { return static_cast<u32>((u64{1} << bits) - 1); }  // 0 to 32 bits
+inline u32 MathBitMaskCreate(u32 bits) { return static_cast<u32>((u64{1} << bits) - 1); }  // bits: 0 to 32
 
-// Approximations. Each table has one entry for the leading bits of the mantissa, the two of roots also for
-// an odd or even exponent. An entry holds the bits of its result, less what the exponent adds.
+// Lookup tables, indexed by the leading bits of the mantissa; those for roots also by the lowest bit of the exponent.
+// An entry holds the result as float bits, without the contribution of the exponent.
 struct MathTables {
     u32 reciprocals[256];
     u32 roots[256];
@@ -67,17 +68,19 @@ inline Coord3f MathLerp3(const Coord3f & a, const Coord3f & b, f32 t) {
     return {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t, a.z + (b.z - a.z) * t};
 }
 Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 angle);  // radians
-void MathNormalize(Coord3f * vector);  // a zero vector stays zero
+void MathNormalize(Coord3f * vector);  // leaves a zero vector unchanged
 void MathNormalize2(Coord2f * vector);
 Coord3f MathNormalizeCopy(const Coord3f & vector);
 Coord2f MathNormalizeCopy2(const Coord2f & vector);
-Coord3f MathNormalize3(const Coord3f & vector);  // approximate; not for a zero vector
+Coord3f MathNormalize3(const Coord3f & vector);  // approximate; the vector must not be zero
 
-// Lines. A segment starts at a point and ends where its direction leads; t and s count in directions.
+// Lines and segments are given by a point and a direction, or by two points a and b. t and s are positions along
+// them: 0 at the point, 1 at the end of the direction.
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b);
-f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b);  // a is not b
+// A and b must differ.
+f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b);
 f32 MathDistSqPointSegment2T(const Coord2f & point, const Coord2f & a, const Coord2f & b, f32 * t);
-// False when the lines are parallel; the outputs are then left alone.
+// False: the lines are parallel, and t and s are unchanged.
 bool MathLineIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2,
                        f32 * t, f32 * s);
 bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2);
@@ -86,10 +89,10 @@ struct Circle2f {
     Coord2f centre;
     f32 radius;
 };
-// Where the line enters and leaves the circle; false when it misses or has no direction.
+// Finds where the line enters (t1) and leaves (t2) the circle. False: it misses the circle or has no direction.
 bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
                     f32 * t2);
-// The same, but false also when the segment lies outside the circle.
+// Like MathLineCircle, but also false if the segment does not reach the circle.
 bool MathSegmentCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
                        f32 * t2);
 
@@ -99,7 +102,8 @@ struct Plane3f {  // a * x + b * y + c * z + d = 0, with (a, b, c) of length 1
     f32 c;
     f32 d;
 };
-Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2);  // not on one line
+// The points must not be collinear.
+Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2);
 
 // Rectangles.
 struct Rect2f {
@@ -122,9 +126,9 @@ inline Rect2f MathRectAdd(const Rect2f & rect, const Rect2f & offsets) {
     return {rect.x0 + offsets.x0, rect.y0 + offsets.y0, rect.x1 + offsets.x1, rect.y1 + offsets.y1};
 }
 
-// Springs that settle without overshooting: cameras and scrolling follow their targets by them.
+// Critically damped springs, which do not overshoot. Cameras and scrolling follow their targets with them.
 struct MathSpring {
-    f32 smoothTime;  // seconds, about what it takes
+    f32 smoothTime;  // seconds, roughly the time to reach the target
     f32 value;
     f32 target;
     f32 velocity;

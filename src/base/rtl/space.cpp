@@ -3,29 +3,31 @@
 #include "base/rtl/hash.h"
 #include "base/rtl/priq.h"
 
-static constexpr u32 MAX_KEPT_BYTES = 65536;
+static constexpr u32 MAX_REUSED_BYTES = 65536;
 
 struct Space {
     void * buffer;
     u32 bytes;
-    PriQLink free;
-    THashLink link;
+    PriQLink freeLink;
+    THashLink tableLink;
 };
 
-struct Spaces {
-    THash<Space, &Space::link, &Space::buffer> all;  // free or handed out
-    PriQ<Space, &Space::free, PriQMaxU32> free;      // the largest serves most requests without growing
+struct SpaceAllocator {
+    THash<Space, &Space::tableLink, &Space::buffer> table;  // all buffers, free or in use
+    PriQ<Space, &Space::freeLink, PriQMaxU32>
+        freeQueue;  // largest first: it fits most requests without growing
 };
 
 static CritSect s_lock;
 
-static Spaces & Get() {  // immortal: other modules give buffers back while the process ends
-    static Spaces * const s_spaces = new Spaces;
+static SpaceAllocator & GetAllocator() {  // never destroyed: other modules return buffers during process exit
+    static SpaceAllocator * const s_spaces = new SpaceAllocator;
     return *s_spaces;
 }
 
 static void Resize(Space * space, u32 bytes) {
-    if (!MemRealloc(space->buffer, bytes, MEM_FLAG_IN_PLACE)) {  // the old content is of no use: no copy
+    if (!MemRealloc(space->buffer, bytes,
+                    MEM_FLAG_IN_PLACE)) {  // freeing first avoids copying the old content
         MemFree(space->buffer);
         space->buffer = MemAlloc(bytes);
     }
@@ -37,15 +39,15 @@ void * SpaceAlloc(u32 bytes, bool zero) {
     Space * space = nullptr;
     {
         const CritSectGuard guard(&s_lock);
-        Spaces & spaces = Get();
-        if (bytes <= MAX_KEPT_BYTES) space = spaces.free.PopHead();
+        SpaceAllocator & allocator = GetAllocator();
+        if (bytes <= MAX_REUSED_BYTES) space = allocator.freeQueue.PopHead();
         if (!space) {
             space = new Space{MemAlloc(bytes), bytes, {}, {}};
-            spaces.all.Add(space);
+            allocator.table.Add(space);
         } else if (space->bytes < bytes) {
-            spaces.all.Remove(space);
+            allocator.table.Remove(space);
             Resize(space, bytes);
-            spaces.all.Add(space);
+            allocator.table.Add(space);
         }
     }
     if (zero) MemZero(space->buffer, bytes);
@@ -54,23 +56,23 @@ void * SpaceAlloc(u32 bytes, bool zero) {
 
 void SpaceFree(void * buffer) {
     const CritSectGuard guard(&s_lock);
-    Spaces & spaces = Get();
-    Space * space = spaces.all.Find(buffer);
+    SpaceAllocator & allocator = GetAllocator();
+    Space * space = allocator.table.Find(buffer);
     ASSERT(space);
-    if (space->bytes <= MAX_KEPT_BYTES) return spaces.free.Insert(space, space->bytes);
-    spaces.all.Remove(space);
+    if (space->bytes <= MAX_REUSED_BYTES) return allocator.freeQueue.Insert(space, space->bytes);
+    allocator.table.Remove(space);
     MemFree(space->buffer);
     delete space;
 }
 
 void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
-    Spaces & spaces = Get();
-    for (Space * space : spaces.all) {
-        const bool spaceReleased = space->free.IsLinked();
+    SpaceAllocator & allocator = GetAllocator();
+    for (Space * space : allocator.table) {
+        const bool spaceReleased = space->freeLink.IsLinked();
         ASSERT(spaceReleased);
-        spaces.free.Remove(space);
-        spaces.all.Remove(space);
+        allocator.freeQueue.Remove(space);
+        allocator.table.Remove(space);
         MemFree(space->buffer);
         delete space;
     }

@@ -1,16 +1,16 @@
-// space.h - scratch buffers for work that needs one again and again.
+// space.h - reusable scratch buffers.
 //
-// A buffer of up to 64 KiB that is given back keeps its memory for the next request; larger ones go back
-// to the heap. Any thread may call. Whoever takes a buffer gives it back before it returns to its own
-// caller's loop: at the end of the process none may be missing.
+// A released buffer of up to 64 KiB keeps its memory for the next request; larger ones are freed. Any thread may
+// call. Release every buffer before the thread returns to its main loop: none may be in use at the end of the
+// process.
 #pragma once
 #include "host/types.h"
 
-void * SpaceAlloc(u32 bytes, bool zero = false);  // not 0 bytes
+void * SpaceAlloc(u32 bytes, bool zero = false);  // bytes must not be 0
 void SpaceFree(void * buffer);
-void SpaceShutdown();  // the last step of an orderly end: every buffer is back
+void SpaceShutdown();  // at the end of the process; all buffers must have been released
 
-class CSpace {  // a buffer for one block of code
+class CSpace {  // a buffer that is released at the end of the scope
 public:
     explicit CSpace(u32 bytes, bool zero = false) : m_buffer(SpaceAlloc(bytes, zero)) {}
     ~CSpace() { SpaceFree(m_buffer); }

@@ -2,11 +2,11 @@
 #include "base/rtl/array.h"
 #include "host/system/text.h"
 
-// Each function is written once over the character type. Narrow characters count as signed, whatever
-// the compiler makes of plain char.
+// Templates implement each function for both character types. char counts as signed, regardless of the compiler's
+// setting.
 
-static constexpr u32 Value(char16_t character) { return character; }
-static constexpr u32 Value(char character) {
+static constexpr u32 CharValue(char16_t character) { return character; }
+static constexpr u32 CharValue(char character) {
     return static_cast<u32>(i32{static_cast<signed char>(character)});
 }
 
@@ -15,23 +15,23 @@ static constexpr C FoldLower(C character) {
     return character >= 'A' && character <= 'Z' ? static_cast<C>(character + ('a' - 'A')) : character;
 }
 
-struct Exactly {
+struct KeepCase {
     template <class C>
     static constexpr C Fold(C character) {
         return character;
     }
 };
-struct Folded {
+struct LowerCase {
     template <class C>
     static constexpr C Fold(C character) {
         return FoldLower(character);
     }
 };
 
-template <class How, class C>
-static C * Copy(C * dest, const C * source, u32 bound) {  // gives the terminator's place
+template <class CasePolicy, class C>
+static C * Copy(C * dest, const C * source, u32 bound) {  // returns a pointer to the terminator
     if (!bound) return dest;
-    for (; --bound && *source; ++source) *dest++ = How::Fold(*source);
+    for (; --bound && *source; ++source) *dest++ = CasePolicy::Fold(*source);
     *dest = 0;
     return dest;
 }
@@ -42,14 +42,14 @@ static void Append(C * dest, const C * source, u32 bound) {
         ++dest;
         --bound;
     }
-    Copy<Exactly>(dest, source, bound);
+    Copy<KeepCase>(dest, source, bound);
 }
 
-template <class How, class C>
+template <class CasePolicy, class C>
 static i32 Compare(const C * a, const C * b, u32 bound) {
     for (; bound; ++a, ++b, --bound) {
-        const i32 left = static_cast<i32>(Value(How::Fold(*a)));
-        const i32 right = static_cast<i32>(Value(How::Fold(*b)));
+        const i32 left = static_cast<i32>(CharValue(CasePolicy::Fold(*a)));
+        const i32 right = static_cast<i32>(CharValue(CasePolicy::Fold(*b)));
         if (left != right) return left > right ? 1 : -1;
         if (!left) break;
     }
@@ -73,14 +73,14 @@ static const C * FindLast(const C * text, C character) {
     return last;
 }
 
-template <class How, class C>
-static const C * FindPart(const C * text, const C * part) {
+template <class CasePolicy, class C>
+static const C * FindSubstring(const C * text, const C * part) {
     if (!*part) return text;
-    const C first = How::Fold(*part);
+    const C first = CasePolicy::Fold(*part);
     for (; *text; ++text) {
-        if (How::Fold(*text) != first) continue;
+        if (CasePolicy::Fold(*text) != first) continue;
         u32 i = 1;
-        while (part[i] && How::Fold(text[i]) == How::Fold(part[i])) ++i;
+        while (part[i] && CasePolicy::Fold(text[i]) == CasePolicy::Fold(part[i])) ++i;
         if (!part[i]) return text;
     }
     return nullptr;
@@ -98,25 +98,25 @@ char * StrDupA(const char * text, const char * file, u32 line) {
     return static_cast<char *>(MemDup(text, StrBytesA(text), file, line));
 }
 
-void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<Exactly>(dest, source, chars); }
-void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<Exactly>(dest, source, bytes); }
+void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<KeepCase>(dest, source, chars); }
+void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<KeepCase>(dest, source, bytes); }
 void StrAppend(char16_t * dest, const char16_t * source, u32 chars) { Append(dest, source, chars); }
 void StrAppendA(char * dest, const char * source, u32 bytes) { Append(dest, source, bytes); }
 
 u32 StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
-    return static_cast<u32>(Copy<Exactly>(dest, source, chars) - dest);
+    return static_cast<u32>(Copy<KeepCase>(dest, source, chars) - dest);
 }
 char16_t * StrLowerCopy(char16_t * dest, const char16_t * source, u32 chars) {
-    return Copy<Folded>(dest, source, chars);
+    return Copy<LowerCase>(dest, source, chars);
 }
 void StrLower(char16_t * text, u32 chars) {
     for (; chars > 1 && *text; ++text, --chars) *text = FoldLower(*text);
 }
 
-i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars) { return Compare<Exactly>(a, b, chars); }
-i32 StrCmpA(const char * a, const char * b, u32 bytes) { return Compare<Exactly>(a, b, bytes); }
-i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return Compare<Folded>(a, b, chars); }
-i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return Compare<Folded>(a, b, bytes); }
+i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars) { return Compare<KeepCase>(a, b, chars); }
+i32 StrCmpA(const char * a, const char * b, u32 bytes) { return Compare<KeepCase>(a, b, bytes); }
+i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return Compare<LowerCase>(a, b, chars); }
+i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return Compare<LowerCase>(a, b, bytes); }
 
 const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars) {
     return Find(text, character, chars);
@@ -125,43 +125,43 @@ const char * StrChrA(const char * text, char character, u32 bytes) { return Find
 const char16_t * StrRChr(const char16_t * text, char16_t character) { return FindLast(text, character); }
 const char * StrRChrA(const char * text, char character) { return FindLast(text, character); }
 const char16_t * StrStr(const char16_t * text, const char16_t * part) {
-    return FindPart<Exactly>(text, part);
+    return FindSubstring<KeepCase>(text, part);
 }
-const char * StrStrA(const char * text, const char * part) { return FindPart<Exactly>(text, part); }
+const char * StrStrA(const char * text, const char * part) { return FindSubstring<KeepCase>(text, part); }
 const char16_t * StrStrI(const char16_t * text, const char16_t * part) {
-    return FindPart<Folded>(text, part);
+    return FindSubstring<LowerCase>(text, part);
 }
-const char * StrStrIA(const char * text, const char * part) { return FindPart<Folded>(text, part); }
+const char * StrStrIA(const char * text, const char * part) { return FindSubstring<LowerCase>(text, part); }
 
 static constexpr u32 HASH_MIX[16] = {
     0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D, 0x726F48ED, 0xCE1C088C,
     0x76253EB5, 0x31E3A0DE, 0xA2AAD215, 0xCA7D6D27, 0xA5F98970, 0x0541C365, 0x3C14FF04, 0x5056AF4F,
 };
 
-struct Upper {
+struct UpperCase {
     static char16_t Fold(char16_t character) { return CharToUpperAscii(character); }
 };
 
-template <class How, class C>
+template <class CasePolicy, class C>
 static u32 Hash(const C * text, u32 bound) {
     u32 state = 0xE2C15C9D;
     u32 sum = 0x2170A28A;
     u32 result = 0x325D1EAE;
     for (; bound && *text; ++text, --bound) {
-        state = (state << 3) ^ Value(How::Fold(*text));
+        state = (state << 3) ^ CharValue(CasePolicy::Fold(*text));
         sum += HASH_MIX[state & 15];
         result ^= sum + state;
     }
     return result;
 }
 
-u32 StrHash(const char16_t * text, u32 chars) { return Hash<Exactly>(text, chars); }
-u32 StrHashA(const char * text, u32 bytes) { return Hash<Exactly>(text, bytes); }
-u32 StrHashI(const char16_t * text, u32 chars) { return Hash<Upper>(text, chars); }
+u32 StrHash(const char16_t * text, u32 chars) { return Hash<KeepCase>(text, chars); }
+u32 StrHashA(const char * text, u32 bytes) { return Hash<KeepCase>(text, bytes); }
+u32 StrHashI(const char16_t * text, u32 chars) { return Hash<UpperCase>(text, chars); }
 
-// Hands each character of the next token to the sink.
+// Passes each character of the next token to `sink`.
 template <class Sink>
-static bool TakeToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
+static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
     const char16_t * at = *cursor;
     bool quoted = false;
     bool found = false;
@@ -178,7 +178,7 @@ static bool TakeToken(const char16_t ** cursor, const char16_t * separators, Sin
 
 bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {
     u32 length = 0;
-    const bool found = TakeToken(cursor, separators, [&](char16_t character) {
+    const bool found = ParseToken(cursor, separators, [&](char16_t character) {
         if (chars && length < chars - 1) dest[length++] = character;
     });
     if (chars) dest[length] = 0;
@@ -187,7 +187,7 @@ bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16
 
 bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char16_t * separators) {
     ASSERT(!dest->Count());
-    const bool found = TakeToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
+    const bool found = ParseToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
     dest->Add(0);
     return found;
 }
@@ -195,11 +195,11 @@ bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char
 u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes) {
     char * const start = dest;
     if (!bytes) return 0;
-    for (u32 room = bytes - 1; *source; ++source) {
+    for (u32 freeSpace = bytes - 1; *source; ++source) {
         const u32 unit = *source;
         const u32 size = unit < 0x80 ? 1 : unit < 0x800 ? 2 : 3;
-        if (size > room) break;
-        room -= size;
+        if (size > freeSpace) break;
+        freeSpace -= size;
         if (size == 3) *dest++ = static_cast<char>(0xE0 | (unit >> 12));
         if (size == 2) *dest++ = static_cast<char>(0xC0 | (unit >> 6));
         if (size == 3) *dest++ = static_cast<char>(0x80 | ((unit >> 6) & 0x3F));
@@ -218,22 +218,22 @@ u32 StrUtf8Bytes(const char16_t * source, u32 chars) {
 u32 StrFromUtf8(char16_t * dest, const char * source, u32 chars) {
     char16_t * const start = dest;
     if (!chars) return 0;
-    for (u32 room = chars - 1; room && *source;) {
+    for (u32 freeSpace = chars - 1; freeSpace && *source;) {
         const u8 first = static_cast<u8>(*source++);
         u32 unit = first;
-        u32 more = 0;
+        u32 continuationBytes = 0;
         if (first >= 0x80) {
-            if (first >= 0xE0 && first < 0xF0) more = 2;
-            if (first >= 0xC0 && first < 0xE0) more = 1;
-            if (!more) continue;
-            unit = first & (more == 2 ? 0x0F : 0x1F);
+            if (first >= 0xE0 && first < 0xF0) continuationBytes = 2;
+            if (first >= 0xC0 && first < 0xE0) continuationBytes = 1;
+            if (!continuationBytes) continue;
+            unit = first & (continuationBytes == 2 ? 0x0F : 0x1F);
         }
-        for (; more && *source; ++source, --more) {
+        for (; continuationBytes && *source; ++source, --continuationBytes) {
             const u8 next = static_cast<u8>(*source);
             if ((next & 0xC0) == 0x80) unit = (unit << 6) | (next & 0x3F);
         }
         *dest++ = static_cast<char16_t>(unit);
-        --room;
+        --freeSpace;
     }
     *dest = 0;
     return static_cast<u32>(dest - start);
@@ -264,7 +264,7 @@ struct CharRange {
 };
 }  // namespace
 
-// The index of the range that holds the character. Ranges are sorted.
+// Returns the index of the range that contains the character, or -1. The ranges must be sorted.
 template <usize N>
 static i32 CharFindRange(const CharRange (&ranges)[N], char16_t character) {
     u32 low = 0;
@@ -279,18 +279,18 @@ static i32 CharFindRange(const CharRange (&ranges)[N], char16_t character) {
     return low < N && character >= ranges[low].first ? static_cast<i32>(low) : -1;
 }
 
-static constexpr CharRange LETTERS[] = {
+static constexpr CharRange LETTER_RANGES[] = {
     {u'A', u'Z'},     {u'a', u'z'},     {0x00C0, 0x017F}, {0x0391, 0x045F}, {0x3041, 0x3094},
     {0x30A1, 0x30FE}, {0x3105, 0x3129}, {0x3131, 0x318E}, {0x4E00, 0x9FA5}, {0xAC00, 0xD7A3},
     {0xF900, 0xFA6A}, {0xFF21, 0xFF3A}, {0xFF41, 0xFF5A},
 };
 
-static constexpr CharRange ACCEPTED[] = {
+static constexpr CharRange SUPPORTED_RANGES[] = {
     {0x0000, 0x001F}, {0x0020, 0x007E}, {0x00A1, 0x017F}, {0x0391, 0x045F}, {0x2010, 0x20B5},
     {0x2100, 0x266A}, {0x3000, 0x301F}, {0x3041, 0x3094}, {0x30A1, 0x30FE}, {0x3105, 0x3129},
     {0x3131, 0x318E}, {0x4E00, 0x9FA5}, {0xAC00, 0xD7A3}, {0xF900, 0xFA6A}, {0xFF01, 0xFF64},
     {0xFF65, 0xFF9F}, {0xFFE0, 0xFFE6},
 };
 
-bool CharIsLetter(char16_t character) { return CharFindRange(LETTERS, character) >= 0; }
-i32 CharRangeIndex(char16_t character) { return CharFindRange(ACCEPTED, character); }
+bool CharIsLetter(char16_t character) { return CharFindRange(LETTER_RANGES, character) >= 0; }
+i32 CharRangeIndex(char16_t character) { return CharFindRange(SUPPORTED_RANGES, character); }

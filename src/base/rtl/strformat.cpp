@@ -4,11 +4,11 @@
 #include <charconv>
 #include <cmath>
 
-// More digits than any double has behind its point.
+// The number of decimal places of the smallest double.
 static constexpr i32 MAX_FLOAT_PRECISION = 1074;
 static constexpr u32 FLOAT_CHARS = 309 + MAX_FLOAT_PRECISION + 8;
 static constexpr i32 DEFAULT_FLOAT_PRECISION = 6;
-static constexpr u32 INTEGER_CHARS = 24;  // 64 bits in octal
+static constexpr u32 INTEGER_CHARS = 24;  // enough for 64 bits in octal
 
 namespace {
 struct Digits {  // a number's text without its sign
@@ -23,8 +23,8 @@ static void UpperCase(Digits digits) {
         if (*at >= 'a' && *at <= 'z') *at = static_cast<char>(*at - ('a' - 'A'));
 }
 
-// "#" keeps the point, even with nothing behind it.
-static void KeepPoint(Digits * digits) {
+// The '#' flag prints a decimal point even if no digits follow.
+static void EnsureDecimalPoint(Digits * digits) {
     char * at = digits->begin;
     while (at != digits->end && *at != 'e' && *at != '.') ++at;
     if (at != digits->end && *at == '.') return;
@@ -36,36 +36,36 @@ static char * FormatScientific(char * buffer, f64 value, i32 precision) {
     return std::to_chars(buffer, buffer + FLOAT_CHARS, value, std::chars_format::scientific, precision).ptr;
 }
 
-// "%#g" keeps the trailing zeros, which the general form of to_chars drops.
+// "%#g" keeps trailing zeros, which std::chars_format::general removes.
 static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
     const i32 digits = precision ? precision : 1;
     char * end = FormatScientific(buffer, value, digits - 1);
-    char * mark = end;
-    while (*--mark != 'e') {
+    char * exponentMark = end;
+    while (*--exponentMark != 'e') {
     }
     i32 exponent = 0;
-    std::from_chars(mark[1] == '+' ? mark + 2 : mark + 1, end, exponent);
+    std::from_chars(exponentMark[1] == '+' ? exponentMark + 2 : exponentMark + 1, end, exponent);
     if (exponent < -4 || exponent >= digits) return end;
     return std::to_chars(buffer, buffer + FLOAT_CHARS, value, std::chars_format::fixed, digits - 1 - exponent)
         .ptr;
 }
 
-static Digits FormatFloat(char * buffer, f64 value, const StrConversion & how) {
-    const char letter = static_cast<char>(how.type | 0x20);
-    const i32 precision =
-        how.precision < 0 ? DEFAULT_FLOAT_PRECISION : std::min(how.precision, MAX_FLOAT_PRECISION);
+static Digits FormatFloat(char * buffer, f64 value, const StrConversion & conversion) {
+    const char letter = static_cast<char>(conversion.type | 0x20);
+    const i32 precision = conversion.precision < 0 ? DEFAULT_FLOAT_PRECISION
+                                                   : std::min(conversion.precision, MAX_FLOAT_PRECISION);
     Digits digits{buffer, buffer};
     if (letter == 'e')
         digits.end = FormatScientific(buffer, value, precision);
-    else if (letter == 'g' && how.alternate && std::isfinite(value))
+    else if (letter == 'g' && conversion.alternate && std::isfinite(value))
         digits.end = FormatGeneralPadded(buffer, value, precision);
     else
         digits.end =
             std::to_chars(buffer, buffer + FLOAT_CHARS, value,
                           letter == 'f' ? std::chars_format::fixed : std::chars_format::general, precision)
                 .ptr;
-    if (how.alternate && std::isfinite(value)) KeepPoint(&digits);
-    if (how.type != letter) UpperCase(digits);
+    if (conversion.alternate && std::isfinite(value)) EnsureDecimalPoint(&digits);
+    if (conversion.type != letter) UpperCase(digits);
     return digits;
 }
 
@@ -79,47 +79,47 @@ static Digits FormatInteger(char * buffer, u64 value, char type) {
     return digits;
 }
 
-// Writes into a bounded destination and counts what all of the text would need. The format F may be
-// narrower than the text C.
+// Writes to a limited destination, and also counts the length that the complete text would have. The format's
+// character type F may be narrower than the text's C.
 template <class C, class F = C>
 class CFormatter {
 public:
-    CFormatter(C * dest, u32 chars, va_list args) : m_at(dest), m_last(dest + chars - 1) {
+    CFormatter(C * dest, u32 chars, va_list args) : m_cursor(dest), m_lastChar(dest + chars - 1) {
         va_copy(m_args, args);
     }
     ~CFormatter() { va_end(m_args); }
 
-    u64 Format(const F * format) {  // gives the whole length; chars is not 0
+    u64 Format(const F * format) {  // returns the complete length; the destination must not have size 0
         while (*format) {
             format = PutLiteral(format);
             if (!*format) break;
-            if (PutPlain(*++format)) {
+            if (PutSimpleConversion(*++format)) {
                 ++format;
                 continue;
             }
-            StrConversion how = StrFormatConversion(&format);
-            if (how.type)
-                PutConversion(&how);
+            StrConversion conversion = StrFormatParseConversion(&format);
+            if (conversion.type)
+                PutConversion(&conversion);
             else
-                Put('%');  // an unknown one stands for itself
+                Put('%');  // print an unknown conversion literally
         }
-        *m_at = 0;
+        *m_cursor = 0;
         return m_length;
     }
 
 private:
-    static bool IsPlain(F character) {  // stands for itself in the text
+    static bool IsLiteral(F character) {  // can be copied without conversion
         return character && character != '%' &&
                (sizeof(C) == sizeof(F) || static_cast<char16_t>(character) < 0x80);
     }
     const F * PutLiteral(const F * format) {  // up to the next '%' or the end
         const F * const start = format;
-        C * at = m_at;
-        for (; at != m_last && IsPlain(*format); ++format) *at++ = static_cast<C>(*format);
-        m_at = at;
+        C * at = m_cursor;
+        for (; at != m_lastChar && IsLiteral(*format); ++format) *at++ = static_cast<C>(*format);
+        m_cursor = at;
         m_length += static_cast<usize>(format - start);
 
-        const F * end = format;  // usually nothing is left
+        const F * end = format;  // empty unless the destination is full or a character needs conversion
         while (*end && *end != '%') ++end;
         if constexpr (sizeof(C) == sizeof(F))
             PutText(format, static_cast<usize>(end - format));
@@ -128,27 +128,28 @@ private:
         return end;
     }
     void Put(C character) {
-        if (m_at != m_last) *m_at++ = character;
+        if (m_cursor != m_lastChar) *m_cursor++ = character;
         ++m_length;
     }
     template <class From>
     void PutText(const From * text, usize count) {
-        const usize fits = std::min(count, static_cast<usize>(m_last - m_at));
-        C * at = m_at;  // a narrow character may alias any member
-        for (usize i = 0; i < fits; ++i) *at++ = static_cast<C>(text[i]);
-        m_at = at;
+        const usize fitCount = std::min(count, static_cast<usize>(m_lastChar - m_cursor));
+        // A local copy, because a store through char * may alias members and would force reloads.
+        C * at = m_cursor;
+        for (usize i = 0; i < fitCount; ++i) *at++ = static_cast<C>(text[i]);
+        m_cursor = at;
         m_length += count;
     }
     void Fill(C character, i64 count) {
         if (count <= 0) return;
-        const usize fits = std::min(static_cast<usize>(count), static_cast<usize>(m_last - m_at));
-        for (usize i = 0; i < fits; ++i) m_at[i] = character;
-        m_at += fits;
+        const usize fitCount = std::min(static_cast<usize>(count), static_cast<usize>(m_lastChar - m_cursor));
+        for (usize i = 0; i < fitCount; ++i) m_cursor[i] = character;
+        m_cursor += fitCount;
         m_length += static_cast<u64>(count);
     }
 
-    // The conversions that most formats consist of, as they stand right behind the '%'.
-    bool PutPlain(F type) {
+    // A fast path for the most common conversions, without flags, width or precision.
+    bool PutSimpleConversion(F type) {
         char buffer[INTEGER_CHARS];
         if (type == 'u') {
             const char * end = std::to_chars(buffer, buffer + INTEGER_CHARS, va_arg(m_args, u32)).ptr;
@@ -164,143 +165,149 @@ private:
         return true;
     }
 
-    void PutConversion(StrConversion * how) {
-        if (how->widthFromArg) {
-            how->width = va_arg(m_args, i32);
-            if (how->width < 0) {
-                how->left = true;
-                how->width = how->width == INT32_MIN ? 0 : -how->width;
+    void PutConversion(StrConversion * conversion) {
+        if (conversion->widthFromArg) {
+            conversion->width = va_arg(m_args, i32);
+            if (conversion->width < 0) {
+                conversion->leftAligned = true;
+                conversion->width = conversion->width == INT32_MIN ? 0 : -conversion->width;
             }
         }
-        if (how->precisionFromArg) how->precision = va_arg(m_args, i32);
-        switch (how->arg) {
+        if (conversion->precisionFromArg) conversion->precision = va_arg(m_args, i32);
+        switch (conversion->arg) {
         case StrArg::NONE: return Put('%');
-        case StrArg::WORD:
-            if ((how->type | 0x20) == 'c') return PutCharacter(*how, va_arg(m_args, u32));
-            if (how->type == 'd' || how->type == 'i') return PutSigned(*how, va_arg(m_args, i32));
-            return PutInteger(*how, va_arg(m_args, u32), 0);
-        case StrArg::LONG:
-            if (how->type == 'd' || how->type == 'i') return PutSigned(*how, va_arg(m_args, i64));
-            return PutInteger(*how, va_arg(m_args, u64), 0);
-        case StrArg::FLOAT: return PutFloat(*how, va_arg(m_args, f64));
-        case StrArg::NARROW: return PutString(*how, va_arg(m_args, const char *));
-        case StrArg::POINTER: return PutPointer(*how, reinterpret_cast<uptr>(va_arg(m_args, void *)));
-        case StrArg::WIDE: return PutString(*how, va_arg(m_args, const char16_t *));
+        case StrArg::INT32:
+            if ((conversion->type | 0x20) == 'c') return PutCharacter(*conversion, va_arg(m_args, u32));
+            if (conversion->type == 'd' || conversion->type == 'i')
+                return PutSigned(*conversion, va_arg(m_args, i32));
+            return PutInteger(*conversion, va_arg(m_args, u32), 0);
+        case StrArg::INT64:
+            if (conversion->type == 'd' || conversion->type == 'i')
+                return PutSigned(*conversion, va_arg(m_args, i64));
+            return PutInteger(*conversion, va_arg(m_args, u64), 0);
+        case StrArg::FLOAT: return PutFloat(*conversion, va_arg(m_args, f64));
+        case StrArg::NARROW: return PutString(*conversion, va_arg(m_args, const char *));
+        case StrArg::POINTER: return PutPointer(*conversion, reinterpret_cast<uptr>(va_arg(m_args, void *)));
+        case StrArg::WIDE: return PutString(*conversion, va_arg(m_args, const char16_t *));
         }
     }
 
-    char SignOf(const StrConversion & how, bool negative) {
-        return negative ? '-' : how.plus ? '+' : how.blank ? ' ' : 0;
+    char SignChar(const StrConversion & conversion, bool negative) {
+        return negative ? '-' : conversion.plusSign ? '+' : conversion.spaceSign ? ' ' : 0;
     }
 
-    // Blanks, prefix, zeros, digits, blanks.
-    void PutNumber(const StrConversion & how, const char * prefix, u32 prefixChars, i64 zeros, Digits digits,
-                   bool zeroFilled) {
-        const i64 blanks = how.width - (prefixChars + zeros + digits.Count());
-        if (zeroFilled && blanks > 0) zeros += blanks;
-        if (!how.left && !zeroFilled) Fill(' ', blanks);
+    // In the order: padding, prefix, zeros, digits, padding.
+    void PutNumber(const StrConversion & conversion, const char * prefix, u32 prefixChars, i64 zeros,
+                   Digits digits, bool zeroPadded) {
+        const i64 padding = conversion.width - (prefixChars + zeros + digits.Count());
+        if (zeroPadded && padding > 0) zeros += padding;
+        if (!conversion.leftAligned && !zeroPadded) Fill(' ', padding);
         PutText(prefix, prefixChars);
         Fill('0', zeros);
         PutText(digits.begin, digits.Count());
-        if (how.left) Fill(' ', blanks);
+        if (conversion.leftAligned) Fill(' ', padding);
     }
 
-    void PutSigned(const StrConversion & how, i64 value) {
-        PutInteger(how, value < 0 ? 0 - static_cast<u64>(value) : static_cast<u64>(value),
-                   SignOf(how, value < 0));
+    void PutSigned(const StrConversion & conversion, i64 value) {
+        PutInteger(conversion, value < 0 ? 0 - static_cast<u64>(value) : static_cast<u64>(value),
+                   SignChar(conversion, value < 0));
     }
 
-    void PutInteger(const StrConversion & how, u64 value, char sign) {
+    void PutInteger(const StrConversion & conversion, u64 value, char sign) {
         char buffer[INTEGER_CHARS];
-        Digits digits = FormatInteger(buffer, value, how.type);
-        if (!how.width && how.precision < 0 && !how.alternate) {  // nearly always
+        Digits digits = FormatInteger(buffer, value, conversion.type);
+        if (!conversion.width && conversion.precision < 0 && !conversion.alternate) {  // the common case
             if (sign) Put(static_cast<C>(sign));
             return PutText(digits.begin, digits.Count());
         }
-        if (!value && !how.precision) digits.end = digits.begin;
-        i64 zeros = std::max<i64>(how.precision - i64{digits.Count()}, 0);
-        char prefix[2] = {sign, how.type};
+        if (!value && !conversion.precision) digits.end = digits.begin;
+        i64 zeros = std::max<i64>(conversion.precision - i64{digits.Count()}, 0);
+        char prefix[2] = {sign, conversion.type};
         u32 prefixChars = sign != 0;
-        if (how.alternate && (how.type | 0x20) == 'x' && value) {
+        if (conversion.alternate && (conversion.type | 0x20) == 'x' && value) {
             prefix[0] = '0';
             prefixChars = 2;
         }
-        if (how.alternate && how.type == 'o' && !zeros && (value || !how.precision)) zeros = 1;
-        PutNumber(how, prefix, prefixChars, zeros, digits, how.zero && !how.left && how.precision < 0);
+        if (conversion.alternate && conversion.type == 'o' && !zeros && (value || !conversion.precision))
+            zeros = 1;
+        PutNumber(conversion, prefix, prefixChars, zeros, digits,
+                  conversion.zeroPadded && !conversion.leftAligned && conversion.precision < 0);
     }
 
-    void PutFloat(const StrConversion & how, f64 value) {
+    void PutFloat(const StrConversion & conversion, f64 value) {
         char buffer[FLOAT_CHARS];
-        const char sign = SignOf(how, std::signbit(value));
-        PutNumber(how, &sign, sign != 0, 0, FormatFloat(buffer, std::fabs(value), how),
-                  how.zero && !how.left && std::isfinite(value));
+        const char sign = SignChar(conversion, std::signbit(value));
+        PutNumber(conversion, &sign, sign != 0, 0, FormatFloat(buffer, std::fabs(value), conversion),
+                  conversion.zeroPadded && !conversion.leftAligned && std::isfinite(value));
     }
 
-    void PutPointer(const StrConversion & how, uptr value) {
+    void PutPointer(const StrConversion & conversion, uptr value) {
         constexpr u32 DIGITS = sizeof(uptr) * 2;
         char buffer[INTEGER_CHARS];
         const Digits digits = FormatInteger(buffer, value, 'p');
-        PutNumber(how, "", 0, DIGITS - digits.Count(), digits, false);
+        PutNumber(conversion, "", 0, DIGITS - digits.Count(), digits, false);
     }
 
-    void PutCharacter(const StrConversion & how, u32 character) {
-        const bool narrow = (sizeof(F) == 1) == (how.type == 'c');
-        if (!how.left) Fill(' ', how.width - 1);
+    void PutCharacter(const StrConversion & conversion, u32 character) {
+        const bool narrow = (sizeof(F) == 1) == (conversion.type == 'c');
+        if (!conversion.leftAligned) Fill(' ', conversion.width - 1);
         if (narrow || sizeof(C) == 2) {
             Put(static_cast<C>(narrow ? character & 0xFF : character));
         } else {
             char form[4];
             PutText(form, TextPut(form, character & 0xFFFF));
         }
-        if (how.left) Fill(' ', how.width - 1);
+        if (conversion.leftAligned) Fill(' ', conversion.width - 1);
     }
 
-    // Text of the format's own width.
-    void PutString(const StrConversion & how, const C * text) {
+    // For a string of the same character type as the destination.
+    void PutString(const StrConversion & conversion, const C * text) {
         static constexpr C NONE[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
         if (!text) text = NONE;
         usize count = 0;
-        if (how.precision < 0)
+        if (conversion.precision < 0)
             while (text[count]) ++count;
         else
-            while (count < static_cast<usize>(how.precision) && text[count]) ++count;
-        const i64 blanks = how.width - static_cast<i64>(count);
-        if (!how.left) Fill(' ', blanks);
+            while (count < static_cast<usize>(conversion.precision) && text[count]) ++count;
+        const i64 padding = conversion.width - static_cast<i64>(count);
+        if (!conversion.leftAligned) Fill(' ', padding);
         PutText(text, count);
-        if (how.left) Fill(' ', blanks);
+        if (conversion.leftAligned) Fill(' ', padding);
     }
 
-    // Text of the other width. The precision bounds what is read and what is written.
+    // For a string of the other character type. The precision limits both the characters read and those written.
     template <class From>
-    void PutString(const StrConversion & how, const From * text) {
-        if (!text) return PutString(how, static_cast<const C *>(nullptr));
-        const usize most = how.precision < 0 ? SIZE_MAX : static_cast<usize>(how.precision);
+    void PutString(const StrConversion & conversion, const From * text) {
+        if (!text) return PutString(conversion, static_cast<const C *>(nullptr));
+        const usize maxLength =
+            conversion.precision < 0 ? SIZE_MAX : static_cast<usize>(conversion.precision);
         const From * end = text;
-        while (static_cast<usize>(end - text) < most && *end) ++end;
-        if (!how.left && how.width)
-            Fill(' ', how.width - static_cast<i64>(ConvertString(text, end, most, false)));
-        const usize count = ConvertString(text, end, most, true);
-        if (how.left) Fill(' ', how.width - static_cast<i64>(count));
+        while (static_cast<usize>(end - text) < maxLength && *end) ++end;
+        if (!conversion.leftAligned && conversion.width)
+            Fill(' ', conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, false)));
+        const usize count = ConvertString(text, end, maxLength, true);
+        if (conversion.leftAligned) Fill(' ', conversion.width - static_cast<i64>(count));
     }
     template <class From>
-    usize ConvertString(const From * text, const From * end, usize most, bool write) {
+    usize ConvertString(const From * text, const From * end, usize maxLength, bool write) {
         usize length = 0;
         while (text != end) {
             const From * const ascii = text;
-            while (text != end && static_cast<char16_t>(*text) < 0x80 && length != most) ++text, ++length;
+            while (text != end && static_cast<char16_t>(*text) < 0x80 && length != maxLength)
+                ++text, ++length;
             if (write) PutText(ascii, static_cast<usize>(text - ascii));
-            if (text == end || length == most) break;
+            if (text == end || length == maxLength) break;
             C form[4];
             const u32 count = TextPut(form, TextNext(&text, end));
-            if (count > most - length) break;
+            if (count > maxLength - length) break;
             if (write) PutText(form, count);
             length += count;
         }
         return length;
     }
 
-    C * m_at;
-    C * m_last;  // where the terminator stands at the latest
+    C * m_cursor;
+    C * m_lastChar;  // the last element of the destination, reserved for the terminator
     u64 m_length = 0;
     va_list m_args;
 };
@@ -314,14 +321,14 @@ static u32 PrintBounded(C * dest, u32 chars, const F * format, va_list args) {
 
 template <class C>
 static void PrintGrowing(TArray<C> * dest, const C * format, va_list args) {
-    constexpr u32 FIRST_ROOM = 128;
+    constexpr u32 INITIAL_CAPACITY = 128;
     const u32 count = dest->Count() && !dest->Top() ? dest->Count() - 1 : dest->Count();
     u64 length = 0;
-    for (u64 room = FIRST_ROOM;; room = length + 1) {
-        ASSERT(count + room < MAX_ALLOC);
-        dest->Reserve(count + static_cast<u32>(room));
-        length = CFormatter<C>(dest->Data() + count, static_cast<u32>(room), args).Format(format);
-        if (length < room) break;
+    for (u64 capacity = INITIAL_CAPACITY;; capacity = length + 1) {
+        ASSERT(count + capacity < MAX_ALLOC);
+        dest->Reserve(count + static_cast<u32>(capacity));
+        length = CFormatter<C>(dest->Data() + count, static_cast<u32>(capacity), args).Format(format);
+        if (length < capacity) break;
     }
     dest->SetCount(count + static_cast<u32>(length) + 1);
     ASSERT(!dest->Top());

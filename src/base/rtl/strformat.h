@@ -1,78 +1,79 @@
-// strformat.h - printf formats, checked while the program is compiled.
+// strformat.h - printf formats, checked at compile time.
 //
-// A format is written as for printf, with these rules:
-//   %s %c    text of the format's own width: char16_t in a wide format, UTF-8 char in a narrow one
-//   %S %C    text of the other width
-//   %d %i %u %x %X %o   32 bits; so with "l"; "ll" takes 64 bits
-//   %p       upper-case digits, as many as a pointer has
+// Formats follow printf, with these rules:
+//   %s %c    text of the format's own type: char16_t in a wide format, UTF-8 char in a narrow one
+//   %S %C    text of the other type
+//   %d %i %u %x %X %o   32 bits, also with "l"; 64 bits with "ll"
+//   %p       upper-case hexadecimal with leading zeros
 //   %f %e %g and their capitals, %%, flags "-+ #0", width, precision, "*" for either
-// A literal that does not fit its arguments does not compile: the error names one of the functions
-// StrFormatWants... below. A format that is only known at run time is passed as StrFormatAny(text).
+// If a literal does not match its arguments, compilation fails, and the error names one of the StrFormatWants...
+// functions below. Pass a format that is only known at run time as StrFormatAny(text).
 //
-// A function of your own takes formats so:
+// To write your own function with a checked format:
 //
 //     void PanelPrintfRaw(Panel * panel, const char16_t * format, ...);  // va_start, StrVPrintf
 //     template <class... Args>
 //     void PanelPrintf(Panel * panel, StrFormat<Args...> format, Args... args) {
 //         PanelPrintfRaw(panel, format.text, args...);
 //     }
+//     }
 #pragma once
 #include "host/types.h"
 #include <type_traits>
 
-enum class StrArg : u8 {  // what a conversion takes
+enum class StrArg : u8 {  // the argument type that a conversion expects
     NONE,
-    WORD,   // 32 bits, or less
-    LONG,   // 64 bits
-    FLOAT,  // a double
+    INT32,  // up to 32 bits
+    INT64,  // 64 bits
+    FLOAT,  // double
     NARROW,
     WIDE,
     POINTER,
 };
 
-struct StrConversion {  // one "%..." of a format
-    char type = 0;      // the letter; 0 when it is none of the above
+struct StrConversion {  // one parsed "%..." of a format
+    char type = 0;      // the conversion letter; 0: unknown
     StrArg arg = StrArg::NONE;
-    bool left = false;
-    bool plus = false;
-    bool blank = false;
+    bool leftAligned = false;
+    bool plusSign = false;
+    bool spaceSign = false;
     bool alternate = false;
-    bool zero = false;
+    bool zeroPadded = false;
     bool widthFromArg = false;
     bool precisionFromArg = false;
     i32 width = 0;
-    i32 precision = -1;  // none given
+    i32 precision = -1;  // -1: default
 };
 
 template <class C>
-constexpr i32 StrFormatNumber(const C ** cursor) {  // stops growing at a million
+constexpr i32 StrFormatParseNumber(const C ** cursor) {  // clamped to avoid overflow
     i32 value = 0;
     for (; **cursor >= '0' && **cursor <= '9'; ++*cursor)
         if (value < 1000000) value = value * 10 + static_cast<i32>(**cursor - '0');
     return value;
 }
 
-// Reads one conversion; the cursor stands behind its '%' and is left behind its letter.
+// Parses one conversion. The cursor is after its '%', and is moved after its letter.
 template <class C>
-constexpr StrConversion StrFormatConversion(const C ** cursor) {
-    constexpr StrArg OWN = sizeof(C) == 1 ? StrArg::NARROW : StrArg::WIDE;
-    constexpr StrArg OTHER = sizeof(C) == 1 ? StrArg::WIDE : StrArg::NARROW;
+constexpr StrConversion StrFormatParseConversion(const C ** cursor) {
+    constexpr StrArg SAME_WIDTH = sizeof(C) == 1 ? StrArg::NARROW : StrArg::WIDE;
+    constexpr StrArg OTHER_WIDTH = sizeof(C) == 1 ? StrArg::WIDE : StrArg::NARROW;
     StrConversion conversion;
-    for (bool more = true; more; *cursor += more) {
+    for (bool isFlag = true; isFlag; *cursor += isFlag) {
         switch (**cursor) {
-        case '-': conversion.left = true; break;
-        case '+': conversion.plus = true; break;
-        case ' ': conversion.blank = true; break;
+        case '-': conversion.leftAligned = true; break;
+        case '+': conversion.plusSign = true; break;
+        case ' ': conversion.spaceSign = true; break;
         case '#': conversion.alternate = true; break;
-        case '0': conversion.zero = true; break;
-        default: more = false;
+        case '0': conversion.zeroPadded = true; break;
+        default: isFlag = false;
         }
     }
     if (**cursor == '*') {
         conversion.widthFromArg = true;
         ++*cursor;
     } else {
-        conversion.width = StrFormatNumber(cursor);
+        conversion.width = StrFormatParseNumber(cursor);
     }
     if (**cursor == '.') {
         ++*cursor;
@@ -80,12 +81,12 @@ constexpr StrConversion StrFormatConversion(const C ** cursor) {
             conversion.precisionFromArg = true;
             ++*cursor;
         } else {
-            conversion.precision = StrFormatNumber(cursor);
+            conversion.precision = StrFormatParseNumber(cursor);
         }
     }
-    u32 longs = 0;
-    for (; **cursor == 'l'; ++*cursor) ++longs;
-    const StrArg integer = longs > 1 ? StrArg::LONG : StrArg::WORD;
+    u32 longCount = 0;
+    for (; **cursor == 'l'; ++*cursor) ++longCount;
+    const StrArg integer = longCount > 1 ? StrArg::INT64 : StrArg::INT32;
     switch (**cursor) {
     case 'd':
     case 'i':
@@ -94,9 +95,9 @@ constexpr StrConversion StrFormatConversion(const C ** cursor) {
     case 'X':
     case 'o': conversion.arg = integer; break;
     case 'c':
-    case 'C': conversion.arg = StrArg::WORD; break;
-    case 's': conversion.arg = longs ? StrArg::WIDE : OWN; break;
-    case 'S': conversion.arg = longs ? StrArg::WIDE : OTHER; break;
+    case 'C': conversion.arg = StrArg::INT32; break;
+    case 's': conversion.arg = longCount ? StrArg::WIDE : SAME_WIDTH; break;
+    case 'S': conversion.arg = longCount ? StrArg::WIDE : OTHER_WIDTH; break;
     case 'p': conversion.arg = StrArg::POINTER; break;
     case 'e':
     case 'E':
@@ -113,10 +114,10 @@ constexpr StrConversion StrFormatConversion(const C ** cursor) {
 }
 
 template <class T>
-constexpr StrArg StrArgOf() {
+constexpr StrArg StrArgFromType() {
     using Plain = std::remove_cv_t<std::remove_pointer_t<T>>;
     if constexpr (std::is_enum_v<T> || std::is_integral_v<T>)
-        return sizeof(T) <= 4 ? StrArg::WORD : StrArg::LONG;
+        return sizeof(T) <= 4 ? StrArg::INT32 : StrArg::INT64;
     else if constexpr (std::is_floating_point_v<T>)
         return sizeof(T) <= 8 ? StrArg::FLOAT : StrArg::NONE;
     else if constexpr (std::is_pointer_v<T> && std::is_same_v<Plain, char>)
@@ -129,7 +130,8 @@ constexpr StrArg StrArgOf() {
         return StrArg::NONE;
 }
 
-// Not constexpr on purpose: a call to one of them stops the compiler, which then names it.
+// Deliberately not constexpr: a call during the compile-time check fails, and the error message contains the
+// function's name.
 void StrFormatWantsAnotherLetter();   // unknown conversion
 void StrFormatWantsMoreArguments();   // fewer arguments than conversions
 void StrFormatWantsFewerArguments();  // more arguments than conversions
@@ -140,16 +142,16 @@ void StrFormatWants64Bits();          // cast, or drop the "ll"
 void StrFormatWantsFloat();           // float or double
 void StrFormatWantsPointer();         // any pointer
 
-constexpr void StrFormatCheckArg(StrArg wanted, StrArg given) {
-    if (wanted == given) return;
-    switch (wanted) {
-    case StrArg::WORD: return StrFormatWants32Bits();
-    case StrArg::LONG: return StrFormatWants64Bits();
+constexpr void StrFormatCheckArg(StrArg expected, StrArg actual) {
+    if (expected == actual) return;
+    switch (expected) {
+    case StrArg::INT32: return StrFormatWants32Bits();
+    case StrArg::INT64: return StrFormatWants64Bits();
     case StrArg::FLOAT: return StrFormatWantsFloat();
     case StrArg::NARROW: return StrFormatWantsNarrowText();
     case StrArg::WIDE: return StrFormatWantsWideText();
     case StrArg::POINTER:
-        if (given != StrArg::NARROW && given != StrArg::WIDE) StrFormatWantsPointer();
+        if (actual != StrArg::NARROW && actual != StrArg::WIDE) StrFormatWantsPointer();
         return;
     case StrArg::NONE: return;
     }
@@ -157,25 +159,25 @@ constexpr void StrFormatCheckArg(StrArg wanted, StrArg given) {
 
 template <class C, class... Args>
 constexpr void StrFormatCheck(const C * format) {
-    const StrArg given[] = {StrArgOf<Args>()..., StrArg::NONE};
-    u32 used = 0;
-    const auto take = [&](StrArg wanted) {
-        if (used >= sizeof...(Args)) return StrFormatWantsMoreArguments();
-        StrFormatCheckArg(wanted, given[used++]);
+    const StrArg actual[] = {StrArgFromType<Args>()..., StrArg::NONE};
+    u32 argIndex = 0;
+    const auto checkNextArg = [&](StrArg expected) {
+        if (argIndex >= sizeof...(Args)) return StrFormatWantsMoreArguments();
+        StrFormatCheckArg(expected, actual[argIndex++]);
     };
     while (*format) {
         if (*format++ != '%') continue;
-        const StrConversion conversion = StrFormatConversion(&format);
+        const StrConversion conversion = StrFormatParseConversion(&format);
         if (!conversion.type) StrFormatWantsAnotherLetter();
-        if (conversion.widthFromArg) take(StrArg::WORD);
-        if (conversion.precisionFromArg) take(StrArg::WORD);
-        if (conversion.arg != StrArg::NONE) take(conversion.arg);
+        if (conversion.widthFromArg) checkNextArg(StrArg::INT32);
+        if (conversion.precisionFromArg) checkNextArg(StrArg::INT32);
+        if (conversion.arg != StrArg::NONE) checkNextArg(conversion.arg);
     }
-    if (used < sizeof...(Args)) StrFormatWantsFewerArguments();
+    if (argIndex < sizeof...(Args)) StrFormatWantsFewerArguments();
 }
 
 template <class C>
-struct StrFormatAny {  // a format that only the running program knows; nothing checks it
+struct StrFormatAny {  // a format that is built at run time and not checked
     const C * text;
     explicit StrFormatAny(const C * format) : text(format) {}
 };

@@ -5,7 +5,7 @@
 #include <limits>
 
 template <class C>
-static bool IsBlank(C character) {
+static bool IsWhitespace(C character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
 }
 
@@ -18,23 +18,23 @@ static u32 DigitValue(C character) {
 }
 
 template <class C>
-static bool SkipSign(const C ** cursor) {  // whether it was a minus
-    const bool minus = **cursor == '-';
-    if (minus || **cursor == '+') ++*cursor;
-    return minus;
+static bool SkipSign(const C ** cursor) {  // returns true for a minus
+    const bool isNegative = **cursor == '-';
+    if (isNegative || **cursor == '+') ++*cursor;
+    return isNegative;
 }
 
-struct Integer {
-    u64 magnitude;  // stops growing above 32 bits
-    bool negative;
+struct ParsedInteger {
+    u64 magnitude;  // clamped to 2^32
+    bool isNegative;
 };
 
 template <class C>
-static Integer ParseInteger(const C * text, const C ** end, u32 base) {
-    constexpr u64 TOO_LARGE = u64{1} << 32;
+static ParsedInteger ParseInteger(const C * text, const C ** end, u32 base) {
+    constexpr u64 OUT_OF_RANGE = u64{1} << 32;
     const C * at = text;
-    while (IsBlank(*at)) ++at;
-    Integer result{0, SkipSign(&at)};
+    while (IsWhitespace(*at)) ++at;
+    ParsedInteger result{0, SkipSign(&at)};
     if ((base == 0 || base == 16) && at[0] == '0' && (at[1] | 0x20) == 'x' && DigitValue(at[2]) < 16) {
         at += 2;
         base = 16;
@@ -42,23 +42,24 @@ static Integer ParseInteger(const C * text, const C ** end, u32 base) {
     if (base == 0) base = *at == '0' ? 8 : 10;
     const C * const digits = at;
     for (u32 digit; (digit = DigitValue(*at)) < base; ++at)
-        result.magnitude = std::min(result.magnitude * base + digit, TOO_LARGE);
+        result.magnitude = std::min(result.magnitude * base + digit, OUT_OF_RANGE);
     if (end) *end = at == digits ? text : at;
     return result;
 }
 
-static i32 ToInt(Integer value) {
+static i32 ToInt(ParsedInteger value) {
     constexpr i64 MIN = std::numeric_limits<i32>::min();
     constexpr i64 MAX = std::numeric_limits<i32>::max();
-    const i64 exact = value.negative ? -static_cast<i64>(value.magnitude) : static_cast<i64>(value.magnitude);
+    const i64 exact =
+        value.isNegative ? -static_cast<i64>(value.magnitude) : static_cast<i64>(value.magnitude);
     return static_cast<i32>(std::clamp(exact, MIN, MAX));
 }
 
-// A minus counts down from 2^32, unless the number was out of range.
-static u32 ToUnsigned(Integer value) {
+// "-1" becomes 2^32 - 1, as with strtoul.
+static u32 ToUnsigned(ParsedInteger value) {
     constexpr u32 MAX = std::numeric_limits<u32>::max();
     if (value.magnitude > MAX) return MAX;
-    return value.negative ? 0 - static_cast<u32>(value.magnitude) : static_cast<u32>(value.magnitude);
+    return value.isNegative ? 0 - static_cast<u32>(value.magnitude) : static_cast<u32>(value.magnitude);
 }
 
 i32 StrToInt(const char16_t * text, const char16_t ** end, u32 base) {
@@ -73,107 +74,106 @@ u32 StrToUnsignedA(const char * text, const char ** end, u32 base) {
 }
 
 static i32 LimitExponent(i64 exponent) {
-    constexpr i64 MOST = 100000;  // far beyond any double, and still few digits
-    return static_cast<i32>(std::clamp(exponent, -MOST, MOST));
+    constexpr i64 MAX_EXPONENT = 100000;  // far out of a double's range, but short as text
+    return static_cast<i32>(std::clamp(exponent, -MAX_EXPONENT, MAX_EXPONENT));
 }
 
-// The digits that decide the value, as narrow text for from_chars. What lies behind them only moves
-// the exponent.
+// The significant digits as text for std::from_chars. Digits after the first MAX_DIGITS only change the exponent.
 struct Decimal {
     static constexpr u32 MAX_DIGITS = 40;
     char text[MAX_DIGITS + 16];
     u32 count = 0;
     i64 exponent = 0;
 
-    void Add(char16_t digit, bool behindPoint) {
+    void AddDigit(char16_t digit, bool isFraction) {
         if (count < MAX_DIGITS) {
             if (count || digit != '0') text[count++] = static_cast<char>(digit);
-            exponent -= behindPoint;
+            exponent -= isFraction;
         } else {
-            exponent += !behindPoint;
+            exponent += !isFraction;
         }
     }
 
-    f32 Value() {
+    f32 ToFloat() {
         if (!count) return 0;
         char * end = text + count;
         *end++ = 'e';
         end = std::to_chars(end, text + sizeof(text), LimitExponent(exponent)).ptr;
         f64 value = 0;
         const auto result = std::from_chars(text, end, value);
-        const bool large = result.ec == std::errc::result_out_of_range && exponent > 0;
-        return large ? std::numeric_limits<f32>::infinity() : static_cast<f32>(value);
+        const bool isOverflow = result.ec == std::errc::result_out_of_range && exponent > 0;
+        return isOverflow ? std::numeric_limits<f32>::infinity() : static_cast<f32>(value);
     }
 };
 
 static bool IsDigit(char16_t character) { return character >= '0' && character <= '9'; }
 
-// The number behind an "e" or "p". 0 when there is none: the cursor then stays where it is.
-static i64 TakeExponent(const char16_t ** cursor, char16_t mark) {
+// Parses the exponent after `letter` ("e" or "p"). Returns 0 and leaves the cursor unchanged if there is none.
+static i64 ParseExponent(const char16_t ** cursor, char16_t letter) {
     const char16_t * at = *cursor + 1;
-    if ((**cursor | 0x20) != mark) return 0;
-    const bool minus = SkipSign(&at);
+    if ((**cursor | 0x20) != letter) return 0;
+    const bool isNegative = SkipSign(&at);
     if (!IsDigit(*at)) return 0;
     const i64 exponent = StrToInt(at, cursor);
-    return minus ? -exponent : exponent;
+    return isNegative ? -exponent : exponent;
 }
 
 f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
     const char16_t * at = text;
-    while (IsBlank(*at)) ++at;
-    const bool negative = SkipSign(&at);
+    while (IsWhitespace(*at)) ++at;
+    const bool isNegative = SkipSign(&at);
 
     Decimal decimal;
     u32 digits = 0;
-    for (bool behindPoint = false;; ++at) {
-        if (*at == '.' && !behindPoint) {
-            behindPoint = true;
+    for (bool isFraction = false;; ++at) {
+        if (*at == '.' && !isFraction) {
+            isFraction = true;
         } else if (IsDigit(*at)) {
-            decimal.Add(*at, behindPoint);
+            decimal.AddDigit(*at, isFraction);
             ++digits;
         } else {
             break;
         }
     }
     if (digits)
-        decimal.exponent += TakeExponent(&at, 'e');
+        decimal.exponent += ParseExponent(&at, 'e');
     else
         at = text;
     if (end) *end = at;
-    const f32 value = decimal.Value();
-    return negative && digits ? -value : value;
+    const f32 value = decimal.ToFloat();
+    return isNegative && digits ? -value : value;
 }
 
-// "0x1.8p3": each digit stands for four bits. Those that a double cannot hold only tell that something is
-// there, which decides how it is rounded.
-static bool TakeHexadecimal(const char16_t ** cursor, f64 * value) {
+// Parses "0x1.8p3". Each digit has four bits. The lowest bit of the mantissa is set if a further digit is not zero,
+// so that the result is rounded correctly.
+static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
     const char16_t * at = *cursor;
     if (at[0] != '0' || (at[1] | 0x20) != 'x') return false;
     at += 2;
     u64 mantissa = 0;
     i64 exponent = 0;
     bool isNumber = false;
-    for (bool behindPoint = false;; ++at) {
+    for (bool isFraction = false;; ++at) {
         const u32 digit = DigitValue(*at);
-        if (*at == '.' && !behindPoint) {
-            behindPoint = true;
+        if (*at == '.' && !isFraction) {
+            isFraction = true;
         } else if (digit >= 16) {
             break;
         } else {
             const bool fits = !(mantissa >> 60);
             mantissa = fits ? mantissa << 4 | digit : mantissa | (digit != 0);
-            exponent += 4 * (!fits - behindPoint);
+            exponent += 4 * (!fits - isFraction);
             isNumber = true;
         }
     }
     if (!isNumber) return false;
-    exponent += TakeExponent(&at, 'p');
+    exponent += ParseExponent(&at, 'p');
     *value = std::ldexp(static_cast<f64>(mantissa), LimitExponent(exponent));
     *cursor = at;
     return true;
 }
 
-static bool TakeWord(const char16_t ** cursor, const char16_t * word) {
+static bool SkipWord(const char16_t ** cursor, const char16_t * word) {
     const u32 length = StrLen(word);
     if (StrCmpI(*cursor, word, length)) return false;
     *cursor += length;
@@ -182,15 +182,15 @@ static bool TakeWord(const char16_t ** cursor, const char16_t * word) {
 
 f32 StrToFloat(const char16_t * text, const char16_t ** end) {
     const char16_t * at = text;
-    while (IsBlank(*at)) ++at;
-    const bool negative = SkipSign(&at);
+    while (IsWhitespace(*at)) ++at;
+    const bool isNegative = SkipSign(&at);
     f64 value;
-    if (TakeWord(&at, u"infinity") || TakeWord(&at, u"inf"))
+    if (SkipWord(&at, u"infinity") || SkipWord(&at, u"inf"))
         value = std::numeric_limits<f64>::infinity();
-    else if (TakeWord(&at, u"nan"))
+    else if (SkipWord(&at, u"nan"))
         value = std::numeric_limits<f64>::quiet_NaN();
-    else if (!TakeHexadecimal(&at, &value))
+    else if (!ParseHexFloat(&at, &value))
         return StrToDecimal(text, end);
     if (end) *end = at;
-    return static_cast<f32>(negative ? -value : value);
+    return static_cast<f32>(isNegative ? -value : value);
 }

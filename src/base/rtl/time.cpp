@@ -5,7 +5,7 @@
 
 static std::atomic<bool> s_useContextClock;
 
-static TimeContext * Running() {  // the thread's own clock, or null for the operating system's
+static TimeContext * ContextClock() {  // null: the thread uses the operating system's clock
     if (!s_useContextClock.load(std::memory_order_relaxed)) return nullptr;
     auto * context = PropGetPtr<TimeContext>(PROP_TIME);
     if (context) ASSERT(context->realTime);
@@ -13,14 +13,14 @@ static TimeContext * Running() {  // the thread's own clock, or null for the ope
 }
 
 u32 TimeGetMs() {
-    const TimeContext * context = Running();
+    const TimeContext * context = ContextClock();
     return context ? context->ms : ExeTimeGetMs();
 }
 
 u32 TimeGetOsMs() { return ExeTimeGetMs(); }
 
 u64 TimeGetRealTime() {
-    const TimeContext * context = Running();
+    const TimeContext * context = ContextClock();
     return context ? context->realTime : ExeTimeGetUtc();
 }
 
@@ -35,10 +35,10 @@ u64 TimeSecondsToRealTime(u64 seconds) { return seconds * TIME_UNITS_PER_SECOND 
 u64 TimeRealTimeToSeconds(u64 realTime) { return (realTime - TIME_EPOCH) / TIME_UNITS_PER_SECOND; }
 
 TimeUnitCount TimeToUnitCount(u32 seconds) {
-    static constexpr u32 LENGTHS[] = {1, 60, 3600, 86400, 604800, 2629744, 31556926};
+    static constexpr u32 UNIT_SECONDS[] = {1, 60, 3600, 86400, 604800, 2629744, 31556926};
     u32 unit = TIME_YEAR;
-    while (unit > TIME_SECOND && seconds < LENGTHS[unit]) --unit;
-    return {static_cast<TimeUnit>(unit), seconds / LENGTHS[unit]};
+    while (unit > TIME_SECOND && seconds < UNIT_SECONDS[unit]) --unit;
+    return {static_cast<TimeUnit>(unit), seconds / UNIT_SECONDS[unit]};
 }
 
 void TimeStartContext(u64 realTime, u32 ms) {

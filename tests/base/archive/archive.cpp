@@ -372,15 +372,15 @@ static const ArchiveCallbacks COUNTED = {
     .flush = [](void *) {},
     .marker = [](void * user) { ++static_cast<CountedDisk *>(user)->commits; },
     .write = [](void *, u64, const void *, u32) {},
-    .rest = [](void * user) { ++static_cast<CountedDisk *>(user)->rests; },
+    .delayCommits = [](void * user) { ++static_cast<CountedDisk *>(user)->rests; },
     .readNow = [](void *, u64, void *, u32) { return false; },
     .writeNow = [](void *, u64, const void *, u32) { return true; },
 };
 
 static void FinishCommit(ArchiveStore * store) {
     while (store->state != STATE_READY) {
-        while (store->flushes) ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
-        if (store->marker) ArchiveOnIoComplete(store, ARCHIVE_IO_MARKER, true);
+        while (store->pendingFlushes) ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
+        if (store->isMarkerPending) ArchiveOnIoComplete(store, ARCHIVE_IO_MARKER, true);
     }
 }
 
@@ -405,11 +405,11 @@ TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
     ArchiveSetAutoCommit(store, true);
     FinishCommit(store);
     disk = {};
-    ArchiveOnCommitDelayEnd(store);
+    ArchiveOnCommitDelayOver(store);
     for (u32 id = 1; id < 50; ++id) write(id, 1000);
     EXPECT_EQ(disk.commits, 1u);
     EXPECT_EQ(disk.rests, 1u);
-    ArchiveOnCommitDelayEnd(store);
+    ArchiveOnCommitDelayOver(store);
     FinishCommit(store);
     EXPECT_EQ(disk.commits, 2u);
     EXPECT_FALSE(store->dirty);
