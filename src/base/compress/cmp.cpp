@@ -4,54 +4,54 @@
 #include "base/compress/cmpformat.h"
 #include "base/rtl/log.h"
 
-static bool IsApart(const void * a, u32 aBytes, const void * b, u32 bBytes) {
+static bool AreDisjoint(const void * a, u32 aBytes, const void * b, u32 bBytes) {
     const uptr aStart = reinterpret_cast<uptr>(a), bStart = reinterpret_cast<uptr>(b);
     return aStart + aBytes <= bStart || bStart + bBytes <= aStart;
 }
 
-void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sourceBytes, const void * older,
-                 u32 olderBytes, u32 flags) {
+void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sourceBytes, const void * oldData,
+                 u32 oldBytes, u32 flags) {
     ASSERT(!flags);
-    ASSERT(IsApart(output, sourceBytes, source, sourceBytes));
-    ASSERT(!older || IsApart(output, sourceBytes, older, olderBytes));
+    ASSERT(AreDisjoint(output, sourceBytes, source, sourceBytes));
+    ASSERT(!oldData || AreDisjoint(output, sourceBytes, oldData, oldBytes));
 
     const u8 * data = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
-    if (older && 2 * u64{olderBytes} >= sourceBytes && 2 * u64{sourceBytes} >= olderBytes) {
+    if (oldData && 2 * u64{oldBytes} >= sourceBytes && 2 * u64{sourceBytes} >= oldBytes) {
         writer.Write(CMP_METHOD_DELTA, 4);
-        CmpEncodeDelta(&writer, data, sourceBytes, static_cast<const u8 *>(older), olderBytes);
+        CmpEncodeDelta(&writer, data, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
     } else {
         writer.Write(CMP_METHOD_DICT, 4);
         CmpEncodeDict(&writer, data, sourceBytes);
     }
     *outputBytes = writer.Finish();
-    if (u64{*outputBytes} + 4 > sourceBytes) {  // too little is gained, or the output is full
+    if (u64{*outputBytes} + 4 > sourceBytes) {  // compression saves too little, or the output buffer is full
         if (sourceBytes) std::memcpy(output, source, sourceBytes);
         *outputBytes = sourceBytes;
     }
 }
 
-static bool Decompress(CmpBitReader reader, u8 * start, u8 * end, const u8 * older, u32 olderBytes) {
+static bool Decompress(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
     switch (reader.Read(4)) {
     case CMP_METHOD_DICT: return CmpDecodeDict(reader, start, end);
-    case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, start, end, older, olderBytes);
+    case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, start, end, oldData, oldBytes);
     }
     return false;
 }
 
 bool CmpDecompress(void * output, u32 outputBytes, const void * compressed, u32 compressedBytes,
-                   const void * older, u32 olderBytes) {
+                   const void * oldData, u32 oldBytes) {
     ASSERT(compressedBytes <= outputBytes);
-    ASSERT(older || !olderBytes);
-    ASSERT(IsApart(output, outputBytes, compressed, compressedBytes));
-    ASSERT(IsApart(output, outputBytes, older, olderBytes));
+    ASSERT(oldData || !oldBytes);
+    ASSERT(AreDisjoint(output, outputBytes, compressed, compressedBytes));
+    ASSERT(AreDisjoint(output, outputBytes, oldData, oldBytes));
     if (compressedBytes == outputBytes) {
         if (outputBytes) std::memcpy(output, compressed, outputBytes);
         return true;
     }
     u8 * start = static_cast<u8 *>(output);
     if (Decompress(CmpBitReader(compressed, compressedBytes), start, start + outputBytes,
-                   static_cast<const u8 *>(older), olderBytes))
+                   static_cast<const u8 *>(oldData), oldBytes))
         return true;
     LogMsg(LOG_ERROR, "CmpDecompress(): corrupt data");
     return false;

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <array>
 
-// What the symbols mean to the decoder. A byte of the output is marked in the top bit, so that one
-// test of the sign finds it; the value of an offset is its code.
+// Decoder values of the symbols. Literals set the top bit, so that a sign test detects them. For offsets the value is
+// the offset code.
 static constexpr u32 VALUE_LITERAL = 0x8000;
 static constexpr u32 VALUE_DELTA = 0x4000;
 static constexpr u32 VALUE_LENGTH = 0x3FFF;
@@ -33,7 +33,7 @@ static constexpr auto OFFSET_WORDS = [] {
     return words;
 }();
 
-struct Tables {
+struct DecodeTables {
     HuffDecodeTable symbols;
     HuffDecodeTable distances;
     HuffDecodeTable offsets;
@@ -47,18 +47,18 @@ struct Output {
 };
 }  // namespace
 
-struct Older {
+struct DeltaSource {
     const u8 * data;
     u32 bytes;
-    u32 minimum;  // of a delta match
+    u32 minLength;  // of a delta match
     CmpDeltaTrack track;
 };
 
-// Takes the code and its extra bits from the stream; gives the extra bits.
-static inline u32 TakeExtra(CmpBitReader * reader, u32 entry) {
+// Skips the code and its extra bits, and returns the extra bits.
+static inline u32 ReadExtraBits(CmpBitReader * reader, u32 entry) {
     const u32 extraBits = HuffExtraBits(entry);
     u32 skip = entry & HUFF_SKIP_MASK;
-    if (skip > 32) [[unlikely]] {  // more than a refill promises
+    if (skip > 32) [[unlikely]] {  // Refill guarantees only 32 bits
         reader->Skip(skip - extraBits);
         reader->Refill();
         skip = extraBits;
@@ -68,8 +68,8 @@ static inline u32 TakeExtra(CmpBitReader * reader, u32 entry) {
     return static_cast<u32>(extra);
 }
 
-// Repeats what lies `distance` bytes back. With room behind the match whole words are copied, which
-// may write a little past its end: later output covers that.
+// Copies from `distance` bytes back in the output. If there is enough space after the match, it copies whole words,
+// and may write past its end: later output overwrites that.
 static constexpr u32 COPY_SLACK = 16;
 
 static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
@@ -87,7 +87,7 @@ static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
     } else if (distance == 1) {
         std::memset(to, *from, length);
     } else {
-        // Each word brings at least `distance` right bytes; the next begins behind those.
+        // Each word contains at least `distance` correct bytes; the next word starts after them.
         const u32 step = std::min(distance, 8u);
         do {
             u64 word;
@@ -98,49 +98,49 @@ static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
     }
 }
 
-static bool CopyOlder(Older * older, u8 * to, u32 length, u32 offsetCode, u32 extra) {
+static bool CopyFromOldData(DeltaSource * source, u8 * dest, u32 length, u32 offsetCode, u32 extra) {
     const u32 magnitude = CmpDistanceBase(offsetCode / 2) + extra;
-    const u32 position = older->track.expected + (offsetCode % 2 ? 0 - magnitude : magnitude);
-    if (u64{position} + length > older->bytes) return false;
-    std::memcpy(to, older->data + position, length);
-    older->track.Match(position, length, older->minimum + CMP_LENGTH_MAX);
+    const u32 position = source->track.expected + (offsetCode % 2 ? 0 - magnitude : magnitude);
+    if (u64{position} + length > source->bytes) return false;
+    std::memcpy(dest, source->data + position, length);
+    source->track.Match(position, length, source->minLength + CMP_LENGTH_MAX);
     return true;
 }
 
-// Decodes up to `symbols` symbols, fewer when the output is full.
+// Decodes up to maxSymbols symbols, or fewer if the output is full.
 template <CmpMethod METHOD>
-static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * output, Older * older,
-                        u32 minimum, u32 symbols) {
-    CmpBitReader reader = *input;  // copies, for the registers
+static bool DecodeBlock(const DecodeTables & tables, CmpBitReader * input, Output * output,
+                        DeltaSource * deltaSource, u32 minWindowLength, u32 maxSymbols) {
+    CmpBitReader reader = *input;  // local copies, which the compiler can keep in registers
     u8 * to = output->cursor;
     u8 * const end = output->end;
-    for (; symbols && to != end; --symbols) {
+    for (; maxSymbols && to != end; --maxSymbols) {
         reader.Refill();
         u32 entry = HuffDecodeSymbol(tables.symbols, reader.Peek());
         if (static_cast<i32>(entry) < 0) {
             reader.Skip(entry & HUFF_SKIP_MASK);
             *to++ = static_cast<u8>(HuffValue(entry));
-            if constexpr (METHOD == CMP_METHOD_DELTA) older->track.Advance(1);
+            if constexpr (METHOD == CMP_METHOD_DELTA) deltaSource->track.Advance(1);
             continue;
         }
         if (entry == HUFF_NO_CODE) return false;
 
         const bool isDelta = METHOD == CMP_METHOD_DELTA && HuffValue(entry) & VALUE_DELTA;
-        const u32 length = (HuffValue(entry) & VALUE_LENGTH) + TakeExtra(&reader, entry) +
-                           (isDelta ? older->minimum : minimum);
+        const u32 length = (HuffValue(entry) & VALUE_LENGTH) + ReadExtraBits(&reader, entry) +
+                           (isDelta ? deltaSource->minLength : minWindowLength);
         if (length > static_cast<usize>(end - to)) return false;
 
         reader.Refill();
         entry = HuffDecodeSymbol(isDelta ? tables.offsets : tables.distances, reader.Peek());
         if (entry == HUFF_NO_CODE) return false;
-        const u32 extra = TakeExtra(&reader, entry);
+        const u32 extra = ReadExtraBits(&reader, entry);
         if (isDelta) {
-            if (!CopyOlder(older, to, length, HuffValue(entry), extra)) return false;
+            if (!CopyFromOldData(deltaSource, to, length, HuffValue(entry), extra)) return false;
         } else {
             const u32 distance = HuffValue(entry) + extra + 1;
             if (distance > static_cast<usize>(to - output->start)) return false;
             CopyWindow(to, distance, length, end);
-            if constexpr (METHOD == CMP_METHOD_DELTA) older->track.Advance(length);
+            if constexpr (METHOD == CMP_METHOD_DELTA) deltaSource->track.Advance(length);
         }
         to += length;
     }
@@ -150,10 +150,10 @@ static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * ou
 }
 
 template <CmpMethod METHOD>
-static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * olderData, u32 olderBytes) {
-    Tables tables;
-    const u32 minimum = reader.Read(4) + 1;
-    Older older = {olderData, olderBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
+static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData, u32 oldBytes) {
+    DecodeTables tables;
+    const u32 minWindowLength = reader.Read(4) + 1;
+    DeltaSource deltaSource = {oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
     while (output.cursor != output.end) {
         const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
         if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||
@@ -163,7 +163,8 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * olderDat
             !HuffReadTable(&tables.offsets, &reader, OFFSET_WORDS.data(), CMP_OFFSET_CODES))
             return false;
         const u32 blockSymbols = (reader.Read(4) + 1) * CMP_BLOCK_UNIT;
-        if (!DecodeBlock<METHOD>(tables, &reader, &output, &older, minimum, blockSymbols)) return false;
+        if (!DecodeBlock<METHOD>(tables, &reader, &output, &deltaSource, minWindowLength, blockSymbols))
+            return false;
         if (reader.IsOverrun()) return false;
     }
     return true;
@@ -173,6 +174,6 @@ bool CmpDecodeDict(CmpBitReader reader, u8 * start, u8 * end) {
     return DecodeBlocks<CMP_METHOD_DICT>(reader, {start, start, end}, nullptr, 0);
 }
 
-bool CmpDecodeDelta(CmpBitReader reader, u8 * start, u8 * end, const u8 * older, u32 olderBytes) {
-    return DecodeBlocks<CMP_METHOD_DELTA>(reader, {start, start, end}, older, olderBytes);
+bool CmpDecodeDelta(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
+    return DecodeBlocks<CMP_METHOD_DELTA>(reader, {start, start, end}, oldData, oldBytes);
 }

@@ -7,12 +7,12 @@
 #include <cstdlib>
 #include <memory>
 
-static constexpr u32 WINDOW_MINIMUM = 3;
-static constexpr u32 DELTA_MINIMUM = 6;
-static constexpr u32 WINDOW_LONGEST = WINDOW_MINIMUM + CMP_LENGTH_MAX;
-static constexpr u32 DELTA_LONGEST = DELTA_MINIMUM + CMP_LENGTH_MAX;
+static constexpr u32 MIN_WINDOW_LENGTH = 3;
+static constexpr u32 MIN_DELTA_LENGTH = 6;
+static constexpr u32 MAX_WINDOW_LENGTH = MIN_WINDOW_LENGTH + CMP_LENGTH_MAX;
+static constexpr u32 MAX_DELTA_LENGTH = MIN_DELTA_LENGTH + CMP_LENGTH_MAX;
 
-// --- Blocks: tokens wait here until their codes can be made
+// --- Blocks: collect tokens until their codes can be computed
 
 static constexpr auto LENGTH_CODE = [] {
     std::array<u8, CMP_LENGTH_MAX + 1> codes = {};
@@ -33,7 +33,7 @@ static inline u32 OffsetCode(i32 offset) {
                       : 2 * DistanceCode(0u - static_cast<u32>(offset)) + 1;
 }
 
-// Bases are multiples of two to the power of their extra bits, so those are the value's low bits.
+// Each base is a multiple of 2 to the power of its extra bits, so the extra bits are the low bits of the value.
 static inline void WriteExtra(CmpBitWriter * writer, u32 value, u32 bits) {
     writer->Write(value & ((1u << bits) - 1), bits);
 }
@@ -48,50 +48,51 @@ public:
         Add(writer, {byte, 0});
     }
     void AddWindow(CmpBitWriter * writer, u32 length, u32 distance) {
-        ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - WINDOW_MINIMUM]];
+        ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - MIN_WINDOW_LENGTH]];
         ++m_distanceFrequency[DistanceCode(distance)];
         ++m_matches;
-        Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - WINDOW_MINIMUM, static_cast<i32>(distance)});
+        Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
     }
     void AddDelta(CmpBitWriter * writer, u32 length, i32 offset) {
-        ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - DELTA_MINIMUM]];
+        ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - MIN_DELTA_LENGTH]];
         ++m_offsetFrequency[OffsetCode(offset)];
         ++m_matches;
-        Add(writer, {TOKEN_DELTA + length - DELTA_MINIMUM, offset});
+        Add(writer, {FIRST_DELTA_KIND + length - MIN_DELTA_LENGTH, offset});
     }
     void Flush(CmpBitWriter * writer);
 
 private:
-    static constexpr u32 TOKENS_MAX = 16 * CMP_BLOCK_UNIT;
-    static constexpr u32 TOKEN_DELTA = 512;
+    static constexpr u32 MAX_TOKENS = 16 * CMP_BLOCK_UNIT;
+    static constexpr u32 FIRST_DELTA_KIND = 512;
     struct Token {
-        u32 kind;  // a byte, or a match's length beyond its minimum plus 256 or 512
-        i32 where;
+        // A literal byte; or the length minus its minimum, plus 256 for a window match, plus 512 for a delta match.
+        u32 kind;
+        i32 origin;  // distance of a window match, offset of a delta match
     };
 
-    // A block ends when it is full, or when matches have become so many that a code of their own
-    // pays for what follows.
+    // A block ends when it is full, or when the share of matches has risen so much that new codes are worth their
+    // size.
     void Add(CmpBitWriter * writer, Token token) {
         m_tokens[m_count++] = token;
         if (m_count % CMP_BLOCK_UNIT) return;
-        if (m_count == TOKENS_MAX || 2 * m_matches - m_matchesBefore >= 5120)
+        if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= 5120)
             Flush(writer);
         else
-            m_matchesBefore = m_matches;
+            m_previousMatches = m_matches;
     }
     void WriteTokens(CmpBitWriter * writer) const;
 
     CmpMethod m_method;
     u32 m_count = 0;
     u32 m_matches = 0;
-    u32 m_matchesBefore = 0;  // at the last look
+    u32 m_previousMatches = 0;  // at the last multiple of CMP_BLOCK_UNIT tokens
     u32 m_symbolFrequency[CMP_SYMBOLS] = {};
     u32 m_distanceFrequency[CMP_DISTANCE_CODES] = {};
     u32 m_offsetFrequency[CMP_OFFSET_CODES] = {};
     HuffEncodeTable m_symbols;
     HuffEncodeTable m_distances;
     HuffEncodeTable m_offsets;
-    Token m_tokens[TOKENS_MAX];
+    Token m_tokens[MAX_TOKENS];
 };
 
 void Block::WriteTokens(CmpBitWriter * writer) const {
@@ -103,16 +104,16 @@ void Block::WriteTokens(CmpBitWriter * writer) const {
     for (const Token * token = m_tokens; token != m_tokens + m_count; ++token) {
         if (token->kind < CMP_FIRST_WINDOW_SYMBOL) {
             HuffWriteSymbol(m_symbols, writer, token->kind);
-        } else if (token->kind < TOKEN_DELTA) {
-            const u32 distance = static_cast<u32>(token->where), code = DistanceCode(distance);
+        } else if (token->kind < FIRST_DELTA_KIND) {
+            const u32 distance = static_cast<u32>(token->origin), code = DistanceCode(distance);
             writeLength(token->kind - CMP_FIRST_WINDOW_SYMBOL, CMP_FIRST_WINDOW_SYMBOL);
             HuffWriteSymbol(m_distances, writer, code);
             WriteExtra(writer, distance, CmpDistanceExtraBits(code));
         } else {
-            const u32 code = OffsetCode(token->where);
-            writeLength(token->kind - TOKEN_DELTA, CMP_FIRST_DELTA_SYMBOL);
+            const u32 code = OffsetCode(token->origin);
+            writeLength(token->kind - FIRST_DELTA_KIND, CMP_FIRST_DELTA_SYMBOL);
             HuffWriteSymbol(m_offsets, writer, code);
-            WriteExtra(writer, static_cast<u32>(std::abs(token->where)), CmpDistanceExtraBits(code / 2));
+            WriteExtra(writer, static_cast<u32>(std::abs(token->origin)), CmpDistanceExtraBits(code / 2));
         }
     }
 }
@@ -124,7 +125,7 @@ void Block::Flush(CmpBitWriter * writer) {
     if (m_method == CMP_METHOD_DELTA) HuffBuild(&m_offsets, m_offsetFrequency, CMP_OFFSET_CODES, writer);
     writer->Write((m_count - 1) / CMP_BLOCK_UNIT, 4);
     WriteTokens(writer);
-    m_count = m_matches = m_matchesBefore = 0;
+    m_count = m_matches = m_previousMatches = 0;
     std::fill(std::begin(m_symbolFrequency), std::end(m_symbolFrequency), 0);
     std::fill(std::begin(m_distanceFrequency), std::end(m_distanceFrequency), 0);
     std::fill(std::begin(m_offsetFrequency), std::end(m_offsetFrequency), 0);
@@ -132,8 +133,8 @@ void Block::Flush(CmpBitWriter * writer) {
 
 // --- Finding matches
 
-// A key is the sum of its bytes' weights, so the key of the next position costs an addition and a
-// subtraction whatever its length.
+// A rolling hash: the key is the sum of the bytes' weights, so the next position's key takes one addition and one
+// subtraction.
 constexpr auto HASH_WEIGHTS = [] {
     std::array<u32, 256> weights = {};
     u64 state = 0;
@@ -152,7 +153,7 @@ static u32 KeySum(const u8 * data, u32 bytes) {
     return sum;
 }
 
-// How many bytes agree, of at most `limit`.
+// Returns the number of equal bytes at the start of both, up to `limit`.
 static inline u32 CommonLength(const u8 * a, const u8 * b, u32 limit) {
     u32 length = 0;
     for (; length + 8 <= limit; length += 8) {
@@ -165,137 +166,138 @@ static inline u32 CommonLength(const u8 * a, const u8 * b, u32 limit) {
     return length;
 }
 
-// A search looks at CANDIDATES_STEP candidates, and goes on as long as it has found nothing good.
-constexpr u32 CANDIDATES_STEP = 64;
-constexpr u32 CANDIDATES_MAX = 256;
+// A search examines this many candidates, and repeats this until it has found a long enough match.
+constexpr u32 CANDIDATES_PER_STEP = 64;
+constexpr u32 MAX_CANDIDATES = 256;
 
 struct Match {
     u32 length;
-    u32 where;  // a window match's distance less 1, a delta match's position
+    u32 origin;  // distance - 1 of a window match, position of a delta match
 };
 
-// The window's positions, chained by the key of their first three bytes.
+// The positions in the window, in linked lists (chains) by the hash of their first three bytes.
 //
-// The result is that of a walk along this chain. But most of it only repeats three bytes, so behind
-// the nearest repeat the walk goes along a second chain, of positions that share four bytes. Each
-// position knows its number in the first chain, which tells when the walk there would have ended.
+// The result must be the same as searching this chain. But most candidates there match only three bytes. So after the
+// first match the search continues in a second chain, of positions with the same first four bytes. Each position
+// stores its number in the first chain, to end the search where that chain would have ended.
 class Window {
 public:
     Window(const u8 * source, u32 bytes) : m_source(source), m_bytes(bytes) {
         constexpr u32 OUT_OF_REACH = 0u - CMP_WINDOW_SIZE - 1;
         std::fill(std::begin(m_heads), std::end(m_heads), Head{OUT_OF_REACH, 0});
-        std::fill(std::begin(m_heads4), std::end(m_heads4), OUT_OF_REACH);
+        std::fill(std::begin(m_wordHeads), std::end(m_wordHeads), OUT_OF_REACH);
     }
 
-    // The longest match at a position. Matches up to `enough` bytes are of no use to the caller: what
-    // it gets for them may be any length up to that.
-    Match Find(u32 position, u32 enough) const;
+    // Returns the longest match at a position. The caller only uses matches longer than lengthToBeat; shorter results
+    // are not necessarily the longest.
+    Match Find(u32 position, u32 lengthToBeat) const;
 
-    // Adds the positions from the last added on.
+    // Adds the next `count` positions.
     void Insert(u32 count) {
-        const u32 last = m_bytes < WINDOW_MINIMUM ? 0 : m_bytes - WINDOW_MINIMUM;
+        const u32 last = m_bytes < MIN_WINDOW_LENGTH ? 0 : m_bytes - MIN_WINDOW_LENGTH;
         for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
             const u32 slot = m_next % CMP_WINDOW_SIZE;
             Head & head = m_heads[Key(m_next)];
             m_links[slot] = head.position;
-            m_numbers[slot] = static_cast<u16>(++head.count);
+            m_chainNumbers[slot] = static_cast<u16>(++head.count);
             head.position = m_next;
-            u32 & head4 = m_heads4[Key4(m_source + m_next)];
-            m_links4[slot] = head4;
-            head4 = m_next;
+            u32 & wordHead = m_wordHeads[WordKey(m_source + m_next)];
+            m_wordLinks[slot] = wordHead;
+            wordHead = m_next;
         }
     }
 
 private:
-    static constexpr u32 KEYS = 32768;
+    static constexpr u32 KEY_COUNT = 32768;
     static constexpr u32 GOOD_LENGTH = 9;
     struct Head {
-        u32 position;  // the latest
-        u32 count;     // of all that the chain ever held
+        u32 position;  // the newest one
+        u32 count;     // positions ever added to the chain
     };
 
-    u32 Key(u32 position) const { return KeySum(m_source + position, WINDOW_MINIMUM) % KEYS; }
+    u32 Key(u32 position) const { return KeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
     static u32 Word(const u8 * data) {
         u32 word;
         std::memcpy(&word, data, sizeof(word));
         return word;
     }
-    static u32 Key4(const u8 * data) { return Word(data) * 0x9E3779B1u >> 17; }
+    static u32 WordKey(const u8 * data) { return Word(data) * 0x9E3779B1u >> 17; }
 
     const u8 * m_source;
     u32 m_bytes;
     u32 m_next = 0;
-    Head m_heads[KEYS];
-    u32 m_heads4[KEYS];
-    u32 m_links[CMP_WINDOW_SIZE];  // the position before, by position
-    u32 m_links4[CMP_WINDOW_SIZE];
-    u16 m_numbers[CMP_WINDOW_SIZE];
+    Head m_heads[KEY_COUNT];
+    u32 m_wordHeads[KEY_COUNT];
+    u32 m_links[CMP_WINDOW_SIZE];  // the previous position in the chain
+    u32 m_wordLinks[CMP_WINDOW_SIZE];
+    u16 m_chainNumbers[CMP_WINDOW_SIZE];
 };
 
-Match Window::Find(u32 position, u32 enough) const {
+Match Window::Find(u32 position, u32 lengthToBeat) const {
     Match best = {0, 0};
-    const u32 limit = std::min(m_bytes - position, WINDOW_LONGEST);
-    if (std::max(enough, WINDOW_MINIMUM - 1) >= limit) return best;
+    const u32 limit = std::min(m_bytes - position, MAX_WINDOW_LENGTH);
+    if (std::max(lengthToBeat, MIN_WINDOW_LENGTH - 1) >= limit) return best;
 
-    const u8 * here = m_source + position;
+    const u8 * current = m_source + position;
     const Head & head = m_heads[Key(position)];
-    u32 beat = std::min(enough, GOOD_LENGTH);  // what a match must exceed
-    u32 stop = CANDIDATES_MAX;
-    const auto consider = [&](u32 candidate, u32 number) {
-        const u32 length = CommonLength(m_source + candidate, here, limit);
-        if (length <= beat) return;
-        if (length > GOOD_LENGTH && beat <= GOOD_LENGTH)
-            stop = (number / CANDIDATES_STEP + 1) * CANDIDATES_STEP;
+    u32 threshold = std::min(lengthToBeat, GOOD_LENGTH);  // a match must be longer than this
+    u32 stop = MAX_CANDIDATES;
+    const auto consider = [&](u32 candidate, u32 chainNumber) {
+        const u32 length = CommonLength(m_source + candidate, current, limit);
+        if (length <= threshold) return;
+        if (length > GOOD_LENGTH && threshold <= GOOD_LENGTH)
+            stop = (chainNumber / CANDIDATES_PER_STEP + 1) * CANDIDATES_PER_STEP;
         best = {length, position - candidate - 1};
-        beat = std::max(length, length > GOOD_LENGTH ? enough : 0);
+        threshold = std::max(length, length > GOOD_LENGTH ? lengthToBeat : 0);
     };
 
-    if (beat < WINDOW_MINIMUM) {
-        u32 candidate = head.position, number = 1;
-        while (position - candidate <= CMP_WINDOW_SIZE && number < stop &&
-               std::memcmp(m_source + candidate, here, WINDOW_MINIMUM) != 0) {
+    if (threshold < MIN_WINDOW_LENGTH) {
+        u32 candidate = head.position, chainNumber = 1;
+        while (position - candidate <= CMP_WINDOW_SIZE && chainNumber < stop &&
+               std::memcmp(m_source + candidate, current, MIN_WINDOW_LENGTH) != 0) {
             candidate = m_links[candidate % CMP_WINDOW_SIZE];
-            ++number;
+            ++chainNumber;
         }
-        if (position - candidate > CMP_WINDOW_SIZE || number >= stop) return best;
-        consider(candidate, number);
+        if (position - candidate > CMP_WINDOW_SIZE || chainNumber >= stop) return best;
+        consider(candidate, chainNumber);
     }
-    if (beat >= limit) return best;
+    if (threshold >= limit) return best;
 
-    const u32 word = Word(here);
-    for (u32 candidate = m_heads4[Key4(here)]; position - candidate <= CMP_WINDOW_SIZE;
-         candidate = m_links4[candidate % CMP_WINDOW_SIZE]) {
-        const u8 * there = m_source + candidate;
-        if (Word(there) != word) continue;
-        const u32 number = static_cast<u16>(head.count - m_numbers[candidate % CMP_WINDOW_SIZE]) + 1u;
-        if (number >= stop) break;
-        if (there[beat] != here[beat]) continue;
-        consider(candidate, number);
-        if (beat >= limit) break;
+    const u32 word = Word(current);
+    for (u32 candidate = m_wordHeads[WordKey(current)]; position - candidate <= CMP_WINDOW_SIZE;
+         candidate = m_wordLinks[candidate % CMP_WINDOW_SIZE]) {
+        const u8 * candidateData = m_source + candidate;
+        if (Word(candidateData) != word) continue;
+        const u32 chainNumber =
+            static_cast<u16>(head.count - m_chainNumbers[candidate % CMP_WINDOW_SIZE]) + 1u;
+        if (chainNumber >= stop) break;
+        if (candidateData[threshold] != current[threshold]) continue;
+        consider(candidate, chainNumber);
+        if (threshold >= limit) break;
     }
     return best;
 }
 
-// The older copy's positions, chained by the key of their first six bytes.
+// The positions in the older copy, in chains by the hash of their first six bytes.
 class OlderCopy {
 public:
     OlderCopy(const u8 * data, u32 bytes) : m_data(data), m_bytes(bytes) {
-        m_heads.SetCount(KEYS);
+        m_heads.SetCount(KEY_COUNT);
         std::fill(m_heads.begin(), m_heads.end(), NONE);
         m_links.SetCount(bytes);
-        if (bytes <= DELTA_MINIMUM) return;
-        u32 sum = KeySum(data, DELTA_MINIMUM);
-        for (u32 position = 0; position < bytes - DELTA_MINIMUM; ++position) {
-            m_links[position] = m_heads[sum % KEYS];
-            m_heads[sum % KEYS] = position;
-            sum += HASH_WEIGHTS[data[position + DELTA_MINIMUM]] - HASH_WEIGHTS[data[position]];
+        if (bytes <= MIN_DELTA_LENGTH) return;
+        u32 sum = KeySum(data, MIN_DELTA_LENGTH);
+        for (u32 position = 0; position < bytes - MIN_DELTA_LENGTH; ++position) {
+            m_links[position] = m_heads[sum % KEY_COUNT];
+            m_heads[sum % KEY_COUNT] = position;
+            sum += HASH_WEIGHTS[data[position + MIN_DELTA_LENGTH]] - HASH_WEIGHTS[data[position]];
         }
     }
 
     Match Find(const u8 * source, u32 bytes, u32 position) const;
 
 private:
-    static constexpr u32 KEYS = 262144;
+    static constexpr u32 KEY_COUNT = 262144;
     static constexpr u32 NONE = ~0u;
     static constexpr u32 GOOD_LENGTH = 12;
 
@@ -307,22 +309,23 @@ private:
 
 Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
     Match best = {0, 0};
-    u32 beat = DELTA_MINIMUM - 1;
-    const u32 room = bytes - position;
-    if (beat >= room) return best;
+    u32 threshold = MIN_DELTA_LENGTH - 1;
+    const u32 remaining = bytes - position;
+    if (threshold >= remaining) return best;
 
-    const u8 * here = source + position;
-    u32 candidate = m_heads[KeySum(here, DELTA_MINIMUM) % KEYS];
+    const u8 * current = source + position;
+    u32 candidate = m_heads[KeySum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
     for (u32 count = 1; candidate != NONE; ++count) {
-        if (count % CANDIDATES_STEP == 0 && (beat > GOOD_LENGTH || count == CANDIDATES_MAX)) break;
-        const u8 * there = m_data + candidate;
-        if (candidate + beat < std::min(bytes, m_bytes) && there[beat] == here[beat]) {
-            const u32 length =
-                CommonLength(there, here, std::min({m_bytes - candidate, room, DELTA_LONGEST}));
-            if (length > beat) {
+        if (count % CANDIDATES_PER_STEP == 0 && (threshold > GOOD_LENGTH || count == MAX_CANDIDATES)) break;
+        const u8 * candidateData = m_data + candidate;
+        if (candidate + threshold < std::min(bytes, m_bytes) &&
+            candidateData[threshold] == current[threshold]) {
+            const u32 length = CommonLength(candidateData, current,
+                                            std::min({m_bytes - candidate, remaining, MAX_DELTA_LENGTH}));
+            if (length > threshold) {
                 best = {length, candidate};
-                beat = length;
-                if (beat >= std::min(room, DELTA_LONGEST)) break;
+                threshold = length;
+                if (threshold >= std::min(remaining, MAX_DELTA_LENGTH)) break;
             }
         }
         candidate = m_links[candidate];
@@ -333,18 +336,18 @@ Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
 
 // --- The encoders
 //
-// Both are lazy by one byte: a match waits until the next position has been searched, and goes as a
-// single byte when that one has a longer match.
+// Both use lazy matching: a match is only written after searching at the next position. If that has a longer match, a
+// literal is written instead of the first one.
 
 void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
-    writer->Write(WINDOW_MINIMUM - 1, 4);
+    writer->Write(MIN_WINDOW_LENGTH - 1, 4);
     const auto block = std::make_unique<Block>(CMP_METHOD_DICT);
     const auto window = std::make_unique<Window>(source, bytes);
     Match pending = {0, 0};
     for (u32 position = 0; position < bytes;) {
         const Match match = window->Find(position, pending.length);
         if (pending.length && pending.length >= match.length) {
-            block->AddWindow(writer, pending.length, pending.where);
+            block->AddWindow(writer, pending.length, pending.origin);
             window->Insert(pending.length - 1);
             position += pending.length - 1;
             pending = {0, 0};
@@ -361,12 +364,12 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
     block->Flush(writer);
 }
 
-void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u8 * older, u32 olderBytes) {
-    writer->Write(WINDOW_MINIMUM - 1, 4);
-    writer->Write(DELTA_MINIMUM - 1, 4);
+void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u8 * oldData, u32 oldBytes) {
+    writer->Write(MIN_WINDOW_LENGTH - 1, 4);
+    writer->Write(MIN_DELTA_LENGTH - 1, 4);
     const auto block = std::make_unique<Block>(CMP_METHOD_DELTA);
     const auto window = std::make_unique<Window>(source, bytes);
-    const OlderCopy olderCopy(older, olderBytes);
+    const OlderCopy olderCopy(oldData, oldBytes);
     CmpDeltaTrack track;
     struct {
         Match match = {0, 0};
@@ -383,7 +386,7 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
             if (pending.isDelta)
                 block->AddDelta(writer, length, pending.offset);
             else
-                block->AddWindow(writer, length, pending.match.where);
+                block->AddWindow(writer, length, pending.match.origin);
             window->Insert(length - 1);
             position += length - 1;
             track = pending.after;
@@ -400,8 +403,8 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
         pending.match = pending.isDelta ? delta : match;
         pending.after = track;
         if (pending.isDelta) {
-            pending.offset = static_cast<i32>(delta.where - track.expected);
-            pending.after.Match(delta.where, delta.length, DELTA_LONGEST);
+            pending.offset = static_cast<i32>(delta.origin - track.expected);
+            pending.after.Match(delta.origin, delta.length, MAX_DELTA_LENGTH);
         } else {
             pending.after.Advance(match.length);
         }

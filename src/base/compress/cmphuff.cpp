@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <array>
 
-// The lengths of a code are stored as runs, from the last symbol down to the first. A run symbol is
-// a length in its low five bits and the repeat count less one above them. Run symbols have a fixed
-// code of their own, made from what is frequent in real tables: these are its lengths.
-static constexpr u32 RUN_MAX = 8;
-static constexpr u32 RUN_SYMBOLS = RUN_MAX * 32;
+// The code lengths are stored as runs, from the last symbol to the first. A run symbol has the length in its low five
+// bits, and the repeat count minus one above them. Run symbols have a fixed code, optimised for typical tables. These
+// are its code lengths.
+static constexpr u32 MAX_RUN = 8;
+static constexpr u32 RUN_SYMBOLS = MAX_RUN * 32;
 static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
     4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15,  // once
     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
@@ -28,7 +28,7 @@ static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
 
 // --- Writing
 
-// Gives the symbols of each length their codes: down from "all ones", without a gap.
+// Assigns codes to the symbols, ordered by length, in descending order from "all ones" without a gap.
 static constexpr void AssignCodes(HuffCode * codes, u32 symbols) {
     u32 next = 0;
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) {
@@ -45,28 +45,28 @@ static constexpr auto RUN_CODES = [] {
     return codes;
 }();
 
-// How many codes of each length make the shortest text, for weights that fall. The queue holds the
-// tree's nodes by rising weight: leaves come in from the end of the list, and each pair of nodes not
-// yet taken can become their parent. When both are equally light, the leaf goes first.
+// Builds the Huffman tree and counts the codes of each length. Weights must be in descending order. The nodes are
+// created in ascending order of weight: next is either the lightest remaining leaf, or the parent of the two lightest
+// nodes without one. If both have the same weight, the leaf comes first.
 static constexpr u32 TREE_MAX_BITS = 48;
 
 static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
     struct Node {
         u32 weight;
-        u32 child;  // the first of two neighbours; `total` for a leaf
+        u32 child;  // index of the first of its two adjacent children; `total` for a leaf
         u32 depth;
     };
     Node nodes[2 * HUFF_MAX_SYMBOLS];
     const u32 total = 2 * leaves - 1;
-    u32 taken = 0;
+    u32 pairedCount = 0;
     for (u32 count = 0; count < total; ++count) {
-        const bool hasPair = count - taken >= 2;
-        const u32 pair = hasPair ? nodes[taken].weight + nodes[taken + 1].weight : 0;
+        const bool hasPair = count - pairedCount >= 2;
+        const u32 pair = hasPair ? nodes[pairedCount].weight + nodes[pairedCount + 1].weight : 0;
         if (leaves && (!hasPair || pair >= weights[leaves - 1])) {
             nodes[count] = {weights[--leaves], total, 0};
         } else {
-            nodes[count] = {pair, taken, 0};
-            taken += 2;
+            nodes[count] = {pair, pairedCount, 0};
+            pairedCount += 2;
         }
     }
     for (u32 i = total; i--;) {
@@ -80,8 +80,8 @@ static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)
     }
 }
 
-// Takes codes that are too long to higher places: of two siblings one moves to their parent's place,
-// the other beside a shorter code, which goes one down.
+// Shortens codes that are too long: one of two siblings replaces their parent, and the other becomes the sibling of a
+// shorter code, which gets one bit longer.
 static void LimitLengths(u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
     for (u32 bits = TREE_MAX_BITS; bits > HUFF_MAX_BITS; --bits)
         while (lengthCount[bits]) {
@@ -96,13 +96,13 @@ static void LimitLengths(u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
 
 static void HuffWriteLengths(const HuffCode * codes, u32 symbols, CmpBitWriter * writer) {
     writer->Write(symbols, 16);
-    for (u32 left = symbols; left;) {
-        const u32 bits = codes[left - 1].bitCount;
+    for (u32 remaining = symbols; remaining;) {
+        const u32 bits = codes[remaining - 1].bitCount;
         u32 run = 1;
-        while (run < RUN_MAX && run < left && codes[left - 1 - run].bitCount == bits) ++run;
+        while (run < MAX_RUN && run < remaining && codes[remaining - 1 - run].bitCount == bits) ++run;
         const HuffCode & code = RUN_CODES[(run - 1) * 32 + bits];
         writer->Write(code.value, code.bitCount);
-        left -= run;
+        remaining -= run;
     }
 }
 
@@ -111,20 +111,20 @@ void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, Cm
     while (symbols && !frequencies[symbols - 1]) --symbols;
 
     u16 byFrequency[HUFF_MAX_SYMBOLS] = {};
-    u32 used = 0;
+    u32 usedCount = 0;
     for (u32 symbol = 0; symbol < symbols; ++symbol) {
         table->codes[symbol] = {};
-        if (frequencies[symbol]) byFrequency[used++] = static_cast<u16>(symbol);
+        if (frequencies[symbol]) byFrequency[usedCount++] = static_cast<u16>(symbol);
     }
-    std::sort(byFrequency, byFrequency + used, [&](u16 a, u16 b) {
+    std::sort(byFrequency, byFrequency + usedCount, [&](u16 a, u16 b) {
         return frequencies[a] != frequencies[b] ? frequencies[a] > frequencies[b] : a < b;
     });
 
-    if (used > 1) {  // a single symbol needs no bits
+    if (usedCount > 1) {  // a single symbol is coded with 0 bits
         u32 weights[HUFF_MAX_SYMBOLS];
-        for (u32 i = 0; i < used; ++i) weights[i] = frequencies[byFrequency[i]];
+        for (u32 i = 0; i < usedCount; ++i) weights[i] = frequencies[byFrequency[i]];
         u32 lengthCount[TREE_MAX_BITS + 1] = {};
-        HuffCountLengths(weights, used, lengthCount);
+        HuffCountLengths(weights, usedCount, lengthCount);
         LimitLengths(lengthCount);
         const u16 * next = byFrequency;
         for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits)
@@ -136,27 +136,28 @@ void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, Cm
 
 // --- Reading
 
-// Fills the table from the length of each symbol's code. False when there are more codes than fit.
+// Builds the table from the code length of each symbol. False: the lengths need more codes than exist.
 static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, const u32 * words, u32 symbols) {
     constexpr u32 DIRECT_BITS = HuffDecodeTable::DIRECT_BITS;
 
     u16 sorted[HUFF_MAX_SYMBOLS] = {};
-    u32 begin[HUFF_MAX_BITS + 2] = {};  // of each length's symbols in it
-    for (u32 symbol = 0; symbol < symbols; ++symbol) ++begin[lengths[symbol] + 1];
-    for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) begin[bits + 1] += begin[bits];
+    u32 firstIndex[HUFF_MAX_BITS + 2] = {};  // index of the first symbol of each length in `sorted`
+    for (u32 symbol = 0; symbol < symbols; ++symbol) ++firstIndex[lengths[symbol] + 1];
+    for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) firstIndex[bits + 1] += firstIndex[bits];
     u32 next[HUFF_MAX_BITS + 1] = {};
-    for (u32 bits = 0; bits <= HUFF_MAX_BITS; ++bits) next[bits] = begin[bits];
+    for (u32 bits = 0; bits <= HUFF_MAX_BITS; ++bits) next[bits] = firstIndex[bits];
     for (u32 symbol = 0; symbol < symbols; ++symbol)
         sorted[next[lengths[symbol]]++] = static_cast<u16>(symbol);
 
-    // The codes go down, so this is both the last code given and how much room is left.
+    // Codes are assigned in descending order, so `lowest` is both the last assigned code and the remaining code
+    // space.
     u64 lowest = u64{1} << 32;
     u32 * direct = table->direct + (1 << DIRECT_BITS);
     for (u32 bits = 1; bits <= DIRECT_BITS; ++bits)
-        for (u32 i = begin[bits]; i < begin[bits + 1]; ++i) {
-            const u64 room = u64{1} << (32 - bits);
-            if (lowest < room) return false;
-            lowest -= room;
+        for (u32 i = firstIndex[bits]; i < firstIndex[bits + 1]; ++i) {
+            const u64 codeSpace = u64{1} << (32 - bits);
+            if (lowest < codeSpace) return false;
+            lowest -= codeSpace;
             direct -= 1 << (DIRECT_BITS - bits);
             std::fill_n(direct, 1 << (DIRECT_BITS - bits), words[sorted[i]] + bits);
         }
@@ -165,11 +166,11 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
     HuffDecodeTable::LongCodes * longCodes = table->longCodes;
     u32 longCount = 0;
     for (u32 bits = DIRECT_BITS + 1; bits <= HUFF_MAX_BITS; ++bits) {
-        if (begin[bits] == begin[bits + 1]) continue;
-        const u64 room = u64{begin[bits + 1] - begin[bits]} << (32 - bits);
-        if (lowest < room) return false;
-        lowest -= room;
-        for (u32 i = begin[bits]; i < begin[bits + 1]; ++i)
+        if (firstIndex[bits] == firstIndex[bits + 1]) continue;
+        const u64 codeSpace = u64{firstIndex[bits + 1] - firstIndex[bits]} << (32 - bits);
+        if (lowest < codeSpace) return false;
+        lowest -= codeSpace;
+        for (u32 i = firstIndex[bits]; i < firstIndex[bits + 1]; ++i)
             table->longEntries[longCount++] = words[sorted[i]] + bits;
         *longCodes++ = {static_cast<u32>(lowest), longCount - 1, bits};
     }
@@ -191,17 +192,17 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * w
 
     u8 lengths[HUFF_MAX_SYMBOLS];
     bool hasBits = false;
-    for (u32 left = count; left;) {
+    for (u32 remaining = count; remaining;) {
         reader->Refill();
         const u32 entry = HuffDecodeSymbol(RUN_TABLE, reader->Peek());
         reader->Skip(entry & HUFF_SKIP_MASK);
-        const u32 run = HuffValue(entry) / 32 + 1, bits = HuffValue(entry) % 32;
-        if (run > left) return false;
-        left -= run;
-        std::fill_n(lengths + left, run, static_cast<u8>(bits));
+        const u32 runLength = HuffValue(entry) / 32 + 1, bits = HuffValue(entry) % 32;
+        if (runLength > remaining) return false;
+        remaining -= runLength;
+        std::fill_n(lengths + remaining, runLength, static_cast<u8>(bits));
         hasBits |= bits != 0;
     }
-    if (count && !hasBits) {  // one symbol alone, the last
+    if (count && !hasBits) {  // only the last symbol occurs
         std::fill_n(table->direct, 1 << HuffDecodeTable::DIRECT_BITS, words[count - 1]);
         return true;
     }

@@ -1,10 +1,10 @@
-// cmphuff.h - canonical prefix codes for the alphabets of the compression.
+// cmphuff.h - canonical Huffman codes for the alphabets of the compression.
 //
-// A code is fixed by the length that each symbol's code has, so only the lengths are stored. The
-// shortest codes have the highest values, and of two codes of one length the lower symbol has the
-// higher value: sorted by length and symbol, the codes go down from "all ones" without a gap.
+// The code lengths determine the codes, so only the lengths are stored. Shorter codes have higher values, and among
+// codes of the same length the lower symbol has the higher value. Sorted by length and symbol, the codes descend from
+// "all ones" without a gap.
 //
-// A symbol that is the only one of its alphabet needs no bits at all.
+// If only one symbol of an alphabet occurs, its code has no bits.
 #pragma once
 #include "base/compress/cmpio.h"
 
@@ -19,10 +19,10 @@ struct HuffCode {
 };
 
 struct HuffEncodeTable {
-    HuffCode codes[HUFF_MAX_SYMBOLS];  // of symbols that occur
+    HuffCode codes[HUFF_MAX_SYMBOLS];  // valid for symbols that occur
 };
 
-// Makes the best code for how often each symbol occurs, and stores it in the stream.
+// Builds the optimal code for the given frequencies, and writes its table to the stream.
 void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, CmpBitWriter * writer);
 
 inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer, u32 symbol) {
@@ -31,36 +31,35 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 
 // --- Reading
 //
-// What a symbol means is a word of the caller's, so that one look into the table gives all that a
-// decoder wants to know: the extra bits that follow the code, and the value that they are added to.
-// An entry is the word plus the length of the code, so that its lowest field becomes the number of
-// bits to skip for both.
+// The caller assigns a word to each symbol, so that one table lookup returns all that a decoder needs: the number of
+// extra bits after the code, and the value to which they are added. An entry of the table is this word plus the
+// length of the code, so its lowest field is the number of bits of code and extra bits together.
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
 static constexpr u32 HuffWord(u32 value, u32 extraBits) { return value << 16 | extraBits << 6 | extraBits; }
 inline u32 HuffValue(u32 entry) { return entry >> 16; }
 inline u32 HuffExtraBits(u32 entry) { return entry >> 6 & 31; }
 
-static constexpr u32 HUFF_NO_CODE = HUFF_SKIP_MASK;  // the entry of bits that no code begins with
+static constexpr u32 HUFF_NO_CODE = HUFF_SKIP_MASK;  // entry for bits that are not the start of any code
 
 struct HuffDecodeTable {
     static constexpr u32 DIRECT_BITS = 10;
-    struct LongCodes {  // those of one length beyond DIRECT_BITS
-        u32 lowest;     // the lowest code, its first bit on top
-        u32 last;       // where its entry stands in longEntries
+    struct LongCodes {  // codes longer than DIRECT_BITS, one record per length
+        u32 lowest;     // the lowest code, aligned to the top bit
+        u32 last;       // index of its entry in longEntries
         u32 bitCount;
     };
-    u32 direct[1 << DIRECT_BITS];                          // by the next bits of the stream
-    LongCodes longCodes[HUFF_MAX_BITS - DIRECT_BITS + 1];  // by length; behind the last, bitCount is 0
+    u32 direct[1 << DIRECT_BITS];                          // by the next DIRECT_BITS bits of the stream
+    LongCodes longCodes[HUFF_MAX_BITS - DIRECT_BITS + 1];  // ends with bitCount 0
     u32 longEntries[HUFF_MAX_SYMBOLS];
 };
 
-// Reads the code of an alphabet with a word for each of its symbols. False when it is none.
+// Reads the code table of an alphabet. `words` has the caller's word for each symbol. False: invalid data.
 bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * words, u32 symbols);
 
 u32 HuffFindLong(const HuffDecodeTable & table, u32 bits);
 
-// The entry of the next symbol; the caller skips the code.
+// Returns the entry of the next symbol, without skipping its code.
 inline u32 HuffDecodeSymbol(const HuffDecodeTable & table, u64 bits) {
     const u32 entry = table.direct[bits >> (64 - HuffDecodeTable::DIRECT_BITS)];
     return entry != HUFF_NO_CODE ? entry : HuffFindLong(table, static_cast<u32>(bits >> 32));

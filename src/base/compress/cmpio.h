@@ -1,31 +1,31 @@
-// cmpio.h - the bit stream that everything compressed is written in.
+// cmpio.h - the bit stream of the compression.
 //
-// Little-endian words of 32 bits, each filled from its top bit downwards; a value's highest bit goes
-// first. A stream is a whole number of words: up to three bytes behind the last are ignored.
+// It consists of little-endian 32-bit words, each filled from the top bit down; values begin with their highest bit.
+// Up to three bytes after the last complete word are ignored.
 #pragma once
 #include "host/types.h"
 #include <bit>
 #include <cstring>
 
-// Never writes past its buffer: words that do not fit are dropped, and IsFull tells.
+// Never writes past the end of its buffer: words that do not fit are dropped, and IsFull returns true.
 class CmpBitWriter {
 public:
     CmpBitWriter(void * buffer, u32 bytes)
         : m_start(static_cast<u8 *>(buffer)), m_cursor(m_start), m_end(m_start + (bytes & ~3u)) {}
 
-    // The value fits in its bits, at most 32.
+    // bits: at most 32. The value must fit.
     void Write(u32 value, u32 bits) {
         m_rack = m_rack << bits | value;
-        m_held += bits;
-        if (m_held >= 32) {
-            m_held -= 32;
-            Store(static_cast<u32>(m_rack >> m_held));
+        m_rackBits += bits;
+        if (m_rackBits >= 32) {
+            m_rackBits -= 32;
+            Store(static_cast<u32>(m_rack >> m_rackBits));
         }
     }
 
-    // Completes the last word with zeros; gives the bytes written.
+    // Pads the last word with zeros, and returns the number of bytes written.
     u32 Finish() {
-        if (m_held) Write(0, 32 - m_held);
+        if (m_rackBits) Write(0, 32 - m_rackBits);
         return static_cast<u32>(m_cursor - m_start);
     }
 
@@ -41,35 +41,36 @@ private:
     u8 * m_start;
     u8 * m_cursor;
     u8 * m_end;
-    u64 m_rack = 0;  // the newest bits at the bottom
-    u32 m_held = 0;  // how many of them wait for their word, below 32
+    u64 m_rack = 0;      // the last bits written are the lowest
+    u32 m_rackBits = 0;  // number of bits in m_rack that are not stored yet, below 32
 };
 
-// Never reads past its data: zeros follow it, and IsOverrun tells.
+// Never reads past the end of its data: zeros follow, and IsOverrun returns true.
 class CmpBitReader {
 public:
     CmpBitReader(const void * data, u32 bytes)
         : m_data(static_cast<const u8 *>(data)), m_bytes(bytes & ~3u) {}
 
-    // At least 32 bits may be skipped after it.
+    // Afterwards at least 32 bits can be skipped.
     void Refill() {
-        // The load brings more bits than are counted; bringing them again changes nothing.
-        m_rack |= Load() >> m_held;
-        m_next += (~m_held & 32) / 8;
-        m_held |= 32;
+        // The load adds more bits than m_rackBits counts. They are loaded again next time, which does not change
+        // them.
+        m_rack |= Load() >> m_rackBits;
+        m_next += (~m_rackBits & 32) / 8;
+        m_rackBits |= 32;
     }
 
-    u64 Peek() const { return m_rack; }  // the next bit on top
-    void Skip(u32 bits) { m_rack <<= bits, m_held -= bits; }
+    u64 Peek() const { return m_rack; }  // the next bit is the highest
+    void Skip(u32 bits) { m_rack <<= bits, m_rackBits -= bits; }
 
-    u32 Read(u32 bits) {  // 1 to 32
+    u32 Read(u32 bits) {  // bits: 1 to 32
         Refill();
         const u32 value = static_cast<u32>(m_rack >> (64 - bits));
         Skip(bits);
         return value;
     }
 
-    bool IsOverrun() const { return u64{m_next} * 8 - m_held > u64{m_bytes} * 8; }
+    bool IsOverrun() const { return u64{m_next} * 8 - m_rackBits > u64{m_bytes} * 8; }
 
 private:
     u64 Load() const {
@@ -83,7 +84,7 @@ private:
 
     const u8 * m_data;
     u32 m_bytes;
-    u32 m_next = 0;  // where the first word begins that is not counted in m_held
+    u32 m_next = 0;  // offset of the first word that m_rackBits does not count
     u64 m_rack = 0;
-    u32 m_held = 0;  // below 64
+    u32 m_rackBits = 0;  // number of valid bits in m_rack, below 64
 };

@@ -3,8 +3,8 @@
 
 // --- Words
 //
-// The arithmetic runs on 64-bit words in scratch memory of its own, so it needs a quarter of the steps,
-// and results never meet operands. Small enough numbers need no heap.
+// The arithmetic uses 64-bit words, which takes a quarter of the steps of 32-bit ones, in temporary buffers, so that
+// results can overwrite operands. Small numbers need no heap allocation.
 
 using u128 = unsigned __int128;
 
@@ -12,7 +12,7 @@ namespace {
 class Words {
 public:
     Words() = default;
-    explicit Words(const BigNum & number, u32 spare = 0) {  // spare: words of room behind the last
+    explicit Words(const BigNum & number, u32 spare = 0) {  // spare: unused words to reserve after the number
         const u32 count = (number.limbs.Count() + 1) / 2;
         SetCount(count + spare);
         m_count = count;
@@ -28,7 +28,7 @@ public:
     const u64 * Data() const { return m_data; }
     u32 Count() const { return m_count; }
 
-    void SetCount(u32 count) {  // their values are lost
+    void SetCount(u32 count) {  // the content becomes undefined
         if (count > ArrayLength(m_inline)) {
             m_heap.SetCount(count);
             m_data = m_heap.Data();
@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    u64 m_inline[20];  // twice 512 bits, and some
+    u64 m_inline[20];  // enough for the product of two 512-bit numbers
     TArray<u64> m_heap;
     u64 * m_data = m_inline;
     u32 m_count = 0;
@@ -65,7 +65,7 @@ static void Store(BigNum * number, const Words & words) {
     Normalize(number);
 }
 
-// row += digit * number; gives what is carried out of the row.
+// row += digit * number. Returns the carry.
 static inline u64 AddProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
     u64 carry = 0;
 #pragma GCC unroll 4
@@ -77,7 +77,7 @@ static inline u64 AddProduct(u64 * row, const u64 * number, u32 count, u64 digit
     return carry;
 }
 
-// row -= digit * number; gives what the next word has to lend.
+// row -= digit * number. Returns the borrow.
 static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
     u64 borrow = 0;
 #pragma GCC unroll 4
@@ -90,7 +90,7 @@ static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 
     return borrow;
 }
 
-// Products leave a word of room, for a division that follows.
+// The result has a spare word, for a division that follows.
 static void Multiply(Words * product, const Words & a, const Words & b) {
     product->SetCount(a.Count() + b.Count() + 1);
     u64 * row = product->Data();
@@ -99,7 +99,7 @@ static void Multiply(Words * product, const Words & a, const Words & b) {
     product->Normalize(a.Count() + b.Count());
 }
 
-// Each product of two different words counts twice and is made once.
+// Each product of two different words is computed once and doubled.
 static void Square(Words * product, const Words & a) {
     const u32 count = a.Count();
     product->SetCount(2 * count + 1);
@@ -122,7 +122,7 @@ static void Square(Words * product, const Words & a) {
     product->Normalize(2 * count);
 }
 
-static void ShiftUp(Words * words, u32 bits) {  // below 64; the word behind the last is room
+static void ShiftUp(Words * words, u32 bits) {  // bits: below 64; needs a spare word
     if (!bits) return;
     u64 carry = 0;
     for (u32 i = 0; i < words->Count(); ++i) {
@@ -145,16 +145,16 @@ static void ShiftDown(Words * words, u32 bits) {
     words->Normalize(words->Count());
 }
 
-// The quotient fits a word: high is below the divisor. The compiler would call a general division.
+// The quotient must fit into one word: high is below the divisor. Uses the CPU instruction, since the compiler would
+// call a general 128-bit division.
 static inline u64 DivideTwoWords(u64 high, u64 low, u64 divisor) {
     u64 quotient, remainder;
     asm("divq %4" : "=a"(quotient), "=d"(remainder) : "a"(low), "d"(high), "r"(divisor) : "cc");
     return quotient;
 }
 
-// Takes the divisor, whose top bit is set, out of the number as often as it fits; what stays is the
-// remainder. The number has a word of room behind its last. Each digit of the quotient is guessed from
-// the top words, at most two too high.
+// Long division (Knuth's algorithm D). The divisor's top bit must be set. `number` becomes the remainder, and needs a
+// spare word. Each quotient digit is estimated from the top words; the estimate is at most two too high.
 static void Divide(Words * number, const Words & divisor, Words * quotient) {
     const u32 size = divisor.Count(), count = number->Count();
     if (quotient) quotient->SetCount(count < size ? 0 : count - size + 1);
@@ -178,7 +178,7 @@ static void Divide(Words * number, const Words & divisor, Words * quotient) {
     if (quotient) quotient->Normalize(count - size + 1);
 }
 
-static u32 FreeTopBits(const Words & words) {
+static u32 CountLeadingZeros(const Words & words) {
     return static_cast<u32>(std::countl_zero(words[words.Count() - 1]));
 }
 
@@ -254,14 +254,14 @@ void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum
     ASSERT(b.limbs.Count());
     ASSERT(!remainder || remainder != quotient);
     Words number(a, 2), divisor(b, 1), digits;
-    const u32 shift = FreeTopBits(divisor);
+    const u32 shift = CountLeadingZeros(divisor);
     ShiftUp(&number, shift);
     ShiftUp(&divisor, shift);
     Divide(&number, divisor, quotient ? &digits : nullptr);
     ShiftDown(&number, shift);
     if (remainder) Store(remainder, number);
     if (quotient) Store(quotient, digits);
-    number.Wipe();  // it may have been a secret
+    number.Wipe();  // the operand may have been secret
 }
 
 void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus) {
@@ -270,20 +270,21 @@ void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus) {
 
 // --- Powers
 //
-// Dividing after each multiplication costs more than the multiplication. So with an odd modulus m of n words
-// the numbers x are kept as x * 2^(64 n) mod m: a product then becomes one of that kind again by adding
-// multiples of m that clear its low words, and dropping those.
+// Reducing each product by a division would cost more than the multiplication. So for an odd modulus m of n words,
+// numbers x are converted to Montgomery form, x * 2^(64 n) mod m. Then a product is reduced by adding multiples of m
+// until its low n words are zero, and dropping those.
 
 namespace {
 class Montgomery {
 public:
     explicit Montgomery(const BigNum & modulus) : m_modulus(modulus), m_words(modulus) {
         const u64 lowest = m_words[0];
-        u64 inverse = lowest;  // right in its low three bits; each step doubles them
-        for (u32 rightBits = 3; rightBits < 64; rightBits *= 2) inverse *= 2 - lowest * inverse;
-        m_factor = 0 - inverse;
+        // Correct in the lowest three bits; each step doubles the number of correct bits.
+        u64 inverse = lowest;
+        for (u32 correctBits = 3; correctBits < 64; correctBits *= 2) inverse *= 2 - lowest * inverse;
+        m_negativeInverse = 0 - inverse;
     }
-    void Enter(Words * to, const BigNum & number) const {
+    void ToMontgomery(Words * to, const BigNum & number) const {
         BigNum shifted;
         shifted.limbs.SetCountZero(2 * m_words.Count());
         shifted.limbs.AddArray(number.limbs.Data(), number.limbs.Count());
@@ -294,7 +295,7 @@ public:
         MemWipe(shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
     }
     void Wipe() { m_product.Wipe(); }
-    void Leave(BigNum * to, const Words & number) {
+    void FromMontgomery(BigNum * to, const Words & number) {
         m_product.SetCount(2 * number.Count());
         MemZero(m_product.Data(), usize{m_product.Count()} * sizeof(u64));
         MemCopy(m_product.Data(), number.Data(), usize{number.Count()} * sizeof(u64));
@@ -314,12 +315,12 @@ private:
         u64 * row = m_product.Data();
         u64 carry = 0;
         for (u32 i = 0; i < size; ++i, ++row) {
-            const u64 over = AddProduct(row, modulus, size, row[0] * m_factor);
+            const u64 over = AddProduct(row, modulus, size, row[0] * m_negativeInverse);
             const u128 sum = u128{row[size]} + over + carry;
             row[size] = static_cast<u64>(sum);
             carry = static_cast<u64>(sum >> 64);
         }
-        u32 top = size;  // of the words that decide whether it is below the modulus
+        u32 top = size;  // finds the highest word that differs from the modulus
         while (top && row[top - 1] == modulus[top - 1]) --top;
         if (carry || !top || row[top - 1] > modulus[top - 1]) SubtractProduct(row, modulus, size, 1);
         to->SetCount(size);
@@ -329,7 +330,7 @@ private:
     const BigNum & m_modulus;
     Words m_words;
     Words m_product;
-    u64 m_factor;  // times the modulus gives -1 in the lowest word
+    u64 m_negativeInverse;  // negative inverse of the modulus, modulo 2^64
 };
 }  // namespace
 
@@ -337,8 +338,8 @@ static u32 BitCount(const BigNum & number) {
     return 32 * number.limbs.Count() - static_cast<u32>(std::countl_zero(number.limbs.Top()));
 }
 
-static void ModExpOfEven(BigNum * result, const BigNum & base, const BigNum & exponent,
-                         const BigNum & modulus) {
+static void ModExpEvenModulus(BigNum * result, const BigNum & base, const BigNum & exponent,
+                              const BigNum & modulus) {
     BigNum value;
     BigNumSetValue(&value, 1);
     for (u32 bit = BitCount(exponent); bit--;) {
@@ -351,16 +352,16 @@ static void ModExpOfEven(BigNum * result, const BigNum & base, const BigNum & ex
     BigNumCopy(result, value);
 }
 
-// Four bits of the exponent at a time, with their powers ready.
+// Processes four bits of the exponent per step, with precomputed powers of the base.
 void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus) {
     constexpr u32 STEP_BITS = 4;
     ASSERT(modulus.limbs.Count());
     if (exponent.limbs.IsEmpty()) return BigNumSetValue(result, 1);
-    if (!(modulus.limbs[0] & 1)) return ModExpOfEven(result, base, exponent, modulus);
+    if (!(modulus.limbs[0] & 1)) return ModExpEvenModulus(result, base, exponent, modulus);
 
     Montgomery montgomery(modulus);
     Words powers[1 << STEP_BITS];
-    montgomery.Enter(&powers[1], base);
+    montgomery.ToMontgomery(&powers[1], base);
     for (u32 i = 2; i < ArrayLength(powers); ++i) montgomery.Multiply(&powers[i], powers[i - 1], powers[1]);
 
     const auto digitAt = [&](u32 bit) {
@@ -374,9 +375,9 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
         for (u32 i = 0; i < STEP_BITS; ++i) montgomery.Multiply(&value, value, value);
         if (digitAt(bit)) montgomery.Multiply(&value, value, powers[digitAt(bit)]);
     }
-    montgomery.Leave(result, value);
+    montgomery.FromMontgomery(result, value);
 
-    // The base may be a password on its way into a seal, the exponent a secret.
+    // Wipes all copies: the base may contain a password, and the exponent may be a private key.
     for (Words & power : powers) power.Wipe();
     value.Wipe();
     montgomery.Wipe();
@@ -385,8 +386,8 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
 // --- Random numbers
 
 static u32 NextRandom(u32 value) {
-    constexpr u32 MULTIPLIER = 48271, LARGEST = 0x7FFFFFFF;
-    return (value * MULTIPLIER + value / (LARGEST / MULTIPLIER)) & LARGEST;
+    constexpr u32 MULTIPLIER = 48271, MAX_VALUE = 0x7FFFFFFF;
+    return (value * MULTIPLIER + value / (MAX_VALUE / MULTIPLIER)) & MAX_VALUE;
 }
 
 void BigNumRandom(BigNum * result, u32 bits, BigNum * seed) {
@@ -406,5 +407,6 @@ void BigNumRandom(BigNum * result, u32 bits, BigNum * seed) {
     }
     if (bits % 32) result->limbs.Top() &= (1u << bits % 32) - 1;
     Normalize(result);
-    std::rotate(state.begin(), state.begin() + next, state.end());  // the next call goes on from here
+    // The next call continues at this position.
+    std::rotate(state.begin(), state.begin() + next, state.end());
 }

@@ -51,7 +51,7 @@ void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * in
     object->Crypt(output->Data(), static_cast<const u8 *>(input), bytes);
 }
 
-// Repeats short material and folds long material into 20 bytes, then stirs them.
+// Repeats or XORs the material to get exactly 20 bytes, then mixes them.
 void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output) {
     if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
     ASSERT(bytes);
@@ -60,7 +60,7 @@ void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TA
     u8 folded[SHA1_DIGEST_BYTES];
     for (u32 i = 0; i < sizeof(folded); ++i) folded[i] = from[i % bytes];
     for (u32 i = sizeof(folded); i < bytes; ++i) folded[i % sizeof(folded)] ^= from[i];
-    Sha1Stir(folded);
+    Sha1MixKey(folded);
     output->Clear();
     output->AddArray(folded, sizeof(folded));
 }

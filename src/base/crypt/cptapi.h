@@ -1,11 +1,10 @@
 // cptapi.h - cipher keys and hashes.
 //
-// Names and texts that come packed, and the connection to the servers, are enciphered with RC4. That is what the
-// servers and the stored files speak: nothing else should build on it. Whatever is signed or sealed, and every file
-// that is downloaded, is known by its SHA-256.
+// RC4 encrypts the names and texts in stored files, and the connection to the servers. It is weak, but both formats
+// require it: do not use it for anything new. Signatures, sealed data and downloaded files use SHA-256.
 //
-// A key deciphers or enciphers one stream: each call goes on where the one before ended. It belongs to
-// one thread at a time, and is released with HandleClose.
+// A key encrypts or decrypts one stream: each call continues where the previous one ended. Keys are not thread-safe.
+// Release them with HandleClose.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/handle.h"
@@ -18,11 +17,11 @@ enum CryptAlgorithm : u32 {
 
 HANDLE_TYPE(HCryptKey);
 
-// algorithm: CRYPT_RC4. The key has at least one byte; it is not kept.
+// algorithm: CRYPT_RC4. The key must have at least one byte, and is copied.
 HCryptKey CryptKeyCreate(u32 algorithm, u32 keyBytes, const void * key);
 void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * input);
 
-// Makes 20 key bytes out of any number of them, at least one. algorithm: CRYPT_RC4; flags: 0.
+// Derives a key of 20 bytes from at least one byte of material. algorithm: CRYPT_RC4; flags: 0.
 void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output);
 
 // algorithm: CRYPT_SHA1 or CRYPT_SHA256.

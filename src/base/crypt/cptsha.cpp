@@ -6,8 +6,8 @@
 #include <cpuid.h>
 #include <immintrin.h>
 
-// Both hashes take whole blocks into a state of words; they differ in the state and its mixing. Each
-// has a form for processors with instructions for it.
+// Both hashes process whole blocks, and differ in their state and rounds. Each has a second implementation for CPUs
+// with SHA instructions.
 using ShaBlocks = void (*)(u32 * state, const u8 * data, usize blocks);
 
 static bool HasShaInstructions() {
@@ -31,7 +31,7 @@ static inline void Sha1Round(u32 round, u32 word, u32 (&state)[5]) {
     e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
 }
 
-void Sha1Stir(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
+void Sha1MixKey(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
     u32 words[5], state[5];
     MemCopy(words, bytes, sizeof(words));
     MemCopy(state, SHA1_START, sizeof(state));
@@ -40,7 +40,7 @@ void Sha1Stir(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
     MemCopy(bytes, words, sizeof(words));
 }
 
-static void Sha1BlocksPlain(u32 * state, const u8 * data, usize blocks) {
+static void Sha1BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         u32 words[80];
         for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
@@ -56,10 +56,11 @@ static void Sha1BlocksPlain(u32 * state, const u8 * data, usize blocks) {
 
 #define TARGET_SHA __attribute__((target("sha,sse4.1")))
 
-// Twenty rounds, four at a time. The words of four rounds follow from those of the sixteen before.
+// Performs twenty rounds, four at a time. The message words of each four rounds are computed from the previous
+// sixteen.
 struct Sha1Lanes {
     __m128i abcd;
-    __m128i before;  // abcd of four rounds ago: its first word becomes e
+    __m128i previousAbcd;  // from four rounds ago: its first word becomes e
     __m128i words[4];
 };
 template <u32 TWENTY>
@@ -71,14 +72,14 @@ TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
             words[i % 4] = _mm_sha1msg2_epu32(
                 _mm_xor_si128(_mm_sha1msg1_epu32(words[i % 4], words[(i + 1) % 4]), words[(i + 2) % 4]),
                 words[(i + 3) % 4]);
-        const __m128i e =
-            i ? _mm_sha1nexte_epu32(lanes->before, words[i % 4]) : _mm_add_epi32(lanes->before, words[0]);
-        lanes->before = lanes->abcd;
+        const __m128i e = i ? _mm_sha1nexte_epu32(lanes->previousAbcd, words[i % 4])
+                            : _mm_add_epi32(lanes->previousAbcd, words[0]);
+        lanes->previousAbcd = lanes->abcd;
         lanes->abcd = _mm_sha1rnds4_epu32(lanes->abcd, e, TWENTY);
     }
 }
 
-TARGET_SHA static void Sha1BlocksFast(u32 * state, const u8 * data, usize blocks) {
+TARGET_SHA static void Sha1BlocksHardware(u32 * state, const u8 * data, usize blocks) {
     const __m128i reverse = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
     __m128i abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), 0x1B);
     __m128i e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);
@@ -92,7 +93,7 @@ TARGET_SHA static void Sha1BlocksFast(u32 * state, const u8 * data, usize blocks
         Sha1Rounds<2>(&lanes);
         Sha1Rounds<3>(&lanes);
         abcd = _mm_add_epi32(abcd, lanes.abcd);
-        e = _mm_sha1nexte_epu32(lanes.before, e);
+        e = _mm_sha1nexte_epu32(lanes.previousAbcd, e);
     }
     _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_shuffle_epi32(abcd, 0x1B));
     state[4] = static_cast<u32>(_mm_extract_epi32(e, 3));
@@ -112,7 +113,7 @@ alignas(16) static constexpr u32 SHA256_ROUND[64] = {
     0x19A4C116, 0x1E376C08, 0x2748774C, 0x34B0BCB5, 0x391C0CB3, 0x4ED8AA4A, 0x5B9CCA4F, 0x682E6FF3,
     0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
 
-static void Sha256BlocksPlain(u32 * state, const u8 * data, usize blocks) {
+static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         u32 words[64];
         for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
@@ -137,16 +138,16 @@ static void Sha256BlocksPlain(u32 * state, const u8 * data, usize blocks) {
     }
 }
 
-TARGET_SHA static void Sha256BlocksFast(u32 * state, const u8 * data, usize blocks) {
+TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize blocks) {
     const __m128i swap = _mm_set_epi64x(0x0C0D0E0F08090A0B, 0x0405060700010203);
     const auto load = [](const void * at) { return _mm_loadu_si128(static_cast<const __m128i *>(at)); };
 
-    // The instructions want the state as {a, b, e, f} and {c, d, g, h}, first word on top.
+    // The instructions need the state as {a, b, e, f} and {c, d, g, h}, with the first word in the highest position.
     const __m128i badc = _mm_shuffle_epi32(load(state), 0xB1),
                   hgfe = _mm_shuffle_epi32(load(state + 4), 0x1B);
     __m128i abef = _mm_alignr_epi8(badc, hgfe, 8), cdgh = _mm_blend_epi16(hgfe, badc, 0xF0);
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
-        const __m128i abefBefore = abef, cdghBefore = cdgh;
+        const __m128i previousAbef = abef, previousCdgh = cdgh;
         __m128i words[4];
         for (u32 i = 0; i < 4; ++i) words[i] = _mm_shuffle_epi8(load(data + 16 * i), swap);
 #pragma GCC unroll 16
@@ -160,50 +161,50 @@ TARGET_SHA static void Sha256BlocksFast(u32 * state, const u8 * data, usize bloc
             cdgh = _mm_sha256rnds2_epu32(cdgh, abef, sum);
             abef = _mm_sha256rnds2_epu32(abef, cdgh, _mm_shuffle_epi32(sum, 0x0E));
         }
-        abef = _mm_add_epi32(abef, abefBefore);
-        cdgh = _mm_add_epi32(cdgh, cdghBefore);
+        abef = _mm_add_epi32(abef, previousAbef);
+        cdgh = _mm_add_epi32(cdgh, previousCdgh);
     }
     const __m128i feba = _mm_shuffle_epi32(abef, 0x1B), dchg = _mm_shuffle_epi32(cdgh, 0xB1);
     _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_blend_epi16(feba, dchg, 0xF0));
     _mm_storeu_si128(reinterpret_cast<__m128i *>(state + 4), _mm_alignr_epi8(dchg, feba, 8));
 }
 
-// --- Messages in pieces
+// --- Incremental hashing
 
 static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocks proc, u32 bytes, const u8 * data) {
-    const u32 held = buffer->bytes % SHA_BLOCK_BYTES;
+    const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
     buffer->bytes += bytes;
-    if (held) {
-        const u32 added = std::min(bytes, SHA_BLOCK_BYTES - held);
-        MemCopy(buffer->block + held, data, added);
-        if (held + added < SHA_BLOCK_BYTES) return;
+    if (bufferedBytes) {
+        const u32 copiedBytes = std::min(bytes, SHA_BLOCK_BYTES - bufferedBytes);
+        MemCopy(buffer->block + bufferedBytes, data, copiedBytes);
+        if (bufferedBytes + copiedBytes < SHA_BLOCK_BYTES) return;
         proc(state, buffer->block, 1);
-        data += added, bytes -= added;
+        data += copiedBytes, bytes -= copiedBytes;
     }
     proc(state, data, bytes / SHA_BLOCK_BYTES);
     MemCopy(buffer->block, data + bytes / SHA_BLOCK_BYTES * SHA_BLOCK_BYTES, bytes % SHA_BLOCK_BYTES);
 }
 
-// A set bit, zeros, and the length in bits at the end of a block.
+// Appends the padding: a set bit, zeros, and the message length in bits at the end of a block.
 static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocks proc) {
     const u64 bits = __builtin_bswap64(buffer->bytes * 8);
-    const u32 held = buffer->bytes % SHA_BLOCK_BYTES;
+    const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
     u8 padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
-    const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - held) % SHA_BLOCK_BYTES;
+    const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - bufferedBytes) % SHA_BLOCK_BYTES;
     MemCopy(padding + 1 + zeros, &bits, sizeof(bits));
     ShaUpdate(buffer, state, proc, 1 + zeros + sizeof(bits), padding);
 }
 
-static std::atomic<bool> s_plainOnly = false;
+static std::atomic<bool> s_softwareOnly = false;
 
-bool ShaSetSoftwareOnly(bool plainOnly) { return s_plainOnly.exchange(plainOnly); }
+bool ShaSetSoftwareOnly(bool softwareOnly) { return s_softwareOnly.exchange(softwareOnly); }
 
-static ShaBlocks Choose(ShaBlocks fast, ShaBlocks plain) {
+static ShaBlocks ChooseImplementation(ShaBlocks hardware, ShaBlocks software) {
     static const bool s_hasInstructions = HasShaInstructions();
-    return s_hasInstructions && !s_plainOnly.load(std::memory_order_relaxed) ? fast : plain;
+    return s_hasInstructions && !s_softwareOnly.load(std::memory_order_relaxed) ? hardware : software;
 }
-static ShaBlocks Sha1Blocks() { return Choose(Sha1BlocksFast, Sha1BlocksPlain); }
-static ShaBlocks Sha256Blocks() { return Choose(Sha256BlocksFast, Sha256BlocksPlain); }
+static ShaBlocks Sha1Blocks() { return ChooseImplementation(Sha1BlocksHardware, Sha1BlocksSoftware); }
+static ShaBlocks Sha256Blocks() { return ChooseImplementation(Sha256BlocksHardware, Sha256BlocksSoftware); }
 
 void Sha1Init(Sha1Info * info, void * digest) {
     ASSERT(info);
@@ -216,7 +217,7 @@ void Sha1Update(Sha1Info * info, void * digest, u32 bytes, const void * data) {
     ASSERT(info);
     ASSERT(digest);
     ASSERT(data || !bytes);
-    u32 state[5];  // the digest may lie at any address
+    u32 state[5];  // the digest may be unaligned
     MemCopy(state, digest, sizeof(state));
     ShaUpdate(&info->buffer, state, Sha1Blocks(), bytes, static_cast<const u8 *>(data));
     MemCopy(digest, state, sizeof(state));
