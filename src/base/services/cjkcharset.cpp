@@ -1,10 +1,10 @@
 #include "base/services/cjkcharset.h"
 
-// One digit a character from U+4E00 on, 0 to V: the sum of 1 KS X 1001, 2 JIS X 0208 level 1 (and U+4EDD
-// among its signs), 4 its level 2, 8 Big5 level 1, 16 GB 2312. The test compares each with the system's
-// encodings.
-static constexpr u32 FIRST = 0x4E00;
-static constexpr char SETS[] =
+// One base-32 digit (0 to V) per character from U+4E00 on: the sum of 1 for KS X 1001, 2 for JIS X 0208 level 1 (and
+// U+4EDD, which is one of its symbols), 4 for its level 2, 8 for Big5 level 1, and 16 for GB 2312. The test compares
+// each one with the system's encodings.
+static constexpr u32 FIRST_CHARACTER = 0x4E00;
+static constexpr char CHARSET_DIGITS[] =
     "RR0R000JRRRRGRI0SR0GRTR4RRGGGGR802G0GGAGG0KOGR00O4R0G0K0RRGR4GGK005R0R0GOG0RGRRRG0OOG4T2TR00GRRRGG40"
     "00G00O010100GI0R0011000000R020D004R0RI4RRGTG1RRGRR00JAGR20DSKRT0RRRGRG0RRRR040GS0G5000RG000GRRKOTGSR"
     "0GRR0TK20G0GRRRTRR000JST0G0RRR00G0GGG420R0RO0GRL000R0O0O0R0000000TR90RJRRR00080GGOIG42GGG0G0GGGG00GG"
@@ -215,17 +215,17 @@ static constexpr char SETS[] =
     "TSDGS0G00K0GDGG0000S0000D04C0K0KK4G00000000D500G0GR0G00R0C0G0O000000R4G000000000S00O0000800G0G0R0GS0"
     "0000G00000DD0054GGD040000000800D4D2C00CD00D0D00000C0004D0000000GG00GGGGGGGGGGB00900085000GGGD40GK000"
     "00";
-static constexpr u32 COUNT = sizeof(SETS) - 1;
-static_assert(FIRST + COUNT - 1 == 0x9FA5);
+static constexpr u32 CHARACTER_COUNT = sizeof(CHARSET_DIGITS) - 1;
+static_assert(FIRST_CHARACTER + CHARACTER_COUNT - 1 == 0x9FA5);
 
 u8 CjkCharsetFlags(u32 character) {
     static constexpr u8 FLAGS[] = {CJK_KS_X_1001, CJK_JIS_LEVEL_1, CJK_JIS_LEVEL_2, CJK_BIG5_LEVEL_1,
                                    CJK_GB_2312};
-    if (character - FIRST >= COUNT) return 0;
-    const char digit = SETS[character - FIRST];
-    const u32 sets = static_cast<u32>(digit <= '9' ? digit - '0' : digit - 'A' + 10);
+    if (character - FIRST_CHARACTER >= CHARACTER_COUNT) return 0;
+    const char digitChar = CHARSET_DIGITS[character - FIRST_CHARACTER];
+    const u32 charsets = static_cast<u32>(digitChar <= '9' ? digitChar - '0' : digitChar - 'A' + 10);
     u8 flags = 0;
     for (u32 i = 0; i < ArrayLength(FLAGS); ++i)
-        if (sets >> i & 1) flags |= FLAGS[i];
+        if (charsets >> i & 1) flags |= FLAGS[i];
     return flags & CJK_GB_2312 ? flags : flags | CJK_GBK_ADDED;
 }

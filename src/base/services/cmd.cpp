@@ -11,14 +11,14 @@ static constexpr u32 ACCESS_KEY = 0x00636D64;  // "cmd"
 #define TOKEN_SEPARATORS u" \"\t\r\n\x1A"
 static constexpr const char16_t * SWITCH_SEPARATORS = TOKEN_SEPARATORS u"-/=:+";
 
-static constexpr u32 FILE_NESTING_MAX = 16;  // files that name further files
+static constexpr u32 MAX_FILE_DEPTH = 16;  // limit for argument files that refer to further files
 
 namespace {
 struct Arg {
     CmdDef def;
     u32 nameLength;
     uptr value;
-    char16_t * text;  // the parser's copy of a string value
+    char16_t * text;  // owned copy of a string value
 
     u32 Type() const { return def.flags & CMD_TYPE_MASK; }
     u32 Kind() const { return def.flags & CMD_KIND_MASK; }
@@ -27,13 +27,13 @@ struct Arg {
     }
 };
 
-struct ParseRun {  // what one parse knows besides the values
+struct ParseState {  // the state of one parse, apart from the values
     CmdExtraProc extraProc;
     CmdErrorProc errorProc;
     void * user;
-    Arg * waiting = nullptr;  // a switch whose value is the next token
-    u32 positionals = 0;      // how many have their value
-    u32 nesting = 0;
+    Arg * pendingSwitch = nullptr;  // a switch that takes the next token as its value
+    u32 positionalCount = 0;        // number of positional arguments that were set
+    u32 fileDepth = 0;
 
     void Report(CmdError code, const char16_t * first = u"", const char16_t * second = u"") const;
 };
@@ -49,23 +49,23 @@ public:
             if (arg.def.id == id) return &arg;
         return nullptr;
     }
-    bool Parse(ParseRun * run, const char16_t * commandLine);
+    bool Parse(ParseState * state, const char16_t * commandLine);
 
 private:
-    bool ParseTokens(ParseRun * run, const char16_t * text);
-    bool ParseFile(ParseRun * run, const char16_t * name);
-    bool ParseSwitches(ParseRun * run, const char16_t * token);
-    Arg * MatchSwitch(const char16_t ** name, const Arg * before);
-    Arg * MatchLevel(const char16_t * name, const Arg * before, u32 shared);
-    void SetValue(const ParseRun & run, Arg * arg, const char16_t * text);
+    bool ParseTokens(ParseState * state, const char16_t * text);
+    bool ParseFile(ParseState * state, const char16_t * name);
+    bool ParseSwitches(ParseState * state, const char16_t * token);
+    Arg * MatchSwitch(const char16_t ** name, const Arg * previous);
+    Arg * MatchAfterPrefix(const char16_t * name, const Arg * previous, u32 sharedLength);
+    void SetValue(const ParseState & state, Arg * arg, const char16_t * text);
 
     TArray<Arg> m_args;
-    TArray<u32> m_positionals;  // first the required ones
-    u32 m_required = 0;
+    TArray<u32> m_positionals;  // indices into m_args; required ones first
+    u32 m_requiredCount = 0;
 };
 }  // namespace
 
-void ParseRun::Report(CmdError code, const char16_t * first, const char16_t * second) const {
+void ParseState::Report(CmdError code, const char16_t * first, const char16_t * second) const {
     static constexpr const char16_t * MESSAGES[] = {u"Invalid argument: %s", u"Invalid file: %s",
                                                     u"Argument %s invalid value: %s", u"Too few arguments",
                                                     u"Too many arguments: %s"};
@@ -89,7 +89,7 @@ CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
         default: ASSERT_NO_CASE(argType);
         }
         if (arg.Kind() == CMD_KIND_REQUIRED)
-            m_positionals.Insert(m_required++, i);
+            m_positionals.Insert(m_requiredCount++, i);
         else if (arg.Kind() != CMD_KIND_SWITCH)
             m_positionals.Add(i);
         m_args.Add(arg);
@@ -98,26 +98,26 @@ CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
 
 // --- Tokens
 
-bool CCmdParser::Parse(ParseRun * run, const char16_t * commandLine) {
-    if (!ParseTokens(run, commandLine)) return false;
-    if (run->positionals >= m_required) return true;
-    run->Report(CMD_ERROR_TOO_FEW);
+bool CCmdParser::Parse(ParseState * state, const char16_t * commandLine) {
+    if (!ParseTokens(state, commandLine)) return false;
+    if (state->positionalCount >= m_requiredCount) return true;
+    state->Report(CMD_ERROR_TOO_FEW);
     return false;
 }
 
-bool CCmdParser::ParseTokens(ParseRun * run, const char16_t * text) {
+bool CCmdParser::ParseTokens(ParseState * state, const char16_t * text) {
     for (TArray<char16_t> token; StrTokenArray(&text, &token, TOKEN_SEPARATORS); token.Clear()) {
         const char16_t * value = token.Data();
-        if (run->waiting) {
-            SetValue(*run, std::exchange(run->waiting, nullptr), value);
-        } else if ((value[0] == '-' || value[0] == '/') && ParseSwitches(run, value)) {
+        if (state->pendingSwitch) {
+            SetValue(*state, std::exchange(state->pendingSwitch, nullptr), value);
+        } else if ((value[0] == '-' || value[0] == '/') && ParseSwitches(state, value)) {
             continue;
         } else if (value[0] == '@') {
-            if (!ParseFile(run, value + 1)) return false;
-        } else if (run->positionals < m_positionals.Count()) {
-            SetValue(*run, &m_args[m_positionals[run->positionals++]], value);
-        } else if (!run->extraProc || !run->extraProc(value, run->user)) {
-            run->Report(CMD_ERROR_TOO_MANY, value);
+            if (!ParseFile(state, value + 1)) return false;
+        } else if (state->positionalCount < m_positionals.Count()) {
+            SetValue(*state, &m_args[m_positionals[state->positionalCount++]], value);
+        } else if (!state->extraProc || !state->extraProc(value, state->user)) {
+            state->Report(CMD_ERROR_TOO_MANY, value);
             return false;
         }
     }
@@ -125,96 +125,97 @@ bool CCmdParser::ParseTokens(ParseRun * run, const char16_t * text) {
 }
 
 static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
-    char16_t path[MAX_PATH];  // in full: a short name could be taken for a file id
+    char16_t path[MAX_PATH];  // a full path, because a short name could be an encoded file id
     if (!PathFromString(path, name, ArrayLength(path))) return false;
     const HandleOwner<HFile> file = FileOpen(path, FILE_OPEN_READ);
     if (!file) return false;
     u32 bytes;
     const char16_t * content = FileLockText(file, &bytes);
-    text->AddArray(content + 1, bytes / sizeof(char16_t) - 1);  // behind the byte-order mark
-    text->Add(0);                                               // the file may end in half a character
+    text->AddArray(content + 1, bytes / sizeof(char16_t) - 1);  // without the byte-order mark
+    text->Add(0);
     FileUnlock(file, content);
     return true;
 }
 
-bool CCmdParser::ParseFile(ParseRun * run, const char16_t * name) {
+bool CCmdParser::ParseFile(ParseState * state, const char16_t * name) {
     TArray<char16_t> text;
-    if (run->nesting == FILE_NESTING_MAX || !ReadText(name, &text)) {
-        run->Report(CMD_ERROR_INVALID_FILE, name);
+    if (state->fileDepth == MAX_FILE_DEPTH || !ReadText(name, &text)) {
+        state->Report(CMD_ERROR_INVALID_FILE, name);
         return false;
     }
-    ++run->nesting;
-    const bool isParsed = ParseTokens(run, text.Data());
-    --run->nesting;
+    ++state->fileDepth;
+    const bool isParsed = ParseTokens(state, text.Data());
+    --state->fileDepth;
     return isParsed;
 }
 
 // --- Switches
 
-// One token can hold several: names that run together, or each with its own '-' or '/'.
-bool CCmdParser::ParseSwitches(ParseRun * run, const char16_t * token) {
-    const Arg * before = nullptr;
+// A token can contain several switches, written together or each with its own '-' or '/'.
+bool CCmdParser::ParseSwitches(ParseState * state, const char16_t * token) {
+    const Arg * previous = nullptr;
     for (TArray<char16_t> name; StrTokenArray(&token, &name, SWITCH_SEPARATORS); name.Clear()) {
-        const char16_t * rest = name.Data();
+        const char16_t * remaining = name.Data();
         Arg * arg;
         for (;;) {
-            arg = MatchSwitch(&rest, before);
+            arg = MatchSwitch(&remaining, previous);
             if (!arg) {
-                run->Report(CMD_ERROR_INVALID_ARGUMENT, rest);
+                state->Report(CMD_ERROR_INVALID_ARGUMENT, remaining);
                 return false;
             }
-            before = arg;
-            if (!*rest || arg->Type() != CMD_TYPE_BOOL) break;
-            SetValue(*run, arg, u"");
+            previous = arg;
+            if (!*remaining || arg->Type() != CMD_TYPE_BOOL) break;
+            SetValue(*state, arg, u"");
         }
 
-        if (*token == '=' || *token == ':') {  // also behind a longer word: "-fpslimit=30"
-            SetValue(*run, arg, token + 1);
+        if (*token == '=' || *token == ':') {  // also if the token continues: "-fpslimit=30"
+            SetValue(*state, arg, token + 1);
             return true;
         }
-        if (*rest) {  // the value follows the name at once, and runs to the token's end
-            SetValue(*run, arg, token - StrLen(rest));
+        if (*remaining) {  // the value follows the name directly, up to the end of the token
+            SetValue(*state, arg, token - StrLen(remaining));
             return true;
         }
         if (arg->Type() != CMD_TYPE_BOOL) {
-            run->waiting = arg;
+            state->pendingSwitch = arg;
             return true;
         }
         const char16_t sign[] = {*token, 0};
         const bool hasSign = *token == '+' || *token == '-';
-        SetValue(*run, arg, hasSign ? sign : u"");
+        SetValue(*state, arg, hasSign ? sign : u"");
         token += hasSign;
     }
     return true;
 }
 
-// The switch that the name begins with; moves the name behind it. Behind another switch of the same token a
-// name may leave out what both have in common: "dx" and then "y" means "dy", if there is one.
-Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * before) {
-    for (u32 shared = before ? before->nameLength : 0;; --shared) {
-        Arg * arg = MatchLevel(*name, before, shared);
-        if (arg) *name += arg->nameLength - shared;
-        if (arg || !shared) return arg;
+// Returns the switch whose name starts at the cursor, and advances the cursor. After another switch in the same
+// token, the prefix that both names share may be left out: "dx" followed by "y" means "dy", if that exists.
+Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * previous) {
+    for (u32 sharedLength = previous ? previous->nameLength : 0;; --sharedLength) {
+        Arg * arg = MatchAfterPrefix(*name, previous, sharedLength);
+        if (arg) *name += arg->nameLength - sharedLength;
+        if (arg || !sharedLength) return arg;
     }
 }
 
-// The first switch that takes the whole name wins; otherwise the longest, and of equal ones the last.
-Arg * CCmdParser::MatchLevel(const char16_t * name, const Arg * before, u32 shared) {
+// Prefers the first switch that matches the whole name; otherwise the longest match, and the last one of equal
+// length.
+Arg * CCmdParser::MatchAfterPrefix(const char16_t * name, const Arg * previous, u32 sharedLength) {
     Arg * best = nullptr;
     for (Arg & arg : m_args) {
-        if (arg.Kind() != CMD_KIND_SWITCH || arg.nameLength <= shared) continue;
+        if (arg.Kind() != CMD_KIND_SWITCH || arg.nameLength <= sharedLength) continue;
         if (best && arg.nameLength < best->nameLength) continue;
-        if (shared && !arg.Equals(arg.def.name, before->def.name, shared)) continue;
-        if (!arg.Equals(arg.def.name + shared, name, arg.nameLength - shared)) continue;
+        if (sharedLength && !arg.Equals(arg.def.name, previous->def.name, sharedLength)) continue;
+        if (!arg.Equals(arg.def.name + sharedLength, name, arg.nameLength - sharedLength)) continue;
         best = &arg;
-        if (!name[arg.nameLength - shared]) break;
+        if (!name[arg.nameLength - sharedLength]) break;
     }
     return best;
 }
 
 // --- Values
 
-void CCmdParser::SetValue(const ParseRun & run, Arg * arg, const char16_t * text) {
+void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * text) {
     const char16_t * end = text;
     switch (arg->Type()) {
     case CMD_TYPE_BOOL:
@@ -233,10 +234,10 @@ void CCmdParser::SetValue(const ParseRun & run, Arg * arg, const char16_t * text
     case CMD_TYPE_INT: arg->value = static_cast<u32>(StrToInt(text, &end, 0)); break;
     case CMD_TYPE_UNSIGNED: arg->value = StrToUnsigned(text, &end, 0); break;
     }
-    if (*end) run.Report(CMD_ERROR_INVALID_VALUE, arg->def.name ? arg->def.name : u"", text);
+    if (*end) state.Report(CMD_ERROR_INVALID_VALUE, arg->def.name ? arg->def.name : u"", text);
 }
 
-// --- The interface
+// --- The public functions
 
 static CCmdParser * GetParser(HCmdParser parser) {
     auto * ptr = HandleGetObject<CCmdParser>(parser, ACCESS_KEY);
@@ -252,10 +253,10 @@ bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc, CmdErrorProc erro
                     const char16_t * commandLine, void * user) {
     if (!commandLine) {
         commandLine = OsGetCommandLine();
-        StrToken(&commandLine, nullptr, 0, TOKEN_SEPARATORS);  // the program
+        StrToken(&commandLine, nullptr, 0, TOKEN_SEPARATORS);  // skips the name of the program
     }
-    ParseRun run = {extraProc, errorProc, user};
-    return GetParser(parser)->Parse(&run, commandLine);
+    ParseState state = {extraProc, errorProc, user};
+    return GetParser(parser)->Parse(&state, commandLine);
 }
 
 uptr CmdParserGetValue(HCmdParser parser, u32 id) {

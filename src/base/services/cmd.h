@@ -1,22 +1,22 @@
-// cmd.h - turns a command line into the values that a table of definitions asks for.
+// cmd.h - parses a command line, using a table of argument definitions.
 //
-// Switches begin with '-' or '/' and are known by their names; what remains are positional arguments.
+// Switches begin with '-' or '/', and are identified by name. All other arguments are positional.
 //
-//     -windowed  /windowed+        a boolean; '-' behind it switches it off
+//     -windowed  /windowed+        a boolean; a '-' after it switches it off
 //     -fps 30  -fps=30  -fps:30  -fps30
-//     -ab                          the booleans a and b in one
+//     -ab                          the booleans a and b in one token
 //     "-email=two words"
-//     @more.txt                    goes on with the text of that file
+//     @more.txt                    continues with the content of that file
 //
-// Every problem goes to the caller's error procedure. A malformed value leaves its switch at what could be
-// read of it, and the parse goes on.
+// All errors are reported to the caller's error procedure. After an invalid value, the switch has the part that could
+// be parsed, and parsing continues.
 #pragma once
 #include "base/rtl/handle.h"
 
-// A definition's flags: a kind, a type, and for booleans the default.
+// A definition's flags are a kind, a type, and the default of a boolean.
 constexpr u32 CMD_KIND_MASK = 0xFF;
 constexpr u32 CMD_KIND_SWITCH = 0;
-constexpr u32 CMD_KIND_REQUIRED = 2;  // positional; every other kind is an optional one
+constexpr u32 CMD_KIND_REQUIRED = 2;  // positional; all kinds except these two are optional arguments
 constexpr u32 CMD_KIND_OPTIONAL = 1;
 
 constexpr u32 CMD_TYPE_MASK = 0xFF00;
@@ -31,8 +31,8 @@ constexpr u32 CMD_CASE_SENSITIVE = 0x1000000;
 
 struct CmdDef {
     u32 flags;
-    const char16_t * name;  // of a switch; null for positional arguments
-    u32 id;                 // asks for the value later
+    const char16_t * name;  // name of a switch; null for positional arguments
+    u32 id;                 // for CmdParserGetValue
 };
 
 enum CmdError : u32 {
@@ -45,20 +45,21 @@ enum CmdError : u32 {
 
 HANDLE_TYPE(HCmdParser);
 
-// The texts live only during the call; both are empty where the error has none.
+// The strings are valid only during the call. `first` and `second` are empty if the error has no such argument.
 using CmdErrorProc = void (*)(const char16_t * message, u32 code, const char16_t * first,
                               const char16_t * second, void * user);
-using CmdExtraProc = bool (*)(const char16_t * token, void * user);  // takes what no definition takes
+// Receives tokens that match no definition; false: reject it.
+using CmdExtraProc = bool (*)(const char16_t * token, void * user);
 
-HCmdParser CmdParserCreate(const CmdDef * defs, u32 count);  // the names outlive it
+HCmdParser CmdParserCreate(const CmdDef * defs, u32 count);  // the names must outlive the parser
 
-// False when an argument is unknown, missing or too many, or a file cannot be read. Either procedure may be
-// null. Without a command line, that of this process is parsed.
+// Returns false if an argument is unknown, missing or superfluous, or if a file cannot be read. Both procedures may
+// be null. If commandLine is null, the command line of this process is parsed.
 bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc = nullptr, CmdErrorProc errorProc = nullptr,
                     const char16_t * commandLine = nullptr, void * user = nullptr);
 
-// The value of a definition: 0 or 1, a number, the bits of a float, or a pointer to text that lives as
-// long as the parser.
+// Returns 0 or 1 for a boolean, a number, the bits of a float, or a pointer to a string, which is valid as long as
+// the parser.
 uptr CmdParserGetValue(HCmdParser parser, u32 id);
 inline const char16_t * CmdParserGetString(HCmdParser parser, u32 id) {
     return reinterpret_cast<const char16_t *>(CmdParserGetValue(parser, id));

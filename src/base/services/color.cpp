@@ -1,7 +1,7 @@
 #include "base/services/color.h"
 #include <algorithm>
 
-// Not exact thirds: colours that were picked with these are stored.
+// Deliberately inexact: stored colours were computed with these values.
 static constexpr f32 THIRD = 0.333333f;
 static constexpr f32 TWO_THIRDS = 0.666666f;
 

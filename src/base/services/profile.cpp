@@ -9,8 +9,8 @@
 
 static constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
 
-// Everything that a profile holds lies in few blocks and dies with it. A long list of words is read and
-// released at the speed of its text.
+// Allocates all memory of a profile from a few blocks, which are freed together. This makes loading and releasing
+// large files fast.
 namespace {
 class Arena {
 public:
@@ -22,11 +22,11 @@ public:
     }
 
     template <class T>
-    T * Alloc(usize count) {  // not constructed
+    T * Alloc(usize count) {  // the elements are not constructed
         const usize bytes = (sizeof(T) * count + ALIGNMENT - 1) & ~(ALIGNMENT - 1);
-        if (bytes > m_left) Grow(bytes);
-        m_left -= bytes;
-        return reinterpret_cast<T *>(std::exchange(m_at, m_at + bytes));
+        if (bytes > m_freeBytes) Grow(bytes);
+        m_freeBytes -= bytes;
+        return reinterpret_cast<T *>(std::exchange(m_cursor, m_cursor + bytes));
     }
 
 private:
@@ -38,23 +38,23 @@ private:
     void Grow(usize bytes) {
         const usize size = std::max(bytes, BLOCK_BYTES);
         m_blocks = new (MemAlloc(sizeof(Block) + size)) Block{m_blocks};
-        m_at = reinterpret_cast<u8 *>(m_blocks + 1);
-        m_left = size;
+        m_cursor = reinterpret_cast<u8 *>(m_blocks + 1);
+        m_freeBytes = size;
     }
 
     Block * m_blocks = nullptr;
-    u8 * m_at = nullptr;
-    usize m_left = 0;
+    u8 * m_cursor = nullptr;
+    usize m_freeBytes = 0;
 };
 
 struct ProfileValue {
-    char16_t * text = nullptr;  // null: only a later one was set
-    u32 room = 0;               // with the terminator
+    char16_t * text = nullptr;  // null: not set, but a value with a higher index is
+    u32 capacity = 0;           // including the terminator
 };
 
 struct ProfileKey {
     const char16_t * name;
-    std::span<ProfileValue> values;  // with room behind them up to a power of two
+    std::span<ProfileValue> values;  // the allocated size is the next power of two
     THashLink link;
 };
 
@@ -67,30 +67,32 @@ struct ProfileSection {
 class CProfile : public CHandleObject {
 public:
     ~CProfile() override {
-        for (const HFile file : m_pending) HandleClose(file);
+        for (const HFile file : m_pendingFiles) HandleClose(file);
         for (ProfileSection * section : m_sections) {
             m_sections.Remove(section);
             section->~ProfileSection();
         }
     }
 
-    void AddFile(HFile file) { m_pending.Add(file); }
+    void AddFile(HFile file) { m_pendingFiles.Add(file); }
     void LoadPending();
 
     const auto & Sections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
-    ProfileSection * TakeSection(const char16_t * name) { return Take<ProfileSection>(&m_sections, name); }
-
-    ProfileKey * TakeKey(ProfileSection * section, const char16_t * name) {
-        return Take<ProfileKey>(&section->keys, name);
+    ProfileSection * FindOrAddSection(const char16_t * name) {
+        return FindOrAdd<ProfileSection>(&m_sections, name);
     }
 
-    // What is outgrown, a text or a list of values, stays behind in its block.
+    ProfileKey * FindOrAddKey(ProfileSection * section, const char16_t * name) {
+        return FindOrAdd<ProfileKey>(&section->keys, name);
+    }
+
+    // Old texts and arrays that are too small stay allocated until the profile is destroyed.
     void StoreValue(ProfileKey * key, u32 index, const char16_t * text, u32 length) {
         if (index >= key->values.size()) AddValues(key, usize{index} + 1);
         ProfileValue & value = key->values[index];
-        if (value.room <= length) value = {m_arena.Alloc<char16_t>(length + 1), length + 1};
-        MemMove(value.text, text, length * sizeof(char16_t));  // it may be a part of what it replaces
+        if (value.capacity <= length) value = {m_arena.Alloc<char16_t>(length + 1), length + 1};
+        MemMove(value.text, text, length * sizeof(char16_t));  // `text` may be a part of the old value
         value.text[length] = 0;
     }
 
@@ -107,7 +109,7 @@ private:
     }
 
     template <class T, class Table>
-    T * Take(Table * table, const char16_t * name) {  // made when missing
+    T * FindOrAdd(Table * table, const char16_t * name) {  // adds a node if there is none
         T * node = table->Find(name);
         if (node) return node;
         const u32 chars = StrLen(name) + 1;
@@ -120,11 +122,11 @@ private:
 
     Arena m_arena;
     THash<ProfileSection, &ProfileSection::link, &ProfileSection::name> m_sections;
-    TArray<HFile> m_pending;
+    TArray<HFile> m_pendingFiles;
 };
 }  // namespace
 
-static CProfile * GetProfile(HProfile profile) {  // with all that was added to it
+static CProfile * GetProfile(HProfile profile) {  // loads pending files first
     ASSERT(profile);
     auto * object = HandleGetObject<CProfile>(profile, HANDLE_KEY_ANY);
     object->LoadPending();
@@ -134,21 +136,21 @@ static CProfile * GetProfile(HProfile profile) {  // with all that was added to 
 // --- Reading text
 
 static bool IsLineEnd(char16_t c) { return c == '\r' || c == '\n'; }
-static bool IsBlank(char16_t c) { return c == ' ' || c == '\t' || IsLineEnd(c); }
+static bool IsWhitespace(char16_t c) { return c == ' ' || c == '\t' || IsLineEnd(c); }
 
 namespace {
 class ProfileParser {
 public:
     ProfileParser(CProfile * profile, const char16_t * text, const char16_t * end)
-        : m_profile(profile), m_at(text), m_end(end) {}
+        : m_profile(profile), m_cursor(text), m_end(end) {}
 
     void Parse() {
-        while (m_at != m_end) {
+        while (m_cursor != m_end) {
             if (IsCommentStart())
                 SkipLine();
-            else if (IsBlank(*m_at))
-                ++m_at;
-            else if (*m_at == '[')
+            else if (IsWhitespace(*m_cursor))
+                ++m_cursor;
+            else if (*m_cursor == '[')
                 ReadSection();
             else
                 ReadKey();
@@ -156,13 +158,15 @@ public:
     }
 
 private:
-    // The byte-order mark stands before the text, so there is always a character to look back at.
-    bool IsCommentStart() const { return *m_at == ';' && (IsBlank(m_at[-1]) || m_at[-1] == BYTE_ORDER_MARK); }
+    // Looking at the previous character is always possible, since the text starts after the byte-order mark.
+    bool IsCommentStart() const {
+        return *m_cursor == ';' && (IsWhitespace(m_cursor[-1]) || m_cursor[-1] == BYTE_ORDER_MARK);
+    }
     void SkipLine() {
-        while (m_at != m_end && !IsLineEnd(*m_at)) ++m_at;
+        while (m_cursor != m_end && !IsLineEnd(*m_cursor)) ++m_cursor;
     }
 
-    const char16_t * Name(const char16_t * start, const char16_t * end) {
+    const char16_t * CopyName(const char16_t * start, const char16_t * end) {
         m_name.Clear();
         m_name.AddArray(start, static_cast<u32>(end - start));
         m_name.Add(0);
@@ -170,64 +174,66 @@ private:
     }
 
     void ReadSection() {
-        const char16_t * start = ++m_at;
-        while (m_at != m_end && *m_at != ']' && !IsLineEnd(*m_at)) ++m_at;
-        if (m_at == m_end) return;
-        m_section = m_profile->TakeSection(Name(start, m_at++));
+        const char16_t * start = ++m_cursor;
+        while (m_cursor != m_end && *m_cursor != ']' && !IsLineEnd(*m_cursor)) ++m_cursor;
+        if (m_cursor == m_end) return;
+        m_section = m_profile->FindOrAddSection(CopyName(start, m_cursor++));
     }
 
     void ReadKey() {
-        const char16_t * start = m_at++;
-        while (m_at != m_end && *m_at != '=' && !IsLineEnd(*m_at) && !IsCommentStart()) ++m_at;
-        const char16_t * end = m_at;
-        if (m_at != m_end)  // a name at the very end of the text keeps its blanks, like a value there
-            while (end != start + 1 && IsBlank(end[-1])) --end;
-        if (!m_section) m_section = m_profile->TakeSection(u"");
-        ProfileKey * key = m_profile->TakeKey(m_section, Name(start, end));
-        if (m_at != m_end && *m_at == '=') {
-            ++m_at;
+        const char16_t * start = m_cursor++;
+        while (m_cursor != m_end && *m_cursor != '=' && !IsLineEnd(*m_cursor) && !IsCommentStart())
+            ++m_cursor;
+        const char16_t * end = m_cursor;
+        // At the very end of the text, trailing spaces belong to the name, as they do to a value.
+        if (m_cursor != m_end)
+            while (end != start + 1 && IsWhitespace(end[-1])) --end;
+        if (!m_section) m_section = m_profile->FindOrAddSection(u"");
+        ProfileKey * key = m_profile->FindOrAddKey(m_section, CopyName(start, end));
+        if (m_cursor != m_end && *m_cursor == '=') {
+            ++m_cursor;
             ReadValues(key);
         }
     }
 
     void ReadValues(ProfileKey * key) {
         bool inQuotes = false;
-        u32 trailingBlanks = 0;
+        u32 trailingSpaces = 0;
         u32 index = 0;
         m_value.Clear();
         const auto endValue = [&] {
-            m_profile->StoreValue(key, index++, m_value.Data(), m_value.Count() - trailingBlanks);
+            m_profile->StoreValue(key, index++, m_value.Data(), m_value.Count() - trailingSpaces);
             m_value.Clear();
-            trailingBlanks = 0;
+            trailingSpaces = 0;
         };
-        for (; m_at != m_end; ++m_at) {
-            const char16_t c = *m_at;
+        for (; m_cursor != m_end; ++m_cursor) {
+            const char16_t c = *m_cursor;
             if (c == '"') {
                 inQuotes = !inQuotes;
             } else if (inQuotes) {
                 if (c != '\r') m_value.Add(c);
-                trailingBlanks = 0;
+                trailingSpaces = 0;
             } else if (IsLineEnd(c) || IsCommentStart()) {
                 if (!m_value.IsEmpty()) endValue();
                 return;
             } else if (c == ',') {
                 endValue();
-            } else if (!IsBlank(c)) {
+            } else if (!IsWhitespace(c)) {
                 m_value.Add(c);
-                trailingBlanks = 0;
+                trailingSpaces = 0;
             } else if (!m_value.IsEmpty()) {
                 m_value.Add(c);
-                ++trailingBlanks;
+                ++trailingSpaces;
             }
         }
-        trailingBlanks = 0;
+        trailingSpaces = 0;
         if (!m_value.IsEmpty()) endValue();
     }
 
     CProfile * m_profile;
-    const char16_t * m_at;
+    const char16_t * m_cursor;
     const char16_t * m_end;
-    ProfileSection * m_section = nullptr;  // none yet: the one without a name
+    ProfileSection * m_section = nullptr;  // null: no section yet; keys then go into the unnamed section
     TArray<char16_t> m_name;
     TArray<char16_t> m_value;
 };
@@ -243,9 +249,9 @@ static void Parse(CProfile * profile, const char16_t * text, u32 chars) {
 }
 
 void CProfile::LoadPending() {
-    if (m_pending.IsEmpty()) return;
+    if (m_pendingFiles.IsEmpty()) return;
     TArray<HFile> files;
-    files.Swap(m_pending);
+    files.Swap(m_pendingFiles);
     for (const HFile file : files) {
         u32 bytes;
         const char16_t * text = FileLockText(file, &bytes);
@@ -261,7 +267,8 @@ void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
 
 // --- Writing text
 
-// Quotes what the parser would otherwise take for its own. A quote and a carriage return have no form.
+// Adds quotes if the value contains special characters. Double quotes and carriage returns cannot be represented, and
+// are dropped.
 static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
     const u32 start = text->Count();
     bool needsQuotes = false;
@@ -270,7 +277,7 @@ static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
         needsQuotes |= *value == ',' || *value == ';' || *value == '\n';
     }
     if (text->Count() == start) return;
-    if (!needsQuotes && !IsBlank((*text)[start]) && !IsBlank(text->Top())) return;
+    if (!needsQuotes && !IsWhitespace((*text)[start]) && !IsWhitespace(text->Top())) return;
     text->Insert(start, '"');
     text->Add('"');
 }
@@ -319,10 +326,10 @@ bool ProfileSave(HProfile profile, const char16_t * path) {
     return isWritten;
 }
 
-// --- Names in their order
+// --- Enumerators
 
 namespace {
-class CProfileEnum : public CHandleObject {  // keeps its profile alive
+class CProfileEnum : public CHandleObject {  // holds a reference to its profile
 public:
     explicit CProfileEnum(CProfile * profile) : m_profile(profile) { profile->AddRef(); }
     ~CProfileEnum() override { m_profile->Release(); }
@@ -413,7 +420,7 @@ static T GetNumber(HProfile profile, const char16_t * section, const char16_t * 
                 typeName);
         return defaultValue;
     }
-    while (IsBlank(*end) || *end == '\v' || *end == '\f') ++end;
+    while (IsWhitespace(*end) || *end == '\v' || *end == '\f') ++end;
     if (*end)
         LogMsgW(LOG_NOTICE, u"The profile string [%s]:%s:'%s' contains trailing non-whitespace characters.",
                 section, key, text);
@@ -444,7 +451,8 @@ void ProfileSetString(HProfile profile, const char16_t * section, const char16_t
     ASSERT(key);
     ASSERT(value);
     CProfile * object = GetProfile(profile);
-    object->StoreValue(object->TakeKey(object->TakeSection(section), key), index, value, StrLen(value));
+    object->StoreValue(object->FindOrAddKey(object->FindOrAddSection(section), key), index, value,
+                       StrLen(value));
 }
 
 void ProfileSetUnsigned(HProfile profile, const char16_t * section, const char16_t * key, u32 value,

@@ -1,19 +1,19 @@
-// profile.h - settings in sections and keys, as people write them in text files.
+// profile.h - configuration files with sections and keys, similar to INI files.
 //
 //     ; the wind of each region
 //     [Desert]
 //     Speed = 3.5
 //     Sounds = dry, far, "one, two"    ; three values
 //
-// Section and key names are compared without ASCII case; the keys before the first section belong to the
-// one without a name. A ';' begins a comment only behind a blank. Quotes keep commas, blanks and line
-// ends in a value; the quote itself cannot be written.
+// Names of sections and keys ignore ASCII case. Keys before the first section belong to an unnamed section. A ';'
+// starts a comment only after whitespace. In quotes, a value can contain commas, leading and trailing spaces, and
+// line breaks, but no double quotes.
 //
-// Several files can be read into one profile. A later one adds to and overrides the earlier ones, value by
-// value. Files are read when the first question is asked, so that many can load side by side.
+// A profile can be read from several files. Later files add to earlier ones, and override them value by value. Files
+// are parsed at the first query, so that several can load in parallel.
 //
-// What the questions give lies in the profile until that value is replaced. One thread at a time;
-// HandleClose releases profiles and enumerators.
+// Returned strings are valid until their value is replaced. Not thread-safe. Release profiles and enumerators with
+// HandleClose.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/handle.h"
@@ -23,20 +23,20 @@ HANDLE_TYPE(HProfSectionEnum);
 HANDLE_TYPE(HProfKeyEnum);
 
 HProfile ProfileCreate();
-bool ProfileAddFile(HProfile profile, const char16_t * path);  // false: it cannot be opened
+bool ProfileAddFile(HProfile profile, const char16_t * path);  // false: the file cannot be opened
 bool ProfileSave(HProfile profile, const char16_t * path);
 
-// The same for text in memory. It begins with U+FEFF, as FileLockText gives it.
+// Parse and format text in memory. It must begin with U+FEFF, like the result of FileLockText.
 void ProfileParse(HProfile profile, const char16_t * text, u32 chars);
-void ProfileFormat(HProfile profile, TArray<char16_t> * text);  // appends; no terminator
+void ProfileFormat(HProfile profile, TArray<char16_t> * text);  // appends to `text`, without a terminator
 
-// Names in the order in which they came; null behind the last.
-HProfSectionEnum ProfileEnumSections(HProfile profile);  // null for a null profile
+// Enumerate names in the order in which they were added. Null after the last one.
+HProfSectionEnum ProfileEnumSections(HProfile profile);  // returns null for a null profile
 const char16_t * ProfileEnumNext(HProfSectionEnum enumerator);
 HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t * section);
 const char16_t * ProfileKeyEnumNext(HProfKeyEnum enumerator);
 
-// A missing or empty value gives the default. So does text that is no number, with a line in the log.
+// Return the default if the value is missing or empty. For numbers also if the text is not a number, which is logged.
 // Integers may be hexadecimal (0x10) or octal (010).
 const char16_t * ProfileGetString(HProfile profile, const char16_t * section, const char16_t * key,
                                   const char16_t * defaultValue, u32 index = 0);

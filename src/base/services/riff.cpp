@@ -19,11 +19,11 @@ static constexpr u32 RIFF_SIGNATURE = 'f' | 'f' << 8 | 'l' << 16 | 'v' << 24;
 namespace {
 struct Chunk {
     u32 id;
-    u32 readLock = 0;
+    u32 readLocks = 0;
     bool writeLock = false;
     u32 bytes = 0;
-    const void * data = nullptr;  // in the opened block, or in `written`
-    TArray<u8> written;
+    const void * data = nullptr;  // points into the opened block, or to writtenData
+    TArray<u8> writtenData;
     THashLink link;
 };
 
@@ -35,10 +35,10 @@ public:
             m_chunks.Remove(chunk);
             delete chunk;
         }
-        MemFree(m_copy);
+        MemFree(m_ownedCopy);
     }
     void Parse(const u8 * data, u32 bytes);
-    void KeepCopy(u8 * data) { m_copy = data; }
+    void SetOwnedCopy(u8 * data) { m_ownedCopy = data; }
 
     Chunk * Find(u32 id) const { return m_chunks.Find(id); }
     Chunk * FindOrCreate(u32 id) {
@@ -53,11 +53,11 @@ public:
 private:
     u32 m_type;
     u32 m_flags;
-    u8 * m_copy = nullptr;                            // of the opened block
-    THash<Chunk, &Chunk::link, &Chunk::id> m_chunks;  // in the order of their first coming
+    u8 * m_ownedCopy = nullptr;                       // copy of the opened block; null with RIFF_OPEN_NO_COPY
+    THash<Chunk, &Chunk::link, &Chunk::id> m_chunks;  // in the order in which they were added
 };
 
-// What is cut off at the end is left out: the chunks before it are whole.
+// Ignores an incomplete chunk at the end; all chunks before it are intact.
 void CRiff::Parse(const u8 * data, u32 bytes) {
     for (u32 at = 0; bytes - at >= sizeof(ChunkHdr);) {
         const auto header = MemLoad<ChunkHdr>(data + at);
@@ -116,7 +116,7 @@ HRiff RiffOpen(u32 flags, u32 bytes, const void * data) {
     const u8 * block = static_cast<const u8 *>(data);
     if (!(flags & RIFF_OPEN_NO_COPY)) {
         u8 * copy = static_cast<u8 *>(MemDup(data, bytes));
-        riff->KeepCopy(copy);
+        riff->SetOwnedCopy(copy);
         block = copy;
     }
     riff->Parse(block + sizeof(FileHdr), bytes - sizeof(FileHdr));
@@ -133,15 +133,15 @@ const void * RiffLockChunk(HRiff riff, u32 id, u32 * bytes) {
     const bool isReadable = chunk && chunk->bytes && !chunk->writeLock;
     if (bytes) *bytes = isReadable ? chunk->bytes : 0;
     if (!isReadable) return nullptr;
-    ++chunk->readLock;
+    ++chunk->readLocks;
     return chunk->data;
 }
 
 void RiffUnlockChunk(HRiff riff, u32 id) {
     Chunk * chunk = GetRiff(riff)->Find(id);
     ASSERT(chunk);
-    ASSERT(chunk->readLock);
-    --chunk->readLock;
+    ASSERT(chunk->readLocks);
+    --chunk->readLocks;
 }
 
 TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id) {
@@ -150,10 +150,10 @@ TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id) {
     ASSERT(object->CanReplace() || !object->Find(id));
     Chunk * chunk = object->FindOrCreate(id);
     ASSERT(!chunk->writeLock);
-    ASSERT(!chunk->readLock);
+    ASSERT(!chunk->readLocks);
     chunk->writeLock = true;
-    chunk->written.Clear();
-    return &chunk->written;
+    chunk->writtenData.Clear();
+    return &chunk->writtenData;
 }
 
 void RiffWriteChunkEnd(HRiff riff, u32 id) {
@@ -161,8 +161,8 @@ void RiffWriteChunkEnd(HRiff riff, u32 id) {
     ASSERT(chunk);
     ASSERT(chunk->writeLock);
     chunk->writeLock = false;
-    chunk->data = chunk->written.Data();
-    chunk->bytes = chunk->written.Count();
+    chunk->data = chunk->writtenData.Data();
+    chunk->bytes = chunk->writtenData.Count();
 }
 
 void RiffSave(HRiff riff, TArray<u8> * output) { GetRiff(riff)->Save(output); }

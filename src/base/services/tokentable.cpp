@@ -24,26 +24,28 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     }
 }
 
-// The first keyword that equals the text over its own length, or as a whole.
-static const TokenTable::Slot * Search(const TokenTable & table, const char16_t * text, bool whole) {
+// Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all of
+// it.
+static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
     const u32 mask = table.slots.Count() - 1;
     const u32 hash = StrHashI(text, table.hashLength);
     for (u32 at = hash & mask; table.slots[at].text; at = (at + 1) & mask) {
         const TokenTable::Slot & slot = table.slots[at];
-        if (slot.hash == hash && !StrCmpI(slot.text, text, whole ? STR_UNBOUND : slot.length)) return &slot;
+        if (slot.hash == hash && !StrCmpI(slot.text, text, isWholeWord ? STR_UNBOUND : slot.length))
+            return &slot;
     }
     return nullptr;
 }
 
 bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value) {
-    const TokenTable::Slot * slot = Search(table, *cursor, false);
+    const TokenTable::Slot * slot = FindSlot(table, *cursor, false);
     *value = slot ? slot->value : -1;
     if (slot) *cursor += slot->length;
     return slot != nullptr;
 }
 
 bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value) {
-    const TokenTable::Slot * slot = Search(table, word, true);
+    const TokenTable::Slot * slot = FindSlot(table, word, true);
     *value = slot ? slot->value : -1;
     return slot != nullptr;
 }

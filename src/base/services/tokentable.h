@@ -1,7 +1,7 @@
-// tokentable.h - finds out which keyword a text starts with.
+// tokentable.h - a hash table that finds the keyword at the start of a text.
 //
-// For parsers that meet few keywords often, like that of marked-up text. Case does not count. A table is
-// built once and then only read, from any thread; the keywords' texts outlive it.
+// For parsers that look up a few keywords often, such as that of marked-up text. Case is ignored. A built table is
+// read-only and thread-safe. The strings of the keywords must outlive it.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -12,23 +12,24 @@ struct Token {
 
 struct TokenTable {
     struct Slot {
-        const char16_t * text;  // null: empty
+        const char16_t * text;  // null: free slot
         i32 value;
         u32 hash;
         u32 length;
     };
-    TArray<Slot> slots;     // a power of two, half of them empty at least
-    TArray<Token> byValue;  // as many
-    u32 hashLength = 0;     // how many characters the hash is made of: those of the shortest keyword
+    TArray<Slot> slots;     // a power of two; at least half of them are free
+    TArray<Token> byValue;  // a second hash table, by value, of the same size
+    u32 hashLength = 0;     // number of characters that are hashed: the length of the shortest keyword
 };
 
 void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens);
 
-// Moves the cursor behind the keyword that it stands on; the keyword may go on as a longer word. False,
-// and a value of -1, when it stands on none. Of two keywords that both match, the one built in first
-// wins, if they share their first hashLength characters.
+// Finds the keyword at the cursor and moves the cursor after it; the text may continue without a separator. False,
+// with a value of -1: there is none. If two keywords match and have the same first hashLength characters, the one
+// that was added first is found.
 bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value);
-bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value);  // the whole word
+// Matches complete words only.
+bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value);
 
-// The keyword of a value, the first built in of several; null when there is none.
+// Returns the keyword with this value, or null; if there are several, the one that was added first.
 const char16_t * TokenTableFindText(const TokenTable & table, i32 value);

@@ -8,23 +8,23 @@
 #include "host/system/file.h"
 #include "host/system/process.h"
 
-// --- What each id shows
+// --- The table of pages
 
 enum UrlType : u8 {
     URL_TYPE_NONE,
-    URL_TYPE_SITE,      // the game's site in the user's language
-    URL_TYPE_ACCOUNT,   // the maker's account site
-    URL_TYPE_NEWS,      // an article of the game's site
-    URL_TYPE_FIXED,     // any site, the same for every language
+    URL_TYPE_SITE,      // the game's web site, in the user's language
+    URL_TYPE_ACCOUNT,   // the account site
+    URL_TYPE_NEWS,      // a news article on the game's web site
+    URL_TYPE_FIXED,     // the same address for all languages
     URL_TYPE_HELP,      // an article of the help centre
-    URL_TYPE_WIKI,      // a page of the wiki, also one that the caller names
-    URL_TYPE_PASSWORD,  // help with a lost password, by language
+    URL_TYPE_WIKI,      // a wiki page; the caller can pass its name
+    URL_TYPE_PASSWORD,  // help for a lost password, depending on the language
 };
 
 struct UrlData {
     UrlType type;
-    const char * data;                     // the article or page, or the path
-    ProductSite site = PRODUCT_SITE_GAME;  // of a fixed address
+    const char * data;                     // name of the article or page, or path
+    ProductSite site = PRODUCT_SITE_GAME;  // used for URL_TYPE_FIXED
 };
 
 static constexpr UrlData s_urls[] = {
@@ -108,19 +108,19 @@ i32 UrlSetLanguage(i32 language) {
 
 // --- Addresses
 
-static void PasswordHelp(u32 chars, char * buffer) {
-    const auto question = [&](ProductSite site, u32 number) {
+static void FormatPasswordHelpUrl(u32 chars, char * buffer) {
+    const auto formatFaqUrl = [&](ProductSite site, u32 number) {
         StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", ProductGetSite(site), number);
     };
     switch (GetLanguage()) {
-    case LANGUAGE_FRENCH: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5215);
-    case LANGUAGE_GERMAN: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2536);
-    case LANGUAGE_ITALIAN: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2482);
-    case LANGUAGE_SPANISH: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5235);
+    case LANGUAGE_FRENCH: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5215);
+    case LANGUAGE_GERMAN: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2536);
+    case LANGUAGE_ITALIAN: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2482);
+    case LANGUAGE_SPANISH: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5235);
     case LANGUAGE_JAPANESE:
         StrPrintfA(buffer, chars, "%s/account/forget_pw.aspx", ProductGetSite(PRODUCT_SITE_PUBLISHER_JAPAN));
         return;
-    default: return question(PRODUCT_SITE_PUBLISHER_HELP, 4401);
+    default: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP, 4401);
     }
 }
 
@@ -156,7 +156,7 @@ void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer) {
         StrPrintfA(buffer, chars, "%s/wiki/%s", ProductGetSite(PRODUCT_SITE_WIKI), page);
         break;
     }
-    case URL_TYPE_PASSWORD: PasswordHelp(chars, buffer); break;
+    case URL_TYPE_PASSWORD: FormatPasswordHelpUrl(chars, buffer); break;
     default: ASSERT_NO_CASE(urlData.type);
     }
 }
@@ -172,7 +172,7 @@ void UrlSearch(const char16_t * searchText, u32 chars, char * buffer) {
     UrlEncode(buffer + length, text.Data(), chars - length);
 }
 
-static bool StandsForItself(char c) {
+static bool IsUnreserved(char c) {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
 }
 
@@ -180,13 +180,13 @@ char * UrlEncode(char * buffer, const char * text, u32 chars) {
     ASSERT(chars);
     u32 length = 0;
     while (*text) {
-        if (*text == ' ' || StandsForItself(*text)) {
+        if (*text == ' ' || IsUnreserved(*text)) {
             if (length + 1 >= chars) break;
             buffer[length++] = *text == ' ' ? '+' : *text;
             ++text;
             continue;
         }
-        u32 bytes = 1;  // of the letter
+        u32 bytes = 1;  // length of the UTF-8 character
         while ((text[bytes] & 0xC0) == 0x80) ++bytes;
         if (length + 3 * bytes >= chars) break;
         for (; bytes--; ++text) {
@@ -214,18 +214,18 @@ static bool IsWebAddress(const char * url) {
     return !*url;
 }
 
-// The target never begins with '-', so the opener cannot take it for an option.
-static bool StartOpener(const char * target) {
+// `target` must not begin with '-', which xdg-open would treat as an option.
+static bool OpenWithDesktop(const char * target) {
     const char * const arguments[] = {"xdg-open", target, nullptr};
     if (HostProcessStart(arguments)) return true;
-    LogMsg(LOG_ERROR, "No program opens '%s'", target);
+    LogMsg(LOG_ERROR, "Cannot open '%s': xdg-open failed", target);
     return false;
 }
 
 bool UrlOpenString(const char * url) {
     ASSERT(url[0]);
-    if (IsWebAddress(url)) return StartOpener(url);
-    LogMsg(LOG_ERROR, "No web address: '%s'", url);
+    if (IsWebAddress(url)) return OpenWithDesktop(url);
+    LogMsg(LOG_ERROR, "Not a web address: '%s'", url);
     return false;
 }
 
@@ -242,12 +242,12 @@ bool UrlOpen(u32 urlId) {
 }
 
 bool UrlOpenOwnFile(const char16_t * path) {
-    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
-    char16_t full[MAX_PATH];
-    char systemPath[MAX_PATH * CHAR_BYTES];
-    if (PathFromString(full, path, MAX_PATH) && PathIsFile(full) &&
-        HostPathToSystem(systemPath, sizeof(systemPath), full))
-        return StartOpener(systemPath);
-    LogMsg(LOG_ERROR, "No file to show: '%S'", path);
+    constexpr u32 MAX_CHAR_BYTES = 3;  // a UTF-16 unit takes at most 3 bytes in UTF-8
+    char16_t fullPath[MAX_PATH];
+    char systemPath[MAX_PATH * MAX_CHAR_BYTES];
+    if (PathFromString(fullPath, path, MAX_PATH) && PathIsFile(fullPath) &&
+        HostPathToSystem(systemPath, sizeof(systemPath), fullPath))
+        return OpenWithDesktop(systemPath);
+    LogMsg(LOG_ERROR, "File not found: '%S'", path);
     return false;
 }
