@@ -22,14 +22,15 @@ TArray<char16_t> StrAnsiToWide(const char * source) {
     return wide;
 }
 
-// Windows-1252 differs from Latin-1 in these 32 places; five of them it leaves undefined.
+// Windows-1252 differs from Latin-1 only in 0x80 to 0x9F. Its five undefined bytes map to the control characters of
+// Latin-1.
 static constexpr char16_t WINDOWS_1252[32] = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
 };
 
-// U+FFFD itself may stand in a file; a form that gives it in any other way is an error.
+// TextNext returns U+FFFD for invalid bytes, but a valid file may also contain that character (EF BF BD).
 static bool TextIsUtf8(const char * text, const char * end) {
     while (text != end) {
         const char * start = text;

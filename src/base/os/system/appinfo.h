@@ -1,11 +1,11 @@
-// appinfo.h - what the program says of itself to its crash reports: a word, and the folder for their files.
+// appinfo.h - data for crash reports: the application's flags, and the folder for report files.
 #pragma once
 #include "host/types.h"
 
 void OsSetAppInfo(u32 flags);
-u32 OsGetAppFlags();  // 0 until it is set
+u32 OsGetAppFlags();  // 0 until OsSetAppInfo
 
-// Where the log and the dump go. The first call of either fixes the folder, and makes it: the path given, or
-// the program's own folder.
+// The folder for the log and the crash dump. The first call to either function selects it, and creates it if
+// necessary: `path`, or by default the program's folder.
 void OsSetDataFolder(const char16_t * path);
 void OsGetDataFolder(char16_t * dest, u32 chars);

@@ -4,14 +4,14 @@
 
 static constexpr ExeTimeSource HOST_SOURCE = {HostClockMs, HostClockUtc, HostCounter, HOST_COUNTER_FREQUENCY};
 static std::atomic<const ExeTimeSource *> s_source = &HOST_SOURCE;
-static std::atomic<u32> s_msOffset;  // 0: no reading yet
+static std::atomic<u32> s_msOffset;  // 0: not set yet
 
-// Readings that race here compute offsets of the same kind; the first one stays.
+// If several threads read the clock for the first time at once, the first offset is used by all.
 static u32 TimeFixOffset(u32 firstMs) {
     const u32 start = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
     const u32 offset = (start - firstMs) | 1;
-    u32 held = 0;
-    return s_msOffset.compare_exchange_strong(held, offset) ? offset : held;
+    u32 existing = 0;
+    return s_msOffset.compare_exchange_strong(existing, offset) ? offset : existing;
 }
 
 u32 ExeTimeGetMs() {
@@ -39,19 +39,21 @@ u32 ExePreciseClockRead(ExePreciseClock * clock) {
     static constexpr u32 TOLERANCE_MS = 100;
     const u64 counter = s_source.load()->counter();
     const u32 ms = ExeTimeGetMs();
-    // The product fits for half a year. Who has not read the clock for longer finds that the two disagree.
-    const u32 byCounter = static_cast<u32>((counter - clock->baseCounter) * 1000 / clock->frequency);
-    const u32 byMs = ms - clock->baseMs;
-    if (byCounter - byMs <= TOLERANCE_MS || byMs - byCounter <= TOLERANCE_MS) {
-        clock->lastMs = clock->baseMs + byCounter;
-        if (byCounter > 1000 && byMs > 1000) {
+    // The multiplication overflows after half a year without a call. The two clocks then disagree, and the code below
+    // resets the counter.
+    const u32 counterElapsedMs = static_cast<u32>((counter - clock->baseCounter) * 1000 / clock->frequency);
+    const u32 clockElapsedMs = ms - clock->baseMs;
+    if (counterElapsedMs - clockElapsedMs <= TOLERANCE_MS ||
+        clockElapsedMs - counterElapsedMs <= TOLERANCE_MS) {
+        clock->lastMs = clock->baseMs + counterElapsedMs;
+        if (counterElapsedMs > 1000 && clockElapsedMs > 1000) {
             clock->baseCounter += clock->frequency;
             clock->baseMs += 1000;
         }
         return clock->lastMs;
     }
-    const bool isBehind = clock->lastMs - ms < 0x7FFFFFFF;
-    clock->lastMs = isBehind ? clock->lastMs : ms;
+    const bool isBackwards = clock->lastMs - ms < 0x7FFFFFFF;
+    clock->lastMs = isBackwards ? clock->lastMs : ms;
     clock->baseCounter = counter;
     clock->baseMs = clock->lastMs;
     return clock->lastMs;

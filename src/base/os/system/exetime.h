@@ -1,13 +1,13 @@
-// exetime.h - the clocks that everybody reads.
+// exetime.h - the clocks used by all modules.
 //
-// ExeTimeGetMs counts milliseconds and wraps. It starts just below one of its two wraps, the signed
-// or the unsigned one, so that code which compares times by magnitude fails within the first minute
-// of the first run, not after weeks at a player's. Compare two readings by ExeTimeDiff alone.
+// ExeTimeGetMs is a millisecond counter that wraps around. It starts shortly before its signed or unsigned wrap, so
+// that incorrect comparisons fail within a minute in tests, and not after weeks of uptime. Compare two times only
+// with ExeTimeDiff.
 //
-// ExePreciseClock is for one thread: it follows the finer performance counter, never runs backwards,
-// and jumps with the millisecond clock when the two disagree (a machine that slept).
+// ExePreciseClock has the resolution of the performance counter. It never runs backwards, and follows the millisecond
+// clock if both disagree, for instance after the computer was suspended. Not thread-safe.
 //
-// A test puts its own clock below all of them with ExeTimeSetSource.
+// Tests can replace the time source of all clocks with ExeTimeSetSource.
 #pragma once
 #include "host/types.h"
 
@@ -33,5 +33,5 @@ struct ExeTimeSource {
     u64 counterFrequency;
 };
 
-// Null: the host's clocks. The first reading of the new source decides anew where the count starts.
+// Null restores the host's clocks. Also restarts the millisecond counter shortly before a wrap.
 void ExeTimeSetSource(const ExeTimeSource * source);

@@ -1,7 +1,7 @@
-// fpu.h - the precision of the processor's old floating-point unit.
+// fpu.h - the precision setting of the x87 floating-point unit.
 //
-// Our own arithmetic does not depend on it, but drivers and window procedures of others set it as they like,
-// and long double calculations would feel that: whoever calls them puts the previous precision back.
+// It affects only long double. Drivers and foreign window procedures may change it, so code that calls them restores
+// the previous precision.
 #pragma once
 #include "host/types.h"
 
@@ -15,7 +15,7 @@ inline u32 FpuGetPrecision() {
     return word & FPU_PRECISION_64;
 }
 
-inline u32 FpuSetPrecision(u32 precision) {  // gives the previous one
+inline u32 FpuSetPrecision(u32 precision) {  // returns the previous precision
     u16 word;
     asm volatile("fnstcw %0" : "=m"(word));
     const u32 previous = word & FPU_PRECISION_64;

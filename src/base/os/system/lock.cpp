@@ -1,9 +1,9 @@
 #include "base/os/system/lock.h"
 
-// Most sections are free again sooner than a thread falls asleep.
+// Most locks are released sooner than a thread could go to sleep and wake up.
 static bool CritSectSpin(CritSect * section) {
-    static constexpr u32 LOOKS = 100;
-    for (u32 i = 0; i < LOOKS; ++i) {
+    static constexpr u32 MAX_SPINS = 100;
+    for (u32 i = 0; i < MAX_SPINS; ++i) {
         i32 free = 0;
         if (section->state.load(std::memory_order_relaxed) == 0 &&
             section->state.compare_exchange_strong(free, 1, std::memory_order_acquire,
@@ -15,7 +15,7 @@ static bool CritSectSpin(CritSect * section) {
 }
 
 void CritSectWait(CritSect * section) {
-    // Whoever slept leaves the mark for the others that may sleep still.
+    // After sleeping, a thread sets state 2, since further threads may still be asleep.
     if (!CritSectSpin(section))
         while (section->state.exchange(2, std::memory_order_acquire) != 0)
             section->state.wait(2, std::memory_order_relaxed);

@@ -1,27 +1,27 @@
-// lock.h - the lock that everything shared stands behind.
+// lock.h - a recursive lock for shared data.
 //
-// A CritSect belongs to one thread at a time, which may enter it again and leaves it as often. It is
-// ready without any call, also before main and while the process ends, and needs no clean-up:
+// A thread that has entered a CritSect can enter it again, and must leave it as often. It needs no initialisation or
+// cleanup, so it can also be used before main and during process exit:
 //
 //     static CritSect s_lock;
 //     ...
 //     CritSectGuard guard(&s_lock);
 //
-// Entering a free section is one atomic operation; a thread that must wait sleeps. The crash reporter
-// only tries to enter, since the thread that failed may hold the section for good.
+// Entering takes one atomic operation if the lock is free; otherwise the thread sleeps after a short spin. The crash
+// reporter uses only CritSectTryEnter, because the crashed thread may hold the lock forever.
 #pragma once
 #include "host/types.h"
 #include <atomic>
 
 struct CritSect {
-    std::atomic<i32> state{0};   // 0 free, 1 held, 2 held and somebody may wait
-    u32 depth{0};                // written by the owner alone
-    std::atomic<uptr> owner{0};  // an address that only one living thread has
+    std::atomic<i32> state{0};   // 0: free, 1: locked, 2: locked and other threads may be waiting
+    u32 depth{0};                // number of nested entries; accessed only by the owner
+    std::atomic<uptr> owner{0};  // address of the owner's s_critSectThread; 0: none
 };
 
 constinit inline thread_local char s_critSectThread;
 
-void CritSectWait(CritSect * section);  // the section was not free: sleeps until it is ours
+void CritSectWait(CritSect * section);  // waits until the lock is free, and takes it
 void CritSectWake(CritSect * section);
 
 inline bool CritSectTryEnter(CritSect * section) {
@@ -42,7 +42,7 @@ inline void CritSectEnter(CritSect * section) {
     if (!CritSectTryEnter(section)) CritSectWait(section);
 }
 
-inline void CritSectLeave(CritSect * section) {  // by the thread that entered
+inline void CritSectLeave(CritSect * section) {  // call it on the thread that entered
     if (section->depth) {
         --section->depth;
         return;

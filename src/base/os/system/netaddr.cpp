@@ -3,10 +3,10 @@
 
 static u16 SwapPort(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
 
-static bool IsBlank(char16_t c) { return c == ' ' || (c >= 9 && c <= 13); }
+static bool IsWhitespace(char16_t c) { return c == ' ' || (c >= 9 && c <= 13); }
 
-// One to four parts, each below 256; a missing one is 0. Octal and hexadecimal are taken as they are written.
-static bool ReadAddress(const char16_t ** text, u32 * address) {
+// Parses one to four numbers below 256; missing ones are 0. Octal and hexadecimal numbers are allowed.
+static bool ParseAddress(const char16_t ** text, u32 * address) {
     const char16_t * cursor = *text;
     for (u32 shift = 24;; shift -= 8) {
         if (*cursor < '0' || *cursor > '9') return false;
@@ -14,7 +14,7 @@ static bool ReadAddress(const char16_t ** text, u32 * address) {
         if (part > 255) return false;
         *address |= part << shift;
         *text = cursor;
-        if (!*cursor || *cursor == ':' || IsBlank(*cursor)) return *address != 0;
+        if (!*cursor || *cursor == ':' || IsWhitespace(*cursor)) return *address != 0;
         if (shift == 0 || *cursor++ != '.') return false;
     }
 }
@@ -22,8 +22,8 @@ static bool ReadAddress(const char16_t ** text, u32 * address) {
 bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
     *addr = {};
     u32 address = 0;
-    while (IsBlank(*text)) ++text;
-    if (!ReadAddress(&text, &address)) return false;
+    while (IsWhitespace(*text)) ++text;
+    if (!ParseAddress(&text, &address)) return false;
     const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, 0) : defaultPort;
     if (port < 1 || port > 65535) return false;
     addr->family = NET_ADDR_IPV4;

@@ -7,22 +7,22 @@ static constexpr u64 UNITS_PER_MINUTE = 60 * UNITS_PER_SECOND;
 static constexpr u32 SECONDS_PER_DAY = 86400;
 static constexpr u64 LAST_TIME = 0x7FFFFFFFFFFFFFFF;
 static constexpr i32 FIRST_YEAR = 1601;
-static constexpr i32 LAST_YEAR = 30827;  // the last whole year before LAST_TIME
+static constexpr i32 LAST_YEAR = 30827;  // the last complete year before LAST_TIME
 static constexpr u32 DAYS_1601_TO_1900 = 109207;
 
-// Years begin in March here, so that the leap day is the last of its year and months follow a pattern
-// of five: day of the year = (153 * month + 2) / 5.
+// Years start in March here, so that the leap day is the last day of the year, and the month lengths follow a regular
+// pattern: day of the year = (153 * month + 2) / 5.
 static constexpr u32 DAYS_PER_400_YEARS = 146097;
 static constexpr u32 DAYS_MARCH_TO_1601 = 584694;  // from March of year 0 to 1601-01-01
 
-static u32 DayOfDate(i32 year, i32 month, i32 day) {  // since 1601
+static u32 DateToDay(i32 year, i32 month, i32 day) {  // returns the number of days since 1601-01-01
     const u32 marchYear = static_cast<u32>(month > 2 ? year : year - 1);
     const u32 marchMonth = static_cast<u32>(month > 2 ? month - 3 : month + 9);
     return marchYear * 365 + marchYear / 4 - marchYear / 100 + marchYear / 400 + (153 * marchMonth + 2) / 5 +
            static_cast<u32>(day) - 1 - DAYS_MARCH_TO_1601;
 }
 
-static void DateOfDay(u32 dayFrom1601, TimeDesc * desc) {
+static void DayToDate(u32 dayFrom1601, TimeDesc * desc) {
     const u32 days = dayFrom1601 + DAYS_MARCH_TO_1601;
     const u32 era = days / DAYS_PER_400_YEARS;
     const u32 dayOfEra = days % DAYS_PER_400_YEARS;
@@ -41,7 +41,7 @@ void TimeToDesc(u64 time, TimeDesc * desc) {
     const u64 seconds = time / UNITS_PER_SECOND;
     const u32 day = static_cast<u32>(seconds / SECONDS_PER_DAY);
     const i32 second = static_cast<i32>(seconds % SECONDS_PER_DAY);
-    DateOfDay(day, desc);
+    DayToDate(day, desc);
     desc->dayOfWeek = static_cast<i32>((day + 1) % 7);  // 1601 began on a Monday
     desc->hour = second / 3600;
     desc->minute = second / 60 % 60;
@@ -59,10 +59,10 @@ u64 DescToTime(const TimeDesc & desc) {
                        desc.hour < 24 && desc.minute >= 0 && desc.minute < 60 && desc.second >= 0 &&
                        desc.second < 60;
     if (!valid) return 0;
-    const u32 day = DayOfDate(desc.year, desc.month, desc.day);
-    TimeDesc back;
-    DateOfDay(day, &back);
-    if (back.day != desc.day) return 0;  // the month is shorter
+    const u32 day = DateToDay(desc.year, desc.month, desc.day);
+    TimeDesc roundTrip;
+    DayToDate(day, &roundTrip);
+    if (roundTrip.day != desc.day) return 0;  // the month has fewer days
     const u32 second = static_cast<u32>(desc.hour * 3600 + desc.minute * 60 + desc.second);
     return (u64{day} * SECONDS_PER_DAY + second) * UNITS_PER_SECOND;
 }

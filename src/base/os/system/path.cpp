@@ -18,9 +18,9 @@ struct Span {
 };
 }  // namespace
 
-static constexpr Span NOTHING = {nullptr, nullptr};
+static constexpr Span EMPTY_SPAN = {nullptr, nullptr};
 
-static Span Whole(const char16_t * text) { return text ? Span{text, text + StrLen(text)} : NOTHING; }
+static Span ToSpan(const char16_t * text) { return text ? Span{text, text + StrLen(text)} : EMPTY_SPAN; }
 
 static const char16_t * ComponentEnd(const char16_t * at) {
     while (*at && !IsSlash(*at)) ++at;
@@ -35,14 +35,14 @@ static const char16_t * DriveEnd(const char16_t * path) {
     return path[0] && path[1] == ':' ? path + 2 : path;
 }
 
-struct Parts {
+struct PathParts {
     Span drive;
     Span dir;
     Span fname;
     Span ext;
 };
 
-static Parts FindParts(const char16_t * path) {
+static PathParts FindParts(const char16_t * path) {
     const char16_t * const drive = DriveEnd(path);
     const char16_t * name = drive;
     const char16_t * ext = nullptr;
@@ -59,7 +59,7 @@ static Parts FindParts(const char16_t * path) {
     return {{path, drive}, {drive, name}, {name, ext}, {ext, at}};
 }
 
-// Joins into a buffer of its own, so that the parts may lie in the destination.
+// Builds the path in its own buffer, so that the parts may overlap the destination.
 class CPathWriter {
 public:
     void Add(char16_t character) {
@@ -68,7 +68,7 @@ public:
     void Add(Span text) {
         for (const char16_t * at = text.begin; at != text.end; ++at) Add(*at == '/' ? SLASH : *at);
     }
-    void AddFolder(Span folder) {  // with a separator behind it
+    void AddFolder(Span folder) {  // adds a separator after it
         Add(folder);
         if (!folder.IsEmpty() && !IsSlash(folder.end[-1])) Add(SLASH);
     }
@@ -86,7 +86,7 @@ private:
     u32 m_length = 0;
 };
 
-static void Join(char16_t * dest, u32 chars, const Parts & parts) {
+static void Join(char16_t * dest, u32 chars, const PathParts & parts) {
     CPathWriter path;
     path.Add(parts.drive);
     path.AddFolder(parts.dir);
@@ -106,7 +106,7 @@ void PathSplit(const char16_t * path, char16_t * drive, char16_t * dir, char16_t
     constexpr u32 NAME_CHARS = 256;
     ASSERT(path);
     ASSERT(path != drive && path != dir && path != fname && path != ext);
-    const Parts parts = FindParts(path);
+    const PathParts parts = FindParts(path);
     CopySpan(drive, parts.drive, MAX_PATH);
     CopySpan(dir, parts.dir, MAX_PATH);
     CopySpan(fname, parts.fname, NAME_CHARS);
@@ -116,7 +116,7 @@ void PathSplit(const char16_t * path, char16_t * drive, char16_t * dir, char16_t
 void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t * dir,
               const char16_t * fname, const char16_t * ext) {
     ASSERT(dest);
-    Parts parts{Whole(drive), Whole(dir), Whole(fname), Whole(ext)};
+    PathParts parts{ToSpan(drive), ToSpan(dir), ToSpan(fname), ToSpan(ext)};
     ASSERT(parts.drive.IsEmpty() || !IsSlash(parts.drive.end[-1]));
     if (!parts.fname.IsEmpty() && IsSlash(*parts.fname.begin)) ++parts.fname.begin;
     Join(dest, chars, parts);
@@ -129,15 +129,15 @@ void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name
 
 void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
     ASSERT(dest && chars && source && dest != ext);
-    Parts parts = FindParts(source);
-    parts.ext = Whole(ext);
+    PathParts parts = FindParts(source);
+    parts.ext = ToSpan(ext);
     Join(dest, chars, parts);
 }
 
 void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
     ASSERT(dest && chars && source && dest != ext);
-    Parts parts = FindParts(source);
-    if (parts.ext.IsEmpty()) parts.ext = Whole(ext);
+    PathParts parts = FindParts(source);
+    if (parts.ext.IsEmpty()) parts.ext = ToSpan(ext);
     Join(dest, chars, parts);
 }
 
@@ -147,14 +147,14 @@ void PathStripExt(char16_t * dest, const char16_t * source, u32 chars) {
 
 void PathGetDir(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && chars && source);
-    const Parts parts = FindParts(source);
-    Join(dest, chars, {parts.drive, parts.dir, NOTHING, NOTHING});
+    const PathParts parts = FindParts(source);
+    Join(dest, chars, {parts.drive, parts.dir, EMPTY_SPAN, EMPTY_SPAN});
 }
 
 void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && chars && source);
-    const Parts parts = FindParts(source);
-    Join(dest, chars, {NOTHING, NOTHING, parts.fname, parts.ext});
+    const PathParts parts = FindParts(source);
+    Join(dest, chars, {EMPTY_SPAN, EMPTY_SPAN, parts.fname, parts.ext});
 }
 
 const char16_t * PathGetExt(const char16_t * path) {
@@ -177,10 +177,10 @@ bool PathIsRelative(const char16_t * path) {
 
 // --- full paths ---
 
-// A full path that grows and shrinks by components. The root, which ".." cannot leave, is a drive.
+// Builds a full path from components. The root cannot be removed by "..", and is at least the drive.
 class CFullPath {
 public:
-    // A path without its own drive or root stands below the base, a full path itself.
+    // A path without a drive or root is relative to `base`, which must be a full path.
     bool Set(const char16_t * source, const char16_t * base) {
         const Span drive = {source, DriveEnd(source)};
         const Span baseDrive = {base, DriveEnd(base)};
@@ -190,9 +190,9 @@ public:
         SetRoot(drive.IsEmpty() ? baseDrive : drive);
         if (!fromRoot && sameDrive && !IsSlash(*source)) AddComponents(baseDrive.end);
         AddComponents(drive.end);
-        const bool endsOpen = *drive.end && IsSlash(source[StrLen(source) - 1]);
-        const bool bareDrive = m_length == m_root && !IsSlash(*m_path);
-        if (bareDrive || endsOpen) Add(SLASH);
+        const bool endsWithSlash = *drive.end && IsSlash(source[StrLen(source) - 1]);
+        const bool isBareDrive = m_length == m_rootLength && !IsSlash(*m_path);
+        if (isBareDrive || endsWithSlash) Add(SLASH);
         m_path[std::min(m_length, MAX_PATH - 1)] = 0;
         return m_length < MAX_PATH;
     }
@@ -204,21 +204,21 @@ private:
         return a.Count() == b.Count() && !StrCmpI(a.begin, b.begin, a.Count());
     }
 
-    void Add(char16_t character) {  // counts what does not fit
+    void Add(char16_t character) {  // also counts characters that do not fit
         if (m_length < MAX_PATH) m_path[m_length] = character;
         ++m_length;
     }
     void SetRoot(Span drive) {
         for (const char16_t * at = drive.begin; at != drive.end; ++at) Add(*at == '/' ? SLASH : *at);
-        m_root = m_length;
+        m_rootLength = m_length;
     }
     void AddComponents(const char16_t * at) {
         while (*at) {
             const Span component = {at, ComponentEnd(at)};
             at = *component.end ? component.end + 1 : component.end;
-            const bool dots = component.Count() <= 2 && std::all_of(component.begin, component.end,
-                                                                    [](char16_t c) { return c == '.'; });
-            if (dots) {  // nothing, "." or ".."
+            const bool isDots = component.Count() <= 2 && std::all_of(component.begin, component.end,
+                                                                      [](char16_t c) { return c == '.'; });
+            if (isDots) {  // "", "." or ".."
                 if (component.Count() == 2) RemoveComponent();
                 continue;
             }
@@ -227,28 +227,28 @@ private:
         }
     }
     void RemoveComponent() {
-        if (m_length > MAX_PATH) return;  // too long already; what lies behind the end is not known
-        while (m_length > m_root && m_path[--m_length] != SLASH) {
+        if (m_length > MAX_PATH) return;  // the path is already too long, so the end is not stored
+        while (m_length > m_rootLength && m_path[--m_length] != SLASH) {
         }
     }
 
     char16_t m_path[MAX_PATH];
     u32 m_length = 0;
-    u32 m_root = 0;
+    u32 m_rootLength = 0;
 };
 
-static bool CopyFull(char16_t * dest, const char16_t * source, u32 chars, const char16_t * base) {
+static bool CopyFullPath(char16_t * dest, const char16_t * source, u32 chars, const char16_t * base) {
     CFullPath path;
-    const bool fits = path.Set(source, base) && path.Length() < chars;
-    if (chars) StrCopy(dest, fits ? path.Text() : u"", chars);
-    return fits;
+    const bool isComplete = path.Set(source, base) && path.Length() < chars;
+    if (chars) StrCopy(dest, isComplete ? path.Text() : u"", chars);
+    return isComplete;
 }
 
 bool PathFromString(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && source);
     char16_t current[MAX_PATH] = u"C:\\";
     const bool isFull = source[0] && source[1] == ':' && IsSlash(source[2]);
-    if (isFull || HostFolderGetCurrent(current, MAX_PATH)) return CopyFull(dest, source, chars, current);
+    if (isFull || HostFolderGetCurrent(current, MAX_PATH)) return CopyFullPath(dest, source, chars, current);
     if (chars) *dest = 0;
     return false;
 }
@@ -256,14 +256,14 @@ bool PathFromString(char16_t * dest, const char16_t * source, u32 chars) {
 bool PathFromStringRelative(char16_t * dest, const char16_t * source, u32 chars, const char16_t * baseDir) {
     ASSERT(dest && source && baseDir);
     char16_t base[MAX_PATH];
-    if (PathFromString(base, baseDir, MAX_PATH)) return CopyFull(dest, source, chars, base);
+    if (PathFromString(base, baseDir, MAX_PATH)) return CopyFullPath(dest, source, chars, base);
     if (chars) *dest = 0;
     return false;
 }
 
 // --- relative paths ---
 
-// How far both begin with the same components, in characters.
+// Returns the length of the leading components that both paths share, in characters.
 static u32 CommonPrefix(const char16_t * a, const char16_t * b) {
     u32 prefix = 0;
     for (u32 at = 0;; ++at) {
@@ -287,22 +287,22 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
     else
         PathGetDir(folder, from, MAX_PATH);
 
-    // The separator behind a bare drive belongs to the drive.
-    const bool bareDrive = prefix == 2 && from[1] == ':' && from[2] && to[2];
+    // The separator after a bare drive belongs to the drive.
+    const bool isBareDrive = prefix == 2 && from[1] == ':' && from[2] && to[2];
     const u32 folderLength = StrLen(folder);
-    const u32 common = std::min(prefix + bareDrive, folderLength);
+    const u32 common = std::min(prefix + isBareDrive, folderLength);
     if (!folder[common]) {
         StrCopy(dest, u".", chars);
     } else {
         const char16_t * at = folder + common + IsSlash(folder[common]);
         while (*at) {
             at = ComponentEnd(at);
-            const bool more = at[0] && at[1];
-            StrAppend(dest, more ? u"..\\" : u"..", chars);
-            if (!more) break;
+            const bool hasMore = at[0] && at[1];
+            StrAppend(dest, hasMore ? u"..\\" : u"..", chars);
+            if (!hasMore) break;
             ++at;
         }
     }
-    if (to[prefix + bareDrive]) StrAppend(dest, to + prefix, chars);
+    if (to[prefix + isBareDrive]) StrAppend(dest, to + prefix, chars);
     return true;
 }

@@ -7,7 +7,7 @@
 #include "host/system/folder.h"
 #include "host/system/relaunch.h"
 
-// --- places ---
+// --- system folders ---
 
 bool PathGetModuleFile(char16_t * dest, u32 chars) {
     ASSERT(dest && chars);
@@ -73,8 +73,8 @@ bool FileSetAttributes(const char16_t * path, u32 attributes) {
     return HostPathSetReadOnly(path, attributes & FILE_ATTRIBUTE_READONLY);
 }
 
-// Cuts the last component and the separators before it; false when only the root is left.
-static bool CutComponent(char16_t * path) {
+// Removes the last component and the separators before it. False: only the root is left.
+static bool RemoveLastComponent(char16_t * path) {
     char16_t drive[MAX_PATH];
     PathSplit(path, drive, nullptr, nullptr, nullptr);
     const u32 root = StrLen(drive) + 1;
@@ -86,31 +86,31 @@ static bool CutComponent(char16_t * path) {
     return length > root;
 }
 
-// Creates the missing folders above, the highest first.
+// Also creates missing parent folders if withParents is set.
 static bool CreateFolder(char16_t * path, bool withParents) {
     if (HostFolderCreate(path)) return true;
     if (!withParents || HostError() != HOST_ERROR_PATH_NOT_FOUND) return false;
     char16_t parent[MAX_PATH];
     StrCopy(parent, path, MAX_PATH);
-    if (!CutComponent(parent)) return false;
+    if (!RemoveLastComponent(parent)) return false;
     CreateFolder(parent, true);
     return HostFolderCreate(path);
 }
 
 u32 PathCreateDirectory(const char16_t * path, u32 flags) {
     ASSERT(path);
-    const bool osError = flags & PATH_CREATE_OS_ERROR;
-    char16_t full[MAX_PATH];
-    if (!PathFromString(full, path, MAX_PATH))
-        return osError ? u32{HOST_ERROR_INVALID_NAME} : PATH_CREATE_FAILED;
-    if (flags & PATH_NAMES_FILE) PathGetDir(full, full, MAX_PATH);
-    if (CreateFolder(full, flags & PATH_CREATE_ALL)) return PATH_CREATED;
+    const bool returnOsError = flags & PATH_CREATE_OS_ERROR;
+    char16_t fullPath[MAX_PATH];
+    if (!PathFromString(fullPath, path, MAX_PATH))
+        return returnOsError ? u32{HOST_ERROR_INVALID_NAME} : PATH_CREATE_FAILED;
+    if (flags & PATH_NAMES_FILE) PathGetDir(fullPath, fullPath, MAX_PATH);
+    if (CreateFolder(fullPath, flags & PATH_CREATE_ALL)) return PATH_CREATED;
 
     const u32 error = HostError();
     const bool exists = error == HOST_ERROR_ALREADY_EXISTS || error == HOST_ERROR_FILE_EXISTS;
-    const bool isFolder = exists && IsFolder(full);
+    const bool isFolder = exists && IsFolder(fullPath);
     if (isFolder && !(flags & PATH_CREATE_NEW)) return PATH_CREATED;
-    if (osError) return error;
+    if (returnOsError) return error;
     if (isFolder) return PATH_CREATE_EXISTS;
     if (exists) return PATH_CREATE_FILE_IN_WAY;
     return error == HOST_ERROR_ACCESS_DENIED ? PATH_CREATE_DENIED : PATH_CREATE_FAILED;
@@ -118,20 +118,21 @@ u32 PathCreateDirectory(const char16_t * path, u32 flags) {
 
 void PathRemoveDirectories(const char16_t * path, u32 flags) {
     ASSERT(path);
-    char16_t full[MAX_PATH];
-    if (!PathFromString(full, path, MAX_PATH)) return;
-    if (flags & PATH_NAMES_FILE) PathGetDir(full, full, MAX_PATH);
+    char16_t fullPath[MAX_PATH];
+    if (!PathFromString(fullPath, path, MAX_PATH)) return;
+    if (flags & PATH_NAMES_FILE) PathGetDir(fullPath, fullPath, MAX_PATH);
     HostFileInfo info;
     do {
-        if (!HostPathGetInfo(full, &info)) return;
-        if (!(info.kind & HOST_KIND_FOLDER) || info.kind & HOST_KIND_LINK || !HostFolderRemove(full)) return;
-    } while (flags & PATH_REMOVE_PARENTS && CutComponent(full));
+        if (!HostPathGetInfo(fullPath, &info)) return;
+        if (!(info.kind & HOST_KIND_FOLDER) || info.kind & HOST_KIND_LINK || !HostFolderRemove(fullPath))
+            return;
+    } while (flags & PATH_REMOVE_PARENTS && RemoveLastComponent(fullPath));
 }
 
 // --- searches ---
 
-// '*' stands for any text, '?' for any character. The mark of the last star is where matching goes on
-// when the rest does not fit.
+// '*' matches any text, '?' any character. After a mismatch, the text matched by the last '*' is extended by one
+// character.
 static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
     const char16_t * star = nullptr;
     const char16_t * resume = nullptr;
@@ -156,7 +157,7 @@ static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
 namespace {
 struct Search {
     TArray<PathFindResult> * found;
-    TArray<HostFileInfo> * folders;  // to search next, or null
+    TArray<HostFileInfo> * folders;  // receives the subfolders to search next; null: not recursive
     const char16_t * folder;
     const char16_t * pattern;
     u32 flags;
@@ -168,7 +169,7 @@ static bool JoinName(char16_t * dest, const char16_t * folder, const char16_t * 
     return StrLen(folder) + StrLen(name) + 1 < MAX_PATH;
 }
 
-static bool TakeEntry(const HostFileInfo & entry, void * param) {
+static bool AddMatchingEntry(const HostFileInfo & entry, void * param) {
     const Search * search = static_cast<const Search *>(param);
     const bool isFolder = entry.kind & HOST_KIND_FOLDER;
     const bool isHidden = entry.kind & HOST_KIND_HIDDEN;
@@ -177,42 +178,42 @@ static bool TakeEntry(const HostFileInfo & entry, void * param) {
     if (search->folders && isFolder && !(entry.kind & HOST_KIND_LINK)) search->folders->Add(entry);
 
     PathFindResult found{kind, entry.bytes, entry.time, {}};
-    const u32 wanted = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
-    if (search->flags & wanted && MatchesPattern(entry.name, search->pattern) &&
+    const u32 kindFlag = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
+    if (search->flags & kindFlag && MatchesPattern(entry.name, search->pattern) &&
         JoinName(found.path, search->folder, entry.name))
         search->found->Add(found);
     return true;
 }
 
-static void FindIn(TArray<PathFindResult> * found, const char16_t * folder, const char16_t * pattern,
-                   u32 flags) {
+static void SearchFolder(TArray<PathFindResult> * found, const char16_t * folder, const char16_t * pattern,
+                         u32 flags) {
     TArray<HostFileInfo> folders;
     Search search{found, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
-    if (!HostFolderList(*folder ? folder : u".", TakeEntry, &search)) {
+    if (!HostFolderList(*folder ? folder : u".", AddMatchingEntry, &search)) {
         const u32 error = HostError();
         if (error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND) return;
-        char16_t place[MAX_PATH];
-        JoinName(place, folder, pattern);
-        LogMsgW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", place, error);
+        char16_t searchPath[MAX_PATH];
+        JoinName(searchPath, folder, pattern);
+        LogMsgW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", searchPath, error);
         HostSetError(error);
     }
     for (const HostFileInfo & entry : folders) {
-        char16_t inner[MAX_PATH];
-        if (JoinName(inner, folder, entry.name)) FindIn(found, inner, pattern, flags);
+        char16_t subfolder[MAX_PATH];
+        if (JoinName(subfolder, folder, entry.name)) SearchFolder(found, subfolder, pattern, flags);
     }
 }
 
 void PathFindFiles(TArray<PathFindResult> * found, const char16_t * pattern, u32 flags) {
-    constexpr u32 CHUNK = 64;
+    constexpr u32 RESULTS_PER_CHUNK = 64;
     ASSERT(found && pattern);
     char16_t folder[MAX_PATH];
     char16_t name[MAX_PATH];
     PathGetDir(folder, pattern, MAX_PATH);
     PathCopyFileName(name, pattern, MAX_PATH);
     if (StrStr(name, u"**")) flags |= PATH_FIND_RECURSE;
-    if (!StrCmp(name, u"*.*")) StrCopy(name, u"*", MAX_PATH);  // also names without a dot
-    found->SetChunk(CHUNK);
-    FindIn(found, folder, name, flags);
+    if (!StrCmp(name, u"*.*")) StrCopy(name, u"*", MAX_PATH);  // matches names without a dot, too
+    found->SetChunk(RESULTS_PER_CHUNK);
+    SearchFolder(found, folder, name, flags);
 }
 
 // --- the system ---
@@ -231,7 +232,8 @@ u64 OsGetDiskFree(const char16_t * path) {
     return HostFolderGetFreeBytes(path);
 }
 
-// Each argument stands in quotes, so that blanks stay inside; a quote of its own has no place there.
+// Puts each argument in quotes, to preserve spaces. Quotes inside an argument are dropped, since they cannot be
+// escaped.
 static void BuildCommandLine(TArray<char16_t> * line) {
     for (u32 i = 0; i < HostProcessArgCount(); ++i) {
         const char * arg = HostProcessArg(i);
@@ -252,7 +254,7 @@ const char16_t * OsGetCommandLine() {
     static const char16_t * const s_line = [] {
         TArray<char16_t> line;
         BuildCommandLine(&line);
-        return line.Detach();  // lives as long as the process
+        return line.Detach();  // never freed
     }();
     return s_line;
 }

@@ -25,15 +25,15 @@ static void Append(std::string * dest, const std::u16string & text) {
     }
 }
 
-// Takes a quoted text from the front of the line; false when there is none.
-static bool TakeQuoted(std::string_view * line, std::u16string * text) {
+// Parses and removes a quoted string at the start of the line. False: there is none.
+static bool ParseQuoted(std::string_view * line, std::u16string * text) {
     if (line->empty() || line->front() != '"') return false;
-    std::string plain;
+    std::string unescaped;
     for (usize i = 1; i < line->size(); ++i) {
         char character = (*line)[i];
         if (character == '"') {
             line->remove_prefix(i + 1);
-            *text = ToWide(plain);
+            *text = ToWide(unescaped);
             return true;
         }
         if (character == '\\') {
@@ -42,16 +42,16 @@ static bool TakeQuoted(std::string_view * line, std::u16string * text) {
             if (character == 'n') character = '\n';
             if (character == 'r') character = '\r';
         }
-        plain += character;
+        unescaped += character;
     }
     return false;
 }
 
 static void AppendQuoted(std::string * dest, const std::u16string & text) {
-    std::string plain;
-    Append(&plain, text);
+    std::string utf8;
+    Append(&utf8, text);
     *dest += '"';
-    for (const char character : plain) {
+    for (const char character : utf8) {
         if (character == '\n' || character == '\r') {
             *dest += character == '\n' ? "\\n" : "\\r";
             continue;
@@ -64,9 +64,9 @@ static void AppendQuoted(std::string * dest, const std::u16string & text) {
 
 static void ParseValue(std::string_view line, RegFileKey * key) {
     RegFileValue value{};
-    if (!TakeQuoted(&line, &value.name) || line.empty() || line.front() != '=') return;
+    if (!ParseQuoted(&line, &value.name) || line.empty() || line.front() != '=') return;
     line.remove_prefix(1);
-    if (!TakeQuoted(&line, &value.text)) {
+    if (!ParseQuoted(&line, &value.text)) {
         const auto result = std::from_chars(line.data(), line.data() + line.size(), value.number);
         value.isNumber = result.ec == std::errc{};
         if (!value.isNumber) return;
@@ -77,11 +77,11 @@ static void ParseValue(std::string_view line, RegFileKey * key) {
 
 RegFile RegFileParse(const char * text, usize bytes) {
     RegFile file;
-    std::string_view rest(text, bytes);
-    while (!rest.empty()) {
-        const usize end = std::min(rest.find('\n'), rest.size());
-        std::string_view line = rest.substr(0, end);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+    std::string_view remaining(text, bytes);
+    while (!remaining.empty()) {
+        const usize end = std::min(remaining.find('\n'), remaining.size());
+        std::string_view line = remaining.substr(0, end);
+        remaining.remove_prefix(std::min(end + 1, remaining.size()));
         if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
         if (line.size() > 2 && line.front() == '[' && line.back() == ']')
             file.keys.push_back({ToWide(line.substr(1, line.size() - 2)), {}});

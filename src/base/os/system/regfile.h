@@ -1,11 +1,11 @@
-// regfile.h - the file behind one root of the registry.
+// regfile.h - the file format of a registry root.
 //
 //     [Software\Maker\Program]
 //     "Path"="C:\\games\\program.exe"
 //     "Territory"=3
 //
-// A backslash marks quotes, backslashes and line ends inside the quotes. Lines of another form are left out
-// when the file is read, so that a damaged one loses no more than them.
+// Quotes, backslashes and line breaks in strings are escaped with a backslash. Invalid lines are ignored, so that a
+// damaged file loses only those.
 #pragma once
 #include "host/types.h"
 #include <string>
@@ -24,7 +24,7 @@ struct RegFileKey {
 };
 
 struct RegFile {
-    std::vector<RegFileKey> keys;  // in the order they were made
+    std::vector<RegFileKey> keys;  // in the order in which they were created
 };
 
 RegFile RegFileParse(const char * text, usize bytes);

@@ -10,8 +10,8 @@
 #include <algorithm>
 
 struct RegKey {
-    HostKnownFolder folder;  // where the root's file lies
-    std::u16string path;     // empty: the root itself
+    HostKnownFolder folder;  // contains the root's file
+    std::u16string path;     // empty: the root
 };
 
 static RegKey s_machine{HOST_FOLDER_COMMON_SETTINGS, {}};
@@ -20,7 +20,7 @@ static RegKey s_user{HOST_FOLDER_SETTINGS, {}};
 const HRegKey REG_LOCAL_MACHINE = &s_machine;
 const HRegKey REG_CURRENT_USER = &s_user;
 
-// --- the file ---
+// --- files ---
 
 static constexpr u64 MAX_FILE_BYTES = 16 << 20;
 
@@ -32,8 +32,8 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
     return true;
 }
 
-static bool Load(HostKnownFolder folder,
-                 RegFile * content) {  // false: there is something that cannot be read
+// False: the file exists, but cannot be read.
+static bool Load(HostKnownFolder folder, RegFile * content) {
     char16_t path[MAX_PATH];
     *content = {};
     if (!GetFilePath(folder, u"registry.txt", path)) return false;
@@ -57,20 +57,20 @@ static RegFile Load(HostKnownFolder folder) {
     return content;
 }
 
-// Held from reading a root to replacing its file, so that no other process's change is lost between. A root
-// without a file leaves no lock behind either.
+// Locks a root while its file is read, changed and replaced, so that no process overwrites another one's changes. If
+// the root has no file, the lock file is deleted again.
 class CWriteLock {
 public:
     explicit CWriteLock(HostKnownFolder folder) : m_folder(folder) {
-        constexpr u32 TRIES = 5000;  // of a millisecond
+        constexpr u32 MAX_TRIES = 5000;  // about a millisecond each
         if (!GetFilePath(folder, u"registry.lock", m_path)) return;
-        for (u32 i = 0; i < TRIES && !m_file; ++i) {
+        for (u32 i = 0; i < MAX_TRIES && !m_file; ++i) {
             if (i) HostSleep(1);
             if (PathCreateDirectory(m_path, PATH_CREATE_ALL | PATH_NAMES_FILE) != PATH_CREATED) return;
             m_file = HostFileOpen(m_path, HOST_FILE_WRITE | HOST_FILE_CREATE);
-            const bool isBusy =
+            const bool shouldRetry =
                 HostError() == HOST_ERROR_SHARING_VIOLATION || HostError() == HOST_ERROR_PATH_NOT_FOUND;
-            if (!m_file && !isBusy) return;
+            if (!m_file && !shouldRetry) return;
         }
     }
     ~CWriteLock() {
@@ -98,20 +98,20 @@ static bool Save(HostKnownFolder folder, const RegFile & content) {
     if (content.keys.empty()) {
         char16_t next[MAX_PATH];
         GetFilePath(folder, u"registry.txt.new", next);
-        HostPathDelete(next);  // of a writer that was killed
+        HostPathDelete(next);  // left behind by a process that was killed
         return HostPathDelete(path);
     }
     const std::string text = RegFileWrite(content);
     return HostFileReplace(path, text.data(), text.size());
 }
 
-// Lets the procedure change the root's content; false when it did not, or the change cannot be kept.
+// Applies `change` to the root's content and saves it. False: `change` returned false, or saving failed.
 template <class Change>
 static bool ChangeRoot(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
     RegFile file;
-    const bool isRead = Load(folder, &file);  // else saving would lose what stands there
+    const bool isRead = Load(folder, &file);  // if it cannot be read, saving would lose its content
     if (isRead && !change(&file)) return false;
     if (isRead && Save(folder, file)) return true;
     LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());
@@ -120,29 +120,29 @@ static bool ChangeRoot(HostKnownFolder folder, Change change) {
 
 // --- keys ---
 
-static bool IsSame(const std::u16string & a, const std::u16string & b) {
+static bool EqualsIgnoreCase(const std::u16string & a, const std::u16string & b) {
     return a.size() == b.size() && !StrCmpI(a.c_str(), b.c_str());
 }
 
-static bool IsBelow(const std::u16string & path, const std::u16string & parent) {
+static bool IsSubkey(const std::u16string & path, const std::u16string & parent) {
     return path.size() > parent.size() && path[parent.size()] == '\\' &&
            !StrCmpI(path.c_str(), parent.c_str(), static_cast<u32>(parent.size()));
 }
 
 static RegFileKey * FindKey(RegFile * file, const std::u16string & path) {
     const auto key = std::find_if(file->keys.begin(), file->keys.end(),
-                                  [&](const RegFileKey & k) { return IsSame(k.path, path); });
+                                  [&](const RegFileKey & k) { return EqualsIgnoreCase(k.path, path); });
     return key == file->keys.end() ? nullptr : &*key;
 }
 
 static RegFileValue * FindValue(RegFileKey * key, const char16_t * name) {
     if (!key) return nullptr;
     const auto value = std::find_if(key->values.begin(), key->values.end(),
-                                    [&](const RegFileValue & v) { return IsSame(v.name, name); });
+                                    [&](const RegFileValue & v) { return EqualsIgnoreCase(v.name, name); });
     return value == key->values.end() ? nullptr : &*value;
 }
 
-static std::u16string Join(HRegKey key, const char16_t * name) {
+static std::u16string JoinKeyPath(HRegKey key, const char16_t * name) {
     std::u16string path = key->path;
     if (!path.empty() && *name) path += '\\';
     path += name;
@@ -150,17 +150,19 @@ static std::u16string Join(HRegKey key, const char16_t * name) {
     return path;
 }
 
-// What the file's lines can carry.
-static bool IsPath(const std::u16string & path) {
+// Control characters cannot be represented in the file.
+static bool IsStorablePath(const std::u16string & path) {
     return !path.empty() && std::none_of(path.begin(), path.end(), [](char16_t c) { return c < ' '; });
 }
 
 HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(key);
     ASSERT(name);
-    const std::u16string path = Join(key, name);
+    const std::u16string path = JoinKeyPath(key, name);
     RegFile file = Load(key->folder);
-    const auto exists = [&](const RegFileKey & k) { return IsSame(k.path, path) || IsBelow(k.path, path); };
+    const auto exists = [&](const RegFileKey & k) {
+        return EqualsIgnoreCase(k.path, path) || IsSubkey(k.path, path);
+    };
     if (std::none_of(file.keys.begin(), file.keys.end(), exists)) return nullptr;
     if (access == REG_WRITE && !CWriteLock(key->folder)) return nullptr;
     return new RegKey{key->folder, path};
@@ -169,8 +171,8 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
 HRegKey OsRegCreateKey(HRegKey key, const char16_t * name) {
     ASSERT(key);
     ASSERT(name);
-    const std::u16string path = Join(key, name);
-    if (!IsPath(path)) return nullptr;
+    const std::u16string path = JoinKeyPath(key, name);
+    if (!IsStorablePath(path)) return nullptr;
     if (HRegKey existing = OsRegOpenKey(key, name, REG_WRITE)) return existing;
     const bool created = ChangeRoot(key->folder, [&](RegFile * file) {
         if (!FindKey(file, path)) file->keys.push_back({path, {}});
@@ -186,11 +188,11 @@ void OsRegCloseKey(HRegKey key) {
 std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
     std::vector<std::u16string> names;
     if (!key) return names;
-    for (const RegFileKey & each : Load(key->folder).keys) {
-        if (!key->path.empty() && !IsBelow(each.path, key->path)) continue;
+    for (const RegFileKey & candidate : Load(key->folder).keys) {
+        if (!key->path.empty() && !IsSubkey(candidate.path, key->path)) continue;
         const usize start = key->path.empty() ? 0 : key->path.size() + 1;
-        const std::u16string name = each.path.substr(start, each.path.find(u'\\', start) - start);
-        if (std::ranges::none_of(names, [&](const std::u16string & n) { return IsSame(n, name); }))
+        const std::u16string name = candidate.path.substr(start, candidate.path.find(u'\\', start) - start);
+        if (std::ranges::none_of(names, [&](const std::u16string & n) { return EqualsIgnoreCase(n, name); }))
             names.push_back(name);
     }
     return names;
@@ -199,11 +201,11 @@ std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
 bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     ASSERT(name);
     if (!key) return false;
-    const std::u16string path = Join(key, name);
+    const std::u16string path = JoinKeyPath(key, name);
     return ChangeRoot(key->folder, [&](RegFile * file) {
         const RegFileKey * found = FindKey(file, path);
-        const auto isBelow = [&](const RegFileKey & k) { return IsBelow(k.path, path); };
-        if (!found || std::any_of(file->keys.begin(), file->keys.end(), isBelow)) return false;
+        const auto isSubkey = [&](const RegFileKey & k) { return IsSubkey(k.path, path); };
+        if (!found || std::any_of(file->keys.begin(), file->keys.end(), isSubkey)) return false;
         file->keys.erase(file->keys.begin() + (found - file->keys.data()));
         return true;
     });
@@ -247,10 +249,11 @@ bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
 }
 
 static bool SetValue(HRegKey key, const RegFileValue & value) {
-    if (!key || !IsPath(key->path)) return false;
+    if (!key || !IsStorablePath(key->path)) return false;
     return ChangeRoot(key->folder, [&](RegFile * file) {
         RegFileKey * at = FindKey(file, key->path);
-        if (!at) at = &file->keys.emplace_back(RegFileKey{key->path, {}});  // only keys below it existed
+        // The key exists only implicitly, through its subkeys.
+        if (!at) at = &file->keys.emplace_back(RegFileKey{key->path, {}});
         if (RegFileValue * found = FindValue(at, value.name.c_str()))
             *found = value;
         else

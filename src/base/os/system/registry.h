@@ -1,12 +1,11 @@
-// registry.h - what the installed program remembers outside its own folder.
+// registry.h - settings that the installed program stores outside its own folder.
 //
-// Keys form a tree below two roots, one for the machine and one for the user; each holds named values,
-// texts and numbers. Names are compared without case. Each root is one text file in the settings folder,
-// which every change replaces as a whole: whoever reads sees all of a change or nothing of it, also after a
-// power cut. Several processes may change a root at the same time. Only an administrator may write to the
-// machine's root.
+// Keys form a tree with two roots, one for the computer and one for the user. Each key has named values, which are
+// strings or numbers. Names ignore case. Each root is a text file in the settings folder, which is replaced
+// atomically: readers see either the old or the new content, even after a power cut. Several processes can change a
+// root at the same time. Changing the computer's root needs administrator rights.
 //
-// Nothing here fails loudly: a missing value reads as empty or 0, and a null key does nothing.
+// Missing values are read as empty or 0, and calls with a null key do nothing.
 #pragma once
 #include "host/types.h"
 #include <string>
@@ -22,22 +21,22 @@ enum RegAccess : u32 {
     REG_WRITE,
 };
 
-// Null when the key does not exist, or may not be written.
+// Returns null if the key does not exist, or is not writable.
 HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access);
-HRegKey OsRegCreateKey(HRegKey key, const char16_t * name);  // opens it for writing when it exists
+HRegKey OsRegCreateKey(HRegKey key, const char16_t * name);  // opens the key for writing if it already exists
 void OsRegCloseKey(HRegKey key);
 
-// The names of those just below, in the order they were made.
+// Returns the names of the direct subkeys, in the order in which they were created.
 std::vector<std::u16string> OsRegEnumKeys(HRegKey key);
 
-bool OsRegDeleteKey(HRegKey key, const char16_t * name);  // with its values; not while it has keys of its own
+bool OsRegDeleteKey(HRegKey key, const char16_t * name);  // also deletes its values; false: it has subkeys
 void OsRegDeleteValue(HRegKey key, const char16_t * value);
 
-// A text that is too long for the destination reads as empty, like a number.
+// The result is empty if the value does not fit, or is a number.
 void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * dest);
 bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result);
 bool OsRegSetString(HRegKey key, const char16_t * value, const char16_t * text);
 bool OsRegSetDword(HRegKey key, const char16_t * value, u32 number);
 
-// A value of another program's key "Software\NAME", the machine's before the user's.
+// Reads a value from the key "Software\NAME" of another program. The computer's key takes precedence over the user's.
 void OsRegGetProgramString(const char16_t * program, const char16_t * value, char16_t * dest, u32 chars);

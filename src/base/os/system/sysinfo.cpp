@@ -20,10 +20,10 @@ static constexpr u16 ToMb(u64 bytes) {
 }
 static_assert(ToMb(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
 
-// --- the processor ---
+// --- the CPU ---
 
 struct FeatureBit {
-    bool inEcx;
+    bool isInEcx;
     u8 bit;
     u16 feature;
 };
@@ -48,7 +48,7 @@ void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
     *signature = eax & SIGNATURE_MASK;
     *features = 0;
     for (const FeatureBit & bit : FEATURE_BITS)
-        if ((bit.inEcx ? ecx : edx) >> bit.bit & 1) *features |= bit.feature;
+        if ((bit.isInEcx ? ecx : edx) >> bit.bit & 1) *features |= bit.feature;
     const bool isAmd = !MemCmp(vendor, "AuthenticAMD", sizeof(vendor));
     if (isAmd && __get_cpuid(EXTENDED_LEAF, &eax, &ebx, &ecx, &edx) && edx >> 31) *features |= CPU_3DNOW;
 }
@@ -94,13 +94,14 @@ static u32 GetMachineFlags() {
 OsFileVersion OsGetFileVersion(const char *) { return {}; }
 
 bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision) {
-    const u32 most = u32{major} << 16 | minor;
-    if (version.most >> 16 != major) return false;
-    return version.most == most ? version.least >= (u32{build} << 16 | revision) : version.most > most;
+    const u32 majorMinor = u32{major} << 16 | minor;
+    if (version.majorMinor >> 16 != major) return false;
+    return version.majorMinor == majorMinor ? version.buildRevision >= (u32{build} << 16 | revision)
+                                            : version.majorMinor > majorMinor;
 }
 
 void OsGetSystemInfo(SystemInfoRecord * record) {
-    constexpr u16 DIRECTX_9 = 0x9020;  // the device model that the host draws by
+    constexpr u16 DIRECTX_9 = 0x9020;  // the device model that the host layer implements
     ASSERT(record);
     MemZero(record, sizeof(*record));
     record->version = SystemInfoRecord::VERSION;
@@ -124,9 +125,9 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
 
 struct LanguageRow {
     char name[4];
-    char territory[4];  // empty: any
-    u8 language;        // of the program's texts
-    u8 codePage;
+    char territory[4];  // empty: any territory
+    u8 language;        // result of OsGetUserLanguage
+    u8 codePage;        // result of OsGetCodePageId
 };
 
 constexpr u8 WESTERN = 1;
@@ -138,8 +139,8 @@ constexpr u8 CENTRAL_EUROPEAN = 6;
 constexpr u8 CYRILLIC = 7;
 constexpr u8 OTHER_SCRIPT = 0;
 
-// The first row that fits holds. Languages that are not here are written in the western way.
-static constexpr LanguageRow LANGUAGES[] = {
+// The first matching row is used. Languages without a row use the Western code page.
+static constexpr LanguageRow LANGUAGE_ROWS[] = {
     {"ko", "", 1, KOREAN},
     {"fr", "", 2, WESTERN},
     {"de", "", 3, WESTERN},
@@ -187,11 +188,11 @@ static constexpr LanguageRow LANGUAGES[] = {
 
 static const LanguageRow & FindLanguage() {
     const HostLocale locale = HostGetLocale();
-    const auto fits = [&](const LanguageRow & row) {
+    const auto matches = [&](const LanguageRow & row) {
         return !*row.name || (!StrCmpA(row.name, locale.language) &&
                               (!*row.territory || !StrCmpA(row.territory, locale.territory)));
     };
-    return *std::find_if(std::begin(LANGUAGES), std::end(LANGUAGES), fits);
+    return *std::find_if(std::begin(LANGUAGE_ROWS), std::end(LANGUAGE_ROWS), matches);
 }
 
 u32 OsGetUserLanguage() { return FindLanguage().language; }

@@ -1,7 +1,7 @@
-// sysinfo.h - what the machine is, and what language its user speaks.
+// sysinfo.h - information on the computer, and on the user's language.
 //
-// The record goes to the login service and into crash reports. What this system cannot tell stands in it
-// as unknown.
+// The record is sent to the login server and included in crash reports. Its format is fixed; fields without a value
+// on this system are 0.
 #pragma once
 #include "host/types.h"
 
@@ -35,8 +35,8 @@ struct SystemInfoRecord {
     u8 unused2;
     u16 processorFeatures;
     u16 processorMhz;
-    u16 processorSignature;    // stepping, model, family: four bits each
-    char processorVendor[12];  // not terminated
+    u16 processorSignature;    // 4 bits each: stepping, model, family
+    char processorVendor[12];  // not zero-terminated
     u8 osMajor;
     u8 osMinor;
     u16 memoryMb;
@@ -53,35 +53,37 @@ struct SystemInfoRecord {
 static_assert(sizeof(SystemInfoRecord) == 92);
 
 void OsGetSystemInfo(SystemInfoRecord * record);
-void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature);  // as they stand in the record
+void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature);  // in the format of the record
 
-// The sound engine says what it found once its device is open; the three numbers are its own.
+// The sound engine calls this when it has opened its device. a, b and c are defined by the sound engine.
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c);
 
-// These give false when the system cannot tell.
+// False: the system cannot determine it.
 bool OsHasDvdDrive(bool * found);
 bool OsGetInternetConnected(bool * byModem);
 
-// The version of a program file, as 6.1.7600.16385 in four words. Files here have none: all words are 0.
+// The version of an executable, for instance 6.1.7600.16385, with 16 bits per number. Executables on this system have
+// no version: all fields are 0.
 struct OsFileVersion {
-    u32 most;
-    u32 least;
+    u32 majorMinor;
+    u32 buildRevision;
 };
 OsFileVersion OsGetFileVersion(const char * module);
-// Versions with another first number are for other systems, and never fit.
+// Versions with a different major number are for other systems, and never match.
 bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision);
 
-// The program's own numbers for what the user's settings say.
+// Settings of the user's locale, as numbers defined by this program.
 constexpr u32 OS_LANGUAGES = 11;
-u32 OsGetUserLanguage();  // below OS_LANGUAGES; 0: English, or a language without texts
-u32 OsGetCodePageId();    // which typefaces suit the language; 0: none of the known
-i32 OsGetCountryGroup();  // 0 North America, 1 Korea, -1 elsewhere
+u32 OsGetUserLanguage();  // below OS_LANGUAGES; 0: English, or a language without translation
+u32 OsGetCodePageId();    // selects suitable fonts for the language; 0: none known
+i32 OsGetCountryGroup();  // 0: North America, 1: Korea, -1: elsewhere
 
-// A text in each language: English, Korean, French, German, Italian, Spanish, traditional and simplified Chinese,
-// Japanese, Polish, Russian. Null: as in English.
+// A text in all languages: English, Korean, French, German, Italian, Spanish, traditional and simplified Chinese,
+// Japanese, Polish, Russian. Null: use the English text.
 using OsTranslations = const char * [OS_LANGUAGES];
-const char * OsSelectTranslation(const OsTranslations & translations);  // in the user's language
+// Returns the text in the user's language.
+const char * OsSelectTranslation(const OsTranslations & translations);
 
-void OsGetComputerName(u32 chars, char16_t * dest);  // empty when it is unknown
+void OsGetComputerName(u32 chars, char16_t * dest);  // empty if unknown
 void OsGetUserName(u32 chars, char16_t * dest);
-void OsCreateGuid(u8 (&guid)[16]);  // random: no two are the same
+void OsCreateGuid(u8 (&guid)[16]);  // random
