@@ -51,7 +51,7 @@ BENCH(Timers) {
         "timers_10000", 1.0,
         [&] {
             for (const auto & timer : timers) queue.Set(timer.get(), 0, 0);
-            queue.Run();
+            queue.RunDueTimers();
         },
         [&] {
             for (uv_timer_t & timer : others) uv_timer_start(&timer, [](uv_timer_t *) { ++s_runs; }, 0, 0);

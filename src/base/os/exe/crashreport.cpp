@@ -12,13 +12,13 @@
 #include <algorithm>
 
 static SystemInfoRecord s_system;
-static i32 s_zoneSeconds;
+static i32 s_utcOffsetSeconds;
 static char s_computer[128] = "*unknown*";
 
 void CrashReportPrepare(const SystemInfoRecord & system) {
     char computer[sizeof(s_computer)];
     s_system = system;
-    s_zoneSeconds = HostGetUtcOffsetSeconds(ExeTimeGetUtc());
+    s_utcOffsetSeconds = HostGetUtcOffsetSeconds(ExeTimeGetUtc());
     if (HostGetComputerName(computer, sizeof(computer))) StrCopyA(s_computer, computer, sizeof(s_computer));
 }
 
@@ -27,9 +27,9 @@ void CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(Cra
 
 // --- writing ---
 
-// Takes in what stands behind the end. A line feed alone becomes a blank: a text from elsewhere must not look
-// like a line of the report.
-void CrashExtend(CrashReport * report, u32 bytes) {
+// Adds the bytes that were written after the end of the report. Single line feeds become spaces, so that foreign text
+// cannot imitate a section of the report.
+void CrashAddWritten(CrashReport * report, u32 bytes) {
     char * const text = report->text + report->used;
     for (u32 i = 0; i < bytes; ++i)
         if (text[i] == '\n' && (!i || text[i - 1] != '\r')) text[i] = ' ';
@@ -40,15 +40,15 @@ void CrashExtend(CrashReport * report, u32 bytes) {
 void CrashPrintRaw(CrashReport * report, const char * format, ...) {
     va_list args;
     va_start(args, format);
-    CrashExtend(report, StrVPrintfA(report->text + report->used, CrashReport::CAPACITY + 1 - report->used,
-                                    format, args));
+    CrashAddWritten(report, StrVPrintfA(report->text + report->used, CrashReport::CAPACITY + 1 - report->used,
+                                        format, args));
     va_end(args);
 }
 
 void CrashAppend(CrashReport * report, const char * text, u32 bytes) {
     const u32 length = std::min(bytes, CrashReport::CAPACITY - report->used);
     MemCopy(report->text + report->used, text, length);
-    CrashExtend(report, length);
+    CrashAddWritten(report, length);
 }
 
 void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes) {
@@ -58,7 +58,7 @@ void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes) {
     report->text[report->used] = 0;
 }
 
-static void Heading(CrashReport * report, const char * title) {
+static void WriteHeading(CrashReport * report, const char * title) {
     CrashPrint(report, "*--> %s <--*\r\n", title);
 }
 
@@ -66,7 +66,7 @@ static void Heading(CrashReport * report, const char * title) {
 
 void CrashWriteSystem(CrashReport * report) {
     TimeDesc now;
-    TimeToDesc(ExeTimeGetUtc() + static_cast<u64>(i64{s_zoneSeconds} * 10'000'000), &now);
+    TimeToDesc(ExeTimeGetUtc() + static_cast<u64>(i64{s_utcOffsetSeconds} * 10'000'000), &now);
     CrashPrint(report,
                "App: %s\r\nBaseAddr: %p\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\n"
                "Flags: %#x\r\n\r\n",
@@ -75,17 +75,18 @@ void CrashWriteSystem(CrashReport * report) {
                OsGetAppFlags() ? 1u : 0u);
 
     char addresses[256] = "";
-    u32 found[12];  // so many fit
-    const u32 count = HostNetworkAddresses(found, ArrayLength(found));
+    u32 ipAddresses[12];  // as many as fit into `addresses`
+    const u32 count = HostNetworkAddresses(ipAddresses, ArrayLength(ipAddresses));
     for (u32 i = 0; i < count; ++i) {
         char16_t address[16];
         const u32 length = StrLenA(addresses);
-        AddrToString({NET_ADDR_IPV4, 0, found[i], {}}, address, ArrayLength(address), ADDR_FORMAT_ADDRESS);
+        AddrToString({NET_ADDR_IPV4, 0, ipAddresses[i], {}}, address, ArrayLength(address),
+                     ADDR_FORMAT_ADDRESS);
         StrPrintfA(addresses + length, sizeof(addresses) - length, "%s%S", i ? " " : "",
                    static_cast<const char16_t *>(address));
     }
     const u32 signature = s_system.processorSignature;
-    Heading(report, "System");
+    WriteHeading(report, "System");
     CrashPrint(
         report,
         "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n",
@@ -97,20 +98,20 @@ void CrashWriteSystem(CrashReport * report) {
 
 // --- a thread ---
 
-static constexpr u32 ROW = 16;
+static constexpr u32 ROW_BYTES = 16;
 
-static bool ReadRow(u64 address, u32 (&words)[4]) {
+static bool ReadMemoryRow(u64 address, u32 (&words)[4]) {
     return HostMemoryRead(reinterpret_cast<const void *>(address), words, sizeof(words));
 }
 
-static void WriteAround(CrashReport * report, const char * label, u64 value) {
-    static constexpr i32 FIRST = -32;
-    static constexpr i32 END = 64;
+static void WriteMemoryAround(CrashReport * report, const char * label, u64 value) {
+    static constexpr i32 FIRST_OFFSET = -32;
+    static constexpr i32 END_OFFSET = 64;
     const u64 aligned = value & ~u64{3};
     u32 words[4] = {};
-    for (i32 offset = FIRST; offset < END; offset += ROW) {
+    for (i32 offset = FIRST_OFFSET; offset < END_OFFSET; offset += ROW_BYTES) {
         const u64 address = aligned + static_cast<u64>(i64{offset});
-        if (ReadRow(address, words))
+        if (ReadMemoryRow(address, words))
             CrashPrint(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", label, offset,
                        reinterpret_cast<void *>(address), words[0], words[1], words[2], words[3]);
     }
@@ -137,9 +138,9 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
 }
 
 static void WriteCode(CrashReport * report, u64 code) {
-    Heading(report, "Code");
-    for (u64 address = code - 32; address != code + 64; address += ROW) {
-        u8 b[ROW] = {};
+    WriteHeading(report, "Code");
+    for (u64 address = code - 32; address != code + 64; address += ROW_BYTES) {
+        u8 b[ROW_BYTES] = {};
         if (!HostMemoryRead(reinterpret_cast<const void *>(address), b, sizeof(b))) continue;
         CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
                    reinterpret_cast<void *>(address), b[0], b[1], b[2], b[3], b[4], b[5], b[6], b[7], b[8],
@@ -153,9 +154,9 @@ static void WriteCode(CrashReport * report, u64 code) {
 static void WriteTrace(CrashReport * report, const HostCpuState & state) {
     HostStackFrame frames[100];
     const u32 count = HostStackWalk(state, frames, ArrayLength(frames));
-    Heading(report, "Trace");
+    WriteHeading(report, "Trace");
     for (u32 i = 0; i < count; ++i) {
-        u64 args[4] = {};  // what was passed on the stack lies behind the return address
+        u64 args[4] = {};  // arguments on the stack follow the return address
         const u64 at = frames[i].frameAddress + 2 * sizeof(u64);
         HostMemoryRead(reinterpret_cast<const void *>(at), args, sizeof(args));
         CrashPrint(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
@@ -168,8 +169,9 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
 static void WriteStack(CrashReport * report, u64 stack) {
     static constexpr u32 BYTES = 1024;
     u32 words[4] = {};
-    Heading(report, "Stack");
-    for (u64 address = stack; address != stack + BYTES && ReadRow(address, words); address += ROW) {
+    WriteHeading(report, "Stack");
+    for (u64 address = stack; address != stack + BYTES && ReadMemoryRow(address, words);
+         address += ROW_BYTES) {
         CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
                    words[2], words[3]);
         CrashAppendPrintable(report, reinterpret_cast<const u8 *>(words), sizeof(words));
@@ -189,7 +191,7 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
     WriteRegisters(report, state);
     if (withMemory)
         for (const auto & pointer : POINTERS)
-            WriteAround(report, pointer.label, state.registers[pointer.index]);
+            WriteMemoryAround(report, pointer.label, state.registers[pointer.index]);
     CrashPrint(report, "\r\n");
     WriteCode(report, state.registers[HOST_REG_IP]);
     WriteTrace(report, state);
@@ -198,25 +200,25 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
 
 // --- the log ---
 
-// Leaves out what one of the last four lines said already.
+// Skips a line that equals one of the last four.
 void CrashWriteLines(CrashReport * report, LogReader * reader) {
-    static constexpr u32 REMEMBERED = 4;
-    char16_t last[REMEMBERED][LOG_CHARS] = {};
+    static constexpr u32 MAX_RECENT_LINES = 4;
+    char16_t recentLines[MAX_RECENT_LINES][LOG_CHARS] = {};
     u32 oldest = 0;
     u32 severity;
     while (const char16_t * const line = LogQueueRead(reader, &severity)) {
         bool isRepeated = false;
-        for (const auto & other : last) isRepeated |= !StrCmp(line, other);
+        for (const auto & recentLine : recentLines) isRepeated |= !StrCmp(line, recentLine);
         if (isRepeated) continue;
         CrashPrint(report, "(%u) %S\r\n", severity, line);
-        StrCopy(last[oldest], line, ArrayLength(last[oldest]));
-        oldest = (oldest + 1) % REMEMBERED;
+        StrCopy(recentLines[oldest], line, ArrayLength(recentLines[oldest]));
+        oldest = (oldest + 1) % MAX_RECENT_LINES;
     }
     LogQueueClose(reader);
 }
 
 void CrashWriteLog(CrashReport * report) {
-    Heading(report, "Error Logs");
+    WriteHeading(report, "Error Logs");
     CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_FROM_OLDEST));
     CrashPrint(report, "\r\n");
 }
@@ -224,18 +226,20 @@ void CrashWriteLog(CrashReport * report) {
 // --- a deadlock ---
 
 void CrashWriteDeadlock(CrashReport * report) {
-    static constexpr u32 THREADS = 64;
-    static constexpr u32 LONGEST_STOP_MS = 3000;  // one of them may hold what the stack walk needs
-    ExeThreadInfo threads[THREADS];
+    static constexpr u32 MAX_THREADS = 64;
+    // A suspended thread may hold a lock that the stack walk needs.
+    static constexpr u32 MAX_SUSPEND_MS = 3000;
+    ExeThreadInfo threads[MAX_THREADS];
     u32 count;
-    Heading(report, "Crash");
+    WriteHeading(report, "Crash");
     CrashPrint(report, "%s\r\n", "Check Deadlock");
     CrashWriteSystem(report);
-    if (!ExeThreadList(threads, THREADS, &count)) CrashPrint(report, "The list of threads is in use.\r\n");
+    if (!ExeThreadList(threads, MAX_THREADS, &count))
+        CrashPrint(report, "The list of threads is in use.\r\n");
 
-    HostCpuState states[THREADS];
-    bool isFrozen[THREADS];
-    HostDeadlineSet(LONGEST_STOP_MS, HostThreadResumeAll);
+    HostCpuState states[MAX_THREADS];
+    bool isFrozen[MAX_THREADS];
+    HostDeadlineSet(MAX_SUSPEND_MS, HostThreadResumeAll);
     for (u32 i = 0; i < count; ++i)
         isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
     for (u32 i = 0; i < count; ++i)

@@ -1,10 +1,10 @@
-// crashreport.h - the text of a crash report.
+// crashreport.h - writes the text of a crash report.
 //
-// It is written while the process is broken: into memory taken straight from the system, without the heap,
-// and with no lock that another thread may hold for good. What does not fit is cut, what cannot be read is
-// left out.
+// It must work in a corrupt process: it uses memory allocated directly from the system, does not use the heap, and
+// does not wait for locks that another thread may hold forever. Text that does not fit is cut off; unreadable memory
+// is left out.
 //
-// A section begins with "*--> Title <--*"; lines end in CR LF.
+// A section begins with "*--> Title <--*". Lines end with CR LF.
 #pragma once
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/str.h"
@@ -19,25 +19,29 @@ struct CrashReport {
     char text[CAPACITY + 1];  // always terminated
 };
 
-CrashReport * CrashReportCreate();  // null when the system has no memory left
+CrashReport * CrashReportCreate();  // null: out of memory
 void CrashReportDestroy(CrashReport * report);
-void CrashReportPrepare(const SystemInfoRecord & system);  // at start: what is not safe to ask for later
+// Call it at start-up: collects data that cannot be queried safely after a crash.
+void CrashReportPrepare(const SystemInfoRecord & system);
 
 void CrashPrintRaw(CrashReport * report, const char * format, ...);
 template <class... Args>
 void CrashPrint(CrashReport * report, StrFormatA<Args...> format, Args... args) {
     CrashPrintRaw(report, format.text, args...);
 }
-void CrashExtend(CrashReport * report, u32 bytes);  // by what was written behind the end
+void CrashAddWritten(CrashReport * report,
+                     u32 bytes);  // adds bytes that the caller has written after the end
 void CrashAppend(CrashReport * report, const char * text, u32 bytes);
-// Dots for the rest; whole or not at all.
+// Replaces unprintable characters with dots. Appends nothing if it does not fit.
 void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes);
 
 void CrashWriteSystem(CrashReport * report);
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
                       bool withMemory);
 void CrashWriteLog(CrashReport * report);
-void CrashWriteLines(CrashReport * report, LogReader * reader);  // what it still has, and closes it
-void CrashWriteDeadlock(CrashReport * report);                   // all threads; stops them meanwhile
+// Writes the reader's remaining lines, and closes it.
+void CrashWriteLines(CrashReport * report, LogReader * reader);
+// Writes the state of all threads, which are suspended meanwhile.
+void CrashWriteDeadlock(CrashReport * report);
 
-void CrashReportSave(const CrashReport * report);  // adds it to the log file
+void CrashReportSave(const CrashReport * report);  // appends the report to the log file

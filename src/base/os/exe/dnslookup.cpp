@@ -9,19 +9,19 @@
 #include "host/system/socket.h"
 #include <algorithm>
 
-// The name servers are asked on a thread of the host, one for each lookup, because such a question cannot be
-// taken back. It shares the question with the lookup, and the last of the two frees it.
+// Each lookup queries the name servers on its own thread, because the system call cannot be cancelled. The thread
+// shares the query with the lookup; the last one to finish frees it.
 
 static constexpr u32 NAME_CHARS = 128;
-static constexpr u32 ADDRESSES = 64;
-static constexpr u32 LONGEST_NAME = 253;  // that a name server knows
+static constexpr u32 MAX_ADDRESSES = 64;
+static constexpr u32 MAX_HOST_NAME_CHARS = 253;  // limit of the DNS protocol
 
-struct Question {
+struct DnsQuery {
     std::atomic<u32> references;
     std::atomic<bool> isAnswered;
-    char name[LONGEST_NAME + 1];
+    char name[MAX_HOST_NAME_CHARS + 1];
     u32 count;
-    u32 addresses[ADDRESSES];
+    u32 addresses[MAX_ADDRESSES];
 };
 
 struct Lookup {
@@ -31,64 +31,64 @@ struct Lookup {
     void * user;
     u32 port;
     bool isCancelled;
-    Question * question;  // null: it failed before it was asked
+    DnsQuery * query;  // null: the query could not be started
     char16_t name[NAME_CHARS];
 };
 
-static CritSect s_lock;  // over the list, the ids and the thread
+static CritSect s_lock;  // guards the list, the ids and the thread
 static TList<Lookup, &Lookup::link> s_lookups;
 static u32 s_lastCancelId = 1;
 static HostThread * s_thread;
 static HostEvent s_wake;
-static std::atomic<bool> s_isEnding;
+static std::atomic<bool> s_isShuttingDown;
 
-static void QuestionRelease(Question * question) {
-    if (question && --question->references == 0) delete question;
+static void ReleaseQuery(DnsQuery * query) {
+    if (query && --query->references == 0) delete query;
 }
 
-static u32 AskMain(void * param) {
-    Question * const question = static_cast<Question *>(param);
-    question->count = HostLookupName(question->name, question->addresses, ADDRESSES);
-    question->isAnswered = true;
+static u32 QueryMain(void * param) {
+    DnsQuery * const query = static_cast<DnsQuery *>(param);
+    query->count = HostLookupName(query->name, query->addresses, MAX_ADDRESSES);
+    query->isAnswered = true;
     s_wake.Set();
-    QuestionRelease(question);
+    ReleaseQuery(query);
     return 0;
 }
 
-// Null when the name cannot be asked for as it stands: a part of it would be another host.
-static Question * Ask(const char16_t * name, u32 * port) {
+// Returns null if the name is invalid. Names that are too long must not be shortened: that would be another host.
+static DnsQuery * StartQuery(const char16_t * name, u32 * port) {
     const char16_t * const colon = StrChr(name, ':');
     const u32 length = colon ? static_cast<u32>(colon - name) : StrLen(name);
-    char16_t host[LONGEST_NAME + 2];
+    char16_t host[MAX_HOST_NAME_CHARS + 2];
     char narrow[sizeof(host) * 2];
-    const u32 ownPort = colon ? StrToUnsigned(colon + 1, nullptr, 0) : 0;
-    if (!length || length > LONGEST_NAME || ownPort > 65535) return nullptr;
-    if (ownPort) *port = ownPort;
+    const u32 explicitPort = colon ? StrToUnsigned(colon + 1, nullptr, 0) : 0;
+    if (!length || length > MAX_HOST_NAME_CHARS || explicitPort > 65535) return nullptr;
+    if (explicitPort) *port = explicitPort;
     StrCopy(host, name, length + 1);
-    if (StrWideToAnsi(narrow, host, sizeof(narrow)) > LONGEST_NAME) return nullptr;
+    if (StrWideToAnsi(narrow, host, sizeof(narrow)) > MAX_HOST_NAME_CHARS) return nullptr;
 
-    Question * const question = new Question{};
-    question->references = 2;
-    StrCopyA(question->name, narrow, sizeof(question->name));
-    HostThread * const thread = HostThreadCreate(AskMain, question, "ExeLookupAsk");
+    DnsQuery * const query = new DnsQuery{};
+    query->references = 2;
+    StrCopyA(query->name, narrow, sizeof(query->name));
+    HostThread * const thread = HostThreadCreate(QueryMain, query, "ExeLookupAsk");
     if (thread) {
         HostThreadClose(thread);
-        return question;
+        return query;
     }
-    delete question;
+    delete query;
     return nullptr;
 }
 
 // --- the lookup thread ---
 
-static bool IsOver(const Lookup * lookup) {
-    return lookup->isCancelled || s_isEnding || !lookup->question || lookup->question->isAnswered;
+static bool IsFinished(const Lookup * lookup) {
+    return lookup->isCancelled || s_isShuttingDown || !lookup->query || lookup->query->isAnswered;
 }
 
-static Lookup * TakeOver() {  // the first one that is over
+static Lookup * TakeFinished() {  // removes the first finished lookup from the list
     CritSectGuard guard(&s_lock);
     for (Lookup * lookup : s_lookups)
-        if (IsOver(lookup)) {
+        if (IsFinished(lookup)) {
             lookup->link.Unlink();
             return lookup;
         }
@@ -96,15 +96,15 @@ static Lookup * TakeOver() {  // the first one that is over
 }
 
 static void Complete(Lookup * lookup) {
-    NetAddr addrs[ADDRESSES];
-    const bool hasAnswer = !lookup->isCancelled && lookup->question && lookup->question->isAnswered;
-    const u32 count = hasAnswer ? lookup->question->count : 0;
+    NetAddr addrs[MAX_ADDRESSES];
+    const bool hasAnswer = !lookup->isCancelled && lookup->query && lookup->query->isAnswered;
+    const u32 count = hasAnswer ? lookup->query->count : 0;
     for (u32 i = 0; i < count; ++i) {
-        addrs[i] = {NET_ADDR_IPV4, 0, lookup->question->addresses[i], {}};
+        addrs[i] = {NET_ADDR_IPV4, 0, lookup->query->addresses[i], {}};
         AddrSetPort(lookup->port, &addrs[i]);
     }
     lookup->proc(lookup->user, lookup->name, count, count ? addrs : nullptr);
-    QuestionRelease(lookup->question);
+    ReleaseQuery(lookup->query);
     delete lookup;
     ExeIoPerfAdd(IOPERF_LOOKUPS, -1);
 }
@@ -112,14 +112,14 @@ static void Complete(Lookup * lookup) {
 static u32 LookupMain(void *) {
     bool isLast = false;
     while (!isLast) {
-        isLast = s_isEnding;  // then one more round completes the rest
-        while (Lookup * const lookup = TakeOver()) Complete(lookup);
+        isLast = s_isShuttingDown;  // the last pass completes all remaining lookups
+        while (Lookup * const lookup = TakeFinished()) Complete(lookup);
         if (!isLast) s_wake.Wait(HOST_INFINITE);
     }
     return 0;
 }
 
-// --- callers ---
+// --- public functions ---
 
 void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort, void * user) {
     ASSERT(proc);
@@ -129,14 +129,14 @@ void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u
     ExeIoPerfAdd(IOPERF_LOOKUPS_STARTED, 1);
     Lookup * const lookup = new Lookup{{}, 0, proc, user, defaultPort, false, nullptr, {}};
     StrCopy(lookup->name, name, NAME_CHARS);
-    lookup->question = Ask(name, &lookup->port);
+    lookup->query = StartQuery(name, &lookup->port);
     {
         CritSectGuard guard(&s_lock);
         if (!s_thread) {
-            s_isEnding = false;
+            s_isShuttingDown = false;
             s_thread = ThreadCreate(LookupMain, nullptr, u"ExeLookup");
         }
-        s_lastCancelId += 2;  // odd, so never 0
+        s_lastCancelId += 2;  // always odd, so it is never 0
         lookup->cancelId = s_lastCancelId;
         *cancelId = s_lastCancelId;
         s_lookups.LinkTail(lookup);
@@ -156,7 +156,7 @@ void ExeLookupCancel(ExeLookupProc proc, u32 cancelId) {
 
 void ExeLookupShutdown(u32 ms) {
     if (!s_thread) return;
-    s_isEnding = true;
+    s_isShuttingDown = true;
     s_wake.Set();
     ExeThreadWaitAndClose(s_thread, ms);
     s_thread = nullptr;

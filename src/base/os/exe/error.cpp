@@ -11,30 +11,30 @@
 #include "host/system/thread.h"
 #include <atomic>
 
-static constexpr u32 ERROR_PROCS = 32;
-// However the rest of the process stands, this is its end.
-static constexpr u32 LAST_DEADLINE_MS = 4300;
-static constexpr u32 LAST_MOMENT_MS = 400;
-// For a step that only reads, but behind a lock that a failed thread may hold for good.
-static constexpr u32 LOOK_PATIENCE_MS = 1000;
+static constexpr u32 MAX_PROCS = 32;
+// The process ends after this time, whatever state it is in.
+static constexpr u32 EXIT_DEADLINE_MS = 4300;
+static constexpr u32 FINAL_SAVE_MS = 400;
+// For steps that need a lock, which a failed thread may hold forever.
+static constexpr u32 LOCKED_STEP_TIMEOUT_MS = 1000;
 
 struct ErrorSection {
     const char * title;
     ErrorSectionProc proc;
 };
 
-static CritSect s_lock;           // over the rest; a reporter only tries to enter
-static TArray<char> s_fixedText;  // sections as they stand in the report
-static ErrorSection s_sections[ERROR_PROCS];
+static CritSect s_lock;           // guards the state below; crash reports only use CritSectTryEnter
+static TArray<char> s_fixedText;  // formatted sections with constant text
+static ErrorSection s_sections[MAX_PROCS];
 static u32 s_sectionCount;
-static ErrorExitProc s_exitSteps[ERROR_PROCS];
+static ErrorExitProc s_exitSteps[MAX_PROCS];
 static u32 s_exitStepCount;
-static ErrorSendProc s_send;
-static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
-static CrashReport s_report;  // its place is taken early: the failure may be that no memory is left
+static ErrorSendProc s_sendProc;
+static std::atomic<u32> s_failedThreadId;  // the first thread that failed; 0: none
+static CrashReport s_report;  // allocated statically, since the failure may be that memory has run out
 static std::atomic<bool> s_isSaved;
 
-// --- what others add ---
+// --- registration ---
 
 void ErrorReportSection(const char * title, const char * text) {
     CritSectGuard guard(&s_lock);
@@ -43,26 +43,26 @@ void ErrorReportSection(const char * title, const char * text) {
 
 void ErrorAddSection(const char * title, ErrorSectionProc proc) {
     CritSectGuard guard(&s_lock);
-    ASSERT(s_sectionCount < ERROR_PROCS);
+    ASSERT(s_sectionCount < MAX_PROCS);
     s_sections[s_sectionCount++] = {title, proc};
 }
 
 void ErrorAddExitStep(ErrorExitProc proc) {
     CritSectGuard guard(&s_lock);
-    ASSERT(s_exitStepCount < ERROR_PROCS);
+    ASSERT(s_exitStepCount < MAX_PROCS);
     s_exitSteps[s_exitStepCount++] = proc;
 }
 
-// --- the end ---
+// --- crash handling ---
 
-struct Failure {              // the first one of the process
-    const HostFault * fault;  // null: an assertion
+struct Failure {              // the first failure of the process
+    const HostFault * fault;  // null: a failed assertion
     const HostCpuState * state;
-    ErrorLocation place;
+    ErrorLocation location;
 };
 static Failure s_failure;
-static bool s_isLogStuck;
-static LogReader * s_lastLines;  // what is logged after the report
+static bool s_isLogBlocked;
+static LogReader * s_finalLogReader;  // receives the messages that are logged after the report was written
 
 static void WriteSystem(u32) { CrashWriteSystem(&s_report); }
 
@@ -72,9 +72,9 @@ static void WriteThread(u32) {
 }
 
 static void WriteLog(u32) {
-    s_isLogStuck = true;  // unless this step comes to its end
+    s_isLogBlocked = true;  // reset only if this step completes
     CrashWriteLog(&s_report);
-    s_isLogStuck = false;
+    s_isLogBlocked = false;
 }
 
 static void WriteFixedSections(u32) {
@@ -86,8 +86,8 @@ static void WriteFixedSections(u32) {
 static void WriteSection(u32 index) {
     const ErrorSection & section = s_sections[index];
     CrashPrint(&s_report, "*--> %s <--*\r\n", section.title);
-    CrashExtend(&s_report,
-                section.proc(s_report.text + s_report.used, CrashReport::CAPACITY + 1 - s_report.used));
+    CrashAddWritten(&s_report,
+                    section.proc(s_report.text + s_report.used, CrashReport::CAPACITY + 1 - s_report.used));
     CrashPrint(&s_report, "\r\n");
 }
 
@@ -97,7 +97,7 @@ static void SaveReport(u32 = 0) {
 
 static void ShowReport(u32) {
     ExeHideTopmostPopup();
-    if (s_send) s_send(s_failure.place, s_report.text, s_report.used);
+    if (s_sendProc) s_sendProc(s_failure.location, s_report.text, s_report.used);
 }
 
 static void WriteDump(u32) {
@@ -109,89 +109,89 @@ static void WriteDump(u32) {
     HostCrashFileClose(file);
 }
 
-static void WatchLastLines(u32) {
-    if (!s_isLogStuck) s_lastLines = LogQueueOpen(0);
+static void OpenFinalLog(u32) {
+    if (!s_isLogBlocked) s_finalLogReader = LogQueueOpen(0);
 }
 
-static void TakeExitStep(u32 index) { s_exitSteps[index](); }
+static void RunExitStep(u32 index) { s_exitSteps[index](); }
 
-static void SaveLastLines(u32) {
-    if (!s_lastLines) return;
+static void SaveFinalLog(u32) {
+    if (!s_finalLogReader) return;
     s_report.used = 0;
-    CrashWriteLines(&s_report, s_lastLines);
+    CrashWriteLines(&s_report, s_finalLogReader);
     CrashReportSave(&s_report);
 }
 
-// The way to the end. A step that fails, or outlasts its patience, is left out: the thread comes back to GoOn,
-// and takes the next one.
+// The steps that end the process. If a step fails again or exceeds its timeout, the thread continues with the next
+// one: the fault handler and the alarm both call RunRemainingSteps.
 struct Step {
-    void (*take)(u32 index);
-    u32 index;       // of the section or the exit step
-    u32 patienceMs;  // 0: as long as the process has
+    void (*run)(u32 index);
+    u32 index;      // index of the section or exit step
+    u32 timeoutMs;  // 0: no timeout, except the deadline of the process
 };
 static constexpr u32 FIXED_STEPS = 9;
-static Step s_steps[FIXED_STEPS + 2 * ERROR_PROCS];
+static Step s_steps[FIXED_STEPS + 2 * MAX_PROCS];
 static u32 s_stepCount;
 static u32 s_nextStep;
 
-static void Plan(void (*take)(u32), u32 patienceMs = 0, u32 index = 0) {
-    s_steps[s_stepCount++] = {take, index, patienceMs};
+static void AddStep(void (*run)(u32), u32 timeoutMs = 0, u32 index = 0) {
+    s_steps[s_stepCount++] = {run, index, timeoutMs};
 }
 
-static void PlanReport() {
-    Plan(WriteSystem);
-    Plan(WriteThread);
-    Plan(WriteLog, LOOK_PATIENCE_MS);
-    Plan(WriteFixedSections);
-    for (u32 i = 0; i < s_sectionCount; ++i) Plan(WriteSection, LOOK_PATIENCE_MS, i);
-    Plan(SaveReport);
-    Plan(ShowReport);
-    Plan(WriteDump);
+static void AddReportSteps() {
+    AddStep(WriteSystem);
+    AddStep(WriteThread);
+    AddStep(WriteLog, LOCKED_STEP_TIMEOUT_MS);
+    AddStep(WriteFixedSections);
+    for (u32 i = 0; i < s_sectionCount; ++i) AddStep(WriteSection, LOCKED_STEP_TIMEOUT_MS, i);
+    AddStep(SaveReport);
+    AddStep(ShowReport);
+    AddStep(WriteDump);
 }
 
-// These come last: they may meet a damaged heap.
-static void PlanExit() {
-    Plan(WatchLastLines, LOOK_PATIENCE_MS);
-    for (u32 i = 0; i < s_exitStepCount; ++i) Plan(TakeExitStep, 0, i);
-    Plan(SaveLastLines);
+// The exit steps run last, because they may access a corrupt heap.
+static void AddExitSteps() {
+    AddStep(OpenFinalLog, LOCKED_STEP_TIMEOUT_MS);
+    for (u32 i = 0; i < s_exitStepCount; ++i) AddStep(RunExitStep, 0, i);
+    AddStep(SaveFinalLog);
 }
 
-[[noreturn]] HOST_WITHOUT_ASAN static void GoOn() {
+[[noreturn]] HOST_WITHOUT_ASAN static void RunRemainingSteps() {
     while (s_nextStep < s_stepCount) {
         const Step & step = s_steps[s_nextStep];
-        HostAlarmSet(step.patienceMs, GoOn);
+        HostAlarmSet(step.timeoutMs, RunRemainingSteps);
         ++s_nextStep;
-        step.take(step.index);
+        step.run(step.index);
     }
     HostProcessEnd(1);
 }
 
-HOST_WITHOUT_ASAN static void EndProcess() { HostProcessEnd(1); }
+HOST_WITHOUT_ASAN static void ExitWithoutSaving() { HostProcessEnd(1); }
 
-HOST_WITHOUT_ASAN static void EndNow() {  // with what the report holds so far
-    HostDeadlineSet(LAST_MOMENT_MS, EndProcess);
+HOST_WITHOUT_ASAN static void SaveAndExit() {  // saves the report as far as it is complete
+    HostDeadlineSet(FINAL_SAVE_MS, ExitWithoutSaving);
     if (s_report.used) SaveReport();
     HostProcessEnd(1);
 }
 
-// The first thread that fails goes through, another one stops here.
-HOST_WITHOUT_ASAN static void EnterOnce() {
+// Returns only on the first thread that fails. Other threads stop here forever.
+HOST_WITHOUT_ASAN static void EnterFailure() {
     const u32 self = HostThreadCurrentId();
     u32 none = 0;
-    HostDefer(nullptr, nullptr);  // the report waits now and then, and nothing else may run any more
-    if (s_failedThread.compare_exchange_strong(none, self)) {
-        HostDeadlineSet(LAST_DEADLINE_MS, EndNow);
+    HostDefer(nullptr, nullptr);  // the report waits at times; deferred work must not run during those waits
+    if (s_failedThreadId.compare_exchange_strong(none, self)) {
+        HostDeadlineSet(EXIT_DEADLINE_MS, SaveAndExit);
         return;
     }
-    if (none == self) GoOn();
+    if (none == self) RunRemainingSteps();
     for (;;) HostSleep(HOST_INFINITE);
 }
 
 static void BeginReport(const Failure & failure) {
-    EnterOnce();
+    EnterFailure();
     s_failure = failure;
-    PlanReport();
-    PlanExit();
+    AddReportSteps();
+    AddExitSteps();
     CrashPrint(&s_report, "*--> %s <--*\r\n", "Crash");
 }
 
@@ -199,40 +199,41 @@ HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u
     HostCpuStorage storage;
     HostCpuState state;
     HostCpuStateGet(&state, &storage);
-    const ErrorLocation place = {"Assertion", file ? file : __FILE__, line};
-    BeginReport({nullptr, &state, place});
-    CrashPrint(&s_report, "%s: %s\r\n%s(%d)\r\n", place.title, expression, place.file, line);
-    GoOn();
+    const ErrorLocation location = {"Assertion", file ? file : __FILE__, line};
+    BeginReport({nullptr, &state, location});
+    CrashPrint(&s_report, "%s: %s\r\n%s(%d)\r\n", location.title, expression, location.file, line);
+    RunRemainingSteps();
 }
 
-// One that is all there is of a routine was called on purpose, and is for whoever guards the caller.
+// A breakpoint followed by a return or another breakpoint is a deliberate call to a break function, and is left to
+// the caller's own handler. Others are skipped.
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state) {
     static constexpr u8 RETURN = 0xC3;
     static constexpr u8 BREAKPOINT = 0xCC;
     u8 next = 0;
-    if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_NOT_OURS;
+    if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_UNHANDLED;
     HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_IP]), &next, sizeof(next));
-    return next == RETURN || next == BREAKPOINT ? ERROR_NOT_OURS : ERROR_GO_ON;
+    return next == RETURN || next == BREAKPOINT ? ERROR_UNHANDLED : ERROR_CONTINUE;
 }
 
 HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault,
                                                          const HostCpuState & state) {
-    if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_GO_ON;
-    const ErrorLocation place = {"Exception", __FILE__, __LINE__};
-    BeginReport({&fault, &state, place});
-    CrashPrint(&s_report, "%s: %08x %s\r\n", place.title, fault.code, "");
+    if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_CONTINUE;
+    const ErrorLocation location = {"Exception", __FILE__, __LINE__};
+    BeginReport({&fault, &state, location});
+    CrashPrint(&s_report, "%s: %08x %s\r\n", location.title, fault.code, "");
     if (fault.code == HOST_FAULT_ACCESS_VIOLATION)
         CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",
                    reinterpret_cast<void *>(fault.address), fault.isWrite ? "written" : "read");
-    GoOn();
+    RunRemainingSteps();
 }
 
 static void OnFault(const HostFault & fault, const HostCpuState & state) {
-    if (ErrorSkipBreakpoint(fault, state) != ERROR_GO_ON) ErrorExceptionFilter(fault, state);
+    if (ErrorSkipBreakpoint(fault, state) != ERROR_CONTINUE) ErrorExceptionFilter(fault, state);
 }
 
 void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
-    s_send = send;
+    s_sendProc = send;
     CrashReportPrepare(system);
     AssertSetHook(ErrorAssert);
     HostFaultSetHandler(OnFault);
@@ -241,11 +242,11 @@ void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
 void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
 void ErrorShowMessage(const char * title, const char * text) {
-    if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
+    if (s_sendProc) s_sendProc({title, nullptr, 0}, text, StrLenA(text));
 }
 
 void ErrorDeadlockReport() {
-    if (s_failedThread) return;  // its deadline would take the place of the process's last one
+    if (s_failedThreadId) return;  // a deadlock report would replace the deadline of the ending process
     CrashReport * const report = CrashReportCreate();
     if (!report) return;
     CrashWriteDeadlock(report);

@@ -1,13 +1,13 @@
-// error.h - what the program leaves behind when it fails.
+// error.h - crash reports and fatal errors.
 //
-// A failed ASSERT, a fault of the processor or a full heap ends in one report: it is added to a log
-// in the data folder, shown to the user, who may mail it, and followed by Crash.dmp for a debugger. Then the
-// process ends with exit code 1, whatever thread failed and whatever the others hold: the first failing
-// thread goes through, others that fail meanwhile stop where they are. When it fails again on this way, or
-// finds a lock held for good, only that step is left out. No at-exit procedure and no destructor runs; what must
-// be saved is a last step.
+// A failed ASSERT, a CPU exception or exhausted memory leads to a crash report. The report is appended to a log file
+// in the data folder, and shown to the user, who can send it by e-mail. Crash.dmp is written for debuggers. Then the
+// process ends with exit code 1, whatever state it is in: only the first thread that fails runs these steps; others
+// that fail meanwhile stop. If a step fails itself or blocks on a lock, it is skipped. No atexit procedures and
+// destructors run: register an exit step for data that must be saved.
 //
-// Procedures registered here run on the failing thread, with the heap and any lock in any state. They read
+// Registered procedures run on the failing thread. The heap may be corrupt, and any lock may be held: do not allocate
+// memory, and only try to enter locks.
 // what they find, only try to enter locks, and allocate nothing.
 #pragma once
 #include "base/rtl/str.h"
@@ -18,38 +18,40 @@ struct SystemInfoRecord;
 
 struct ErrorLocation {
     const char * title;  // "Assertion", "Exception"
-    const char * file;   // null: the text is a plain message
+    const char * file;   // null: the text is a plain message, not a report
     u32 line;
 };
-// Shows a finished text to the user, by a process that is well: crashsend.h.
-using ErrorSendProc = void (*)(const ErrorLocation & place, const char * text, u32 bytes);
+// Shows a complete text to the user, in a new process (crashsend.h).
+using ErrorSendProc = void (*)(const ErrorLocation & location, const char * text, u32 bytes);
 
-// From now on ASSERT and the processor's faults end in a report, which describes the machine as OsGetSystemInfo
-// does. Without a procedure nobody sees more than the files.
+// Makes failed ASSERTs and CPU exceptions create a crash report. `system` comes from OsGetSystemInfo. Without `send`,
+// the report is only written to files.
 void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send);
-[[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);  // the hook of ASSERT
+// Handler for AssertSetHook.
+[[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);
 
-// A section of every later report: fixed text, or text made when the report is.
-using ErrorSectionProc = u32 (*)(char * dest, u32 bytes);  // gives the length written
+// Add a section to all later reports, with constant text, or with text that `proc` writes for each report.
+using ErrorSectionProc = u32 (*)(char * dest, u32 bytes);  // returns the length written
 void ErrorReportSection(const char * title, const char * text);
 void ErrorAddSection(const char * title, ErrorSectionProc proc);
 
-// The last steps before the process is gone, in the order of their registration. What they log follows the
-// report in its file.
+// Registers a step that runs before the process ends after a crash, in the order of registration. Messages that these
+// steps log are appended to the report's file.
 using ErrorExitProc = void (*)();
 void ErrorAddExitStep(ErrorExitProc proc);
 
-// What becomes of the processor's faults. Who guards a step of his own asks the first one, then the second.
+// Decide how to handle a CPU exception. Code with its own exception handler calls ErrorSkipBreakpoint first, then
+// ErrorExceptionFilter.
 enum ErrorFilterResult : i32 {
-    ERROR_GO_ON = -1,   // behind the fault
-    ERROR_NOT_OURS = 1  // the first filter leaves it to the second
+    ERROR_CONTINUE = -1,  // continue after the faulting instruction
+    ERROR_UNHANDLED = 1   // not handled by this filter
 };
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state);
 ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state);
 
-void ErrorShowMessage(const char * title, const char * text);  // shows the text, and the program goes on
+void ErrorShowMessage(const char * title, const char * text);  // shows a message, and returns
 
-// For what the layer cannot go on from: a report that shows this text in place of an expression.
+// For errors after which the program cannot continue: creates a crash report with this text.
 [[noreturn]] void ErrorFatalText(const char * text);
 template <class... Args>
 [[noreturn]] void ExeFatalPrintf(StrFormatA<Args...> format, Args... args) {
@@ -58,7 +60,7 @@ template <class... Args>
     ErrorFatalText(text);
 }
 
-// The texts of the report dialog, in the user's language.
+// Texts of the crash report dialog, in the user's language.
 enum ErrorText : u32 {
     ERROR_TEXT_SEND,
     ERROR_TEXT_DONT_SEND,
@@ -68,10 +70,10 @@ enum ErrorText : u32 {
     ERROR_TEXT_INCLUDE_ADDRESS,
     ERROR_TEXT_SENT,
     ERROR_TEXT_NOT_SENT,
-    ERROR_TEXT_CANCEL,  // with "%u" for the seconds left
+    ERROR_TEXT_CANCEL,  // "%u" is replaced by the remaining seconds
     ERROR_TEXT_DETAILS,
     ERROR_TEXTS
 };
 const char * ErrorGetText(u32 index);
 
-void ErrorDeadlockReport();  // every thread's stack, to the log alone; the program goes on
+void ErrorDeadlockReport();  // logs the stacks of all threads, and returns

@@ -2,8 +2,8 @@
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/product.h"
 
-// In the order of ErrorText. The dialog has three lines for the explanation and two for the thanks. A Cyrillic letter
-// after "&" must be a capital: keys report capitals.
+// In the order of ErrorText. The dialog has space for three lines of explanation and two of thanks. A Cyrillic letter
+// after "&" must be upper case, because keys are reported in upper case.
 static constexpr OsTranslations TEXTS[ERROR_TEXTS] = {
     {
         "&Send report to " PRODUCT_DEVELOPER,

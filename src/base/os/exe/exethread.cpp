@@ -26,7 +26,7 @@ struct ExeThread {
 static CritSect s_threadLock;
 static TList<ExeThread, &ExeThread::link> s_threads;
 
-static void ThreadUnlist(ExeThread * thread) {
+static void RemoveThread(ExeThread * thread) {
     CritSectGuard guard(&s_threadLock);
     delete thread;
     ExeIoPerfAdd(IOPERF_THREADS, -1);
@@ -39,7 +39,7 @@ static u32 ThreadMain(void * param) {
         thread->info.id = HostThreadCurrentId();
     }
     const u32 result = thread->proc(thread->param);
-    ThreadUnlist(thread);
+    RemoveThread(thread);
     return result;
 }
 
@@ -75,19 +75,19 @@ bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count) {
 
 // --- watchdog ---
 
-static constexpr u32 WATCHDOG_STEP_MS = 5000;
+static constexpr u32 WATCHDOG_INTERVAL_MS = 5000;
 static constexpr u32 WATCHDOG_CHORD[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
 
 static std::atomic<u32> s_watchdogFlags;
-static std::atomic<bool> s_watchdogEnds;
-static HostThread * s_watchdog;  // no part of the list that it reports
+static std::atomic<bool> s_isWatchdogEnding;
+static HostThread * s_watchdog;  // not in s_threads, so that it does not report itself
 static HostEvent s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
-    HostThreadRaisePriority();  // what it looks for may leave the others no time
+    HostThreadRaisePriority();  // a thread in an endless loop may use all CPU time
     for (;;) {
-        s_watchdogEvent.Wait(WATCHDOG_STEP_MS);
-        if (s_watchdogEnds) return 0;
+        s_watchdogEvent.Wait(WATCHDOG_INTERVAL_MS);
+        if (s_isWatchdogEnding) return 0;
         const bool isRequested =
             (s_watchdogFlags & WATCHDOG_HOTKEY) &&
             std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
@@ -100,28 +100,30 @@ void ExeWatchdogStart(u32 setFlags, u32 clearFlags) {
     if (!setFlags) return;
     CritSectGuard guard(&s_threadLock);
     if (s_watchdog) return;
-    s_watchdogEnds = false;
+    s_isWatchdogEnding = false;
     s_watchdog = HostThreadCreate(WatchdogMain, nullptr, "ExeWatchdog");
     if (!s_watchdog) ExeFatalPrintf("ThreadCreate %#x", HostError());
 }
 
 static void WatchdogStop(u32 ms) {
     if (!s_watchdog) return;
-    s_watchdogEnds = true;
+    s_isWatchdogEnding = true;
     s_watchdogEvent.Set();
     ExeThreadWaitAndClose(s_watchdog, ms);
     s_watchdog = nullptr;
 }
 
 void ExeShutdownThreads(u32 ms) {
-    static constexpr u32 STEP_MS = 10;
-    static constexpr u32 PATIENCE_MS = 10000;
-    static i32 s_stuck;  // reported by an earlier call: nobody waits for them again
+    static constexpr u32 POLL_INTERVAL_MS = 10;
+    static constexpr u32 TIMEOUT_MS = 10000;
+    // Number of threads already reported by an earlier call, which are not waited for again.
+    static i32 s_stuckThreads;
     WatchdogStop(ms);
-    for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuck && waited < PATIENCE_MS; waited += STEP_MS)
-        ExeSleep(STEP_MS);
-    if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuck) return;
-    s_stuck = ExeIoPerfGet(IOPERF_THREADS);
+    for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuckThreads && waited < TIMEOUT_MS;
+         waited += POLL_INTERVAL_MS)
+        ExeSleep(POLL_INTERVAL_MS);
+    if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuckThreads) return;
+    s_stuckThreads = ExeIoPerfGet(IOPERF_THREADS);
     LogMsg(LOG_ERROR, "Deadlock on shutdown");
     FileOnFatalExit();
     ErrorDeadlockReport();
@@ -129,29 +131,29 @@ void ExeShutdownThreads(u32 ms) {
 
 // --- waiting ---
 
-static thread_local bool s_mustNotWait;
+static thread_local bool s_isWaitForbidden;
 
-void AssertCanWait() { ASSERT(!s_mustNotWait); }
+void AssertCanWait() { ASSERT(!s_isWaitForbidden); }
 
-ExeNoWaitScope::ExeNoWaitScope() : m_previous(s_mustNotWait) { s_mustNotWait = true; }
-ExeNoWaitScope::~ExeNoWaitScope() { s_mustNotWait = m_previous; }
+ExeNoWaitScope::ExeNoWaitScope() : m_previous(s_isWaitForbidden) { s_isWaitForbidden = true; }
+ExeNoWaitScope::~ExeNoWaitScope() { s_isWaitForbidden = m_previous; }
 
 // --- idle procedures ---
 
-static constexpr u32 IDLE_PROCS = 64;
+static constexpr u32 MAX_IDLE_PROCS = 64;
 
 static CritSect s_idleLock;
-static ExeIdleProc s_idleProcs[IDLE_PROCS];
+static ExeIdleProc s_idleProcs[MAX_IDLE_PROCS];
 static std::atomic<u32> s_idleCount;
-static u32 s_idleAdded;  // counts, so that a pass sees that it missed one
+static u32 s_idleAddCount;  // increases with each added procedure, so that a running pass notices it
 
 void ExeIdleProcAdd(ExeIdleProc proc) {
     ExeIoInit();
     {
         CritSectGuard guard(&s_idleLock);
-        ASSERT(s_idleCount < IDLE_PROCS);
+        ASSERT(s_idleCount < MAX_IDLE_PROCS);
         s_idleProcs[s_idleCount++] = proc;
-        ++s_idleAdded;
+        ++s_idleAddCount;
     }
     WorkerWake();
 }
@@ -159,21 +161,21 @@ void ExeIdleProcAdd(ExeIdleProc proc) {
 void ExeIdleProcRemove(ExeIdleProc proc) {
     CritSectGuard guard(&s_idleLock);
     ExeIdleProc * const end = s_idleProcs + s_idleCount;
-    ExeIdleProc * const place = std::find(s_idleProcs, end, proc);
-    if (place != end) *place = s_idleProcs[--s_idleCount];
+    ExeIdleProc * const slot = std::find(s_idleProcs, end, proc);
+    if (slot != end) *slot = s_idleProcs[--s_idleCount];
 }
 
 u32 ExeIdleProcCount() { return s_idleCount; }
 
-// Calls a copy, so that nobody who adds or removes a procedure waits for a pass.
+// Works on a copy, so that procedures can be added and removed during a pass without waiting for it.
 u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
-    ExeIdleProc procs[IDLE_PROCS];
+    ExeIdleProc procs[MAX_IDLE_PROCS];
     u32 count;
-    u32 added;
+    u32 addCount;
     {
         CritSectGuard guard(&s_idleLock);
         count = s_idleCount;
-        added = s_idleAdded;
+        addCount = s_idleAddCount;
         std::copy_n(s_idleProcs, count, procs);
     }
     const PropContextScope scope(nullptr);
@@ -183,5 +185,5 @@ u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
         PropContextSet(nullptr);
     }
     CritSectGuard guard(&s_idleLock);
-    return added == s_idleAdded ? waitMs : 0;
+    return addCount == s_idleAddCount ? waitMs : 0;
 }

@@ -1,32 +1,33 @@
-// exethread.h - the program's threads, and the procedures that run when nothing else does.
+// exethread.h - the program's threads, and idle procedures.
 //
-// ThreadCreate keeps every thread in a list under its name: a deadlock report shows them all, and the end
-// of the process waits for them. A watchdog looks every five seconds whether Ctrl, Alt, Shift, D and L are
-// held together, and then writes such a report.
+// ThreadCreate adds each thread to a list with its name. Deadlock reports show all of them, and the process waits for
+// them when it ends. Every five seconds a watchdog thread checks whether Ctrl, Alt, Shift, D and L are pressed
+// together, and then writes a deadlock report.
 //
-// Idle procedures run on the worker threads between file requests, one pass at a time, never two at once;
-// the event pump is one of them. Each says how long it can wait for its next turn; as long as one cannot wait at
-// all, they keep their thread and leave the requests to the others.
+// Idle procedures run on the worker threads between file requests. Only one thread at a time runs them. The event
+// loop is one of them. Each returns how long it can wait for its next run. As long as one of them returns 0, the
+// thread continues with them, and leaves file requests to the other workers.
 //
-// A notification of the file layer must not block: it holds up every other file. AssertCanWait stands
-// before calls that wait.
+// Notifications of the file layer must not block, because they delay all other requests of that file. Functions that
+// wait call AssertCanWait to detect this.
 #pragma once
 #include "host/system/thread.h"
 
 // --- threads ---
 
-using ExeThreadProc = u32 (*)(void * param);  // the result is the thread's exit code
+using ExeThreadProc = u32 (*)(void * param);  // returns the thread's exit code
 
-// The name's first 15 characters.
+// Names are cut off after 15 characters.
 HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * name);
 void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_INFINITE);
-void ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
+// During process exit: waits up to ten seconds, then reports the threads that are still running.
+void ExeShutdownThreads(u32 ms);
 
-constexpr u32 WATCHDOG_HOTKEY = 1;  // the keys ask for a deadlock report
+constexpr u32 WATCHDOG_HOTKEY = 1;  // enables the key combination for deadlock reports
 void ExeWatchdogStart(u32 setFlags, u32 clearFlags);
 
 void AssertCanWait();
-class ExeNoWaitScope {  // marks the thread while it runs a notification
+class ExeNoWaitScope {  // makes AssertCanWait fail on this thread while a notification runs
 public:
     ExeNoWaitScope();
     ~ExeNoWaitScope();
@@ -37,20 +38,20 @@ private:
 
 struct ExeThreadInfo {
     char16_t name[16];
-    u32 id;  // the system's
+    u32 id;  // id of the operating system
 };
-// Of the threads that live now; for the deadlock report. False when the list is in use.
+// Returns the running threads, for the deadlock report. False: the list is locked.
 bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count);
 
 // --- idle procedures ---
 
-constexpr u32 IDLE_NEVER = ~u32{0};  // no wish to run again by itself
+constexpr u32 IDLE_NEVER = ~u32{0};  // run again only after WorkerWake
 
-// nowMs: the worker's ExePreciseClock. worker: counts from 1. Gives the milliseconds until it wants to run
-// again, 0 for at once.
+// nowMs: the worker's ExePreciseClock. worker: its number, starting at 1. Returns the milliseconds until the next
+// run; 0: immediately.
 using ExeIdleProc = u32 (*)(u32 nowMs, u32 worker);
 
-void ExeIdleProcAdd(ExeIdleProc proc);     // 64 at most; added twice it runs twice
-void ExeIdleProcRemove(ExeIdleProc proc);  // one of them; a pass that runs now still ends
+void ExeIdleProcAdd(ExeIdleProc proc);     // at most 64; a procedure that is added twice runs twice
+void ExeIdleProcRemove(ExeIdleProc proc);  // removes one occurrence; a pass that is running may still call it
 u32 ExeIdleProcCount();
-u32 ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the workers: the shortest wish
+u32 ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the worker threads; returns the shortest delay

@@ -7,17 +7,17 @@ static CTimerQueue s_timers;
 static CritSect s_threadLock;
 static HostThread * s_thread;
 static HostEvent s_wake;
-static std::atomic<bool> s_isEnding;
+static std::atomic<bool> s_isShuttingDown;
 
 static u32 TimerMain(void *) {
-    while (!s_isEnding) s_wake.Wait(s_timers.Run());
+    while (!s_isShuttingDown) s_wake.Wait(s_timers.RunDueTimers());
     return 0;
 }
 
 static void TimerStart() {
     CritSectGuard guard(&s_threadLock);
     if (s_thread) return;
-    s_isEnding = false;
+    s_isShuttingDown = false;
     s_thread = ThreadCreate(TimerMain, nullptr, u"ExeTimer");
 }
 
@@ -38,7 +38,7 @@ void ExeTimerDestroy(ExeTimer * timer, u32 flags) {
 
 void ExeTimerShutdown(u32 ms) {
     if (s_thread) {
-        s_isEnding = true;
+        s_isShuttingDown = true;
         s_wake.Set();
         ExeThreadWaitAndClose(s_thread, ms);
         s_thread = nullptr;

@@ -1,8 +1,8 @@
-// exetimer.h - procedures that run at a time, all on one thread of their own.
+// exetimer.h - timers, which all run on one thread.
 //
-// A timer belongs to whoever created it, who also destroys it. It runs with the property context given at
-// its creation, and says each time when it wants to run again; it may set or destroy itself and others.
-// Two timer procedures never run at once, so a slow one delays all of them.
+// The creator of a timer owns it and must destroy it. Its procedure runs in the property context that was given when
+// creating it, and returns the delay until its next run. It may set or destroy any timer, including its own.
+// Procedures never run in parallel, so a slow one delays all others.
 #pragma once
 #include "host/types.h"
 
@@ -11,14 +11,15 @@ struct PropContext;
 
 constexpr i32 TIMER_NEVER = -1;
 
-using ExeTimerProc = i32 (*)(void * param);  // gives the milliseconds until its next run, or TIMER_NEVER
+using ExeTimerProc = i32 (*)(void * param);  // returns the milliseconds until the next run, or TIMER_NEVER
 
 void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context);
 
-constexpr u32 TIMER_ONLY_EARLIER = 1;
+constexpr u32 TIMER_ONLY_EARLIER = 1;  // keep the current time if it is earlier
 void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags = 0);
 
-constexpr u32 TIMER_WAIT = 1;  // until its procedure has returned, unless the caller is that procedure
-void ExeTimerDestroy(ExeTimer * timer, u32 flags = 0);  // never starts again after this call
+// Wait until a running procedure has returned; no effect when called by that procedure.
+constexpr u32 TIMER_WAIT = 1;
+void ExeTimerDestroy(ExeTimer * timer, u32 flags = 0);  // the procedure does not start again after this call
 
-void ExeTimerShutdown(u32 ms);  // at exit, when every timer and idle procedure is gone
+void ExeTimerShutdown(u32 ms);  // during process exit; all timers and idle procedures must have been removed

@@ -7,15 +7,15 @@
 #include "host/system/file.h"
 #include <new>
 
-// The host's file is closed as soon as its owner and every request are through with it, before the last
-// notification: who closes a file there may open it again at once.
+// `host` is closed when the owner has closed the file and all requests were performed, but before the last
+// notification. So that notification can open the same file again.
 struct IoFile : WorkQueue {
     HostFile * host;
-    std::atomic<u32> hostUsers;
+    std::atomic<u32> hostReferences;
     IoFileNotifyProc notifyProc;
     void * user;
-    u64 closeSize;                // for the end of the last request; IO_FILE_DONT_TRUNCATE: leave it
-    std::atomic<u32> writeError;  // the first one since the last flush
+    u64 closeSize;  // length to which the file is truncated when closed; IO_FILE_DONT_TRUNCATE: unchanged
+    std::atomic<u32> writeError;  // the first write error since the last flush
 };
 
 struct IoFileItem : WorkItem {
@@ -24,12 +24,13 @@ struct IoFileItem : WorkItem {
     IoFileRequest request;
 };
 
-static std::atomic_flag s_isFullTold;  // the player can do something about it, once he knows
+// Avoids repeating the message until there was free space again.
+static std::atomic_flag s_isDiskFullReported;
 
-static void TellDiskFull() {
-    if (!s_isFullTold.test_and_set()) ErrorShowMessage("Error", "Disk full!");
+static void ReportDiskFull() {
+    if (!s_isDiskFullReported.test_and_set()) ErrorShowMessage("Error", "Disk full!");
 }
-void IoResetDiskFullWarning() { s_isFullTold.clear(); }
+void IoResetDiskFullWarning() { s_isDiskFullReported.clear(); }
 
 u32 ExeErrorFromWin32() {
     switch (const u32 error = HostError()) {
@@ -46,17 +47,17 @@ u32 ExeErrorFromWin32() {
     case HOST_ERROR_FILE_EXISTS:
     case HOST_ERROR_ALREADY_EXISTS: return IO_ERROR_ACCESS;
     case HOST_ERROR_SHARING_VIOLATION: return IO_ERROR_SHARING;
-    case HOST_ERROR_DISK_FULL: TellDiskFull(); return IO_ERROR_BAD_PATH;
+    case HOST_ERROR_DISK_FULL: ReportDiskFull(); return IO_ERROR_BAD_PATH;
     default: LogMsg(LOG_NOTICE, "Unexpected Win32 error [%#x]", error); return IO_ERROR_BAD_PATH;
     }
 }
 
-// --- the work ---
+// --- performing requests ---
 
 static u32 ReadNow(IoFile * file, u64 offset, void * buffer, u32 bytes) {
-    const usize done = HostFileRead(file->host, offset, buffer, bytes);
-    if (done == bytes) return IO_SUCCESS;
-    MemZero(static_cast<u8 *>(buffer) + done, bytes - done);
+    const usize bytesRead = HostFileRead(file->host, offset, buffer, bytes);
+    if (bytesRead == bytes) return IO_SUCCESS;
+    MemZero(static_cast<u8 *>(buffer) + bytesRead, bytes - bytesRead);
     return ExeErrorFromWin32();
 }
 
@@ -70,7 +71,7 @@ static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     return error;
 }
 
-// The size and the disk come first, so that what can be saved is; the earliest failure is the result.
+// Sets the size and flushes even after a write error, to save as much as possible. Returns the earliest error.
 static u32 FlushNow(IoFile * file, u64 size) {
     const u32 sizeError =
         size == IO_FILE_DONT_TRUNCATE || HostFileSetSize(file->host, size) ? IO_SUCCESS : ExeErrorFromWin32();
@@ -90,8 +91,8 @@ static u32 PerformNow(IoFile * file, const IoFileItem & item) {
     }
 }
 
-static void HostFileLeave(IoFile * file) {
-    if (--file->hostUsers) return;
+static void ReleaseHostFile(IoFile * file) {
+    if (--file->hostReferences) return;
     if (file->closeSize != IO_FILE_DONT_TRUNCATE && !HostFileSetSize(file->host, file->closeSize))
         LogMsg(LOG_ERROR, "A file keeps its size when closed [%#x]", HostError());
     HostFileClose(file->host);
@@ -101,7 +102,7 @@ static void FilePerform(WorkQueue * queue, WorkItem * workItem) {
     IoFile * const file = static_cast<IoFile *>(queue);
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     item->request.result = PerformNow(file, *item);
-    HostFileLeave(file);
+    ReleaseHostFile(file);
 }
 
 static void FileNotify(WorkQueue * queue, WorkItem * workItem) {
@@ -117,8 +118,8 @@ static void FileDestroy(WorkQueue * queue) { delete static_cast<IoFile *>(queue)
 
 // --- opening ---
 
-static IoFile * FileCreate(HostFile * host, IoFileNotifyProc notifyProc, u32 * error, void * user, u64 * size,
-                           u64 * time) {
+static IoFile * WrapHostFile(HostFile * host, IoFileNotifyProc notifyProc, u32 * error, void * user,
+                             u64 * size, u64 * time) {
     if (!HostFileIsRegular(host)) {
         *error = IO_ERROR_NOT_FOUND;
         HostFileClose(host);
@@ -134,7 +135,7 @@ static IoFile * FileCreate(HostFile * host, IoFileNotifyProc notifyProc, u32 * e
     file->notify = FileNotify;
     file->destroy = FileDestroy;
     file->host = host;
-    file->hostUsers = 1;
+    file->hostReferences = 1;
     file->notifyProc = notifyProc;
     file->user = user;
     file->closeSize = IO_FILE_DONT_TRUNCATE;
@@ -145,7 +146,7 @@ IoFile * FileIoOpenAs(const char16_t * path, IoFileNotifyProc notifyProc, u32 * 
                       void * user, u64 * size, u64 * time) {
     HostFile * const host = HostFileOpen(path, hostFlags);
     *error = host ? IO_SUCCESS : ExeErrorFromWin32();
-    return host ? FileCreate(host, notifyProc, error, user, size, time) : nullptr;
+    return host ? WrapHostFile(host, notifyProc, error, user, size, time) : nullptr;
 }
 
 IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
@@ -163,12 +164,12 @@ IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
         host = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
         if (!host) *error = ExeErrorFromWin32();
     }
-    return host ? FileCreate(host, notifyProc, error, user, size, time) : nullptr;
+    return host ? WrapHostFile(host, notifyProc, error, user, size, time) : nullptr;
 }
 
 void FileIoClose(IoFile * file, u64 size) {
     file->closeSize = size;
-    HostFileLeave(file);
+    ReleaseHostFile(file);
     WorkRelease(file);
 }
 
@@ -181,7 +182,7 @@ static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileReque
     item->operation = operation;
     item->notify = notify;
     item->request = request;
-    ++file->hostUsers;
+    ++file->hostReferences;
     return WorkPost(file, item);
 }
 

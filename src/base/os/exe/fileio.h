@@ -1,5 +1,5 @@
-// fileio.h - what the operations table does with files. Others call the front in ops.h, which tells how
-// files behave.
+// fileio.h - the file operations behind the table in ops.h. Other modules call the functions in ops.h, which also
+// documents them.
 #pragma once
 #include "base/os/exe/ops.h"
 
@@ -14,4 +14,4 @@ u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user);
 u32 FileIoNotify(IoFile * file, bool notify, void * user);
 bool FileIoSetTime(IoFile * file, u64 time);
 
-u32 ExeErrorFromWin32();  // the calling thread's last HostError as an IoError; logs what it does not know
+u32 ExeErrorFromWin32();  // converts this thread's HostError to an IoError; logs unknown errors

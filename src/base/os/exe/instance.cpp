@@ -8,25 +8,26 @@
 #include "host/system/file.h"
 #include "host/system/instance.h"
 
-static HNamedLock s_instance;  // held until the process ends
+static HNamedLock s_instanceLock;  // held until the process ends
 
 OsInstance OsSingleInstance(const char16_t * name) {
-    constexpr i32 PATIENCE_MS = 60000;
-    constexpr u32 STEP_MS = 250;
+    constexpr i32 TIMEOUT_MS = 60000;
+    constexpr u32 RETRY_INTERVAL_MS = 250;
     char16_t lockName[MAX_PATH];
     char16_t socket[MAX_PATH];
     StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", name);
     NamedLockGetPath(lockName, u".socket", socket);
 
-    const u32 startMs = ExeTimeGetMs();  // a process that hangs takes its time not to answer
-    for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < PATIENCE_MS; waitMs = STEP_MS) {
-        s_instance = NamedLockEnter(lockName, waitMs);
-        if (s_instance) {
+    // By time, not by attempts: HostInstanceActivate may block if the other process hangs.
+    const u32 startMs = ExeTimeGetMs();
+    for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < TIMEOUT_MS; waitMs = RETRY_INTERVAL_MS) {
+        s_instanceLock = NamedLockEnter(lockName, waitMs);
+        if (s_instanceLock) {
             HostInstanceListen(socket, name);
             return OS_INSTANCE_FIRST;
         }
-        if (HostError() !=
-            HOST_ERROR_SHARING_VIOLATION) {  // no place for locks: better two programs than none
+        // Without a folder for lock files, running twice is better than not at all.
+        if (HostError() != HOST_ERROR_SHARING_VIOLATION) {
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
             return OS_INSTANCE_FIRST;
         }

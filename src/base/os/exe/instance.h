@@ -1,13 +1,13 @@
-// instance.h - one running program at a time, for each user.
+// instance.h - ensures that each user runs only one instance of the program.
 #pragma once
 #include "host/types.h"
 
 enum OsInstance : u32 {
-    OS_INSTANCE_FIRST,          // this process, which it stays until it ends
-    OS_INSTANCE_SHOWN,          // another one is, and has brought its window to the front
-    OS_INSTANCE_OTHER_DESKTOP,  // the same, on another desktop of this user
-    OS_INSTANCE_HANGS,          // another one has no window, and does not end
+    OS_INSTANCE_FIRST,          // this process is the only instance, and stays it until it ends
+    OS_INSTANCE_SHOWN,          // another instance is running, and has brought its window to the front
+    OS_INSTANCE_OTHER_DESKTOP,  // another instance is running on another desktop of this user
+    OS_INSTANCE_HANGS,          // another instance is running without a window, and does not end
 };
-// The other one shows the window with the name before others. Without any this waits up to a minute for it to end, and
-// takes its place. When this program is asked to quit meanwhile, it waits no longer.
+// The other instance shows its window with this name, if it has one, or any other. If it has no window, this function
+// waits up to a minute for it to end, and then becomes the only instance. It stops waiting after ExeQuit.
 OsInstance OsSingleInstance(const char16_t * name);

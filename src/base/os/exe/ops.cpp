@@ -53,8 +53,8 @@ void ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
 // --- process ---
 
 static CritSect s_initLock;
-static bool s_isShuttingDown;  // a thread that is not stopped yet must not start the workers again
-static std::atomic<void (*)()> s_lastRequests;
+static bool s_isShuttingDown;  // prevents threads that are still running from restarting the workers
+static std::atomic<void (*)()> s_shutdownProc;
 
 void ExeIoInit() {
     static std::atomic<bool> s_isRegistered;
@@ -63,17 +63,17 @@ void ExeIoInit() {
     if (!s_isShuttingDown) ExeOpsGet().initialize();
 }
 
-void ExeIoSetShutdownProc(void (*proc)()) { s_lastRequests = proc; }
+void ExeIoSetShutdownProc(void (*proc)()) { s_shutdownProc = proc; }
 
 static void SetShuttingDown(bool isOn) {
     CritSectGuard guard(&s_initLock);
     s_isShuttingDown = isOn;
 }
 
-// The order matters: requests may set timers, and both may look up addresses.
+// The order matters: requests may set timers, and both may start lookups.
 void ExeIoShutdown() {
     SetShuttingDown(true);
-    if (const auto lastRequests = s_lastRequests.exchange(nullptr)) lastRequests();
+    if (const auto shutdownProc = s_shutdownProc.exchange(nullptr)) shutdownProc();
     ExeOpsGet().destroy(EXE_FOREVER);
     ExeTimerShutdown(EXE_FOREVER);
     ExeLookupShutdown(EXE_FOREVER);

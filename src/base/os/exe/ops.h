@@ -1,29 +1,26 @@
-// ops.h - the program's way to workers, files and sockets: one table of operations, and its front.
+// ops.h - workers, files and sockets: the functions that all modules call, and the table of operations behind them.
 //
-// Everybody calls the front functions below. They check their arguments, start the layer with the first
-// file, connection or look-up, and go through the table. A test replaces the table (ExeOpsSet) and so
-// stands below the archive or the network without a disk or a peer.
+// The functions check their arguments, start the worker threads when first used, and call the table. Tests replace
+// the table (ExeOpsSet) to run the archive or the network without a disk or a server.
 //
-// Files. A file is opened at once; reads, writes, flushes and markers are requests. A file performs its
-// requests in the order in which they were posted, on the worker threads, which serve several files at the same
-// time; only reads that follow each other may overlap. What follows a flush that leaves the size goes on beside it, and may be
-// told of first. A request posted with IO_NOTIFY calls the file's notify
-// procedure when it is done: with no lock held, one at a time for each file, and in that same order. Who waits
-// without a limit for a file's next request may perform it himself, notification included. IO_SYNCHRONOUS reads, writes or
-// flushes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
-// ones. Requests posted before IoFileClose are still performed, and notify.
+// Files. Opening is synchronous. Reads, writes, flushes and markers are requests, which worker threads perform.
+// Different files are served in parallel; the requests of one file are performed in the order in which they were
+// posted, except that consecutive reads may overlap. Requests after a flush that keeps the file's size do not wait
+// for it, and may complete before it. With IO_NOTIFY, a request calls the file's notify procedure when it is done.
+// Notifications of a file are called in the order of the requests, one at a time, without a lock. A thread that waits
+// for a file's next request without a timeout may perform it itself, including the notification. IO_SYNCHRONOUS
+// performs the operation on the calling thread, without a request or notification; the caller must not mix it with
+// pending requests. Requests posted before IoFileClose are still performed, with their notifications.
 //
-// A read that finds less than it asked for fills the rest with zeros. The first write that fails is kept
-// in the file and comes back also as the result of the next flush. That a disk is full is said once, until somebody has
-// found room.
+// A read beyond the end of the file fills the rest with zeros. The first write error is also returned by the next
+// flush. A full disk is reported to the player once, and again only after there was free space.
 //
-// Sockets. TCP over IPv4. Every event of a connection reaches its notify procedure, all of them on the
-// socket thread, one at a time. Each connect has exactly one outcome: SOCKET_CONNECTED, or
-// SOCKET_CONNECT_FAILED with no socket. After SOCKET_DISCONNECTED nothing more comes, and the owner closes
-// the socket.
+// Sockets. TCP over IPv4. All events of a connection are passed to its notify procedure, on the socket thread, one at
+// a time. Each connection attempt has exactly one result: SOCKET_CONNECTED, or SOCKET_CONNECT_FAILED without a
+// socket. SOCKET_DISCONNECTED is the last event; then the owner closes the socket.
 //
-// The threads: the main thread waits in ExeRun until anybody calls ExeQuit; a quit is never lost, also when
-// it comes before ExeRun. ExeIoShutdown ends workers, timers, sockets and look-ups when the process exits.
+// Threads. The main thread waits in ExeRun until any thread calls ExeQuit, which may also happen before ExeRun.
+// ExeIoShutdown ends workers, timers, sockets and lookups when the process exits.
 #pragma once
 #include "base/os/system/exetime.h"
 #include "base/os/system/netaddr.h"
@@ -33,9 +30,9 @@
 enum IoError : u32 {
     IO_SUCCESS = 0,
     IO_ERROR_NOT_FOUND = 2,
-    IO_ERROR_BAD_PATH = 3,  // and every error without a code of its own
-    IO_ERROR_ACCESS = 4,    // denied, or exists already
-    IO_ERROR_SHARING = 5,   // somebody else has it open
+    IO_ERROR_BAD_PATH = 3,  // also all errors without their own code
+    IO_ERROR_ACCESS = 4,    // access denied, or the file already exists
+    IO_ERROR_SHARING = 5,   // open in another process
 };
 
 // --- files ---
@@ -50,111 +47,114 @@ enum IoFileOperation : u32 {
 };
 
 enum IoFileOpenFlags : u32 {
-    IO_OPEN_WRITE = 1,        // must be writable; created when missing
-    IO_OPEN_EXISTING = 4,     // but not created
-    IO_OPEN_SHARED_READ = 8,  // read only, beside other readers
-    IO_OPEN_PRIVATE = 16,     // it belongs to its owner alone
+    IO_OPEN_WRITE = 1,        // must be writable; created if it does not exist
+    IO_OPEN_EXISTING = 4,     // do not create the file
+    IO_OPEN_SHARED_READ = 8,  // read-only; other processes can also read it
+    IO_OPEN_PRIVATE = 16,     // restricts the file's permissions to its owner
 };
 
 enum IoRequestFlags : u32 {
-    IO_NOTIFY = 1,          // call the notify procedure when done
-    IO_SYNCHRONOUS = 2,     // on the calling thread, without notification; gives 1, or 0 when it failed
-    IO_ONLY_IF_CACHED = 4,  // a read: the same, when the system has it in memory; else 0, at once
+    IO_NOTIFY = 1,       // call the notify procedure when done
+    IO_SYNCHRONOUS = 2,  // perform it on the calling thread, without notification; returns 1, or 0 on failure
+    // Reads only: perform it on the calling thread if the data is in the system's cache, else return 0 immediately.
+    IO_ONLY_IF_CACHED = 4,
 };
 
-constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a close
+constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // for the size parameter of IoFileFlush and IoFileClose
 
-struct IoFileRequest {  // what the notify procedure sees of a finished request
-    void * user;        // as given with the request
+struct IoFileRequest {  // passed to the notify procedure
+    void * user;        // the value passed with the request
     u32 id;
-    u32 result;     // an IoError; a read that meets the end of the file succeeds
-    u64 offset;     // read, write
-    u64 size;       // flush: what the file was cut to, or IO_FILE_DONT_TRUNCATE
-    void * buffer;  // read, write
-    u32 bytes;      // read, write
+    u32 result;     // an IoError; reading beyond the end of the file is no error
+    u64 offset;     // for reads and writes
+    u64 size;       // for flushes: the new size of the file, or IO_FILE_DONT_TRUNCATE
+    void * buffer;  // for reads and writes
+    u32 bytes;      // for reads and writes
 };
 
-// fileUser points to the word given to IoFileOpen; the procedure may change it.
+// fileUser points to the `user` value passed to IoFileOpen; the procedure may change it.
 using IoFileNotifyProc = void (*)(IoFile * file, u32 operation, IoFileRequest * request, void ** fileUser);
 
-// path: full and normal ("C:\folder\file"). error is always written; beside a file that was opened it is
-// IO_SUCCESS for reading and writing, else the reason why the file can only be read. size, time (last write,
-// as ExeTimeGetUtc counts): null when not wanted.
+// path: a full, normalised path ("C:\folder\file"). error is always set. If the file could be opened, it is
+// IO_SUCCESS, or the reason why the file is read-only. size and time (last write, in the units of ExeTimeGetUtc) may
+// be null.
 IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
                     u64 * size, u64 * time);
 void IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
 
-// Each gives the request id, never 0, for IoWait; the buffer stays until the request is done.
+// These functions return the request id for IoWait, which is never 0. The buffer must exist until the request is
+// done.
 u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
 u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
 u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user);
-u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: does nothing, in its turn
-bool IoWait(IoFile * file, u32 id, u32 ms);                 // false: not done after ms; EXE_FOREVER waits
+u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: completes after all earlier requests
+bool IoWait(IoFile * file, u32 id, u32 ms);  // false: not done after ms; EXE_FOREVER: no timeout
 bool IoDeleteFile(const char16_t * path);
-void IoResetDiskFullWarning();  // again: when it is full once more, that is said once more
+void IoResetDiskFullWarning();  // allows the next disk-full error to be reported again
 
 // --- sockets ---
 
 struct IoSocket;
 
 enum IoSocketCode : u32 {
-    SOCKET_CONNECT_FAILED = 0,  // socket: null
-    SOCKET_CONNECTED = 1,       // false refuses the connection
-    SOCKET_DISCONNECTED = 2,    // the last one; the owner closes the socket
-    SOCKET_RECEIVED = 4,        // false disconnects
-    SOCKET_WRITE_DONE = 5,      // false disconnects
+    SOCKET_CONNECT_FAILED = 0,  // socket is null
+    SOCKET_CONNECTED = 1,       // return false to reject the connection
+    SOCKET_DISCONNECTED = 2,    // the last event; the owner closes the socket
+    SOCKET_RECEIVED = 4,        // return false to disconnect
+    SOCKET_WRITE_DONE = 5,      // return false to disconnect
 };
 
-constexpr u32 SOCKET_RECEIVE_BYTES = 2920;  // the most that a notify procedure may leave unread
+constexpr u32 SOCKET_RECEIVE_BYTES = 2920;  // the notify procedure must leave less than this unread
 
 struct IoSocketConnectBlock {
-    uptr user;      // as given to IoSocketConnect
-    NetAddr local;  // zero
-    NetAddr peer;   // zero when unknown
-    u32 firstByte;  // of the initial data, 0 when there was none
+    uptr user;      // the value passed to IoSocketConnect
+    NetAddr local;  // always zero
+    NetAddr peer;   // zero if unknown
+    u32 firstByte;  // first byte of the initial data; 0: none
 };
 
 struct IoSocketDataBlock {
-    uptr user;          // write done: as given with the write
-    const void * data;  // received: what waits, the oldest first
-    u32 bytes;          //
-    u32 consumed;       // received: set by the notify procedure; the rest comes again with what follows
+    uptr user;          // SOCKET_WRITE_DONE: the value passed with the write
+    const void * data;  // SOCKET_RECEIVED: all unread data, oldest first
+    u32 bytes;
+    // SOCKET_RECEIVED: set by the notify procedure; the rest is passed again with the next data.
+    u32 consumed;
 };
 
-// What a code brings, null for SOCKET_DISCONNECTED.
+// The data of an event; null for SOCKET_DISCONNECTED.
 union IoSocketBlock {
     IoSocketConnectBlock connect;
     IoSocketDataBlock data;
 };
 
-// socketUser points to a word of the owner, 0 at first.
+// socketUser points to a value for the owner's use, initially 0.
 using IoSocketNotifyProc = bool (*)(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * socketUser);
 
-// The initial data is sent first when the connection stands. sendBytes, receiveBytes: buffers of the system,
-// 0 for its own choice. Gives 0 or the system's error; the outcome is reported in either case.
+// The initial data is sent as soon as the connection is established. sendBytes and receiveBytes: sizes of the
+// system's buffers; 0: default. Returns 0 or the system's error code. The result is always passed to notifyProc, too.
 u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
-// Report now; 0: all of this procedure.
+// Ends a connection attempt immediately, with its result so far. 0: all attempts with this procedure.
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes);  // false: disconnected
 void IoSocketDisconnect(IoSocket * socket);                           // SOCKET_DISCONNECTED follows
 void IoSocketClose(IoSocket * socket);
-void IoSocketSetNagle(IoSocket * socket, bool on);  // on: small writes are gathered
+void IoSocketSetNagle(IoSocket * socket, bool on);  // on: small writes are combined
 
 // --- process ---
 
 constexpr u32 EXE_FOREVER = ~u32{0};
 
-void ExeIoInit();      // any number of times, from any thread
-void ExeIoShutdown();  // at exit at the latest
+void ExeIoInit();      // can be called repeatedly, by any thread
+void ExeIoShutdown();  // also runs automatically at process exit
 void ExeQuit();
-bool ExeIsQuitRequested();  // for loops of their own: the program is to end
-void ExeRun();              // the main thread, until ExeQuit
+bool ExeIsQuitRequested();  // for the program's own loops
+void ExeRun();              // called by the main thread; returns after ExeQuit
 void ExeSleep(u32 ms);
-void ExeHideTopmostPopup();  // a full screen window, so that a box which tells of a failure can be seen
+void ExeHideTopmostPopup();  // hides a fullscreen window, so that an error message is visible
 
-// The archives' last word: ExeIoShutdown calls it first, while timers and workers still run, and what it posts is
-// still performed.
+// Sets a procedure that ExeIoShutdown calls first, while timers and workers are still running. The archives use it to
+// post their last requests, which are still performed.
 void ExeIoSetShutdownProc(void (*proc)());
 
 // --- the table ---
@@ -185,12 +185,13 @@ struct ExeOps {
     bool (*socketWriteNotify)(IoSocket * socket, const void * data, u32 bytes, uptr user);
     void (*socketDisconnect)(IoSocket * socket);
     void (*socketClose)(IoSocket * socket);
-    void (*socketSetNotifyProc)(IoSocket * socket, IoSocketNotifyProc notifyProc);  // no system can
+    // Not supported by any implementation.
+    void (*socketSetNotifyProc)(IoSocket * socket, IoSocketNotifyProc notifyProc);
     void (*socketSetNagle)(IoSocket * socket, bool on);
 };
 
 const ExeOps & ExeOpsGet();
-void ExeOpsSet(const ExeOps * ops);  // null: the host's own; the table must stay
+void ExeOpsSet(const ExeOps * ops);  // null restores the default table; `ops` must stay valid
 
 // --- counters ---
 

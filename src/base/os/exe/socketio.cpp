@@ -8,13 +8,13 @@
 #include <algorithm>
 #include <new>
 
-// Callers queue; one thread does the rest. What concerns a socket reaches that thread as its id, from the
-// poller or as an order, so that nothing which was closed meanwhile is ever touched: its id finds nothing.
+// Callers queue their requests; one thread does all other work. Poller events and commands identify a socket by its
+// id, so that a socket which was closed meanwhile is not accessed: its id is no longer found.
 //
-// A socket is counted by the table, by its owner (from SOCKET_CONNECTED to IoSocketClose), and by whoever
-// works on it.
+// References to a socket are held by the table, by its owner (from SOCKET_CONNECTED to IoSocketClose), and by code
+// that is using it.
 
-struct SocketDone {  // "write done", to be told
+struct CompletedWrite {  // a write whose SOCKET_WRITE_DONE is pending
     uptr user;
     const void * data;
     u32 bytes;
@@ -25,42 +25,42 @@ struct IoSocket {
     u32 id;
     HostSocket host;
     IoSocketNotifyProc notifyProc;
-    uptr user;  // the owner's word
+    uptr user;  // passed to notifyProc as socketUser
     uptr connectUser;
     u32 firstByte;
     std::atomic<u32> references;
-    std::atomic<bool> isConnected;     // told, and the owner has answered
-    std::atomic<bool> isShut;          // by this side: what still arrives is not delivered
-    std::atomic<bool> isDisconnected;  // being told, or told
-    std::atomic<bool> isClosed;        // by its owner
+    std::atomic<bool> isConnected;     // SOCKET_CONNECTED was handled by the owner
+    std::atomic<bool> isShutDown;      // shut down by this side: data that still arrives is ignored
+    std::atomic<bool> isDisconnected;  // SOCKET_DISCONNECTED was sent, or is being sent
+    std::atomic<bool> isClosed;        // closed by its owner
 
-    CritSect lock;      // over these three
-    TArray<u8> unsent;  // what the system has not taken yet
-    u32 sentBytes;      // of it, from the front
-    TArray<SocketDone> dones;
+    CritSect lock;      // guards the next three members
+    TArray<u8> unsent;  // data that the system has not accepted yet
+    u32 sentBytes;      // bytes at the start of `unsent` that were sent
+    TArray<CompletedWrite> completedWrites;
 
-    u32 waiting;  // bytes that the owner left unread; the socket thread's, like the buffer
-    u8 received[SOCKET_RECEIVE_BYTES];
+    u32 unreadBytes;  // number of bytes in unreadData; only the socket thread uses both
+    u8 unreadData[SOCKET_RECEIVE_BYTES];
 };
 
-enum SocketOrder : u32 {
-    ORDER_FINISH_CONNECT,
-    ORDER_WRITE_DONE,
+enum SocketCommandType : u32 {
+    COMMAND_FINISH_CONNECT,
+    COMMAND_WRITE_DONE,
 };
 struct SocketCommand {
-    SocketOrder order;
+    SocketCommandType type;
     u32 id;
 };
 
-static CritSect s_lock;  // over the table, the commands and the thread
+static CritSect s_lock;  // guards the table, the commands and the thread
 static THash<IoSocket, &IoSocket::link, &IoSocket::id> s_sockets;
 static TArray<SocketCommand> s_commands;
 static u32 s_lastId;
-static HostPoller * s_poller;  // stays: a late caller may still write
+static HostPoller * s_poller;  // never closed: other threads may still write during shutdown
 static HostThread * s_thread;
-static std::atomic<bool> s_isEnding;
+static std::atomic<bool> s_isShuttingDown;
 
-// --- life ---
+// --- references ---
 
 static void SocketRelease(IoSocket * socket) {
     if (--socket->references) return;
@@ -68,25 +68,25 @@ static void SocketRelease(IoSocket * socket) {
     delete socket;
 }
 
-class SocketUse {  // what an id stands for, kept as long as it is used
+class SocketRef {  // finds a socket by its id, and holds a reference to it
 public:
-    explicit SocketUse(u32 id) {
+    explicit SocketRef(u32 id) {
         CritSectGuard guard(&s_lock);
         m_socket = s_sockets.Find(id);
         if (m_socket) ++m_socket->references;
     }
-    ~SocketUse() {
+    ~SocketRef() {
         if (m_socket) SocketRelease(m_socket);
     }
-    SocketUse(const SocketUse &) = delete;
-    SocketUse & operator=(const SocketUse &) = delete;
+    SocketRef(const SocketRef &) = delete;
+    SocketRef & operator=(const SocketRef &) = delete;
     IoSocket * Get() const { return m_socket; }
 
 private:
     IoSocket * m_socket;
 };
 
-static void SocketForget(IoSocket * socket) {  // no event and no order finds it any more
+static void SocketUnregister(IoSocket * socket) {  // events and commands no longer find the socket
     {
         CritSectGuard guard(&s_lock);
         if (!socket->link.IsLinked()) return;
@@ -96,17 +96,17 @@ static void SocketForget(IoSocket * socket) {  // no event and no order finds it
     SocketRelease(socket);
 }
 
-static void SocketCommandAdd(SocketOrder order, u32 id) {
+static void SocketCommandAdd(SocketCommandType type, u32 id) {
     {
         CritSectGuard guard(&s_lock);
-        s_commands.Add({order, id});
+        s_commands.Add({type, id});
     }
     HostPollerWake(s_poller);
 }
 
 // --- sending ---
 
-static void UnsentAdd(IoSocket * socket, const u8 * data, u32 bytes) {
+static void QueueUnsent(IoSocket * socket, const u8 * data, u32 bytes) {
     if (socket->sentBytes > socket->unsent.Count() / 2) {
         socket->unsent.Delete(0, socket->sentBytes);
         socket->sentBytes = 0;
@@ -114,30 +114,32 @@ static void UnsentAdd(IoSocket * socket, const u8 * data, u32 bytes) {
     socket->unsent.AddArray(data, bytes);
 }
 
-// An error is left to the socket thread, which meets it when it receives.
-static void UnsentSend(IoSocket * socket) {
+// Errors are ignored here: the socket thread gets them when it receives.
+static void SendUnsent(IoSocket * socket) {
     CritSectGuard guard(&socket->lock);
-    const u32 waiting = socket->unsent.Count() - socket->sentBytes;
+    const u32 unsentBytes = socket->unsent.Count() - socket->sentBytes;
     const i32 sent =
-        waiting ? HostSocketSend(socket->host, socket->unsent.Data() + socket->sentBytes, waiting) : 0;
+        unsentBytes ? HostSocketSend(socket->host, socket->unsent.Data() + socket->sentBytes, unsentBytes)
+                    : 0;
     socket->sentBytes += static_cast<u32>(std::max(0, sent));
-    const bool isMore = socket->sentBytes < socket->unsent.Count() && sent >= 0;
-    if (!isMore) {
+    const bool hasMore = socket->sentBytes < socket->unsent.Count() && sent >= 0;
+    if (!hasMore) {
         socket->unsent.Clear();
         socket->sentBytes = 0;
     }
     HostPollerChange(s_poller, socket->host, socket->id,
-                     isMore ? HOST_POLL_READ | HOST_POLL_WRITE : HOST_POLL_READ);
+                     hasMore ? HOST_POLL_READ | HOST_POLL_WRITE : HOST_POLL_READ);
 }
 
 bool SocketIoWrite(IoSocket * socket, const void * data, u32 bytes) {
     CritSectGuard guard(&socket->lock);
     if (socket->isDisconnected) return false;
-    const bool isFirst = socket->isConnected && socket->unsent.IsEmpty();
-    const u32 sent = isFirst ? static_cast<u32>(std::max(0, HostSocketSend(socket->host, data, bytes))) : 0;
+    const bool canSendNow = socket->isConnected && socket->unsent.IsEmpty();
+    const u32 sent =
+        canSendNow ? static_cast<u32>(std::max(0, HostSocketSend(socket->host, data, bytes))) : 0;
     if (sent == bytes) return true;
-    UnsentAdd(socket, static_cast<const u8 *>(data) + sent, bytes - sent);
-    if (isFirst) HostPollerChange(s_poller, socket->host, socket->id, HOST_POLL_READ | HOST_POLL_WRITE);
+    QueueUnsent(socket, static_cast<const u8 *>(data) + sent, bytes - sent);
+    if (canSendNow) HostPollerChange(s_poller, socket->host, socket->id, HOST_POLL_READ | HOST_POLL_WRITE);
     return true;
 }
 
@@ -145,115 +147,118 @@ bool SocketIoWriteNotify(IoSocket * socket, const void * data, u32 bytes, uptr u
     {
         CritSectGuard guard(&socket->lock);
         if (!SocketIoWrite(socket, data, bytes)) return false;
-        socket->dones.Add({user, data, bytes});
+        socket->completedWrites.Add({user, data, bytes});
     }
-    SocketCommandAdd(ORDER_WRITE_DONE, socket->id);
+    SocketCommandAdd(COMMAND_WRITE_DONE, socket->id);
     return true;
 }
 
-// --- on the socket thread ---
+// --- notifications, on the socket thread ---
 
-static bool TakeDone(IoSocket * socket, SocketDone * done) {
+static bool TakeCompletedWrite(IoSocket * socket, CompletedWrite * write) {
     CritSectGuard guard(&socket->lock);
-    if (socket->dones.IsEmpty()) return false;
-    *done = socket->dones[0];
-    socket->dones.Delete(0);
+    if (socket->completedWrites.IsEmpty()) return false;
+    *write = socket->completedWrites[0];
+    socket->completedWrites.Delete(0);
     return true;
 }
 
-static void Shut(IoSocket * socket) {
-    socket->isShut = true;
-    HostSocketShutdown(socket->host);  // which the poller reports
+static void ShutDown(IoSocket * socket) {
+    socket->isShutDown = true;
+    HostSocketShutdown(socket->host);  // the poller then reports an event
 }
 
-static void TellDones(IoSocket * socket) {
-    SocketDone done;
-    while (!socket->isClosed && TakeDone(socket, &done)) {
-        IoSocketBlock block = {.data = {done.user, done.data, done.bytes, 0}};
-        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) Shut(socket);
+static void NotifyWritesDone(IoSocket * socket) {
+    CompletedWrite write;
+    while (!socket->isClosed && TakeCompletedWrite(socket, &write)) {
+        IoSocketBlock block = {.data = {write.user, write.data, write.bytes, 0}};
+        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) ShutDown(socket);
     }
 }
 
-static bool TakeDisconnect(IoSocket * socket) {  // true once, when nothing else is left to tell
+// False: already disconnected, or there are still writes to report.
+static bool TrySetDisconnected(IoSocket * socket) {
     CritSectGuard guard(&socket->lock);
-    if (socket->isDisconnected || !socket->dones.IsEmpty()) return false;
+    if (socket->isDisconnected || !socket->completedWrites.IsEmpty()) return false;
     socket->isDisconnected = true;
     return true;
 }
 
-static void TellDisconnect(IoSocket * socket) {
+static void NotifyDisconnected(IoSocket * socket) {
     if (socket->isDisconnected || socket->isClosed) return;
-    Shut(socket);
-    do TellDones(socket);
-    while (!TakeDisconnect(socket));
-    SocketForget(socket);
+    ShutDown(socket);
+    do NotifyWritesDone(socket);
+    while (!TrySetDisconnected(socket));
+    SocketUnregister(socket);
     socket->notifyProc(socket, SOCKET_DISCONNECTED, nullptr, &socket->user);
 }
 
-static void TellConnectFailed(IoSocket * socket, IoSocketBlock * block) {
-    SocketForget(socket);
+static void NotifyConnectFailed(IoSocket * socket, IoSocketBlock * block) {
+    SocketUnregister(socket);
     socket->notifyProc(nullptr, SOCKET_CONNECT_FAILED, block, &socket->user);
-    SocketRelease(socket);  // there is no owner who could
+    SocketRelease(socket);  // the owner's reference: it never gets the socket
 }
 
 static void FinishConnect(IoSocket * socket) {
     if (socket->isConnected) return;
     IoSocketBlock block = {.connect = {socket->connectUser, {}, {}, socket->firstByte}};
     HostSocketAddr peer;
-    if (socket->isShut || HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
-        TellConnectFailed(socket, &block);
+    if (socket->isShutDown || HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
+        NotifyConnectFailed(socket, &block);
         return;
     }
     block.connect.peer = {NET_ADDR_IPV4, peer.port, peer.address, {}};
-    const bool isWanted = socket->notifyProc(socket, SOCKET_CONNECTED, &block, &socket->user);
+    const bool isAccepted = socket->notifyProc(socket, SOCKET_CONNECTED, &block, &socket->user);
     {
         CritSectGuard guard(&socket->lock);
         socket->isConnected = true;
-        UnsentSend(socket);
+        SendUnsent(socket);
     }
-    if (!isWanted) TellDisconnect(socket);
+    if (!isAccepted) NotifyDisconnected(socket);
 }
 
-// Many deliveries come out of one call of the system: its bytes lie behind those that were left unread, and
-// the owner sees a window of them that moves on by what he takes.
-static constexpr u32 BURST_BYTES = 65536;
-static u8 s_burst[SOCKET_RECEIVE_BYTES + BURST_BYTES];
+// One system call can receive data for many notifications. The new data is appended to the unread data of the
+// previous call. The owner gets a window into the buffer, which advances by the number of bytes that it consumes.
+static constexpr u32 RECEIVE_BYTES = 65536;
+static u8 s_receiveBuffer[SOCKET_RECEIVE_BYTES + RECEIVE_BYTES];
 
 static void Deliver(IoSocket * socket, u32 bytes) {
-    u32 taken = 0;
-    u32 seen = socket->waiting;
-    while (seen < bytes) {
-        seen = std::min(taken + SOCKET_RECEIVE_BYTES, bytes);
-        IoSocketBlock block = {.data = {0, s_burst + taken, seen - taken, 0}};
-        const bool goOn = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
-        taken += std::min(block.data.consumed, seen - taken);
-        const bool isFull = seen - taken == SOCKET_RECEIVE_BYTES;
-        if (!goOn || isFull) Shut(socket);
-        if (socket->isShut) return;
+    u32 consumedBytes = 0;
+    u32 windowEnd = socket->unreadBytes;
+    while (windowEnd < bytes) {
+        windowEnd = std::min(consumedBytes + SOCKET_RECEIVE_BYTES, bytes);
+        IoSocketBlock block = {.data = {0, s_receiveBuffer + consumedBytes, windowEnd - consumedBytes, 0}};
+        const bool keepConnected = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
+        consumedBytes += std::min(block.data.consumed, windowEnd - consumedBytes);
+        const bool isFull = windowEnd - consumedBytes == SOCKET_RECEIVE_BYTES;
+        if (!keepConnected || isFull) ShutDown(socket);
+        if (socket->isShutDown) return;
     }
-    socket->waiting = bytes - taken;
-    MemCopy(socket->received, s_burst + taken, socket->waiting);
+    socket->unreadBytes = bytes - consumedBytes;
+    MemCopy(socket->unreadData, s_receiveBuffer + consumedBytes, socket->unreadBytes);
 }
 
 static void Receive(IoSocket * socket) {
-    MemCopy(s_burst, socket->received, socket->waiting);
+    MemCopy(s_receiveBuffer, socket->unreadData, socket->unreadBytes);
     const i32 bytes =
-        socket->isShut ? 0 : HostSocketReceive(socket->host, s_burst + socket->waiting, BURST_BYTES);
+        socket->isShutDown
+            ? 0
+            : HostSocketReceive(socket->host, s_receiveBuffer + socket->unreadBytes, RECEIVE_BYTES);
     if (bytes > 0)
-        Deliver(socket, socket->waiting + static_cast<u32>(bytes));
+        Deliver(socket, socket->unreadBytes + static_cast<u32>(bytes));
     else if (bytes == 0 || HostError() != HOST_SOCKET_WOULD_BLOCK)
-        TellDisconnect(socket);
+        NotifyDisconnected(socket);
 }
 
 static void HandleEvent(const HostPollEvent & event) {
-    const SocketUse use(event.key);
-    IoSocket * const socket = use.Get();
+    const SocketRef ref(event.key);
+    IoSocket * const socket = ref.Get();
     if (!socket) return;
     if (!socket->isConnected) {
         FinishConnect(socket);
         return;
     }
-    if (event.flags & HOST_POLL_WRITE) UnsentSend(socket);
+    if (event.flags & HOST_POLL_WRITE) SendUnsent(socket);
     if (event.flags & HOST_POLL_READ) Receive(socket);
 }
 
@@ -264,16 +269,16 @@ static void HandleCommands() {
         commands.Swap(s_commands);
     }
     for (const SocketCommand & command : commands) {
-        const SocketUse use(command.id);
-        if (!use.Get()) continue;
-        if (command.order == ORDER_FINISH_CONNECT) FinishConnect(use.Get());
-        if (command.order == ORDER_WRITE_DONE && use.Get()->isConnected) TellDones(use.Get());
+        const SocketRef ref(command.id);
+        if (!ref.Get()) continue;
+        if (command.type == COMMAND_FINISH_CONNECT) FinishConnect(ref.Get());
+        if (command.type == COMMAND_WRITE_DONE && ref.Get()->isConnected) NotifyWritesDone(ref.Get());
     }
 }
 
 static u32 SocketMain(void *) {
     HostPollEvent events[64];
-    while (!s_isEnding) {
+    while (!s_isShuttingDown) {
         const u32 count = HostPollerWait(s_poller, events, ArrayLength(events));
         for (u32 i = 0; i < count; ++i) HandleEvent(events[i]);
         HandleCommands();
@@ -288,7 +293,7 @@ static void SocketStart() {
     if (s_thread) return;
     if (!s_poller) s_poller = HostPollerCreate();
     if (!s_poller) ExeFatalPrintf("CreatePoller %#x", HostError());
-    s_isEnding = false;
+    s_isShuttingDown = false;
     s_thread = ThreadCreate(SocketMain, nullptr, u"W9xSock");
 }
 
@@ -305,24 +310,24 @@ u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc not
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
     SocketStart();
     IoSocket * const socket = new IoSocket{};
-    socket->references = 3;  // the table's, the owner's, and this function's
+    socket->references = 3;  // for the table, the owner and this function
     socket->notifyProc = notifyProc;
     socket->connectUser = user;
     if (bytes) {
         socket->firstByte = *static_cast<const u8 *>(data);
-        UnsentAdd(socket, static_cast<const u8 *>(data), bytes);
+        QueueUnsent(socket, static_cast<const u8 *>(data), bytes);
     }
     socket->host = HostSocketOpen(sendBytes, receiveBytes);
     const bool isOpen = socket->host != HostSocket::NONE;
     const u32 error = isOpen && HostSocketConnect(socket->host, {addr.address, addr.port}) ? 0 : HostError();
     SocketAdd(socket, socketId);
-    // A connect that failed at once gets no event, but its outcome like every other.
-    const bool isOnItsWay =
+    // If connecting fails immediately, the poller sends no event, so a command reports the result.
+    const bool isConnecting =
         isOpen && (!error || error == HOST_SOCKET_WOULD_BLOCK) &&
         HostPollerAdd(s_poller, socket->host, socket->id, HOST_POLL_READ | HOST_POLL_WRITE);
-    if (!isOnItsWay) {
-        socket->isShut = true;  // should it connect after all, nobody would hear of it again
-        SocketCommandAdd(ORDER_FINISH_CONNECT, socket->id);
+    if (!isConnecting) {
+        socket->isShutDown = true;  // if it connects nevertheless, the connection is not used
+        SocketCommandAdd(COMMAND_FINISH_CONNECT, socket->id);
     }
     SocketRelease(socket);
     return error;
@@ -330,22 +335,22 @@ u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc not
 
 void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
     CritSectGuard guard(&s_lock);
-    if (!s_poller) return;  // nobody has ever connected
+    if (!s_poller) return;  // no connection was ever attempted
     if (socketId) {
-        SocketCommandAdd(ORDER_FINISH_CONNECT, socketId);
+        SocketCommandAdd(COMMAND_FINISH_CONNECT, socketId);
         return;
     }
     for (IoSocket * socket = s_sockets.Head(); socket; socket = s_sockets.Next(socket))
-        if (socket->notifyProc == notifyProc) SocketCommandAdd(ORDER_FINISH_CONNECT, socket->id);
+        if (socket->notifyProc == notifyProc) SocketCommandAdd(COMMAND_FINISH_CONNECT, socket->id);
 }
 
-void SocketIoDisconnect(IoSocket * socket) { Shut(socket); }
+void SocketIoDisconnect(IoSocket * socket) { ShutDown(socket); }
 
 void SocketIoClose(IoSocket * socket) {
     if (!socket) return;
     ASSERT(socket->isDisconnected || !socket->isConnected);
     socket->isClosed = true;
-    SocketForget(socket);
+    SocketUnregister(socket);
     SocketRelease(socket);
 }
 
@@ -353,15 +358,15 @@ void SocketIoSetNagle(IoSocket * socket, bool on) { HostSocketSetNoDelay(socket-
 
 void SocketIoShutdown() {
     if (!s_thread) return;
-    s_isEnding = true;
+    s_isShuttingDown = true;
     HostPollerWake(s_poller);
     ExeThreadWaitAndClose(s_thread);
     s_thread = nullptr;
-    // Who connects has no owner yet; the connected ones have.
+    // Sockets that are still connecting have no owner who closes them.
     for (IoSocket *socket = s_sockets.Head(), *next; socket; socket = next) {
         next = s_sockets.Next(socket);
         if (socket->isConnected) continue;
-        SocketForget(socket);
+        SocketUnregister(socket);
         SocketRelease(socket);
     }
 }

@@ -1,5 +1,5 @@
-// socketio.h - what the operations table does with sockets. Others call the front in ops.h, which tells how
-// connections behave.
+// socketio.h - the socket operations behind the table in ops.h. Other modules call the functions in ops.h, which also
+// documents them.
 #pragma once
 #include "base/os/exe/ops.h"
 
@@ -12,4 +12,4 @@ void SocketIoDisconnect(IoSocket * socket);
 void SocketIoClose(IoSocket * socket);
 void SocketIoSetNagle(IoSocket * socket, bool on);
 
-void SocketIoShutdown();  // ends the socket thread; at exit
+void SocketIoShutdown();  // ends the socket thread during process exit

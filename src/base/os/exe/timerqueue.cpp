@@ -4,19 +4,19 @@
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"
 
-static constexpr i32 NEGATIVE_DELAY_MS = 120000;  // what a negative wish becomes
+static constexpr i32 NEGATIVE_DELAY_MS = 120000;  // replaces invalid negative delays
 
 i32 CTimerQueue::CheckDelay(ExeTimer * timer, i32 delayMs) {
     if (delayMs >= TIMER_NEVER) return delayMs;
-    if (!timer->hasLogged)
+    if (!timer->hasLoggedNegativeDelay)
         LogMsg(LOG_ERROR, "ExeTimer: negative sleep from %p", reinterpret_cast<void *>(timer->proc));
-    timer->hasLogged = true;
+    timer->hasLoggedNegativeDelay = true;
     return NEGATIVE_DELAY_MS;
 }
 
 bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
     CritSectGuard guard(&m_lock);
-    if (timer->isDestroyed) return false;  // by its procedure, which still runs
+    if (timer->isDestroyed) return false;  // destroyed by its procedure, which is still running
     const bool isQueued = timer->link.IsLinked();
     delayMs = CheckDelay(timer, delayMs);
     if (delayMs == TIMER_NEVER) {
@@ -33,24 +33,24 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
 
 void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
     bool isRunning;
-    u32 runs;
+    u32 finishedRuns;
     {
         CritSectGuard guard(&m_lock);
         ASSERT(!timer->isDestroyed);
         timer->isDestroyed = true;
         if (timer->link.IsLinked()) m_queue.Remove(timer);
-        isRunning = m_running == timer;
-        runs = m_runs;
-        if (isRunning && m_runner == HostThreadCurrentId()) return;  // from its own procedure
+        isRunning = m_runningTimer == timer;
+        finishedRuns = m_finishedRuns;
+        if (isRunning && m_runningThreadId == HostThreadCurrentId()) return;  // called by its own procedure
     }
-    if (!isRunning) delete timer;  // else who runs it does that
-    if (wait && isRunning) m_runs.wait(runs);
+    if (!isRunning) delete timer;  // otherwise EndRun deletes it
+    if (wait && isRunning) m_finishedRuns.wait(finishedRuns);
 }
 
-ExeTimer * CTimerQueue::Begin(u32 * waitMs) {
+ExeTimer * CTimerQueue::BeginRun(u32 * waitMs) {
     CritSectGuard guard(&m_lock);
     ExeTimer * const timer = m_queue.Head();
-    *waitMs = NOTHING;
+    *waitMs = NO_TIMER;
     if (!timer) return nullptr;
     const i32 remaining = ExeTimeDiff(m_queue.HeadKey(), ExeTimeGetMs());
     if (remaining > 0) {
@@ -58,30 +58,30 @@ ExeTimer * CTimerQueue::Begin(u32 * waitMs) {
         return nullptr;
     }
     m_queue.Remove(timer);
-    m_running = timer;
-    m_runner = HostThreadCurrentId();
+    m_runningTimer = timer;
+    m_runningThreadId = HostThreadCurrentId();
     return timer;
 }
 
-void CTimerQueue::End(ExeTimer * timer, i32 delayMs) {
+void CTimerQueue::EndRun(ExeTimer * timer, i32 delayMs) {
     bool isDestroyed;
     {
         CritSectGuard guard(&m_lock);
-        m_running = nullptr;
-        ++m_runs;
+        m_runningTimer = nullptr;
+        ++m_finishedRuns;
         isDestroyed = timer->isDestroyed;
-        // It may have set itself meanwhile: the earlier time holds.
+        // The procedure may also have set its own timer: the earlier time is used.
         if (!isDestroyed && delayMs != TIMER_NEVER) Set(timer, delayMs, TIMER_ONLY_EARLIER);
     }
     if (isDestroyed) delete timer;
-    m_runs.notify_all();
+    m_finishedRuns.notify_all();
 }
 
-u32 CTimerQueue::Run() {
+u32 CTimerQueue::RunDueTimers() {
     u32 waitMs;
-    while (ExeTimer * const timer = Begin(&waitMs)) {
+    while (ExeTimer * const timer = BeginRun(&waitMs)) {
         const PropContextScope scope(timer->context);
-        End(timer, timer->proc(timer->param));
+        EndRun(timer, timer->proc(timer->param));
     }
     return waitMs;
 }

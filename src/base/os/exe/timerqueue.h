@@ -1,6 +1,6 @@
-// timerqueue.h - timers in the order of their times: what exetimer.h offers, without a thread.
+// timerqueue.h - the queue behind exetimer.h, without its thread.
 //
-// Whoever calls Run becomes the thread of the procedures for that time. The clock is ExeTimeGetMs.
+// The thread that calls RunDueTimers runs the timers' procedures. Times are those of ExeTimeGetMs.
 #pragma once
 #include "base/os/exe/exetimer.h"
 #include "base/os/system/lock.h"
@@ -12,28 +12,28 @@ struct ExeTimer {
     ExeTimerProc proc;
     void * param;
     PropContext * context;
-    bool hasLogged;    // that it asked for a negative time
-    bool isDestroyed;  // while its procedure ran
+    bool hasLoggedNegativeDelay;
+    bool isDestroyed;  // destroyed while its procedure is running
 };
 
 class CTimerQueue {
 public:
-    static constexpr u32 NOTHING = ~u32{0};
+    static constexpr u32 NO_TIMER = ~u32{0};
 
-    // True: the timer is the first one now, so a sleep until the previous first one is too long.
+    // Returns true if the timer is now the first one, so that a waiting thread must wake up earlier.
     bool Set(ExeTimer * timer, i32 delayMs, u32 flags);
     void Destroy(ExeTimer * timer, bool wait);
-    u32 Run();  // gives the milliseconds until the next one, or NOTHING
+    u32 RunDueTimers();  // returns the milliseconds until the next timer, or NO_TIMER
     bool IsEmpty();
 
 private:
-    ExeTimer * Begin(u32 * waitMs);
-    void End(ExeTimer * timer, i32 delayMs);
+    ExeTimer * BeginRun(u32 * waitMs);
+    void EndRun(ExeTimer * timer, i32 delayMs);
     i32 CheckDelay(ExeTimer * timer, i32 delayMs);
 
     CritSect m_lock;
     PriQ<ExeTimer, &ExeTimer::link, PriQTime> m_queue;
-    ExeTimer * m_running = nullptr;
-    u32 m_runner = 0;            // thread of the running procedure
-    std::atomic<u32> m_runs{0};  // how many have ended
+    ExeTimer * m_runningTimer = nullptr;
+    u32 m_runningThreadId = 0;           // thread that runs m_runningTimer
+    std::atomic<u32> m_finishedRuns{0};  // number of procedure calls that have returned
 };

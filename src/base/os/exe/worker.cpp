@@ -4,11 +4,11 @@
 #include "base/rtl/mem.h"
 #include <utility>
 
-static constexpr u32 WORKERS = 3;
-static constexpr u32 DRAIN_STEP_MS = 10;
-static constexpr u32 ITEM_SLOTS_MIN = 256;
+static constexpr u32 WORKER_COUNT = 3;
+static constexpr u32 DRAIN_POLL_MS = 10;
+static constexpr u32 MIN_ITEM_SLOTS = 256;
 
-struct WorkWaiter {  // on the waiting thread's stack
+struct WorkWaiter {  // on the stack of the waiting thread
     WorkWaiter * next;
     HostEvent event;
 };
@@ -19,28 +19,31 @@ struct Worker {
     Worker * nextSleeper;
 };
 
-static CritSect s_lock;           // over everything up to the workers, and all queues
-static WorkQueue * s_firstReady;  // targets whose first item a worker may begin, in turn
-static WorkQueue * s_lastReady;   //
-static WorkItem ** s_items;       // by the low bits of their ids; null: free
-static u32 s_itemSlots;           // a power of two
-static u32 s_itemCount;           //
-static u32 s_lastId;              //
-static bool s_isDrained;          // nothing may be posted any more
-static Worker * s_sleepers;       // who fell asleep last is woken first: his caches still hold the last work
-static bool s_isWakeMissed;       // everybody was awake
+static CritSect s_lock;  // guards all state before s_workers, and all queues
+// Queues whose first pending item a worker can begin, in the order of service.
+static WorkQueue * s_firstReady;
+static WorkQueue * s_lastReady;
+static WorkItem ** s_items;  // hash table, indexed by the low bits of the ids; null: free slot
+static u32 s_itemSlots;      // a power of two
+static u32 s_itemCount;
+static u32 s_lastId;
+static bool s_isDrained;  // no items can be posted any more
+// A stack: the last worker to fall asleep is woken first, since its CPU caches are still warm.
+static Worker * s_sleepers;
+static bool s_isWakeMissed;  // WorkerWake was called when no worker was asleep
 
-static Worker s_workers[WORKERS];
-static std::atomic<bool> s_isEnding;
-static std::atomic<bool> s_isIdleTurnTaken;   // by the one worker that runs the idle procedures
-static std::atomic<bool> s_isIdlePassMissed;  // by a worker that was woken during another's turn
+static Worker s_workers[WORKER_COUNT];
+static std::atomic<bool> s_isShuttingDown;
+static std::atomic<bool> s_isIdleTokenTaken;  // held by the worker that runs the idle procedures
+// Another worker was woken during the current pass, so one more pass is needed.
+static std::atomic<bool> s_isIdlePassRequested;
 static std::atomic<bool> s_isQuitting;
 static HostEvent s_quitEvent;
 
 // --- ids ---
 
 static void ItemsGrow() {
-    const u32 slots = s_itemSlots ? s_itemSlots * 2 : ITEM_SLOTS_MIN;
+    const u32 slots = s_itemSlots ? s_itemSlots * 2 : MIN_ITEM_SLOTS;
     WorkItem ** const items = static_cast<WorkItem **>(MemAlloc(slots * sizeof(WorkItem *), MEM_FLAG_ZERO));
     for (u32 i = 0; i < s_itemSlots; ++i)
         if (s_items[i]) items[s_items[i]->id & (slots - 1)] = s_items[i];
@@ -49,7 +52,7 @@ static void ItemsGrow() {
     s_itemSlots = slots;
 }
 
-static void ItemAdd(WorkItem * item) {  // an id whose place is taken is left out
+static void ItemAdd(WorkItem * item) {  // skips ids whose slot is in use
     if (s_itemCount * 2 >= s_itemSlots) ItemsGrow();
     do ++s_lastId;
     while (!s_lastId || s_items[s_lastId & (s_itemSlots - 1)]);
@@ -76,23 +79,24 @@ static void ListAdd(WorkList * list, WorkItem * item) {
     list->last = item;
 }
 
-static WorkItem * ListTake(WorkList * list, WorkItem * before = nullptr) {  // null: the first
-    WorkItem ** const link = before ? &before->next : &list->first;
+// Previous: the item before it; null: takes the first item.
+static WorkItem * ListTake(WorkList * list, WorkItem * previous = nullptr) {
+    WorkItem ** const link = previous ? &previous->next : &list->first;
     WorkItem * const item = *link;
     *link = item->next;
-    if (list->last == item) list->last = before;
+    if (list->last == item) list->last = previous;
     return item;
 }
 
-static bool QueueMayBegin(const WorkQueue * queue) {
-    const WorkItem * const next = queue->waiting.first;
+static bool QueueCanBeginNext(const WorkQueue * queue) {
+    const WorkItem * const next = queue->pending.first;
     if (!next || queue->isExclusive) return false;
-    return next->isSlow ? !queue->sharers : next->isShared || queue->sharers == queue->slowSharers;
+    return next->isSlow ? !queue->activeShared : next->isShared || queue->activeShared == queue->activeSlow;
 }
 
-// True when a worker may begin its first item, which none could before.
+// Returns true if a worker can now begin the first item, and could not before.
 static bool QueueMakeReady(WorkQueue * queue) {
-    if (queue->isReady || !QueueMayBegin(queue)) return false;
+    if (queue->isReady || !QueueCanBeginNext(queue)) return false;
     queue->isReady = true;
     queue->nextReady = nullptr;
     (s_lastReady ? s_lastReady->nextReady : s_firstReady) = queue;
@@ -105,59 +109,61 @@ static WorkQueue * QueueTakeReady() {
         s_firstReady = queue->nextReady;
         if (!s_firstReady) s_lastReady = nullptr;
         queue->isReady = false;
-        if (QueueMayBegin(queue)) return queue;  // else a thread that waits for the item has taken it
+        if (QueueCanBeginNext(queue)) return queue;  // otherwise a waiting thread has taken the item
     }
     return nullptr;
 }
 
-static void QueueForget(const WorkQueue * queue) {  // it may still stand among the ready ones, without items
-    WorkQueue * before = nullptr;
-    for (WorkQueue * other = s_firstReady; other != queue; other = other->nextReady) before = other;
-    (before ? before->nextReady : s_firstReady) = queue->nextReady;
-    if (s_lastReady == queue) s_lastReady = before;
+// The queue may still be in the list, although it has no items.
+static void QueueRemoveFromReadyList(const WorkQueue * queue) {
+    WorkQueue * previous = nullptr;
+    for (WorkQueue * other = s_firstReady; other != queue; other = other->nextReady) previous = other;
+    (previous ? previous->nextReady : s_firstReady) = queue->nextReady;
+    if (s_lastReady == queue) s_lastReady = previous;
 }
 
 static WorkItem * QueueBegin(WorkQueue * queue) {
-    WorkItem * const item = ListTake(&queue->waiting);
-    ListAdd(&queue->begun, item);
-    queue->sharers += item->isShared;
-    queue->slowSharers += item->isSlow;
+    WorkItem * const item = ListTake(&queue->pending);
+    ListAdd(&queue->inProgress, item);
+    queue->activeShared += item->isShared;
+    queue->activeSlow += item->isSlow;
     queue->isExclusive = !item->isShared;
     return item;
 }
 
 static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
-    queue->sharers -= item->isShared;
-    queue->slowSharers -= item->isSlow;
+    queue->activeShared -= item->isShared;
+    queue->activeSlow -= item->isSlow;
     if (!item->isShared) queue->isExclusive = false;
     queue->isNotifying = false;
 }
 
-// For whoever waits for the item, when all before it are over. Nothing goes on beside it: he would be kept for the
-// notifications of others.
-static bool QueueBeginAlone(WorkQueue * queue, WorkItem * item) {
-    if (queue->waiting.first != item || queue->isExclusive || queue->sharers) return false;
+// Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
+// otherwise the thread would also have to send the notifications of items that run in parallel.
+static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
+    if (queue->pending.first != item || queue->isExclusive || queue->activeShared) return false;
     item->isShared = item->isSlow = false;
     QueueBegin(queue);
     return true;
 }
 
-// The item of which its owner is to be told now, by the caller.
+// Returns the item whose notification the caller must send now, or null.
 static WorkItem * QueueTakePerformed(WorkQueue * queue) {
-    WorkItem * before = nullptr;
-    const WorkItem * item = queue->begun.first;
+    WorkItem * previous = nullptr;
+    const WorkItem * item = queue->inProgress.first;
     if (queue->isNotifying) return nullptr;
     for (; item && !item->isPerformed && item->isSlow; item = item->next)
-        before = const_cast<WorkItem *>(item);
-    if (!item || !item->isPerformed || (before && item->isSlow)) return nullptr;
+        previous = const_cast<WorkItem *>(item);
+    if (!item || !item->isPerformed || (previous && item->isSlow)) return nullptr;
     queue->isNotifying = true;
-    return ListTake(&queue->begun, before);
+    return ListTake(&queue->inProgress, previous);
 }
 
-static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroys it, outside the lock
+// True: the caller must destroy the queue, outside the lock.
+static bool QueueDropReference(WorkQueue * queue) {
     ASSERT(queue->references);
     if (--queue->references) return false;
-    if (queue->isReady) QueueForget(queue);
+    if (queue->isReady) QueueRemoveFromReadyList(queue);
     return true;
 }
 
@@ -174,7 +180,7 @@ u32 WorkPost(WorkQueue * queue, WorkItem * item) {
         item->postedAt = __builtin_ia32_rdtsc();
         ItemAdd(item);
         id = item->id;
-        ListAdd(&queue->waiting, item);
+        ListAdd(&queue->pending, item);
         isReady = QueueMakeReady(queue);
     }
     if (isReady) WorkerWake();
@@ -198,11 +204,11 @@ static void WakeWaiters(WorkItem * item) {
 }
 
 struct FinishResult {
-    WorkItem * next;  // performed meanwhile: the caller tells its owner
-    bool isReady;     // the queue has something for a worker now
+    WorkItem * next;  // performed meanwhile: the caller must send its notification
+    bool isReady;     // a worker can begin the queue's next item
 };
 
-// Who waits for an item is woken after its owner was told, and finds what the notification left.
+// Threads that wait for the item are woken after its notification, so that they see its effects.
 static FinishResult Finish(WorkItem * item) {
     WorkQueue * const queue = item->queue;
     FinishResult result;
@@ -226,51 +232,51 @@ static WorkItem * MarkPerformed(WorkItem * item) {
     return QueueTakePerformed(item->queue);
 }
 
-// An item that was begun. True: its queue has become ready, and no worker was woken for that.
+// Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if necessary.
 static bool Perform(WorkItem * item) {
     item->queue->perform(item->queue, item);
     FinishResult result = {MarkPerformed(item), false};
-    while (WorkItem * const done = result.next) {
-        done->queue->notify(done->queue, done);
-        result = Finish(done);
+    while (WorkItem * const performed = result.next) {
+        performed->queue->notify(performed->queue, performed);
+        result = Finish(performed);
     }
     return result.isReady;
 }
 
-// Who posts a read mostly waits for it at once, and then has it sooner from his own hands.
-static bool IsLeftToPoster(const WorkItem * item) {
-    static constexpr u64 HEAD_START = 3000;  // ticks: about a microsecond
-    return item->isShared && __builtin_ia32_rdtsc() - item->postedAt < HEAD_START;
+// A thread that posts a read usually waits for it immediately, and is faster performing it itself.
+static bool IsReservedForPoster(const WorkItem * item) {
+    static constexpr u64 RESERVED_TICKS = 3000;  // CPU ticks, about a microsecond
+    return item->isShared && __builtin_ia32_rdtsc() - item->postedAt < RESERVED_TICKS;
 }
 
 enum TakeResult {
     TAKE_NOTHING,
     TAKE_ITEM,
-    TAKE_SOON,  // there is one that its poster may want to perform
+    TAKE_RETRY,  // the next item is reserved for its poster; try again
 };
 
 static TakeResult TakeNext(WorkItem ** item) {
     CritSectGuard guard(&s_lock);
     WorkQueue * const queue = QueueTakeReady();
     if (!queue) return TAKE_NOTHING;
-    if (IsLeftToPoster(queue->waiting.first)) {
+    if (IsReservedForPoster(queue->pending.first)) {
         QueueMakeReady(queue);
-        return TAKE_SOON;
+        return TAKE_RETRY;
     }
     *item = QueueBegin(queue);
     QueueMakeReady(queue);
-    if (s_firstReady) WorkerWake();  // more work for one worker more
+    if (s_firstReady) WorkerWake();  // wakes another worker for the remaining work
     return TAKE_ITEM;
 }
 
 static bool PerformNext() {
-    static constexpr u32 PAUSES = 10;  // between two looks, so that the poster gets the lock
+    static constexpr u32 PAUSE_COUNT = 10;  // between two attempts, so that the poster can get the lock
     WorkItem * item;
     TakeResult result;
-    while ((result = TakeNext(&item)) == TAKE_SOON)
-        for (u32 i = 0; i < PAUSES; ++i) __builtin_ia32_pause();
+    while ((result = TakeNext(&item)) == TAKE_RETRY)
+        for (u32 i = 0; i < PAUSE_COUNT; ++i) __builtin_ia32_pause();
     if (result == TAKE_NOTHING) return false;
-    Perform(item);  // this worker looks for more by itself
+    Perform(item);  // the result is not needed: this worker looks for the next item anyway
     return true;
 }
 
@@ -289,20 +295,20 @@ static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
 bool WorkWait(u32 id, u32 ms) {
     WorkWaiter waiter = {};
     WorkItem * item;
-    bool isOurs;
+    bool performHere;
     {
         CritSectGuard guard(&s_lock);
         item = ItemFind(id);
         if (!item) return true;
         if (!ms) return false;
-        AssertCanWait();  // its own queue's later items would wait for this notification
-        isOurs = ms == HOST_INFINITE && QueueBeginAlone(item->queue, item);
-        if (!isOurs) {
+        AssertCanWait();  // waiting in a notification would block the later items of its queue
+        performHere = ms == HOST_INFINITE && QueueBeginExclusive(item->queue, item);
+        if (!performHere) {
             waiter.next = item->waiters;
             item->waiters = &waiter;
         }
     }
-    if (!isOurs) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
+    if (!performHere) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
     if (Perform(item)) WorkerWake();
     return true;
 }
@@ -314,19 +320,19 @@ static bool HasReady() {
     return s_firstReady != nullptr;
 }
 
-static bool TakeIdleTurn() {
-    if (!ExeIdleProcCount() || s_isIdleTurnTaken.exchange(true)) return false;
+static bool TryTakeIdleToken() {
+    if (!ExeIdleProcCount() || s_isIdleTokenTaken.exchange(true)) return false;
     if (HasReady())
-        WorkerWake();  // the requests are the others' business now, also the one that woke this thread
+        WorkerWake();  // other workers must take over the requests, including the one that woke this thread
     return true;
 }
 
-// Who was woken during another's turn may have been woken for something that the pass under way has looked
-// past: it is run once more. True: the turn is free by now.
-static bool MissIdlePass() {
+// A worker that is woken while another one runs the idle procedures may have been woken for a procedure that this
+// pass has already called. So it requests one more pass. Returns true if the idle token is free again.
+static bool RequestIdlePass() {
     if (!ExeIdleProcCount()) return false;
-    s_isIdlePassMissed = true;
-    return !s_isIdleTurnTaken;
+    s_isIdlePassRequested = true;
+    return !s_isIdleTokenTaken;
 }
 
 static void SleeperRemove(const Worker * worker) {
@@ -355,7 +361,8 @@ static void WorkerSleep(Worker * worker, u32 ms) {
         worker->nextSleeper = s_sleepers;
         s_sleepers = worker;
     }
-    // Only who wakes it has taken it from the list, and what ends this sleep may have been meant for the last.
+    // A worker that wakes up by timeout is still in the list. If WorkerWake has removed it, its event may also be set
+    // for the next sleep.
     worker->wake.Wait(ms);
     CritSectGuard guard(&s_lock);
     SleeperRemove(worker);
@@ -365,29 +372,29 @@ static u32 WorkerMain(void * param) {
     Worker * const worker = static_cast<Worker *>(param);
     const u32 number = static_cast<u32>(worker - s_workers) + 1;
     ExePreciseClock clock;
-    bool hasIdleTurn = false;
+    bool hasIdleToken = false;
     ExePreciseClockInit(&clock);
-    while (!s_isEnding) {
+    while (!s_isShuttingDown) {
         u32 waitMs = IDLE_NEVER;
-        const bool runsIdle = hasIdleTurn || TakeIdleTurn();
-        if (runsIdle) {
+        const bool ranIdleProcs = hasIdleToken || TryTakeIdleToken();
+        if (ranIdleProcs) {
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);
-            hasIdleTurn = waitMs == 0;
-            if (hasIdleTurn) continue;
-            s_isIdleTurnTaken = false;
-            if (s_isIdlePassMissed.exchange(false)) continue;
+            hasIdleToken = waitMs == 0;
+            if (hasIdleToken) continue;
+            s_isIdleTokenTaken = false;
+            if (s_isIdlePassRequested.exchange(false)) continue;
         }
-        if (PerformNext() || (!runsIdle && MissIdlePass())) continue;
+        if (PerformNext() || (!ranIdleProcs && RequestIdlePass())) continue;
         WorkerSleep(worker, waitMs);
     }
-    if (hasIdleTurn) s_isIdleTurnTaken = false;
+    if (hasIdleToken) s_isIdleTokenTaken = false;
     return 0;
 }
 
 void WorkerInitialize() {
-    if (s_workers[WORKERS - 1].thread) return;
+    if (s_workers[WORKER_COUNT - 1].thread) return;
     s_isDrained = false;
-    s_isEnding = false;
+    s_isShuttingDown = false;
     for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerMain, &worker, u"W9xWorker");
 }
 
@@ -399,8 +406,8 @@ static bool Drain() {
 
 void WorkerDestroy(u32 ms) {
     if (!s_workers[0].thread) return;
-    while (!Drain()) HostSleep(DRAIN_STEP_MS);
-    s_isEnding = true;
+    while (!Drain()) HostSleep(DRAIN_POLL_MS);
+    s_isShuttingDown = true;
     for (Worker & worker : s_workers) worker.wake.Set();
     for (Worker & worker : s_workers) {
         ExeThreadWaitAndClose(worker.thread, ms);

@@ -1,19 +1,19 @@
-// worker.h - the threads that perform what is queued, and the main thread's wait for the end.
+// worker.h - the worker threads, and the main thread's wait for the end of the program.
 //
-// Work is queued per target (a WorkQueue; every open file is one), and targets take turns. A target's items
-// begin in the order of posting, each when the one before is over, its notification included. Only shared items
-// (reads, and flushes that change nothing) that follow each other are performed at the same time, by as many workers as
-// are free. Their owner is told of them in the order of posting all the same, one after the other: who is through with a
-// later one leaves it to the thread that is through with the earlier. A flush that the disk still works on holds back none
-// but other flushes: nobody who wants to see something waits for what others keep, or for who waits for them.
+// Work items are queued per target (a WorkQueue, for instance one per open file); the queues take turns. The items of
+// a queue begin in the order in which they were posted, each after the previous one is done, including its
+// notification. Only consecutive shared items (reads, and flushes that keep the file's size) are performed in
+// parallel, by all free workers. Their notifications are still sent in order and one at a time: a thread that has
+// finished a later item leaves its notification to the thread with the earlier one. A slow item (a flush) only delays
+// other slow items, so that reading never waits for data to reach the disk.
 //
-// A thread that waits without a limit for the very next item of a queue performs it itself, and saves the way to a
+// A thread that waits without a timeout for the next item of a queue performs it itself, which avoids switching to a
 // worker and back.
 //
-// Between two items a worker gives the idle procedures their turn; one that is kept by them for good (the event
-// pump does that) leaves the rest to the others. Three workers: so two serve files while the game runs.
+// Between items, one worker at a time runs the idle procedures. The event loop can occupy that worker permanently;
+// the others then perform the items. There are three workers, so two of them serve files during the game.
 //
-// A queue counts its owner and its items; the last of them destroys it, on whatever thread that is.
+// References to a queue are held by its owner and by its items. The last one destroys it, on any thread.
 #pragma once
 #include "base/os/system/lock.h"
 #include "host/types.h"
@@ -21,50 +21,50 @@
 struct WorkWaiter;
 struct WorkQueue;
 
-struct WorkItem {  // allocated with MemAlloc; freed when it is done
+struct WorkItem {  // allocated with MemAlloc, and freed by the workers
     WorkQueue * queue = nullptr;
     WorkItem * next = nullptr;
     WorkWaiter * waiters = nullptr;
     u32 id = 0;
-    u64 postedAt = 0;  // in ticks of the processor
+    u64 postedAt = 0;  // CPU time-stamp counter
     bool isShared = false;
-    bool isSlow = false;       // shared; none but other slow ones wait for it
-    bool isPerformed = false;  // and its owner not told yet
+    bool isSlow = false;       // only for shared items: delays only other slow items
+    bool isPerformed = false;  // performed, but its notification was not sent yet
 };
 
-struct WorkList {  // the oldest first
+struct WorkList {  // oldest first
     WorkItem * first = nullptr;
     WorkItem * last = nullptr;
 };
 
 struct WorkQueue {
-    // All are entered without any lock.
+    // All procedures are called without a lock.
     using ItemProc = void (*)(WorkQueue * queue, WorkItem * item);
     using DestroyProc = void (*)(WorkQueue * queue);
 
     ItemProc perform = nullptr;
-    ItemProc notify = nullptr;  // tells the owner that the item is done
+    ItemProc notify = nullptr;  // notifies the owner that the item is done
     DestroyProc destroy = nullptr;
 
-    // Under the lock of the workers. An item is under way until its owner has been told.
-    WorkList waiting;  // nobody has begun them
-    WorkList begun;    // and nobody tells their owner yet
+    // Guarded by the workers' lock. An item is active until its notification has returned.
+    WorkList pending;     // not begun yet
+    WorkList inProgress;  // begun, but their notification was not started yet
     WorkQueue * nextReady = nullptr;
     u32 references = 1;
-    u32 sharers = 0;           // shared items under way
-    u32 slowSharers = 0;       // of these, the slow ones
-    bool isExclusive = false;  // one that is not shared is under way
-    bool isReady = false;      // a worker may begin the first waiting item
-    bool isNotifying = false;  // a thread tells the owner of an item
+    u32 activeShared = 0;      // number of active shared items
+    u32 activeSlow = 0;        // number of active slow items; included in activeShared
+    bool isExclusive = false;  // an item that is not shared is active
+    bool isReady = false;      // in the list of ready queues: a worker can begin the first pending item
+    bool isNotifying = false;  // a thread is sending a notification
 };
 
-u32 WorkPost(WorkQueue * queue, WorkItem * item);  // gives the item's id, never 0
-bool WorkWait(u32 id, u32 ms);                     // true: done, or never heard of
-void WorkRelease(WorkQueue * queue);               // the owner's part
+u32 WorkPost(WorkQueue * queue, WorkItem * item);  // returns the item's id, which is never 0
+bool WorkWait(u32 id, u32 ms);                     // true: done, or the id is unknown
+void WorkRelease(WorkQueue * queue);               // releases the owner's reference
 
-void WorkerInitialize();     // starts what is missing
-void WorkerDestroy(u32 ms);  // performs everything queued, then ends the threads
-void WorkerWake();           // somebody has something for an idle worker
-void WorkerRun();            // until WorkerQuit, which is never lost
+void WorkerInitialize();     // starts the threads if they are not running
+void WorkerDestroy(u32 ms);  // performs all queued items, then ends the threads
+void WorkerWake();           // wakes one idle worker
+void WorkerRun();            // waits for WorkerQuit, which may also have been called before
 void WorkerQuit();
 bool WorkerIsQuitRequested();

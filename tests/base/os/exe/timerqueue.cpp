@@ -100,10 +100,10 @@ TEST_F(TimerQueue, FiresLikeAListSortedByTimeAcrossBothWraps) {
             const u32 passed = model.random.Below(100);
             s_ms += passed;
             model.now += passed;
-            const u32 waitMs = model.queue.Run();
+            const u32 waitMs = model.queue.RunDueTimers();
             const u64 earliest = model.Earliest();
             ASSERT_GT(earliest, model.now) << "step " << step;
-            EXPECT_EQ(waitMs, earliest == Model::NOT_QUEUED ? CTimerQueue::NOTHING : earliest - model.now);
+            EXPECT_EQ(waitMs, earliest == Model::NOT_QUEUED ? CTimerQueue::NO_TIMER : earliest - model.now);
         }
         EXPECT_GT(model.fired, 400u);
         EXPECT_NE(start >> 31, ExeTimeGetMs() >> 31);
@@ -121,7 +121,7 @@ TEST_F(TimerQueue, ANegativeWishRunsAgainTwoMinutesLaterAndIsLoggedOnce) {
     ExeTimer * timer = new ExeTimer{{}, [](void *) { return -5; }, nullptr, nullptr, false, false};
     queue.Set(timer, 0, 0);
     for (u32 i = 0; i < 3; ++i) {
-        EXPECT_EQ(queue.Run(), 120000u);
+        EXPECT_EQ(queue.RunDueTimers(), 120000u);
         s_ms += 120000;
     }
     queue.Destroy(timer, false);
