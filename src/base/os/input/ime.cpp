@@ -8,10 +8,10 @@
 
 namespace {
 
-// The focused edit field, with what the host composes mixed in.
+// A copy of the focused edit field's text, including the current composition.
 struct Mirror {
     TArray<char16_t> text;
-    u32 start = 0;  // of the composition, or of the selection
+    u32 start = 0;  // start of the composition, or of the selection
     u32 end = 0;
     u32 caret = 0;
     bool isComposing = false;
@@ -21,10 +21,10 @@ struct Mirror {
 struct Ime {
     HWindow window = nullptr;
     bool isEnabled = false;
-    bool hasServices = false;
+    bool usesTextServices = false;
     ImeLanguage language = IME_LANG_NONE;
-    bool isOpen = false;       // the player composes; else letters come as they are
-    bool takesResult = false;  // the characters that come now are a finished composition
+    bool isOpen = false;             // the player is composing; false: letters are typed directly
+    bool isReceivingResult = false;  // the following WM_CHAR messages are the result of a composition
     Mirror mirror;
 };
 
@@ -35,19 +35,19 @@ Ime & State() {
 
 // --- composing on the host's text ---
 
-// Players also write other languages than their desktop's: the script tells.
-ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage previous) {
+// Detects the language from the script, since players may use another language than that of their desktop.
+ImeLanguage DetectLanguage(const HostComposition & composition, ImeLanguage previous) {
     static constexpr struct {
         char16_t first, last;
         ImeLanguage language;
     } SCRIPTS[] = {
-        {0x1100, 0x11FF, IME_LANG_KOR},  // the letters of Korean
-        {0x3130, 0x318F, IME_LANG_KOR},  // the same, standing alone
-        {0xAC00, 0xD7AF, IME_LANG_KOR},  // its syllables
+        {0x1100, 0x11FF, IME_LANG_KOR},  // Hangul jamo
+        {0x3130, 0x318F, IME_LANG_KOR},  // Hangul compatibility jamo
+        {0xAC00, 0xD7AF, IME_LANG_KOR},  // Hangul syllables
         {0x3040, 0x30FF, IME_LANG_JPN},  // kana
         {0x3100, 0x312F, IME_LANG_CHT},  // bopomofo
     };
-    constexpr char16_t FIRST_IDEOGRAPH = 0x3400, LAST_IDEOGRAPH = 0x9FFF;  // all four have these
+    constexpr char16_t FIRST_IDEOGRAPH = 0x3400, LAST_IDEOGRAPH = 0x9FFF;  // used by all four languages
     for (const char16_t character : std::span(composition.text, composition.length)) {
         for (const auto & script : SCRIPTS)
             if (character >= script.first && character <= script.last) return script.language;
@@ -58,7 +58,7 @@ ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage previous
 
 void PostStatus() { ImePostStatus(State().isOpen, State().language); }
 
-// Whether it is switched on shows in what the player types.
+// Whether the input method is on is derived from what the player types, since the host does not report it.
 void SetStatus(bool isOpen, ImeLanguage language) {
     Ime & ime = State();
     if (ime.isOpen == isOpen && ime.language == language) return;
@@ -67,7 +67,7 @@ void SetStatus(bool isOpen, ImeLanguage language) {
     PostStatus();
 }
 
-void PostMirror() {
+void PostComposition() {
     const Ime & ime = State();
     const Mirror & mirror = ime.mirror;
     ImePostComposition({mirror.text.Data(), mirror.text.Count(), mirror.start, mirror.end, mirror.caret,
@@ -75,21 +75,22 @@ void PostMirror() {
                         mirror.runs.Data(), mirror.runs.Count()});
 }
 
-// Puts text in the place of the composition or the selection.
-void ReplaceMarked(const char16_t * text, u32 chars) {
+// Replaces the composition, or the selection if there is none.
+void ReplaceActiveRange(const char16_t * text, u32 chars) {
     Mirror & mirror = State().mirror;
     ArraySplice(&mirror.text, mirror.start, mirror.end - mirror.start, text, chars);
     mirror.end = mirror.start + chars;
 }
 
-// The clause that is being converted, and what lies on both sides of it.
-void ReadClauses(const HostComposition & composition) {
+// Adds attribute runs for the clause being converted, and for the text before and after it.
+void AddClauseRuns(const HostComposition & composition) {
     Mirror & mirror = State().mirror;
-    const u32 target = std::min(composition.targetStart, composition.length);
-    const u32 targetEnd = target + std::min(composition.targetLength, composition.length - target);
-    const u32 others = target < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
-    for (const ImeRun & run : {ImeRun{0, target, others}, ImeRun{target, targetEnd, ATTR_TARGET_CONVERTED},
-                               ImeRun{targetEnd, composition.length, others}}) {
+    const u32 targetStart = std::min(composition.targetStart, composition.length);
+    const u32 targetEnd = targetStart + std::min(composition.targetLength, composition.length - targetStart);
+    const u32 otherAttribute = targetStart < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
+    for (const ImeRun & run :
+         {ImeRun{0, targetStart, otherAttribute}, ImeRun{targetStart, targetEnd, ATTR_TARGET_CONVERTED},
+          ImeRun{targetEnd, composition.length, otherAttribute}}) {
         if (run.start < run.end)
             mirror.runs.Add({mirror.start + run.start, mirror.start + run.end, run.attribute});
     }
@@ -98,59 +99,61 @@ void ReadClauses(const HostComposition & composition) {
 void ShowComposition() {
     HostComposition composition;
     HostImeGetComposition(State().window, &composition);
-    if (!composition.length) return;  // it has ended meanwhile, and the message for that follows
-    const ImeLanguage language = LanguageOf(composition, State().language);
-    // A field takes compositions only with a language. What accents lead to, for example, comes as typed.
+    if (!composition.length) return;  // the composition has ended meanwhile; its message follows
+    const ImeLanguage language = DetectLanguage(composition, State().language);
+    // Edit fields accept compositions only with a language. Without one, for instance with dead keys, the result
+    // arrives as typed characters.
     if (!language) return;
     SetStatus(true, language);
     Mirror & mirror = State().mirror;
-    ReplaceMarked(composition.text, composition.length);
+    ReplaceActiveRange(composition.text, composition.length);
     mirror.caret = mirror.start + std::min(composition.cursor, composition.length);
     mirror.isComposing = true;
     mirror.runs.Clear();
-    ReadClauses(composition);
-    PostMirror();
+    AddClauseRuns(composition);
+    PostComposition();
 }
 
 void EndComposition() {
     Mirror & mirror = State().mirror;
-    if (!mirror.isComposing && !State().takesResult) return;  // another field's, which has ended it itself
-    // What has no result yet is given up, or comes as typed characters: the field adds those itself.
-    if (mirror.isComposing && !State().takesResult) ReplaceMarked(u"", 0);
+    // The composition of another field, which has already ended it.
+    if (!mirror.isComposing && !State().isReceivingResult) return;
+    // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
+    if (mirror.isComposing && !State().isReceivingResult) ReplaceActiveRange(u"", 0);
     mirror.start = mirror.caret = mirror.end;
-    mirror.isComposing = State().takesResult = false;
+    mirror.isComposing = State().isReceivingResult = false;
     mirror.runs.Clear();
-    PostMirror();
+    PostComposition();
 }
 
 bool IsLetter(uptr character) { return (character | 0x20) >= 'a' && (character | 0x20) <= 'z'; }
 
-// The result takes the composition's place, character by character, and is not typed a second time.
-void TakeCharacter(HostMessage * message) {
+// Characters of a composition's result are inserted here, and not sent to the field a second time.
+void HandleCharacter(HostMessage * message) {
     Ime & ime = State();
-    if (!ime.takesResult) {
+    if (!ime.isReceivingResult) {
         if (IsLetter(message->wparam)) SetStatus(false, ime.language);
         return;
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
-    ReplaceMarked(&character, 1);
+    ReplaceActiveRange(&character, 1);
     ime.mirror.start = ime.mirror.end;
 }
 
 bool Filter(HostMessage * message) {
     Ime & ime = State();
-    if (message->window != ime.window || ime.hasServices) return false;
+    if (message->window != ime.window || ime.usesTextServices) return false;
     if (message->message == WM_INPUTLANGCHANGE) PostStatus();
     if (!ime.isEnabled) return false;
     switch (message->message) {
-    case WM_CHAR: TakeCharacter(message); return false;
+    case WM_CHAR: HandleCharacter(message); return false;
     case WM_IME_STARTCOMPOSITION: return true;
     case WM_IME_COMPOSITION:
         if (!(message->lparam & GCS_RESULTSTR)) {
             ShowComposition();
         } else if (ime.mirror.isComposing) {
-            ReplaceMarked(u"", 0);
-            ime.takesResult = true;
+            ReplaceActiveRange(u"", 0);
+            ime.isReceivingResult = true;
         }
         return true;
     case WM_IME_ENDCOMPOSITION: EndComposition(); return true;
@@ -160,13 +163,13 @@ bool Filter(HostMessage * message) {
 
 bool ConsumeKey(const HostMessage & message) {
     const Ime & ime = State();
-    return ime.hasServices && message.window == ime.window && TextClientConsumeKey(message);
+    return ime.usesTextServices && message.window == ime.window && TextClientConsumeKey(message);
 }
 
 void OnFocus(HWindow window, bool hasFocus) {
     const Ime & ime = State();
     if (window != ime.window || !hasFocus) return;
-    if (ime.hasServices)
+    if (ime.usesTextServices)
         TextClientRefocus();
     else
         PostStatus();
@@ -176,7 +179,7 @@ constexpr OsInputMethod METHOD = {ConsumeKey, Filter, OnFocus, ImeSetText, ImeSe
 
 }  // namespace
 
-// --- the device window's life ---
+// --- window ---
 
 ImeLanguage ImeGetUserLanguage() {
     constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
@@ -191,14 +194,15 @@ ImeLanguage ImeGetUserLanguage() {
 
 void ImeInitialize() {
     State() = {};
-    State().language = ImeGetUserLanguage();  // the host does not tell which input method is in use
+    State().language = ImeGetUserLanguage();  // the host does not report the active input method
 }
 
 void ImeAttachWindow(HWindow window) {
     Ime & ime = State();
     ime.window = window;
-    ime.hasServices = TextClientStart(window);
-    HostImeEnable(window, false);  // until a field has the focus: keys are keys
+    ime.usesTextServices = TextClientStart(window);
+    // Enabled when an edit field gets the focus, so that other keys work as usual.
+    HostImeEnable(window, false);
     OsInputSetMethod(&METHOD);
 }
 
@@ -206,29 +210,29 @@ void ImeShutdown(HWindow window) {
     Ime & ime = State();
     if (window != ime.window) return;
     OsInputSetMethod(nullptr);
-    HostImeEnable(window, true);  // native dialogs have fields too
-    if (ime.hasServices) TextClientStop();
+    HostImeEnable(window, true);  // for the edit fields of native dialogs
+    if (ime.usesTextServices) TextClientStop();
     ime = {};
 }
 
 void ImeSetSystemUi(bool on) {
-    if (State().hasServices) TextClientSetSystemUi(on);
+    if (State().usesTextServices) TextClientSetSystemUi(on);
 }
 
 // --- the focused field ---
 
 void ImeEnable(HWindow window) {
     State().isEnabled = true;
-    if (State().hasServices) return TextClientFocus(true);
+    if (State().usesTextServices) return TextClientFocus(true);
     HostImeEnable(window, true);
-    PostStatus();  // each field learns it anew
+    PostStatus();  // each field expects the status when it gets the focus
 }
 
 void ImeDisable(HWindow window) {
     ImeCancelComposition();
-    EndComposition();  // the host's word comes too late for this field
+    EndComposition();  // now, because the host's message would arrive after the field has lost the focus
     State().isEnabled = false;
-    if (State().hasServices)
+    if (State().usesTextServices)
         TextClientFocus(false);
     else
         HostImeEnable(window, false);
@@ -238,7 +242,7 @@ void ImeSetText(const char16_t * text, u32 chars) {
     Mirror & mirror = State().mirror;
     const auto * end = StrChr(text, 0, chars);
     const u32 length = end ? static_cast<u32>(end - text) : chars;
-    if (State().hasServices) return TextClientSetText(text, length);
+    if (State().usesTextServices) return TextClientSetText(text, length);
     mirror.text.Clear();
     mirror.text.AddArray(text, length);
     ImeSetSelection(mirror.caret, mirror.start, mirror.end);
@@ -246,7 +250,7 @@ void ImeSetText(const char16_t * text, u32 chars) {
 
 u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
     Mirror & mirror = State().mirror;
-    if (State().hasServices) {
+    if (State().usesTextServices) {
         TextClientSetSelection(caret, start, end);
         return end;
     }
@@ -258,7 +262,7 @@ u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
 }
 
 void ImeSetTextExt(const HostRect & rect) {
-    if (State().hasServices)
+    if (State().usesTextServices)
         TextClientSetRect(rect);
     else
         HostImeSetCaret(State().window, rect);
@@ -266,23 +270,23 @@ void ImeSetTextExt(const HostRect & rect) {
 
 // --- candidates ---
 
-// Only text services give the game candidates to draw; they have one list.
+// Only text services report candidates to the game, and they have a single list.
 void ImeCloseCandidates(u32) {
-    if (State().hasServices) TextClientCloseCandidates();
+    if (State().usesTextServices) TextClientCloseCandidates();
 }
 void ImeSelectCandidate(u32, u32 candidate) {
-    if (State().hasServices) TextClientSelectCandidate(candidate);
+    if (State().usesTextServices) TextClientSelectCandidate(candidate);
 }
 void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, candidate); }
 
 void ImePageDown() { OsSendPageDown(); }
 void ImePageUp() { OsSendPageUp(); }
 
-static void Finish(bool keep) {
-    if (State().hasServices)
+static void FinishComposition(bool keep) {
+    if (State().usesTextServices)
         TextClientEndComposition();
     else if (State().window)
         HostImeFinish(State().window, keep);
 }
-void ImeCancelComposition() { Finish(false); }
-void ImeCompleteComposition() { Finish(true); }
+void ImeCancelComposition() { FinishComposition(false); }
+void ImeCompleteComposition() { FinishComposition(true); }

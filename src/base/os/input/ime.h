@@ -1,12 +1,12 @@
-// ime.h - text that players compose: Chinese, Japanese, Korean, and whatever else an input method makes.
+// ime.h - input methods (IMEs) for Chinese, Japanese, Korean and other composed text.
 //
-// The edit fields of the game are its own, so the input method cannot see them. This layer keeps a mirror of
-// the focused one: the field tells its text and selection, the input method's work is mixed in here, and the
-// whole comes back as an input event for the field to show (OS_INPUT_IME_COMPOSITION).
+// Input methods cannot see the game's edit fields, since the game draws them itself. This layer keeps a copy of the
+// focused field. The field reports its text and selection, the input method's changes are applied to the copy, and
+// the result is sent back to the field as an input event (OS_INPUT_IME_COMPOSITION).
 //
-// Where text services are offered (textservice.h) they take over, and their candidates come as events too,
-// for the game to draw. Else the text is what the host composes, and the system shows the candidates beside
-// the field. Either way the calls are the same. All of them run on the device window's thread.
+// If text services are available (textservice.h), they are used, and the game draws their candidate lists, which they
+// report as events. Otherwise the host composes the text, and the operating system shows the candidates next to the
+// field. Both use the same functions. Call all of them on the device window's thread.
 #pragma once
 #include "host/window/window.h"
 
@@ -18,9 +18,9 @@ enum ImeLanguage : u32 {
     IME_LANG_JPN,
 };
 
-ImeLanguage ImeGetUserLanguage();  // that of the desktop
+ImeLanguage ImeGetUserLanguage();  // the language of the desktop
 
-enum ImeAttribute : u32 {  // how a run of composed text is to be shown
+enum ImeAttribute : u32 {  // how to display a run of composed text
     ATTR_INPUT,
     ATTR_TARGET_CONVERTED,
     ATTR_CONVERTED,
@@ -29,27 +29,27 @@ enum ImeAttribute : u32 {  // how a run of composed text is to be shown
     ATTR_FIXEDCONVERTED,
     ATTR_OTHER,
 };
-struct ImeRun {  // places in the whole text
+struct ImeRun {  // a range of the field's text
     u32 start;
     u32 end;
     u32 attribute;  // ImeAttribute
 };
 
-// The device window's life: before it is made, after, and on its WM_DESTROY.
+// For the device window: before it is created, after it was created, and when it receives WM_DESTROY.
 void ImeInitialize();
 void ImeAttachWindow(HWindow window);
 void ImeShutdown(HWindow window);
-void ImeSetSystemUi(bool on);  // the system may draw candidates over the window
+void ImeSetSystemUi(bool on);  // allows the operating system to draw candidates over the window
 
-// The focused edit field. It says what it holds after each change of its own. While composing is disabled,
-// what the player types still comes as characters.
+// For the focused edit field, which must report each change of its text or selection. While the input method is
+// disabled, typed text still arrives as characters.
 void ImeEnable(HWindow window);
 void ImeDisable(HWindow window);
-void ImeSetText(const char16_t * text, u32 chars);   // may count its terminator
-u32 ImeSetSelection(u32 caret, u32 start, u32 end);  // gives the end
-void ImeSetTextExt(const HostRect & rect);           // in the client area; candidates appear beside it
+void ImeSetText(const char16_t * text, u32 chars);   // `chars` may include the terminator
+u32 ImeSetSelection(u32 caret, u32 start, u32 end);  // returns `end`
+void ImeSetTextExt(const HostRect & rect);           // in client coordinates; candidates are shown next to it
 
-// What the player does with the candidates that the game draws.
+// The player's actions on candidates that the game draws.
 void ImeCloseCandidates(u32 list);
 void ImeSelectCandidate(u32 list, u32 candidate);
 void ImeSelectCandidatePage(u32 list, u32 candidate);

@@ -2,7 +2,8 @@
 #include "base/rtl/mem.h"
 
 void ImePostStatus(bool isOpen, ImeLanguage language) {
-    constexpr i32 NEEDS_NO_DIALOG_MODE = 1;  // no input method here draws into the device's picture
+    // Value of OsInputEvent::x: input methods here do not draw into the device's frame.
+    constexpr i32 NEEDS_NO_DIALOG_MODE = 1;
     OsInputPostEvent({OS_INPUT_IME_STATUS, NEEDS_NO_DIALOG_MODE, 0, isOpen, language, nullptr});
 }
 
@@ -23,18 +24,19 @@ void ImePostComposition(const ImeText & text) {
 }
 
 void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizontal) {
-    constexpr u32 CELL = 2;  // the character and its terminator
-    const u32 bytes = chars * CELL * static_cast<u32>(sizeof(char16_t));
+    constexpr u32 CHARS_PER_CELL = 2;  // the character and its terminator
+    const u32 bytes = chars * CHARS_PER_CELL * static_cast<u32>(sizeof(char16_t));
     const ImeReadingString record = {isHorizontal, chars, error, bytes};
     auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes, MEM_FLAG_ZERO));
     MemCopy(block, &record, sizeof(record));
-    for (u32 i = 0; i < chars; ++i) MemStore(block + sizeof(record) + i * CELL * sizeof(char16_t), text[i]);
+    for (u32 i = 0; i < chars; ++i)
+        MemStore(block + sizeof(record) + i * CHARS_PER_CELL * sizeof(char16_t), text[i]);
     OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, block});
 }
 
 void ImePage::Add(const char16_t * candidate, u32 chars) {
-    constexpr u32 LONGEST = 255;
-    for (u32 i = 0; i < std::min(chars, LONGEST); ++i)
+    constexpr u32 MAX_CANDIDATE_CHARS = 255;
+    for (u32 i = 0; i < std::min(chars, MAX_CANDIDATE_CHARS); ++i)
         if (candidate[i] > ' ') strings.Add(candidate[i]);
     strings.Add(0);
     ++count;

@@ -1,6 +1,7 @@
-// imeevent.h - the input method's events: one block each, its record and what the record counts behind it.
+// imeevent.h - posts the events of the input method layer. Each has a heap block with a record, followed by the text
+// and arrays that it describes.
 //
-// Used by both roads of the input method layer (ime.h, textservice.h); they reach the game by the input queue.
+// Used both with text services and without them (see ime.h). The game receives the events through the input queue.
 #pragma once
 #include "base/os/input/ime.h"
 #include "base/os/input/osinput.h"
@@ -10,9 +11,9 @@ void ImePostStatus(bool isOpen, ImeLanguage language);
 void ImePostClose(OsInputType type);  // OS_INPUT_IME_CANDIDATES_CLOSE or _READING_CLOSE
 
 struct ImeText {
-    const char16_t * text;  // the whole field's
+    const char16_t * text;  // the complete text of the field
     u32 chars;
-    u32 start;  // the composition's, or the selection's
+    u32 start;  // of the composition, or of the selection if there is none
     u32 end;
     u32 caret;
     bool isComposing;
@@ -22,11 +23,11 @@ struct ImeText {
 };
 void ImePostComposition(const ImeText & text);
 
-// A reading's characters come apart, each with a terminator.
+// The characters are sent separately, each with a terminator.
 void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizontal);
 
-// The page of candidates that is shown. Characters that cannot be seen are left out of them.
-constexpr u32 IME_PAGE = 10;  // at most so many
+// The current page of the candidate list. Invisible characters are removed from the candidates.
+constexpr u32 IME_MAX_PAGE_SIZE = 10;
 
 struct ImePage {
     bool isVertical;
@@ -34,8 +35,8 @@ struct ImePage {
     u32 total;
     i32 selected;  // -1: none
     u32 first;
-    u32 pageSize;              // where the next page begins, though fewer may follow
-    TArray<char16_t> strings;  // one behind the other, each with its terminator
+    u32 pageSize;              // distance to the next page; the last page may have fewer candidates
+    TArray<char16_t> strings;  // zero-terminated, consecutive
     u32 count = 0;
 
     void Add(const char16_t * candidate, u32 chars);

@@ -5,7 +5,7 @@
 
 // --- keys ---
 
-static constexpr u32 EXTENDED = 0x80000000;
+static constexpr u32 EXTENDED_KEY = 0x80000000;
 
 namespace {
 struct KeyRow {
@@ -14,9 +14,9 @@ struct KeyRow {
 };
 }  // namespace
 
-// What the program calls the keys, besides letters and digits, which keep their values. Twelve codes
-// stand for a key of the number pad in both of its meanings; the first row names the key.
-static constexpr KeyRow KEYS[] = {
+// The program's key codes. Letters and digits are not listed: their codes are their ASCII values. Keys of the number
+// pad have two rows, with and without Num Lock; the first one is used to convert a code back.
+static constexpr KeyRow KEY_TABLE[] = {
     {VK_MENU, 0x00},
     {VK_CONTROL, 0x01},
     {VK_SHIFT, 0x02},
@@ -28,26 +28,26 @@ static constexpr KeyRow KEYS[] = {
     {VK_OEM_PLUS, 0x08},
     {VK_ESCAPE, 0x09},
     {VK_OEM_4, 0x0A},
-    {VK_NUMLOCK | EXTENDED, 0x0B},
+    {VK_NUMLOCK | EXTENDED_KEY, 0x0B},
     {VK_OEM_PERIOD, 0x0C},
     {VK_OEM_6, 0x0D},
     {VK_OEM_1, 0x0E},
     {VK_OEM_2, 0x0F},
     {VK_OEM_3, 0x11},
     {VK_BACK, 0x12},
-    {VK_DELETE | EXTENDED, 0x13},
+    {VK_DELETE | EXTENDED_KEY, 0x13},
     {VK_RETURN, 0x14},
     {VK_SPACE, 0x15},
     {VK_TAB, 0x16},
-    {VK_END | EXTENDED, 0x17},
-    {VK_HOME | EXTENDED, 0x18},
-    {VK_INSERT | EXTENDED, 0x19},
-    {VK_NEXT | EXTENDED, 0x1A},
-    {VK_PRIOR | EXTENDED, 0x1B},
-    {VK_DOWN | EXTENDED, 0x1C},
-    {VK_LEFT | EXTENDED, 0x1D},
-    {VK_RIGHT | EXTENDED, 0x1E},
-    {VK_UP | EXTENDED, 0x1F},
+    {VK_END | EXTENDED_KEY, 0x17},
+    {VK_HOME | EXTENDED_KEY, 0x18},
+    {VK_INSERT | EXTENDED_KEY, 0x19},
+    {VK_NEXT | EXTENDED_KEY, 0x1A},
+    {VK_PRIOR | EXTENDED_KEY, 0x1B},
+    {VK_DOWN | EXTENDED_KEY, 0x1C},
+    {VK_LEFT | EXTENDED_KEY, 0x1D},
+    {VK_RIGHT | EXTENDED_KEY, 0x1E},
+    {VK_UP | EXTENDED_KEY, 0x1F},
     {VK_F1, 0x20},
     {VK_F1 + 1, 0x21},
     {VK_F1 + 2, 0x22},
@@ -64,7 +64,7 @@ static constexpr KeyRow KEYS[] = {
     {VK_DECIMAL, 0x5C},
     {VK_DELETE, 0x5C},
     {VK_DIVIDE, 0x5D},
-    {VK_OEM_2 | EXTENDED, 0x5D},
+    {VK_OEM_2 | EXTENDED_KEY, 0x5D},
     {VK_MULTIPLY, 0x5E},
     {VK_NUMPAD0, 0x5F},
     {VK_INSERT, 0x5F},
@@ -86,15 +86,15 @@ static constexpr KeyRow KEYS[] = {
     {VK_UP, 0x67},
     {VK_NUMPAD0 + 9, 0x68},
     {VK_PRIOR, 0x68},
-    {VK_RETURN | EXTENDED, 0x69},
+    {VK_RETURN | EXTENDED_KEY, 0x69},
     {VK_SUBTRACT, 0x6A},
-    {0x15, 0x70},  // the two keys beside the space bar of Korean keyboards
+    {0x15, 0x70},  // the two keys next to the space bar of Korean keyboards
     {0x19, 0x71},
-    {VK_MENU | EXTENDED, 0x72},
-    {VK_CONTROL | EXTENDED, 0x73},
+    {VK_MENU | EXTENDED_KEY, 0x72},
+    {VK_CONTROL | EXTENDED_KEY, 0x73},
 };
 
-// What the US layout prints on the key of each scan code.
+// The virtual key of each scan code on the US layout.
 static constexpr u8 US_LAYOUT[] = {
     0,         VK_ESCAPE,  '1',          '2',           '3',         '4',          '5',
     '6',       '7',        '8',          '9',           '0',         VK_OEM_MINUS, VK_OEM_PLUS,
@@ -115,7 +115,7 @@ static bool IsLetterOrDigit(u32 key) { return (key >= 'A' && key <= 'Z') || (key
 
 static u32 KeyFromVirtual(u32 virtualKey) {
     if (IsLetterOrDigit(virtualKey)) return virtualKey;
-    for (const KeyRow & row : KEYS)
+    for (const KeyRow & row : KEY_TABLE)
         if (row.virtualKey == virtualKey) return row.code;
     return OS_KEY_UNKNOWN;
 }
@@ -123,17 +123,17 @@ static u32 KeyFromVirtual(u32 virtualKey) {
 static u32 KeyFromMessage(const HostMessage & message) {
     if (message.wparam == VK_SNAPSHOT) return OS_KEY_PRINT_SCREEN;
     const u32 scanCode = static_cast<u32>(message.lparam >> KEY_SCAN_SHIFT) & 0xFF;
-    const u32 extended = message.lparam & KEY_EXTENDED ? EXTENDED : 0;
+    const u32 extended = message.lparam & KEY_EXTENDED ? EXTENDED_KEY : 0;
     const u32 virtualKey = scanCode < ArrayLength(US_LAYOUT) ? US_LAYOUT[scanCode] : 0;
-    // The Korean keys have no place on the US layout.
+    // The Korean keys do not exist on the US layout.
     return KeyFromVirtual((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extended);
 }
 
 char16_t OsKeyToChar(u32 key) {
     u32 virtualKey = IsLetterOrDigit(key) ? key : 0;
-    for (u32 i = 0; !virtualKey && i < ArrayLength(KEYS); ++i)
-        if (KEYS[i].code == key) virtualKey = KEYS[i].virtualKey & ~EXTENDED;
-    if (virtualKey == VK_DIVIDE) virtualKey = VK_OEM_2;  // they share a scan code
+    for (u32 i = 0; !virtualKey && i < ArrayLength(KEY_TABLE); ++i)
+        if (KEY_TABLE[i].code == key) virtualKey = KEY_TABLE[i].virtualKey & ~EXTENDED_KEY;
+    if (virtualKey == VK_DIVIDE) virtualKey = VK_OEM_2;  // both keys have the same scan code
     for (u32 scanCode = 1; virtualKey && scanCode < ArrayLength(US_LAYOUT); ++scanCode)
         if (US_LAYOUT[scanCode] == virtualKey) return HostKeyChar(scanCode);
     return 0;
@@ -162,9 +162,9 @@ static constexpr u32 CLOSE_NONE = ~0u;
 
 struct InputQueue {
     TArray<HostMessage> records;
-    u32 read = 0;
-    u32 close = CLOSE_NONE;  // index of a WM_CLOSE
-    u32 mark = 0;            // how much had come by the last frame's end
+    u32 readIndex = 0;
+    u32 closeIndex = CLOSE_NONE;  // index of a WM_CLOSE message
+    u32 frameEnd = 0;             // number of records at the end of the previous frame
 };
 
 static InputQueue & Queue() {
@@ -192,67 +192,68 @@ void OsInputPostEvent(const OsInputEvent & event) {
     OsInputPost({nullptr, OS_MSG_EVENT, 0, reinterpret_cast<iptr>(MemDup(&event, sizeof(event)))});
 }
 
-static OsInputEvent TakeCarried(const HostMessage & message) {
-    auto * carried = reinterpret_cast<OsInputEvent *>(message.lparam);
-    const OsInputEvent event = *carried;
-    MemFree(carried);
+static OsInputEvent TakePostedEvent(const HostMessage & message) {
+    auto * posted = reinterpret_cast<OsInputEvent *>(message.lparam);
+    const OsInputEvent event = *posted;
+    MemFree(posted);
     return event;
 }
 
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam) {
     HostMessage record = {window, message, wparam, lparam};
-    const bool isTaken = s_method && s_method->filter(&record);
+    const bool isConsumed = s_method && s_method->filter(&record);
     InputQueue & queue = Queue();
-    if (message == WM_CLOSE) queue.close = queue.records.Count();
+    if (message == WM_CLOSE) queue.closeIndex = queue.records.Count();
     queue.records.Add(record);
-    return isTaken;
+    return isConsumed;
 }
 
 static bool QueuePop(HostMessage * message) {
     InputQueue & queue = Queue();
-    if (queue.read >= queue.records.Count()) return false;
-    *message = queue.records[queue.read++];
-    if (queue.read == queue.records.Count()) {
+    if (queue.readIndex >= queue.records.Count()) return false;
+    *message = queue.records[queue.readIndex++];
+    if (queue.readIndex == queue.records.Count()) {
         queue.records.Clear();
-        queue.read = queue.mark = 0;
-        queue.close = CLOSE_NONE;
+        queue.readIndex = queue.frameEnd = 0;
+        queue.closeIndex = CLOSE_NONE;
     }
     return true;
 }
 
 void OsInputCompact(HWindow window) {
     InputQueue & queue = Queue();
-    const u32 gone = std::max(queue.read, queue.mark);
-    for (u32 i = queue.read; i < gone; ++i)
-        if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakeCarried(queue.records[i]).extra);
-    queue.records.Delete(0, gone);
-    queue.read = 0;
-    queue.mark = queue.records.Count();
-    const bool isClosing = queue.close < gone;
-    if (queue.close != CLOSE_NONE) queue.close = isClosing ? CLOSE_NONE : queue.close - gone;
+    const u32 expired = std::max(queue.readIndex, queue.frameEnd);
+    for (u32 i = queue.readIndex; i < expired; ++i)
+        if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakePostedEvent(queue.records[i]).extra);
+    queue.records.Delete(0, expired);
+    queue.readIndex = 0;
+    queue.frameEnd = queue.records.Count();
+    const bool isClosing = queue.closeIndex < expired;
+    if (queue.closeIndex != CLOSE_NONE)
+        queue.closeIndex = isClosing ? CLOSE_NONE : queue.closeIndex - expired;
     if (isClosing) HostWindowDestroy(window);
 }
 
-// A composition begins in the field's text as the input method last heard of it. When a quick hand has typed
-// something just before, the field must get that first, and say what it holds then.
-static bool MustWait(const HostMessage & message) {
+// A composition is inserted into the text that the field has last reported. If typed characters are still in the
+// queue, the field must process them first and report its new text.
+static bool MustDefer(const HostMessage & message) {
     if (message.message != WM_IME_STARTCOMPOSITION) return false;
     const InputQueue & queue = Queue();
     return std::any_of(
-        queue.records.begin() + queue.read, queue.records.end(), [](const HostMessage & record) {
+        queue.records.begin() + queue.readIndex, queue.records.end(), [](const HostMessage & record) {
             return record.message == WM_KEYDOWN || (record.message == WM_CHAR && record.wparam);
         });
 }
 
 bool OsPumpMessage(bool * quit) {
-    static std::optional<HostMessage> s_waiting;  // until the next pump
+    static std::optional<HostMessage> s_deferredMessage;  // delivered by the next call
     HostMessage message;
-    if (s_waiting) {
-        message = *std::exchange(s_waiting, std::nullopt);
+    if (s_deferredMessage) {
+        message = *std::exchange(s_deferredMessage, std::nullopt);
     } else if (!HostMessageTake(&message)) {
         return false;
-    } else if (MustWait(message)) {
-        s_waiting = message;
+    } else if (MustDefer(message)) {
+        s_deferredMessage = message;
         return false;
     }
     *quit = message.message == WM_QUIT;
@@ -266,7 +267,7 @@ bool OsPumpMessage(bool * quit) {
 // --- the mouse ---
 
 static bool s_isMouseLocked;
-static u32 s_buttonsHeld;
+static u32 s_pressedButtons;
 
 bool OsMouseLock() {
     HostMouseLock(true);
@@ -278,7 +279,7 @@ void OsMouseUnlock() {
 }
 
 static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
-    const u32 extra = message.wparam >> 16 == 2 ? 4 : 3;
+    const u32 extraButton = message.wparam >> 16 == 2 ? 4 : 3;
     bool isDown = false;
     switch (message.message) {
     case WM_LBUTTONDBLCLK:
@@ -301,16 +302,16 @@ static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
     case WM_RBUTTONDOWN:
     case WM_RBUTTONDBLCLK:
     case WM_RBUTTONUP: event->code = 2; break;
-    default: event->code = extra; break;
+    default: event->code = extraButton; break;
     }
     event->type = isDown ? OS_INPUT_BUTTON_DOWN : OS_INPUT_BUTTON_UP;
     event->x = MessageX(message.lparam);
     event->y = MessageY(message.lparam);
 
-    const u32 heldBefore = s_buttonsHeld;
-    s_buttonsHeld = isDown ? heldBefore | 1u << event->code : heldBefore & ~(1u << event->code);
-    if (isDown && !heldBefore) HostMouseCapture(message.window);
-    if (heldBefore && !s_buttonsHeld) HostMouseCapture(nullptr);
+    const u32 previousButtons = s_pressedButtons;
+    s_pressedButtons = isDown ? previousButtons | 1u << event->code : previousButtons & ~(1u << event->code);
+    if (isDown && !previousButtons) HostMouseCapture(message.window);
+    if (previousButtons && !s_pressedButtons) HostMouseCapture(nullptr);
     return true;
 }
 
@@ -318,9 +319,9 @@ static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
 
 static bool TranslateKey(const HostMessage & message, OsInputEvent * event) {
     const u32 key = KeyFromMessage(message);
-    // Alt+Enter and Alt+F4 keep their meaning for the window.
+    // Alt+Enter and Alt+F4 are handled by the window itself.
     if (message.message == WM_SYSKEYDOWN && (key == OS_KEY_ENTER || key == OS_KEY_F4)) return false;
-    if (message.wparam == VK_PROCESSKEY) return false;  // the input method's
+    if (message.wparam == VK_PROCESSKEY) return false;  // handled by the input method
     const bool isDown = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
     event->type = isDown ? OS_INPUT_KEY_DOWN : OS_INPUT_KEY_UP;
     event->code = key;
@@ -343,14 +344,14 @@ static bool TranslateFocus(const HostMessage & message, OsInputEvent * event) {
     return true;
 }
 
-static bool Place(const HostMessage & message, OsInputType type, OsInputEvent * event) {
+static bool SetPosition(const HostMessage & message, OsInputType type, OsInputEvent * event) {
     event->type = type;
     event->x = MessageX(message.lparam);
     event->y = MessageY(message.lparam);
     return true;
 }
 
-static bool Simple(OsInputType type, u32 code, OsInputEvent * event) {
+static bool SetCode(OsInputType type, u32 code, OsInputEvent * event) {
     event->type = type;
     event->code = code;
     return true;
@@ -376,36 +377,36 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     case WM_XBUTTONDOWN:
     case WM_XBUTTONUP:
     case WM_XBUTTONDBLCLK: return TranslateButton(message, event);
-    // Around a lock's beginning and end some moves of the other kind are still on their way.
-    case WM_MOUSEMOVE: return !s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
-    case WM_MOTION: return s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
-    case WM_MOUSELEAVE: return Simple(OS_INPUT_MOUSE_LEAVE, 0, event);
+    // Shortly after locking or unlocking the mouse, messages of the other kind may still arrive.
+    case WM_MOUSEMOVE: return !s_isMouseLocked && SetPosition(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOTION: return s_isMouseLocked && SetPosition(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOUSELEAVE: return SetCode(OS_INPUT_MOUSE_LEAVE, 0, event);
     case WM_MOUSEWHEEL: {
         const HostRect client = HostWindowGetClient(message.window);
-        Place(message, OS_INPUT_WHEEL, event);
+        SetPosition(message, OS_INPUT_WHEEL, event);
         event->x -= client.left;
         event->y -= client.top;
         event->code = static_cast<u32>(static_cast<i16>(message.wparam >> 16));
         return true;
     }
     case WM_CAPTURECHANGED: {
-        const u32 held = std::exchange(s_buttonsHeld, 0);
-        return held && Simple(OS_INPUT_CAPTURE_LOST, 0, event);
+        const u32 held = std::exchange(s_pressedButtons, 0);
+        return held && SetCode(OS_INPUT_CAPTURE_LOST, 0, event);
     }
     case WM_SETFOCUS:
     case WM_KILLFOCUS: return TranslateFocus(message, event);
-    case WM_MOVE: return Place(message, OS_INPUT_WINDOW_MOVED, event);
-    case WM_SIZE: return Place(message, OS_INPUT_WINDOW_SIZE, event);
-    case WM_ACTIVATEAPP: return Simple(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
-    case WM_ACTIVATE: return Simple(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
-    case WM_TIMER: return Simple(OS_INPUT_TIMER, 0, event);
+    case WM_MOVE: return SetPosition(message, OS_INPUT_WINDOW_MOVED, event);
+    case WM_SIZE: return SetPosition(message, OS_INPUT_WINDOW_SIZE, event);
+    case WM_ACTIVATEAPP: return SetCode(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
+    case WM_ACTIVATE: return SetCode(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
+    case WM_TIMER: return SetCode(OS_INPUT_TIMER, 0, event);
     case WM_DEVICECHANGE:
         return (message.wparam == DBT_DEVICEARRIVAL || message.wparam == DBT_DEVICEREMOVECOMPLETE) &&
-               Simple(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
-    case OS_MSG_DEVICE_RESET_REQUESTED: return Simple(OS_INPUT_DEVICE_RESET_REQUESTED, 0, event);
-    case OS_MSG_DEVICE_WAS_RESET: return Simple(OS_INPUT_DEVICE_WAS_RESET, 0, event);
+               SetCode(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
+    case OS_MSG_DEVICE_RESET_REQUESTED: return SetCode(OS_INPUT_DEVICE_RESET_REQUESTED, 0, event);
+    case OS_MSG_DEVICE_WAS_RESET: return SetCode(OS_INPUT_DEVICE_WAS_RESET, 0, event);
     case WM_CLOSE: HostWindowDestroy(message.window); return false;
-    case OS_MSG_EVENT: *event = TakeCarried(message); return true;
+    case OS_MSG_EVENT: *event = TakePostedEvent(message); return true;
     default: return false;
     }
 }

@@ -2,19 +2,19 @@
 #include "base/os/input/textservice.h"
 #include "base/os/input/textstore.h"
 
-static ITextServices * s_offered;
+static ITextServices * s_textServices;
 
-void TextServicesRegister(ITextServices * services) { s_offered = services; }
+void TextServicesRegister(ITextServices * services) { s_textServices = services; }
 
 namespace {
 
-// Two input methods of the same maker show their candidates in their own way.
-constexpr TextGuid NARROW_PROFILE = {
+// Two input methods that need a different layout of their candidate list.
+constexpr TextGuid NARROW_LAYOUT_PROFILE = {
     0x037B2C25, 0x480C, 0x4D7F, {0xB0, 0x27, 0xD6, 0xCA, 0x6B, 0x69, 0x78, 0x8A}};
-constexpr TextGuid ROW_ELEMENT = {
+constexpr TextGuid HORIZONTAL_ELEMENT = {
     0x414AC301, 0x8D95, 0x43C8, {0x99, 0xD0, 0x3F, 0x25, 0xE4, 0x07, 0x69, 0x45}};
 
-// The language in the low ten bits of a Windows language id, the script of Chinese above them.
+// A Windows language id has the language in its low ten bits, and the script of Chinese above them.
 ImeLanguage ToImeLanguage(u32 id) {
     constexpr u32 CHINESE = 0x04, JAPANESE = 0x11, KOREAN = 0x12, TRADITIONAL = 1, SIMPLIFIED = 2;
     switch (id & 0x3FF) {
@@ -38,12 +38,12 @@ public:
     }
 
     void Focus(bool on) {
-        m_isOn = m_store.m_isHeard = on;
+        m_isFieldFocused = m_store.m_postsSelection = on;
         Refocus();
         u32 language;
         if (on && m_services->GetLanguage(&language)) PostStatus(language);
     }
-    void Refocus() { m_services->SetFocus(m_isOn); }
+    void Refocus() { m_services->SetFocus(m_isFieldFocused); }
     void SetSystemUi(bool on) {
         if (m_isSystemUi != on) EndComposition();
         m_isSystemUi = on;
@@ -52,7 +52,9 @@ public:
         m_store.StopComposing();
         m_services->EndComposition();
     }
-    ICandidates * ShownCandidates() { return m_isShown ? m_services->GetCandidates(m_element) : nullptr; }
+    ICandidates * OpenCandidates() {
+        return m_isListOpen ? m_services->GetCandidates(m_candidateElement) : nullptr;
+    }
 
     bool OnBeginElement(u32 element) override;
     void OnUpdateElement(u32 element) override;
@@ -68,31 +70,32 @@ private:
     void PostStatus(u32 language);
     void PostCandidates(ICandidates * candidates);
     void PostReading(const TextReading & reading) {
-        const u32 chars = std::min(reading.text.Count(), LONGEST_READING);
+        const u32 chars = std::min(reading.text.Count(), MAX_READING_CHARS);
         ImePostReading(reading.text.Data(), chars, reading.error, !reading.isVertical);
     }
     bool IsVertical(u32 element);
 
-    static constexpr u32 LONGEST_READING = 255;
+    static constexpr u32 MAX_READING_CHARS = 255;
 
-    bool m_isOn = false;  // the field can be typed into
+    bool m_isFieldFocused = false;  // an edit field has the focus
     bool m_isStopping = false;
     bool m_isSystemUi = false;
     bool m_isPlainLayout = true;
-    u32 m_element = 0;   // the candidates' last
-    u32 m_elements = 0;  // lists that have begun and not ended
-    bool m_isShown = false;
+    u32 m_candidateElement = 0;  // the element with the current candidate list
+    u32 m_openElements = 0;      // number of candidate elements that have begun and not ended
+    bool m_isListOpen = false;
     bool m_isVertical = false;
 };
 
-// --- is it on? ---
+// --- status ---
 
 void CTextClient::PostStatus(u32 language) {
-    const ImeLanguage known = ToImeLanguage(language);
+    const ImeLanguage imeLanguage = ToImeLanguage(language);
     i32 value = 0;
-    const bool isKorean = known == IME_LANG_KOR;
+    const bool isKorean = imeLanguage == IME_LANG_KOR;
     const bool isSet = m_services->GetSwitch(isKorean ? TEXT_SWITCH_KOREAN : TEXT_SWITCH_OPEN, &value);
-    if (m_isOn && !m_isStopping) ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), known);
+    if (m_isFieldFocused && !m_isStopping)
+        ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), imeLanguage);
 }
 
 void CTextClient::OnSwitch(TextSwitch which) {
@@ -103,7 +106,7 @@ void CTextClient::OnSwitch(TextSwitch which) {
 }
 
 void CTextClient::OnProfile(const TextProfile & profile) {
-    if (profile.isProcessor) m_isPlainLayout = profile.id != NARROW_PROFILE;
+    if (profile.isProcessor) m_isPlainLayout = profile.id != NARROW_LAYOUT_PROFILE;
     PostStatus(profile.isProcessor ? profile.language : 0);
 }
 
@@ -112,16 +115,16 @@ void CTextClient::OnProfile(const TextProfile & profile) {
 bool CTextClient::IsVertical(u32 element) {
     u32 language;
     if (!m_services->GetLanguage(&language)) return false;
-    const ImeLanguage known = ToImeLanguage(language);
-    if (known == IME_LANG_CHS) return m_services->GetElementId(element) != ROW_ELEMENT;
-    return known == IME_LANG_JPN || IsChinese(language);
+    const ImeLanguage imeLanguage = ToImeLanguage(language);
+    if (imeLanguage == IME_LANG_CHS) return m_services->GetElementId(element) != HORIZONTAL_ELEMENT;
+    return imeLanguage == IME_LANG_JPN || IsChinese(language);
 }
 
 bool CTextClient::OnBeginElement(u32 element) {
     if (m_isSystemUi) return true;
     if (m_services->GetCandidates(element)) {
-        m_element = element;
-        ++m_elements;
+        m_candidateElement = element;
+        ++m_openElements;
         m_isVertical = IsVertical(element);
         return false;
     }
@@ -129,23 +132,23 @@ bool CTextClient::OnBeginElement(u32 element) {
     return !m_services->GetReading(element, &reading);
 }
 
-// Our pages hold nine, or ten when the processor's own do.
+// The game's pages have 9 candidates, or 10 if the input method's own pages are that long.
 void NormalizePages(ICandidates * candidates, u32 count) {
-    constexpr u32 USUAL = 9, MOST_CANDIDATES = 1 << 16;
+    constexpr u32 DEFAULT_PAGE_SIZE = 9, MAX_CANDIDATES = 1 << 16;
     TArray<u32> starts;
     candidates->GetPages(&starts);
-    u32 size = USUAL;
+    u32 size = DEFAULT_PAGE_SIZE;
     for (u32 i = 0; i < starts.Count(); ++i) {
         const u32 next = i + 1 < starts.Count() ? starts[i + 1] : count;
-        if (next > starts[i] && next - starts[i] >= IME_PAGE) size = IME_PAGE;
+        if (next > starts[i] && next - starts[i] >= IME_MAX_PAGE_SIZE) size = IME_MAX_PAGE_SIZE;
     }
     starts.Clear();
-    for (u32 at = 0; at < std::min(count, MOST_CANDIDATES); at += size) starts.Add(at);
+    for (u32 at = 0; at < std::min(count, MAX_CANDIDATES); at += size) starts.Add(at);
     candidates->SetPages(starts.Data(), starts.Count());
 }
 
 void CTextClient::PostCandidates(ICandidates * candidates) {
-    constexpr u32 SMALLEST_PAGE = 9;
+    constexpr u32 MIN_PAGE_SIZE = 9;
     const u32 count = candidates->GetCount();
     if (candidates->HaveStringsChanged()) NormalizePages(candidates, count);
     TArray<u32> starts;
@@ -157,21 +160,21 @@ void CTextClient::PostCandidates(ICandidates * candidates) {
     u32 selected;
     ImePage page = {m_isVertical, m_isPlainLayout, count, -1, first, 0, {}};
     if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
-    for (u32 i = first; i < next && page.count < IME_PAGE; ++i) {
+    for (u32 i = first; i < next && page.count < IME_MAX_PAGE_SIZE; ++i) {
         TArray<char16_t> text;
         candidates->GetString(i, &text);
         page.Add(text.Data(), text.Count());
     }
-    page.pageSize = std::max(page.count, SMALLEST_PAGE);
-    ImePostCandidates(m_isShown ? OS_INPUT_IME_CANDIDATES_CHANGE : OS_INPUT_IME_CANDIDATES_OPEN, page);
-    m_isShown = true;
+    page.pageSize = std::max(page.count, MIN_PAGE_SIZE);
+    ImePostCandidates(m_isListOpen ? OS_INPUT_IME_CANDIDATES_CHANGE : OS_INPUT_IME_CANDIDATES_OPEN, page);
+    m_isListOpen = true;
 }
 
 void CTextClient::OnUpdateElement(u32 element) {
     if (m_isSystemUi || m_isStopping) return;
     TextReading reading;
     if (ICandidates * candidates = m_services->GetCandidates(element)) {
-        m_element = element;
+        m_candidateElement = element;
         PostCandidates(candidates);
     } else if (m_services->GetReading(element, &reading)) {
         PostReading(reading);
@@ -181,9 +184,9 @@ void CTextClient::OnUpdateElement(u32 element) {
 void CTextClient::OnEndElement(u32 element) {
     TextReading reading;
     if (m_services->GetCandidates(element)) {
-        if (m_elements) --m_elements;
-        if (m_elements) return;
-        m_isShown = false;
+        if (m_openElements) --m_openElements;
+        if (m_openElements) return;
+        m_isListOpen = false;
         if (!m_isStopping) ImePostClose(OS_INPUT_IME_CANDIDATES_CLOSE);
     } else if (m_services->GetReading(element, &reading) && !m_isStopping) {
         ImePostClose(OS_INPUT_IME_READING_CLOSE);
@@ -205,9 +208,9 @@ std::unique_ptr<CTextClient> & Client() {
 }  // namespace
 
 bool TextClientStart(HWindow window) {
-    if (!s_offered) return false;
-    Client() = std::make_unique<CTextClient>(s_offered, window);
-    if (!s_offered->Activate(Client().get(), &Client()->m_store)) Client().reset();
+    if (!s_textServices) return false;
+    Client() = std::make_unique<CTextClient>(s_textServices, window);
+    if (!s_textServices->Activate(Client().get(), &Client()->m_store)) Client().reset();
     return Client() != nullptr;
 }
 void TextClientStop() { Client().reset(); }
@@ -227,9 +230,9 @@ void TextClientSetSelection(u32 caret, u32 start, u32 end) {
 void TextClientSetRect(const HostRect & rect) { Client()->m_store.SetFieldRect(rect); }
 
 void TextClientCloseCandidates() {
-    if (ICandidates * candidates = Client()->ShownCandidates()) candidates->Abort();
+    if (ICandidates * candidates = Client()->OpenCandidates()) candidates->Abort();
 }
 void TextClientSelectCandidate(u32 candidate) {
-    if (ICandidates * candidates = Client()->ShownCandidates()) candidates->SetSelection(candidate);
+    if (ICandidates * candidates = Client()->OpenCandidates()) candidates->SetSelection(candidate);
 }
 void TextClientEndComposition() { Client()->EndComposition(); }

@@ -1,14 +1,14 @@
-// textclient.h - the program as a client of text services (textservice.h); the input method layer alone calls.
+// textclient.h - the client of text services (textservice.h). Only the input method layer (ime.cpp) calls it.
 //
-// TextClientStart gives false where no services are offered, and nothing else may be called then.
+// If TextClientStart returns false, no text services are available, and no other function may be called.
 #pragma once
 #include "base/os/input/imeevent.h"
 
 bool TextClientStart(HWindow window);
-void TextClientStop();  // from here on no event is posted
+void TextClientStop();  // afterwards no events are posted
 
-void TextClientFocus(bool on);  // on: the mirror of the edit field is what the player types into
-void TextClientRefocus();       // the window has the focus again
+void TextClientFocus(bool on);  // on: an edit field has the focus
+void TextClientRefocus();       // the window has regained the focus
 bool TextClientConsumeKey(const HostMessage & message);
 void TextClientSetSystemUi(bool on);
 

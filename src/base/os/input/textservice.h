@@ -1,13 +1,14 @@
-// textservice.h - text services: input methods that read and change the text of a field that is not theirs.
+// textservice.h - the interface to text services: input methods that read and change the text of the focused edit
+// field.
 //
-// Two sides meet here. The program keeps a text store, a copy of the focused edit field, which an input
-// processor reads and changes under locks. The services tell the program what the processor would show -
-// candidates, a reading, whether it is on - and the program draws that itself.
+// The program provides a text store, a copy of the focused edit field, which an input processor reads and changes
+// under locks. The services report candidate lists, readings and the processor's status, and the program draws them
+// itself.
 //
-// This system offers no such services of its own. Whoever brings them calls TextServicesRegister before the
-// device window is made; else the host's composed text is used (ime.h). What comes from them is another
-// program's data: nothing here trusts a count or a place. Results and flags have the numbers that input
-// processors know. Everything runs on the device window's thread.
+// This system has no text services of its own. An implementation calls TextServicesRegister before the device window
+// is created; without one, the host composes the text (ime.h). All data from text services is untrusted: check every
+// count and position. Results and flags have the values that input processors expect. All calls are made on the
+// device window's thread.
 #pragma once
 #include "base/rtl/array.h"
 #include "host/window/window.h"
@@ -15,7 +16,7 @@
 
 enum TextResult : u32 {
     TEXT_SUCCESS = 0,
-    TEXT_ASYNC = 0x00040300,  // the lock is given later
+    TEXT_ASYNC = 0x00040300,  // the lock will be granted later
     TEXT_SAME_FORMAT = 0x00040130,
     TEXT_E_FAIL = 0x80004005,
     TEXT_E_UNEXPECTED = 0x8000FFFF,
@@ -39,23 +40,23 @@ struct TextGuid {
     bool operator==(const TextGuid &) const = default;
 };
 
-// --- the program's side: the text store ---
+// --- text store, implemented by the program ---
 
 enum TextLock : u32 {
-    TEXT_LOCK_SYNC = 1,  // now or not at all
+    TEXT_LOCK_SYNC = 1,  // grant the lock immediately or not at all
     TEXT_LOCK_READ = 2,
-    TEXT_LOCK_WRITE = 6,  // reads too
+    TEXT_LOCK_WRITE = 6,  // includes TEXT_LOCK_READ
 };
 enum TextInsert : u32 {
-    TEXT_INSERT_NO_QUERY = 1,    // the place is not asked for
-    TEXT_INSERT_QUERY_ONLY = 2,  // only the place is asked for
+    TEXT_INSERT_NO_QUERY = 1,    // do not return the resulting range
+    TEXT_INSERT_QUERY_ONLY = 2,  // only return the resulting range
 };
 enum TextActiveEnd : u32 {
     TEXT_ACTIVE_END_NONE,
     TEXT_ACTIVE_END_START,
     TEXT_ACTIVE_END_END,
 };
-enum TextTold : u32 {  // what a sink wants to hear of
+enum TextTold : u32 {  // changes that a sink is notified of
     TEXT_TOLD_TEXT = 1,
     TEXT_TOLD_SELECTION = 2,
     TEXT_TOLD_LAYOUT = 4,
@@ -81,11 +82,11 @@ struct TextAttribute {
     i32 value;
 };
 
-class ITextSink {  // the input processor's ear
+class ITextSink {  // receives notifications for the input processor
 public:
     virtual ~ITextSink() = default;
     virtual u32 OnLockGranted(u32 lock) = 0;
-    virtual void OnTextChange(const TextChange & change) = 0;  // the player's own
+    virtual void OnTextChange(const TextChange & change) = 0;  // a change by the player
     virtual void OnSelectionChange() = 0;
     virtual void OnLayoutChange() = 0;
 };
@@ -95,9 +96,9 @@ struct TextFormat {
     u32 aspect;
     u32 medium;
 };
-constexpr TextFormat TEXT_FORMAT = {13, 1, 1};  // UTF-16, its content, in a block of memory
+constexpr TextFormat TEXT_FORMAT = {13, 1, 1};  // UTF-16 text, its content, in a memory block
 
-class ITextData {  // a part of the text to take along
+class ITextData {  // a copy of a part of the text
 public:
     virtual ~ITextData() = default;
     virtual u32 QueryGetData(const TextFormat & format) const = 0;
@@ -107,19 +108,20 @@ public:
 };
 
 struct TextStatus {
-    u32 changing;  // read only, loading: never
-    u32 lasting;
+    u32 dynamicFlags;  // read-only, loading: never set
+    u32 staticFlags;
 };
 constexpr u32 TEXT_HAS_REGIONS = 2;
 
-// Positions count UTF-16 units. An end of -1 is that of the text. Outputs that are asked for must be there.
-// The text is plain and has one view: what GetText copies is one run, and no object can be embedded in it.
+// Positions are in UTF-16 units; an end of -1 is the end of the text. Required output pointers must not be null. The
+// text is plain and has a single view: GetText returns one run, and objects cannot be embedded.
 class ITextStore {
 public:
     virtual ~ITextStore() = default;
-    virtual u32 AdviseSink(ITextSink * sink, u32 mask) = 0;  // one at a time; again: another mask
+    // Only one sink is allowed; calling it again changes the mask.
+    virtual u32 AdviseSink(ITextSink * sink, u32 mask) = 0;
     virtual u32 UnadviseSink(ITextSink * sink) = 0;
-    // Calls OnLockGranted; what follows happens in there.
+    // Calls OnLockGranted, during which the following functions can be used.
     virtual u32 RequestLock(u32 lock, u32 * result) = 0;
 
     virtual TextStatus GetStatus() const = 0;
@@ -137,23 +139,24 @@ public:
 
     virtual u32 RequestSupportedAttributes(const TextGuid * ids, u32 count) = 0;
     virtual u32 RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) = 0;
-    virtual u32 RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) = 0;  // gives how many
+    // Returns the number of attributes.
+    virtual u32 RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) = 0;
 
     virtual HWindow GetWindow() const = 0;
     virtual u32 GetScreenExtent(HostRect * rect) const = 0;
     virtual u32 GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const = 0;
 
-    // Compositions. An extent that the processor cannot tell is {-1, -1}.
+    // Notifications about compositions. {-1, -1}: the processor does not know the range.
     virtual bool OnStartComposition() = 0;
     virtual void OnUpdateComposition(const TextExtent & previous, const TextExtent & now) = 0;
     virtual void OnEndComposition(const TextExtent & last) = 0;
 };
 
-// --- the services' side ---
+// --- text services, implemented outside the program ---
 
-enum TextSwitch : u32 {  // what a processor keeps for all to see
+enum TextSwitch : u32 {  // status values that a processor publishes
     TEXT_SWITCH_OPEN,
-    TEXT_SWITCH_KOREAN,  // 1: composes Korean
+    TEXT_SWITCH_KOREAN,  // 1: composing Korean
 };
 
 class ICandidates {
@@ -165,31 +168,31 @@ public:
     virtual void GetPages(TArray<u32> * starts) = 0;
     virtual void SetPages(const u32 * starts, u32 count) = 0;
     virtual bool HaveStringsChanged() = 0;
-    virtual void GetString(u32 index, TArray<char16_t> * text) = 0;  // without a terminator
+    virtual void GetString(u32 index, TArray<char16_t> * text) = 0;  // without terminator
     virtual void SetSelection(u32 index) = 0;
     virtual void Abort() = 0;
 };
 struct TextReading {
     TArray<char16_t> text;
-    i32 error = -1;  // where it stops to make sense
+    i32 error = -1;  // position of the first invalid character; -1: none
     bool isVertical = false;
 };
 
-struct TextProfile {   // the input method that the player has switched to
-    bool isProcessor;  // false: a plain keyboard layout
+struct TextProfile {   // the input method that the player has selected
+    bool isProcessor;  // false: a keyboard layout without an input method
     u32 language;      // a Windows language id
     TextGuid id;
 };
-struct TextRange {  // of composed text, with how it is to be shown
+struct TextRange {  // display attribute of a part of the composition
     i32 start;
     i32 end;
-    i32 attribute;  // ImeAttribute; anything else: unknown
+    i32 attribute;  // an ImeAttribute; other values: unknown
 };
 
-class ITextClient {  // what the services tell the program
+class ITextClient {  // notifications from the services
 public:
     virtual ~ITextClient() = default;
-    virtual bool OnBeginElement(u32 element) = 0;  // true: the system shall draw it
+    virtual bool OnBeginElement(u32 element) = 0;  // true: the system should draw the element itself
     virtual void OnUpdateElement(u32 element) = 0;
     virtual void OnEndElement(u32 element) = 0;
     virtual void OnProfile(const TextProfile & profile) = 0;
@@ -201,15 +204,15 @@ class ITextServices {
 public:
     virtual ~ITextServices() = default;
     virtual bool Activate(ITextClient * client, ITextStore * store) = 0;
-    virtual void Deactivate() = 0;            // both are let go before this returns
-    virtual void SetFocus(bool onStore) = 0;  // false: nothing can be typed into
+    virtual void Deactivate() = 0;            // releases client and store before it returns
+    virtual void SetFocus(bool onStore) = 0;  // false: no edit field has the focus
     virtual bool ConsumeKey(const HostMessage & message) = 0;
     virtual void EndComposition() = 0;
     virtual bool GetLanguage(u32 * language) = 0;
-    virtual bool GetSwitch(TextSwitch which, i32 * value) = 0;  // false: it has no number
-    virtual ICandidates * GetCandidates(u32 element) = 0;       // null: another kind of element
+    virtual bool GetSwitch(TextSwitch which, i32 * value) = 0;  // false: the value is not set
+    virtual ICandidates * GetCandidates(u32 element) = 0;       // null: the element is not a candidate list
     virtual bool GetReading(u32 element, TextReading * reading) = 0;
     virtual TextGuid GetElementId(u32 element) = 0;
 };
 
-void TextServicesRegister(ITextServices * services);  // null: no longer
+void TextServicesRegister(ITextServices * services);  // null: unregister

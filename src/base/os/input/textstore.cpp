@@ -1,10 +1,10 @@
 #include "base/os/input/textstore.h"
 #include "base/os/system/splice.h"
 
-// --- the field's side ---
+// --- updates from the field ---
 
-// Under a lock a processor is at work: what the field says then is already old. The field also repeats what
-// a processor has just made; only news goes back, or the two would answer each other for ever.
+// While a processor holds a lock, the field's updates are outdated and ignored. The field also reports back changes
+// made by the processor: only real changes are forwarded, which prevents an endless exchange.
 void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
     const bool isSame = chars == m_text.Count() && std::equal(text, text + chars, m_text.begin());
     if (m_lock || isSame) return;
@@ -48,9 +48,9 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
     if (!m_sink) return TEXT_E_UNEXPECTED;
     if (!result) return TEXT_E_ARGUMENT;
     *result = TEXT_E_FAIL;
-    const u32 wanted = lock & TEXT_LOCK_WRITE;
+    const u32 requestedLock = lock & TEXT_LOCK_WRITE;
     if (!m_lock) {
-        m_lock = wanted;
+        m_lock = requestedLock;
         *result = m_sink->OnLockGranted(lock);
         Unlock();
         return TEXT_SUCCESS;
@@ -59,8 +59,8 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
         *result = TEXT_E_SYNCHRONOUS;
         return TEXT_SUCCESS;
     }
-    if (wanted != TEXT_LOCK_WRITE || m_lock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
-    m_wantsWrite = true;
+    if (requestedLock != TEXT_LOCK_WRITE || m_lock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
+    m_isWriteLockPending = true;
     *result = TEXT_ASYNC;
     return TEXT_SUCCESS;
 }
@@ -68,7 +68,7 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
 void CTextStore::Unlock() {
     m_lock = 0;
     u32 result;
-    if (std::exchange(m_wantsWrite, false)) RequestLock(TEXT_LOCK_WRITE, &result);
+    if (std::exchange(m_isWriteLockPending, false)) RequestLock(TEXT_LOCK_WRITE, &result);
     if (std::exchange(m_layoutChanged, false) && m_sink) m_sink->OnLayoutChange();
 }
 
@@ -80,9 +80,9 @@ u32 CTextStore::GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * co
     *next = start;
     if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
-    const u32 length = static_cast<u32>(EndOr(start, end) - start);
+    const u32 length = static_cast<u32>(ResolveEnd(start, end) - start);
     *copied = chars ? std::min(length, chars) : length;
-    if (!chars) return TEXT_SUCCESS;  // only how much there is
+    if (!chars) return TEXT_SUCCESS;  // without a buffer: returns only the length
     MemCopy(dest, m_text.Data() + start, *copied * sizeof(*dest));
     *next = start + static_cast<i32>(*copied);
     return TEXT_SUCCESS;
@@ -147,7 +147,8 @@ u32 CTextStore::GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> 
     if (!data) return TEXT_E_ARGUMENT;
     if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
-    *data = std::make_unique<CTextData>(m_text.Data() + start, static_cast<u32>(EndOr(start, end) - start));
+    *data =
+        std::make_unique<CTextData>(m_text.Data() + start, static_cast<u32>(ResolveEnd(start, end) - start));
     return TEXT_SUCCESS;
 }
 
@@ -160,7 +161,7 @@ u32 CTextStore::SetSelection(const TextSelection & selection) {
     m_end = std::max(start, end);
     m_isInterim = selection.isInterim;
     m_caret = !m_isInterim && selection.activeEnd == TEXT_ACTIVE_END_START ? m_start : m_end;
-    if (!m_isComposing && m_isHeard)
+    if (!m_isComposing && m_postsSelection)
         OsInputPostEvent({OS_INPUT_IME_SELECTION, m_caret, 0, static_cast<u32>(m_start),
                           static_cast<u32>(m_end), nullptr});
     return TEXT_SUCCESS;
@@ -182,11 +183,11 @@ void CTextStore::Insert(const char16_t * text, u32 chars, TextChange * change) {
     m_layoutChanged = true;
 }
 
-static constexpr u32 LONGEST_INSERT = 1 << 20;
+static constexpr u32 MAX_INSERT_CHARS = 1 << 20;
 
 u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, TextChange * change) {
     if (!m_lock) return TEXT_E_NO_LOCK;
-    if ((chars && !text) || chars > LONGEST_INSERT || end < start) return TEXT_E_ARGUMENT;
+    if ((chars && !text) || chars > MAX_INSERT_CHARS || end < start) return TEXT_E_ARGUMENT;
     m_start = Clamp(start);
     m_end = Clamp(end);
     m_isInterim = false;
@@ -196,12 +197,12 @@ u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, Te
 
 u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
                                       TextChange * change) {
-    const bool isQuery = flags & TEXT_INSERT_QUERY_ONLY, isSilent = flags & TEXT_INSERT_NO_QUERY;
-    if ((isQuery && isSilent) || (!isQuery && !text) || chars > LONGEST_INSERT) return TEXT_E_ARGUMENT;
-    if (!isSilent && (!start || !end)) return TEXT_E_ARGUMENT;
+    const bool isQuery = flags & TEXT_INSERT_QUERY_ONLY, isNoQuery = flags & TEXT_INSERT_NO_QUERY;
+    if ((isQuery && isNoQuery) || (!isQuery && !text) || chars > MAX_INSERT_CHARS) return TEXT_E_ARGUMENT;
+    if (!isNoQuery && (!start || !end)) return TEXT_E_ARGUMENT;
     if (!m_lock) return TEXT_E_NO_LOCK;
     if (!isQuery) Insert(text, chars, change);
-    if (isSilent) return TEXT_SUCCESS;
+    if (isNoQuery) return TEXT_SUCCESS;
     *start = m_start;
     *end = m_end;
     return TEXT_SUCCESS;
@@ -209,7 +210,8 @@ u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 char
 
 // --- attributes of the field ---
 
-// Input processors ask how the field is written: without a bias to any mode, upright, in rows.
+// GUIDs of the attributes that input processors query: mode bias (none), text orientation (upright), vertical writing
+// (no).
 static constexpr TextAttribute ATTRIBUTES[] = {
     {{0x372E0716, 0x974F, 0x40AC, {0xA0, 0x88, 0x08, 0xCD, 0xC9, 0x2E, 0xBF, 0xBC}}, 0},
     {{0x6BAB707F, 0x8785, 0x4C39, {0x8B, 0x52, 0x96, 0xF8, 0x78, 0x30, 0x3F, 0xFB}}, 0},
@@ -218,9 +220,9 @@ static constexpr TextAttribute ATTRIBUTES[] = {
 
 u32 CTextStore::RequestSupportedAttributes(const TextGuid * ids, u32 count) {
     if (count && !ids) return TEXT_E_ARGUMENT;
-    m_requested = 0;
+    m_requestedAttributes = 0;
     for (u32 i = 0; i < ArrayLength(ATTRIBUTES); ++i)
-        if (std::find(ids, ids + count, ATTRIBUTES[i].id) != ids + count) m_requested |= 1u << i;
+        if (std::find(ids, ids + count, ATTRIBUTES[i].id) != ids + count) m_requestedAttributes |= 1u << i;
     return TEXT_SUCCESS;
 }
 
@@ -230,14 +232,14 @@ u32 CTextStore::RequestAttributesAt(i32 position, const TextGuid * ids, u32 coun
 }
 
 u32 CTextStore::RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) {
-    u32 given = 0;
-    for (u32 i = 0; i < ArrayLength(ATTRIBUTES) && given < count; ++i)
-        if (m_requested & 1u << i) attributes[given++] = ATTRIBUTES[i];
-    m_requested = 0;
-    return given;
+    u32 returned = 0;
+    for (u32 i = 0; i < ArrayLength(ATTRIBUTES) && returned < count; ++i)
+        if (m_requestedAttributes & 1u << i) attributes[returned++] = ATTRIBUTES[i];
+    m_requestedAttributes = 0;
+    return returned;
 }
 
-// --- places on the screen ---
+// --- screen coordinates ---
 
 u32 CTextStore::GetScreenExtent(HostRect * rect) const {
     if (!rect) return TEXT_E_ARGUMENT;
@@ -246,7 +248,7 @@ u32 CTextStore::GetScreenExtent(HostRect * rect) const {
     return TEXT_SUCCESS;
 }
 
-// The field tells one place for all of its text.
+// The field reports a single rectangle for all of its text.
 u32 CTextStore::GetTextExtent(i32, i32, HostRect * rect, bool * isClipped) const {
     if (!rect || !isClipped) return TEXT_E_ARGUMENT;
     HostRect client;
@@ -270,10 +272,10 @@ bool CTextStore::OnStartComposition() {
 
 void CTextStore::OnUpdateComposition(const TextExtent & previous, const TextExtent & now) {
     if (now.start < 0 || now.length < 0) return;
-    // Characters at the front were finished: the caret does not stay among them.
+    // Characters at the start were committed, so the caret moves after them.
     if (previous.start < now.start && now.length < previous.length)
         m_caret = Clamp(std::max(m_caret, now.start));
-    const i32 longest = std::min(now.length, static_cast<i32>(COMPOSITION_CHARS));
+    const i32 longest = std::min(now.length, static_cast<i32>(MAX_COMPOSITION_CHARS));
     m_compositionStart = Clamp(now.start);
     m_compositionEnd = Clamp(i64{m_compositionStart} + longest);
 }

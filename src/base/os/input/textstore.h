@@ -1,7 +1,7 @@
-// textstore.h - the copy of the focused edit field that input processors work on.
+// textstore.h - the copy of the focused edit field that input processors read and change.
 //
-// The field's own changes come in while no lock is held; what a processor changes goes back to the field with
-// the client's next composition event.
+// Updates from the field are applied while no lock is held. Changes by a processor are sent to the field with the
+// next composition event.
 #pragma once
 #include "base/os/input/imeevent.h"
 #include "base/os/input/textservice.h"
@@ -10,16 +10,16 @@ class CTextStore final : public ITextStore {
 public:
     explicit CTextStore(HWindow window) : m_window(window) {}
 
-    // The field's side.
+    // For the edit field.
     void SetFieldText(const char16_t * text, u32 chars);
     void SetFieldSelection(u32 caret, u32 start, u32 end);
     void SetFieldRect(const HostRect & rect) { m_rect = rect; }
 
-    // The client's side.
+    // For the text client.
     void ReadAttributes(const TextRange * changed, u32 count);
     void PostText() const;
     void StopComposing() { m_isComposing = false; }
-    bool m_isHeard = false;  // a selection that a processor makes is posted
+    bool m_postsSelection = false;  // whether to post selections that a processor sets
 
     u32 AdviseSink(ITextSink * sink, u32 mask) override;
     u32 UnadviseSink(ITextSink * sink) override;
@@ -45,18 +45,18 @@ public:
     void OnEndComposition(const TextExtent & last) override;
 
 private:
-    static constexpr u32 COMPOSITION_CHARS = 255;
+    static constexpr u32 MAX_COMPOSITION_CHARS = 255;
 
     i32 Length() const { return static_cast<i32>(m_text.Count()); }
     i32 Clamp(i64 position) const { return static_cast<i32>(std::clamp<i64>(position, 0, Length())); }
-    i32 EndOr(i32 start, i32 end) const { return end < start ? Length() : Clamp(end); }
+    i32 ResolveEnd(i32 start, i32 end) const { return end < start ? Length() : Clamp(end); }
     void Insert(const char16_t * text, u32 chars, TextChange * change);
     void Unlock();
 
     HWindow m_window;
-    HostRect m_rect = {};     // in the client area
+    HostRect m_rect = {};     // in client coordinates
     TArray<char16_t> m_text;  // without a terminator
-    i32 m_start = 0;          // the selection
+    i32 m_start = 0;          // start of the selection
     i32 m_end = 0;
     i32 m_caret = 0;
     bool m_isInterim = false;
@@ -64,13 +64,13 @@ private:
     ITextSink * m_sink = nullptr;
     u32 m_sinkMask = 0;
     u32 m_lock = 0;  // TextLock; 0: none
-    bool m_wantsWrite = false;
+    bool m_isWriteLockPending = false;
     bool m_layoutChanged = false;
-    u32 m_requested = 0;  // bit mask of attributes
+    u32 m_requestedAttributes = 0;  // bit mask of attributes
 
     bool m_isComposing = false;
     i32 m_compositionStart = 0;
     i32 m_compositionEnd = 0;
     bool m_hasAttributes = false;
-    u8 m_attributes[COMPOSITION_CHARS] = {};  // ImeAttribute, from the composition's start
+    u8 m_attributes[MAX_COMPOSITION_CHARS] = {};  // an ImeAttribute for each character of the composition
 };
