@@ -17,7 +17,7 @@ enum : u16 {
     DETAILS = 1006,
 };
 constexpr Coord2u SIZE = {420, 122};
-constexpr i32 DETAILS_HEIGHT = 130;  // what the report needs below
+constexpr i32 DETAILS_HEIGHT = 130;  // additional height when the report is shown
 constexpr DialogControl CONTROLS[] = {
     {EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
     {THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
@@ -41,8 +41,8 @@ constexpr TextRow TEXTS[] = {
     {DETAILS, ERROR_TEXT_DETAILS},
 };
 
-constexpr u32 NOTES_CHARS = 513;  // with the terminator
-constexpr u32 PATIENCE_MS = 60000;
+constexpr u32 NOTES_CHARS = 513;  // including the terminator
+constexpr u32 TIMEOUT_MS = 60000;
 
 class CCrashDialog final : public OsDialog {
 public:
@@ -53,7 +53,8 @@ public:
         SetMaxChars(NOTES, NOTES_CHARS - 1);
         Check(INCLUDE_ADDRESS, true);
         Focus(NOTES);
-        HostWindowActivate(OsWindowGetHandle(this));  // before the game, whose window may still stand there
+        // In front of the game's window, which may still be open.
+        HostWindowActivate(OsWindowGetHandle(this));
     }
     ~CCrashDialog() override { StopMail(); }
 
@@ -79,7 +80,7 @@ public:
         if (isSent)
             End(0);
         else
-            Show(DIALOG_CANCEL, true);  // the report can still be read and copied
+            Show(DIALOG_CANCEL, true);  // lets the user still read and copy the report
     }
 
 private:
@@ -98,7 +99,7 @@ private:
         StrWideToAnsi(m_notes, notes, sizeof(m_notes));
         m_params.mail.start(m_notes, IsChecked(INCLUDE_ADDRESS));
         m_isSending = true;
-        m_deadline = ExeTimeGetMs() + PATIENCE_MS;
+        m_deadline = ExeTimeGetMs() + TIMEOUT_MS;
         m_secondsShown = 0;
         ShowSecondsLeft();
     }

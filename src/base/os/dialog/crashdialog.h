@@ -1,7 +1,7 @@
-// crashdialog.h - shows a finished crash report, and lets the user send it with notes.
+// crashdialog.h - shows a crash report, and lets the user send it with notes.
 //
-// It runs in a process that is well, on the thread that calls. The mail is sent beside it: the dialog starts
-// one attempt, asks how far it is, and stops it after a minute, or when the user has waited long enough.
+// It runs in a separate process, on the calling thread. Sending runs in the background: the dialog starts it, polls
+// its state, and stops it after a minute or when the user closes the dialog.
 #pragma once
 #include "host/types.h"
 
@@ -11,14 +11,15 @@ enum CrashMailState : u32 {
     CRASH_MAIL_FAILED,
 };
 struct CrashMail {
-    void (*start)(const char * notes, bool includeAddress);  // UTF-8, valid until stop; lines end in '\n'
+    // Notes: UTF-8, valid until stop; lines end with '\n'.
+    void (*start)(const char * notes, bool includeAddress);
     CrashMailState (*poll)();
-    void (*stop)();  // once for each start
+    void (*stop)();  // called once for each start
 };
 
 struct CrashDialog {
-    const char * program;  // the title
+    const char * program;  // title of the dialog
     const char * report;
     CrashMail mail;
 };
-void CrashDialogShow(const CrashDialog & dialog);  // returns when the user is done with it
+void CrashDialogShow(const CrashDialog & dialog);  // returns when the dialog was closed

@@ -16,7 +16,8 @@
 static constexpr char PROGRAM[] = "Qv.exe";
 static constexpr char ARGUMENT[] = "-crashreport";
 
-struct CrashLetter {  // from the failed process to the one that shows it; every text is terminated
+// Data passed from the crashed process to the one that shows the report; all strings are zero-terminated.
+struct CrashTransfer {
     u32 line;
     char title[64];
     char file[256];  // empty: the text is a plain message
@@ -34,35 +35,36 @@ static bool IsStartedForReport() {
     return HostProcessArgCount() == 2 && !StrCmpA(HostProcessArg(1), ARGUMENT);
 }
 
-// --- in the process that failed ---
+// --- in the crashed process ---
 
-void CrashSend(const ErrorLocation & place, const char * text, u32 bytes) {
-    if (IsStartedForReport()) return;  // what fails here would fail in the next one too, without end
+void CrashSend(const ErrorLocation & location, const char * text, u32 bytes) {
+    // If this process fails, too, another one would fail in the same way, endlessly.
+    if (IsStartedForReport()) return;
     static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
-    CrashLetter * const letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
-    if (!letter) return;
-    letter->line = place.line;
-    StrCopyA(letter->title, place.title, sizeof(letter->title));
-    if (place.file) StrCopyA(letter->file, place.file, sizeof(letter->file));
-    StrCopyA(letter->replyAddress, s_replyAddress, sizeof(letter->replyAddress));
-    StrCopyA(letter->text, text, std::min<u32>(bytes + 1, sizeof(letter->text)));
-    HostCrashRelaunch(ARGUMENTS, letter, sizeof(*letter));
-    HostPagesFree(letter, sizeof(*letter));
+    CrashTransfer * const transfer = static_cast<CrashTransfer *>(HostPagesAlloc(sizeof(CrashTransfer)));
+    if (!transfer) return;
+    transfer->line = location.line;
+    StrCopyA(transfer->title, location.title, sizeof(transfer->title));
+    if (location.file) StrCopyA(transfer->file, location.file, sizeof(transfer->file));
+    StrCopyA(transfer->replyAddress, s_replyAddress, sizeof(transfer->replyAddress));
+    StrCopyA(transfer->text, text, std::min<u32>(bytes + 1, sizeof(transfer->text)));
+    HostCrashRelaunch(ARGUMENTS, transfer, sizeof(*transfer));
+    HostPagesFree(transfer, sizeof(*transfer));
 }
 
-// --- in the one that shows it ---
+// --- in the process that shows the report ---
 
-static const char * FileNameOf(const char * path) {
+static const char * GetFileName(const char * path) {
     const char * const separator = StrRChrA(path, '/');
     return separator ? separator + 1 : path;
 }
 
-MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & place, const char * report,
+MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & location, const char * report,
                           const char * notes, const char * replyAddress) {
     char subject[512];
     TArray<char> body;
-    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", place.title, PROGRAM,
-               FileNameOf(place.file), place.line, *notes ? " (notes)" : "");
+    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", location.title, PROGRAM,
+               GetFileName(location.file), location.line, *notes ? " (notes)" : "");
     StrArrayPrintfA(&body, "%s\r\n*--> Email from <--*\r\n%s\r\n\r\n", report,
                     *replyAddress ? replyAddress : product.sender);
     if (*notes) StrArrayPrintfA(&body, "User notes:\r\n%s\r\n", notes);
@@ -70,12 +72,12 @@ MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & pla
         {product.relay, product.domain, product.sender, product.recipients, subject, body.Data()});
 }
 
-static std::unique_ptr<CrashLetter> s_letter;
+static std::unique_ptr<CrashTransfer> s_transfer;
 static MailSend * s_mail;
 
 static void MailStartReport(const char * notes, bool includeAddress) {
-    s_mail = CrashMailStart(ProductGetMail(), {s_letter->title, s_letter->file, s_letter->line},
-                            s_letter->text, notes, includeAddress ? s_letter->replyAddress : "");
+    s_mail = CrashMailStart(ProductGetMail(), {s_transfer->title, s_transfer->file, s_transfer->line},
+                            s_transfer->text, notes, includeAddress ? s_transfer->replyAddress : "");
 }
 
 static CrashMailState MailPollReport() {
@@ -89,23 +91,23 @@ static CrashMailState MailPollReport() {
 
 static void MailStopReport() { MailStop(s_mail); }
 
-static bool ReadLetter() {
-    s_letter = std::make_unique<CrashLetter>();
-    if (HostProcessReadInput(s_letter.get(), sizeof(CrashLetter)) != sizeof(CrashLetter)) return false;
-    for (char * last : {std::end(s_letter->title), std::end(s_letter->file), std::end(s_letter->replyAddress),
-                        std::end(s_letter->text)})
+static bool ReadTransfer() {
+    s_transfer = std::make_unique<CrashTransfer>();
+    if (HostProcessReadInput(s_transfer.get(), sizeof(CrashTransfer)) != sizeof(CrashTransfer)) return false;
+    for (char * last : {std::end(s_transfer->title), std::end(s_transfer->file),
+                        std::end(s_transfer->replyAddress), std::end(s_transfer->text)})
         last[-1] = 0;
     return true;
 }
 
 bool CrashSendRunIfRequested() {
     if (!IsStartedForReport()) return false;
-    if (!ReadLetter()) return true;
-    if (!*s_letter->file) {
-        OsMessageBox(s_letter->title, s_letter->text);
+    if (!ReadTransfer()) return true;
+    if (!*s_transfer->file) {
+        OsMessageBox(s_transfer->title, s_transfer->text);
         return true;
     }
     if (!HostScreenExists()) return true;
-    CrashDialogShow({PROGRAM, s_letter->text, {MailStartReport, MailPollReport, MailStopReport}});
+    CrashDialogShow({PROGRAM, s_transfer->text, {MailStartReport, MailPollReport, MailStopReport}});
     return true;
 }

@@ -1,22 +1,21 @@
-// crashsend.h - shows a crash report to the user, and mails it when he wants that.
+// crashsend.h - shows a crash report to the user, and sends it by e-mail if the user agrees.
 //
-// The process that failed cannot do this: its window thread may be the one that died, and it ends at once.
-// So it starts the program a second time, which finds the report at its standard input, and does nothing but
-// this.
+// The crashed process cannot do this: the crash may have happened on its window thread, and it must end soon. So it
+// starts the program again. That process reads the report from standard input, shows it, and exits.
 #pragma once
 #include "base/os/exe/error.h"
 
 struct MailSend;
 struct ProductMail;
 
-// In the process that failed: the procedure for ErrorInstall.
-void CrashSend(const ErrorLocation & place, const char * text, u32 bytes);
+// The procedure for ErrorInstall. Runs in the crashed process.
+void CrashSend(const ErrorLocation & location, const char * text, u32 bytes);
 
-// At the start of the program. True: this process was started for a report, which the user has seen now; it ends.
+// Call it at start-up. True: this process was started only to show a report, which is done, so it must exit.
 bool CrashSendRunIfRequested();
 
-void CrashMailSetReplyAddress(const char16_t * address);  // the player's, where he may get an answer
+void CrashMailSetReplyAddress(const char16_t * address);  // the player's e-mail address, for a reply
 
-// What the send button does: the report goes to the maker (mail.h). Notes and address may be empty.
-MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & place, const char * report,
+// Sends the report to the publisher (mail.h). Notes and reply address may be empty.
+MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & location, const char * report,
                           const char * notes, const char * replyAddress);

@@ -6,15 +6,15 @@ void CDialogControl::SetText(const char16_t * text) {
     m_text.AddArray(text, StrLen(text) + 1);
 }
 
-// --- what they share ---
+// --- shared by several controls ---
 
-LabelText::LabelText(const char16_t * marked) {
-    for (; *marked; ++marked) {
-        if (*marked == '&' && marked[1]) {
-            ++marked;
-            if (*marked != '&') letter = text.Count();
+LabelText::LabelText(const char16_t * source) {
+    for (; *source; ++source) {
+        if (*source == '&' && source[1]) {
+            ++source;
+            if (*source != '&') mnemonicIndex = text.Count();
         }
-        text.Add(*marked);
+        text.Add(*source);
     }
 }
 
@@ -22,24 +22,24 @@ u32 LabelText::Width(const HostFont & font) const {
     return HostFontGetWidth(font, text.Data(), text.Count());
 }
 
-void LabelText::Draw(const OsBitmap & picture, i32 x, i32 top, u32 color, bool underlined,
+void LabelText::Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isUnderlined,
                      const HostFont & font) const {
-    OsDrawText(picture, font, x, top, text.Data(), text.Count(), color);
-    if (!underlined || letter >= text.Count()) return;
-    const i32 left = x + static_cast<i32>(HostFontGetWidth(font, text.Data(), letter));
-    const i32 right = left + static_cast<i32>(HostFontGetWidth(font, &text[letter], 1));
-    const i32 under = top + HostFontGetLine(font).ascent + 1;
-    OsDrawFill(picture, {left, under, right, under + 1}, color);
+    OsDrawText(bitmap, font, x, top, text.Data(), text.Count(), color);
+    if (!isUnderlined || mnemonicIndex >= text.Count()) return;
+    const i32 left = x + static_cast<i32>(HostFontGetWidth(font, text.Data(), mnemonicIndex));
+    const i32 right = left + static_cast<i32>(HostFontGetWidth(font, &text[mnemonicIndex], 1));
+    const i32 underlineY = top + HostFontGetLine(font).ascent + 1;
+    OsDrawFill(bitmap, {left, underlineY, right, underlineY + 1}, color);
 }
 
-void DrawField(const OsBitmap & picture, const HostRect & rect, bool isEnabled, bool isFocused) {
-    OsDrawRound(picture, rect, isEnabled ? look::FIELD : look::FIELD_DISABLED,
-                isFocused ? look::ACCENT : look::FRAME);
+void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isEnabled, bool isFocused) {
+    OsDrawRound(bitmap, rect, isEnabled ? style::FIELD : style::FIELD_DISABLED,
+                isFocused ? style::ACCENT : style::FRAME);
 }
 
 void ScrollBar::ScrollTo(i64 line) {
-    const i64 last = IsNeeded() ? i64{total} - page : 0;
-    top = static_cast<u32>(std::clamp(line, i64{0}, last));
+    const i64 lastTop = IsNeeded() ? i64{total} - page : 0;
+    top = static_cast<u32>(std::clamp(line, i64{0}, lastTop));
 }
 
 void ScrollBar::Show(u32 line) {
@@ -47,35 +47,36 @@ void ScrollBar::Show(u32 line) {
     if (line >= top + page) ScrollTo(i64{line} - page + 1);
 }
 
-static HostRect TrackOf(const HostRect & field) {
+static HostRect GetTrack(const HostRect & field) {
     return {field.right - ScrollBar::WIDTH, field.top + 2, field.right - 2, field.bottom - 2};
 }
 
 HostRect ScrollBar::GetThumb(const HostRect & field) const {
-    constexpr i64 SMALLEST = 16;
-    const HostRect track = TrackOf(field);
+    constexpr i64 MIN_THUMB_HEIGHT = 16;
+    const HostRect track = GetTrack(field);
     const i64 height = track.Height();
-    const i64 size = std::min(height, std::max(SMALLEST, height * page / total));
+    const i64 size = std::min(height, std::max(MIN_THUMB_HEIGHT, height * page / total));
     const i32 y = track.top + static_cast<i32>((height - size) * top / (total - page));
     return {track.left + 2, y, track.right - 2, y + static_cast<i32>(size)};
 }
 
-void ScrollBar::Paint(const OsBitmap & picture, const HostRect & field) const {
+void ScrollBar::Paint(const OsBitmap & bitmap, const HostRect & field) const {
     if (!IsNeeded()) return;
-    OsDrawFill(picture, TrackOf(field), 0xF4F4F4);
+    OsDrawFill(bitmap, GetTrack(field), 0xF4F4F4);
     const HostRect thumb = GetThumb(field);
-    OsDrawRound(picture, thumb, isHeld ? 0x8A8A8A : 0xBEBEBE, isHeld ? 0x8A8A8A : 0xBEBEBE);
+    OsDrawRound(bitmap, thumb, isDragged ? 0x8A8A8A : 0xBEBEBE, isDragged ? 0x8A8A8A : 0xBEBEBE);
 }
 
 bool ScrollBar::OnMouse(DialogMouse action, Coord2i at, const HostRect & field) {
-    if (isHeld) {
-        const HostRect track = TrackOf(field), thumb = GetThumb(field);
-        const i64 room = std::max(1, track.Height() - thumb.Height());
-        ScrollTo((i64{at.y} - m_grip - track.top) * (total - page) / room);
-        isHeld = action == DialogMouse::DRAG;
+    if (isDragged) {
+        const HostRect track = GetTrack(field), thumb = GetThumb(field);
+        const i64 trackSpace = std::max(1, track.Height() - thumb.Height());
+        ScrollTo((i64{at.y} - m_grabOffset - track.top) * (total - page) / trackSpace);
+        isDragged = action == DialogMouse::DRAG;
         return true;
     }
-    if (!IsNeeded() || at.x < TrackOf(field).left || action == DialogMouse::DRAG || action == DialogMouse::UP)
+    if (!IsNeeded() || at.x < GetTrack(field).left || action == DialogMouse::DRAG ||
+        action == DialogMouse::UP)
         return false;
     const HostRect thumb = GetThumb(field);
     if (at.y < thumb.top)
@@ -83,8 +84,8 @@ bool ScrollBar::OnMouse(DialogMouse action, Coord2i at, const HostRect & field) 
     else if (at.y >= thumb.bottom)
         ScrollTo(i64{top} + page);
     else
-        isHeld = true;
-    m_grip = at.y - thumb.top;
+        isDragged = true;
+    m_grabOffset = at.y - thumb.top;
     return true;
 }
 
@@ -95,21 +96,21 @@ namespace {
 class CLabel final : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
-    bool TakesFocus() const override { return false; }
-    void Paint(const OsBitmap & picture, const State & state) override {
+    bool CanTakeFocus() const override { return false; }
+    void Paint(const OsBitmap & bitmap, const State & state) override {
         const LabelText label(Text());
         const u32 chars = label.text.Count();
-        const u32 color = m_isEnabled ? look::TEXT : look::TEXT_DISABLED;
-        if (label.letter < chars) {
-            label.Draw(picture, m_rect.left, m_rect.top, color, state.isAltHeld);
+        const u32 color = m_isEnabled ? style::TEXT : style::TEXT_DISABLED;
+        if (label.mnemonicIndex < chars) {
+            label.Draw(bitmap, m_rect.left, m_rect.top, color, state.isAltHeld);
             return;
         }
         i32 y = m_rect.top;
-        for (u32 at = 0; at < chars; y += look::LINE) {
+        for (u32 at = 0; at < chars; y += style::LINE) {
             const char16_t * line = label.text.Data() + at;
-            const u32 fits = OsTextFit(look::FONT, line, chars - at, m_rect.Width());
-            OsDrawText(picture, look::FONT, m_rect.left, y, line, fits, color);
-            at += fits + OsTextSkipBreak(line + fits, chars - at - fits);
+            const u32 fitCount = OsTextFit(style::FONT, line, chars - at, m_rect.Width());
+            OsDrawText(bitmap, style::FONT, m_rect.left, y, line, fitCount, color);
+            at += fitCount + OsTextSkipBreak(line + fitCount, chars - at - fitCount);
         }
     }
 };
@@ -121,37 +122,37 @@ public:
     void OnMouse(DialogMouse action, Coord2i at, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
     }
-    void Paint(const OsBitmap & picture, const State & state) override {
-        const bool isMarked = state.isFocused || state.isDefault;
-        const u32 fill = state.isPressed   ? look::ACCENT_LIGHT
-                         : state.isHovered ? look::ACCENT_PALE
-                                           : look::FIELD;
-        OsDrawRound(picture, m_rect, m_isEnabled ? fill : look::FIELD_DISABLED,
-                    m_isEnabled && isMarked ? look::ACCENT : look::FRAME);
-        if (state.isFocused) OsDrawFrame(picture, RectInset(m_rect, 1), look::ACCENT);
-        // Some languages need more room than there is.
+    void Paint(const OsBitmap & bitmap, const State & state) override {
+        const bool isHighlighted = state.isFocused || state.isDefault;
+        const u32 fill = state.isPressed   ? style::ACCENT_LIGHT
+                         : state.isHovered ? style::ACCENT_PALE
+                                           : style::FIELD;
+        OsDrawRound(bitmap, m_rect, m_isEnabled ? fill : style::FIELD_DISABLED,
+                    m_isEnabled && isHighlighted ? style::ACCENT : style::FRAME);
+        if (state.isFocused) OsDrawFrame(bitmap, RectInset(m_rect, 1), style::ACCENT);
+        // Labels that are too wide, as in some languages, use a smaller font.
         constexpr i32 MARGIN = 3;
-        constexpr u32 SMALLEST = 8;
+        constexpr u32 MIN_FONT_SIZE = 8;
         const LabelText label(Text());
-        HostFont font = look::FONT;
-        while (font.size > SMALLEST && static_cast<i32>(label.Width(font)) > m_rect.Width() - 2 * MARGIN)
+        HostFont font = style::FONT;
+        while (font.size > MIN_FONT_SIZE && static_cast<i32>(label.Width(font)) > m_rect.Width() - 2 * MARGIN)
             --font.size;
         const i32 x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width(font))) / 2;
         const i32 y = m_rect.top + (m_rect.Height() - HostFontGetLine(font).height) / 2;
-        label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld, font);
+        label.Draw(bitmap, x, y, m_isEnabled ? style::TEXT : style::TEXT_DISABLED, state.isAltHeld, font);
     }
 };
 
 class CLink final : public CButton {
 public:
     using CButton::CButton;
-    void Paint(const OsBitmap & picture, const State & state) override {
+    void Paint(const OsBitmap & bitmap, const State & state) override {
         const LabelText label(Text());
-        const i32 under = m_rect.top + look::LINE;
+        const i32 underlineY = m_rect.top + style::LINE;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
-        label.Draw(picture, m_rect.left, m_rect.top, look::ACCENT, false);
-        OsDrawFill(picture, {m_rect.left, under, right, under + (state.isFocused ? 2 : 1)},
-                   state.isFocused || state.isHovered ? look::ACCENT : look::SELECTION);
+        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, false);
+        OsDrawFill(bitmap, {m_rect.left, underlineY, right, underlineY + (state.isFocused ? 2 : 1)},
+                   state.isFocused || state.isHovered ? style::ACCENT : style::SELECTION);
     }
 };
 
@@ -165,22 +166,23 @@ public:
     void OnMouse(DialogMouse action, Coord2i at, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
     }
-    void Paint(const OsBitmap & picture, const State & state) override {
+    void Paint(const OsBitmap & bitmap, const State & state) override {
         constexpr i32 BOX = 15, GAP = 6;
         const i32 top = m_rect.top + (m_rect.Height() - BOX) / 2;
         const HostRect box = {m_rect.left, top, m_rect.left + BOX, top + BOX};
-        const u32 accent = m_isEnabled ? look::ACCENT : look::TEXT_DISABLED;
-        const u32 empty = state.isHovered && m_isEnabled ? look::ACCENT_PALE : look::FIELD;
-        OsDrawRound(picture, box, m_isChecked ? accent : empty,
-                    m_isChecked || state.isFocused ? accent : look::FRAME);
+        const u32 accent = m_isEnabled ? style::ACCENT : style::TEXT_DISABLED;
+        const u32 empty = state.isHovered && m_isEnabled ? style::ACCENT_PALE : style::FIELD;
+        OsDrawRound(bitmap, box, m_isChecked ? accent : empty,
+                    m_isChecked || state.isFocused ? accent : style::FRAME);
         if (m_isChecked)
-            OsDrawText(picture, {HOST_FONT_SANS, 13}, box.left + 2, top, u"\u2713", 1, look::FIELD);
+            OsDrawText(bitmap, {HOST_FONT_SANS, 13}, box.left + 2, top, u"\u2713", 1, style::FIELD);
         const LabelText label(Text());
-        const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - look::LINE) / 2;
-        label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld);
+        const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - style::LINE) / 2;
+        label.Draw(bitmap, x, y, m_isEnabled ? style::TEXT : style::TEXT_DISABLED, state.isAltHeld);
         if (!state.isFocused) return;
-        const i32 under = y + look::LINE;
-        OsDrawFill(picture, {x, under, x + static_cast<i32>(label.Width()), under + 1}, look::ACCENT);
+        const i32 underlineY = y + style::LINE;
+        OsDrawFill(bitmap, {x, underlineY, x + static_cast<i32>(label.Width()), underlineY + 1},
+                   style::ACCENT);
     }
 };
 

@@ -1,13 +1,14 @@
-// dlgcontrol.h - what the controls of a native dialog have in common. osdialog.cpp alone uses it.
+// dlgcontrol.h - the base class of controls in native dialogs, and what they share. Only used by osdialog.cpp and the
+// controls.
 //
-// A control draws itself, and does what keys and mouse say while it has the focus. It knows its dialog only by
-// the three things it may report.
+// A control draws itself, and handles keys and mouse while it has the focus. It notifies its dialog only through
+// DialogReport.
 #pragma once
 #include "base/os/dialog/osdialog.h"
 #include "base/os/dialog/osdraw.h"
 #include "base/rtl/array.h"
 
-namespace look {  // one place for how all native windows look
+namespace style {  // colours and sizes of all native windows
 constexpr HostFont FONT = {HOST_FONT_SANS, 12};
 constexpr HostFont FIXED_FONT = {HOST_FONT_MONO, 12};
 constexpr u32 TEXT = 0x1B1B1B;
@@ -19,9 +20,9 @@ constexpr u32 ACCENT = 0x2A66B0;
 constexpr u32 ACCENT_LIGHT = 0xDCE8F6;
 constexpr u32 ACCENT_PALE = 0xEEF4FB;
 constexpr u32 SELECTION = 0xB5D3F3;
-constexpr i32 LINE = 15;   // height of a line of text
-constexpr i32 MARGIN = 4;  // between a field's frame and its text
-}  // namespace look
+constexpr i32 LINE = 15;   // line height
+constexpr i32 MARGIN = 4;  // between the frame of a field and its text
+}  // namespace style
 
 enum DialogModifier : u32 {
     DIALOG_SHIFT = 1,
@@ -32,14 +33,14 @@ enum DialogModifier : u32 {
 enum class DialogMouse {
     DOWN,
     DOUBLE,
-    DRAG,  // while the button is down
+    DRAG,  // the mouse was moved while the button is pressed
     UP,
 };
 
 enum class DialogReport {
     PRESSED,
-    EXPANDED,  // value: the item
-    SELECTED,  // value: the item
+    EXPANDED,  // value: the tree item
+    SELECTED,  // value: the tree item
 };
 
 class CDialogControl {
@@ -51,30 +52,30 @@ public:
     virtual ~CDialogControl() = default;
     CDialogControl(const CDialogControl &) = delete;
 
-    struct State {  // what the dialog knows of the control while it paints
+    struct State {  // the control's state, as passed by the dialog for painting
         bool isFocused;
         bool isHovered;
         bool isPressed;
-        bool isAltHeld;  // the letters for Alt are underlined
+        bool isAltHeld;  // mnemonics are underlined
         bool isCaretShown;
-        bool isDefault;  // Enter presses it
+        bool isDefault;  // activated by Enter
         const HostComposition * composition;
     };
-    virtual void Paint(const OsBitmap & picture, const State & state) = 0;
-    virtual bool TakesFocus() const { return true; }
-    virtual bool OnKey(u32 /*key*/, u32 /*modifiers*/) { return false; }  // false: it is the dialog's
+    virtual void Paint(const OsBitmap & bitmap, const State & state) = 0;
+    virtual bool CanTakeFocus() const { return true; }
+    virtual bool OnKey(u32 /*key*/, u32 /*modifiers*/) { return false; }  // false: the dialog handles the key
     virtual void OnChar(char16_t) {}
     virtual void OnMouse(DialogMouse, Coord2i, u32 /*modifiers*/) {}
     virtual void OnWheel(i32 /*lines*/) {}
-    virtual void OnPress() {}   // by its letter, or with Space or Enter
-    virtual void OnTabbed() {}  // has got the focus by a key
+    virtual void OnPress() {}          // activated by its mnemonic, Space or Enter
+    virtual void OnKeyboardFocus() {}  // the control has received the focus through the keyboard
     virtual HostRect GetCaret() const { return {}; }
     virtual void SetText(const char16_t * text);
 
     const char16_t * Text() const { return m_text.Data(); }
     bool IsUsable() const { return !m_isHidden && m_isEnabled; }
-    bool IsButton() const { return IsPushed() || m_desc.type == DIALOG_CHECK; }
-    bool IsPushed() const { return m_desc.type == DIALOG_BUTTON || m_desc.type == DIALOG_LINK; }
+    bool IsButton() const { return IsPushButton() || m_desc.type == DIALOG_CHECK; }
+    bool IsPushButton() const { return m_desc.type == DIALOG_BUTTON || m_desc.type == DIALOG_LINK; }
 
 protected:
     void Report(DialogReport report, void * value = nullptr);
@@ -83,43 +84,43 @@ public:
     OsDialog * m_dialog;
     DialogControl m_desc;
     HostRect m_rect;
-    TArray<char16_t> m_text;  // with its terminator
+    TArray<char16_t> m_text;  // including the terminator
     bool m_isHidden;
     bool m_isEnabled = true;
     bool m_isChecked = false;
 };
 
-// "&" marks the letter behind it, "&&" is a "&".
+// The text of a label with its mnemonic: "&" precedes the mnemonic letter, and "&&" stands for "&".
 struct LabelText {
     TArray<char16_t> text;
-    u32 letter = ~0u;  // index of the marked one
-    explicit LabelText(const char16_t * marked);
-    void Draw(const OsBitmap & picture, i32 x, i32 top, u32 color, bool underlined,
-              const HostFont & font = look::FONT) const;
-    u32 Width(const HostFont & font = look::FONT) const;
+    u32 mnemonicIndex = ~0u;  // ~0: none
+    explicit LabelText(const char16_t * source);
+    void Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isUnderlined,
+              const HostFont & font = style::FONT) const;
+    u32 Width(const HostFont & font = style::FONT) const;
 };
 
-// The bar at the right of a field with more lines than it shows.
+// The vertical scroll bar of a multi-line field.
 struct ScrollBar {
     static constexpr i32 WIDTH = 12;
 
-    u32 top = 0;  // the first line that is shown
-    u32 page = 1;
+    u32 top = 0;   // the first visible line
+    u32 page = 1;  // number of visible lines
     u32 total = 0;
-    bool isHeld = false;
+    bool isDragged = false;
 
     bool IsNeeded() const { return total > page; }
     void ScrollTo(i64 line);
-    void Show(u32 line);  // as little as is needed
-    void Paint(const OsBitmap & picture, const HostRect & field) const;
-    bool OnMouse(DialogMouse action, Coord2i at, const HostRect & field);  // true: it was for the bar
+    void Show(u32 line);  // scrolls as little as necessary
+    void Paint(const OsBitmap & bitmap, const HostRect & field) const;
+    bool OnMouse(DialogMouse action, Coord2i at, const HostRect & field);  // true: the event was handled
 
 private:
     HostRect GetThumb(const HostRect & field) const;
-    i32 m_grip = 0;  // where the pointer holds the thumb
+    i32 m_grabOffset = 0;  // distance from the top of the thumb to the pointer
 };
 
-void DrawField(const OsBitmap & picture, const HostRect & rect, bool isEnabled, bool isFocused);
+void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isEnabled, bool isFocused);
 
 std::unique_ptr<CDialogControl> DialogCreateEdit(OsDialog * dialog, const DialogControl & desc,
                                                  const HostRect & rect);

@@ -1,4 +1,4 @@
-// A tree of names that is filled as it is opened.
+// A tree view whose items are loaded when their parent is expanded.
 #include "base/os/dialog/dlgcontrol.h"
 #include "base/rtl/str.h"
 #include <string>
@@ -17,18 +17,18 @@ uptr DialogTreeGetValue(const DialogTreeItem * item) { return item->value; }
 
 namespace {
 
-constexpr i32 ROW = 20;
+constexpr i32 ROW_HEIGHT = 20;
 constexpr i32 INDENT = 16;
 
 class CTree final : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
 
-    void Paint(const OsBitmap & picture, const State & state) override;
+    void Paint(const OsBitmap & bitmap, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override;
     void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
-    void OnWheel(i32 lines) override { m_bar.ScrollTo(i64{m_bar.top} - lines); }
+    void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.top} - lines); }
 
     DialogTreeItem * Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren);
     void SetOpen(DialogTreeItem * item, bool isOpen);
@@ -37,16 +37,18 @@ public:
 private:
     void Layout();
     void SelectRow(i64 row);
-    i64 RowOf(const DialogTreeItem * item) const;
-    void PaintRow(const OsBitmap & picture, const DialogTreeItem & item, i32 y, const State & state) const;
+    i64 GetRow(const DialogTreeItem * item) const;
+    void PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y, const State & state) const;
 
-    std::vector<std::unique_ptr<DialogTreeItem>> m_items;  // as they stand, closed ones too
-    std::vector<DialogTreeItem *> m_rows;                  // those that can be seen
+    // All items in display order, including those in collapsed parents.
+    std::vector<std::unique_ptr<DialogTreeItem>> m_items;
+    std::vector<DialogTreeItem *> m_rows;  // the visible items
     DialogTreeItem * m_selected = nullptr;
-    ScrollBar m_bar;
+    ScrollBar m_scrollBar;
 };
 
-// Behind the parent and all that it holds already: children keep the order in which they come.
+// Inserts after the parent's existing children and their descendants, so children keep the order in which they were
+// added.
 DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren) {
     const u32 level = parent ? parent->level + 1 : 0;
     auto at = m_items.begin();
@@ -61,45 +63,46 @@ DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr
 
 void CTree::Layout() {
     m_rows.clear();
-    u32 shown = 0;  // deeper levels lie in a closed item
+    u32 maxVisibleLevel = 0;  // items with a higher level have a collapsed ancestor
     for (const auto & item : m_items) {
-        if (item->level > shown) continue;
+        if (item->level > maxVisibleLevel) continue;
         m_rows.push_back(item.get());
-        shown = item->level + item->isOpen;
+        maxVisibleLevel = item->level + item->isOpen;
     }
-    m_bar.total = static_cast<u32>(m_rows.size());
-    m_bar.page = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW));
-    m_bar.ScrollTo(m_bar.top);
+    m_scrollBar.total = static_cast<u32>(m_rows.size());
+    m_scrollBar.page = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW_HEIGHT));
+    m_scrollBar.ScrollTo(m_scrollBar.top);
 }
 
 void CTree::SetOpen(DialogTreeItem * item, bool isOpen) {
     if (!item->hasChildren || item->isOpen == isOpen) return;
     if (isOpen && !item->isLoaded) {
         item->isLoaded = true;
-        const usize before = m_items.size();
+        const usize previousCount = m_items.size();
         Report(DialogReport::EXPANDED, item);
-        item->hasChildren = m_items.size() > before;
+        item->hasChildren = m_items.size() > previousCount;
     }
     item->isOpen = isOpen && item->hasChildren;
-    for (const DialogTreeItem * above = m_selected; above && !isOpen; above = above->parent)
-        if (above->parent == item) Select(item);
+    for (const DialogTreeItem * ancestor = m_selected; ancestor && !isOpen; ancestor = ancestor->parent)
+        if (ancestor->parent == item) Select(item);
     Layout();
 }
 
-i64 CTree::RowOf(const DialogTreeItem * item) const {
+i64 CTree::GetRow(const DialogTreeItem * item) const {
     return std::find(m_rows.begin(), m_rows.end(), item) - m_rows.begin();
 }
 
 void CTree::Select(DialogTreeItem * item) {
     if (m_selected == item) return;
     m_selected = item;
-    const i64 row = RowOf(item);
-    if (row < i64{m_bar.total}) m_bar.Show(static_cast<u32>(row));
+    const i64 row = GetRow(item);
+    if (row < i64{m_scrollBar.total}) m_scrollBar.Show(static_cast<u32>(row));
     Report(DialogReport::SELECTED, item);
 }
 
 void CTree::SelectRow(i64 row) {
-    if (!m_rows.empty()) Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_bar.total} - 1))]);
+    if (!m_rows.empty())
+        Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_scrollBar.total} - 1))]);
 }
 
 bool CTree::OnKey(u32 key, u32 modifiers) {
@@ -109,14 +112,14 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
         if (isMove) SelectRow(0);
         return isMove;
     }
-    const i64 row = RowOf(m_selected), page = m_bar.page;
+    const i64 row = GetRow(m_selected), page = m_scrollBar.page;
     switch (key) {
     case OS_KEY_UP: SelectRow(row - 1); return true;
     case OS_KEY_DOWN: SelectRow(row + 1); return true;
     case OS_KEY_PAGE_UP: SelectRow(row - page); return true;
     case OS_KEY_PAGE_DOWN: SelectRow(row + page); return true;
     case OS_KEY_HOME: SelectRow(0); return true;
-    case OS_KEY_END: SelectRow(m_bar.total); return true;
+    case OS_KEY_END: SelectRow(m_scrollBar.total); return true;
     case OS_KEY_RIGHT:
         if (m_selected->isOpen)
             SelectRow(row + 1);
@@ -133,9 +136,9 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
     }
 }
 
-// A letter leads to the next name that begins with it.
+// Typing a letter selects the next item that begins with it.
 void CTree::OnChar(char16_t character) {
-    const i64 count = m_bar.total, row = RowOf(m_selected);
+    const i64 count = m_scrollBar.total, row = GetRow(m_selected);
     for (i64 i = 1; i <= count; ++i) {
         DialogTreeItem * item = m_rows[static_cast<u32>((row + i) % count)];
         if (CharToLower(item->text[0]) == CharToLower(character)) return Select(item);
@@ -143,46 +146,47 @@ void CTree::OnChar(char16_t character) {
 }
 
 void CTree::OnMouse(DialogMouse action, Coord2i at, u32) {
-    if (m_bar.OnMouse(action, at, m_rect)) return;
+    if (m_scrollBar.OnMouse(action, at, m_rect)) return;
     if (action == DialogMouse::DRAG || action == DialogMouse::UP || at.y < m_rect.top + 2) return;
-    const u32 row = m_bar.top + static_cast<u32>(at.y - m_rect.top - 2) / ROW;
-    if (row >= m_bar.total) return;
+    const u32 row = m_scrollBar.top + static_cast<u32>(at.y - m_rect.top - 2) / ROW_HEIGHT;
+    if (row >= m_scrollBar.total) return;
     DialogTreeItem * item = m_rows[row];
-    const i32 arrow = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
-    const bool isArrow = item->hasChildren && at.x >= arrow && at.x < arrow + INDENT;
-    if (!isArrow) Select(item);
-    if (isArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
+    const i32 arrowX = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
+    const bool isOnArrow = item->hasChildren && at.x >= arrowX && at.x < arrowX + INDENT;
+    if (!isOnArrow) Select(item);
+    if (isOnArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
 }
 
-void PaintFolder(const OsBitmap & picture, i32 x, i32 y, bool isOpen) {
+void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {
     constexpr u32 BACK = 0xD9A53A, FRONT = 0xF4CB69, FRONT_OPEN = 0xFADD94;
-    OsDrawFill(picture, {x, y, x + 6, y + 3}, BACK);
-    OsDrawFill(picture, {x, y + 2, x + 15, y + 12}, BACK);
-    OsDrawFill(picture, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12}, isOpen ? FRONT_OPEN : FRONT);
+    OsDrawFill(bitmap, {x, y, x + 6, y + 3}, BACK);
+    OsDrawFill(bitmap, {x, y + 2, x + 15, y + 12}, BACK);
+    OsDrawFill(bitmap, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12}, isOpen ? FRONT_OPEN : FRONT);
 }
 
-void CTree::PaintRow(const OsBitmap & picture, const DialogTreeItem & item, i32 y,
-                     const State & state) const {
+void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y, const State & state) const {
     constexpr u32 ARROW = 0x6A6A6A;
     if (&item == m_selected)
-        OsDrawFill(picture, {m_rect.left + 2, y, m_rect.right - 2, y + ROW},
-                   state.isFocused ? look::SELECTION : look::ACCENT_LIGHT);
-    const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT, top = y + (ROW - look::LINE) / 2;
+        OsDrawFill(bitmap, {m_rect.left + 2, y, m_rect.right - 2, y + ROW_HEIGHT},
+                   state.isFocused ? style::SELECTION : style::ACCENT_LIGHT);
+    const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT,
+              top = y + (ROW_HEIGHT - style::LINE) / 2;
     if (item.hasChildren)
-        OsDrawText(picture, look::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW);
-    PaintFolder(picture, x + INDENT, y + 4, &item == m_selected);
-    OsDrawText(picture, look::FONT, x + INDENT + 20, top, item.text.c_str(),
-               static_cast<u32>(item.text.size()), look::TEXT);
+        OsDrawText(bitmap, style::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW);
+    PaintFolder(bitmap, x + INDENT, y + 4, &item == m_selected);
+    OsDrawText(bitmap, style::FONT, x + INDENT + 20, top, item.text.c_str(),
+               static_cast<u32>(item.text.size()), style::TEXT);
 }
 
-void CTree::Paint(const OsBitmap & picture, const State & state) {
-    DrawField(picture, m_rect, true, state.isFocused);
-    OsBitmap rows = picture;
-    rows.clip = RectIntersect(picture.clip, RectInset(m_rect, 2));
-    const u32 end = std::min(m_bar.top + m_bar.page + 1, m_bar.total);
-    for (u32 i = m_bar.top; i < end; ++i)
-        PaintRow(rows, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_bar.top) * ROW, state);
-    m_bar.Paint(picture, m_rect);
+void CTree::Paint(const OsBitmap & bitmap, const State & state) {
+    DrawField(bitmap, m_rect, true, state.isFocused);
+    OsBitmap rows = bitmap;
+    rows.clip = RectIntersect(bitmap.clip, RectInset(m_rect, 2));
+    const u32 end = std::min(m_scrollBar.top + m_scrollBar.page + 1, m_scrollBar.total);
+    for (u32 i = m_scrollBar.top; i < end; ++i)
+        PaintRow(rows, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.top) * ROW_HEIGHT,
+                 state);
+    m_scrollBar.Paint(bitmap, m_rect);
 }
 
 }  // namespace

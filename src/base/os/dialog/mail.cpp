@@ -7,18 +7,18 @@
 #include <atomic>
 
 static constexpr u32 STANDARD_PORT = 25;
-static constexpr u32 ADDRESSES = 16;
+static constexpr u32 MAX_ADDRESSES = 16;
 static constexpr u32 REPLY_BYTES = 1460;
 
-// Shared by the thread that sends and by whoever started it; the last one frees it.
+// Shared by the sending thread and the caller of MailStart. The last one that releases it frees it.
 struct MailSend {
     std::atomic<u32> references{2};
     std::atomic<MailState> state{MAIL_SENDING};
     std::atomic<bool> isStopped{false};
     char host[128] = {};
     u32 port = STANDARD_PORT;
-    TArray<char> commands;  // before the text, each with its end of line
-    TArray<char> message;   // with the line that ends it
+    TArray<char> commands;  // SMTP commands before the message, each with its line break
+    TArray<char> message;   // including the line that ends it
 
     HostPoller * poller = nullptr;
     HostSocket socket = HostSocket::NONE;
@@ -32,23 +32,23 @@ static void MailRelease(MailSend * send) {
     delete send;
 }
 
-// --- what is sent ---
+// --- building the message ---
 
 static void Add(TArray<char> * text, const char * part) { text->AddArray(part, StrLenA(part)); }
 
-// One line, whatever the part holds: a second one would be a header or a command of its own.
-static void AddInLine(TArray<char> * text, const char * part) {
+// Replaces line breaks by spaces, since a second line would be another header or command.
+static void AddWithoutLineBreaks(TArray<char> * text, const char * part) {
     for (; *part; ++part) text->Add(*part == '\r' || *part == '\n' ? ' ' : *part);
 }
 
 static void AddLine(TArray<char> * text, const char * start, const char * value, const char * end) {
     Add(text, start);
-    AddInLine(text, value);
+    AddWithoutLineBreaks(text, value);
     Add(text, end);
     Add(text, "\r\n");
 }
 
-// Every line ends in CR LF, and one that begins with a dot gets a second one.
+// Ends all lines with CR LF, and doubles a dot at the start of a line, as SMTP requires.
 static void AddBody(TArray<char> * text, const char * body) {
     while (*body) {
         u32 length = 0;
@@ -74,9 +74,9 @@ static void AddRecipients(TArray<char> * commands, const char * recipients) {
     }
 }
 
-// --- the conversation ---
+// --- SMTP session ---
 
-static bool Await(MailSend * send, u32 flags) {  // false: stopped
+static bool WaitForSocket(MailSend * send, u32 flags) {  // false: MailStop was called
     HostPollEvent event;
     HostPollerChange(send->poller, send->socket, 1, flags);
     while (!send->isStopped)
@@ -84,18 +84,18 @@ static bool Await(MailSend * send, u32 flags) {  // false: stopped
     return false;
 }
 
-static bool Say(MailSend * send, const char * text, u32 bytes) {
+static bool Send(MailSend * send, const char * text, u32 bytes) {
     while (bytes) {
         const i32 sent = HostSocketSend(send->socket, text, bytes);
         if (sent < 0) return false;
         text += sent;
         bytes -= static_cast<u32>(sent);
-        if (bytes && !Await(send, HOST_POLL_WRITE)) return false;
+        if (bytes && !WaitForSocket(send, HOST_POLL_WRITE)) return false;
     }
     return true;
 }
 
-static bool HearLine(MailSend * send, char * line) {  // its first four characters
+static bool ReadReplyLine(MailSend * send, char * line) {  // returns the first four characters
     for (;;) {
         const char * const end = StrChrA(send->reply, '\n', send->replyBytes);
         if (end) {
@@ -105,8 +105,8 @@ static bool HearLine(MailSend * send, char * line) {  // its first four characte
             MemMove(send->reply, send->reply + length, send->replyBytes);
             return true;
         }
-        if (send->replyBytes == REPLY_BYTES) return false;  // no relay says so much at once
-        if (!Await(send, HOST_POLL_READ)) return false;
+        if (send->replyBytes == REPLY_BYTES) return false;  // too long for a reply
+        if (!WaitForSocket(send, HOST_POLL_READ)) return false;
         const i32 bytes =
             HostSocketReceive(send->socket, send->reply + send->replyBytes, REPLY_BYTES - send->replyBytes);
         if (bytes <= 0) return false;
@@ -114,11 +114,11 @@ static bool HearLine(MailSend * send, char * line) {  // its first four characte
     }
 }
 
-// Only the last line of a reply counts: the others have a hyphen behind their number. What is no reply to this
-// is passed over, a refusal is not.
-static bool Hear(MailSend * send, char expected) {
+// Waits for a reply that begins with the expected digit. Only the last line of a reply counts; the others have a
+// hyphen after the code. Other replies are ignored, except errors.
+static bool ExpectReply(MailSend * send, char expected) {
     char line[5];
-    while (HearLine(send, line)) {
+    while (ReadReplyLine(send, line)) {
         const bool isLast = StrLenA(line) == 4 && line[3] != '-';
         if (isLast && line[0] == expected) return true;
         if (isLast && (line[0] == '4' || line[0] == '5')) return false;
@@ -126,23 +126,23 @@ static bool Hear(MailSend * send, char expected) {
     return false;
 }
 
-static bool SayCommands(MailSend * send) {
+static bool SendCommands(MailSend * send) {
     const char * const end = send->commands.end();
     for (const char * line = send->commands.begin(); line != end;) {
         const char * const next = StrChrA(line, '\n', static_cast<u32>(end - line)) + 1;
-        if (!Hear(send, '2') || !Say(send, line, static_cast<u32>(next - line))) return false;
+        if (!ExpectReply(send, '2') || !Send(send, line, static_cast<u32>(next - line))) return false;
         line = next;
     }
     return true;
 }
 
-static bool Talk(MailSend * send) {
+static bool SendMessage(MailSend * send) {
     static constexpr char OTHER_PORT_START = 8;
     static constexpr char QUIT[] = "quit\r\n";
-    if (send->port != STANDARD_PORT && !Say(send, &OTHER_PORT_START, 1)) return false;
-    const bool isAccepted = SayCommands(send) && Hear(send, '3') &&
-                            Say(send, send->message.Data(), send->message.Count()) && Hear(send, '2');
-    if (isAccepted) Say(send, QUIT, sizeof(QUIT) - 1);
+    if (send->port != STANDARD_PORT && !Send(send, &OTHER_PORT_START, 1)) return false;
+    const bool isAccepted = SendCommands(send) && ExpectReply(send, '3') &&
+                            Send(send, send->message.Data(), send->message.Count()) && ExpectReply(send, '2');
+    if (isAccepted) Send(send, QUIT, sizeof(QUIT) - 1);
     return isAccepted;
 }
 
@@ -151,10 +151,10 @@ static bool Connect(MailSend * send, u32 address) {
     HostSocketAddr peer;
     send->socket = HostSocketOpen(0, 0);
     if (send->socket == HostSocket::NONE) return false;
-    const bool isOnItsWay =
+    const bool isConnecting =
         HostSocketConnect(send->socket, {address, port}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
-    if (isOnItsWay && HostPollerAdd(send->poller, send->socket, 1, HOST_POLL_WRITE) &&
-        Await(send, HOST_POLL_WRITE) && !HostSocketTakeError(send->socket) &&
+    if (isConnecting && HostPollerAdd(send->poller, send->socket, 1, HOST_POLL_WRITE) &&
+        WaitForSocket(send, HOST_POLL_WRITE) && !HostSocketTakeError(send->socket) &&
         HostSocketGetPeer(send->socket, &peer))
         return true;
     HostSocketClose(send->socket);
@@ -163,12 +163,12 @@ static bool Connect(MailSend * send, u32 address) {
 
 static u32 MailMain(void * param) {
     MailSend * const send = static_cast<MailSend *>(param);
-    u32 addresses[ADDRESSES];
-    const u32 count = HostLookupName(send->host, addresses, ADDRESSES);
+    u32 addresses[MAX_ADDRESSES];
+    const u32 count = HostLookupName(send->host, addresses, MAX_ADDRESSES);
     bool isAccepted = false;
     for (u32 i = 0; i < count && !send->isStopped; ++i) {
         if (!Connect(send, addresses[i])) continue;
-        isAccepted = Talk(send);
+        isAccepted = SendMessage(send);
         HostSocketClose(send->socket);
         break;
     }
@@ -177,7 +177,7 @@ static u32 MailMain(void * param) {
     return 0;
 }
 
-// --- callers ---
+// --- public functions ---
 
 MailSend * MailStart(const MailText & text) {
     MailSend * const send = new MailSend;
@@ -192,7 +192,7 @@ MailSend * MailStart(const MailText & text) {
     Add(&send->commands, "data\r\n");
 
     Add(&send->message, "From: ");
-    AddInLine(&send->message, text.sender);
+    AddWithoutLineBreaks(&send->message, text.sender);
     AddLine(&send->message, " <", text.sender, ">");
     AddLine(&send->message, "To: ", text.recipients, "");
     AddLine(&send->message, "Subject: ", text.subject, "");

@@ -1,8 +1,8 @@
-// mail.h - hands one text to a mail relay.
+// mail.h - sends one e-mail through a relay.
 //
-// The relay speaks the simple mail protocol over TCP; one at another port than 25 expects a byte of 0x08
-// before anything else. The text is sent as it is: lines that begin with a dot arrive with their dot, and no
-// line of it can be taken for a command. Accepted means that the relay has said so after the last line.
+// The relay uses SMTP over TCP. On ports other than 25 it expects a byte of 0x08 first. The text arrives unchanged:
+// lines that begin with a dot are escaped, so no line can be mistaken for a command. MAIL_ACCEPTED means that the
+// relay has confirmed the complete message.
 #pragma once
 #include "host/types.h"
 
@@ -15,14 +15,14 @@ enum MailState : u32 {
 };
 
 struct MailText {
-    const char * relay;       // "host" or "host:port"
-    const char * domain;      // ours, as the relay is told
-    const char * sender;      //
+    const char * relay;   // "host" or "host:port"
+    const char * domain;  // the client's name in the SMTP greeting
+    const char * sender;
     const char * recipients;  // separated by ';'
     const char * subject;
     const char * body;
 };
 
-MailSend * MailStart(const MailText & text);  // copies it
+MailSend * MailStart(const MailText & text);  // copies the strings
 MailState MailPoll(const MailSend * send);
-void MailStop(MailSend * send);  // does not wait, whatever the state
+void MailStop(MailSend * send);  // returns immediately in any state, and frees `send`

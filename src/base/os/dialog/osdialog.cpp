@@ -21,24 +21,25 @@ void CDialogControl::Report(DialogReport report, void * value) {
     }
 }
 
-static std::atomic<u32> s_ends;
+static std::atomic<u32> s_endAllCount;
 
-void OsDialogEndAll() { ++s_ends; }
-u32 OsDialogGetEndAllCount() { return s_ends; }
+void OsDialogEndAll() { ++s_endAllCount; }
+u32 OsDialogGetEndAllCount() { return s_endAllCount; }
 
-// Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
-OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeIsQuitRequested()) {}
+// Initialised before the window opens, which takes some time: OsDialogEndAll may be called meanwhile, and then ends
+// this dialog, too.
+OsDialog::OsDialog() : m_initialEndAllCount(s_endAllCount), m_wasQuitRequested(ExeIsQuitRequested()) {}
 OsDialog::~OsDialog() = default;
 
-// --- making and running ---
+// --- creating and running ---
 
-// Dialog units to pixels.
+// Convert dialog units to pixels.
 static i32 UnitsX(i32 units) {
     static constexpr char16_t LETTERS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    static const i32 s_width = static_cast<i32>(HostFontGetWidth(look::FONT, LETTERS, 52));
+    static const i32 s_width = static_cast<i32>(HostFontGetWidth(style::FONT, LETTERS, 52));
     return units * s_width / (52 * 4);
 }
-static i32 UnitsY(i32 units) { return units * look::LINE / 8; }
+static i32 UnitsY(i32 units) { return units * style::LINE / 8; }
 
 void OsDialog::Create(const char * title, Coord2u units, const DialogControl * controls, u32 count) {
     m_size = units;
@@ -58,10 +59,11 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
 u32 OsDialog::Run() {
     OsWindow * previous = OsWindowSetModal(this);
     OsWindowSetTimer(this, TICK_MS);
-    const auto isWanted = [&] {
-        return !m_isEnded && ExeIsQuitRequested() == m_hadQuit && s_ends == m_endsBefore;
+    const auto shouldContinue = [&] {
+        return !m_isEnded && ExeIsQuitRequested() == m_wasQuitRequested &&
+               s_endAllCount == m_initialEndAllCount;
     };
-    while (isWanted() && OsWindowGetHandle(this) && OsWindowPump(true)) {
+    while (shouldContinue() && OsWindowGetHandle(this) && OsWindowPump(true)) {
     }
     OsWindowClose(this);
     OsWindowSetModal(previous);
@@ -79,7 +81,7 @@ void OsDialog::Grow(i32 units) {
                    static_cast<u32>(UnitsY(static_cast<i32>(m_size.y))));
 }
 
-// --- the controls, by their ids ---
+// --- access to controls ---
 
 CDialogControl * OsDialog::Find(u32 id) const {
     for (const auto & control : m_controls)
@@ -111,7 +113,7 @@ bool OsDialog::IsChecked(u32 id) const { return Find(id)->m_isChecked; }
 void OsDialog::Focus(u32 id) {
     for (u32 i = 0; i < m_controls.size(); ++i)
         if (m_controls[i]->m_desc.id == id) SetFocus(i);
-    Find(id)->OnTabbed();
+    Find(id)->OnKeyboardFocus();
 }
 
 HostRect OsDialog::GetRect(u32 id) const { return Find(id)->m_rect; }
@@ -123,7 +125,7 @@ DialogTreeItem * OsDialog::AddItem(u32 id, DialogTreeItem * parent, const char16
 void OsDialog::Expand(u32 id, DialogTreeItem * item) { DialogTreeExpand(Find(id), item); }
 void OsDialog::Select(u32 id, DialogTreeItem * item) { DialogTreeSelect(Find(id), item); }
 
-// --- the focus ---
+// --- focus ---
 
 void OsDialog::SetFocus(u32 index) {
     m_focus = index;
@@ -137,9 +139,9 @@ void OsDialog::MoveFocus(i32 step, bool amongButtons) {
     for (u32 i = 1; i <= count; ++i) {
         const u32 index = (start + (step > 0 ? i : count - i)) % count;
         const CDialogControl & control = *m_controls[index];
-        if (!control.IsUsable() || !control.TakesFocus() || (amongButtons && !control.IsButton())) continue;
+        if (!control.IsUsable() || !control.CanTakeFocus() || (amongButtons && !control.IsButton())) continue;
         SetFocus(index);
-        m_controls[index]->OnTabbed();
+        m_controls[index]->OnKeyboardFocus();
         return;
     }
     m_focus = NONE;
@@ -147,7 +149,7 @@ void OsDialog::MoveFocus(i32 step, bool amongButtons) {
 
 // --- keys ---
 
-void OsDialog::Press(u32 id) {
+void OsDialog::PressControl(u32 id) {
     for (const auto & control : m_controls) {
         if (control->m_desc.id != id) continue;
         if (control->IsUsable()) control->OnPress();
@@ -156,13 +158,13 @@ void OsDialog::Press(u32 id) {
     if (id == DIALOG_CANCEL) End(0);
 }
 
-// Alt and a letter: presses the button, or goes to the field behind the label.
-bool OsDialog::OnLetter(u32 key) {
-    const char16_t letter = CharToLower(OsKeyToChar(key));
-    for (u32 i = 0; letter && i < m_controls.size(); ++i) {
+// Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
+bool OsDialog::OnMnemonic(u32 key) {
+    const char16_t mnemonicIndex = CharToLower(OsKeyToChar(key));
+    for (u32 i = 0; mnemonicIndex && i < m_controls.size(); ++i) {
         const LabelText text(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());
-        if (!m_controls[i]->IsUsable() || text.letter >= text.text.Count()) continue;
-        if (CharToLower(text.text[text.letter]) != letter) continue;
+        if (!m_controls[i]->IsUsable() || text.mnemonicIndex >= text.text.Count()) continue;
+        if (CharToLower(text.text[text.mnemonicIndex]) != mnemonicIndex) continue;
         SetFocus(i);
         if (m_controls[i]->IsButton())
             m_controls[i]->OnPress();
@@ -175,7 +177,7 @@ bool OsDialog::OnLetter(u32 key) {
 
 void OsDialog::OnKey(u32 key) {
     CDialogControl * focus = m_focus == NONE ? nullptr : m_controls[m_focus].get();
-    if (m_modifiers & DIALOG_ALT && OnLetter(key)) return;
+    if (m_modifiers & DIALOG_ALT && OnMnemonic(key)) return;
     if (key != OS_KEY_TAB && focus && focus->OnKey(key, m_modifiers)) return;
     const bool isButton = focus && focus->IsButton();
     switch (key) {
@@ -193,17 +195,17 @@ void OsDialog::OnKey(u32 key) {
         break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (focus && focus->IsPushed())
+        if (focus && focus->IsPushButton())
             focus->OnPress();
         else
-            Press(DIALOG_OK);
+            PressControl(DIALOG_OK);
         break;
-    case OS_KEY_ESCAPE: Press(DIALOG_CANCEL); break;
+    case OS_KEY_ESCAPE: PressControl(DIALOG_CANCEL); break;
     default: break;
     }
 }
 
-static u32 ModifierOf(u32 key) {
+static u32 ToModifier(u32 key) {
     switch (key) {
     case OS_KEY_SHIFT: return DIALOG_SHIFT;
     case OS_KEY_CTRL:
@@ -221,8 +223,8 @@ u32 OsDialog::HitTest(Coord2i at) const {
     return NONE;
 }
 
-// What is being composed belongs to the field where it was typed, wherever the player clicks.
-void OsDialog::KeepComposition() {
+// A composition belongs to the field in which it was typed, so it is inserted there before a click moves the focus.
+void OsDialog::CommitComposition() {
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     if (!composition.length || m_focus == NONE) return;
@@ -234,23 +236,23 @@ void OsDialog::OnMouse(const OsInputEvent & event) {
     const Coord2i at = {event.x, event.y};
     m_hovered = HitTest(at);
     if (event.type == OS_INPUT_MOUSE_MOVE) {
-        if (m_grabbed != NONE) m_controls[m_grabbed]->OnMouse(DialogMouse::DRAG, at, m_modifiers);
+        if (m_pressed != NONE) m_controls[m_pressed]->OnMouse(DialogMouse::DRAG, at, m_modifiers);
         return;
     }
     if (event.code) return;  // only the left button
     if (event.type == OS_INPUT_BUTTON_UP) {
-        if (m_grabbed == NONE) return;
-        m_controls[std::exchange(m_grabbed, NONE)]->OnMouse(DialogMouse::UP, at, m_modifiers);
+        if (m_pressed == NONE) return;
+        m_controls[std::exchange(m_pressed, NONE)]->OnMouse(DialogMouse::UP, at, m_modifiers);
         return;
     }
-    if (m_hovered == NONE || !m_controls[m_hovered]->TakesFocus()) return;
-    KeepComposition();
-    m_grabbed = m_hovered;
+    if (m_hovered == NONE || !m_controls[m_hovered]->CanTakeFocus()) return;
+    CommitComposition();
+    m_pressed = m_hovered;
     SetFocus(m_hovered);
-    m_controls[m_grabbed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, at, m_modifiers);
+    m_controls[m_pressed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, at, m_modifiers);
 }
 
-// --- what comes in, what goes out ---
+// --- events and painting ---
 
 void OsDialog::OnInput(const OsInputEvent & event) {
     constexpr i32 WHEEL_STEP = 120, WHEEL_LINES = 3;
@@ -258,10 +260,10 @@ void OsDialog::OnInput(const OsInputEvent & event) {
     switch (event.type) {
     case OS_INPUT_KEY_DOWN:
         m_blinkStart = ExeTimeGetMs();
-        m_modifiers |= ModifierOf(event.code);
+        m_modifiers |= ToModifier(event.code);
         OnKey(event.code);
         break;
-    case OS_INPUT_KEY_UP: m_modifiers &= ~ModifierOf(event.code); break;
+    case OS_INPUT_KEY_UP: m_modifiers &= ~ToModifier(event.code); break;
     case OS_INPUT_CHAR:
         if (m_focus != NONE) m_controls[m_focus]->OnChar(static_cast<char16_t>(event.code));
         break;
@@ -273,7 +275,7 @@ void OsDialog::OnInput(const OsInputEvent & event) {
             m_controls[index]->OnWheel(static_cast<i32>(event.code) * WHEEL_LINES / WHEEL_STEP);
         break;
     case OS_INPUT_MOUSE_LEAVE: m_hovered = NONE; break;
-    case OS_INPUT_CAPTURE_LOST: m_grabbed = NONE; break;
+    case OS_INPUT_CAPTURE_LOST: m_pressed = NONE; break;
     case OS_INPUT_FOCUS_LOST:
     case OS_INPUT_FOCUS_GAINED: m_modifiers = 0; break;
     case OS_INPUT_TIMER: {
@@ -290,11 +292,11 @@ void OsDialog::OnInput(const OsInputEvent & event) {
 void OsDialog::OnIdle() {
     if (!std::exchange(m_isDirty, false)) return;
     OsWindowRedraw(this);
-    FollowCaret();
+    UpdateImeCaret();
 }
 
-// The input method shows its candidates beside the caret.
-void OsDialog::FollowCaret() {
+// Tells the input method where the caret is, since it shows its candidates there.
+void OsDialog::UpdateImeCaret() {
     const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaret();
     if (caret == m_caret) return;
     m_caret = caret;
@@ -303,24 +305,24 @@ void OsDialog::FollowCaret() {
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
     const HostRect all = {0, 0, UnitsX(static_cast<i32>(m_size.x)), UnitsY(static_cast<i32>(m_size.y))};
-    const OsBitmap picture = {bits, width, all};
+    const OsBitmap bitmap = {bits, width, all};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
-    const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushed();
+    const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushButton();
     for (u32 i = 0; i < m_controls.size(); ++i) {
         CDialogControl & control = *m_controls[i];
         if (control.m_isHidden) continue;
-        control.Paint(picture, {.isFocused = m_focus == i,
-                                .isHovered = m_hovered == i,
-                                .isPressed = m_grabbed == i && m_hovered == i,
-                                .isAltHeld = (m_modifiers & DIALOG_ALT) != 0,
-                                .isCaretShown = m_isCaretShown,
-                                .isDefault = control.m_desc.id == DIALOG_OK && !isButtonFocused,
-                                .composition = &composition});
+        control.Paint(bitmap, {.isFocused = m_focus == i,
+                               .isHovered = m_hovered == i,
+                               .isPressed = m_pressed == i && m_hovered == i,
+                               .isAltHeld = (m_modifiers & DIALOG_ALT) != 0,
+                               .isCaretShown = m_isCaretShown,
+                               .isDefault = control.m_desc.id == DIALOG_OK && !isButtonFocused,
+                               .composition = &composition});
     }
 }
 
-// --- a text with one button or two ---
+// --- message boxes ---
 
 namespace {
 
@@ -337,7 +339,7 @@ public:
         const i16 inside = static_cast<i16>(width - 2 * MARGIN);
         i32 lines = 0;
         for (u32 at = 0; at < length; ++lines) {
-            at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(inside));
+            at += OsTextFit(style::FONT, &wide[at], length - at, UnitsX(inside));
             at += OsTextSkipBreak(&wide[at], length - at);
         }
         const i16 textHeight = static_cast<i16>(lines * LINE);
@@ -347,7 +349,7 @@ public:
         const i16 noX = static_cast<i16>(width - MARGIN - noWidth);
         const i16 yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
         const u8 noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
-        const u16 noId = no ? DIALOG_CANCEL : NOBODY;
+        const u16 noId = no ? DIALOG_CANCEL : UNUSED_ID;
         const DialogControl controls[] = {
             {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, inside, textHeight},
             {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
@@ -356,10 +358,10 @@ public:
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
         Create(title, {static_cast<u32>(width), height}, controls, ArrayLength(controls));
-        SetText(TEXT, Plain(wide.Data()).Data());
+        SetText(TEXT, EscapeAmpersands(wide.Data()).Data());
         SetText(DIALOG_OK, yes);
         if (no) SetText(DIALOG_CANCEL, no);
-        if (url) SetText(LINK, Plain(StrAnsiToWide(url).Data()).Data());
+        if (url) SetText(LINK, EscapeAmpersands(StrAnsiToWide(url).Data()).Data());
     }
     void OnCommand(u32 id) override {
         if (id == LINK)
@@ -370,23 +372,24 @@ public:
 
 private:
     static constexpr i16 WIDTH = 250, WIDTH_WITH_LINK = 340, MARGIN = 10, GAP = 5;
-    static constexpr u32 LINK = 101, NOBODY = 102;  // a hidden "Cancel" would hear Escape, and do nothing
+    // Replaces DIALOG_CANCEL when there is no such button: a hidden one would swallow Escape.
+    static constexpr u32 LINK = 101, UNUSED_ID = 102;
 
-    static TArray<char16_t> Plain(const char16_t * text) {  // a "&" is only a "&" here
-        TArray<char16_t> plain;
+    static TArray<char16_t> EscapeAmpersands(const char16_t * text) {  // the text has no mnemonics
+        TArray<char16_t> escaped;
         for (; *text; ++text) {
-            if (*text == '&') plain.Add('&');
-            plain.Add(*text);
+            if (*text == '&') escaped.Add('&');
+            escaped.Add(*text);
         }
-        plain.Add(0);
-        return plain;
+        escaped.Add(0);
+        return escaped;
     }
 
     static i16 ButtonWidth(const char * text) {
-        constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
+        constexpr i32 MIN_WIDTH = 50, MAX_WIDTH = (WIDTH - 2 * MARGIN - GAP) / 2, PADDING = 8;
         const i32 needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
-        i32 width = USUAL;
-        while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
+        i32 width = MIN_WIDTH;
+        while (width < MAX_WIDTH && UnitsX(width - PADDING) < needed) ++width;
         return static_cast<i16>(width);
     }
 

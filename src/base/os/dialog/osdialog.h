@@ -1,11 +1,11 @@
-// osdialog.h - a native window of labels, buttons, check boxes, text fields and trees.
+// osdialog.h - native dialogs with labels, buttons, check boxes, text fields and trees.
 //
-// A table says what stands where, in dialog units: a quarter of a letter's width, an eighth of a line's
-// height; so texts fit whatever the font. The controls work as people know them: Tab and the arrows move,
-// Space and Enter press, Escape cancels, Alt with the letter behind "&" goes there, text is selected, copied
-// and composed.
+// A table defines the positions of the controls, in dialog units: a quarter of the average character width, and an
+// eighth of the line height. So the texts fit with any font. The keyboard works as in other dialogs: Tab and the
+// arrow keys move the focus, Space and Enter press buttons, Escape cancels, Alt with a mnemonic selects a control.
+// Text fields support selection, clipboard and input methods.
 //
-// A dialog derives from OsDialog, creates itself, and runs until somebody calls End or the player closes it.
+// A dialog derives from OsDialog, calls Create, and runs until End is called or the player closes it.
 #pragma once
 #include "base/os/dialog/oswindow.h"
 #include <memory>
@@ -17,10 +17,10 @@ enum DialogControlType : u8 {
     DIALOG_CHECK,
     DIALOG_EDIT,
     DIALOG_TREE,
-    DIALOG_LINK,  // a button that looks like what it opens
+    DIALOG_LINK,  // a button that looks like a web link
 };
 enum DialogControlFlag : u8 {
-    DIALOG_MULTILINE = 1,  // a text field with as many lines as one likes; Enter begins another
+    DIALOG_MULTILINE = 1,  // Enter starts a new line
     DIALOG_READ_ONLY = 2,
     DIALOG_FIXED_WIDTH = 4,
     DIALOG_HIDDEN = 8,
@@ -31,8 +31,8 @@ struct DialogControl {
     u8 flags;
     i16 x, y, width, height;
 };
-constexpr u32 DIALOG_OK = 1;      // the button that Enter presses
-constexpr u32 DIALOG_CANCEL = 2;  // the one that Escape presses
+constexpr u32 DIALOG_OK = 1;      // id of the button that Enter presses
+constexpr u32 DIALOG_CANCEL = 2;  // id of the button that Escape presses
 
 struct DialogTreeItem;
 class CDialogControl;
@@ -42,33 +42,34 @@ public:
     OsDialog();
     ~OsDialog() override;
 
-    // Controls come in the order in which Tab walks them. A label's letter leads to the control behind it.
+    // Controls are listed in Tab order. The mnemonic of a label selects the control after it.
     void Create(const char * title, Coord2u units, const DialogControl * controls, u32 count);
-    u32 Run();  // what End was given; 0: closed, there is no screen, or the program is asked to quit
+    u32 Run();  // returns the argument of End; 0: closed, no screen, or the program was asked to quit
     void End(u32 result);
-    void Grow(i32 units);  // by so many rows
+    void Grow(i32 units);  // increases the height by dialog units
 
-    void SetText(u32 id, const char * text);  // UTF-8; a "&" stands before the letter for Alt
+    void SetText(u32 id, const char * text);  // UTF-8; "&" precedes the mnemonic letter
     void SetText(u32 id, const char16_t * text);
     void GetText(u32 id, char16_t * dest, u32 chars) const;
-    void SetMaxChars(u32 id, u32 chars);  // of a text field
+    void SetMaxChars(u32 id, u32 chars);  // for text fields
     void Show(u32 id, bool show);
     void Enable(u32 id, bool enable);
     void Check(u32 id, bool check);
     bool IsChecked(u32 id) const;
-    void Focus(u32 id);              // as by Tab: a line of text is selected, so that typing replaces it
-    HostRect GetRect(u32 id) const;  // in the client area
+    void Focus(u32 id);              // also selects the content of a single-line text field
+    HostRect GetRect(u32 id) const;  // in client coordinates
 
-    // A tree fills itself as it is opened: OnExpand adds the children. Null: the root's own parent.
+    // Tree items are loaded when they are expanded: OnExpand adds the children. parent: null for the root item.
     DialogTreeItem * AddItem(u32 id, DialogTreeItem * parent, const char16_t * text, uptr value,
                              bool hasChildren);
     void Expand(u32 id, DialogTreeItem * item);
     void Select(u32 id, DialogTreeItem * item);
 
-    virtual void OnCommand(u32 /*id*/) {}  // a button was pressed or a box ticked
-    virtual void OnExpand(u32 /*id*/, DialogTreeItem *, uptr /*value*/) {}  // for the first time
+    virtual void OnCommand(u32 /*id*/) {}  // a button was pressed, or a check box toggled
+    // Called once per item, before it is expanded for the first time.
+    virtual void OnExpand(u32 /*id*/, DialogTreeItem *, uptr /*value*/) {}
     virtual void OnSelect(u32 /*id*/, uptr /*value*/) {}
-    virtual void OnTick() {}  // about twenty times a second
+    virtual void OnTick() {}  // called about 20 times per second
 
     void OnIdle() final;
     void OnInput(const OsInputEvent & event) final;
@@ -80,34 +81,35 @@ private:
     u32 HitTest(Coord2i at) const;
     void SetFocus(u32 index);
     void MoveFocus(i32 step, bool amongButtons);
-    void Press(u32 id);
+    void PressControl(u32 id);
     void OnKey(u32 key);
-    bool OnLetter(u32 key);
-    void KeepComposition();
+    bool OnMnemonic(u32 key);
+    void CommitComposition();
     void OnMouse(const OsInputEvent & event);
-    void FollowCaret();
+    void UpdateImeCaret();
 
-    const u32 m_endsBefore;  // calls of OsDialogEndAll
-    const bool m_hadQuit;
+    const u32 m_initialEndAllCount;  // OsDialogGetEndAllCount() when the dialog was created
+    const bool m_wasQuitRequested;
     std::vector<std::unique_ptr<CDialogControl>> m_controls;
     Coord2u m_size = {};
-    u32 m_focus = ~0u;  // indexes into the controls; ~0: none
+    u32 m_focus = ~0u;  // index in m_controls, like the next two; ~0: none
     u32 m_hovered = ~0u;
-    u32 m_grabbed = ~0u;  // has the mouse until its button is let go
+    u32 m_pressed = ~0u;  // receives mouse events until the button is released
     u32 m_modifiers = 0;  // DialogModifier
     u32 m_blinkStart = 0;
     u32 m_result = 0;
     bool m_isEnded = false;
     bool m_isDirty = true;
     bool m_isCaretShown = true;
-    HostRect m_caret = {};  // as the input method knows it
+    HostRect m_caret = {};  // last position reported to the input method
 };
 
-void OsDialogEndAll();         // any thread: those that exist now end as if closed
-u32 OsDialogGetEndAllCount();  // how often that was asked: for who waits without a dialog
+void OsDialogEndAll();         // thread-safe; ends all dialogs that exist now, as if they were closed
+u32 OsDialogGetEndAllCount();  // number of calls of OsDialogEndAll, for code that waits without a dialog
 
-// Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
+// Both functions wait for the player's answer. Without a screen the text is written to standard error, and the result
+// is true.
 void OsMessageBox(const char * title, const char * text);
-// no: null: one button. url: of a page that helps; the player can open it from there.
+// no: label of the second button; null: there is only one. url: a web page with help, shown as a link; may be null.
 bool OsConfirmBox(const char * title, const char * text, const char * yes, const char * no,
                   const char * url = nullptr);

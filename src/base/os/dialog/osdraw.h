@@ -1,32 +1,35 @@
-// osdraw.h - fills, frames and text in a picture of three bytes a pixel, blue first, rows from the top.
+// osdraw.h - draws rectangles, frames and text into a bitmap with 24 bits per pixel: blue first, top row first.
 //
-// What native windows are drawn with. Rectangles and text are cut at the picture's clip, so controls draw
-// without looking at their bounds. Colours are 0xRRGGBB.
+// Used for native windows. Everything is clipped to the bitmap's clip rectangle, so controls need not check their
+// bounds. Colours are 0xRRGGBB.
 #pragma once
 #include "host/media/builtinfont.h"
 #include "host/window/window.h"
 
 struct OsBitmap {
     u8 * bits;
-    u32 width;      // rows lie width * 3 bytes apart
-    HostRect clip;  // inside the picture
+    u32 width;      // in pixels; each row has width * 3 bytes
+    HostRect clip;  // must be within the bitmap
 };
 
 HostRect RectIntersect(const HostRect & a, const HostRect & b);
-HostRect RectInset(const HostRect & rect, i32 by);
+HostRect RectInset(const HostRect & rect, i32 inset);
 inline bool RectContains(const HostRect & rect, i32 x, i32 y) {
     return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }
 
-void OsDrawFill(const OsBitmap & picture, const HostRect & rect, u32 color);
-void OsDrawFrame(const OsBitmap & picture, const HostRect & rect, u32 color);  // one pixel wide, inside
-void OsDrawRound(const OsBitmap & picture, const HostRect & rect, u32 fill, u32 frame);  // with soft corners
+void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color);
+// One pixel wide, inside the rectangle.
+void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color);
+// With rounded corners.
+void OsDrawRound(const OsBitmap & bitmap, const HostRect & rect, u32 fill, u32 frame);
 
-// Draws behind x, below the top of the line; gives the width.
-u32 OsDrawText(const OsBitmap & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
+// Draws one line of text. x is its left edge, `top` its upper edge. Returns the width.
+u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, const char16_t * text,
                u32 chars, u32 color);
 
-// How many characters fit into the width: up to a line's end, else up to where a word ends, but at least one.
-// In scripts that break anywhere, a word's end does not matter.
+// Returns the number of characters that fit into one line of this width: up to a line break, or else up to the end of
+// a word, but at least one. Scripts without spaces can break anywhere.
 u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width);
-u32 OsTextSkipBreak(const char16_t * text, u32 chars);  // the spaces and the line's end behind such a line
+// Returns the length of the spaces and the line break after such a line.
+u32 OsTextSkipBreak(const char16_t * text, u32 chars);

@@ -9,7 +9,7 @@
 #include <cstdlib>
 
 static constexpr u32 BACKGROUND = 0xF0F0F0;
-static constexpr u32 TIMER = 1;
+static constexpr u32 TIMER_ID = 1;
 
 struct WindowFont {
     HostFont font;
@@ -19,10 +19,10 @@ struct WindowFont {
 
 struct OsWindowData {
     OsWindow * owner;
-    HWindow window = nullptr;  // null: not open
+    HWindow window = nullptr;  // null: closed
     u32 width;
     u32 height;
-    i32 scale;  // of the window: a screen with many lines has small ones
+    i32 scale;  // pixels of the screen per pixel of the bitmap, for high-resolution screens
     bool isPainting = false;
     TArray<u8> bits;
     TArray<WindowFont> fonts;
@@ -44,7 +44,7 @@ HWindow OsWindowGetActive() {
 
 OsWindow * OsWindowSetModal(OsWindow * window) { return std::exchange(s_modal, window); }
 
-static OsWindowData * DataOf(OsWindow * window) {
+static OsWindowData * GetData(OsWindow * window) {
     ASSERT(window->m_data);
     return window->m_data;
 }
@@ -61,7 +61,7 @@ static void Paint(OsWindowData * data) {
     data->isPainting = false;
 }
 
-void OsWindowRedraw(OsWindow * window) { Paint(DataOf(window)); }
+void OsWindowRedraw(OsWindow * window) { Paint(GetData(window)); }
 
 // --- the window ---
 
@@ -77,7 +77,7 @@ static bool IsTyping(u32 message) {
     }
 }
 
-static bool IsPress(u32 message) {
+static bool IsMousePress(u32 message) {
     switch (message) {
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
@@ -92,7 +92,7 @@ static bool IsPress(u32 message) {
     }
 }
 
-static void HandInput(OsWindowData * data, const HostMessage & message) {
+static void SendInput(OsWindowData * data, const HostMessage & message) {
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
     if (message.message >= WM_MOUSEMOVE && message.message <= WM_XBUTTONDBLCLK)
@@ -103,12 +103,13 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
 
 bool OsWindowRouteToModal(const HostMessage & message) {
     if (!s_modal) return false;
-    // What waits for an answer must not be lost behind the window that waits for it.
+    // Keeps the modal window in front of the window that it blocks.
     if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
-    // The window manager moves the focus when it likes. What is typed until then is meant for the modal one.
+    // The window manager may give the focus to another window. Keys are then still sent to the modal window.
     const bool isTyping = IsTyping(message.message);
-    if (isTyping) HandInput(DataOf(s_modal), message);
-    return isTyping || IsPress(message.message);  // a button that was held before may be let go
+    if (isTyping) SendInput(GetData(s_modal), message);
+    // Releases pass: the button may have been pressed before the modal window opened.
+    return isTyping || IsMousePress(message.message);
 }
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
@@ -123,23 +124,23 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
         Paint(data);
         isHandled = true;
         break;
-    case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt opens no menu
-    case WM_CLOSE: isHandled = true; break;                       // its conversion closes the window
+    case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt must not open the window menu
+    case WM_CLOSE: isHandled = true; break;                       // OsInputConvert closes the window
     default: break;
     }
     if (s_modal && s_modal != data->owner && message != WM_TIMER)
         OsWindowRouteToModal({window, message, wparam, lparam});
     else
-        HandInput(data, {window, message, wparam, lparam});
+        SendInput(data, {window, message, wparam, lparam});
     return isHandled ? 0 : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 static constexpr u32 RoundUp4(u32 value) { return (value + 3) & ~3u; }
 
-// Whole pixels stay sharp.
-static i32 ScaleOf(const HostRect & screen) {
-    constexpr i32 USUAL_LINES = 1200, MOST = 4;
-    return std::clamp((screen.Height() + USUAL_LINES / 2) / USUAL_LINES, 1, MOST);
+// An integer factor keeps the pixels sharp.
+static i32 ComputeScale(const HostRect & screen) {
+    constexpr i32 LINES_PER_SCALE = 1200, MAX_SCALE = 4;
+    return std::clamp((screen.Height() + LINES_PER_SCALE / 2) / LINES_PER_SCALE, 1, MAX_SCALE);
 }
 
 void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable) {
@@ -154,7 +155,7 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
     char16_t wideTitle[256];
     StrAnsiToWide(wideTitle, title, ArrayLength(wideTitle));
     const HostRect screen = HostMonitorPrimary().rect;
-    data->scale = ScaleOf(screen);
+    data->scale = ComputeScale(screen);
     const i32 clientWidth = static_cast<i32>(data->width) * data->scale,
               clientHeight = static_cast<i32>(data->height) * data->scale;
     const i32 left = screen.left + (screen.Width() - clientWidth) / 2;
@@ -168,7 +169,7 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
                       data});
 }
 
-static void End(OsWindow * window) {
+static void DestroyData(OsWindow * window) {
     OsWindowData * data = window->m_data;
     if (!data) return;
     HostWindowDestroy(data->window);
@@ -177,38 +178,39 @@ static void End(OsWindow * window) {
 }
 
 void OsWindowDestroy(OsWindow * window) {
-    ASSERT(!DataOf(window)->isPainting);
-    End(window);
+    ASSERT(!GetData(window)->isPainting);
+    DestroyData(window);
 }
 
-OsWindow::~OsWindow() { End(this); }
+OsWindow::~OsWindow() { DestroyData(this); }
 
-void OsWindowClose(OsWindow * window) { HostWindowDestroy(DataOf(window)->window); }
+void OsWindowClose(OsWindow * window) { HostWindowDestroy(GetData(window)->window); }
 
-HWindow OsWindowGetHandle(OsWindow * window) { return DataOf(window)->window; }
+HWindow OsWindowGetHandle(OsWindow * window) { return GetData(window)->window; }
 
 void OsWindowResize(OsWindow * window, u32 width, u32 height) {
-    OsWindowData * data = DataOf(window);
-    const i32 wider = static_cast<i32>(RoundUp4(width) - data->width) * data->scale;
-    const i32 higher = static_cast<i32>(RoundUp4(height) - data->height) * data->scale;
+    OsWindowData * data = GetData(window);
+    const i32 addedWidth = static_cast<i32>(RoundUp4(width) - data->width) * data->scale;
+    const i32 addedHeight = static_cast<i32>(RoundUp4(height) - data->height) * data->scale;
     data->width = RoundUp4(width);
     data->height = RoundUp4(height);
     const HostRect frame = HostWindowGetFrame(data->window);
-    const i32 left = frame.left - wider / 2, top = std::max(0, frame.top - higher / 2);
-    HostWindowMove(data->window, {left, top, left + frame.Width() + wider, top + frame.Height() + higher});
+    const i32 left = frame.left - addedWidth / 2, top = std::max(0, frame.top - addedHeight / 2);
+    HostWindowMove(data->window,
+                   {left, top, left + frame.Width() + addedWidth, top + frame.Height() + addedHeight});
     Paint(data);
 }
 
 void OsWindowSetTimer(OsWindow * window, u32 milliseconds) {
-    HostTimerSet(DataOf(window)->window, TIMER, milliseconds);
+    HostTimerSet(GetData(window)->window, TIMER_ID, milliseconds);
 }
 void OsWindowKillTimer(OsWindow * window) { OsWindowSetTimer(window, 0); }
 
-// --- the loop ---
+// --- message loop ---
 
 static bool IsAnyOpen() { return OsWindowGetActive(); }
 
-static void TellIdle() {
+static void NotifyIdle() {
     for (OsWindowData *data = Windows().Head(), *next; data; data = next) {
         next = Windows().Next(data);
         if (data->window) data->owner->OnIdle();
@@ -218,13 +220,13 @@ static void TellIdle() {
 bool OsWindowPump(bool wait) {
     if (!IsAnyOpen()) return false;
     if (!HostMessageIsPending()) {
-        TellIdle();
+        NotifyIdle();
         if (!wait) return true;
-        if (!IsAnyOpen()) return false;  // the last one has closed itself: nothing would wake us
+        if (!IsAnyOpen()) return false;  // OnIdle has closed the last window: no further message would arrive
     }
     HostMessage message;
     HostMessageWait(&message);
-    if (message.message == WM_QUIT) {  // the program's own loop must see it too
+    if (message.message == WM_QUIT) {  // posted again for the program's own message loop
         HostMessagePostQuit(static_cast<u32>(message.wparam));
         return false;
     }
@@ -238,10 +240,10 @@ u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline) {
     const HostFontFace face = bold ? HOST_FONT_SANS_BOLD : HOST_FONT_SANS;
     const u32 size = static_cast<u32>(std::abs(height));
     const HostFont font = height < 0 ? HostFont{face, size} : HostFontForLine(face, size);
-    return DataOf(window)->fonts.Add({font, size, underline});
+    return GetData(window)->fonts.Add({font, size, underline});
 }
 
-u32 OsWindowGetFontHeight(OsWindow * window, u32 font) { return DataOf(window)->fonts[font].height; }
+u32 OsWindowGetFontHeight(OsWindow * window, u32 font) { return GetData(window)->fonts[font].height; }
 
 u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
     constexpr u32 SMALL = 12, MEDIUM = 18;
@@ -250,8 +252,8 @@ u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
     return height < SMALL ? 1 : height < MEDIUM ? 2 : 3;
 }
 
-// Steps over as many code points of the UTF-8 as the wide characters are.
-static const char * SkipSame(const char * text, const char16_t * wide, u32 chars) {
+// Returns the position in the UTF-8 text after the code points that `wide` contains.
+static const char * SkipCodePoints(const char * text, const char16_t * wide, u32 chars) {
     const char * end = text + StrLenA(text);
     const char16_t * const wideEnd = wide + chars;
     while (wide < wideEnd) {
@@ -262,13 +264,13 @@ static const char * SkipSame(const char * text, const char16_t * wide, u32 chars
 }
 
 u32 OsWindowGetTextWidth(OsWindow * window, u32 font, const char * text) {
-    const OsWindowData * data = DataOf(window);
+    const OsWindowData * data = GetData(window);
     if (!data->isPainting || font >= data->fonts.Count()) return 0;
     const TArray<char16_t> wide = StrAnsiToWide(text);
     return HostFontGetWidth(data->fonts[font].font, wide.Data(), wide.Count() - 1);
 }
 
-static Coord2i PlaceText(const WindowFont & font, const HostRect & rect, u32 flags, i32 width) {
+static Coord2i AlignText(const WindowFont & font, const HostRect & rect, u32 flags, i32 width) {
     Coord2i at = {rect.left, rect.top};
     if (flags & OS_TEXT_RIGHT)
         at.x = rect.right - width;
@@ -283,33 +285,35 @@ static Coord2i PlaceText(const WindowFont & font, const HostRect & rect, u32 fla
 
 void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & rect, u32 flags,
                       const char * text, const char ** next) {
-    OsWindowData * data = DataOf(window);
+    OsWindowData * data = GetData(window);
     if (next) *next = text;
     if (!data->isPainting || font >= data->fonts.Count()) return;
-    const WindowFont & look = data->fonts[font];
-    const bool wraps = flags & OS_TEXT_WRAP;
+    const WindowFont & windowFont = data->fonts[font];
+    const bool isWrapped = flags & OS_TEXT_WRAP;
 
     const TArray<char16_t> wide = StrAnsiToWide(text);
     const u32 length = wide.Count() - 1;
-    const u32 chars = OsTextFit(look.font, wide.Data(), length, wraps ? rect.Width() : INT32_MAX);
-    const i32 width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
-    const Coord2i at = PlaceText(look, rect, flags, width);
+    const u32 chars = OsTextFit(windowFont.font, wide.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
+    const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wide.Data(), chars));
+    const Coord2i at = AlignText(windowFont, rect, flags, width);
     const HostRect all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
-    const OsBitmap picture = {data->bits.Data(), data->width, wraps ? all : RectIntersect(all, rect)};
-    OsDrawText(picture, look.font, at.x, at.y, wide.Data(), chars, color);
-    if (look.isUnderlined) {
-        const i32 under = at.y + HostFontGetLine(look.font).ascent + 1;
-        OsDrawFill(picture, {at.x, under, at.x + width, under + 1}, color);
+    const OsBitmap bitmap = {data->bits.Data(), data->width, isWrapped ? all : RectIntersect(all, rect)};
+    OsDrawText(bitmap, windowFont.font, at.x, at.y, wide.Data(), chars, color);
+    if (windowFont.isUnderlined) {
+        const i32 underlineY = at.y + HostFontGetLine(windowFont.font).ascent + 1;
+        OsDrawFill(bitmap, {at.x, underlineY, at.x + width, underlineY + 1}, color);
     }
     if (next) {
-        const u32 behind = chars + OsTextSkipBreak(wide.Data() + chars, length - chars);
-        *next = SkipSame(text, wide.Data(), behind);
+        const u32 consumedChars = chars + OsTextSkipBreak(wide.Data() + chars, length - chars);
+        *next = SkipCodePoints(text, wide.Data(), consumedChars);
     }
 }
 
-// --- any window ---
+// --- functions for any window ---
 
-static i32 CenterIn(i32 start, i32 size, i32 of) { return start + std::max(0, (size - of) / 2); }
+static i32 CenterIn(i32 start, i32 size, i32 innerSize) {
+    return start + std::max(0, (size - innerSize) / 2);
+}
 
 void WindowCenter(HWindow window) {
     const HostRect screen = HostMonitorPrimary().rect;

@@ -12,14 +12,14 @@
 #include "host/system/file.h"
 #include "host/system/folder.h"
 
-// --- is a folder good enough? ---
+// --- validation ---
 
 static constexpr u64 MEGABYTE = 1'000'000;
 
-// The folder exists while this lives. What it had to make for that goes with it.
-class CTriedFolder {
+// Creates the folder and tests whether it is writable. The destructor deletes all folders that were created for that.
+class CFolderProbe {
 public:
-    explicit CTriedFolder(const char16_t * path) : m_folder(path) {
+    explicit CFolderProbe(const char16_t * path) : m_folder(path) {
         if (!m_folder.Apply()) {
             m_error = PathCreateDirectory(path, PATH_CREATE_ALL | PATH_CREATE_OS_ERROR);
             return;
@@ -30,7 +30,7 @@ public:
                                                             HOST_FILE_TRUNCATE | HOST_FILE_DELETE_ON_CLOSE);
         if (!opened) m_error = HostError();
     }
-    ~CTriedFolder() { m_folder.Revert(); }
+    ~CFolderProbe() { m_folder.Revert(); }
     u32 Error() const { return m_error; }
 
 private:
@@ -39,15 +39,15 @@ private:
 };
 
 void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
-    char16_t full[MAX_PATH];
+    char16_t fullPath[MAX_PATH];
     u32 error = HOST_ERROR_PATH_NOT_FOUND;
     *reason = 0;
-    if (*path && !PathFromString(full, path, MAX_PATH))
+    if (*path && !PathFromString(fullPath, path, MAX_PATH))
         error = HOST_ERROR_INVALID_NAME;
     else if (*path) {
-        const CTriedFolder folder(full);
+        const CFolderProbe folder(fullPath);
         error = folder.Error();
-        const u64 megabytes = OsGetDiskFree(full) / MEGABYTE;
+        const u64 megabytes = OsGetDiskFree(fullPath) / MEGABYTE;
         if (!error && megabytes < PRODUCT_INSTALL_MEGABYTES)
             StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), PRODUCT_INSTALL_MEGABYTES,
                           static_cast<u32>(megabytes));
@@ -60,7 +60,7 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
             InStrGet(error == HOST_ERROR_PATH_NOT_FOUND ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR),
             text, error);
     }
-    if (!*reason) StrCopy(path, full, chars);
+    if (!*reason) StrCopy(path, fullPath, chars);
 }
 
 bool InFolderValidate(u32 chars, char16_t * path) {
@@ -70,15 +70,15 @@ bool InFolderValidate(u32 chars, char16_t * path) {
     return !*reason;
 }
 
-// --- a proposal ---
+// --- default folder ---
 
-static bool ProposeBelow(const char16_t * folder, u32 chars, char16_t * dest) {
+static bool ProposeSubfolder(const char16_t * folder, u32 chars, char16_t * dest) {
     if (!*folder) return false;
     PathCombine(dest, folder, IInStrGetLocalizedGameName(), chars);
-    return !CTriedFolder(dest).Error();
+    return !CFolderProbe(dest).Error();
 }
 
-// The installer itself lies wherever the player has put it.
+// The folder of the installer itself is not a suggestion: players start it from anywhere.
 static bool IsInstaller(const char16_t * program) {
     const char16_t * name = PathGetFileName(program);
     return !StrCmp(name, u"QvSetup.exe") || !StrCmp(name, u"QvSetupFull.exe");
@@ -96,14 +96,14 @@ void InFolderGetDefault(u32 chars, char16_t * dest) {
     }
     char16_t folder[MAX_PATH];
     for (const HostKnownFolder known : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
-        if (HostFolderGetKnown(known, folder, MAX_PATH) && ProposeBelow(folder, chars, dest)) return;
-    // Where the machine's administrator wants programs.
+        if (HostFolderGetKnown(known, folder, MAX_PATH) && ProposeSubfolder(folder, chars, dest)) return;
+    // The default folder for programs, as set by the computer's administrator.
     OsRegGetProgramString(u"Microsoft\\Windows\\CurrentVersion", u"ProgramFilesDir", folder, MAX_PATH);
-    if (ProposeBelow(folder, chars, dest)) return;
+    if (ProposeSubfolder(folder, chars, dest)) return;
     PathCombine(dest, u"C:\\", IInStrGetLocalizedGameName(), chars);
 }
 
-// --- the choice ---
+// --- folder dialog ---
 
 namespace {
 
@@ -130,13 +130,13 @@ constexpr TextRow TEXTS[] = {
     {DIALOG_CANCEL, IN_TEXT_CANCEL},
 };
 
-// He may also write "~" for his own folder. False: there is no room for that.
+// Replaces a leading "~" by the user's home folder. False: the result is too long.
 bool ExpandHome(char16_t (&path)[MAX_PATH]) {
     if (path[0] != '~' || (path[1] && path[1] != '/')) return true;
-    const std::u16string below = path + 1;
+    const std::u16string remainder = path + 1;
     const u32 length = HostFolderGetKnown(HOST_FOLDER_HOME, path, MAX_PATH);
-    StrAppend(path, below.c_str(), MAX_PATH);
-    return length && length + below.size() < MAX_PATH;
+    StrAppend(path, remainder.c_str(), MAX_PATH);
+    return length && length + remainder.size() < MAX_PATH;
 }
 
 bool HasFolders(const char16_t * path) {
@@ -152,16 +152,16 @@ bool HasFolders(const char16_t * path) {
 
 class CFolderDialog final : public OsDialog {
 public:
-    explicit CFolderDialog(const char16_t * path) : m_opened(path) {
+    explicit CFolderDialog(const char16_t * path) : m_initialPath(path) {
         Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
         SetMaxChars(LOCATION, MAX_PATH - 1);
         SetText(LOCATION, PathGetNative(path).Data());
         Focus(LOCATION);
 
-        char16_t machine[64];
-        OsGetComputerName(ArrayLength(machine), machine);
-        Expand(FOLDERS, AddItem(FOLDERS, nullptr, machine, 0, true));
+        char16_t computer[64];
+        OsGetComputerName(ArrayLength(computer), computer);
+        Expand(FOLDERS, AddItem(FOLDERS, nullptr, computer, 0, true));
     }
 
     void OnCommand(u32 id) override {
@@ -171,21 +171,21 @@ public:
         if (InFolderValidate(MAX_PATH, path)) End(1);
     }
 
-    // A folder of the machine itself has no path: the one that the dialog came with is back.
+    // The computer's own entry has no path, and restores the initial one.
     void OnSelect(u32, uptr value) override {
         char16_t chosen[MAX_PATH];
-        if (value) PathCombine(chosen, PathOf(value), IInStrGetLocalizedGameName(), MAX_PATH);
-        SetText(LOCATION, PathGetNative(value ? chosen : m_opened).Data());
+        if (value) PathCombine(chosen, GetPath(value), IInStrGetLocalizedGameName(), MAX_PATH);
+        SetText(LOCATION, PathGetNative(value ? chosen : m_initialPath).Data());
     }
 
     void OnExpand(u32, DialogTreeItem * item, uptr value) override {
-        value ? AddFoldersOf(PathOf(value), item) : AddPlaces(item);
+        value ? AddSubfolders(GetPath(value), item) : AddRootFolders(item);
     }
 
     char16_t path[MAX_PATH];
 
 private:
-    const char16_t * PathOf(uptr value) const { return m_paths[value - 1].c_str(); }
+    const char16_t * GetPath(uptr value) const { return m_paths[value - 1].c_str(); }
 
     DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name,
                                bool hasFolders = true) {
@@ -193,14 +193,14 @@ private:
         return AddItem(FOLDERS, parent, name, m_paths.size(), hasFolders);
     }
 
-    void AddPlaces(DialogTreeItem * machine) {
+    void AddRootFolders(DialogTreeItem * computer) {
         char16_t home[MAX_PATH];
         if (HostFolderGetKnown(HOST_FOLDER_HOME, home, MAX_PATH))
-            AddFolder(machine, home, PathGetNative(home).Data());
-        Expand(FOLDERS, AddFolder(machine, u"C:\\", u"/"));
+            AddFolder(computer, home, PathGetNative(home).Data());
+        Expand(FOLDERS, AddFolder(computer, u"C:\\", u"/"));
     }
 
-    void AddFoldersOf(const char16_t * folder, DialogTreeItem * item) {
+    void AddSubfolders(const char16_t * folder, DialogTreeItem * item) {
         char16_t pattern[MAX_PATH];
         PathCombine(pattern, folder, u"*", MAX_PATH);
         TArray<PathFindResult> found;
@@ -213,8 +213,8 @@ private:
                 AddFolder(item, entry.path, PathGetFileName(entry.path), HasFolders(entry.path));
     }
 
-    const char16_t * m_opened;
-    std::vector<std::u16string> m_paths;  // the tree's values are their indexes, from 1
+    const char16_t * m_initialPath;
+    std::vector<std::u16string> m_paths;  // values of the tree items are indices into it, plus 1
 };
 
 }  // namespace

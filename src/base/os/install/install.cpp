@@ -14,9 +14,9 @@
 
 static const char * s_texts[IN_TEXTS];
 static char16_t s_productName[MAX_PATH];
-static char16_t s_key[MAX_PATH];  // of the registry, in either root
+static char16_t s_key[MAX_PATH];  // the registry key of the installation, in either root
 
-static constexpr char16_t MAKER_KEY[] = u"Software\\" PRODUCT_DEVELOPER "\\";
+static constexpr char16_t DEVELOPER_KEY[] = u"Software\\" PRODUCT_DEVELOPER "\\";
 static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
 
 // --- texts ---
@@ -25,7 +25,7 @@ void InInitialize(const char * const (&texts)[IN_TEXTS]) {
     ASSERT(!s_key[0]);
     std::copy(std::begin(texts), std::end(texts), s_texts);
     InStrGetW(IN_TEXT_PRODUCT, MAX_PATH, s_productName);
-    StrPrintf(s_key, MAX_PATH, u"%s%s", MAKER_KEY, ProductGetName());
+    StrPrintf(s_key, MAX_PATH, u"%s%s", DEVELOPER_KEY, ProductGetName());
 }
 
 const char * InStrGet(u32 index) {
@@ -40,25 +40,25 @@ char16_t * InStrGetW(u32 index, u32 chars, char16_t * dest) {
 
 const char16_t * IInStrGetLocalizedGameName() { return s_productName; }
 
-// --- what the registry remembers ---
+// --- registry ---
 
 struct ScopeRoot {
     InScope scope;
     HRegKey root;
 };
 static const ScopeRoot ROOTS[] = {
-    // the user's comes first
+    // The user's settings take precedence.
     {IN_SCOPE_CURRENT_USER, REG_CURRENT_USER},
     {IN_SCOPE_ALL_USERS, REG_LOCAL_MACHINE},
 };
 
 InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * name, const char16_t * value) {
     *dest = 0;
-    for (const ScopeRoot & at : ROOTS) {
-        HRegKey key = OsRegOpenKey(at.root, name, REG_READ);
+    for (const ScopeRoot & entry : ROOTS) {
+        HRegKey key = OsRegOpenKey(entry.root, name, REG_READ);
         OsRegGetString(key, value, chars, dest);
         OsRegCloseKey(key);
-        if (*dest) return at.scope;
+        if (*dest) return entry.scope;
     }
     return IN_SCOPE_NONE;
 }
@@ -77,9 +77,9 @@ void InGetCdPath(char16_t * dest, u32 chars) { ReadString(u"CD", chars, dest); }
 
 i32 InGetTerritory() {
     ASSERT(s_key[0]);
-    for (const ScopeRoot & at : ROOTS) {
+    for (const ScopeRoot & entry : ROOTS) {
         u32 territory;
-        HRegKey key = OsRegOpenKey(at.root, s_key, REG_READ);
+        HRegKey key = OsRegOpenKey(entry.root, s_key, REG_READ);
         const bool found = OsRegGetDword(key, u"Territory", &territory);
         OsRegCloseKey(key);
         if (found) return static_cast<i32>(territory);
@@ -87,17 +87,17 @@ i32 InGetTerritory() {
     return -1;
 }
 
-// The key where the installation stands, for writing; null when there is none.
-static HRegKey OpenInstalledKey() {
+// Opens the key of the existing installation for writing; null: there is none, or it is not writable.
+static HRegKey OpenInstallationKey() {
     char16_t path[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, path);
-    for (const ScopeRoot & at : ROOTS)
-        if (at.scope == scope) return OsRegOpenKey(at.root, s_key, REG_WRITE);
+    for (const ScopeRoot & entry : ROOTS)
+        if (entry.scope == scope) return OsRegOpenKey(entry.root, s_key, REG_WRITE);
     return nullptr;
 }
 
 void InSetTerritory(u32 territory) {
-    HRegKey key = OpenInstalledKey();
+    HRegKey key = OpenInstallationKey();
     OsRegSetDword(key, u"Territory", territory);
     OsRegCloseKey(key);
 }
@@ -105,7 +105,7 @@ void InSetTerritory(u32 territory) {
 void InSetChapterInstalled(u32 chapter) {
     char16_t value[32];
     StrPrintf(value, ArrayLength(value), u"Chapter %u", chapter);
-    HRegKey key = OpenInstalledKey();
+    HRegKey key = OpenInstallationKey();
     OsRegSetString(key, value, u"1");
     OsRegCloseKey(key);
 }
@@ -118,7 +118,7 @@ void InGetUserDataPath(char16_t * dest, u32 chars) {
 
 // --- menu entries ---
 
-// This system has no list of programs to uninstall: the program's own entry offers it.
+// There is no system-wide list of programs to uninstall here, so the menu entry offers it.
 static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
                                            "\n"
                                            "[Desktop Action uninstall]\n"
@@ -134,8 +134,8 @@ static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
                                            "Name[zh_CN]=\u5378\u8f7d\n"
                                            "Name[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
 
-// Inside the quotes of a command a few characters are escaped by a backslash, and '%' is doubled. The syntax of
-// the file then doubles each backslash.
+// In a quoted argument of Exec, some characters are escaped with a backslash, and '%' is doubled. Each backslash must
+// then be doubled again for the file format.
 static std::string QuoteForEntry(const char * argument) {
     std::string quoted = "\"";
     for (const char * at = argument; *at; ++at) {
@@ -159,7 +159,7 @@ static std::string EntryForProgram(const char * name, const char16_t * program) 
            " -uninstall\n";
 }
 
-// Not an entry of the type Link: most desktops leave those out of their menus.
+// Entries of type Link are missing from most desktop menus, so this starts xdg-open.
 static std::string EntryForPage(const char * name, const char * address) {
     return EntryStart(name) + "Exec=xdg-open " + QuoteForEntry(address) + "\n";
 }
@@ -167,7 +167,7 @@ static std::string EntryForPage(const char * name, const char * address) {
 struct Menu {
     HostKnownFolder folder;
     InScope scope;
-    bool isDesktop;  // no folder of its own there, and no pages
+    bool isDesktop;  // the entry is placed directly on the desktop, without web pages
 };
 static constexpr Menu MENUS[] = {
     {HOST_FOLDER_COMMON_MENU, IN_SCOPE_ALL_USERS, false},
@@ -204,7 +204,7 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
                  menu.scope);
 }
 
-// --- the steps ---
+// --- installation steps ---
 
 static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & value = {},
                         const std::u16string & text = {}) {
@@ -212,24 +212,25 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
         steps->push_back(std::make_unique<CInRegistry>(scope, key, value, text));
 }
 
-// The highest folder that installing makes. Uninstalling goes up to there and no further: what lies above was
-// the player's before.
-static std::u16string HighestFolder(const char16_t * folder) {
+// Returns the highest folder that the installation creates. Uninstalling deletes empty folders up to this one, since
+// those above existed before.
+static std::u16string FindHighestNewFolder(const char16_t * folder) {
     HostFileInfo info;
     std::u16string highest, level = folder;
     for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
         highest = level;
     if (!highest.empty()) return highest;
 
-    char16_t known[MAX_PATH];  // an installation stands there
+    char16_t known[MAX_PATH];  // already installed: use the folder that was stored then
     ReadString(u"Folder", MAX_PATH, known);
     const u32 length = StrLen(known);
     const bool isAbove = length && !StrCmpI(folder, known, length) && folder[length] == '\\';
     return isAbove ? known : folder;
 }
 
-// The menus' texts may have been others when the program was installed: in another language, say.
-static void AddOldEntries(InSteps * steps, const Menu & menu) {
+// Adds all existing menu entries, because their names may differ from the current ones, for instance in another
+// language.
+static void AddLeftoverEntries(InSteps * steps, const Menu & menu) {
     char16_t pattern[MAX_PATH];
     TArray<PathFindResult> found;
     if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
@@ -237,34 +238,35 @@ static void AddOldEntries(InSteps * steps, const Menu & menu) {
     PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
     PathFindFiles(&found, pattern, PATH_FIND_FILES);
     for (const PathFindResult & entry : found)
-        steps->push_back(std::make_unique<CInOldFile>(entry.path, menu.scope));
+        steps->push_back(std::make_unique<CInLeftoverFile>(entry.path, menu.scope));
 }
 
-static void AddOldFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
+static void AddLeftoverFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
     char16_t path[MAX_PATH];
     PathCombine(path, folder, name, MAX_PATH);
-    steps->push_back(std::make_unique<CInOldFile>(path));
+    steps->push_back(std::make_unique<CInLeftoverFile>(path));
 }
 
-// What the program itself writes: beside its file, and where its reports go. Pictures that the player has taken
-// there are his.
-static void AddOldFiles(InSteps * steps, const char16_t * program) {
+// Adds files that the program writes itself, next to the executable and in the folder for reports. Screenshots there
+// belong to the player and are kept.
+static void AddLeftoverFiles(InSteps * steps, const char16_t * program) {
     char16_t folder[MAX_PATH], reports[MAX_PATH], name[MAX_PATH];
     PathGetDir(folder, program, MAX_PATH);
     OsGetDataFolder(reports, MAX_PATH);
     steps->push_back(std::make_unique<CInFolder>(reports, reports));
     for (const char16_t * ext : {u".dat", u".ini", u".tmp", u".new", u".try"}) {
         PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
-        AddOldFile(steps, folder, name);
+        AddLeftoverFile(steps, folder, name);
     }
     for (const char16_t * at : {folder, reports})
         for (const char16_t * report : {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log",
                                         u"Crash.dmp", u"reconnect.dat"})
-            AddOldFile(steps, at, report);
+            AddLeftoverFile(steps, at, report);
 }
 
-// The maker's keys may lie beside the installer, where the program reads them (net/services/netconfig.h). One that has them
-// built in needs none: there anybody's may lie, as in a folder of downloads.
+// Copies the configuration file next to the installer, which may contain the publisher's keys
+// (net/services/netconfig.h). If the keys are built in, the file is ignored: it might be from someone else, for
+// instance in a downloads folder.
 static void AddConfig(InSteps * steps, const char16_t * program) {
     char16_t path[MAX_PATH];
     TArray<u8> config;
@@ -281,11 +283,11 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     InSteps steps;
     char16_t path[MAX_PATH];
     PathGetDir(path, program, MAX_PATH);
-    const std::u16string highest = HighestFolder(path);
+    const std::u16string highest = FindHighestNewFolder(path);
     steps.push_back(std::make_unique<CInFolder>(path, highest));
     steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
     if (image) AddConfig(&steps, program);
-    AddRegistry(&steps, MAKER_KEY);
+    AddRegistry(&steps, DEVELOPER_KEY);
     AddRegistry(&steps, s_key, u"Path", program);
     AddRegistry(&steps, s_key, u"Folder", highest);
     PathGetModuleFile(path, MAX_PATH);
@@ -297,21 +299,21 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     AddRegistry(&steps, uninstallKey, u"DisplayName", s_productName);
     AddRegistry(&steps, uninstallKey, u"UninstallString", std::u16string(u"\"") + program + u"\" -uninstall");
     if (image) return steps;
-    for (const Menu & menu : MENUS) AddOldEntries(&steps, menu);
-    AddOldFiles(&steps, program);
+    for (const Menu & menu : MENUS) AddLeftoverEntries(&steps, menu);
+    AddLeftoverFiles(&steps, program);
     return steps;
 }
 
 bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
     if (!HostIsExecutable(image, bytes)) {
-        LogMsg(LOG_ERROR, "Install: the image is no program for this machine");
+        LogMsg(LOG_ERROR, "Install: the image is not an executable for this system");
         return false;
     }
-    char16_t running[MAX_PATH];
+    char16_t runningProgram[MAX_PATH];
     char16_t writePath[MAX_PATH];
-    PathGetModuleFile(running, MAX_PATH);
+    PathGetModuleFile(runningProgram, MAX_PATH);
     StrCopy(writePath, target, MAX_PATH);
-    if (!StrCmpI(running, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
+    if (!StrCmpI(runningProgram, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
     if (!InApplySteps(InBuildSteps(target, writePath, image, bytes))) return false;
     return OsPatchAndRelaunch(image, bytes, writePath, imageFlag);
 }
@@ -320,17 +322,17 @@ void InUninstall() {
     char16_t program[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, program);
     if (!PathFromString(program, program, MAX_PATH)) return;
-    HRegKey key = OpenInstalledKey();
-    const bool isAllowed = key;  // what was installed for all users, an administrator removes
+    HRegKey key = OpenInstallationKey();
+    const bool isAllowed = key;  // an installation for all users can only be removed by an administrator
     OsRegCloseKey(key);
     if (isAllowed) {
         InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
-        for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
+        for (const ScopeRoot & entry : ROOTS) OsRegDeleteKey(entry.root, s_key);
     }
-    char16_t refusal[256];
-    char text[ArrayLength(refusal) * 3];
-    OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(refusal), refusal);
-    StrWideToAnsi(text, refusal, sizeof(text));
-    const bool isGone = isAllowed && !PathIsFile(program);
-    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), isGone ? InStrGet(IN_TEXT_UNINSTALLED) : text);
+    char16_t accessDenied[256];
+    char text[ArrayLength(accessDenied) * 3];
+    OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(accessDenied), accessDenied);
+    StrWideToAnsi(text, accessDenied, sizeof(text));
+    const bool isRemoved = isAllowed && !PathIsFile(program);
+    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), isRemoved ? InStrGet(IN_TEXT_UNINSTALLED) : text);
 }

@@ -1,11 +1,11 @@
-// install.h - the program installs and uninstalls itself.
+// install.h - installs and uninstalls the program.
 //
-// Installing writes the program file, its entries in the menus, and what the registry remembers of it; for
-// every user of the machine when an administrator does it, else for this user alone. A step that fails takes
-// back all steps before it: the machine is then as it was, also where an older installation stood.
-// Uninstalling takes away what installing has made, and the program's own data beside it.
+// Installing writes the executable, its menu entries and its registry keys: for all users if started by an
+// administrator, otherwise for the current user. If a step fails, all previous steps are reverted, which also
+// restores an older installation. Uninstalling deletes everything that was installed, and the files that the program
+// has written next to it.
 //
-// Start-up calls InInitialize before anything else here, with the texts in the user's language.
+// Start-up must call InInitialize first, with the texts in the user's language.
 #pragma once
 #include "host/types.h"
 
@@ -23,7 +23,7 @@ enum InText : u32 {
     IN_TEXT_SUPPORT_NAME,
     IN_TEXT_WEB_ADDRESS,
     IN_TEXT_SUPPORT_ADDRESS,
-    IN_TEXT_LOW_SPACE,  // a format with two "%u"
+    IN_TEXT_LOW_SPACE,  // format string with two "%u"
     IN_TEXT_UNINSTALLED,
     IN_TEXTS,
 };
@@ -34,24 +34,26 @@ enum InScope : u32 {
     IN_SCOPE_CURRENT_USER = 2,
 };
 
-// Once. The texts stay the caller's, as long as the process lives.
+// Call it once. The strings must stay valid as long as the process runs.
 void InInitialize(const char * const (&texts)[IN_TEXTS]);
 
 const char * InStrGet(u32 index);
 char16_t * InStrGetW(u32 index, u32 chars, char16_t * dest);
 const char16_t * IInStrGetLocalizedGameName();
 
-// A text of the registry, the user's before the machine's. Gives where it stood; none: it is empty.
+// Reads a string from the registry; the user's value takes precedence. Returns where it was found; IN_SCOPE_NONE:
+// `dest` is empty.
 InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * key, const char16_t * value);
 
-// What an earlier installation has left there.
-bool InGetInstallPath(u32 chars, char16_t * dest);  // the program's file
+// Data of an existing installation.
+bool InGetInstallPath(u32 chars, char16_t * dest);  // returns the path of the executable
 void InGetCdPath(char16_t * dest, u32 chars);
-i32 InGetTerritory();  // -1: none
+i32 InGetTerritory();  // -1: not set
 void InSetTerritory(u32 territory);
 void InSetChapterInstalled(u32 chapter);
-void InGetUserDataPath(char16_t * dest, u32 chars);  // for logs and pictures; empty when there is none
+// Folder for logs and screenshots; empty if there is none.
+void InGetUserDataPath(char16_t * dest, u32 chars);
 
-// Writes the image there, registers it and starts it; the caller then ends. False: nothing was changed.
+// Installs the image at `target` and starts it; then the caller must exit. False: nothing was changed.
 bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
 void InUninstall();

@@ -4,27 +4,27 @@
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 
-static bool IsSkipped(const CInStep & step, u32 chosen) {
-    return step.m_scope && chosen && step.m_scope != chosen;
+static bool IsSkipped(const CInStep & step, u32 chosenScope) {
+    return step.m_scope && chosenScope && step.m_scope != chosenScope;
 }
 
 bool InApplySteps(const InSteps & steps) {
-    u32 chosen = IN_SCOPE_NONE;
+    u32 chosenScope = IN_SCOPE_NONE;
     for (usize i = 0; i < steps.size(); ++i) {
         CInStep & step = *steps[i];
-        if (IsSkipped(step, chosen)) continue;
+        if (IsSkipped(step, chosenScope)) continue;
         if (step.Apply()) {
-            if (step.m_scope) chosen = step.m_scope;
+            if (step.m_scope) chosenScope = step.m_scope;
             continue;
         }
-        if (step.m_scope && !chosen) {
+        if (step.m_scope && !chosenScope) {
             step.Revert();
-            chosen = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;
+            chosenScope = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;
             continue;
         }
         if (step.m_optional) continue;
-        for (usize back = i + 1; back--;)
-            if (!IsSkipped(*steps[back], chosen)) steps[back]->Revert();
+        for (usize revertIndex = i + 1; revertIndex--;)
+            if (!IsSkipped(*steps[revertIndex], chosenScope)) steps[revertIndex]->Revert();
         return false;
     }
     return true;
@@ -54,35 +54,35 @@ bool CInFolder::Apply() {
     TrimSlash(&m_path);
     for (std::u16string level = m_path; !level.empty() && !HostPathGetInfo(level.c_str(), &info);
          level = InParentFolder(level))
-        m_made.push_back(level);
+        m_createdFolders.push_back(level);
     return PathCreateDirectory(m_path.c_str(), PATH_CREATE_ALL) == PATH_CREATED;
 }
 
 void CInFolder::Revert() {
-    for (const std::u16string & level : m_made) PathRemoveDirectories(level.c_str(), 0);
-    m_made.clear();
+    for (const std::u16string & level : m_createdFolders) PathRemoveDirectories(level.c_str(), 0);
+    m_createdFolders.clear();
 }
 
 void CInFolder::Remove() {
     TrimSlash(&m_path);
-    TrimSlash(&m_highest);
-    if (m_highest.empty()) return;
-    for (std::u16string level = m_path; level.size() >= m_highest.size(); level = InParentFolder(level))
+    TrimSlash(&m_highestFolder);
+    if (m_highestFolder.empty()) return;
+    for (std::u16string level = m_path; level.size() >= m_highestFolder.size(); level = InParentFolder(level))
         PathRemoveDirectories(level.c_str(), 0);
 }
 
 // --- files ---
 
 bool CInFile::Apply() {
-    m_existed = PathIsFile(m_path.c_str());
-    if (m_existed && !OsPatchRead(m_path.c_str(), &m_previous)) return false;
+    m_fileExisted = PathIsFile(m_path.c_str());
+    if (m_fileExisted && !OsPatchRead(m_path.c_str(), &m_previous)) return false;
     m_applied = OsPatchWrite(m_path.c_str(), m_data, m_bytes);
     return m_applied;
 }
 
 void CInFile::Revert() {
     if (!m_applied) return;
-    if (m_existed)
+    if (m_fileExisted)
         OsPatchWrite(m_path.c_str(), m_previous.Data(), m_previous.Count());
     else
         Remove();
@@ -90,7 +90,7 @@ void CInFile::Revert() {
 
 void CInFile::Remove() { PathDeleteFile(m_path.c_str()); }
 
-void CInOldFile::Remove() { PathDeleteFile(m_path.c_str()); }
+void CInLeftoverFile::Remove() { PathDeleteFile(m_path.c_str()); }
 
 // --- the registry ---
 

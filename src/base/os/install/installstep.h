@@ -1,8 +1,8 @@
-// installstep.h - an installation as a list of steps, each of which can be taken back in two ways.
+// installstep.h - an installation as a list of steps that can be undone.
 //
-// Revert leaves what stood there before Apply; Remove, for uninstalling, leaves nothing. Steps belong to the
-// scope of all users, to that of this user, or to neither. The first step of a scope that succeeds decides
-// for its scope, one that fails for the other; steps of the other scope are then passed over.
+// Revert restores the state before Apply; Remove, for uninstalling, deletes everything. A step can belong to a scope:
+// all users, or the current user. The first step with a scope determines which one is used: its own if it succeeds,
+// the other one if it fails. Steps of the unused scope are skipped.
 #pragma once
 #include "base/os/install/install.h"
 #include "base/os/system/registry.h"
@@ -16,43 +16,43 @@ public:
     CInStep(InScope scope, bool optional) : m_scope(scope), m_optional(optional) {}
     virtual ~CInStep() = default;
     virtual bool Apply() = 0;
-    virtual void Revert() = 0;  // also after an Apply that failed
+    virtual void Revert() = 0;  // also called after a failed Apply
     virtual void Remove() = 0;
 
     const InScope m_scope;
-    const bool m_optional;  // may fail
+    const bool m_optional;  // the installation continues if it fails
 };
 
 using InSteps = std::vector<std::unique_ptr<CInStep>>;
 
-// The steps that install the program, or without an image those that remove it.
+// Returns the steps of the installation. Without an image: those for uninstalling.
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes);
 
-bool InApplySteps(const InSteps & steps);  // false: everything was reverted
+bool InApplySteps(const InSteps & steps);  // false: failed, and all steps were reverted
 void InRemoveSteps(const InSteps & steps, InScope scope);
 
-std::u16string InParentFolder(const std::u16string & folder);  // empty above the root
+std::u16string InParentFolder(const std::u16string & folder);  // returns an empty string for the root
 
 class CInFolder : public CInStep {
 public:
-    // Uninstalling takes it away, and what is above it up to the highest, as far as they are empty. Without a
-    // highest it stays.
-    explicit CInFolder(const char16_t * path, std::u16string highest = {}, InScope scope = IN_SCOPE_NONE,
-                       bool optional = false)
-        : CInStep(scope, optional), m_path(path), m_highest(std::move(highest)) {}
+    // Uninstalling deletes the folder and its parents up to highestFolder, if they are empty. Without a highestFolder
+    // it is kept.
+    explicit CInFolder(const char16_t * path, std::u16string highestFolder = {},
+                       InScope scope = IN_SCOPE_NONE, bool optional = false)
+        : CInStep(scope, optional), m_path(path), m_highestFolder(std::move(highestFolder)) {}
     bool Apply() override;
     void Revert() override;
     void Remove() override;
 
 private:
     std::u16string m_path;
-    std::u16string m_highest;
-    std::vector<std::u16string> m_made;  // the lowest first
+    std::u16string m_highestFolder;
+    std::vector<std::u16string> m_createdFolders;  // lowest folder first
 };
 
-class CInFile : public CInStep {  // a file that can be started
+class CInFile : public CInStep {  // a file, which is made executable
 public:
-    // The content is not copied.
+    // The data is not copied.
     CInFile(const char16_t * path, const void * data, u32 bytes)
         : CInStep(IN_SCOPE_NONE, false), m_path(path), m_data(data), m_bytes(bytes) {}
     CInFile(const char16_t * path, std::string text, InScope scope, bool optional)
@@ -69,10 +69,10 @@ private:
     u32 m_bytes;
     TArray<u8> m_previous;
     bool m_applied = false;
-    bool m_existed = false;
+    bool m_fileExisted = false;
 };
 
-class CInRegistry : public CInStep {  // a key, or a text in it
+class CInRegistry : public CInStep {  // a registry key, or a string value in it
 public:
     CInRegistry(InScope scope, std::u16string key, std::u16string value = {}, std::u16string text = {})
         : CInStep(scope, false), m_key(std::move(key)), m_value(std::move(value)), m_text(std::move(text)) {}
@@ -91,9 +91,10 @@ private:
     bool m_keyExisted = false;
 };
 
-class CInOldFile : public CInStep {  // nothing to install; goes with the rest
+// A file that the program has written: only deleted when uninstalling.
+class CInLeftoverFile : public CInStep {
 public:
-    explicit CInOldFile(const char16_t * path, InScope scope = IN_SCOPE_NONE)
+    explicit CInLeftoverFile(const char16_t * path, InScope scope = IN_SCOPE_NONE)
         : CInStep(scope, false), m_path(path) {}
     bool Apply() override { return true; }
     void Revert() override {}

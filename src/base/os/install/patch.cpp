@@ -23,18 +23,19 @@ static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
 }
 
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
-    char16_t next[MAX_PATH];
-    PathSetExt(next, path, u".new", MAX_PATH);
-    if (WriteNew(next, data, bytes) && HostPathMove(next, path, true)) return true;
+    char16_t newPath[MAX_PATH];
+    PathSetExt(newPath, path, u".new", MAX_PATH);
+    if (WriteNew(newPath, data, bytes) && HostPathMove(newPath, path, true)) return true;
     const u32 error = HostError();
-    HostPathDelete(next);
+    HostPathDelete(newPath);
     HostSetError(error);
     return false;
 }
 
 bool OsRelaunch(const char16_t * program, bool imageFlag) {
     if (HostProcessRelaunch(program, imageFlag ? "-image" : nullptr)) return true;
-    LogMsgW(LOG_ERROR, u"CreateProcess(%s) failed [%u]", program, HostError());  // arguments may be secret
+    // Without the arguments, which may contain a password.
+    LogMsgW(LOG_ERROR, u"CreateProcess(%s) failed [%u]", program, HostError());
     return false;
 }
 
@@ -44,15 +45,14 @@ bool OsRelaunch(const char16_t * program, bool imageFlag) {
     AssertFail(text, __FILE__, __LINE__);
 }
 
-// The extensions of images and leftovers: ".000" and so on.
+// Images and leftover files are numbered: ".000", ".001" and so on.
 static void SetNumberedExt(char16_t * path, u32 number) {
     char16_t ext[8];
     StrPrintf(ext, ArrayLength(ext), u".%03u", number);
     PathSetExt(path, path, ext, MAX_PATH);
 }
 
-// Writes the image beside the path, under the first name that is free to be written, and changes the path
-// to it.
+// Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
 static void WriteImage(char16_t * path, const void * image, u32 bytes) {
     constexpr u32 MAX_IMAGES = 1000;
     PathSetExt(path, path, u".tmp", MAX_PATH);
@@ -64,7 +64,7 @@ static void WriteImage(char16_t * path, const void * image, u32 bytes) {
 
 bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
     if (bytes && !HostIsExecutable(image, bytes)) {
-        LogMsg(LOG_ERROR, "OsPatch: the image is no program for this machine");
+        LogMsg(LOG_ERROR, "OsPatch: the image is not an executable for this system");
         return false;
     }
     OsPatchLock();
@@ -79,22 +79,22 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
 }
 
 bool OsPatchCanRun(const void * image, u32 bytes) {
-    constexpr u64 COPIES = 2;  // the image, and what takes the program's place
+    constexpr u64 COPIES = 2;  // the image, and the copy that replaces the program
     char16_t path[MAX_PATH], folder[MAX_PATH];
     PathGetModuleFile(path, MAX_PATH);
     PathGetDir(folder, path, MAX_PATH);
-    const u64 room = OsGetDiskFree(folder);
-    const char * why = nullptr;
+    const u64 freeBytes = OsGetDiskFree(folder);
+    const char * reason = nullptr;
     PathSetExt(path, path, u".try", MAX_PATH);
     if (!HostIsExecutable(image, bytes))
-        why = "is none for this machine";
-    else if (room && room < COPIES * bytes)
-        why = "has no room on the disk";
+        reason = "is not an executable for this system";
+    else if (freeBytes && freeBytes < COPIES * bytes)
+        reason = "does not fit on the disk";
     else if (!OsPatchWrite(path, image, bytes) || !HostExecutableTestRun(path, "-exit"))
-        why = "does not run here";
+        reason = "does not run on this system";
     PathDeleteFile(path);
-    if (why) LogMsg(LOG_ERROR, "OsPatch: the newer program %s: this one goes on", why);
-    return !why;
+    if (reason) LogMsg(LOG_ERROR, "OsPatch: the new version %s; keeping the current one", reason);
+    return !reason;
 }
 
 bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
@@ -111,7 +111,8 @@ static bool ReplaceProgram(const char16_t * image) {
     PathSetExt(program, image, u".exe", MAX_PATH);
     TArray<u8> data;
     if (!OsPatchRead(image, &data)) return false;
-    // The previous program was started once more, and has cleared the image away: it runs, and fetches it anew.
+    // Another start of the previous program has already cleared the image. That program is running, and will download
+    // the update again.
     if (!HostIsExecutable(data.Data(), data.Count())) return true;
     return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, false);
 }
@@ -132,7 +133,8 @@ bool OsPatchApply() {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);
     if (StrCmpI(PathGetExt(program), u".exe")) {
-        if (ReplaceProgram(program)) return false;  // the lock passes on when this process ends
+        // Keeps the lock until this process has ended, for the next one.
+        if (ReplaceProgram(program)) return false;
     } else {
         ClearImages(program);
     }

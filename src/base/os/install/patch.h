@@ -1,34 +1,36 @@
-// patch.h - the program replaces its own file and starts again.
+// patch.h - replaces the running program by a new version.
 //
-// A patch runs over three processes, which hand on one lock, so that each begins when the one before has
+// An update involves three processes. They pass on a lock, so that each one starts its work when the previous one has
 // ended:
-//   1. the old program writes the new image beside itself, NAME.tmp, and starts it (OsPatchAndRelaunch);
-//   2. the image finds itself under that name, copies itself over NAME.exe, and starts that;
-//   3. the new program clears the image away and runs (both: OsPatchApply).
-// All three have the arguments of the first. A file is always replaced as a whole: at every moment there is
-// a complete program under the real name.
+//   1. The old program writes the new version next to itself as NAME.tmp, and starts it (OsPatchAndRelaunch).
+//   2. That process detects its file name, copies itself to NAME.exe, and starts that (OsPatchApply).
+//   3. The new program clears NAME.tmp, and runs (also OsPatchApply).
+//
+// All three get the same command-line arguments. Files are replaced atomically: NAME.exe is a complete program at any
+// time.
 #pragma once
 #include "host/types.h"
 
 template <class T>
 class TArray;
 
-// At start-up. False: another copy runs in its place, and this process ends.
+// Call it at start-up. False: another process continues the update, and this one must exit.
 bool OsPatchApply();
 
-// For who has waited for another program to end, which may have replaced the file: starts the present one. True: it runs
-// in this one's place.
+// Call it after waiting for another instance to end, which may have replaced the executable: then starts the new
+// version. True: it was started, and this process must exit.
 bool OsPatchRelaunchIfReplaced();
 
-// Writes the image and starts it; without an image starts the target, or this program when the target is
-// null or no file. The caller then ends the program. False when the bytes are no program for this machine:
-// nothing was changed. With the flag, "-image" joins the arguments.
+// Writes the image and starts it. Without an image, starts `target`, or this program if `target` is null or does not
+// exist. Then the caller must exit. False: the image is not an executable for this system, and nothing was changed.
+// imageFlag: adds the argument "-image".
 bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
 
-// Whether the image runs on this machine, and there is room to put it in place. It may want libraries that are not here.
+// Tests whether the image runs on this system, for instance whether it finds its libraries, and whether there is
+// enough disk space to install it.
 bool OsPatchCanRun(const void * image, u32 bytes);
 
 bool OsPatchRead(const char16_t * path, TArray<u8> * data);
-// Replaces a program file, or makes it.
+// Replaces or creates an executable.
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes);
 bool OsRelaunch(const char16_t * program, bool imageFlag);
