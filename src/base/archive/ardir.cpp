@@ -4,7 +4,7 @@
 
 constexpr u32 MIN_SLOTS = 512;
 
-static bool NamesFile(const DirRecord & record) {
+static bool RefersToFile(const DirRecord & record) {
     return record.fileId && static_cast<i32>(record.mftIndex) > 0;
 }
 
@@ -31,15 +31,16 @@ static void GrowSlots(ArchiveDirectory * directory) {
     directory->slots.Clear();
     directory->slots.SetCountZero(std::bit_ceil(count + MIN_SLOTS));
     for (u32 i = 0; i < count; ++i)
-        if (NamesFile(directory->records[i])) LinkSlot(directory, i);
+        if (RefersToFile(directory->records[i])) LinkSlot(directory, i);
 }
 
 // Returns the record's index + 1; 0: none.
 static u32 FindRecord(const ArchiveDirectory * directory, u32 fileId) {
     if (directory->slots.IsEmpty()) return 0;
-    u32 at = directory->slots[fileId & (directory->slots.Count() - 1)];
-    while (at && directory->records[at - 1].fileId != fileId) at = directory->links[at - 1].nextInSlot;
-    return at;
+    u32 link = directory->slots[fileId & (directory->slots.Count() - 1)];
+    while (link && directory->records[link - 1].fileId != fileId)
+        link = directory->links[link - 1].nextInSlot;
+    return link;
 }
 
 static void FreeRecord(ArchiveDirectory * directory, u32 recordIndex) {
@@ -75,12 +76,12 @@ bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount) {
     directory->files.SetCountZero(entryCount);
     for (u32 i = 0; i < count; ++i) {
         DirRecord & record = directory->records[i];
-        if (NamesFile(record) && record.mftIndex >= entryCount) {
+        if (RefersToFile(record) && record.mftIndex >= entryCount) {
             LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", record.mftIndex);
             record = {};
         }
         if (!record.fileId) directory->freeRecords.Add(i);
-        if (!NamesFile(record)) continue;
+        if (!RefersToFile(record)) continue;
         if (FindRecord(directory, record.fileId)) return false;
         LinkSlot(directory, i);
         LinkFile(directory, i);
@@ -89,8 +90,8 @@ bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount) {
 }
 
 u32 ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId) {
-    const u32 at = FindRecord(directory, fileId);
-    return at ? directory->records[at - 1].mftIndex : 0;
+    const u32 link = FindRecord(directory, fileId);
+    return link ? directory->records[link - 1].mftIndex : 0;
 }
 
 void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex) {
@@ -110,20 +111,20 @@ void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex)
 }
 
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
-    const u32 at = FindRecord(directory, fileId);
-    if (!at) return 0;
-    const u32 mftIndex = directory->records[at - 1].mftIndex;
-    const DirLinks links = directory->links[at - 1];
+    const u32 removed = FindRecord(directory, fileId);
+    if (!removed) return 0;
+    const u32 mftIndex = directory->records[removed - 1].mftIndex;
+    const DirLinks links = directory->links[removed - 1];
 
     u32 * link = FindSlot(directory, fileId);
-    while (*link != at) link = &directory->links[*link - 1].nextInSlot;
+    while (*link != removed) link = &directory->links[*link - 1].nextInSlot;
     *link = links.nextInSlot;
 
     link = &directory->files[mftIndex];
-    while (*link != at) link = &directory->links[*link - 1].nextInFile;
+    while (*link != removed) link = &directory->links[*link - 1].nextInFile;
     *link = links.nextInFile;
 
-    FreeRecord(directory, at - 1);
+    FreeRecord(directory, removed - 1);
     return directory->files[mftIndex] ? 0 : mftIndex;
 }
 
@@ -138,7 +139,7 @@ void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex) {
 
 void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> * ids) {
     for (const DirRecord & record : directory->records)
-        if (NamesFile(record)) ids->Add(record);
+        if (RefersToFile(record)) ids->Add(record);
 }
 
 void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest) {

@@ -82,9 +82,9 @@ static void ReleaseThreadCache() {
     PushBatch(s_returnList, std::exchange(t_cache.freeRecords, nullptr));
     PushBatch(s_returnList, std::exchange(t_cache.closedRecords, nullptr));
     s_endedThreadsOpenCount += t_cache.openCount.load(std::memory_order_relaxed);
-    ThreadCache ** at = &s_threads;
-    while (*at != &t_cache) at = &(*at)->next;
-    *at = t_cache.next;
+    ThreadCache ** link = &s_threads;
+    while (*link != &t_cache) link = &(*link)->next;
+    *link = t_cache.next;
 }
 
 // At most once per thread, since thread_local destructors that run after ReleaseThreadCache may still use handles.

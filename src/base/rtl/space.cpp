@@ -26,8 +26,8 @@ static SpaceAllocator & GetAllocator() {  // never destroyed: other modules retu
 }
 
 static void Resize(Space * space, u32 bytes) {
-    if (!MemRealloc(space->buffer, bytes,
-                    MEM_FLAG_IN_PLACE)) {  // freeing first avoids copying the old content
+    // Freeing first avoids copying the old content.
+    if (!MemRealloc(space->buffer, bytes, MEM_FLAG_IN_PLACE)) {
         MemFree(space->buffer);
         space->buffer = MemAlloc(bytes);
     }

@@ -292,15 +292,15 @@ private:
     usize ConvertString(const From * text, const From * end, usize maxLength, bool write) {
         usize length = 0;
         while (text != end) {
-            const From * const ascii = text;
+            const From * const asciiStart = text;
             while (text != end && static_cast<char16_t>(*text) < 0x80 && length != maxLength)
                 ++text, ++length;
-            if (write) PutText(ascii, static_cast<usize>(text - ascii));
+            if (write) PutText(asciiStart, static_cast<usize>(text - asciiStart));
             if (text == end || length == maxLength) break;
-            C form[4];
-            const u32 count = TextPut(form, TextNext(&text, end));
+            C encoded[4];
+            const u32 count = TextPut(encoded, TextNext(&text, end));
             if (count > maxLength - length) break;
-            if (write) PutText(form, count);
+            if (write) PutText(encoded, count);
             length += count;
         }
         return length;

@@ -20,8 +20,8 @@ static u8 * PixelAt(const OsBitmap & bitmap, i32 x, i32 y) {
 
 static void Blend(u8 * pixel, u32 color, u32 coverage) {
     for (u32 i = 0; i < 3; ++i) {
-        const u32 target = color >> 8 * i & 0xFF;
-        pixel[i] = static_cast<u8>((pixel[i] * (255 - coverage) + target * coverage + 127) / 255);
+        const u32 channel = color >> 8 * i & 0xFF;
+        pixel[i] = static_cast<u8>((pixel[i] * (255 - coverage) + channel * coverage + 127) / 255);
     }
 }
 

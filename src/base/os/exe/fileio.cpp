@@ -175,7 +175,7 @@ void FileIoClose(IoFile * file, u64 size) {
 
 // --- requests ---
 
-static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileRequest & request) {
+static u32 PostRequest(IoFile * file, u32 operation, bool notify, const IoFileRequest & request) {
     IoFileItem * const item = new (MemAlloc(sizeof(IoFileItem))) IoFileItem{};
     item->isSlow = operation == IO_FILE_FLUSH && request.size == IO_FILE_DONT_TRUNCATE;
     item->isShared = item->isSlow || operation == NOTIFY_FILE_READ;
@@ -189,23 +189,24 @@ static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileReque
 u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
     if (flags & IO_ONLY_IF_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
     if (flags & IO_SYNCHRONOUS) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
-    return FilePost(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
-                    {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
+    return PostRequest(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
+                       {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
 }
 
 u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
     if (flags & IO_SYNCHRONOUS) return WriteNow(file, offset, buffer, bytes) == IO_SUCCESS;
-    return FilePost(file, NOTIFY_FILE_WRITE, (flags & IO_NOTIFY) != 0,
-                    {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
+    return PostRequest(
+        file, NOTIFY_FILE_WRITE, (flags & IO_NOTIFY) != 0,
+        {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
 }
 
 u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user) {
     if (flags & IO_SYNCHRONOUS) return FlushNow(file, size) == IO_SUCCESS;
-    return FilePost(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.user = user, .size = size});
+    return PostRequest(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.user = user, .size = size});
 }
 
 u32 FileIoNotify(IoFile * file, bool notify, void * user) {
-    return FilePost(file, IO_FILE_MARKER, notify, {.user = user});
+    return PostRequest(file, IO_FILE_MARKER, notify, {.user = user});
 }
 
 bool FileIoSetTime(IoFile * file, u64 time) { return HostFileSetTime(file->host, time); }

@@ -65,9 +65,9 @@ void ExeIoInit() {
 
 void ExeIoSetShutdownProc(void (*proc)()) { s_shutdownProc = proc; }
 
-static void SetShuttingDown(bool isOn) {
+static void SetShuttingDown(bool isShuttingDown) {
     CritSectGuard guard(&s_initLock);
-    s_isShuttingDown = isOn;
+    s_isShuttingDown = isShuttingDown;
 }
 
 // The order matters: requests may set timers, and both may start lookups.

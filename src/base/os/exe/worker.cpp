@@ -398,7 +398,7 @@ void WorkerInitialize() {
     for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerMain, &worker, u"W9xWorker");
 }
 
-static bool Drain() {
+static bool TryDrain() {
     CritSectGuard guard(&s_lock);
     s_isDrained = s_itemCount == 0;
     return s_isDrained;
@@ -406,7 +406,7 @@ static bool Drain() {
 
 void WorkerDestroy(u32 ms) {
     if (!s_workers[0].thread) return;
-    while (!Drain()) HostSleep(DRAIN_POLL_MS);
+    while (!TryDrain()) HostSleep(DRAIN_POLL_MS);
     s_isShuttingDown = true;
     for (Worker & worker : s_workers) worker.wake.Set();
     for (Worker & worker : s_workers) {

@@ -16,10 +16,10 @@ void ImePostComposition(const ImeText & text) {
     const ImeComposition record = {text.start,     text.end,      text.caret, text.isComposing,
                                    text.isInterim, text.runCount, textBytes,  runBytes};
     auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + textBytes + runBytes, MEM_FLAG_ZERO));
-    u8 * at = block + sizeof(record);
+    u8 * payload = block + sizeof(record);
     MemCopy(block, &record, sizeof(record));
-    MemCopy(at, text.text, text.chars * CHAR_BYTES);
-    MemCopy(at + textBytes, text.runs, runBytes);
+    MemCopy(payload, text.text, text.chars * CHAR_BYTES);
+    MemCopy(payload + textBytes, text.runs, runBytes);
     OsInputPostEvent({OS_INPUT_IME_COMPOSITION, 0, 0, 0, 0, block});
 }
 

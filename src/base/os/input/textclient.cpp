@@ -37,16 +37,16 @@ public:
         m_services->Deactivate();
     }
 
-    void Focus(bool on) {
-        m_isFieldFocused = m_store.m_postsSelection = on;
+    void Focus(bool isFocused) {
+        m_isFieldFocused = m_store.m_postsSelection = isFocused;
         Refocus();
         u32 language;
-        if (on && m_services->GetLanguage(&language)) PostStatus(language);
+        if (isFocused && m_services->GetLanguage(&language)) PostStatus(language);
     }
     void Refocus() { m_services->SetFocus(m_isFieldFocused); }
-    void SetSystemUi(bool on) {
-        if (m_isSystemUi != on) EndComposition();
-        m_isSystemUi = on;
+    void SetSystemUi(bool isSystemUi) {
+        if (m_isSystemUi != isSystemUi) EndComposition();
+        m_isSystemUi = isSystemUi;
     }
     void EndComposition() {
         m_store.StopComposing();
@@ -151,16 +151,19 @@ void CTextClient::PostCandidates(ICandidates * candidates) {
     constexpr u32 MIN_PAGE_SIZE = 9;
     const u32 count = candidates->GetCount();
     if (candidates->HaveStringsChanged()) NormalizePages(candidates, count);
-    TArray<u32> starts;
-    candidates->GetPages(&starts);
-    const u32 current = candidates->GetCurrentPage();
-    const u32 first = current < starts.Count() ? std::min(starts[current], count) : 0;
-    const u32 next = current + 1 < starts.Count() ? std::clamp(starts[current + 1], first, count) : count;
+    TArray<u32> pageStarts;
+    candidates->GetPages(&pageStarts);
+    const u32 currentPage = candidates->GetCurrentPage();
+    const u32 firstCandidate =
+        currentPage < pageStarts.Count() ? std::min(pageStarts[currentPage], count) : 0;
+    const u32 nextPageStart = currentPage + 1 < pageStarts.Count()
+                                  ? std::clamp(pageStarts[currentPage + 1], firstCandidate, count)
+                                  : count;
 
     u32 selected;
-    ImePage page = {m_isVertical, m_isPlainLayout, count, -1, first, 0, {}};
+    ImePage page = {m_isVertical, m_isPlainLayout, count, -1, firstCandidate, 0, {}};
     if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
-    for (u32 i = first; i < next && page.count < IME_MAX_PAGE_SIZE; ++i) {
+    for (u32 i = firstCandidate; i < nextPageStart && page.count < IME_MAX_PAGE_SIZE; ++i) {
         TArray<char16_t> text;
         candidates->GetString(i, &text);
         page.Add(text.Data(), text.Count());

@@ -86,7 +86,7 @@ private:
     u32 m_length = 0;
 };
 
-static void Join(char16_t * dest, u32 chars, const PathParts & parts) {
+static void JoinParts(char16_t * dest, u32 chars, const PathParts & parts) {
     CPathWriter path;
     path.Add(parts.drive);
     path.AddFolder(parts.dir);
@@ -119,7 +119,7 @@ void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t
     PathParts parts{ToSpan(drive), ToSpan(dir), ToSpan(fname), ToSpan(ext)};
     ASSERT(parts.drive.IsEmpty() || !IsSlash(parts.drive.end[-1]));
     if (!parts.fname.IsEmpty() && IsSlash(*parts.fname.begin)) ++parts.fname.begin;
-    Join(dest, chars, parts);
+    JoinParts(dest, chars, parts);
 }
 
 void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name, u32 chars) {
@@ -131,14 +131,14 @@ void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, 
     ASSERT(dest && chars && source && dest != ext);
     PathParts parts = FindParts(source);
     parts.ext = ToSpan(ext);
-    Join(dest, chars, parts);
+    JoinParts(dest, chars, parts);
 }
 
 void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
     ASSERT(dest && chars && source && dest != ext);
     PathParts parts = FindParts(source);
     if (parts.ext.IsEmpty()) parts.ext = ToSpan(ext);
-    Join(dest, chars, parts);
+    JoinParts(dest, chars, parts);
 }
 
 void PathStripExt(char16_t * dest, const char16_t * source, u32 chars) {
@@ -148,13 +148,13 @@ void PathStripExt(char16_t * dest, const char16_t * source, u32 chars) {
 void PathGetDir(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && chars && source);
     const PathParts parts = FindParts(source);
-    Join(dest, chars, {parts.drive, parts.dir, EMPTY_SPAN, EMPTY_SPAN});
+    JoinParts(dest, chars, {parts.drive, parts.dir, EMPTY_SPAN, EMPTY_SPAN});
 }
 
 void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && chars && source);
     const PathParts parts = FindParts(source);
-    Join(dest, chars, {EMPTY_SPAN, EMPTY_SPAN, parts.fname, parts.ext});
+    JoinParts(dest, chars, {EMPTY_SPAN, EMPTY_SPAN, parts.fname, parts.ext});
 }
 
 const char16_t * PathGetExt(const char16_t * path) {

@@ -134,17 +134,17 @@ void PathRemoveDirectories(const char16_t * path, u32 flags) {
 // '*' matches any text, '?' any character. After a mismatch, the text matched by the last '*' is extended by one
 // character.
 static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
-    const char16_t * star = nullptr;
+    const char16_t * afterStar = nullptr;
     const char16_t * resume = nullptr;
     while (*name) {
         if (*pattern == '*') {
-            star = ++pattern;
+            afterStar = ++pattern;
             resume = name;
         } else if (*pattern == '?' || (*pattern && !StrCmpI(name, pattern, 1))) {
             ++name;
             ++pattern;
-        } else if (star) {
-            pattern = star;
+        } else if (afterStar) {
+            pattern = afterStar;
             name = ++resume;
         } else {
             return false;
