@@ -134,7 +134,7 @@ bool ArchiveRollBack(ArchiveStore * store);
 void ArchiveMarkDirty(ArchiveStore * store);
 void ArchiveCommit(ArchiveStore * store);  // needs uncommitted changes, and no commit in flight
 void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
-// Its ids must have been removed.
+// All ids of the file must have been removed from the directory.
 void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed);
 u32 ArchiveMftCrc(const TArray<MftEntry> & entries);
 

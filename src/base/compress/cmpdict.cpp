@@ -73,9 +73,10 @@ private:
     // A block ends when it is full, or when the share of matches has risen so much that new codes are worth their
     // size.
     void Add(CmpBitWriter * writer, Token token) {
+        constexpr u32 NEW_CODES_THRESHOLD = 5120;
         m_tokens[m_count++] = token;
         if (m_count % CMP_BLOCK_UNIT) return;
-        if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= 5120)
+        if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= NEW_CODES_THRESHOLD)
             Flush(writer);
         else
             m_previousMatches = m_matches;

@@ -77,7 +77,7 @@ Coord3f MathNormalize3(const Coord3f & vector);  // approximate; the vector must
 // Lines and segments are given by a point and a direction, or by two points a and b. t and s are positions along
 // them: 0 at the point, 1 at the end of the direction.
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b);
-// A and b must differ.
+// `a` and `b` must differ.
 f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b);
 f32 MathDistSqPointSegment2T(const Coord2f & point, const Coord2f & a, const Coord2f & b, f32 * t);
 // False: the lines are parallel, and t and s are unchanged.

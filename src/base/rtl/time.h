@@ -47,5 +47,5 @@ TimeUnitCount TimeToUnitCount(u32 seconds);
 // For the event system: control the calling thread's clock.
 void TimeStartContext(u64 realTime, u32 ms);
 u32 TimeAdvance(u32 ms);     // returns the new millisecond counter
-void TimeUseContextClock();  // when the first event loop starts
-void TimeUseOsClock();       // when the last event loop has ended
+void TimeUseContextClock();  // call when the first event loop starts
+void TimeUseOsClock();       // call when the last event loop has ended

@@ -135,16 +135,18 @@ bool CTextClient::OnBeginElement(u32 element) {
 // The game's pages have 9 candidates, or 10 if the input method's own pages are that long.
 void NormalizePages(ICandidates * candidates, u32 count) {
     constexpr u32 DEFAULT_PAGE_SIZE = 9, MAX_CANDIDATES = 1 << 16;
-    TArray<u32> starts;
-    candidates->GetPages(&starts);
-    u32 size = DEFAULT_PAGE_SIZE;
-    for (u32 i = 0; i < starts.Count(); ++i) {
-        const u32 next = i + 1 < starts.Count() ? starts[i + 1] : count;
-        if (next > starts[i] && next - starts[i] >= IME_MAX_PAGE_SIZE) size = IME_MAX_PAGE_SIZE;
+    TArray<u32> pageStarts;
+    candidates->GetPages(&pageStarts);
+    u32 pageSize = DEFAULT_PAGE_SIZE;
+    for (u32 i = 0; i < pageStarts.Count(); ++i) {
+        const u32 nextPageStart = i + 1 < pageStarts.Count() ? pageStarts[i + 1] : count;
+        if (nextPageStart > pageStarts[i] && nextPageStart - pageStarts[i] >= IME_MAX_PAGE_SIZE)
+            pageSize = IME_MAX_PAGE_SIZE;
     }
-    starts.Clear();
-    for (u32 at = 0; at < std::min(count, MAX_CANDIDATES); at += size) starts.Add(at);
-    candidates->SetPages(starts.Data(), starts.Count());
+    pageStarts.Clear();
+    for (u32 pageStart = 0; pageStart < std::min(count, MAX_CANDIDATES); pageStart += pageSize)
+        pageStarts.Add(pageStart);
+    candidates->SetPages(pageStarts.Data(), pageStarts.Count());
 }
 
 void CTextClient::PostCandidates(ICandidates * candidates) {

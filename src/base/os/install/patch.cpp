@@ -133,7 +133,7 @@ bool OsPatchApply() {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);
     if (StrCmpI(PathGetExt(program), u".exe")) {
-        // Keeps the lock until this process has ended, for the next one.
+        // Keeps the lock until this process has ended: the program that starts next waits for it.
         if (ReplaceProgram(program)) return false;
     } else {
         ClearImages(program);
