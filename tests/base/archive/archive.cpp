@@ -8,7 +8,7 @@
 #include <functional>
 #include <set>
 
-// --- what lies where ---
+// --- disk format ---
 
 template <class T>
 static T Load(const MemFile & file, u64 offset) {
@@ -21,7 +21,7 @@ static MftEntry Entry(const MemFile & file, u32 index) {
     return Load<MftEntry>(file, Load<ArchiveHeader>(file, 0).mftOffset + index * sizeof(MftEntry));
 }
 
-TEST(Archive, LiesOnDiskAsOthersReadIt) {
+TEST(Archive, WritesExpectedDiskFormat) {
     MemOps disk;
     TestArchive archive;
     const MemFile & file = disk.File(ARCHIVE_PATH);
@@ -45,7 +45,7 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
     EXPECT_EQ(header.mftOffset, 2048u);
     EXPECT_EQ(header.mftSize, 408u);
 
-    // The first table's block is free again: the directory takes it.
+    // The block of the first table is free again, so the directory is written there.
     ASSERT_TRUE(WriteStream(archive, 1, 2, {}));
     disk.Run();
     EXPECT_EQ(Entry(file, INDEX_DIRECTORY).offset, 512u);
@@ -53,12 +53,12 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
     EXPECT_EQ(Entry(file, INDEX_FIRST_FILE + 1).offset, 0u);
 }
 
-// --- it keeps what it is given ---
+// --- content ---
 
-// Large streams reach the disk by themselves, between small ones that gather.
-static u32 MostBytes(TestRandom * random) { return random->OneIn(12) ? 150000 : 3000; }
+// Large streams are written directly, small ones in batches. Tests need both.
+static u32 RandomMaxBytes(TestRandom * random) { return random->OneIn(12) ? 150000 : 3000; }
 
-TEST(Archive, HoldsWhatAMapHolds) {
+TEST(Archive, MatchesModelAfterRandomChanges) {
     const u32 repairs = CountRepairs();
     TestRandom random;
     MemOps disk;
@@ -69,22 +69,22 @@ TEST(Archive, HoldsWhatAMapHolds) {
         ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
         if (random.OneIn(3)) ExeArchiveSetAutoCommit(archive, false);
         for (u32 i = 0; i < 30; ++i) {
-            ChangeAtRandom(archive, &model, &random, MostBytes(&random));
+            ChangeAtRandom(archive, &model, &random, RandomMaxBytes(&random));
             if (random.OneIn(4)) disk.Run();
         }
         ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
         if (random.OneIn(2)) EXPECT_TRUE(ExeArchiveCommit(archive));
-        archive.Close();  // keeps everything, also what waits for the next commit
+        archive.Close();  // closing also commits pending changes
         disk.Run();
         ASSERT_EQ(disk.openFiles, 0u);
     }
     EXPECT_EQ(CountRepairs(), repairs);
-    EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), RANDOM_IDS * RANDOM_STREAMS * 50000);  // space is used again
+    EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), RANDOM_IDS * RANDOM_STREAMS * 50000);  // free space is reused
 }
 
-// What gathers pads the last block of the stream before it. By then that block may belong to another stream,
-// when the tables are so large that they do not gather.
-TEST(Archive, PadsOnlyWhatIsItsOwn) {
+// A write batch pads the last block of the stream before it. By then, that block may already belong to another
+// stream, if the tables are too large for a batch.
+TEST(Archive, PaddingKeepsOtherStreamsIntact) {
     constexpr u32 LARGE = 66000, BEFORE = 1, SMALL = 2, BEHIND = 3, END = 4, FILES = 9000;
     MemOps disk;
     TestArchive archive;
@@ -102,7 +102,7 @@ TEST(Archive, PadsOnlyWhatIsItsOwn) {
     commit();
     for (const u32 id : {BEFORE, SMALL, BEHIND}) ExeArchiveDelete(archive, id);
     commit();
-    const Bytes content(512 + 80384 + 1536, 2);  // ends where the small one did
+    const Bytes content(512 + 80384 + 1536, 2);  // ends where the deleted small stream ended
     WriteStream(archive, BEFORE, 0, content, EXE_WRITE_RAW);
     WriteStream(archive, SMALL, 0, Bytes(5000, 3), EXE_WRITE_RAW);
     commit();
@@ -113,8 +113,8 @@ TEST(Archive, PadsOnlyWhatIsItsOwn) {
     EXPECT_EQ(stored, content);
 }
 
-// The disk here does nothing by itself: what has reached it, the writer has waited for.
-TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
+// The simulated disk only writes while somebody waits for it: the writer has waited for everything that is on disk.
+TEST(Archive, FastWriterWaitsForDisk) {
     constexpr u32 FILES = 1000, BYTES = 20000, AHEAD_MOST = 5 << 20;
     MemOps disk;
     TestArchive archive;
@@ -127,9 +127,9 @@ TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
         ASSERT_EQ(content, Bytes(BYTES, static_cast<u8>(key.first)));
 }
 
-// Records that end in their own checksum all have the same one, and one that is saved again and again comes to
-// lie where it lay before: until the disk has the new one, the previous passes for it.
-TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
+// All records that end with their own CRC have the same CRC as a whole. If such a stream is rewritten at its previous
+// offset, the old content on disk looks valid until the new one has been written.
+TEST(Archive, ReadsLatestContentDespiteEqualChecksums) {
     MemOps disk;
     TestArchive archive;
     for (const u32 bytes : {100, 100000})
@@ -137,7 +137,7 @@ TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
             Bytes record(bytes, version);
             MemStore(&record[bytes - sizeof(u32)], Crc32(0, record.data(), bytes - sizeof(u32)));
             WriteStream(archive, 1, 0, record, EXE_WRITE_RAW);
-            for (u32 reading = 0; reading <= version % 2u; ++reading) {  // the disk caches every other time
+            for (u32 reading = 0; reading <= version % 2u; ++reading) {  // once or twice
                 Bytes content;
                 ASSERT_TRUE(ReadStream(archive, 1, 0, &content));
                 ASSERT_EQ(content[0], version);
@@ -146,9 +146,9 @@ TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
         }
 }
 
-// Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
-// one that was on its way there.
-TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
+// After a power cut at any time, the archive opens without a repair, in the last state known to be on disk, or in a
+// later one that was being written.
+TEST(Archive, SurvivesPowerCutAtAnyTime) {
     const u32 repairs = CountRepairs();
     TestRandom random;
     MemDisk start;
@@ -159,8 +159,9 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
         start = disk.disk;
     }
     std::vector<Contents> states = {{}};
-    std::vector<usize> durable = {0};  // by state: the length of the log when it was known to be on disk
-    std::vector<usize> issued = {0};   // by state: the same when it was made
+    std::vector<usize> durable = {
+        0};  // per state: length of the disk log when the state was known to be on disk
+    std::vector<usize> issued = {0};  // per state: length of the disk log when the state was created
     std::vector<MemDiskOp> log;
     {
         MemOps disk(start);
@@ -170,7 +171,7 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
             for (u32 i = 0; i < 30; ++i) {
                 issued.push_back(disk.log.size());
                 if (random.OneIn(6)) ExeArchiveSetAutoCommit(archive, random.OneIn(2));
-                ChangeAtRandom(archive, &model, &random, MostBytes(&random));
+                ChangeAtRandom(archive, &model, &random, RandomMaxBytes(&random));
                 states.push_back(model.State());
                 durable.push_back(~usize{0});
                 if (!random.OneIn(3)) disk.Run();
@@ -204,19 +205,19 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
-struct StillClock {  // an archive tries a failed disk again after a while
-    StillClock() {
+struct ManualClock {  // an archive accesses a failed disk again after a delay
+    ManualClock() {
         static constexpr ExeTimeSource CLOCK = {[] { return s_ms; }, HostClockUtc, HostCounter,
                                                 HOST_COUNTER_FREQUENCY};
         ExeTimeSetSource(&CLOCK);
     }
-    ~StillClock() { ExeTimeSetSource(nullptr); }
+    ~ManualClock() { ExeTimeSetSource(nullptr); }
     static inline u32 s_ms;
 };
 
-// The n-th read, write or flush fails, for every n; once, or from then on.
-TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
-    const StillClock clock;
+// For every n, the n-th read, write or flush fails, either alone or with all later ones.
+TEST(Archive, ReportsEveryDiskError) {
+    const ManualClock clock;
     const u32 repairs = CountRepairs();
     TestRandom random;
     ArchiveModel start;
@@ -230,7 +231,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
         disk.Run();
         startDisk = disk.disk;
     }
-    const u64 changes = random.Next();  // the same in each round
+    const u64 changes = random.Next();  // seed of the changes, the same in each round
     for (const u32 failures : {1u, 1000000u}) {
         for (u32 failing = 1, operations = 1; failing <= operations; ++failing) {
             SCOPED_TRACE("operation " + std::to_string(failing) + ", " + std::to_string(failures) +
@@ -251,10 +252,11 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
                         ASSERT_TRUE(content.empty() || content == states.back()[key]);
                 }
                 committed = archive && ExeArchiveCommit(archive);
-                ASSERT_FALSE(committed && disk.failedChanges);  // a later flush may succeed without them
+                ASSERT_FALSE(committed &&
+                             disk.failedChanges);  // a later flush may succeed without the lost changes
             }
             disk.Run();
-            operations = std::max(operations, disk.operations + 1);  // the last one meets no failure
+            operations = std::max(operations, disk.operations + 1);  // in the last round nothing fails
             disk.FailFrom(0);
             TestArchive archive;
             const Contents state = ReadState(archive, RANDOM_IDS);
@@ -268,11 +270,11 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
-// The disk fails at any moment, for a while. When it takes something again, the archive goes on from a state that had
-// reached it, and loses nothing of what comes later; also who cuts the power meanwhile finds a known state.
-TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
+// The disk fails for some time. When it works again, the archive continues from a state that was on disk, and loses
+// no later change. After a power cut in between, it opens in a known state.
+TEST(Archive, ContinuesWhenDiskRecovers) {
     constexpr u32 CHANGES = 12, LATER_MS = 5000, CRASHES = 25;
-    const StillClock clock;
+    const ManualClock clock;
     const u32 repairs = CountRepairs();
     TestRandom random;
     MemDisk startDisk;
@@ -299,7 +301,7 @@ TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
                     disk.Run();
                     operations = std::max(operations, disk.operations);
                     disk.FailFrom(0);
-                    StillClock::s_ms += LATER_MS;
+                    ManualClock::s_ms += LATER_MS;
                 }
                 ASSERT_TRUE(!ExeArchiveIsWriteBlocked(archive) || i < CHANGES);
                 const u32 losses = ExeArchiveGetRollbackCount(archive);
@@ -310,10 +312,10 @@ TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
                     states.push_back(models.back().State());
                 }
                 models.push_back(ArchiveModel(models.back()));
-                ChangeAtRandom(archive, &models.back(), &random, MostBytes(&random));
+                ChangeAtRandom(archive, &models.back(), &random, RandomMaxBytes(&random));
                 states.push_back(models.back().State());
                 if (random.OneIn(2)) disk.Run();
-                held.push_back(nullptr);  // somebody goes on reading
+                held.push_back(nullptr);  // streams stay open for reading
                 ExeArchiveOpenStream(archive, 1 + random.Below(RANDOM_IDS), 0, FILE_OPEN_READ, &held.back());
             }
             ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(states.back()));
@@ -336,8 +338,9 @@ TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
-// What could not be read is not known to be missing: no new archive takes the place of one that a later repair finds.
-TEST(Archive, ARepairThatCannotReadLeavesAllForTheNext) {
+// Data that cannot be read may still be intact. So a repair with read errors must not create a new archive: a later
+// repair still finds everything.
+TEST(Archive, RepairWithReadErrorsLosesNothing) {
     TestRandom random;
     ArchiveModel model;
     MemDisk damaged;
@@ -363,16 +366,16 @@ TEST(Archive, ARepairThatCannotReadLeavesAllForTheNext) {
 
 // --- a large archive ---
 
-struct CountedDisk {  // keeps nothing
+struct CountedDisk {  // counts commits and delays, stores nothing
     u32 commits = 0;
-    u32 rests = 0;
+    u32 delays = 0;
 };
 
 static const ArchiveCallbacks COUNTED = {
     .flush = [](void *) {},
     .marker = [](void * user) { ++static_cast<CountedDisk *>(user)->commits; },
     .write = [](void *, u64, const void *, u32) {},
-    .delayCommits = [](void * user) { ++static_cast<CountedDisk *>(user)->rests; },
+    .delayCommits = [](void * user) { ++static_cast<CountedDisk *>(user)->delays; },
     .readNow = [](void *, u64, void *, u32) { return false; },
     .writeNow = [](void *, u64, const void *, u32) { return true; },
 };
@@ -384,9 +387,9 @@ static void FinishCommit(ArchiveStore * store) {
     }
 }
 
-// Small changes do not write its tables again and again; they wait for the end of the rest, for a change that
-// outweighs the tables, or for who asks.
-TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
+// Small changes to a large archive do not write its tables each time. They are committed after a delay, with a change
+// that is larger than the tables, or on request.
+TEST(Archive, LargeArchiveDelaysSmallCommits) {
     CountedDisk disk;
     ArchiveStore * store = ArchiveStoreOpen(0, true, COUNTED, &disk);
     const Bytes content(1 << 20);
@@ -398,7 +401,7 @@ TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
     write(1, 100);
     write(2, 100);
     EXPECT_EQ(disk.commits, 3u);
-    EXPECT_EQ(disk.rests, 0u);
+    EXPECT_EQ(disk.delays, 0u);
 
     ArchiveSetAutoCommit(store, false);
     for (u32 id = 3; id < 10000; ++id) write(id, 100);
@@ -408,7 +411,7 @@ TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
     ArchiveOnCommitDelayOver(store);
     for (u32 id = 1; id < 50; ++id) write(id, 1000);
     EXPECT_EQ(disk.commits, 1u);
-    EXPECT_EQ(disk.rests, 1u);
+    EXPECT_EQ(disk.delays, 1u);
     ArchiveOnCommitDelayOver(store);
     FinishCommit(store);
     EXPECT_EQ(disk.commits, 2u);
@@ -434,7 +437,7 @@ static void Flip(MemFile * file, u64 at, TestRandom * random) {
 
 struct Damage {
     const char * name;
-    u32 filesLost;  // at most; more than there are: anything may be lost
+    u32 filesLost;  // maximum; RANDOM_IDS: any number
     void (*apply)(MemFile * file, const StoredTable & table, TestRandom * random);
 };
 
@@ -460,9 +463,10 @@ static const Damage DAMAGES[] = {
      }},
 };
 
-TEST(Archive, DamageStaysWhereItIs) {
+TEST(Archive, DamageLosesOnlyAffectedFiles) {
     TestRandom random;
-    std::map<StreamKey, std::vector<Bytes>> versions;  // all that ever stood there: an older table may return
+    std::map<StreamKey, std::vector<Bytes>>
+        versions;  // every version of each stream, since an older table may be restored
     Contents last;
     MemDisk start;
     {
@@ -486,7 +490,7 @@ TEST(Archive, DamageStaysWhereItIs) {
         MemOps disk(start);
         damage.apply(&disk.File(ARCHIVE_PATH), table, &random);
         {
-            TestArchive archive;  // what is corrupt here asks for a check, and is gone at the next open
+            TestArchive archive;  // damage found here is repaired at the next opening
             ASSERT_TRUE(archive);
             ReadState(archive, RANDOM_IDS);
         }
@@ -495,7 +499,7 @@ TEST(Archive, DamageStaysWhereItIs) {
         const Contents left = ReadState(archive, RANDOM_IDS);
         for (const auto & [key, content] : left)
             ASSERT_TRUE(std::count(versions[key].begin(), versions[key].end(), content));
-        std::set<std::string> lost;  // files, told apart by what they hold
+        std::set<std::string> lost;  // files, identified by their content
         for (const auto & [key, content] : last)
             if (!left.contains(key)) lost.insert(DescribeFile(last, key.first));
         ASSERT_LE(lost.size(), damage.filesLost);
@@ -504,9 +508,9 @@ TEST(Archive, DamageStaysWhereItIs) {
     }
 }
 
-// --- hostile tables ---
+// --- inconsistent tables ---
 
-TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
+TEST(Archive, RepairsTablesWithSharedSpace) {
     MemDisk start;
     {
         MemOps disk;
@@ -520,14 +524,14 @@ TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
     }
     constexpr u32 A = INDEX_FIRST_FILE, B = A + 3;  // first entries of two files
     const std::function<void(std::vector<MftEntry> &)> CASES[] = {
-        [](auto & entries) { entries[A + 1].nextStream = A + 2; },       // a circle
-        [](auto & entries) { entries[A + 1].nextStream = B + 1; },       // a tail that two files share
-        [](auto & entries) { entries[A + 1].nextStream = B; },           // another file
+        [](auto & entries) { entries[A + 1].nextStream = A + 2; },       // a cycle
+        [](auto & entries) { entries[A + 1].nextStream = B + 1; },       // a stream shared by two files
+        [](auto & entries) { entries[A + 1].nextStream = B; },           // the first stream of another file
         [](auto & entries) { entries[A + 1].nextStream = 3; },           // a reserved entry
-        [](auto & entries) { entries[A + 1].nextStream = 0x80000000; },  // none
+        [](auto & entries) { entries[A + 1].nextStream = 0x80000000; },  // no such entry
         [](auto & entries) { entries[A].offset = entries[B].offset; },   // one extent for two streams
-        [](auto & entries) { entries[A].offset = ~u64{0} - 511; },       // the end wraps
-        [](auto & entries) { entries[A].offset += 1; },                  // off the blocks
+        [](auto & entries) { entries[A].offset = ~u64{0} - 511; },       // the end overflows
+        [](auto & entries) { entries[A].offset += 1; },                  // not aligned to blocks
         [](auto & entries) { entries[A].size = 0xFFFFFFFF; },
     };
     const u32 repairs = CountRepairs();
@@ -543,8 +547,9 @@ TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
     }
 }
 
-// Names without a file and files without a name go, and nothing is sized by what the names say.
-TEST(Archive, MendsTheDirectory) {
+// Removes ids without a file and files without an id. Invalid indexes in the directory must not cause large
+// allocations.
+TEST(Archive, RepairsDirectory) {
     MemOps disk;
     {
         TestArchive archive;
@@ -557,7 +562,8 @@ TEST(Archive, MendsTheDirectory) {
     table.directory[0].mftIndex = 0x7FFFFFFF;
     table.directory[1].mftIndex = 5;
     table.directory[2].mftIndex = 0x80000000;
-    table.directory[4].mftIndex += 1;  // its side stream: the table's last entry, which goes with the file
+    table.directory[4].mftIndex +=
+        1;  // the second stream, in the last table entry; it is deleted with the file
     StoreTable(&disk.File(ARCHIVE_PATH), table);
     for (u32 round = 0; round < 2; ++round) {
         TestArchive archive;
@@ -568,7 +574,7 @@ TEST(Archive, MendsTheDirectory) {
 }
 
 // Streams beyond 4 and 8 GiB, with more than 4 GiB free between them.
-TEST(Archive, IsNotBoundByFourGigabytes) {
+TEST(Archive, SupportsMoreThanFourGigabytes) {
     MemOps disk;
     {
         TestArchive archive;
@@ -591,7 +597,7 @@ TEST(Archive, IsNotBoundByFourGigabytes) {
         TestArchive archive;
         for (u32 id = 4; id <= 40; ++id) WriteStream(archive, id, 0, expected[{id, 0}], EXE_WRITE_RAW);
         ExeArchiveCommit(archive);
-        EXPECT_LT(file.Size(), FAR + 5001);  // all that is new lies in the gaps
+        EXPECT_LT(file.Size(), FAR + 5001);  // new streams are stored in the gaps
     }
     disk.Run();
     {
@@ -603,8 +609,8 @@ TEST(Archive, IsNotBoundByFourGigabytes) {
     EXPECT_LT(file.Size(), FAR);
 }
 
-// Checksums fit, so that the tables themselves are tried; in a file of odd length the one of the entry table is
-// wrong, so that it has to be salvaged.
+// The checksums are corrected, so that the tables themselves are tested. In files of odd length the checksum of the
+// entry table is wrong, so that the archive must be salvaged.
 FUZZ_TARGET(ArchiveOpen) {
     MemOps disk;
     MemFile & file = disk.File(ARCHIVE_PATH);

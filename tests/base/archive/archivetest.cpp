@@ -4,8 +4,8 @@
 #include "base/rtl/str.h"
 #include <algorithm>
 
-Bytes RandomContent(TestRandom * random, u32 most) {
-    Bytes content(random->OneIn(8) ? 0 : random->Below(most));
+Bytes RandomContent(TestRandom * random, u32 maxBytes) {
+    Bytes content(random->OneIn(8) ? 0 : random->Below(maxBytes));
     if (!content.empty()) random->Fill(content.data(), content.size());
     if (random->OneIn(2))
         for (u8 & byte : content) byte = 'a' + byte % 3;
@@ -83,7 +83,7 @@ Contents ArchiveModel::State() const {
     return state;
 }
 
-bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most) {
+bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 maxBytes) {
     const u32 fileId = 1 + random->Below(RANDOM_IDS);
     const u32 other = 1 + random->Below(RANDOM_IDS);
     const u32 choice = random->Below(10);
@@ -96,7 +96,7 @@ bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * ran
         return done && model->Link(fileId, other);
     }
     const u32 stream = random->Below(RANDOM_STREAMS);
-    const Bytes content = RandomContent(random, most);
+    const Bytes content = RandomContent(random, maxBytes);
     if (!WriteStream(archive, fileId, stream, content, random->Below(2))) return false;
     model->Write(fileId, stream, content);
     return true;

@@ -1,4 +1,4 @@
-// archivetest.h - archives on a disk in memory, and what should be in them.
+// archivetest.h - helpers for tests of archives on a simulated disk in memory.
 #pragma once
 #include "base/archive/exearchive.h"
 #include "base/os/exe/ops.h"
@@ -10,7 +10,7 @@ using Contents = std::map<StreamKey, Bytes>;
 
 constexpr const char16_t * ARCHIVE_PATH = u"C:\\game\\Test.dat";
 
-class TestArchive {  // open until it goes
+class TestArchive {  // closes the archive when destroyed
 public:
     explicit TestArchive(u32 flags = FILE_OPEN_READ | FILE_OPEN_WRITE, const char16_t * path = ARCHIVE_PATH)
         : m_archive(ExeArchiveOpen(path, flags, &m_error, nullptr)) {}
@@ -26,17 +26,17 @@ private:
     ExeArchive * m_archive;
 };
 
-Bytes RandomContent(TestRandom * random, u32 most);  // some of it compresses, some is empty
+Bytes RandomContent(TestRandom * random, u32 maxBytes);  // sometimes compressible, sometimes empty
 
 bool WriteStream(ExeArchive * archive, u32 fileId, u32 stream, const Bytes & content, u32 flags = 0);
 bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content);  // false: absent
 
-// Everything that the archive lists, by every id in [1, ids].
+// Returns all streams of the files with ids from 1 to `ids`.
 Contents ReadState(ExeArchive * archive, u32 ids);
 std::string Describe(const Contents & state);
-std::string DescribeFile(const Contents & state, u32 fileId);  // the same for every id of the file
+std::string DescribeFile(const Contents & state, u32 fileId);  // equal for all ids of a file
 
-// What an archive should hold after the same changes.
+// A simple model of an archive, which tests compare with the real one.
 class ArchiveModel {
 public:
     void Write(u32 fileId, u32 stream, const Bytes & content);
@@ -46,22 +46,22 @@ public:
 
 private:
     using File = std::map<u32, Bytes>;
-    std::map<u32, u32> m_ids;  // the file of each
+    std::map<u32, u32> m_ids;  // file id to key in m_files
     std::map<u32, File> m_files;
 };
 
-// One random change to both; true when the archive took it.
 constexpr u32 RANDOM_IDS = 10;
 constexpr u32 RANDOM_STREAMS = 3;
-bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most);
+// Applies the same random change to both. Returns true if the archive accepted it.
+bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 maxBytes);
 
-// The tables as they lie on disk, to be changed behind the archive's back.
+// The archive's tables as stored on disk, so that tests can damage them.
 struct StoredTable {
     ArchiveHeader header;
-    std::vector<MftEntry> entries;  // empty when the header names none inside the file
+    std::vector<MftEntry> entries;  // empty if the header refers to no table inside the file
     std::vector<DirRecord> directory;
 };
 StoredTable LoadTable(const MemFile & file);
-void StoreTable(MemFile * file, StoredTable table);  // where it was, with checksums that fit
+void StoreTable(MemFile * file, StoredTable table);  // replaces the tables and corrects their checksums
 
-u32 CountRepairs();  // since the program began
+u32 CountRepairs();  // since the program started

@@ -22,8 +22,8 @@ static std::vector<Record> Walk(BTree * tree) {  // in ascending order
     return records;
 }
 
-// Against a multimap, which keeps equal keys in the order of their insertion too.
-TEST(BTree, HoldsWhatAMultimapHolds) {
+// Compared with a multimap, which also keeps equal keys in insertion order.
+TEST(BTree, MatchesMultimap) {
     TestRandom random;
     for (const u32 keys : {20u, 3000u}) {
         BTree tree;
@@ -55,7 +55,7 @@ TEST(BTree, HoldsWhatAMultimapHolds) {
     }
 }
 
-TEST(BTree, EqualRecordsStandInTheOrderOfTheirInsertion) {
+TEST(BTree, EqualRecordsKeepInsertionOrder) {
     BTree tree;
     BTreeInit(&tree, CompareKeys, sizeof(Record));
     for (u32 i = 0; i < 300; ++i) {
@@ -69,7 +69,7 @@ TEST(BTree, EqualRecordsStandInTheOrderOfTheirInsertion) {
     BTreeClear(&tree);
 }
 
-TEST(BTree, StaysAsItIsWhileSomebodyWalksIt) {
+TEST(BTree, RejectsChangesDuringIteration) {
     BTree tree;
     const Record record = {1, 1};
     BTreeInit(&tree, CompareKeys, sizeof(Record));

@@ -4,7 +4,7 @@
 constexpr const char16_t * SOURCE_PATH = u"C:\\media\\Source.dat";
 constexpr u32 ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
 
-// Cancels at that progress report; 0: never.
+// Cancels at progress report number `cancelAt`; 0: never.
 static bool CopyAll(ExeArchive * source, ExeArchive * target, u32 cancelAt = 0) {
     TArray<ArchiveListRecord> list;
     ExeArchiveList(source, &list);
@@ -23,8 +23,8 @@ struct Copying {  // a source and a target on one disk
     bool Copy(u32 cancelAt = 0) { return CopyAll(source, target, cancelAt); }
 };
 
-// The target ends with all that it had and all that the source could give.
-TEST(ArchiveCopy, LosesNoReadableStream) {
+// Afterwards the target contains all of its previous streams and all readable streams of the source.
+TEST(ArchiveCopy, CopiesEveryReadableStream) {
     TestRandom random;
     for (u32 round = 0; round < 60; ++round) {
         SCOPED_TRACE("round " + std::to_string(round));
@@ -53,7 +53,7 @@ TEST(ArchiveCopy, LosesNoReadableStream) {
     }
 }
 
-TEST(ArchiveCopy, ADamagedSourceLeavesTheFormerFile) {
+TEST(ArchiveCopy, DamagedSourceKeepsTargetFile) {
     Copying copying;
     WriteStream(copying.source, 7, 0, Bytes(600, 'a'), EXE_WRITE_RAW);
     WriteStream(copying.source, 7, 1, Bytes(600, 'b'), EXE_WRITE_RAW);
@@ -66,15 +66,15 @@ TEST(ArchiveCopy, ADamagedSourceLeavesTheFormerFile) {
     EXPECT_EQ(Describe(ReadState(copying.target, 10)), Describe({{{7, 2}, Bytes(600, 'c')}}));
 }
 
-TEST(ArchiveCopy, AFailedDiskIsNoSuccess) {
+TEST(ArchiveCopy, FailsOnDiskError) {
     Copying copying;
     WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
     copying.disk.Run();
-    copying.disk.FailFrom(copying.disk.operations + 3, 1);  // behind the reads
+    copying.disk.FailFrom(copying.disk.operations + 3, 1);  // after the reads
     EXPECT_FALSE(copying.Copy());
 }
 
-TEST(ArchiveCopy, ATargetThatCanOnlyBeReadIsNoSuccess) {
+TEST(ArchiveCopy, FailsWithReadOnlyTarget) {
     Copying copying;
     WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
     copying.target.Close();
@@ -83,7 +83,7 @@ TEST(ArchiveCopy, ATargetThatCanOnlyBeReadIsNoSuccess) {
     EXPECT_FALSE(CopyAll(copying.source, target));
 }
 
-TEST(ArchiveCopy, ATrailerLongerThanItsStreamStaysBehind) {
+TEST(ArchiveCopy, SkipsStreamWithInvalidTrailer) {
     Copying copying;
     for (const u32 id : {7, 8}) WriteStream(copying.source, id, 0, Bytes(600, 'a'), EXE_WRITE_RAW);
     copying.source.Close();
@@ -95,7 +95,7 @@ TEST(ArchiveCopy, ATrailerLongerThanItsStreamStaysBehind) {
     EXPECT_EQ(Describe(ReadState(copying.target, 10)), Describe({{{8, 0}, Bytes(600, 'a')}}));
 }
 
-TEST(ArchiveCopy, TheFileKeepsItsLowestAndItsHighestId) {
+TEST(ArchiveCopy, KeepsLowestAndHighestId) {
     Copying copying;
     WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
     WriteStream(copying.source, 7, 3, {});

@@ -6,7 +6,7 @@
 
 // --- ids in paths ---
 
-TEST(File, IdsTravelAsPaths) {
+TEST(File, IdsRoundTripAsPaths) {
     const struct {
         u32 fileId, stream;
         std::u16string path;
@@ -33,7 +33,7 @@ TEST(File, IdsTravelAsPaths) {
     EXPECT_EQ(std::u16string(name), u"0x000001");
 }
 
-// --- the archive behind handles ---
+// --- files in archives ---
 
 struct DefaultArchive {
     HArchive archive = FileOpenArchive(ARCHIVE_PATH, FILE_OPEN_READ | FILE_OPEN_WRITE);
@@ -67,7 +67,7 @@ TEST(File, OpensContentByIdAndByPath) {
     EXPECT_EQ(FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
     EXPECT_EQ(FileOpenArchiveId(nullptr, 2, 1, FILE_OPEN_READ),
-              nullptr);  // a side stream is nobody's to fetch
+              nullptr);  // only missing streams 0 are reported
     FileSetAbsentProc(nullptr);
     EXPECT_EQ(s_missed, 1u);
     Put(1, Bytes(1000, 'x'));
@@ -91,8 +91,9 @@ TEST(File, OpensContentByIdAndByPath) {
     EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
 }
 
-// Who must not wait asks first; who is too far ahead of the disk waits all the same.
-TEST(File, LargeContentComesInTheBackground) {
+// Callers that must not wait check FileIsLoaded first. The throttle makes a caller wait if too many bytes are
+// pending.
+TEST(File, LoadsLargeContentInBackground) {
     constexpr u32 LARGE = 2 << 20;
     MemOps disk;
     DefaultArchive archive;
@@ -109,9 +110,9 @@ TEST(File, LargeContentComesInTheBackground) {
     for (HFile file : {first, second}) HandleClose(file);
 }
 
-// An entry that a deletion frees is the first to be used again: who holds the old file open must not meet the
-// new one there, nor the new one's reader the old content.
-TEST(File, WhatIsOpenOutlivesItsDeletion) {
+// The next new file reuses the entry of a deleted one. A reader of the deleted file must not see the new file, and a
+// reader of the new file must not see the old content.
+TEST(File, OpenFileOutlivesDeletion) {
     MemOps disk;
     DefaultArchive archive;
     Put(1, Bytes(600, 'a'));
@@ -123,14 +124,14 @@ TEST(File, WhatIsOpenOutlivesItsDeletion) {
     EXPECT_EQ(Get(reader), Bytes(600, 'a'));
     EXPECT_EQ(Get(second), Bytes(700, 'b'));
 
-    EXPECT_TRUE(FileWrite(writer, "new", 3));  // the id lives again, as another file
+    EXPECT_TRUE(FileWrite(writer, "new", 3));  // the id now refers to a new file
     EXPECT_EQ(Get(writer), (Bytes{'n', 'e', 'w'}));
     EXPECT_EQ(Get(reader), Bytes(600, 'a'));
     EXPECT_EQ(Get(second), Bytes(700, 'b'));
     for (HFile file : {reader, writer, second}) HandleClose(file);
 }
 
-TEST(File, LockedContentStaysWhileTheFileIsWritten) {
+TEST(File, LockedContentIsStableDuringWrites) {
     MemOps disk;
     DefaultArchive archive;
     Put(1, Bytes(5000, 'a'));
@@ -144,7 +145,7 @@ TEST(File, LockedContentStaysWhileTheFileIsWritten) {
     HandleClose(file);
 }
 
-// --- the stored form ---
+// --- stored format ---
 
 static Bytes Trailer(std::initializer_list<u16> words, usize payload) {
     Bytes stored(payload, 'p');
@@ -155,8 +156,8 @@ static Bytes Trailer(std::initializer_list<u16> words, usize payload) {
     return stored;
 }
 
-// What a stream with this trailer reads as; nothing when it is corrupt. The next opening drops it then, and the
-// one after that has nothing to repair.
+// Returns the content that is read from a stream with this trailer; empty if the trailer is invalid. Then the next
+// opening deletes the stream, and the one after that has nothing to repair.
 static Bytes ReadStored(const Bytes & stored, u32 extraBytes) {
     MemOps disk;
     {
@@ -180,22 +181,23 @@ static Bytes ReadStored(const Bytes & stored, u32 extraBytes) {
     return content;
 }
 
-TEST(File, TrailersSayHowContentIsStored) {
+TEST(File, InterpretsTrailers) {
     const Bytes payload(20, 'p');
     EXPECT_EQ(ReadStored(Trailer({}, 20), 0), payload);
-    EXPECT_EQ(ReadStored(Trailer({6, 0x12, 0xABCD}, 20), 6), payload);  // a record to skip
+    EXPECT_EQ(ReadStored(Trailer({6, 0x12, 0xABCD}, 20), 6),
+              payload);  // an optional record, which is skipped
     const struct {
         std::initializer_list<u16> words;
         u32 extraBytes;
     } CORRUPT[] = {
-        {{4, 0x8002}, 4},                  // a record that we would have to know
-        {{6, 0x12, 0}, 4},                 // begins in the middle
-        {{0, 0x12}, 4},                    // would go on for ever
-        {{200, 0x12}, 4},                  // reaches past the end
-        {{8, 0x8001, 3, 0}, 8},            // unpacks to less than it takes
-        {{8, 0x8001, 0xFFFF, 0xFFFF}, 8},  // to more than memory holds
+        {{4, 0x8002}, 4},                  // an unknown required record
+        {{6, 0x12, 0}, 4},                 // starts inside a record
+        {{0, 0x12}, 4},                    // would cause an endless loop
+        {{200, 0x12}, 4},                  // exceeds the trailer
+        {{8, 0x8001, 3, 0}, 8},            // the decompressed size is below the compressed size
+        {{8, 0x8001, 0xFFFF, 0xFFFF}, 8},  // the decompressed size exceeds the limit
         {{6, 0x8001, 20}, 6},
-        {{8, 0x8001, 100, 0}, 8},  // the payload does not unpack
+        {{8, 0x8001, 100, 0}, 8},  // the payload cannot be decompressed
     };
     for (const auto & row : CORRUPT) EXPECT_EQ(ReadStored(Trailer(row.words, 20), row.extraBytes), Bytes{});
 }
@@ -211,7 +213,8 @@ static void PutText(const Bytes & content, u32 flags) {
     HandleClose(file);
 }
 
-// What reached the disk: "w10+5" wrote 5 bytes at 10, "s10" set the size to 10, "f" flushed.
+// Returns the operations that have reached the disk. "w10+5": 5 bytes written at offset 10; "s10": size set to 10;
+// "f": flush.
 static std::string DiskLog(MemOps * disk) {
     disk->Run();
     std::string text;
@@ -224,7 +227,7 @@ static std::string DiskLog(MemOps * disk) {
     return text;
 }
 
-TEST(File, AnOrderedWriteNeverLosesTheTail) {
+TEST(File, OrderedWriteNeverLosesTail) {
     MemOps disk;
     PutText(Bytes(10, 'a'), FILE_OPEN_ORDERED_WRITE);
     EXPECT_EQ(DiskLog(&disk), "w0+10 f ");
@@ -237,13 +240,13 @@ TEST(File, AnOrderedWriteNeverLosesTheTail) {
 
     HFile file = FileOpen(TEXT_PATH, FILE_OPEN_WRITE);
     EXPECT_TRUE(FileWrite(file, "abc", 3));
-    EXPECT_EQ(DiskLog(&disk), "w0+3 ");  // without order or a flush, the previous tail goes at the end
+    EXPECT_EQ(DiskLog(&disk), "w0+3 ");  // without ordered writes or a flush, closing cuts off the old tail
     HandleClose(file);
     EXPECT_EQ(DiskLog(&disk), "s3 ");
     EXPECT_EQ(disk.File(TEXT_PATH).Content(), (Bytes{'a', 'b', 'c'}));
 }
 
-TEST(File, TextIsWideWhateverTheFileHolds) {
+TEST(File, ReadsTextInAnyEncoding) {
     const struct {
         std::string content;
         std::u16string text;
@@ -251,9 +254,9 @@ TEST(File, TextIsWideWhateverTheFileHolds) {
         {"hello", u"\uFEFFhello"},
         {"", u"\uFEFF"},
         {"\xC3\xA9t\xC3\xA9", u"\uFEFF\u00E9t\u00E9"},
-        {"\xE9t\xE9", u"\uFEFF\u00E9t\u00E9"},  // no UTF-8: the code page of old files
+        {"\xE9t\xE9", u"\uFEFF\u00E9t\u00E9"},  // not UTF-8: Windows-1252
         {std::string("\xFF\xFEh\0i\0", 6), u"\uFEFFhi"},
-        {std::string("\xFF\xFEh\0i", 5), u"\uFEFFh"},  // half a character would take half of the terminator
+        {std::string("\xFF\xFEh\0i", 5), u"\uFEFFh"},  // an incomplete last character is dropped
         {std::string("\xFE\xFF\0h\0i", 6), u"\uFEFFhi"},
         {std::string("\xFE\xFF\0h\x41", 5), u"\uFEFFh"},
     };
@@ -270,7 +273,7 @@ TEST(File, TextIsWideWhateverTheFileHolds) {
     }
 }
 
-TEST(File, FailuresOfOrdinaryFilesAreTold) {
+TEST(File, ReportsErrorsOfOrdinaryFiles) {
     MemOps disk;
     u32 error;
     EXPECT_EQ(FileOpen(TEXT_PATH, FILE_OPEN_READ, &error), nullptr);
@@ -279,7 +282,7 @@ TEST(File, FailuresOfOrdinaryFilesAreTold) {
 
     HFile file = FileOpen(TEXT_PATH, FILE_OPEN_READ);
     EXPECT_EQ(FileOpenArchive(u"c:\\GAME\\text.INI", FILE_OPEN_READ, &error),
-              nullptr);  // the same file, as another kind
+              nullptr);  // the same file, opened as an archive
     EXPECT_EQ(error, FILE_ERROR_SHARING);
     EXPECT_FALSE(FileDeletePath(TEXT_PATH, &error));
     EXPECT_EQ(error, FILE_ERROR_SHARING);

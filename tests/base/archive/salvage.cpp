@@ -1,8 +1,8 @@
-// Damage in the tables of an archive that was filled in one go, so that no older table can take their place.
+// Damaged tables in an archive that was written in a single commit, so that no older table can be restored.
 #include "archivetest.h"
 
 constexpr u32 FILES = 2000;
-constexpr u32 FILES_A_PAGE = 4096 / sizeof(DirRecord);  // the table's pages hold fewer
+constexpr u32 FILES_PER_PAGE = 4096 / sizeof(DirRecord);  // pages of the entry table hold fewer
 
 struct Filled {
     MemDisk disk;
@@ -18,7 +18,7 @@ static Filled Fill() {
         TestArchive archive;
         ExeArchiveSetAutoCommit(archive, false);
         for (u32 id = 1; id <= FILES; ++id) {
-            const u32 stream = id % 50 ? 0 : 3;  // some files have two
+            const u32 stream = id % 50 ? 0 : 3;  // some files have two streams
             for (const u32 one : {0u, stream}) {
                 Bytes content(4 + random.Below(300));
                 random.Fill(content.data(), content.size());
@@ -33,7 +33,7 @@ static Filled Fill() {
     return filled;
 }
 
-// The begin of a table is spared: it tells where the directory is.
+// Overwrites one page of a table, except the start of the table, which has the location of the directory.
 static void DamagePage(MemFile * file, u64 offset, u32 bytes, bool zero, TestRandom * random) {
     constexpr u64 PAGE = 4096;
     const u64 begin = std::max(offset + 512, (offset + random->Below(bytes)) / PAGE * PAGE);
@@ -44,20 +44,20 @@ static void DamagePage(MemFile * file, u64 offset, u32 bytes, bool zero, TestRan
 
 struct TableDamage {
     const char * name;
-    u32 filesLost;  // at most
+    u32 filesLost;  // maximum
     void (*apply)(MemFile * file, u64 offset, u32 bytes, TestRandom * random);
 };
 
 static const TableDamage TABLE_DAMAGES[] = {
-    {"zeroed page", FILES_A_PAGE,
+    {"zeroed page", FILES_PER_PAGE,
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          DamagePage(file, offset, bytes, true, random);
      }},
-    {"foreign page", FILES_A_PAGE,
+    {"foreign page", FILES_PER_PAGE,
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          DamagePage(file, offset, bytes, false, random);
      }},
-    {"flipped byte", 2,  // a file whose next stream becomes that of another
+    {"flipped byte", 2,  // the next stream of one file may become that of another
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          u8 byte;
          const u64 at = offset + 512 + random->Below(bytes - 512);
@@ -67,7 +67,7 @@ static const TableDamage TABLE_DAMAGES[] = {
      }},
 };
 
-TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
+TEST(ArchiveSalvage, KeepsIntactEntriesOfDamagedTable) {
     const Filled filled = Fill();
     TestRandom random;
     const u64 mftOffset = filled.table.header.mftOffset;
@@ -94,8 +94,8 @@ TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
     }
 }
 
-// Power goes while the repair is on its way to the disk: what it found is still there for the next one.
-TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
+// After a power cut while the repair is being written, the next repair still finds everything.
+TEST(ArchiveSalvage, RepairSurvivesPowerCut) {
     const Filled filled = Fill();
     TestRandom random;
     MemDisk damaged = filled.disk;
@@ -120,10 +120,11 @@ TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
     } while (crash.Next());
 }
 
-// Streams that came later stand in another page of the table. A file that has lost one goes whole.
-TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
+// Streams that were added later are in another page of the table. A file that has lost one of its streams is deleted
+// completely.
+TEST(ArchiveSalvage, DeletesFilesThatLostAStream) {
     constexpr u32 PAIRS = 1200;
-    // A cut entry makes the page next to it suspect.
+    // An entry that crosses the page boundary makes the adjacent page suspect, too.
     constexpr u32 MOST_LOST = 3 * 4096 / sizeof(MftEntry) + 2;
     for (const u32 lost : {PAIRS / 2, PAIRS + PAIRS / 2}) {  // among the first streams, among the second ones
         MemOps disk;
@@ -149,8 +150,8 @@ TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
     }
 }
 
-// A disk that stumbles while the repair reads the streams says nothing against them.
-TEST(ArchiveSalvage, WhatCannotBeReadIsKept) {
+// Temporary read errors during the repair do not mean that the streams are damaged.
+TEST(ArchiveSalvage, KeepsStreamsAfterReadErrors) {
     const Filled filled = Fill();
     const auto repaired = [&](u32 failingReads) {
         MemOps disk(filled.disk);
@@ -165,7 +166,7 @@ TEST(ArchiveSalvage, WhatCannotBeReadIsKept) {
     EXPECT_EQ(repaired(20), repaired(0));
 }
 
-TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
+TEST(ArchiveSalvage, KeepsStartOfTruncatedTable) {
     const Filled filled = Fill();
     MemOps disk(filled.disk);
     const u64 mftOffset = filled.table.header.mftOffset;
@@ -176,8 +177,8 @@ TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
     for (const auto & [key, content] : left) ASSERT_EQ(content, filled.contents.at(key));
 }
 
-// A table of a previous archive in the same file must not come back, however often that one was committed.
-TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
+// A table of a previous archive in the same file must not be restored, even if that archive was committed more often.
+TEST(ArchiveSalvage, IgnoresTablesOfPreviousArchive) {
     MemOps disk;
     {
         TestArchive archive;
@@ -191,13 +192,13 @@ TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
     const Bytes whole = file.Content();
     StoredTable table = LoadTable(file);
     const u64 end = table.header.mftOffset;
-    file.SetSize(std::min<u64>(end, 60000));  // every table left names streams behind the end
+    file.SetSize(std::min<u64>(end, 60000));  // all remaining tables refer to streams beyond the end
     {
         TestArchive archive;
         WriteStream(archive, 100, 0, Bytes(100, 'b'));
     }
     disk.Run();
-    if (file.Size() < whole.size())  // it grows over them again
+    if (file.Size() < whole.size())  // the old tables are in the file again
         file.Write(file.Size(), whole.data() + file.Size(), whole.size() - file.Size());
     file.Write(0, "?", 1);
     TestArchive archive;

@@ -1,4 +1,4 @@
-// Real files, real workers: what threads that share an archive see of each other.
+// Threads that share an archive, with real files and worker threads.
 #include "archivetest.h"
 #include "base/rtl/crc.h"
 #include "testlib/path.h"
@@ -12,7 +12,7 @@ constexpr u32 WRITERS = 2;
 constexpr u32 VISITORS = 3;
 constexpr u32 IDS = 12;  // writer w owns the ids with id % WRITERS == w
 
-struct Head {  // how a content tells that it is whole, and whose it is
+struct Head {  // detects incomplete content, and content of another file
     u32 crc;
     u32 fileId;
 };
@@ -62,7 +62,7 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
     }
 }
 
-TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
+TEST(ArchiveThreads, ReadersSeeWholeContentDuringWrites) {
     const u32 repairs = CountRepairs();
     const TestFolder folder;
     const std::u16string path = Inside(folder.File("Threads.dat"));
@@ -89,7 +89,8 @@ TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
-// The last one to leave closes the file of the disk, while the next one opens it again.
+// Opens and closes the archive repeatedly. The last visitor closes the file on disk while the next one opens it
+// again.
 static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * contents) {
     TestRandom random(TestSeed() + 200 + visitor);
     for (u32 visit = 0; visit < 60; ++visit) {
@@ -115,7 +116,7 @@ static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * con
     }
 }
 
-TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
+TEST(ArchiveThreads, NothingIsLostWhenReopened) {
     const u32 repairs = CountRepairs();
     const TestFolder folder;
     const std::u16string path = Inside(folder.File("Visits.dat"));
@@ -126,7 +127,7 @@ TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
-constexpr u32 SMALL_FILES = 6000;  // enough for an archive that rests between its commits
+constexpr u32 SMALL_FILES = 6000;  // enough for an archive to delay its commits
 
 static HArchive OpenLarge(const char16_t * path) {  // without automatic commits
     const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
@@ -135,8 +136,8 @@ static HArchive OpenLarge(const char16_t * path) {  // without automatic commits
     return archive;
 }
 
-// Nobody writes again and nobody closes: the end of the rest alone brings a change to the disk.
-TEST(ArchiveThreads, WhatRestsIsCommittedInTime) {
+// Without further writes and without closing, the end of the delay alone commits a change.
+TEST(ArchiveThreads, DelayEndCommitsChanges) {
     const TestFolder folder;
     const std::u16string copy = Inside(folder.File("Copy.dat"));
     const HArchive archive = OpenLarge(Inside(folder.File("Large.dat")).c_str());
@@ -147,7 +148,7 @@ TEST(ArchiveThreads, WhatRestsIsCommittedInTime) {
         return afterPowerCut && ExeArchiveStreamExists(afterPowerCut, fileId, 0);
     };
     FileSetAutoCommit(archive, true);
-    for (const u32 fileId : {SMALL_FILES + 1, SMALL_FILES + 2}) {  // each commit begins another rest
+    for (const u32 fileId : {SMALL_FILES + 1, SMALL_FILES + 2}) {  // each commit starts another delay
         WriteStream(FileGetObject(archive), fileId, 0, {1});
         while (!isOnDisk(fileId)) ExeSleep(50);
     }
@@ -156,8 +157,8 @@ TEST(ArchiveThreads, WhatRestsIsCommittedInTime) {
 
 enum class Ending {
     EXIT,               // with the archive open
-    SHUTDOWN,           // the same, but the program ends its threads itself
-    CLOSE_AND_SHUTDOWN  // the timer of rests still runs
+    SHUTDOWN,           // the same, but the program stops its threads first
+    CLOSE_AND_SHUTDOWN  // the commit delay timer is still running
 };
 
 static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & last, Ending ending) {
@@ -170,9 +171,9 @@ static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & la
     std::exit(0);
 }
 
-TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
+TEST(ArchiveThreads, ProcessExitCommitsDelayedChanges) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    // Each child process runs this test anew up to its own end, in its parent's folder.
+    // Each child process runs this test again up to its own exit, in the folder of its parent.
     const bool isParent = !std::getenv("TEST_ARCHIVE");
     std::optional<TestFolder> folder;
     if (isParent) setenv("TEST_ARCHIVE", folder.emplace().File("Left.dat").c_str(), 1);
@@ -189,13 +190,13 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
         }
 }
 
-// Ordinary files and streams alike know the time of the disk's file; readers that share it keep writers out.
-TEST(ArchiveThreads, FilesOfTheDiskAreDatedSharedAndDeleted) {
+// Ordinary files and archive streams report the time of the file on disk. Readers with shared access exclude writers.
+TEST(ArchiveThreads, FileTimesSharingAndDeletion) {
     constexpr u64 NEW_YEAR_2001 = 126227808000000000;
     const TestFolder folder;
     const std::u16string path = Inside(folder.File("Dated.dat"));
     WriteStream(TestArchive(FILE_OPEN_READ | FILE_OPEN_WRITE, path.c_str()), 1, 0, {1});
-    ExeIoShutdown();  // the file is closed by now
+    ExeIoShutdown();  // now the file is closed
     u32 error;
     IoFile * const dated =
         ExeOpsGet().fileOpenAs(path.c_str(), nullptr, &error, HOST_FILE_WRITE, nullptr, nullptr, nullptr);

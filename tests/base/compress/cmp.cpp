@@ -36,7 +36,7 @@ static std::string Hex(const Bytes & bytes) {
 
 static Bytes FromText(const std::string & text) { return {text.begin(), text.end()}; }
 
-// Files packed elsewhere hold these very bytes.
+// Existing files contain exactly these bytes, so the output must never change.
 TEST(Compression, KnownStreams) {
     EXPECT_EQ(Hex(Compress(Bytes(1000, 'a'))),
               "061d010210421ae44208218408218410218410428410d200104208210c0048840000cf83");
@@ -45,7 +45,7 @@ TEST(Compression, KnownStreams) {
     EXPECT_EQ(Hex(Compress(FromText(text))),
               "3d16010221f424088410420810420821a0c70384a4010613104208211042e88122010e00f40e870900600135");
 
-    // With an older copy: three bytes put in, the end cut off.
+    // With an older copy: three bytes inserted, the end removed.
     std::string older =
         "The tower of Thalvenar stands where the two rivers meet, and nobody has ever seen it fall. ";
     older += older;
@@ -68,7 +68,7 @@ static Bytes Words(TestRandom * random, usize bytes) {
     return text;
 }
 
-// One file of each kind that the archive meets: text, noise, runs, records.
+// Returns a random file of one of the kinds that archives contain: text, noise, runs, records.
 static Bytes RandomFile(TestRandom * random) {
     const u32 bytes = random->OneIn(4) ? random->Below(70000) : random->Below(600);
     Bytes file(bytes);
@@ -87,7 +87,7 @@ static Bytes RandomFile(TestRandom * random) {
     return file;
 }
 
-// What a new version of a file looks like: pieces changed, taken out, put in.
+// Returns a new version of a file, with changed, removed and inserted parts.
 static Bytes Edited(TestRandom * random, Bytes file) {
     for (u32 edits = random->Below(6); edits && !file.empty(); --edits) {
         const u32 at = random->Below(static_cast<u32>(file.size()));
@@ -117,8 +117,9 @@ TEST(Compression, RoundTrip) {
     }
 }
 
-// A code in which the symbol is the rarest, and each of the others as frequent as the two before it together.
-static HuffEncodeTable WriteLopsidedCode(u32 rarest, u32 others, u32 symbols, CmpBitWriter * writer) {
+// Writes a code with the longest possible codes: `rarest` has the lowest frequency, and each of the others is as
+// frequent as the two before it together.
+static HuffEncodeTable WriteFibonacciCode(u32 rarest, u32 others, u32 symbols, CmpBitWriter * writer) {
     u32 frequencies[HUFF_MAX_SYMBOLS] = {};
     frequencies[rarest] = 1;
     for (u32 symbol = 0, before = 1, frequency = 2; others; ++symbol) {
@@ -132,19 +133,20 @@ static HuffEncodeTable WriteLopsidedCode(u32 rarest, u32 others, u32 symbols, Cm
     return table;
 }
 
-// Our own blocks are too short for such codes, but the format has them: with its extra bits one is more than a word.
-TEST(Compression, TheLongestCodes) {
+// Blocks of the encoder are too short for codes of maximum length, but the format allows them. With its extra bits,
+// one symbol is longer than a word.
+TEST(Compression, LongestCodes) {
     constexpr u32 LENGTH_CODE = 27, DISTANCE_CODE = 14, LITERALS = 200, KINDS = 38;
     constexpr u32 LENGTH_EXTRA = 21, DISTANCE_EXTRA = 45;
-    for (u32 shift = 0; shift < 32; ++shift) {  // wherever in a word they begin
+    for (u32 shift = 0; shift < 32; ++shift) {  // for each start position in a word
         Bytes packed(2000), expected;
         CmpBitWriter writer(packed.data(), static_cast<u32>(packed.size()));
         writer.Write(CMP_METHOD_DICT, 4);
-        writer.Write(0, 4);  // the shortest match has one byte
+        writer.Write(0, 4);  // minimum match length: 1
         const HuffEncodeTable symbols =
-            WriteLopsidedCode(CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE, KINDS, CMP_FIRST_DELTA_SYMBOL, &writer);
+            WriteFibonacciCode(CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE, KINDS, CMP_FIRST_DELTA_SYMBOL, &writer);
         const HuffEncodeTable distances =
-            WriteLopsidedCode(DISTANCE_CODE, CMP_DISTANCE_CODES - 1, CMP_DISTANCE_CODES, &writer);
+            WriteFibonacciCode(DISTANCE_CODE, CMP_DISTANCE_CODES - 1, CMP_DISTANCE_CODES, &writer);
         ASSERT_EQ(symbols.codes[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE].bitCount, HUFF_MAX_BITS);
         writer.Write(0, 4);  // the smallest block
         for (u32 i = 0; i < LITERALS + shift; ++i) {
@@ -166,7 +168,8 @@ TEST(Compression, TheLongestCodes) {
     }
 }
 
-// The delta method is for copies up to twice as long or short; an unchanged file costs next to nothing.
+// The delta method is used if the old copy has half to twice the size of the file. An unchanged file compresses to
+// almost nothing.
 TEST(Compression, OlderCopy) {
     TestRandom random;
     Bytes file(20000);
@@ -184,7 +187,7 @@ TEST(Compression, OlderCopy) {
     EXPECT_EQ(method(49), 0);
 }
 
-TEST(Compression, CallersMistakes) {
+TEST(Compression, InvalidArguments) {
     u8 buffer[64] = {};
     u32 bytes;
     EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 10, 20));
@@ -198,8 +201,9 @@ TEST(Compression, CallersMistakes) {
     EXPECT_TRUE(CmpDecompress(buffer, 0, buffer, 0));
 }
 
-// Whatever is cut off or flipped, the answer is "damaged" or some bytes, never an access outside.
-TEST(Compression, CutStreamsAreDamaged) {
+// Truncated streams are always reported as damaged. Other damage may go undetected, but never causes accesses outside
+// the buffers, which the fuzz target checks.
+TEST(Compression, RejectsTruncatedStreams) {
     TestRandom random;
     const Bytes file = Words(&random, 50000);
     Bytes packed = Compress(file), unpacked(file.size());

@@ -50,7 +50,8 @@ struct Code {
     }
 };
 
-// The lengths of the code of runs, 'a' for 0: a row for each repeat count, a letter for each length.
+// The predefined code for the symbols of run lengths: one row per repeat count, one letter per code length, 'a' for
+// 0.
 static const std::string RUN_LENGTHS = "ekkhggfedddeehlpppqqqqqqqqqqqqqq"
                                        "gqnjihhhgffggknqqqqqqqqqqqqqqqqq"
                                        "gqqkkkjihhgiiloqqqqqqqqqqqqqqqqq"
@@ -97,7 +98,7 @@ bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) 
     const bool isDelta = bits.Read(4) == 1;
     const u32 windowMinimum = bits.Read(4) + 1;
     const u32 deltaMinimum = isDelta ? bits.Read(4) + 1 : 0;
-    i64 expected = 0, last = 0;  // places in the older copy
+    i64 expected = 0, last = 0;  // positions in the older copy
     while (output->size() < size && !bits.isDamaged) {
         const Code symbols = ReadCode(&bits), distances = ReadCode(&bits);
         const Code offsets = isDelta ? ReadCode(&bits) : Code({});

@@ -22,7 +22,7 @@ static std::string ToHex(const BigNum & number) {
     return text.empty() ? "0" : text;
 }
 
-// Rich in limbs where carries go wrong.
+// Returns a random number with many limbs of all zeros or all ones, where carry errors show.
 static BigNum RandomNumber(TestRandom * random, u32 limbs) {
     BigNum number;
     number.limbs.SetCount(limbs);
@@ -50,11 +50,11 @@ static BigNum NaiveMulAdd(const BigNum & a, const BigNum & b, const BigNum & c) 
     return sum;
 }
 
-TEST(BigNum, DivisionUndoesMultiplication) {
+TEST(BigNum, DivisionInvertsMultiplication) {
     TestRandom random;
     const BigNum zero;
     for (u32 round = 0; round < 20000; ++round) {
-        const u32 most = random.OneIn(100) ? 100 : 12;  // large ones are computed on the heap
+        const u32 most = random.OneIn(100) ? 100 : 12;  // large numbers are stored on the heap
         const BigNum a = RandomNumber(&random, random.Below(most)),
                      b = RandomNumber(&random, 1 + random.Below(most));
         BigNum quotient, remainder, product;
@@ -76,7 +76,7 @@ TEST(BigNum, DivisionUndoesMultiplication) {
         BigNumShiftRight(&shifted, shifted, bits);
         ASSERT_EQ(BigNumCompare(shifted, a), 0);
 
-        // A result may replace an operand.
+        // The result may overwrite an operand.
         BigNum x;
         BigNumCopy(&x, a);
         BigNumMul(&x, x, b);
@@ -87,7 +87,7 @@ TEST(BigNum, DivisionUndoesMultiplication) {
     }
 }
 
-TEST(BigNum, ModExp) {
+TEST(BigNum, ModExpKnownValues) {
     struct Case {
         const char * base;
         const char * exponent;
@@ -147,7 +147,7 @@ TEST(BigNum, ModExp) {
     }
 }
 
-TEST(BigNum, ModExpAgreesWithSquaringAndDividing) {
+TEST(BigNum, ModExpMatchesSquareAndMultiply) {
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
         const u32 most = random.OneIn(10) ? 50 : 6;
@@ -164,8 +164,8 @@ TEST(BigNum, ModExpAgreesWithSquaringAndDividing) {
     }
 }
 
-// Both ends of a connection make the same numbers from the same seed.
-TEST(BigNum, RandomFollowsFromItsSeed) {
+// Both ends of a connection must generate the same numbers from the same seed.
+TEST(BigNum, RandomIsDeterminedBySeed) {
     BigNum seed, number;
     const u32 limbs[] = {1, 2, 3};
     BigNumFromBytes(&seed, sizeof(limbs), limbs);

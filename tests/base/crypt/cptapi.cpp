@@ -16,7 +16,7 @@ static std::string Hex(const void * data, usize bytes) {
     return text;
 }
 
-// SHA-1 as it is usually written: each word's bytes the other way round.
+// Returns the digest in the usual notation. CryptHash returns the words of SHA-1 in little-endian order.
 static std::string Hash(u32 algorithm, const Bytes & data) {
     u8 digest[32];
     CryptHash(algorithm, digest, static_cast<u32>(data.size()), data.data());
@@ -65,7 +65,7 @@ TEST(Sha, KnownDigests) {
     }
 }
 
-TEST(Sha, PiecesAreOneMessage) {
+TEST(Sha, SplitInputHasSameDigest) {
     TestRandom random;
     for (const u32 algorithm : {CRYPT_SHA1, CRYPT_SHA256})
         for (u32 round = 0; round < 200; ++round) {
@@ -84,7 +84,7 @@ TEST(Sha, PiecesAreOneMessage) {
         }
 }
 
-TEST(Rc4, StreamGoesOnBetweenCalls) {
+TEST(Rc4, StreamContinuesAcrossCalls) {
     // The first bytes of RFC 6229's stream for the key 01 02 03 04 05.
     const u8 keyBytes[] = {1, 2, 3, 4, 5};
     const u8 zeros[16] = {};
@@ -106,7 +106,7 @@ TEST(Crypt, KeyFold) {
     CryptKeyFold(CRYPT_RC4, 0, 8, bytes, &folded);
     EXPECT_EQ(Hex(folded.Data(), folded.Count()), "b6e2f555c39095e8c37556fb258728786ca7afeb");
 
-    // What lies beyond 20 bytes is folded onto the first.
+    // Key bytes after the first 20 are XORed into the first ones.
     u8 longKey[25], shortKey[20];
     for (u32 i = 0; i < 25; ++i) longKey[i] = static_cast<u8>(i * 37);
     for (u32 i = 0; i < 20; ++i) shortKey[i] = static_cast<u8>(longKey[i] ^ (i < 5 ? longKey[20 + i] : 0));
@@ -116,7 +116,7 @@ TEST(Crypt, KeyFold) {
     EXPECT_EQ(Hex(folded.Data(), 20), Hex(expected.Data(), 20));
 }
 
-TEST(Crypt, CallersMistakes) {
+TEST(Crypt, InvalidArguments) {
     TArray<u8> output;
     u8 digest[32];
     EXPECT_ASSERT(CryptKeyCreate(CRYPT_SHA1, 1, "a"));

@@ -1,7 +1,7 @@
 #include "base/rtl/bitio.h"
 #include "testlib/test.h"
 
-TEST(BitStream, WhatIsWrittenIsRead) {
+TEST(BitStream, RoundTrip) {
     struct Field {
         u32 bits;
         u32 value;
@@ -38,7 +38,7 @@ TEST(BitStream, LowestBitFirst) {
     EXPECT_EQ(data[1], 0x01);
 }
 
-TEST(BitStream, MissingBitsAreZeroAndAnError) {
+TEST(BitStream, MissingBitsReadAsZeroAndSetError) {
     const u8 data[] = {1, 2, 3};
     BitReader reader;
     BitReaderInit(&reader, data, 3);

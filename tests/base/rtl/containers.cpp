@@ -1,4 +1,4 @@
-// The containers beside the standard library's under random operations.
+// Random operations on the containers, compared with those of the standard library.
 #include "base/rtl/bitarray.h"
 #include "base/rtl/fifo.h"
 #include "base/rtl/hash.h"
@@ -29,7 +29,7 @@ TEST(Array, GrowsByDoublingThenByChunks) {
     }
 }
 
-TEST(Array, AgreesWithVector) {
+TEST(Array, MatchesVector) {
     TestRandom random;
     TArray<u32> array;
     std::vector<u32> model;
@@ -64,7 +64,7 @@ TEST(Array, AgreesWithVector) {
             }
             break;
         case 4:
-            if (size) {  // a value of its own, while it grows
+            if (size) {  // adds one of its own elements while it grows
                 array.Add(array[0]);
                 model.push_back(model[0]);
             }
@@ -78,7 +78,7 @@ TEST(Array, AgreesWithVector) {
     EXPECT_ASSERT(array[array.Count()]);
 }
 
-TEST(Array, FindsSortedPlaces) {
+TEST(Array, FindsSortedPosition) {
     struct Row {
         u32 key;
         char text;
@@ -106,7 +106,7 @@ TEST(Array, FindsSortedPlaces) {
     }
 }
 
-TEST(Fifo, AgreesWithQueue) {
+TEST(Fifo, MatchesQueue) {
     TestRandom random;
     TFifo<u32> fifo;
     std::queue<u32> model;
@@ -124,9 +124,9 @@ TEST(Fifo, AgreesWithQueue) {
     EXPECT_ASSERT(fifo.Pop());
 }
 
-TEST(TileGrid, WalksRectanglesAcrossPages) {
+TEST(TileGrid, IteratesRectanglesAcrossPages) {
     constexpr u32 SIDE = TILE_GRID_PAGE_SIDE, WIDTH = 3 * SIDE, HEIGHT = 2 * SIDE;
-    std::vector<Coord2u> pages[6];  // each cell holds its own place
+    std::vector<Coord2u> pages[6];  // each cell contains its own coordinates
     Coord2u * table[6];
     for (u32 y = 0; y < HEIGHT; ++y)
         for (u32 x = 0; x < WIDTH; ++x) pages[y / SIDE * 3 + x / SIDE].push_back({x, y});
@@ -143,14 +143,14 @@ TEST(TileGrid, WalksRectanglesAcrossPages) {
         ASSERT_EQ(*cell, (to.y < HEIGHT ? Coord2u{from.x, to.y} : Coord2u{0, 0})) << "behind the last row";
     }
 
-    // What is left of a shape that misses the map.
+    // Empty rectangles, as result from shapes outside the map.
     using Iter = TTileGridIter<Coord2u>;
     for (const Coord2u corner : {Coord2u{0, 0}, Coord2u{WIDTH, 0}, Coord2u{WIDTH, HEIGHT}})
         EXPECT_NO_THROW(Iter({table, 3, 6}, corner, corner));
     EXPECT_ASSERT(Iter({table, 3, 6}, {1, 0}, {0, 1}));
 }
 
-TEST(BitArray, BecomesWhatItIsGiven) {
+TEST(BitArray, SetBytesReplacesContent) {
     BitArray bits;
     bits.Set(200);
     const u8 five[] = {1, 0, 0, 0, 0x80};
@@ -168,7 +168,7 @@ TEST(BitArray, BecomesWhatItIsGiven) {
     EXPECT_ASSERT(bits.SetBits(0, 2, 5));
 }
 
-TEST(BitArray, AgreesWithSet) {
+TEST(BitArray, MatchesSet) {
     TestRandom random;
     BitArray bits;
     std::set<u32> model;
@@ -205,7 +205,7 @@ struct Node {
 };
 }  // namespace
 
-TEST(List, AgreesWithVector) {
+TEST(List, MatchesVector) {
     TestRandom random;
     std::vector<Node> nodes(64);
     TList<Node, &Node::link> lists[2];
@@ -218,7 +218,7 @@ TEST(List, AgreesWithVector) {
         auto & list = lists[which];
         auto & model = models[which];
         Node * node = &nodes[random.Below(64)];
-        if (random.OneIn(20)) {  // a part of the other list, from none to all
+        if (random.OneIn(20)) {  // moves a part of the other list: from nothing to all of it
             auto & source = models[!which];
             const u32 count = static_cast<u32>(source.size());
             const u32 first = random.Below(count + 1), last = first + random.Below(count + 1 - first);
@@ -249,7 +249,7 @@ TEST(List, AgreesWithVector) {
     }
 }
 
-TEST(List, DestroyedElementLeavesItsList) {
+TEST(List, DestroyedElementLeavesList) {
     TList<Node, &Node::link> list;
     Node first;
     {
@@ -265,7 +265,7 @@ namespace {
 struct Part : TRing<Part, u32> {};
 }  // namespace
 
-TEST(Ring, MembersShareOneOwner) {
+TEST(Ring, MembersShareOwner) {
     u32 owner = 0;
     Part parts[4];
     {
@@ -286,7 +286,7 @@ TEST(Ring, MembersShareOneOwner) {
     for (const Part & part : parts) EXPECT_TRUE(part.IsAlone() && !part.GetOwner());
 }
 
-TEST(Hash, AgreesWithMultimap) {
+TEST(Hash, MatchesMultimap) {
     TestRandom random;
     std::vector<Node> nodes(3000);
     THash<Node, &Node::hash, &Node::value> hash;
@@ -314,13 +314,13 @@ TEST(Hash, AgreesWithMultimap) {
     }
     u32 walked = 0;
     for (Node * node : hash) {
-        hash.Remove(node);  // a loop may remove the element it stands on
+        hash.Remove(node);  // a loop may remove the current element
         ++walked;
     }
     EXPECT_EQ(walked, model.size());
 }
 
-TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
+TEST(Hash, KeepsOrderSetByOwner) {
     TestRandom random;
     std::vector<Node> nodes(200);
     THash<Node, &Node::hash, &Node::value> hash;
@@ -352,7 +352,7 @@ TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
     EXPECT_ASSERT(hash.Move(&stranger, LIST_LINK_AFTER));
 }
 
-TEST(Hash, TextsAreKeysByTheirLettersWithoutCase) {
+TEST(Hash, TextKeysIgnoreCase) {
     struct Named {
         char16_t * name;
         THashLink link;
@@ -375,7 +375,7 @@ static void PriQAgreesWithSort(const std::vector<typename Order::Key> & keys) {
     std::vector<typename Order::Key> expected;
     TestRandom random;
     for (usize i = 0; i < keys.size(); ++i) queue.Insert(&nodes[i], keys[i]);
-    for (usize i = 0; i < keys.size(); ++i)  // some leave from the middle, some change their key
+    for (usize i = 0; i < keys.size(); ++i)  // removes some from the middle, changes the keys of others
         if (random.OneIn(3))
             queue.Remove(&nodes[i]);
         else {
@@ -390,16 +390,16 @@ static void PriQAgreesWithSort(const std::vector<typename Order::Key> & keys) {
     EXPECT_TRUE(queue.IsEmpty());
 }
 
-TEST(PriQ, AgreesWithSort) {
+TEST(PriQ, MatchesSort) {
     TestRandom random;
     std::vector<u32> keys(2000);
-    for (u32 & key : keys) key = 0xFFFFFF00 + random.Below(512);  // times across the wrap
+    for (u32 & key : keys) key = 0xFFFFFF00 + random.Below(512);  // times before and after the wrap
     PriQAgreesWithSort<PriQTime>(keys);
     PriQAgreesWithSort<PriQMaxU32>(keys);
 }
 
-// Timers of one time and paths of one cost come out in this order on every machine.
-TEST(PriQ, EqualKeysArePassedOnTheWayDown) {
+// Timers and path searches depend on this order of elements with equal keys, which is the same on all machines.
+TEST(PriQ, EqualKeysHaveFixedOrder) {
     Node nodes[4];
     PriQ<Node, &Node::priority, PriQTime> queue;
     for (Node & node : nodes) queue.Insert(&node, 7);

@@ -15,7 +15,7 @@ struct CThing : CHandleObject {
 };
 }  // namespace
 
-TEST(Handle, HoldsItsObjectUntilTheLastCloses) {
+TEST(Handle, KeepsObjectUntilLastClose) {
     std::atomic<i32> alive = 0;
     HThing first = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
     HThing second = HandleDuplicate(first);
@@ -51,7 +51,7 @@ struct HWatchedRec : HandleRec {
     }
 };
 
-TEST(Handle, TypesSeeTheirHandlesGo) {
+TEST(Handle, TypeIsNotifiedOfDuplicatesAndCloses) {
     std::atomic<i32> alive = 0;
     HWatchedRec * first = HandleCreate<HWatchedRec *>(new CThing(&alive), HANDLE_KEY_ANY);
     HandleClose(HandleDuplicate(first));
@@ -63,7 +63,7 @@ TEST(Handle, ManyThreads) {
     std::atomic<i32> alive = 0;
     HThing shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
     std::vector<std::thread> threads;
-    std::vector<HThing> left[8];  // closed by another thread than made them
+    std::vector<HThing> left[8];  // closed by another thread than the one that created them
     for (u32 t = 0; t < 8; ++t)
         threads.emplace_back([&, t] {
             TestRandom random(TestSeed() + t);

@@ -16,8 +16,9 @@ std::u16string ReadLine(LogReader * reader) {
     return std::u16string(1, static_cast<char16_t>('0' + severity)) + text;
 }
 
-// Readers at their own pace against one queue of what is kept. Lines are long: the oldest fall out.
-TEST(Log, ReadersAgreeWithAModel) {
+// Readers read at their own pace, compared with a simple queue. The lines are so long that the oldest ones are
+// dropped.
+TEST(Log, ReadersMatchModel) {
     struct Reader {
         LogReader * reader;
         u32 next;
@@ -66,7 +67,7 @@ TEST(Log, ReadersAgreeWithAModel) {
     LogQueueClose(later);
 }
 
-TEST(Log, CutsLongLinesAndTakesTextAsItIs) {
+TEST(Log, TruncatesLongLinesAndKeepsText) {
     LogReader * reader = LogQueueOpen(0);
     LogMsgW(LOG_INFO, u"%s", std::u16string(2000, 'x').c_str());
     LogMsg(LOG_ERROR, "%s", "100 %s \u00E9");
@@ -76,8 +77,8 @@ TEST(Log, CutsLongLinesAndTakesTextAsItIs) {
     LogQueueClose(reader);
 }
 
-// A check that fails in every frame must not push all else out of the log.
-TEST(Log, AFailedVerifyIsWrittenOnceAPlace) {
+// A VERIFY that fails in every frame must not displace all other lines.
+TEST(Log, FailedVerifyIsLoggedOncePerLocation) {
     LogReader * reader = LogQueueOpen(0);
     const VerifyHook previous = VerifySetHook(LogVerify, false);
     for (u32 frame = 0; frame < 3; ++frame) {
@@ -93,7 +94,7 @@ TEST(Log, AFailedVerifyIsWrittenOnceAPlace) {
 
 u32 s_now;
 
-TEST(Log, DropsRepeatsOfAPlaceForTenSeconds) {
+TEST(Log, DropsRepeatsFromLocationForTenSeconds) {
     static constexpr ExeTimeSource SOURCE = {[] { return s_now; }, [] { return u64{0}; },
                                              [] { return u64{0}; }, 1};
     ExeTimeSetSource(&SOURCE);

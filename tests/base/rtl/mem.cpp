@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-TEST(Mem, KeepsItsContract) {
+TEST(Mem, AllocatesAndReallocates) {
     u8 * block = static_cast<u8 *>(MemAlloc(5000, MEM_FLAG_ZERO));
     for (u32 i = 0; i < 5000; ++i) ASSERT_EQ(block[i], 0);
     EXPECT_GE(MemSize(block), 5000u);
@@ -26,11 +26,11 @@ TEST(Mem, KeepsItsContract) {
     EXPECT_EQ(MemCmp("a", "b", 0), 0);
 }
 
-TEST(Mem, RunningOutIsReportedOnceAtThePlaceThatAsked) {
+TEST(Mem, OutOfMemoryIsReportedOnceAtCaller) {
     static std::string s_reports;
     const AssertHook report = [](const char * expression, const char * file, u32 line) {
         s_reports += std::string(expression) + " " + file + ":" + std::to_string(line);
-        // One more during the report only ends its thread. It leaves without a word, so it cannot be joined.
+        // A second failure during the report only ends its thread. It exits without cleanup, so it cannot be joined.
         static std::atomic<pid_t> s_second;
         std::thread([] { s_second = gettid(), MemOutOfMemory(); }).detach();
         while (!s_second || std::filesystem::exists("/proc/self/task/" + std::to_string(s_second)))
@@ -40,7 +40,7 @@ TEST(Mem, RunningOutIsReportedOnceAtThePlaceThatAsked) {
     EXPECT_EXIT((AssertSetHook(report), MemOutOfMemory("asker.cpp", 7)), testing::ExitedWithCode(0), "");
 }
 
-TEST(MemPool, BlocksDoubleBetweenTheirBounds) {
+TEST(MemPool, BlockSizesDoubleWithinLimits) {
     static constexpr struct {
         u32 nodeBytes, first, most;
     } CASES[] = {{16, 16, 2048}, {24, 10, 1365}, {1024, 1, 512}};
@@ -62,7 +62,7 @@ TEST(MemPool, BlocksDoubleBetweenTheirBounds) {
     }
 }
 
-TEST(Mem, KnowsTheMachine) {
+TEST(Mem, ReportsSystemMemory) {
     MemSystemStatus status;
     MemGetSystemStatus(&status);
     EXPECT_GT(status.totalPhysical, 100u);
@@ -70,7 +70,7 @@ TEST(Mem, KnowsTheMachine) {
     EXPECT_LE(status.load, 100u);
 }
 
-TEST(MemReport, NamesEveryBlock) {
+TEST(MemReport, ListsEveryBlock) {
     const TestFolder folder;
     const std::u16string path = Inside(folder.File("blocks.log"));
     static std::string s_shown;

@@ -5,7 +5,7 @@
 
 static std::vector<i32> s_order;
 
-TEST(Prop, SlotsAreMadeUpwardsAndDestroyedDownwards) {
+TEST(Prop, DestroysSlotsInReverseOrder) {
     PropRegisterCreate(PROP_MAP, [] { return s_order.push_back(PROP_MAP), uptr{1}; });
     PropRegisterCreate(PROP_TEXT, [] { return s_order.push_back(PROP_TEXT), PropGet(PROP_MAP) + 1; });
     PropRegisterDestroy(PROP_MAP, [](uptr value) { s_order.push_back(-static_cast<i32>(value)); });
@@ -37,7 +37,7 @@ TEST(Prop, SlotsAreMadeUpwardsAndDestroyedDownwards) {
     EXPECT_ASSERT(PropSet(PROP_MAP, 1));
 }
 
-TEST(Random, SequencesAreAContract) {
+TEST(Random, KnownSequences) {
     static constexpr u32 THREAD[] = {0x30ED45A2, 0x8AF31F06, 0xF0696900, 0xBCF1D885};
     RandomSeed(0, 0);
     for (const u32 expected : THREAD) EXPECT_EQ(RandomUnsigned(), expected);

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
-// The approximations are compared with the server's, so their bits are a contract.
-TEST(Math, ApproximationsKeepTheirBits) {
+// The results are compared with the server's, so they must be identical bit by bit.
+TEST(Math, ApproximationsHaveExactBits) {
     struct Case {
         f32 (*proc)(f32);
         f32 value;
@@ -29,7 +29,7 @@ TEST(Math, ApproximationsKeepTheirBits) {
     }
 }
 
-TEST(Math, RoundsLikeTheLibrary) {
+TEST(Math, RoundsLikeCLibrary) {
     TestRandom random;
     for (u32 i = 0; i < 100000; ++i) {
         const f32 value = static_cast<f32>(static_cast<i32>(random.Below(0x3FFFFF)) - 0x1FFFFF) /
@@ -47,7 +47,7 @@ TEST(Math, RoundsLikeTheLibrary) {
     EXPECT_FALSE(std::signbit(MathRound(-0.3f)));
 }
 
-TEST(Math, RoundingEndsAtTheEndsOfItsType) {
+TEST(Math, RoundingSaturates) {
     constexpr f32 MOST = std::numeric_limits<f32>::max(), ENDLESS = std::numeric_limits<f32>::infinity();
     constexpr struct {
         f32 value;
@@ -74,8 +74,8 @@ TEST(Math, RoundingEndsAtTheEndsOfItsType) {
     }
 }
 
-// Against the same geometry in double precision, by sampling or by definition.
-TEST(Math, LinesMeetWhereTheyShould) {
+// Compared with the same geometry in double precision, or with sampled points.
+TEST(Math, LineIntersectionsAndDistances) {
     TestRandom random;
     const auto coordinate = [&] { return random.Unit() * 200 - 100; };
     const auto point = [&] { return Coord2f{coordinate(), coordinate()}; };
@@ -129,7 +129,7 @@ TEST(Math, Vectors) {
     EXPECT_TRUE(std::isnan(MathMax(1, NAN)));
 }
 
-TEST(Math, SpringsSettleOnTheirTarget) {
+TEST(Math, SpringsSettleOnTarget) {
     MathSpring spring = {0.2f, 0, 1, 0};
     MathSpring2 both = {0.2f, {0, 3}, {1, 3}, {0, 0}};
     for (u32 frame = 0; frame < 60; ++frame) {

@@ -5,7 +5,7 @@
 #include <set>
 #include <thread>
 
-TEST(Space, KeepsSmallBuffersAndHandsOutTheLargest) {
+TEST(Space, ReusesLargestFreeBuffer) {
     void * small = SpaceAlloc(1000);
     void * large = SpaceAlloc(5000);
     SpaceFree(large);
@@ -23,7 +23,7 @@ TEST(Space, KeepsSmallBuffersAndHandsOutTheLargest) {
     SpaceShutdown();
 }
 
-TEST(Space, ManyThreads) {  // nobody else writes into a buffer that is out
+TEST(Space, ManyThreads) {  // no buffer is in use by two threads at once
     std::vector<std::thread> threads;
     for (u32 t = 0; t < 4; ++t)
         threads.emplace_back([t] {
@@ -40,7 +40,7 @@ TEST(Space, ManyThreads) {  // nobody else writes into a buffer that is out
     SpaceShutdown();
 }
 
-TEST(IdCache, AgreesWithSet) {
+TEST(IdCache, MatchesSet) {
     TestRandom random;
     IdCache cache;
     std::set<u32> model;

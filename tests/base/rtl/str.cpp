@@ -17,21 +17,21 @@ std::string Narrow(const std::u16string & text) {
     return narrow;
 }
 
-// A destination of exactly this size: the address sanitizer sees every step beside it.
+// A buffer of exactly this size, so that the address sanitizer detects every access outside.
 template <class C>
-struct Room {
+struct ExactBuffer {
     std::unique_ptr<C[]> text;
-    explicit Room(u32 chars) : text(new C[chars]) {
+    explicit ExactBuffer(u32 chars) : text(new C[chars]) {
         for (u32 i = 0; i < chars; ++i) text[i] = 'X';
     }
     operator C *() { return text.get(); }
 };
 
-TEST(Str, CopiesWithinTheBound) {
+TEST(Str, CopyStopsAtBound) {
     for (u32 bound = 1; bound < 8; ++bound) {
         const std::string expected = std::string("abcde").substr(0, bound - 1);
-        Room<char16_t> wide(bound);
-        Room<char> narrow(bound);
+        ExactBuffer<char16_t> wide(bound);
+        ExactBuffer<char> narrow(bound);
         EXPECT_EQ(StrCopyLen(wide, u"abcde", bound), expected.size());
         StrCopyA(narrow, "abcde", bound);
         EXPECT_EQ(Narrow(wide.text.get()), expected);
@@ -48,18 +48,18 @@ TEST(Str, CopiesWithinTheBound) {
     EXPECT_EQ(untouched, 'X');
 }
 
-TEST(Str, AppendsWithinTheBound) {
-    Room<char16_t> buffer(4);
+TEST(Str, AppendStopsAtBound) {
+    ExactBuffer<char16_t> buffer(4);
     StrCopy(buffer, u"ab", 4);
     StrAppend(buffer, u"cd", 4);
     EXPECT_EQ(Narrow(buffer.text.get()), "abc");
 
-    Room<char> full(3);  // has no terminator
+    ExactBuffer<char> full(3);  // has no terminator
     StrAppendA(full, "a", 3);
     EXPECT_STREQ(full, "XX");
 }
 
-TEST(Str, Compares) {
+TEST(Str, Compare) {
     EXPECT_EQ(StrCmp(u"a", u"ab"), -1);
     EXPECT_EQ(StrCmp(u"ab", u"ac", 1), 0);
     EXPECT_EQ(StrCmp(u"\u00E9", u"e"), 1);
@@ -69,7 +69,7 @@ TEST(Str, Compares) {
     EXPECT_EQ(StrCmpIA("Z", "a"), 1);
 }
 
-TEST(Str, Searches) {
+TEST(Str, Search) {
     const char16_t * text = u"a.b.C";
     EXPECT_EQ(StrChr(text, '.'), text + 1);
     EXPECT_EQ(StrChr(text, '.', 1), nullptr);
@@ -83,7 +83,7 @@ TEST(Str, Searches) {
     EXPECT_EQ(StrStrIA("ab", "abc"), nullptr);
 }
 
-TEST(Str, HashesAsStored) {
+TEST(Str, HashesHaveStoredValues) {
     EXPECT_EQ(StrHash(u""), 0x325D1EAEu);
     EXPECT_EQ(StrHash(u"abc"), 0x34EA71C8u);
     EXPECT_EQ(StrHashA("abcd", 3), 0x34EA71C8u);
@@ -93,7 +93,7 @@ TEST(Str, HashesAsStored) {
     EXPECT_EQ(StrHash(u"\u00E9"), 0x6F0D9DBDu);
 }
 
-TEST(Str, TakesTokens) {
+TEST(Str, Tokens) {
     const char16_t * cursor = u"  \"a b\" c\"\"";
     char16_t token[8];
     std::string tokens;
@@ -119,19 +119,19 @@ TEST(Str, StoredUtf8) {
         const u32 bytes = StrUtf8Bytes(c.wide.c_str());
         EXPECT_EQ(bytes, c.narrow.size() + 1);
         for (u32 bound = 1; bound <= bytes; ++bound) {
-            Room<char> narrow(bound);
+            ExactBuffer<char> narrow(bound);
             const u32 written = StrToUtf8(narrow, c.wide.c_str(), bound);
             EXPECT_EQ(narrow.text.get(), c.narrow.substr(0, written));
             EXPECT_GT(written + 3, bound - 1) << "stops only where the next form does not fit";
         }
-        Room<char16_t> wide(static_cast<u32>(c.wide.size()) + 1);
+        ExactBuffer<char16_t> wide(static_cast<u32>(c.wide.size()) + 1);
         StrFromUtf8(wide, c.narrow.c_str(), static_cast<u32>(c.wide.size()) + 1);
         EXPECT_EQ(wide.text.get(), c.wide);
     }
     char16_t text[8];
-    EXPECT_EQ(StrFromUtf8(text, "\xE2\x82", 8), 1u);  // cut short: the bits that are there
+    EXPECT_EQ(StrFromUtf8(text, "\xE2\x82", 8), 1u);  // truncated sequence: the available bits
     EXPECT_EQ(text[0], 0x82);
-    EXPECT_EQ(StrFromUtf8(text, "\xF0\x9F\x98\x80x\x80", 8), 1u);  // four-byte forms vanish
+    EXPECT_EQ(StrFromUtf8(text, "\xF0\x9F\x98\x80x\x80", 8), 1u);  // four-byte sequences are dropped
     EXPECT_EQ(text[0], 'x');
 }
 
@@ -153,7 +153,7 @@ TEST(Str, Characters) {
     }
 }
 
-TEST(Str, WalksPackedTexts) {
+TEST(Str, StringBlocks) {
     const char16_t block[] = u"one\0\0two";  // the last one has no terminator inside the block
     const char16_t * cursor = block;
     const char16_t * end = block + 8;
@@ -163,8 +163,8 @@ TEST(Str, WalksPackedTexts) {
     EXPECT_EQ(cursor, block + 5);
 }
 
-// Numbers, and what looks like some, against the C library's 64-bit parsers.
-TEST(StrNumber, AgreesWithTheLibrary) {
+// Random texts that are numbers or resemble them, compared with the C library's 64-bit parsers.
+TEST(StrNumber, MatchesCLibrary) {
     static const char * const PARTS[] = {
         " ", "\t", "-",   "+",    "0",  "0x",   "7",   "12",       "9999999999", "ff",         "Z",
         ".", "e",  "e-3", "e+30", "p3", "p-40", "inf", "InFinity", "nan",        "fffffffffff"};
@@ -207,7 +207,7 @@ TEST(StrNumber, LongAndExtremeFloats) {
     for (const char16_t * special : {u"nan", u"inf", u"0x10"}) EXPECT_EQ(StrToDecimal(special), 0.0f);
 }
 
-// One random conversion between two texts: as ours writes it, and as the C library knows it.
+// A random conversion between two literal texts: the format for this library, and the same for the C library.
 struct RandomFormat {
     std::string ours;
     std::string library;
@@ -249,7 +249,7 @@ void ExpectLikeLibrary(RandomFormat format, Value value, const char * expected) 
     const std::basic_string<C> text(format.ours.begin(), format.ours.end());
     const u32 length = static_cast<u32>(std::strlen(expected));
     for (u32 bound = 0; bound <= length + 2; ++bound) {
-        Room<C> room(bound ? bound : 1);
+        ExactBuffer<C> room(bound ? bound : 1);
         const auto print = [&](auto... args) {
             if constexpr (sizeof(C) == 1)
                 return StrPrintfRawA(room, bound, text.c_str(), args...);
@@ -267,7 +267,7 @@ void ExpectLikeLibrary(RandomFormat format, Value value, const char * expected) 
     }
 }
 
-TEST(StrPrintf, AgreesWithTheLibrary) {
+TEST(StrPrintf, MatchesCLibrary) {
     static const char * const TEXTS[] = {"", "x", "text", "a longer text"};
     static const char16_t * const WIDE_TEXTS[] = {u"", u"x", u"text", u"a longer text"};
     TestRandom random;
@@ -335,7 +335,7 @@ TEST(StrPrintf, ConvertsBetweenWidths) {
     EXPECT_EQ(Narrow(wide), "123");
 }
 
-TEST(StrPrintf, GrowsWhatItAppendsTo) {
+TEST(StrPrintf, GrowsDestination) {
     TArray<char> text;
     TArray<char16_t> wide;
     std::string expected;

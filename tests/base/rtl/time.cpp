@@ -3,7 +3,7 @@
 #include "base/rtl/prop.h"
 #include "testlib/test.h"
 
-TEST(Time, CalendarCountsFrom2001) {
+TEST(Time, CalendarStartsIn2001) {
     static constexpr struct {
         u32 seconds;
         TimeUnit unit;
@@ -20,7 +20,7 @@ TEST(Time, CalendarCountsFrom2001) {
     EXPECT_TRUE(TimeIsBefore(0xFFFFFFF0, 0x10));
 }
 
-TEST(Time, StandsStillDuringADispatch) {
+TEST(Time, ContextClockStopsDuringDispatch) {
     TimeUseContextClock();
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     {

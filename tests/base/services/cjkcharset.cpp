@@ -2,7 +2,8 @@
 #include "testlib/test.h"
 #include <iconv.h>
 
-// The character's two bytes in an encoding of the C library, the first on top; 0 when it has no such form.
+// Returns the character's two-byte code in an encoding of the C library, with the first byte on top; 0: not
+// encodable.
 static u32 Encode(iconv_t encoding, char16_t character) {
     u8 code[4];
     char * source = reinterpret_cast<char *>(&character);
@@ -12,12 +13,12 @@ static u32 Encode(iconv_t encoding, char16_t character) {
     return u32{code[0]} << 8 | code[1];
 }
 
-TEST(CjkCharset, AgreesWithTheSystemsEncodings) {
+TEST(CjkCharset, MatchesSystemEncodings) {
     static constexpr struct {
         u8 flag;
         const char * encoding;
         u32 firstCode, lastCode;
-        u32 characters;  // as the standard counts them
+        u32 characters;  // number defined by the standard
     } SETS[] = {
         {CJK_KS_X_1001, "EUC-KR", 0xCAA1, 0xFDFE, 4620},   {CJK_JIS_LEVEL_1, "EUC-JP", 0xA1A1, 0xCFD3, 2966},
         {CJK_JIS_LEVEL_2, "EUC-JP", 0xD0A1, 0xF4A6, 3390}, {CJK_BIG5_LEVEL_1, "BIG5", 0xA440, 0xC67E, 5401},

@@ -42,7 +42,7 @@ static void RecordError(const char16_t *, u32 code, const char16_t * first, cons
         u" !" + std::u16string(1, static_cast<char16_t>('0' + code)) + first + u"," + second;
 }
 
-// Every value that is not the initial one, then the errors, then whether the parse failed.
+// Returns all values that differ from their defaults, then the errors, then whether parsing failed.
 static std::u16string Parse(const char16_t * line, std::initializer_list<CmdDef> positionals = {}) {
     std::vector<CmdDef> defs(std::begin(SWITCHES), std::end(SWITCHES));
     defs.insert(defs.end(), positionals.begin(), positionals.end());
@@ -89,7 +89,7 @@ TEST(Cmd, Switches) {
         {u"/a/b", u" a=1 b=1"},
         {u"-a-b", u" b=1"},
         {u"-aB", u" a=1 !0B, !4-aB, failed"},
-        {u"-dxy", u" dx=1 dy=1"},  // what both names share is left out
+        {u"-dxy", u" dx=1 dy=1"},  // the common start of both names may be omitted
         {u"-fps 30", u" fps=30"},
         {u"-fps=0x1E", u" fps=30"},
         {u"-fps:036", u" fps=30"},
@@ -97,7 +97,7 @@ TEST(Cmd, Switches) {
         {u"-fpslimit=30", u" fps=30"},
         {u"-fps 30x", u" fps=30 !2fps,30x"},
         {u"-scale 2.5 -shift=-3", u" scale=2.50 shift=-3"},
-        {u"-mapx", u""},  // waits for its value
+        {u"-mapx", u""},  // a missing value is ignored
         {u"-mapx 1", u" mapx='1'"},
         {u"-mapy", u" map='y'"},
         {u"-email me@host-1.invalid", u" email='me@host-1.invalid'"},
@@ -122,13 +122,13 @@ TEST(Cmd, PositionalArguments) {
     EXPECT_ASSERT(Parse(u"", {{CMD_KIND_REQUIRED, u"name", ID_FILE}}));
 }
 
-TEST(Cmd, TheFirstOfTwoWholeNamesWins) {
+TEST(Cmd, FirstExactMatchWins) {
     const CmdDef capital = {CMD_TYPE_BOOL, u"B", ID_TARGET};
     EXPECT_EQ(Parse(u"-b", {capital}), u" b=1");
     EXPECT_EQ(Parse(u"-ba", {capital}), u" a=1 B=1");
 }
 
-TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
+TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
     const CmdExtraProc take = [](const char16_t * token, void * user) {
         *static_cast<std::u16string *>(user) += u"offered " + std::u16string(token) + u"|";
         return token[0] != 'x';
@@ -146,7 +146,7 @@ TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
     HandleClose(parser);
 }
 
-TEST(Cmd, MoreArgumentsInAFile) {
+TEST(Cmd, ArgumentFiles) {
     const TestFolder folder;
     const auto argument = [&](const char * name) { return u" @" + Inside(folder.File(name)); };
     const std::string narrow = "-fps 30\r\n\"-email=a b\"\n-map";

@@ -12,7 +12,7 @@ static HProfile FromText(const std::u16string & text) {
     return profile;
 }
 
-// The whole profile, with every value between bars.
+// Returns the whole profile as text, with a bar after each value.
 static std::u16string Dump(HProfile profile) {
     std::u16string dump;
     const HProfSectionEnum sections = ProfileEnumSections(profile);
@@ -49,7 +49,7 @@ TEST(Profile, Parse) {
         {u"x=\" a, b ; c\" d\"\n\r\n e\" ,f\n", u"[]x= a, b ; c d\n\n e|f|"},
         {u"x=\"kept \"  \n", u"[]x=kept |"},
         {u"[Sound]\na=1\n[b]\n[sound]\nA=2\n", u"[Sound]a=2|[b]"},
-        {u"x=a,b,c\nx=d\n", u"[]x=d|b|c|"},  // value by value
+        {u"x=a,b,c\nx=d\n", u"[]x=d|b|c|"},  // replaces only the first value
         {u"key=value  ", u"[]key=value  |"},
         {u"a=1\n[cut off", u"[]a=1|"},
         {u"", u""},
@@ -79,7 +79,7 @@ TEST(Profile, Numbers) {
     HandleClose(profile);
 }
 
-TEST(Profile, WhatIsMalformedIsLogged) {
+TEST(Profile, LogsMalformedInput) {
     static std::u16string s_log;
     LogAddHandler(
         [](u32 severity, const char16_t * text) { s_log += StrHexDigit(severity) + std::u16string(text); });
@@ -93,8 +93,8 @@ TEST(Profile, WhatIsMalformedIsLogged) {
     HandleClose(profile);
 }
 
-// What is saved reads back, whatever the values hold; only quotes and carriage returns get lost.
-TEST(Profile, SavedValuesReadBack) {
+// Saved values are read back unchanged, except for quotes and carriage returns, which are lost.
+TEST(Profile, SavedValuesRoundTrip) {
     static constexpr char16_t CHARACTERS[] = u"ab ,;=[]\t\n\u00E9\U0001F600";
     TestRandom random;
     for (u32 round = 0; round < 500; ++round) {
@@ -126,7 +126,7 @@ TEST(Profile, SavedValuesReadBack) {
     HandleClose(profile);
 }
 
-TEST(Profile, ValuesStayWhereTheyAreWhileTheirListGrows) {
+TEST(Profile, ValuePointersStayValidWhenListGrows) {
     const HProfile profile = FromText(u"k=0\n");
     const char16_t * first = ProfileGetString(profile, u"", u"k", nullptr);
     for (u32 index = 0; index < 3000; index += 1 + index % 7)
@@ -162,7 +162,7 @@ TEST(Profile, Files) {
     HandleClose(profile);
 }
 
-TEST(Profile, EnumeratorKeepsItsProfile) {
+TEST(Profile, EnumeratorKeepsProfileAlive) {
     const HProfile profile = FromText(u"[a]\n[b]\n");
     const HProfSectionEnum sections = ProfileEnumSections(profile);
     HandleClose(profile);

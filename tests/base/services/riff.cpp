@@ -47,8 +47,8 @@ TEST(Riff, Type) {
     EXPECT_EQ(RiffOpen(0, 0, nullptr), nullptr);
 }
 
-TEST(Riff, WhatIsRead) {
-    // A repeated chunk replaces the first in its place; an empty one and a cut one are left out.
+TEST(Riff, ReadsChunks) {
+    // A repeated chunk replaces the first one at its position. Empty and truncated chunks are ignored.
     Bytes file = File(RIFF_TYPE_MAP, {{3, "old"}, {7, ""}, {5, "five"}, {3, "new one"}, {9, "cut"}});
     file.pop_back();
     for (const u32 flags : {0u, RIFF_OPEN_NO_COPY}) {
@@ -62,7 +62,7 @@ TEST(Riff, WhatIsRead) {
     }
 }
 
-TEST(Riff, WhatIsWritten) {
+TEST(Riff, WritesChunks) {
     const HRiff riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
     Write(riff, 1, "ten bytes.");
     Write(riff, 2, "");
@@ -88,7 +88,7 @@ TEST(Riff, WhatIsWritten) {
     HandleClose(appended);
 }
 
-TEST(Riff, PackedTexts) {
+TEST(Riff, StringBlocks) {
     const char block[] = {'a', 'b', 0, 'c'};
     const char * cursor = block;
     EXPECT_STREQ(StrNextInBlockA(&cursor, block + 4), "ab");

@@ -15,7 +15,7 @@ TEST(Color, Average) {
     EXPECT_EQ(average[2], 31);
 }
 
-// The textbook's formula, in double precision.
+// The standard conversion, in double precision.
 static void ReferenceHsl(f64 r, f64 g, f64 b, f64 (&hsl)[3]) {
     const f64 max = std::max({r, g, b}), min = std::min({r, g, b}), range = max - min;
     hsl[2] = (max + min) / 2;
@@ -27,7 +27,7 @@ static void ReferenceHsl(f64 r, f64 g, f64 b, f64 (&hsl)[3]) {
     hsl[0] = hsl[0] / 6 - std::floor(hsl[0] / 6);
 }
 
-TEST(Color, HslAndBack) {
+TEST(Color, HslRoundTrip) {
     for (u32 i = 0; i < 4096; ++i) {
         const f32 r = static_cast<f32>(i & 15) / 15, g = static_cast<f32>(i >> 4 & 15) / 15,
                   b = static_cast<f32>(i >> 8) / 15;
@@ -75,7 +75,7 @@ TEST(TokenTable, Keywords) {
         EXPECT_EQ(value, token.value);
         EXPECT_EQ(TokenTableFindText(table, token.value), token.text);
     }
-    EXPECT_EQ(TokenTableFindText(table, 9), nullptr);  // begins its search where 1 stands
+    EXPECT_EQ(TokenTableFindText(table, 9), nullptr);  // its search starts at the slot of 1
     cursor = u"COLOR=red";
     EXPECT_TRUE(TokenTableMatch(table, &cursor, &value));
     EXPECT_EQ(*cursor, u'=');

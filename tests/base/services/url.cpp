@@ -19,7 +19,7 @@ static std::string AfterHost(const std::string & url) {
 }
 
 TEST(Url, Pages) {
-    EXPECT_ASSERT(Page(4));  // no language yet
+    EXPECT_ASSERT(Page(4));  // the language is not set yet
     struct {
         u32 urlId;
         i32 language;
@@ -83,9 +83,10 @@ TEST(Url, Encoding) {
     }
 }
 
-class UrlOpening : public testing::Test {  // with a browser that writes down what it was asked for
+class UrlOpenTest
+    : public testing::Test {  // with a fake browser that records the addresses it is asked to open
 protected:
-    UrlOpening() {
+    UrlOpenTest() {
         const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + m_folder.File("new") + "'\nmv '" +
                                    m_folder.File("new") + "' '" + m_folder.File("opened") + "'\n";
         TestWriteFile(m_folder.File("xdg-open"), script.data(), script.size());
@@ -102,7 +103,7 @@ protected:
     const TestFolder m_folder;
 };
 
-TEST_F(UrlOpening, OnlyWebAddresses) {
+TEST_F(UrlOpenTest, OpensOnlyWebAddresses) {
     for (const char * refused : {"file:///etc/passwd", "/usr/bin/true", "--help", "http:/x",
                                  "javascript:alert(1)", "https://a b", "https://a\nb"})
         EXPECT_FALSE(UrlOpenString(refused)) << refused;
@@ -116,13 +117,13 @@ TEST_F(UrlOpening, OnlyWebAddresses) {
     EXPECT_FALSE(UrlOpenString("https://wiki.example.invalid")) << "a machine without an opener";
 }
 
-TEST_F(UrlOpening, PagesByTheirId) {
+TEST_F(UrlOpenTest, OpensPageById) {
     UrlSetLanguage(3);
     ASSERT_TRUE(UrlOpen(2));
     EXPECT_EQ(Opened(), Page(2) + "\n");
 }
 
-TEST_F(UrlOpening, OwnFilesByTheirFullPath) {
+TEST_F(UrlOpenTest, OpensOwnFileByFullPath) {
     std::filesystem::current_path(m_folder.Path());
     TestWriteFile("-the log", "", 0);
     for (const char16_t * refused : {u"missing", u"."}) EXPECT_FALSE(UrlOpenOwnFile(refused));
@@ -142,7 +143,7 @@ static std::string Decode(const std::string & encoded) {
     return text;
 }
 
-// Whatever is searched for, the address holds as much of it as fits, and nothing that ends or bends it.
+// For any search text, the address contains as much of it as fits, and only safe characters.
 FUZZ_TARGET(UrlEncode) {
     if (!bytes) return;
     const std::string text(reinterpret_cast<const char *>(data) + 1,
@@ -156,7 +157,7 @@ FUZZ_TARGET(UrlEncode) {
     ASSERT_TRUE(text.starts_with(decoded));
     if (buffer.size() >= UrlEncodedSize(text.c_str())) ASSERT_EQ(text, decoded);
 
-    std::u16string search(bytes / 2, 0);  // any units, also halves of pairs
+    std::u16string search(bytes / 2, 0);  // any code units, including single surrogates
     std::memcpy(search.data(), data, search.size() * 2);
     if (!search[0]) return;
     char url[URL_CHARS];

@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-// A relay that says what it is told to, and keeps what it hears.
+// A mail server that sends the given replies, and records what it receives.
 class Relay {
 public:
     explicit Relay(std::vector<std::string> replies) : m_replies(std::move(replies)) {
@@ -29,12 +29,12 @@ public:
         close(m_listener);
     }
     void Join() {
-        shutdown(m_listener, SHUT_RDWR);  // else it would wait for a sender that never came
+        shutdown(m_listener, SHUT_RDWR);  // otherwise it would wait for a sender that never connected
         if (m_thread.joinable()) m_thread.join();
     }
     std::string name;
     std::vector<std::string> lines;    // the commands
-    std::vector<std::string> message;  // as it was before it travelled
+    std::vector<std::string> message;  // decoded: the text before sending
 
 private:
     static bool ReadLine(FILE * peer, std::string * line) {
@@ -80,7 +80,7 @@ static MailState Send(Relay * relay, const char * subject, const char * body) {
                             "a@x.invalid; b@x.invalid", subject, body}));
 }
 
-TEST(Mail, ArrivesAsItWasWrittenAndCannotSpeakForItself) {
+TEST(Mail, DeliversTextWithoutInjection) {
     Relay relay({"220-relay.invalid\r\n220 ready\r\n", "250 a\r\n", "250 b\r\n", "250-c\r\n250 c\r\n",
                  "250 d\r\n", "354 go on\r\n", "250 taken\r\n"});
     EXPECT_EQ(Send(&relay, "fault\r\nBcc: all@x.invalid", "one\r\n.\r\nquit\r\n..two\nthree\r\n\r\n.end"),
@@ -96,12 +96,12 @@ TEST(Mail, ArrivesAsItWasWrittenAndCannotSpeakForItself) {
                                         "..two", "three", "", ".end"}));
 }
 
-TEST(Mail, ARefusalAtAnyStepIsAFailure) {
+TEST(Mail, FailsIfServerRefusesAnyStep) {
     const std::vector<std::string> good = {"220 a\r\n", "250 a\r\n", "250 a\r\n", "250 a\r\n",
                                            "250 a\r\n", "354 a\r\n", "250 a\r\n"};
     for (usize step = 0; step < good.size(); ++step) {
         std::vector<std::string> replies(good.begin(), good.begin() + static_cast<iptr>(step));
-        if (step % 2) replies.push_back("554 no\r\n");  // else it hangs up
+        if (step % 2) replies.push_back("554 no\r\n");  // otherwise the server closes the connection
         Relay relay(replies);
         EXPECT_EQ(Send(&relay, "subject", "body"), MAIL_FAILED) << step;
     }
@@ -109,8 +109,8 @@ TEST(Mail, ARefusalAtAnyStepIsAFailure) {
     EXPECT_EQ(Await(MailStart({nobody.c_str(), "a", "b", "c", "d", "e"})), MAIL_FAILED);
 }
 
-// The makers sort reports by their subject, and answer to the address below them.
-TEST(Mail, OfACrashNamesThePlaceAndThePlayer) {
+// The publisher sorts reports by subject, and replies to the address at their end.
+TEST(Mail, CrashReportHasLocationAndPlayerNotes) {
     using Lines = std::vector<std::string>;
     const auto arrives = [](const char * notes, const char * replyAddress) {
         Relay relay({"220 a\r\n", "250 a\r\n", "250 a\r\n", "250 a\r\n", "354 a\r\n", "250 a\r\n"});
@@ -131,8 +131,8 @@ TEST(Mail, OfACrashNamesThePlaceAndThePlayer) {
                      "*--> Email from <--*", "me@x.invalid", "User notes:", "I fell", "and \u00E4"}));
 }
 
-TEST(Mail, StoppedItWaitsForNobody) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);  // takes the connection and stays silent
+TEST(Mail, StopReturnsImmediately) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);  // accepts the connection, but never replies
     sockaddr_in addr = {};
     socklen_t bytes = sizeof(addr);
     listen(listener, 1);

@@ -1,4 +1,4 @@
-// The program's own dialogs as a player meets them: on a screen, with keys and mouse.
+// The program's dialogs on a real screen, operated by keyboard and mouse.
 #include "base/os/dialog/crashdialog.h"
 #include "base/os/dialog/osdialog.h"
 #include "base/os/dialog/oswindow.h"
@@ -40,9 +40,9 @@ constexpr const char * INSTALL_TEXTS[IN_TEXTS] = {
     "Uninstall Successful",
 };
 
-// The player's side, on a thread of its own, one step a line: "await TITLE" until such a window takes the keys
-// from the one awaited before, "back TITLE" until that one has them again, "picture NAME", or arguments of
-// xdotool. He gives up at the first step that fails, and ends the dialogs that he leaves open.
+// Operates the dialogs from its own thread, step by step. "await TITLE" waits until such a window has taken the focus
+// from the previous one, "back TITLE" until that window has the focus again. "picture NAME" takes a screenshot. Other
+// steps are arguments of xdotool. The first step that fails ends the run and all open dialogs.
 class CPlayer {
 public:
     CPlayer(const TestScreen & screen, std::vector<std::string> steps)
@@ -76,7 +76,8 @@ private:
             Picture(screen, argument);
         else
             screen.Command(step);
-        // When SDL hears of the focus it asks which keys are held now: they must not be those of a later step.
+        // When SDL is notified of the focus, it queries which keys are held. These must not be the keys of a later
+        // step.
         WindowHostRun(SDL_PumpEvents);
     }
     static void Picture(const TestScreen & screen, const std::string & name) {
@@ -101,8 +102,8 @@ constexpr CrashMail MAIL = {
     [] { ++s_stops; },
 };
 
-TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
-    setenv("LC_ALL", "C", 1);  // the keys below are the English ones
+TEST(NativeDialogs, CrashReportIsAnnotatedAndSent) {
+    setenv("LC_ALL", "C", 1);  // the mnemonics below are English
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     std::string report =
@@ -119,11 +120,11 @@ TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
     EXPECT_EQ(s_stops, 1u);
 }
 
-// Each control has a letter of its own. The pictures show whether the texts fit.
-TEST(NativeDialogs, CrashDialogSpeaksTheUsersLanguage) {
+// Each control has its own mnemonic. The pictures show whether the texts fit.
+TEST(NativeDialogs, CrashDialogIsTranslated) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
-    // Japanese comes first: the process breaks lines as its first language does.
+    // Japanese is first, since the process keeps the line-breaking rules of its first language.
     for (const char * locale :
          {"ja_JP", "ko_KR", "zh_TW", "zh_CN", "fr_FR", "de_DE", "it_IT", "es_ES", "pl_PL", "ru_RU"}) {
         SCOPED_TRACE(locale);
@@ -144,7 +145,7 @@ TEST(NativeDialogs, CrashDialogSpeaksTheUsersLanguage) {
     }
 }
 
-TEST(NativeDialogs, AFolderIsChosen) {
+TEST(NativeDialogs, FolderSelection) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     InInitialize(INSTALL_TEXTS);
@@ -154,10 +155,11 @@ TEST(NativeDialogs, AFolderIsChosen) {
     setenv("HOME", home.Path().c_str(), 1);
     char16_t path[MAX_PATH] = u"C:\\Games";
     {
-        const CPlayer player(screen, {dialog, "picture folder_dialog", "type /dev/null/x", "key Return", box,
-                                      "picture folder_refused", "mousemove 640 300 click 1",
-                                      "back Invalid folder name",  // behind the box
-                                      "key Return", dialog, "key Escape"});
+        const CPlayer player(screen,
+                             {dialog, "picture folder_dialog", "type /dev/null/x", "key Return", box,
+                              "picture folder_refused", "mousemove 640 300 click 1",
+                              "back Invalid folder name",  // the click hits the dialog behind the message box
+                              "key Return", dialog, "key Escape"});
         EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
         EXPECT_EQ(std::u16string(path), u"C:\\Games");
     }
@@ -175,7 +177,7 @@ TEST(NativeDialogs, AFolderIsChosen) {
     }
 }
 
-TEST(NativeDialogs, AQuestionIsAnswered) {
+TEST(NativeDialogs, MessageBoxReturnsAnswer) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     struct {
@@ -191,7 +193,7 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
     }
 }
 
-TEST(NativeDialogs, APageThatHelpsIsOneClickAway) {
+TEST(NativeDialogs, HelpPageOpensWithOneClick) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     const TestFolder folder;
@@ -210,8 +212,8 @@ TEST(NativeDialogs, APageThatHelpsIsOneClickAway) {
     setenv("PATH", path.c_str(), 1);
 }
 
-// A box that nobody answers does not hold the program when it is to end.
-TEST(NativeDialogs, ABoxGoesWithTheProgram) {
+// An open message box does not prevent the program from ending.
+TEST(NativeDialogs, MessageBoxClosesWhenProgramEnds) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
@@ -225,8 +227,8 @@ TEST(NativeDialogs, ABoxGoesWithTheProgram) {
     }
 }
 
-// On a slow machine a window is long in opening.
-TEST(NativeDialogs, ARequestToEndReachesOneThatStillOpens) {
+// On a slow machine, a window may take long to open.
+TEST(NativeDialogs, EndRequestReachesOpeningDialog) {
     struct CStubborn final : OsDialog {
         void OnTick() override { End(1); }
     };

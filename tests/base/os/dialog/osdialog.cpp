@@ -49,7 +49,7 @@ public:
     }
     void OnSelect(u32, uptr value) override { selected = value; }
 
-    // What the player does.
+    // Input by the player.
     void Type(const char16_t * text) {
         for (; *text; ++text) OnInput({OS_INPUT_CHAR, 0, 0, *text, 0, nullptr});
     }
@@ -100,8 +100,8 @@ TEST(OsDialog, Picture) {
     dialog.Picture("osdialog");
 }
 
-// A text field under random keys does what a plain string does.
-TEST(OsDialog, TextFieldsFollowTheKeys) {
+// Random keys in a text field, compared with the same edits of a plain string.
+TEST(OsDialog, TextFieldMatchesStringModel) {
     CTestDialog dialog;
     TestRandom random;
     std::u16string text, copied;
@@ -165,7 +165,7 @@ TEST(OsDialog, TextFieldsFollowTheKeys) {
     }
 }
 
-TEST(OsDialog, LongTextBreaksIntoLinesThatTheCaretCrosses) {
+TEST(OsDialog, CaretCrossesWrappedLines) {
     CTestDialog dialog;
     dialog.Focus(NOTES);
     dialog.Type(u"one");
@@ -184,7 +184,7 @@ TEST(OsDialog, LongTextBreaksIntoLinesThatTheCaretCrosses) {
     dialog.Key(OS_KEY_DELETE, {OS_KEY_CTRL});
     EXPECT_EQ(dialog.Text(NOTES), u"onewhich is much longer than the field is wide");
 
-    // What other programs put on the clipboard may be anything.
+    // Other programs may put any characters on the clipboard.
     OsClipboardSetText(u"a\tb\r\n\u0001c\U0001F600");
     dialog.Key('A', {OS_KEY_CTRL});
     dialog.Key('V', {OS_KEY_CTRL});
@@ -193,7 +193,7 @@ TEST(OsDialog, LongTextBreaksIntoLinesThatTheCaretCrosses) {
     EXPECT_EQ(dialog.Text(NOTES), u"a b\nc");
 }
 
-TEST(OsDialog, KeysAndMousePressWhatPeopleExpect) {
+TEST(OsDialog, KeysAndMousePressButtons) {
     CTestDialog dialog;
     const auto pressed = [&] { return std::exchange(dialog.pressed, {}); };
     using Ids = std::vector<u32>;
@@ -218,7 +218,7 @@ TEST(OsDialog, KeysAndMousePressWhatPeopleExpect) {
     EXPECT_FALSE(dialog.IsChecked(AGREE));
     EXPECT_EQ(pressed(), (Ids{AGREE, AGREE}));
 
-    // A button that is let go elsewhere was not meant; nor is one that is disabled.
+    // A button is not pressed if the mouse is released elsewhere, or if it is disabled.
     const HostRect ok = dialog.GetRect(DIALOG_OK);
     dialog.Mouse(OS_INPUT_BUTTON_DOWN, ok.left + 5, ok.top + 5);
     dialog.Mouse(OS_INPUT_BUTTON_UP, ok.left - 20, ok.top + 5);
@@ -229,19 +229,20 @@ TEST(OsDialog, KeysAndMousePressWhatPeopleExpect) {
     EXPECT_EQ(pressed(), Ids{});
 }
 
-TEST(OsDialog, AClickKeepsWhatIsBeingComposed) {
+TEST(OsDialog, ClickKeepsComposition) {
     CTestDialog dialog;
     dialog.Focus(NAME);
     SDL_Event event = {};
     event.edit = {.type = SDL_TEXTEDITING, .windowID = 1, .text = "\uc694", .start = 1};
     while (!SDL_GetWindowFromID(event.edit.windowID)) ++event.edit.windowID;
     SDL_PushEvent(&event);
-    for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
+    for (u32 i = 0; i < 2; ++i)
+        HostMouseGetPosition();  // without a screen, events are only processed together with other work
     dialog.Click(DIALOG_OK);
     EXPECT_EQ(dialog.Text(NAME), u"\uc694");
 }
 
-TEST(OsDialog, TreesFillThemselvesAsTheyOpen) {
+TEST(OsDialog, TreeFillsWhenExpanded) {
     CTestDialog dialog;
     dialog.AddItem(TREE, nullptr, u"Computer", 1, true);
     dialog.Focus(TREE);

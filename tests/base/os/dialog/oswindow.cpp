@@ -7,9 +7,9 @@
 #include <dlfcn.h>
 #include <functional>
 
-static int s_lines;  // of the screen; 0: its own
+static int s_lines;  // simulated height of the screen; 0: the real one
 
-// In the place of SDL's.
+// Replaces SDL's function.
 extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect * rect) {
     static const auto s_own =
         reinterpret_cast<int (*)(int, SDL_Rect *)>(dlsym(RTLD_NEXT, "SDL_GetDisplayBounds"));
@@ -46,7 +46,7 @@ public:
     u32 idle = 0;
 };
 
-TEST(OsWindow, LivesUntilItIsClosed) {
+TEST(OsWindow, ReceivesInputUntilClosed) {
     CTestWindow first(601, 203), second(100, 100);
     const HWindow handle = OsWindowGetHandle(&first);
     ASSERT_TRUE(handle);
@@ -60,7 +60,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     first.input.clear();
     second.input.clear();
 
-    // A modal window alone gets input, also what is typed at the others; they cannot even be closed.
+    // Only the modal window receives input, including keys typed in other windows. Those cannot even be closed.
     OsWindow * previous = OsWindowSetModal(&second);
     for (const HWindow window : {handle, OsWindowGetHandle(&second)}) {
         HostMessagePost(window, WM_CHAR, 'a', 0);
@@ -77,7 +77,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     while (first.input.empty()) OsWindowPump(true);
     EXPECT_EQ(first.input[0], OS_INPUT_TIMER);
     HostMessagePostQuit(3);
-    EXPECT_FALSE(OsWindowPump(true));  // and the program's own loop sees it still
+    EXPECT_FALSE(OsWindowPump(true));  // the program's own event loop still receives the message
     HostMessage quit;
     ASSERT_TRUE(HostMessageTake(&quit));
     EXPECT_EQ(quit.wparam, 3u);
@@ -89,8 +89,8 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     first.Paint([&](u8 *, u32) { EXPECT_ASSERT(OsWindowDestroy(&first)); });
 }
 
-// Who is stuck must be able to read why, also on a screen with twice the lines.
-TEST(OsWindow, IsLargerOnAScreenWithSmallPixels) {
+// Messages must be readable on high-resolution screens, too.
+TEST(OsWindow, ScalesOnHighResolutionScreen) {
     s_lines = 2160;
     CTestWindow window(200, 100);
     const HWindow handle = OsWindowGetHandle(&window);
@@ -117,7 +117,7 @@ Ink FindInk(const u8 * bits, u32 width, u32 height) {
     return ink;
 }
 
-TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
+TEST(OsWindow, TextHasReportedWidthAndAlignment) {
     CTestWindow window(400, 80);
     const HostRect rect = {20, 10, 380, 70};
     const u32 font = OsWindowAddFont(&window, -22, true, false);
@@ -126,7 +126,7 @@ TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
     EXPECT_ASSERT(OsWindowGetFontHeight(&window, font + 1));
     struct Case {
         u32 flags;
-        i32 left, right;  // where the ink must touch; -1: anywhere
+        i32 left, right;  // where the text must begin and end; -1: anywhere
         i32 middle;
     };
     for (const Case & c : {Case{0, 20, -1, -1}, Case{OS_TEXT_RIGHT | OS_TEXT_CENTER, -1, 380, -1},
@@ -144,7 +144,7 @@ TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
     }
 }
 
-TEST(OsWindow, ParagraphsBreakBetweenWords) {
+TEST(OsWindow, BreaksLinesBetweenWords) {
     CTestWindow window(400, 80);
     const u32 font = OsWindowAddFont(&window, -12, false, false);
     const auto lines = [&](const char * text, i32 width, u32 flags) {
@@ -166,7 +166,7 @@ TEST(OsWindow, ParagraphsBreakBetweenWords) {
     EXPECT_GT(split[0].size(), 4u);
 }
 
-TEST(Fpu, KeepsItsPrecision) {
+TEST(Fpu, SetsAndRestoresPrecision) {
     const u32 before = FpuSetPrecision(FPU_PRECISION_53);
     EXPECT_EQ(FpuGetPrecision(), FPU_PRECISION_53);
     EXPECT_EQ(FpuSetPrecision(before), FPU_PRECISION_53);

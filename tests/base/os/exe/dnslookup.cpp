@@ -9,7 +9,7 @@
 
 static std::u16string Wide(const std::string & text) { return {text.begin(), text.end()}; }
 
-TEST(NetAddr, ReadsWhatPlayersWrite) {
+TEST(NetAddr, ParsesPlayerInput) {
     struct {
         const char16_t * text;
         const char16_t * expected;  // null: refused
@@ -38,7 +38,7 @@ TEST(NetAddr, ReadsWhatPlayersWrite) {
     }
 }
 
-TEST(NetAddr, HostsAreEqualWhateverTheirPort) {
+TEST(NetAddr, EqualityIgnoresPort) {
     NetAddr low, lowOtherPort, high;
     AddrFromString(&low, u"10.0.0.1", 1);
     AddrFromString(&lowOtherPort, u"10.0.0.1", 2);
@@ -50,7 +50,7 @@ TEST(NetAddr, HostsAreEqualWhateverTheirPort) {
     EXPECT_EQ(AddrCompare(high, lowOtherPort), 1);
 }
 
-// With four parts the C library has the same rules.
+// For addresses with four parts, the C library has the same rules.
 FUZZ_TARGET(AddrFromString) {
     std::string text(reinterpret_cast<const char *>(data), std::min<usize>(bytes, 100));
     text.resize(std::min(text.size(), text.find('\0')));
@@ -81,10 +81,10 @@ struct Answer {
     }
 };
 
-TEST(ExeLookup, AgreesWithTheSystemsTool) {
+TEST(ExeLookup, MatchesGetent) {
     char expected[64] = "";
     FILE * tool = popen("getent ahostsv4 localhost", "r");
-    const bool isKnown = fscanf(tool, "%63s", expected) == 1;  // a bare system knows no names at all
+    const bool isKnown = fscanf(tool, "%63s", expected) == 1;  // a minimal system cannot resolve any names
     pclose(tool);
     struct {
         std::u16string name;
@@ -109,7 +109,7 @@ TEST(ExeLookup, AgreesWithTheSystemsTool) {
     }
 }
 
-TEST(ExeLookup, CancelledAtAnyMomentItAnswersOnce) {
+TEST(ExeLookup, CancelledLookupAnswersOnce) {
     TestRandom random;
     Answer answers[100];
     u32 ids[100];

@@ -20,9 +20,9 @@
 #include <thread>
 #include <unistd.h>
 
-// --- ways to fail ---
+// --- faults ---
 
-// The sanitizers would report these first.
+// Disables the sanitizers, which would report these faults first.
 #define UNCHECKED __attribute__((noinline, no_sanitize("address", "undefined", "thread")))
 
 static void FailAssert() { ASSERT(1 + 1 == 3); }
@@ -42,7 +42,7 @@ static void FailDeep() {
     FailStack(&start);
 }
 
-// The C library's own heap, whichever the sanitizer has put in its place.
+// The C library's own heap functions, which the sanitizer does not replace.
 extern "C" void * __libc_malloc(usize bytes);
 extern "C" void __libc_free(void * block);
 
@@ -52,7 +52,7 @@ static void FailHeap() {
     __libc_free(block);
 }
 
-// Nearly always while this thread holds the lock that the address sanitizer would take to end the process.
+// The fault usually occurs while this thread holds the lock that the address sanitizer needs to end the process.
 static void FailInLock() {
     std::thread([thread = pthread_self()] {
         HostSleep(20);
@@ -73,20 +73,20 @@ static void FailTwice() {  // a second thread fails while the first one reports
     FailAssert();
 }
 
-// --- threads to fail on ---
+// --- threads on which the faults occur ---
 
 using FailProc = void (*)();
 static FailProc s_fail;
-static int s_savedFile;  // what the last step writes to
+static int s_savedFile;  // the last step of the report writes to this file
 
 static void Wait() { HostSleep(600000); }
 
-static void AwaitThreads(u32 wanted) {  // until they run
+static void AwaitThreads(u32 wanted) {  // waits until this many threads are running
     ExeThreadInfo threads[8];
     for (u32 count = 0; count < wanted; HostSleep(1)) ExeThreadList(threads, ArrayLength(threads), &count);
 }
 static void OnMain() { s_fail(); }
-static void OnDriver() {  // a library's thread, which holds back all signals
+static void OnDriver() {  // a library's thread, with all signals blocked
     std::thread([] {
         sigset_t all;
         sigfillset(&all);
@@ -143,16 +143,16 @@ static void OnLookup() {
 
 #if __has_feature(thread_sanitizer)
 #define NEEDS_SIGNALS GTEST_SKIP() << "the thread sanitizer holds back signals to sleeping threads"
-static constexpr FailProc FAIL_AGAIN = FailAssert;  // and those to a thread that handles one
+static constexpr FailProc FAIL_AGAIN = FailAssert;  // and signals to a thread that is handling one
 #else
 #define NEEDS_SIGNALS
 static constexpr FailProc FAIL_AGAIN = FailRead;
 #endif
 
-struct ErrorReport : testing::Test {
+struct ErrorReportTest : testing::Test {
     TestFolder folder;
 
-    // The child's exit code, or -1 when it does not end in time.
+    // Returns the child's exit code; -1: it did not end in time.
     int RunChild(FailProc place, FailProc fail) const {
         const pid_t child = fork();
         if (!child) {
@@ -161,7 +161,7 @@ struct ErrorReport : testing::Test {
             LogQueueOpen(0);
             LogMsg(LOG_NOTICE, "The last words");
             ErrorReportSection("Open files", "none\nat all");
-            ErrorAddSection("Broken", [](char *, u32) {  // costs the report nothing but itself
+            ErrorAddSection("Broken", [](char *, u32) {  // a fault in a section loses only this section
                 FAIL_AGAIN();
                 return 0u;
             });
@@ -210,7 +210,7 @@ struct ErrorReport : testing::Test {
     void ExpectWholeReport(FailProc place, FailProc fail, const char * said) const {
         EXPECT_EQ(RunChild(place, fail), 1);
         const std::string log = TakeLog();
-        // At the start of a line: the dump of the stack may show the same words, left there by this test.
+        // Only at the start of a line, since the stack dump may contain the same text, left there by this test.
         EXPECT_EQ(Count("\n" + log, "\n*--> Crash <--*"), 1u);
         EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
         EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
@@ -227,7 +227,7 @@ struct ErrorReport : testing::Test {
     }
 };
 
-TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
+TEST_F(ErrorReportTest, EveryFaultOnEveryThreadWritesOneReport) {
     using Named = std::pair<FailProc, const char *>;
     const Named places[] = {{OnMain, "main"},    {OnPump, "pump"},     {OnNotify, "notification"},
                             {OnTimer, "timer"},  {OnSocket, "socket"}, {OnLookup, "lookup"},
@@ -249,15 +249,15 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
     ExpectWholeReport(OnMain, FailInLock, "Exception: c0000005 \r\n");
 }
 
-TEST_F(ErrorReport, FollowsEarlierReportsOfAnySize) {
+TEST_F(ErrorReportTest, AppendsToEarlierReports) {
     const std::string earlier(2 << 20, 'x');
     TestWriteFile(folder.File("Velloran.log"), earlier.data(), earlier.size());
     EXPECT_EQ(RunChild(OnMain, FailAssert), 1);
     EXPECT_EQ(TakeLog().find("*--> Crash <--*"), earlier.size());
 }
 
-// A section that waits for a lock costs the report nothing else, and a last step that never ends is cut short.
-TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
+// A section that waits for a lock does not prevent the others, and a last step that never ends is aborted.
+TEST_F(ErrorReportTest, ContinuesAfterHangingSection) {
     NEEDS_SIGNALS;
     const auto hangs = [] {
         TestSetTimeoutFactor(3);
@@ -275,13 +275,13 @@ TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
     EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
 }
 
-TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
+TEST_F(ErrorReportTest, DeadlockReportListsThreadsAndContinues) {
     NEEDS_SIGNALS;
     const auto deadlock = [] {
         ExeIoInit();
-        AwaitThreads(3);  // workers that sleep
+        AwaitThreads(3);  // the sleeping workers
         for (u32 i = 0; i < 2; ++i) ErrorDeadlockReport();
-        ExeOpsGet().destroy(EXE_FOREVER);  // they still answer
+        ExeOpsGet().destroy(EXE_FOREVER);  // the threads still respond
         _exit(0);
     };
     EXPECT_EQ(RunChild(deadlock, nullptr), 0);
@@ -291,8 +291,8 @@ TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
     EXPECT_EQ(Count(log, "*--> Trace <--*\r\nPc:"), 6u);
 }
 
-// The window's thread takes no message any more, and the keys are seen all the same.
-TEST_F(ErrorReport, APlayerAsksForADeadlockReportWithHisKeys) {
+// The hotkey works even if the window's thread processes no messages.
+TEST_F(ErrorReportTest, HotkeyCreatesDeadlockReport) {
     NEEDS_SIGNALS;
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
@@ -310,17 +310,17 @@ TEST_F(ErrorReport, APlayerAsksForADeadlockReportWithHisKeys) {
     HostWindowDestroy(window);
 }
 
-TEST_F(ErrorReport, ABreakpointWithoutADebuggerIsSteppedOver) {
+TEST_F(ErrorReportTest, SkipsBreakpointWithoutDebugger) {
     const auto breakpoints = [] {
-        asm volatile("int3; nop; int3; int3");  // the second one looks like the end of a routine
+        asm volatile("int3; nop; int3; int3");  // the second one resembles the end of a function
         _exit(0);
     };
     EXPECT_EQ(RunChild(breakpoints, nullptr), 0);
     EXPECT_EQ(TakeLog(), "");
 }
 
-// The end of the process does not wait for ever.
-TEST_F(ErrorReport, AThreadThatStaysIsReportedAtTheEnd) {
+// Process exit does not wait forever.
+TEST_F(ErrorReportTest, ReportsThreadStillRunningAtExit) {
     NEEDS_SIGNALS;
     const auto stay = [] {
         ThreadCreate(
@@ -342,7 +342,7 @@ TEST_F(ErrorReport, AThreadThatStaysIsReportedAtTheEnd) {
     EXPECT_EQ(Count(TakeLog(), "*--> StubbornThread "), 1u);
 }
 
-TEST(CrashReport, CutsWhatDoesNotFit) {
+TEST(CrashReport, TruncatesLongText) {
     CrashReport * const report = CrashReportCreate();
     const std::string text(600000, 'x');
     CrashPrint(report, "a\nb\r\nc\n%s", "\nd");
@@ -356,9 +356,9 @@ TEST(CrashReport, CutsWhatDoesNotFit) {
     CrashReportDestroy(report);
 }
 
-TEST_F(ErrorReport, ADebuggerOpensTheDump) {
+TEST_F(ErrorReportTest, DebuggerOpensDump) {
     NEEDS_SIGNALS;
-    const auto amongDeafThreads = [] {  // as graphics drivers make them
+    const auto amongDeafThreads = [] {  // like the threads of graphics drivers
         for (u32 i = 0; i < 40; ++i)
             std::thread([] {
                 sigset_t all;
@@ -371,12 +371,12 @@ TEST_F(ErrorReport, ADebuggerOpensTheDump) {
     };
     ASSERT_EQ(RunChild(amongDeafThreads, FailWrite), 1);
     const std::string output = AskDebugger();
-    EXPECT_GE(Count(output, "thread #"), 3u) << output;  // the failed one, the main one, workers
+    EXPECT_GE(Count(output, "thread #"), 3u) << output;  // the failed thread, the main thread, workers
     EXPECT_NE(output.find("FailWrite"), output.npos) << output;
 }
 
-// Who has filled the stack is what the makers want to know.
-TEST_F(ErrorReport, ADebuggerWalksAFullStack) {
+// The call stack must show which functions have caused the overflow.
+TEST_F(ErrorReportTest, DebuggerShowsStackOverflow) {
     NEEDS_SIGNALS;
     for (const FailProc place : {OnMain, OnTimer}) {
         ASSERT_EQ(RunChild(place, FailDeep), 1);

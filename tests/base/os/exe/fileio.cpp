@@ -23,7 +23,7 @@
 
 static void Ignore(IoFile *, u32, IoFileRequest *, void **) {}
 
-struct FileIo : testing::Test {
+struct FileIoTest : testing::Test {
     TestFolder folder;
 
     std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
@@ -39,7 +39,7 @@ struct FileIo : testing::Test {
     }
 };
 
-TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
+TEST_F(FileIoTest, OpenReportsWhyFileIsMissingOrReadOnly) {
     TestWriteFile(folder.File("there"), "1234", 4);
     TestWriteFile(folder.File("read-only"), "1234", 4);
     chmod(folder.File("read-only").c_str(), 0444);
@@ -75,11 +75,12 @@ TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
     HostFileClose(reader);
     u32 error;
     EXPECT_ASSERT(Open("there", IO_OPEN_WRITE | IO_OPEN_SHARED_READ, &error));
-    for (const char16_t * path : {u"file", u"C:\\folder\\..\\file", u"C:folder"})  // neither full nor normal
+    for (const char16_t * path :
+         {u"file", u"C:\\folder\\..\\file", u"C:folder"})  // not normalized full paths
         EXPECT_ASSERT(IoFileOpen(path, Ignore, &error, 0, nullptr, nullptr, nullptr));
 }
 
-TEST(ExeErrorFromWin32, LogsOnlyWhatItDoesNotKnow) {
+TEST(ExeErrorFromWin32, LogsOnlyUnknownErrors) {
     static u32 s_lines;
     struct {
         u32 error;
@@ -99,9 +100,9 @@ TEST(ExeErrorFromWin32, LogsOnlyWhatItDoesNotKnow) {
     LogRemoveHandler(handler);
 }
 
-// Eight threads post to three files: each request is answered once, in the order of its file, also when the
-// thread that waits for it performs it.
-TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
+// Eight threads post requests to three files. Each request is completed once, in the order of its file, even if the
+// waiting thread performs it itself.
+TEST_F(FileIoTest, ConcurrentRequestsCompleteOnceInOrder) {
     static constexpr u32 THREADS = 8;
     static constexpr u32 FILES = 3;
 #if defined(__has_feature) && __has_feature(thread_sanitizer)
@@ -141,7 +142,7 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
                 const u32 id = kind == 0  ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
                                : kind < 8 ? IoFileRead(file, &s_read[thread][i], 0, 1, IO_NOTIFY, user)
                                           : IoFileNotify(file, true, user);
-                // Who waits often finds the queues short, and his own request the next.
+                // Frequent waiting keeps the queues short, so that the own request is often the next one.
                 if (!random.OneIn(i % 5000 < 100 ? 2 : 500)) continue;
                 while (!IoWait(file, id, random.OneIn(2) ? EXE_FOREVER : random.Below(2))) {
                 }
@@ -159,8 +160,8 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
     EXPECT_EQ(answered, THREADS * REQUESTS);
 }
 
-// Reads go on at the same time, but never pass a change, nor a change them.
-TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
+// Reads run concurrently, but are never reordered with writes.
+TEST_F(FileIoTest, RandomRequestsMatchBuffer) {
     static constexpr u32 BYTES = 20000;
     std::vector<u8> model;
     IoFile * const file = Open("random");
@@ -195,7 +196,7 @@ TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
         }
         default: {
             auto read = std::make_unique<Read>();
-            read->expected.resize(bytes);  // zeros behind the end
+            read->expected.resize(bytes);  // zeros after the end of the file
             if (offset < model.size())
                 std::copy_n(model.begin() + offset, std::min<usize>(bytes, model.size() - offset),
                             read->expected.begin());
@@ -214,14 +215,14 @@ TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
         ASSERT_TRUE(IoWait(file, read->id, EXE_FOREVER));
         ASSERT_EQ(read->buffer, read->expected);
     }
-    // A flush comes after all others, and none goes on when the file is closed.
+    // A flush waits for all earlier requests, and no request continues after the file is closed.
     EXPECT_TRUE(IoWait(file, IoFileFlush(file, 0, IO_FILE_DONT_TRUNCATE, nullptr), EXE_FOREVER));
     model.resize(12345);
     IoFileClose(file, 12345);
     EXPECT_EQ(TestReadFile(folder.File("random")), model);
 }
 
-TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
+TEST_F(FileIoTest, FlushReportsFailedWrite) {
     const pid_t child = fork();
     if (!child) {
         struct Results {
@@ -253,8 +254,8 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
     EXPECT_EQ(status, 0);
 }
 
-TEST_F(FileIo, AFullDiskIsSaidOnceAndTheProgramGoesOn) {
-    constexpr int NO_DISK = 77;  // only an administrator makes one
+TEST_F(FileIoTest, FullDiskIsReportedOnce) {
+    constexpr int NO_DISK = 77;  // mounting a small disk needs administrator rights
     const pid_t child = fork();
     if (!child) {
         if (unshare(CLONE_NEWNS) || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
@@ -278,7 +279,7 @@ TEST_F(FileIo, AFullDiskIsSaidOnceAndTheProgramGoesOn) {
     EXPECT_EQ(status, 0);
 }
 
-TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {
+TEST_F(FileIoTest, FileClosedInNotificationCanReopen) {
     struct Turn {
         std::u16string path;
         std::atomic<u32> opened{0};
@@ -304,8 +305,8 @@ TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {
     EXPECT_EQ(turn.opened, 50u);
 }
 
-// However the end of the program and a file's opening meet, the main thread comes through.
-TEST_F(FileIo, AQuitIsNeverLost) {
+// ExeRun returns, no matter how ExeQuit coincides with the opening of a file.
+TEST_F(FileIoTest, QuitIsNeverLost) {
     for (u32 i = 0; i < 100; ++i) {
         ExeIoInit();
         std::thread opener([&] { IoFileClose(Open("file")); });
@@ -317,7 +318,7 @@ TEST_F(FileIo, AQuitIsNeverLost) {
     }
 }
 
-TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
+TEST_F(FileIoTest, BusyIdleProcedureDoesNotBlockFiles) {
     static std::atomic<u32> s_passes;
     static std::atomic<u32> s_inside;
     static std::atomic<u32> s_together;
@@ -337,8 +338,8 @@ TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
     EXPECT_EQ(s_together, 0u);
 }
 
-// Else a program whose first context comes at the wrong moment never begins.
-TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
+// Otherwise a program whose first context is created at the wrong moment would never start.
+TEST(Workers, WakeDuringIdlePassStartsAnother) {
     static std::atomic<u32> s_news;
     static std::atomic<u32> s_seen;
     static std::atomic<bool> s_hasLooked;
@@ -354,15 +355,15 @@ TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
     while (!s_hasLooked) HostSleep(1);
     s_news = 1;
     WorkerWake();
-    HostSleep(50);  // the woken one has found the turn taken, and sleeps again
+    HostSleep(50);  // the woken worker finds that an idle pass is running, and sleeps again
     s_mayEnd = true;
     EXPECT_TRUE(TestUntil([] { return s_seen == 1; }));
     ExeIdleProcRemove(proc);
 }
 
-// A wake that comes when its worker is up already ends that worker's next sleep at once. The others must not be
-// forgotten over it: with the event pump on the one that is left, nobody would serve the files.
-TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
+// If a worker is already awake when it is woken, its next sleep ends immediately. The other workers must still be
+// woken: if the only one left runs the event loop, nobody would process file requests.
+TEST_F(FileIoTest, LateWakeLeavesNoWorkerAsleep) {
     static constexpr u32 WORKERS = 3;
     static constexpr u32 PATIENCE_MS = 240000;
     static std::atomic<bool> s_isInPass;
@@ -381,7 +382,7 @@ TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
         ExeIdleProcAdd(slow);
         while (!s_isInPass) HostSleep(0);
         ExeIdleProcRemove(slow);
-        ExeOpsGet().destroy(EXE_FOREVER);  // wakes all, also the one in its pass
+        ExeOpsGet().destroy(EXE_FOREVER);  // wakes all workers, including the one in its idle pass
         ExeIoInit();
         HostSleep(2);
 
@@ -397,8 +398,8 @@ TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
     }
 }
 
-// Whoever waits for a write waits for no flush either: else who reads would, behind it.
-TEST(Workers, OnlyAFlushWaitsForAFlush) {
+// A slow flush must not delay a wait for a write, nor the reads behind that write.
+TEST(Workers, OnlyFlushWaitsForFlush) {
     struct Disk : WorkQueue {
         std::atomic<bool> isSlow{true}, isOver{false};
         std::atomic<u32> performed{0};
@@ -429,8 +430,8 @@ TEST(Workers, OnlyAFlushWaitsForAFlush) {
     EXPECT_TRUE(TestUntil([&] { return disk.isOver.load(); }));
 }
 
-// Else the end would wait for workers that nobody stops any more.
-TEST(Workers, TheEndDoesNotStartThemAgain) {
+// Otherwise the shutdown would wait for workers that nobody stops.
+TEST(Workers, ShutdownPreventsRestart) {
     const ExeThreadProc latecomer = [](void *) {
         while (ExeIoPerfGet(IOPERF_THREADS) > 1) HostSleep(1);
         ExeIoInit();
@@ -443,7 +444,7 @@ TEST(Workers, TheEndDoesNotStartThemAgain) {
     EXPECT_EQ(ExeIoPerfGet(IOPERF_THREADS), 0);
 }
 
-TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
+TEST(ExeTimerThread, DestroyWaitsForRunningProcedure) {
     struct State {
         std::atomic<u32> runs{0};
         std::atomic<bool> isInside{false};
@@ -458,7 +459,7 @@ TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
         return 0;
     };
     ExeTimerCreate(&state.timer, proc, 3'600'000, &state, nullptr);
-    HostSleep(20);  // the thread lies down for that hour
+    HostSleep(20);  // the timer thread now sleeps for that hour
     ExeTimerSet(state.timer, 1);
     while (state.runs < 5) HostSleep(0);
     ExeTimerDestroy(state.timer, TIMER_WAIT);
@@ -466,9 +467,9 @@ TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
     const u32 runs = state.runs;
     HostSleep(5);
     EXPECT_EQ(state.runs, runs);
-    ExeIoShutdown();  // the thread ends, and comes again with the next timer
+    ExeIoShutdown();  // the thread ends, and is restarted with the next timer
     EXPECT_EQ(ExeIoPerfGet(IOPERF_THREADS), 0);
-    // One that destroys itself, and would wait for itself.
+    // A timer that destroys itself must not wait for itself.
     ExeTimerCreate(
         &state.timer,
         [](void * param) {

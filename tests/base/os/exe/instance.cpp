@@ -11,7 +11,7 @@
 #include <thread>
 #include <unistd.h>
 
-// Another process is the first one, with or without its window.
+// Another process that is the first instance, with or without a window.
 class FirstInstance {
 public:
     explicit FirstInstance(const char16_t * windowTitle, bool isVisible = true) {
@@ -54,15 +54,15 @@ private:
     pid_t m_process;
 };
 
-struct SingleInstance : testing::Test {
-    SingleInstance() {
+struct SingleInstanceTest : testing::Test {
+    SingleInstanceTest() {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
     }
     const TestFolder folder;
 };
 
-TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
+TEST_F(SingleInstanceTest, SecondInstanceShowsFirstWindow) {
     for (const char16_t * title : {u"The Game", u"Where shall it live?"}) {
         FirstInstance other(title);
         EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
@@ -70,8 +70,8 @@ TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
     EXPECT_EQ(OsSingleInstance(u"Another Game"), OS_INSTANCE_FIRST);
 }
 
-// Its window comes to the front where nobody sees it from here.
-TEST_F(SingleInstance, SecondStartHearsOfAnotherDesktop) {
+// The window of the first instance is not visible on this desktop.
+TEST_F(SingleInstanceTest, SecondInstanceReportsOtherDesktop) {
     setenv("DISPLAY", ":7.0", 1);
     FirstInstance other(u"The Game");
     setenv("DISPLAY", ":7", 1);
@@ -80,22 +80,22 @@ TEST_F(SingleInstance, SecondStartHearsOfAnotherDesktop) {
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_OTHER_DESKTOP);
 }
 
-TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
+TEST_F(SingleInstanceTest, ReplacesEndingInstance) {
     FirstInstance other(u"The Game", false);
     std::thread end([&] {
-        usleep(300000);  // by then the second one waits
+        usleep(300000);  // by then the second instance is waiting
         other.End();
     });
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_FIRST);
     end.join();
 }
 
-TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
+TEST_F(SingleInstanceTest, StopsWaitingForHangingInstance) {
     FirstInstance other(u"The Game");
     other.Hang();
     sockaddr_un address = {AF_UNIX};
     folder.File("Qv/VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
-    for (bool hasRoom = true; hasRoom;) {  // the player has tried often
+    for (bool hasRoom = true; hasRoom;) {  // fills the queue, as many attempts of the player would
         const int asker = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
         hasRoom = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
         ASSERT_TRUE(hasRoom || errno == EAGAIN);
@@ -108,12 +108,12 @@ TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_HANGS);
 }
 
-TEST_F(SingleInstance, StartsWhereNoLockCanBeMade) {
-    TestWriteFile(folder.File("Qv"), "", 0);  // in the place of the locks' folder
+TEST_F(SingleInstanceTest, StartsWithoutLockFolder) {
+    TestWriteFile(folder.File("Qv"), "", 0);  // a file where the folder for locks should be
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_FIRST);
 }
 
-TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
+TEST_F(SingleInstanceTest, QuitStopsWaiting) {
     FirstInstance other(nullptr);
     ExeQuit();
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);

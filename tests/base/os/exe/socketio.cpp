@@ -10,13 +10,13 @@
 #include <thread>
 #include <unistd.h>
 
-// A peer on the loopback address. The first byte of a connection says what it does; it reads and writes in
+// A server on the loopback address. The first byte of a connection selects its behaviour. It reads and writes in
 // pieces of random size.
 class Peer {
 public:
     static constexpr u8 ECHO = 'e';
     static constexpr u8 GIVE = 'g';   // sends GIVEN bytes and closes at once
-    static constexpr u8 RESET = 'r';  // breaks the connection off
+    static constexpr u8 RESET = 'r';  // resets the connection
     static constexpr u32 GIVEN = 300000;
 
     Peer() {
@@ -104,7 +104,7 @@ private:
     TestRandom m_random;
 };
 
-// What one connection's owner sees; checks the order of the notifications.
+// The owner of one connection. It records the data, and checks the order of the notifications.
 struct Client {
     std::vector<u8> sent;
     std::vector<u8> received;
@@ -153,7 +153,7 @@ struct Client {
         ADD_FAILURE() << "code " << code;
         return false;
     }
-    void SendAll(IoSocket * socket) {  // in pieces, the first of them before the connection counts as made
+    void SendAll(IoSocket * socket) {  // in pieces, the first one before the socket is marked as connected
         const usize total = 1 + random.Below(150000);
         while (sent.size() < total) {
             std::vector<u8> part(1 + random.Below(30000));
@@ -164,12 +164,12 @@ struct Client {
     }
     bool OnReceived(IoSocket * socket, IoSocketDataBlock * data) {
         EXPECT_LE(data->bytes, SOCKET_RECEIVE_BYTES);
-        // Takes at least what keeps room for more.
+        // Consumes at least enough to make room for more data.
         const u32 least = data->bytes == SOCKET_RECEIVE_BYTES && consumeLimit ? 1 : 0;
         data->consumed = std::min(least + random.Below(data->bytes + 1), std::min(data->bytes, consumeLimit));
         const u8 * const bytes = static_cast<const u8 *>(data->data);
         received.insert(received.end(), bytes, bytes + data->consumed);
-        // The rest of the echo may wait for bytes that never come: take all near the end.
+        // Consumes everything near the end, since no more data arrives that would cause another notification.
         if (sent[0] == Peer::ECHO && received.size() + data->bytes - data->consumed == sent.size()) {
             received.insert(received.end(), bytes + data->consumed, bytes + data->bytes);
             data->consumed = data->bytes;
@@ -183,7 +183,7 @@ struct Client {
     }
 };
 
-TEST(SocketIo, FiveHundredConnectionsInTurnGetBackWhatTheySend) {
+TEST(SocketIo, EchoesAllDataOnManyConnections) {
     static constexpr u32 BATCH = 50;
     Peer peer;
     for (u32 batch = 0; batch < 10; ++batch) {
@@ -204,8 +204,8 @@ TEST(SocketIo, FiveHundredConnectionsInTurnGetBackWhatTheySend) {
     }
 }
 
-// The game writes from its own thread, faster than the line takes it: what waits keeps its order.
-TEST(SocketIo, WritesOfAnotherThreadWaitTheirTurn) {
+// The game writes on its own thread, faster than the connection sends. Unsent data keeps its order.
+TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
     static std::atomic<IoSocket *> s_socket;
     static std::atomic<usize> s_echoed;
     static std::vector<u8> s_sent(4'000'000);
@@ -241,7 +241,7 @@ TEST(SocketIo, WritesOfAnotherThreadWaitTheirTurn) {
     IoSocketClose(socket);
 }
 
-TEST(SocketIo, EndsOfAConnectionAreToldOnce) {
+TEST(SocketIo, ReportsDisconnectOnce) {
     Peer peer;
     struct {
         const char * what;
@@ -267,7 +267,7 @@ TEST(SocketIo, EndsOfAConnectionAreToldOnce) {
     }
 }
 
-TEST(SocketIo, EachFailingConnectHasOneOutcome) {
+TEST(SocketIo, ReportsFailedConnectOnce) {
     const sockaddr_in closed = Peer::Address(htons(TestFreePort()));
     const NetAddr refusing = {NET_ADDR_IPV4, closed.sin_port, closed.sin_addr.s_addr, {}};
     const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails at once
@@ -276,7 +276,7 @@ TEST(SocketIo, EachFailingConnectHasOneOutcome) {
     clients[1].Connect(broadcast, Peer::ECHO);
     for (const Client & client : clients) client.Await();
 
-    // A listener whose queue is full answers nobody: connects hang until somebody asks for their outcome.
+    // A listener with a full queue does not answer, so connecting hangs until the outcome is queried.
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in addr = Peer::Address(0);
     socklen_t bytes = sizeof(addr);
@@ -303,7 +303,7 @@ TEST(SocketIo, EachFailingConnectHasOneOutcome) {
     HostSleep(20);
     for (const Client & client : clients) EXPECT_EQ(client.failed, 1u);
     for (const Client & client : hanging) EXPECT_EQ(client.failed, 1u);
-    Client last;  // the end of the program takes what still connects along
+    Client last;  // shutdown also closes sockets that are still connecting
     last.Connect(silent, Peer::ECHO);
     ExeIoShutdown();
     EXPECT_FALSE(last.isOver);

@@ -7,8 +7,8 @@
 static u32 s_ms;
 static const ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; }, [] { return u64{0}; }, 1};
 
-// Every timer of the queue, and when it is due, counted without a wrap. The procedures check themselves
-// against it and play on: they set, destroy and reschedule.
+// All timers of the queue with their due times, which do not wrap. The timer procedures check themselves against this
+// model, and set, destroy and reschedule timers at random.
 struct Model {
     struct Entry {
         ExeTimer * timer;
@@ -19,7 +19,7 @@ struct Model {
     CTimerQueue queue;
     TestRandom random;
     u64 now = 0;
-    std::map<u32, Entry> entries;  // by a number that the procedure gets
+    std::map<u32, Entry> entries;  // by a number that is passed to the procedure
     u32 lastNumber = 0;
     u32 fired = 0;
     struct Param {
@@ -82,11 +82,11 @@ struct Model {
     }
 };
 
-struct TimerQueue : testing::Test {
+struct TimerQueueTest : testing::Test {
     void TearDown() override { ExeTimeSetSource(nullptr); }
 };
 
-TEST_F(TimerQueue, FiresLikeAListSortedByTimeAcrossBothWraps) {
+TEST_F(TimerQueueTest, MatchesSortedListAcrossBothWraps) {
     for (const u32 firstMs : {0x80u, 0u}) {  // just below the signed wrap, just below the unsigned one
         s_ms = firstMs;
         ExeTimeSetSource(&SOURCE);
@@ -111,7 +111,7 @@ TEST_F(TimerQueue, FiresLikeAListSortedByTimeAcrossBothWraps) {
     }
 }
 
-TEST_F(TimerQueue, ANegativeWishRunsAgainTwoMinutesLaterAndIsLoggedOnce) {
+TEST_F(TimerQueueTest, NegativeDelayBecomesTwoMinutesAndIsLogged) {
     static u32 s_lines;
     const auto handler = [](u32, const char16_t *) { ++s_lines; };
     s_ms = 0;

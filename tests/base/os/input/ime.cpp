@@ -1,4 +1,4 @@
-// What the host composes, and what an input processor of text services does, as the game's edit field sees it.
+// Input methods as seen by the game's edit field: text that the host composes, and a simulated text service.
 #include "base/os/input/ime.h"
 #include "base/os/input/osinput.h"
 #include "base/os/input/textservice.h"
@@ -27,7 +27,7 @@ struct Seen {
     std::vector<ImeRun> runs;
 };
 
-class Ime : public testing::Test {
+class ImeTest : public testing::Test {
 protected:
     void Start(const char * locale = "ja_JP.UTF-8") {
         TestUseOffscreenDriver();
@@ -37,17 +37,17 @@ protected:
             HostWindowCreate({u"Test", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, Procedure, nullptr});
         ImeAttachWindow(m_window);
         ImeEnable(m_window);
-        HostMouseGetPosition();  // comes after it on the host's thread
+        HostMouseGetPosition();  // returns after ImeEnable has run on the host's thread
         Take();
     }
-    ~Ime() override {
+    ~ImeTest() override {
         ImeShutdown(m_window);
         HostWindowDestroy(m_window);
         TextServicesRegister(nullptr);
         Take();
     }
 
-    // The input method beside the window, which only SDL knows.
+    // Simulates the input method, which only SDL knows.
     void Compose(const char * text, i32 start, i32 length) {
         SDL_Event event = {};
         event.edit = {.type = SDL_TEXTEDITING,
@@ -71,7 +71,7 @@ protected:
         for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
     }
 
-    // What the field gets, but for moves and sizes.
+    // Returns the events for the field, except window moves and sizes.
     std::vector<Seen> Take() {
         bool quit;
         while (OsPumpMessage(&quit)) {
@@ -108,7 +108,7 @@ protected:
     HWindow m_window = nullptr;
 };
 
-TEST_F(Ime, ComposedTextGrowsInsideTheField) {
+TEST_F(ImeTest, CompositionUpdatesFieldText) {
     Start();
     ImeSetText(u"a??b", 5);
     ImeSetSelection(3, 3, 1);
@@ -129,7 +129,7 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
     EXPECT_EQ(seen[1].runs[1].attribute, ATTR_TARGET_CONVERTED);
 
     Finish("\u4eee\u540d\U00020000");
-    seen = Take();  // one event, and no character a second time
+    seen = Take();  // one event, without additional characters
     ASSERT_EQ(seen.size(), 1u);
     EXPECT_EQ(seen[0].text, u"a\u4eee\u540d\U00020000b");
     EXPECT_EQ(seen[0].composition.start, 5u);
@@ -138,16 +138,16 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
 
     Compose("x", 0, 1);
     EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000xb");
-    Compose("", 0, 0);  // given up, or its result comes as typed characters
+    Compose("", 0, 0);  // cancelled, or the result follows as typed characters
     EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000b");
 
-    // While no field has the focus nobody composes: a player walks with his letters.
+    // Without a focused field the input method is off, since letters control the character.
     EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_ENABLE);
     ImeDisable(m_window);
     HostMouseGetPosition();
     EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_IGNORE);
 
-    // A field that does not want compositions gets what they lead to as characters.
+    // A field without support for compositions gets their results as characters.
     Compose("\u304b", 0, 1);
     Finish("\u304b!");
     seen = Take();
@@ -156,8 +156,8 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
     EXPECT_EQ(seen[1].event.code, u32{'!'});
 }
 
-// The input method lets a space through that has ended the composition. SDL tells of the key first.
-TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
+// The input method passes on the space that has ended the composition. SDL reports the key before the text.
+TEST_F(ImeTest, KeyThatEndsCompositionFollowsIt) {
     Start();
     Compose("\uc548", 1, 0);
     Take();
@@ -179,8 +179,8 @@ TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
     EXPECT_EQ(seen[1].event.code, u32{' '});
 }
 
-// A field takes compositions only when it has heard of a language.
-TEST_F(Ime, TheScriptTellsTheLanguage) {
+// A field accepts compositions only after an event has reported the language.
+TEST_F(ImeTest, DetectsLanguageFromScript) {
     Start("en_US.UTF-8");
     Compose("\u00b4", 1, 0);
     EXPECT_TRUE(Take().empty());
@@ -201,8 +201,8 @@ TEST_F(Ime, TheScriptTellsTheLanguage) {
     EXPECT_EQ(Take().at(0).event.flag, IME_LANG_JPN) << "the next field hears it too";
 }
 
-// Both within one frame. The composition brings the field's whole text: the space must be in it.
-TEST_F(Ime, WhatWasTypedJustBeforeACompositionStays) {
+// Both occur within one frame. The composition replaces the whole text of the field, so it must contain the space.
+TEST_F(ImeTest, CompositionKeepsPendingCharacters) {
     Start();
     Finish(" ");
     Compose("\u304b", 1, 0);
@@ -214,7 +214,7 @@ TEST_F(Ime, WhatWasTypedJustBeforeACompositionStays) {
 
 // --- text services ---
 
-// A processor that edits at random under the locks it gets, beside a plain string.
+// A text processor that makes random edits whenever it gets a lock, compared with a plain string.
 class CProcessor final : public ITextSink {
 public:
     explicit CProcessor(CTextStore * store) : m_store(store) { m_store->AdviseSink(this, ~0u); }
@@ -226,7 +226,7 @@ public:
         u32 result;
         EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_SUCCESS);
         EXPECT_EQ(result, TEXT_E_SYNCHRONOUS);
-        m_store->SetFieldText(u"refused", 7);  // the field must wait
+        m_store->SetFieldText(u"refused", 7);  // ignored while the processor holds the lock
         Check();
         if ((lock & TEXT_LOCK_WRITE) == TEXT_LOCK_WRITE) {
             for (u32 i = 0; i < 5; ++i) Edit();
@@ -322,7 +322,7 @@ private:
     bool m_isInside = false;
 };
 
-TEST(TextStore, FollowsAProcessorUnderItsLocks) {
+TEST(TextStore, MatchesModelUnderLocks) {
     CTextStore store(nullptr);
     u32 result;
     EXPECT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_E_UNEXPECTED);
@@ -334,7 +334,8 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
         processor.wantsWrite = processor.random.OneIn(2);
         const u32 expected = processor.wantsWrite ? 2 : 1;
         ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_SUCCESS);
-        EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
+        EXPECT_EQ(processor.locks - before,
+                  expected);  // the write lock is granted as soon as the first lock ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";
         processor.text.back() = static_cast<char16_t>('0' + i);
@@ -347,20 +348,20 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
         processor.textTold = 0;
         store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
         store.SetFieldSelection(7, 2, 7);
-        EXPECT_EQ(processor.textTold, 0);  // nothing new
+        EXPECT_EQ(processor.textTold, 0);  // nothing has changed
         EXPECT_EQ(processor.selectionsTold, told);
     }
     EXPECT_GT(processor.selectionsTold, 0u);
     EXPECT_GT(processor.layoutsTold, 0u);
 }
 
-TEST_F(Ime, TextServicesTakeOver) {
+TEST_F(ImeTest, TextServicesReplaceHost) {
     CFakeTextServices services;
     TextServicesRegister(&services);
     Start();
     EXPECT_TRUE(services.hasFocus);
 
-    // Candidates in pages of ours; the last page has one.
+    // Candidates in pages of our own size; the last page has one.
     ImeSelectCandidate(0, 3);  // none is shown yet
     EXPECT_EQ(services.selected, 9u);
     EXPECT_FALSE(services.client->OnBeginElement(1));
@@ -404,7 +405,7 @@ TEST_F(Ime, TextServicesTakeOver) {
     ImeCancelComposition();
     EXPECT_EQ(services.ended, 1u);
 
-    // A Korean who types Latin letters; a plain keyboard; keys that the processor takes.
+    // Korean with Latin letters; a plain keyboard; keys that the processor consumes.
     services.language = 0x412;
     services.client->OnSwitch(TEXT_SWITCH_OPEN);
     services.client->OnSwitch(TEXT_SWITCH_KOREAN);
@@ -416,7 +417,7 @@ TEST_F(Ime, TextServicesTakeOver) {
     EXPECT_EQ(seen[0].event.code, 0u);
     EXPECT_EQ(seen[1].event.flag, IME_LANG_NONE);
 
-    // In a window the system draws for itself.
+    // The system shows the candidates in its own window.
     ImeSetSystemUi(true);
     EXPECT_TRUE(services.client->OnBeginElement(1));
     services.client->OnUpdateElement(1);
@@ -426,7 +427,7 @@ TEST_F(Ime, TextServicesTakeOver) {
     EXPECT_TRUE(Take().empty());
 }
 
-TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
+TEST_F(ImeTest, TextServicesComposeChineseWord) {
     CFakeTextServices services;
     services.language = 0x404;
     TextServicesRegister(&services);
@@ -434,7 +435,7 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
     ITextStore * const store = services.store;
     OsImeSetText(u"ab", 3);
 
-    // The processor moves the selection, and asks where on the screen the field is.
+    // The processor moves the selection, and queries the position of the field on the screen.
     OsImeSetRect({10, 20, 400, 40});
     CTextStoreLock::Do(store, [&] {
         const HostRect client = HostWindowGetClient(m_window);
@@ -480,7 +481,7 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
     EXPECT_FALSE(seen[1].composition.isComposing);
     EXPECT_TRUE(seen[1].runs.empty());
 
-    // The player comes back from another program.
+    // The player returns from another program.
     services.hasFocus = false;
     OsInputWindowMessage(m_window, WM_SETFOCUS, 0, 0);
     Take();
@@ -488,7 +489,7 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
     ImeShutdown(m_window);
 }
 
-TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
+TEST(TextStore, ReportsRequestedAttributesOnce) {
     constexpr TextGuid VERTICAL = {
         0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
     const TextGuid asked[] = {{}, VERTICAL};

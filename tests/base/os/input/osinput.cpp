@@ -36,7 +36,7 @@ struct Case {
     u32 flag;
 };
 constexpr Case CASES[] = {
-    // The place of the key counts, not what the player's layout has there.
+    // The position of the key counts, not its character on the player's layout.
     {WM_KEYDOWN, 'A', Key(0x10), OS_INPUT_KEY_DOWN, 'Q', 0},
     {WM_KEYUP, 'A', Key(0x10, KEY_WAS_DOWN | KEY_RELEASED), OS_INPUT_KEY_UP, 'Q', OS_INPUT_REPEAT},
     {WM_KEYDOWN, VK_RETURN, Key(0x1C), OS_INPUT_KEY_DOWN, OS_KEY_ENTER, 0},
@@ -57,7 +57,7 @@ constexpr Case CASES[] = {
     {WM_LBUTTONUP, 0, MessagePoint(-3, 7), OS_INPUT_BUTTON_UP, 0, 0},
     {WM_MBUTTONDOWN, 0, 0, OS_INPUT_BUTTON_DOWN, 1, 0},
     {WM_MBUTTONUP, 0, 0, OS_INPUT_BUTTON_UP, 1, 0},
-    // The wheel's place is the screen's, and the event's the window's.
+    // Wheel messages have screen coordinates, wheel events window coordinates.
     {WM_MOUSEWHEEL, uptr{0xFF88} << 16, MessagePoint(97, 107), OS_INPUT_WHEEL, static_cast<u32>(-120), 0},
     {WM_CAPTURECHANGED, 0, 0, -1, 0, 0},  // no button is held
     {WM_XBUTTONDOWN, 2 << 16, 0, OS_INPUT_BUTTON_DOWN, 4, 0},
@@ -68,7 +68,7 @@ constexpr Case CASES[] = {
     {WM_PAINT, 0, 0, -1, 0, 0},
 };
 
-TEST(OsInput, MessagesBecomeEvents) {
+TEST(OsInput, ConvertsMessagesToEvents) {
     TestUseOffscreenDriver();
     const HWindow window = Create();
     Take();
@@ -86,25 +86,25 @@ TEST(OsInput, MessagesBecomeEvents) {
     HostWindowDestroy(window);
 }
 
-TEST(OsInput, WhatNobodyTakesGoesWithTheSecondFrame) {
+TEST(OsInput, DeletesUnreadEventsAfterTwoFrames) {
     TestUseOffscreenDriver();
     const HWindow window = Create();
     Take();
     OsInputWindowMessage(window, WM_CHAR, 'a', 0);
-    OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, MemAlloc(16)});  // its block too
+    OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, MemAlloc(16)});  // its memory block is freed, too
     OsInputCompact(window);
     OsInputWindowMessage(window, WM_CLOSE, 0, 0);
     OsInputCompact(window);
     EXPECT_TRUE(HostWindowExists(window));
     OsInputWindowMessage(window, WM_CHAR, 'b', 0);
     OsInputCompact(window);
-    EXPECT_FALSE(HostWindowExists(window));  // asked to close, and the program did not listen
+    EXPECT_FALSE(HostWindowExists(window));  // the program has not read the close event
     const std::vector<OsInputEvent> events = Take();
     ASSERT_EQ(events.size(), 1u);
     EXPECT_EQ(events[0].code, u32{'b'});
 }
 
-// Pumps as the event loop does, and keeps the events, until one of the type has come.
+// Processes messages like the event loop, and collects the events until one of this type has arrived.
 bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
     return TestUntil([&] {
         bool quit, found = false;
@@ -118,18 +118,19 @@ bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
     });
 }
 
-// Looking around: every pixel of the way counts once, also beyond the screen's edge.
-TEST(OsInput, TheLockedMouseTellsItsWay) {
+// While the player looks around with the mouse, every pixel of movement counts once, even beyond the edge of the
+// screen.
+TEST(OsInput, LockedMouseReportsMovement) {
     const TestScreen screen;
     const HWindow window = Create();
     std::vector<OsInputEvent> events;
     ASSERT_TRUE(PumpUntil(OS_INPUT_FOCUS_GAINED, &events));
-    // The drag begins with a second press, before the program has seen the first.
+    // The drag starts with a second press, before the program has processed the first one.
     screen.Command("mousemove 200 200 click 3 mousedown 3 sleep 0.3");
     while (std::count_if(events.begin(), events.end(),
                          [](const OsInputEvent & event) { return event.type == OS_INPUT_BUTTON_DOWN; }) < 2)
         ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_DOWN, &events));
-    OsInputWindowMessage(window, WM_MOUSEMOVE, MK_RBUTTON, MessagePoint(90, 70));  // on its way already
+    OsInputWindowMessage(window, WM_MOUSEMOVE, MK_RBUTTON, MessagePoint(90, 70));  // already in the queue
     ASSERT_TRUE(OsMouseLock());
     const Coord2i before = HostMouseGetPosition();
     std::string moves;
@@ -149,13 +150,14 @@ TEST(OsInput, TheLockedMouseTellsItsWay) {
     HostWindowDestroy(window);
 }
 
-// The key that Americans call Q, on a French keyboard.
-TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
+// The key that is Q on the US layout, on a French keyboard.
+TEST(OsInput, KeyCodesAreIndependentOfLayout) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
-    const auto comes = [](u32 type, u32 code) {  // a previous one of its type may still have been on its way
+    const auto comes = [](u32 type,
+                          u32 code) {  // an earlier event of this type may still have been in the queue
         std::vector<OsInputEvent> events;
         while (PumpUntil(type, &events))
             if (std::ranges::any_of(events, [&](const OsInputEvent & event) {
@@ -170,7 +172,7 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     screen.Command("key 24");
     EXPECT_TRUE(comes(OS_INPUT_CHAR, 'a'));
     EXPECT_EQ(OsKeyToChar('Q'), u'A');
-    screen.Command("keydown 50 keydown 62 keyup 50");  // both Shift keys, one let go
+    screen.Command("keydown 50 keydown 62 keyup 50");  // both Shift keys, one released
     EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_TRUE(OsIsKeyDown(OS_KEY_SHIFT));
     screen.Command("keyup 62");

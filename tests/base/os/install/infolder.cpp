@@ -14,13 +14,13 @@ constexpr const char * TEXTS[IN_TEXTS] = {
     "Thalvenar", "", "", "", "Invalid", "Unable", "", "", "", "", "", "", "", "Needs %u, has %u", "",
 };
 
-// A folder is tried where it would stand; afterwards all is as it was.
-TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
+// Validation creates the folder for a test; afterwards everything is as before.
+TEST(InFolder, ValidationChangesNothing) {
     const TestFolder folder;
     InInitialize(TEXTS);
     std::filesystem::create_directories(folder.File("games/empty"));
     TestWriteFile(folder.File("file"), "", 0);
-    std::filesystem::create_symlink("/proc", folder.File("nobodys"));  // where not even root makes a file
+    std::filesystem::create_symlink("/proc", folder.File("nobodys"));  // not even root can create a file here
     constexpr u64 REQUIRED = 3600'000'000;
     const bool hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
     struct Case {
@@ -46,7 +46,7 @@ TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
     }
 }
 
-TEST(InFolder, ProposesTheProgramsOwnFolder) {
+TEST(InFolder, ProposesFolderOfProgram) {
     const TestFolder folder;
     setenv("XDG_CONFIG_HOME", folder.File("user").c_str(), 1);
     setenv("XDG_CONFIG_DIRS", folder.File("machine").c_str(), 1);
@@ -57,15 +57,14 @@ TEST(InFolder, ProposesTheProgramsOwnFolder) {
     EXPECT_EQ(std::u16string(proposed), own);
 }
 
-// The installer lies among the player's downloads: it proposes the first usual place that can be written.
-TEST(InFolder, TheInstallerProposesAUsualPlace) {
+// The installer is in the downloads folder, so it proposes the first usual location that is writable.
+TEST(InFolder, InstallerProposesUsualLocation) {
     const char * const home = std::getenv("TEST_INSTALLER_HOME");
-    if (!home) {  // this program is the installer when it has that name
+    if (!home) {  // this test program acts as the installer if it has that name
         const TestFolder folder;
         std::filesystem::copy_file("/proc/self/exe", folder.File("QvSetup.exe"));
         setenv("TEST_INSTALLER_HOME", folder.Path().c_str(), 1);
-        EXPECT_EQ(std::system("\"$TEST_INSTALLER_HOME\"/QvSetup.exe --gtest_filter=InFolder.TheInstaller*"),
-                  0);
+        EXPECT_EQ(std::system("\"$TEST_INSTALLER_HOME\"/QvSetup.exe --gtest_filter=InFolder.Installer*"), 0);
         return;
     }
     std::filesystem::current_path(home);

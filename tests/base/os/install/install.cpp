@@ -11,7 +11,7 @@
 #include <map>
 
 static const char16_t * s_serverKey = u"";
-const char16_t * ProductGetServerKey() { return s_serverKey; }  // in the place of the program's
+const char16_t * ProductGetServerKey() { return s_serverKey; }  // replaces the program's function
 
 namespace {
 
@@ -40,9 +40,9 @@ struct Failure : CInStep {
     void Remove() override {}
 };
 
-class Install : public testing::Test {
+class InstallTest : public testing::Test {
 protected:
-    Install() {
+    InstallTest() {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         const std::pair<const char *, const char *> FOLDERS[] = {
             {"HOME", "home"},           {"XDG_CONFIG_HOME", "home/config"}, {"XDG_DATA_HOME", "home/data"},
@@ -58,14 +58,14 @@ protected:
         m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.exe"));
     }
 
-    // Everybody but an administrator finds the machine's folders closed.
+    // Makes the folders for all users read-only, as they are without administrator rights.
     void CloseMachineFolders() {
         TestWriteFile(m_folder.File("closed"), "", 0);
         setenv("XDG_CONFIG_DIRS", m_folder.File("closed/etc").c_str(), 1);
         setenv("XDG_DATA_DIRS", m_folder.File("closed/share").c_str(), 1);
     }
 
-    // Every folder and file, those of the registry among them.
+    // Returns all folders and files, including those of the registry.
     std::map<std::string, std::string> Snapshot() const {
         std::map<std::string, std::string> all;
         for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path())) {
@@ -91,7 +91,7 @@ protected:
     usize m_steps = 0;
 };
 
-TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
+TEST_F(InstallTest, FailureRevertsAllSteps) {
     for (const bool older : {false, true}) {
         if (older) {
             CloseMachineFolders();
@@ -107,7 +107,7 @@ TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
     InUninstall();
 }
 
-TEST_F(Install, UninstallLeavesNothing) {
+TEST_F(InstallTest, UninstallRemovesEverything) {
     for (const bool machine : {true, false}) {
         if (!machine) CloseMachineFolders();
         const auto before = Snapshot();  // with the player's folder for games, still empty
@@ -125,25 +125,27 @@ TEST_F(Install, UninstallLeavesNothing) {
         EXPECT_EQ(installed.count(menu + "Thalvenar.desktop"), 1u);
         EXPECT_EQ(installed.count(menu + "Thalvenar Web Site.desktop"), 1u);
         EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
-        ASSERT_TRUE(Apply("the program again"));  // knows which folders the first one has made
+        ASSERT_TRUE(
+            Apply("the program again"));  // keeps the list of folders that the first installation created
         TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
         TestWriteFile(m_folder.Path() + menu + "Thalvenar im Netz.desktop", "an older text", 13);
         InUninstall();
         EXPECT_EQ(Snapshot(), before);
         EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
     }
-    InUninstall();  // nothing is there
+    InUninstall();  // nothing is installed
     InSetTerritory(3);
     EXPECT_EQ(InGetTerritory(), -1);
 }
 
-// They may lie beside the installer, which this program is where it has that name.
-TEST_F(Install, BringsTheMakersKeys) {
+// The keys may be in a file next to the installer. This test program acts as the installer if it has that name.
+TEST_F(InstallTest, CopiesKeysNextToInstaller) {
     if (!std::getenv("TEST_INSTALLER")) {
         std::filesystem::copy_file("/proc/self/exe", m_folder.File("QvSetup.exe"));
         TestWriteFile(m_folder.File("Qv.ini"), "[Auth]", 6);
         const std::string installer = "TEST_INSTALLER=1 '" + m_folder.File("QvSetup.exe") + "' ";
-        EXPECT_EQ(std::system((installer + "--gtest_filter=Install.BringsTheMakersKeys").c_str()), 0);
+        EXPECT_EQ(std::system((installer + "--gtest_filter=InstallTest.CopiesKeysNextToInstaller").c_str()),
+                  0);
         return;
     }
     const auto before = Snapshot();
@@ -156,8 +158,8 @@ TEST_F(Install, BringsTheMakersKeys) {
     }
 }
 
-// What stands in a place that is closed to this user stays whole.
-TEST_F(Install, OnlyWhoMayRemovesIt) {
+// If the user may not change an installation, none of it is removed.
+TEST_F(InstallTest, UninstallNeedsWriteAccess) {
     ASSERT_TRUE(Apply("the program"));
     const std::string lock = m_folder.File("etc/Qv/registry.lock");
     std::filesystem::remove(lock);
@@ -173,7 +175,7 @@ TEST_F(Install, OnlyWhoMayRemovesIt) {
 }
 
 // The commands of a menu entry are quoted like those of the shell, with doubled backslashes and percent signs.
-TEST_F(Install, MenuEntriesStartAndUninstallTheProgramAndOpenPages) {
+TEST_F(InstallTest, MenuEntriesRunTheirCommands) {
     static constexpr char PROGRAM[] = "#!/bin/sh\necho \"started $1\"\n";
     ASSERT_TRUE(Apply(PROGRAM));
     TestWriteFile(m_folder.File("xdg-open"), PROGRAM, sizeof(PROGRAM) - 1);
@@ -202,7 +204,7 @@ TEST_F(Install, MenuEntriesStartAndUninstallTheProgramAndOpenPages) {
     InUninstall();
 }
 
-TEST_F(Install, RefusesWhatIsNoProgram) {
+TEST_F(InstallTest, RejectsInvalidExecutable) {
     const auto before = Snapshot();
     EXPECT_FALSE(InInstall("no program", 10, m_program.c_str(), false));
     EXPECT_EQ(Snapshot(), before);

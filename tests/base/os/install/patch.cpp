@@ -25,8 +25,8 @@ std::string ReadText(const std::string & path) {
     return {bytes.begin(), bytes.end()};
 }
 
-// The writer is killed at every system call in turn.
-TEST(Patch, AKilledWriterLeavesAWholeProgram) {
+// Kills the writer at each of its system calls in turn.
+TEST(Patch, KilledWriterLeavesWholeProgram) {
     const TestFolder folder;
     const std::string file = folder.File("program.exe");
     const std::u16string path = Inside(file);
@@ -63,7 +63,7 @@ TEST(Patch, AKilledWriterLeavesAWholeProgram) {
     EXPECT_TRUE(state.st_mode & S_IXUSR);
 }
 
-TEST(Patch, RefusesWhatIsNoProgram) {
+TEST(Patch, RejectsInvalidExecutable) {
     const std::string text =
         "#!/bin/sh\nrm -rf everything; that is no program of ours; and it is longer than a header\n";
     EXPECT_FALSE(OsPatchAndRelaunch(text.data(), static_cast<u32>(text.size()), nullptr, false));
@@ -72,7 +72,7 @@ TEST(Patch, RefusesWhatIsNoProgram) {
     for (const usize bytes : {64, 4096, 100000}) EXPECT_FALSE(HostIsExecutable(self.data(), bytes)) << "cut";
 }
 
-TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
+TEST(Patch, ReportsFileThatCannotBeWrittenOrStarted) {
     const TestFolder folder;
     setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
     const std::u16string target = Inside(folder.File("program.exe"));
@@ -93,7 +93,7 @@ TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
     EXPECT_NE(access(folder.File("program.new").c_str(), F_OK), 0);
 }
 
-// --- the whole chain, with this test program as the program ---
+// --- complete updates, with this test program as the game ---
 
 void Note(const std::string & line) {
     const std::string file = std::string(std::getenv("TEST_PATCH_FOLDER")) + "/notes";
@@ -102,7 +102,7 @@ void Note(const std::string & line) {
     std::fclose(notes);
 }
 
-TEST(Patch, Program) {  // what each process of the chain does
+TEST(Patch, Program) {  // runs in each process of an update
     if (!std::getenv("TEST_PATCH_FOLDER")) return;
     const std::string folder = std::getenv("TEST_PATCH_FOLDER");
     char self[4096] = {};
@@ -114,13 +114,14 @@ TEST(Patch, Program) {  // what each process of the chain does
 
     const char * variable = std::getenv("TEST_PATCH_START");
     const std::string start = variable ? variable : "";
-    if (start == "first" && name == "program.tmp")  // the second start comes before it
+    if (start == "first" && name == "program.tmp")  // the second start runs before it
         EXPECT_TRUE(TestUntil([&] { return TestReadFile(self).empty(); }));
     if (!OsPatchApply()) return Note(name + " starts the program");
     if (start == "second") return;  // the player closes it at once
     const std::vector<u8> image = TestReadFile(self);
     const bool isNext = image.back() == 'N';
-    if (start == "late" && !isNext) {  // the one that it has waited for has put the next in its place
+    if (start == "late" &&
+        !isNext) {  // the process that it waited for has installed the new version meanwhile
         std::vector<u8> next = image;
         next.push_back('N');
         EXPECT_FALSE(OsPatchRelaunchIfReplaced());
@@ -139,7 +140,7 @@ TEST(Patch, Program) {  // what each process of the chain does
     Note(name + " ends");
 }
 
-// A folder with the previous program in it, which patches itself when it is started.
+// A folder with the previous version of the program, which updates itself when it is started.
 class PatchChain {
 public:
     PatchChain() : m_previous(TestReadFile("/proc/self/exe")), m_next(m_previous) {
@@ -153,9 +154,9 @@ public:
         setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
         setenv("TEST_PATCH_FOLDER", folder.Path().c_str(), 1);
         setenv("GTEST_FILTER", "Patch.Program", 1);
-        if (isTraced) setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // it traces too
+        if (isTraced) setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // the leak checker uses ptrace, too
         if (isTraced) ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
-        // Another thread's child may still have the file open, as this thread has written it.
+        // The child of another thread may still have the file open for writing.
         do execl(program.c_str(), program.c_str(), "secret", nullptr);
         while (errno == ETXTBSY && !usleep(1000));
         _exit(127);
@@ -171,7 +172,7 @@ private:
     std::vector<u8> m_next;
 };
 
-TEST(Patch, ReplacesTheRunningProgram) {
+TEST(Patch, ReplacesRunningProgram) {
     const PatchChain chain;
     TestWriteFile(chain.folder.File("program.000"), "left over", 9);
     const pid_t first = chain.Start();
@@ -194,7 +195,7 @@ TEST(Patch, ReplacesTheRunningProgram) {
     EXPECT_NE(access(chain.folder.File("program.000").c_str(), F_OK), 0);
 }
 
-TEST(Patch, AStartBeforeTheImageRunsLeavesAWholeProgram) {
+TEST(Patch, EarlySecondStartLeavesWholeProgram) {
     const PatchChain chain;
     std::string notes;
     for (const char * start : {"first", "second"}) {
@@ -210,7 +211,7 @@ TEST(Patch, AStartBeforeTheImageRunsLeavesAWholeProgram) {
     EXPECT_TRUE(chain.HasOldVersion());
 }
 
-TEST(Patch, WhoWaitedForTheLastGameRunsTheNewestProgram) {
+TEST(Patch, WaitingStartRunsNewestProgram) {
     const PatchChain chain;
     setenv("TEST_PATCH_START", "late", 1);
     int status;
@@ -222,7 +223,7 @@ TEST(Patch, WhoWaitedForTheLastGameRunsTheNewestProgram) {
     }));
 }
 
-// Calls that change a file, or start a program.
+// Returns true for system calls that change a file or start a program.
 bool IsChange(const __ptrace_syscall_info & call) {
     if (call.op != PTRACE_SYSCALL_INFO_ENTRY) return false;
     switch (call.entry.nr) {
@@ -238,7 +239,7 @@ bool IsChange(const __ptrace_syscall_info & call) {
     }
 }
 
-// Runs the chain; the process that makes the change with this number is killed before it. False: there are
+// Runs an update, and kills the process that is about to make change number `number`. Returns false if there are
 // fewer changes.
 bool RunAndKill(const PatchChain & chain, u32 number) {
     constexpr long OPTIONS = PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACEFORK | PTRACE_O_TRACEVFORK |
@@ -262,7 +263,7 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
     return changes >= number;
 }
 
-TEST(Patch, AKilledChainLeavesAWholeProgram) {
+TEST(Patch, KilledUpdateLeavesWholeProgram) {
     constexpr u32 WORKERS = 3;
     std::atomic<u32> next = 1, previous = 0, killed = 0;
     std::vector<std::thread> workers;
@@ -284,7 +285,7 @@ TEST(Patch, AKilledChainLeavesAWholeProgram) {
     EXPECT_GT(killed, previous);
 }
 
-TEST(NamedLock, EndsWithItsProcess) {
+TEST(NamedLock, EndsWithProcess) {
     const TestFolder folder;
     setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
     int pipes[2];

@@ -3,7 +3,7 @@
 #include "testlib/screen.h"
 #include <cstdlib>
 
-TEST(Clipboard, CutsWhatIsTooLong) {
+TEST(Clipboard, TruncatesLongText) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     OsClipboardSetText(u"caf\u00E9 \U0001F600");
     struct Case {
@@ -25,8 +25,8 @@ TEST(Clipboard, CutsWhatIsTooLong) {
     EXPECT_EQ(text.Count(), 1u);
 }
 
-// Another program reads what we have put there, and we what it has.
-TEST(Clipboard, TravelsBetweenPrograms) {
+// Another program reads our text, and we read its text.
+TEST(Clipboard, ExchangesTextWithOtherPrograms) {
     static constexpr char16_t OURS[] = u"caf\u00E9 \U0001F600\nline";
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
@@ -40,7 +40,7 @@ TEST(Clipboard, TravelsBetweenPrograms) {
     std::string theirs;
     while (theirs.size() < 100000) theirs += "\u4EEE\u540D ";
     TestWriteFile(file, theirs.data(), theirs.size());
-    // It answers until the clipboard is somebody else's.
+    // xclip keeps running until another program owns the clipboard.
     ASSERT_EQ(std::system((tool + "-quiet -i " + file + " >/dev/null 2>&1 &").c_str()), 0);
     std::u16string got;
     EXPECT_TRUE(TestUntil([&] {

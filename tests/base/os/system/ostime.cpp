@@ -6,8 +6,8 @@
 
 static constexpr u64 UNITS_TO_1970 = 116444736000000000;
 
-// Against the C library, from 1601 to 2500, and back again.
-TEST(OsTime, AgreesWithTheLibrary) {
+// Compared with the C library from 1601 to 2500, in both directions.
+TEST(OsTime, MatchesCLibrary) {
     TestRandom random;
     for (u32 i = 0; i < 100000; ++i) {
         const u64 time = random.Next() % (900ull * 366 * 86400) * 10000000;
@@ -28,7 +28,7 @@ TEST(OsTime, AgreesWithTheLibrary) {
     }
 }
 
-TEST(OsTime, RefusesImpossibleDates) {
+TEST(OsTime, RejectsInvalidDates) {
     const TimeDesc impossible[] = {{2024, 13, 1}, {2023, 2, 29},       {2100, 2, 29},
                                    {2024, 4, 31}, {1600, 1, 1},        {2024, 0, 1},
                                    {2024, 1, 0},  {2024, 1, 1, 0, 24}, {30828, 1, 1}};
@@ -40,7 +40,7 @@ TEST(OsTime, RefusesImpossibleDates) {
     EXPECT_EQ(desc.year, 0);
 }
 
-TEST(OsTime, LocalTimeFollowsTheZone) {
+TEST(OsTime, LocalTimeUsesTimeZone) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
     TimeDesc winter;
@@ -61,7 +61,7 @@ TEST(OsTime, ConvertsCounters) {
     EXPECT_LE(start, OsPerfCounter());
 }
 
-// No machine has every locale: the test says how the user's writes a time.
+// The time format of a simulated locale, since no machine has all locales installed.
 static const char * s_timeFormat;
 
 extern "C" char * __nl_langinfo_l(nl_item item, locale_t locale);
@@ -69,7 +69,7 @@ extern "C" char * nl_langinfo_l(nl_item item, locale_t locale) {
     return s_timeFormat && item == T_FMT ? const_cast<char *>(s_timeFormat) : __nl_langinfo_l(item, locale);
 }
 
-TEST(OsTime, TheClockIsWrittenAsTheUserDoes) {
+TEST(OsTime, TimeFormatFollowsLocale) {
     constexpr u32 DAY = TIME_FORMAT_24_HOURS, HALF = TIME_FORMAT_AM_PM, TWO = TIME_FORMAT_LEADING_ZERO;
     const std::pair<const char *, u32> cases[] = {
         {"%T", DAY | TWO},

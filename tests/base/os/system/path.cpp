@@ -23,14 +23,15 @@ namespace {
 std::u16string Wide(const std::string & text) { return {text.begin(), text.end()}; }
 std::string Narrow(const std::u16string & text) { return {text.begin(), text.end()}; }
 
-struct Path {  // room for one result
+struct Path {  // buffer for a result
     char16_t text[MAX_PATH] = {};
     operator char16_t *() { return text; }
     std::string Text() const { return Narrow(text); }
 };
 
-// paths.txt: base folder, path, the full path and the drive that Python's ntpath makes of them.
-TEST(Path, AgreesWithPython) {
+// Each line of paths.txt has a base folder, a path, and the full path and drive that Python's ntpath returns for
+// them.
+TEST(Path, MatchesPython) {
     std::ifstream file("tests/base/os/system/paths.txt");
     std::string line;
     u32 lines = 0;
@@ -59,7 +60,7 @@ TEST(Path, AgreesWithPython) {
         std::replace(expected.begin(), expected.end(), '/', '\\');
         EXPECT_EQ(joined.Text(), expected);
 
-        // What leads from one folder to another does lead there.
+        // The relative path must lead back to the full path.
         Path back;
         if (PathMakeRelative(joined, PATH_FROM_FOLDER, Wide(base).c_str(), 0, Wide(full).c_str(), MAX_PATH)) {
             PathFromStringRelative(back, joined, MAX_PATH, Wide(base).c_str());
@@ -69,7 +70,7 @@ TEST(Path, AgreesWithPython) {
     EXPECT_EQ(lines, 400u);
 }
 
-TEST(Path, MakesRelative) {
+TEST(Path, MakesRelativePaths) {
     struct Case {
         u32 flags;
         const char *from, *to, *result;
@@ -93,7 +94,7 @@ TEST(Path, MakesRelative) {
     }
 }
 
-TEST(Path, PartsAreChangedAndFound) {
+TEST(Path, ChangesAndFindsParts) {
     Path path;
     PathSetExt(path, u"C:\\a.b/c", u"txt", MAX_PATH);
     EXPECT_EQ(path.Text(), "C:\\a.b\\c.txt");
@@ -200,7 +201,7 @@ TEST(Path, FindsFiles) {
     EXPECT_EQ(Narrow(found[0].path), "Sub\\three.txt");
 }
 
-TEST(Path, KnowsThePlacesOfTheMachine) {
+TEST(Path, ReturnsSystemFolders) {
     const TestFolder folder;
     setenv("HOME", folder.Path().c_str(), 1);
     setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
@@ -235,12 +236,13 @@ FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of
     PathMakeRelative(result.get(), bytes & 2, one.c_str(), 0, other.c_str(), chars);
     PathGetFileName(one.c_str());
     if (!PathFromStringRelative(full, one.c_str(), MAX_PATH, u"C:\\base")) return;
-    if (!PathFromString(again, full, MAX_PATH) || StrCmp(full, again)) __builtin_trap();  // full already
+    if (!PathFromString(again, full, MAX_PATH) || StrCmp(full, again))
+        __builtin_trap();  // a full path must not change
 }
 
-// --- text of the system ---
+// --- narrow text ---
 
-TEST(Ansi, CutsAtWholeCharacters) {
+TEST(Ansi, TruncatesAtWholeCharacters) {
     const std::u16string wide = u"a\u00E9\u20AC\U0001F600z";
     const std::string narrow = "a\u00E9\u20AC\U0001F600z";
     for (u32 bound = 1; bound <= narrow.size() + 2; ++bound) {
@@ -257,11 +259,11 @@ TEST(Ansi, CutsAtWholeCharacters) {
         ASSERT_TRUE(length == wide.size() || (wide[length] & 0xFC00) != 0xDC00);
     }
     char16_t text[16];
-    StrAnsiToWide(text, "\xC0\xAF\xED\xA0\x80|\xF0\x9F", 16);  // over-long, half a pair, cut short
+    StrAnsiToWide(text, "\xC0\xAF\xED\xA0\x80|\xF0\x9F", 16);  // overlong, single surrogate, truncated
     EXPECT_EQ(std::u16string(text), u"\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD|\uFFFD");
 }
 
-// The C library's own conversion of the whole text; empty when it refuses.
+// Converts the text with the C library; empty: not convertible.
 std::string Convert(const char * to, const char * from, const std::string & text) {
     std::string result(text.size() * 4, 0);
     char * source = const_cast<char *>(text.data());
@@ -273,7 +275,7 @@ std::string Convert(const char * to, const char * from, const std::string & text
     return isDone ? result.substr(0, result.size() - destBytes) : std::string();
 }
 
-TEST(Ansi, AgreesWithTheSystemsConversions) {
+TEST(Ansi, MatchesSystemConversions) {
     const auto wideOf = [](const std::string & file) {
         std::u16string text(file.size() + 1, 0);
         text.resize(StrFileToWide(text.data(), file.data(), static_cast<u32>(file.size()),
@@ -283,7 +285,8 @@ TEST(Ansi, AgreesWithTheSystemsConversions) {
     for (u32 byte = 0x80; byte < 0x100; ++byte) {
         const std::string file = {'a', static_cast<char>(byte), ' '};
         const std::string expected = Convert("UTF-16LE", "CP1252", file);
-        if (!expected.empty()) EXPECT_EQ(wideOf(file), expected) << byte;  // five bytes mean nothing there
+        if (!expected.empty())
+            EXPECT_EQ(wideOf(file), expected) << byte;  // five bytes are undefined in Windows-1252
     }
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
@@ -304,7 +307,7 @@ TEST(Ansi, AgreesWithTheSystemsConversions) {
     }
 }
 
-TEST(Ansi, ReadsFilesOfEitherKind) {
+TEST(Ansi, ReadsUtf8AndWindows1252Files) {
     struct Case {
         std::string file;
         std::u16string text;
@@ -320,7 +323,7 @@ TEST(Ansi, ReadsFilesOfEitherKind) {
     }
 }
 
-TEST(CritSect, OneThreadAtATimeAsOftenAsItLikes) {
+TEST(CritSect, IsExclusiveAndRecursive) {
     static CritSect s_section;
     static u64 s_count;
     std::vector<std::thread> threads;

@@ -11,9 +11,9 @@
 
 namespace {
 
-class Registry : public testing::Test {
+class RegistryTest : public testing::Test {
 protected:
-    Registry() {
+    RegistryTest() {
         setenv("XDG_CONFIG_HOME", m_folder.File("user").c_str(), 1);
         setenv("XDG_CONFIG_DIRS", m_folder.File("machine").c_str(), 1);
     }
@@ -26,7 +26,7 @@ protected:
     const TestFolder m_folder;
 };
 
-TEST_F(Registry, KeepsValuesByNameWithoutCase) {
+TEST_F(RegistryTest, ValueNamesIgnoreCase) {
     EXPECT_EQ(OsRegOpenKey(REG_CURRENT_USER, u"Software\\Program", REG_READ), nullptr);
     HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Program");
     ASSERT_NE(key, nullptr);
@@ -55,7 +55,7 @@ TEST_F(Registry, KeepsValuesByNameWithoutCase) {
     OsRegDeleteValue(nullptr, u"Text");
 }
 
-TEST_F(Registry, DeletesOnlyKeysWithoutKeys) {
+TEST_F(RegistryTest, DeletesOnlyKeysWithoutSubkeys) {
     OsRegCloseKey(OsRegCreateKey(REG_CURRENT_USER, u"Software\\Maker"));
     OsRegCloseKey(OsRegCreateKey(REG_CURRENT_USER, u"Software\\Maker\\One"));
     EXPECT_FALSE(OsRegDeleteKey(REG_CURRENT_USER, u"Software\\Maker"));
@@ -64,7 +64,7 @@ TEST_F(Registry, DeletesOnlyKeysWithoutKeys) {
     EXPECT_FALSE(OsRegDeleteKey(REG_CURRENT_USER, u"Software\\Maker"));
 }
 
-TEST_F(Registry, MachineComesFirstAndMayRefuse) {
+TEST_F(RegistryTest, MachineValueTakesPrecedence) {
     const auto set = [](HRegKey root, const char16_t * text) {
         HRegKey key = OsRegCreateKey(root, u"Software\\Sound");
         OsRegSetString(key, u"Driver", text);
@@ -86,14 +86,14 @@ TEST_F(Registry, MachineComesFirstAndMayRefuse) {
     EXPECT_FALSE(set(REG_LOCAL_MACHINE, u"refused"));
 }
 
-TEST_F(Registry, WhatCannotBeReadIsNotReplaced) {
+TEST_F(RegistryTest, KeepsUnreadableFile) {
     HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Program");
     EXPECT_TRUE(OsRegSetDword(key, u"Number", 7));
     std::filesystem::path file;
     for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path()))
         if (entry.path().filename() == "registry.txt") file = entry.path();
     const auto bytes = std::filesystem::file_size(file);
-    std::filesystem::resize_file(file, 17 << 20);  // no registry is so large
+    std::filesystem::resize_file(file, 17 << 20);  // larger than any valid registry file
     EXPECT_FALSE(OsRegSetDword(key, u"Number", 8));
     std::filesystem::resize_file(file, bytes);
     u32 number;
@@ -102,13 +102,14 @@ TEST_F(Registry, WhatCannotBeReadIsNotReplaced) {
     OsRegCloseKey(key);
 }
 
-// Processes and threads change the root at once; a killed one leaves all of its last change or nothing.
-TEST_F(Registry, SurvivesKillsAndOthers) {
+// Processes and threads change the same root concurrently. A killed process leaves its last change complete or not at
+// all.
+TEST_F(RegistryTest, SurvivesKilledAndConcurrentWriters) {
     constexpr u32 VALUES = 20;
     int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);
     const auto write = [&](char16_t writer, u32 count) {
-        // On a slow disk a killed writer keeps his lock for longer than others wait for it.
+        // On a slow disk, a killed writer may hold its lock for longer than others wait for it.
         HRegKey key = nullptr;
         const auto open = [&] {
             return (key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Test")) != nullptr;
@@ -156,7 +157,7 @@ TEST_F(Registry, SurvivesKillsAndOthers) {
     close(pipes[1]);
 }
 
-FUZZ_TARGET(RegFileParse) {  // what was read once is written and read the same
+FUZZ_TARGET(RegFileParse) {  // writing and reading again must not change the content
     const std::string text = RegFileWrite(RegFileParse(reinterpret_cast<const char *>(data), bytes));
     if (RegFileWrite(RegFileParse(text.data(), text.size())) != text) __builtin_trap();
 }

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-TEST(SysInfo, FillsTheRecord) {
+TEST(SysInfo, FillsRecord) {
     OsSetSoundDeviceInfo("A device with a name longer than the field", "driver", 1, 2, 3);
     SystemInfoRecord record;
     OsGetSystemInfo(&record);
@@ -27,7 +27,7 @@ TEST(SysInfo, ComparesVersions) {
     EXPECT_FALSE(fits(0x60001, 0xFFFFFFFF)) << "another system's";
 }
 
-TEST(SysInfo, KnowsTheUsersLanguage) {
+TEST(SysInfo, DetectsUserLanguage) {
     static constexpr struct {
         const char * locale;
         u32 language, codePage;
