@@ -64,6 +64,7 @@ public:
 private:
     static constexpr u32 MAX_TOKENS = 16 * CMP_BLOCK_UNIT;
     static constexpr u32 FIRST_DELTA_KIND = 512;
+    static constexpr u32 NEW_CODES_THRESHOLD = 5120;
     struct Token {
         // A literal byte; or the length minus its minimum, plus 256 for a window match, plus 512 for a delta match.
         u32 kind;
@@ -73,7 +74,6 @@ private:
     // A block ends when it is full, or when the share of matches has risen so much that new codes are worth their
     // size.
     void Add(CmpBitWriter * writer, Token token) {
-        constexpr u32 NEW_CODES_THRESHOLD = 5120;
         m_tokens[m_count++] = token;
         if (m_count % CMP_BLOCK_UNIT) return;
         if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= NEW_CODES_THRESHOLD)
