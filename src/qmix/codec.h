@@ -1,6 +1,6 @@
-// codec.h - turns the bytes of a file into samples.
+// codec.h - decodes the bytes of a file into samples.
 //
-// When a sound is opened, each codec in turn looks at the file; the first that knows it stays with the sound.
+// When a sound is opened, each codec in turn examines the file. The sound keeps the first one that recognises it.
 #pragma once
 #include "qmix/file.h"
 #include <memory>
@@ -15,18 +15,20 @@ enum CodecType : u32 {
     CODEC_RAW = 16,
     CODEC_USER = 19,
     CODEC_WAV = 20,
-    CODEC_TAGS = 1000,  // reads only the tags around a file, and never keeps it
+    CODEC_TAGS = 1000,  // only reads the tags around the samples; no sound keeps it
 };
 
-struct WaveFormat {                          // of a sound in a file
-    AudioFormat format = AUDIO_FORMAT_NONE;  // a packed one (AUDIO_COMPRESSED): the sound keeps the file,
-    u32 channels = 0;                        // and Read gives samples of 16 bits
+// Format and length of the sound in a file.
+struct WaveFormat {
+    // above AUDIO_FORMAT_FLOAT: the sound keeps the encoded file, and Read returns 16-bit samples
+    AudioFormat format = AUDIO_FORMAT_NONE;
+    u32 channels = 0;
     u32 frequency = 0;
-    u32 lengthBytes = 0;   // as they are in the file
-    u32 length = 0;        // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast
-    u32 blockSamples = 1;  // that can only be decoded together
+    u32 lengthBytes = 0;   // in the file, as encoded
+    u32 length = 0;        // samples per channel; FILE_LENGTH_UNKNOWN: a broadcast
+    u32 blockSamples = 1;  // samples per channel that can only be decoded together
     u32 loopStart = 0;
-    u32 loopEnd = 0;  // its last sample; 0: no loop
+    u32 loopEnd = 0;  // the last sample of the loop; 0: no loop
     u32 speakerMask = 0;
 };
 
@@ -38,7 +40,7 @@ enum TagDataType : u32 {
     TAG_UTF8 = 6
 };
 
-enum TagKind : u32 {  // where it comes from
+enum TagKind : u32 {  // source of the tag
     TAG_ID3V1 = 1,
     TAG_ID3V2 = 2,
     TAG_ICY = 4,
@@ -48,21 +50,21 @@ enum TagKind : u32 {  // where it comes from
 struct Tag {
     TagKind kind;
     TagDataType type;
-    const char * name;  // this and the data: until somebody asks for another
-    const void * data;  // texts end with a zero that counts
+    const char * name;  // name and data are valid until the next Metadata::Get
+    const void * data;  // texts include their terminating zero
     u32 bytes;
-    bool updated;  // since it was last asked for
+    bool updated;  // changed since the previous Get
 };
 
-// Any thread may add, one asks.
+// Tags of a sound. Any thread may add tags, one thread reads them.
 class Metadata {
 public:
-    // unique: takes the place of an older one of that name and kind.
+    // unique: replaces an existing tag with the same kind and name.
     void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type, bool unique);
-    void Merge(Metadata * from);  // which is empty then
+    void Merge(Metadata * from);  // leaves `from` empty
     void GetCount(u32 * tags, u32 * updated) const;
-    std::string GetText(const char * name) const;              // nobody has asked by that
-    AudioResult Get(const char * name, i32 index, Tag * tag);  // null: any name; -1: the next updated one
+    std::string GetText(const char * name) const;  // does not count as a read; empty: no such text
+    AudioResult Get(const char * name, i32 index, Tag * tag);  // null: any name; -1: the next updated tag
 
 private:
     struct Node {
@@ -75,12 +77,13 @@ private:
     };
     mutable CritSect m_lock;
     std::vector<Node> m_nodes;
-    Node m_given = {};
+    Node m_lastRead = {};
 };
 
 class Codec;
 
-struct CodecDescription {  // lives as long as the program
+// Must outlive the codecs that it creates.
+struct CodecDescription {
     const char * name;
     CodecType type;
     Codec * (*create)();
@@ -91,14 +94,13 @@ public:
     explicit Codec(const CodecDescription * description) : m_description(description) {}
     virtual ~Codec() {}
 
-    // RESULT_BAD_FORMAT and RESULT_FILE_END: it is for another codec.
+    // RESULT_BAD_FORMAT and RESULT_FILE_END: the next codec is tried.
     virtual AudioResult Open(u32 mode, const AudioExtraInfo * info) = 0;
-    virtual void OnSoundCreated(SoundI * sound) {}  // may add its marks
-    virtual const void * GetInPlaceData() const {
-        return nullptr;
-    }  // the samples, where they can be played from there
+    virtual void OnSoundCreated(SoundI * sound) {}  // may add sync points
+    // The samples, if they can be played in place.
+    virtual const void * GetInPlaceData() const { return nullptr; }
 
-    // Wishes that only some codec knows, from the sound's owner.
+    // Settings of a particular codec, passed on by SoundI::ControlCodec.
     virtual AudioResult Control(i32) { return RESULT_BAD_FORMAT; }
     virtual AudioResult Control(i32, f32) { return RESULT_BAD_FORMAT; }
     virtual AudioResult Control(i32, i32) { return RESULT_BAD_FORMAT; }
@@ -110,7 +112,7 @@ public:
 
     const CodecDescription * GetDescription() const { return m_description; }
 
-    std::unique_ptr<File> file;  // its own
+    std::unique_ptr<File> file;
 
 protected:
     virtual AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) = 0;

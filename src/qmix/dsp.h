@@ -1,11 +1,11 @@
-// dsp.h - the graph that all software mixing runs in.
+// dsp.h - the DSP graph, in which all software mixing takes place.
 //
-// A unit gives blocks of samples, 32-bit floats with the channels side by side. It reads its inputs, mixes them
-// by the levels of their connections, and may then work on the result: effects, voices, groups of channels and
-// the device's end are all units. The output pulls the one at the head, once for each block.
+// A unit produces blocks of interleaved 32-bit float samples. It reads its inputs, mixes them by the levels of their
+// connections, and may then process the result. Effects, voices, channel groups and the sound card are all units. The
+// output reads the head unit once per block, which pulls the data through the graph.
 //
-// The mixer's thread reads; everybody else asks for changes, which wait in a queue until the next block
-// begins. So a block never sees half a change. Levels and volumes are written at once and slide for 64 frames.
+// Only the mixer thread reads units. Changes of the graph by other threads are queued and applied before the next
+// block, so a block never sees half a change. Levels and volumes are set immediately, and ramp over 64 frames.
 //
 //     DspGraph::Mix -> head -> groups -> a group -> a voice's head -> its lowpass -> its samples
 #pragma once
@@ -19,7 +19,7 @@ namespace qmix {
 class DSPI;
 class DspGraph;
 
-constexpr u32 MAX_CHANNELS = 16;  // of a block
+constexpr u32 MAX_BLOCK_CHANNELS = 16;
 constexpr u32 RAMP_FRAMES = 64;
 
 struct DSPParameter {
@@ -27,7 +27,7 @@ struct DSPParameter {
     f32 max;
     f32 initial;
     const char * name;
-    const char * label;  // its unit
+    const char * label;  // unit of the value
     const char * text;
 };
 
@@ -51,10 +51,10 @@ enum DSPType : u32 {
     DSP_LOWPASS_SIMPLE,
 };
 
-struct DSPDescription {  // of a kind of effect; lives as long as the program
+struct DSPDescription {  // describes a kind of effect; must outlive its units
     const char * name;
     DSPType type;
-    u32 channels;  // that it gives; 0: as many as it gets
+    u32 channels;  // output channels; 0: as many as the input has
     const DSPParameter * parameters;
     u32 parameterCount;
     DSPI * (*create)(SystemI * system);
@@ -66,24 +66,24 @@ struct DSPBlock {
     u32 channels;
 };
 
-// A unit for whoever wants to write no class. Each procedure may be null; all get `param` first. The mixer's thread
-// reads, into a place of its own; without that, the unit only mixes.
+// A unit made of callbacks. Each callback may be null, and receives `param`. The mixer thread calls `read`, which
+// must not write to `in`; without it, the unit only mixes.
 struct DSPCallbacks {
     const char * name = nullptr;
-    u32 channels = 0;  // that it gives; 0: as many as it gets
+    u32 channels = 0;  // output channels; 0: as many as the input has
     void * param = nullptr;
     void (*read)(void * param, const DSPBlock & in, const DSPBlock & out) = nullptr;
     void (*reset)(void * param) = nullptr;
     void (*setPosition)(void * param, u32 position) = nullptr;
     void (*release)(void * param) = nullptr;
-    const DSPParameter * parameters = nullptr;  // which stay
+    const DSPParameter * parameters = nullptr;  // must outlive the unit
     u32 parameterCount = 0;
     void (*setParameter)(void * param, u32 index, f32 value) = nullptr;
     void (*getParameter)(void * param, u32 index, f32 * value, char text[32]) = nullptr;
 };
 
-// An edge of the graph. Levels say how much of each channel of the source goes to each of the reader's. Any thread
-// may set them; the mixer slides to them.
+// An edge of the graph. Its levels are a matrix from the channels of the source to those of the reader. Any thread
+// may set them; the mixer ramps to the new values.
 class DSPConnection {
 public:
     DSPConnection() = default;
@@ -91,80 +91,82 @@ public:
 
     void Reset();
     void CopyLevels(DSPConnection * from);
-    AudioResult SetLevels(const f32 * levels, u32 rows, u32 columns);  // a row for each channel of the reader
+    AudioResult SetLevels(const f32 * levels, u32 rows, u32 columns);  // one row per channel of the reader
     AudioResult GetLevels(f32 * levels, u32 rows, u32 columns);
     void SetMix(f32 mix);  // -1 to 1
     f32 GetMix();
     void SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers);
 
-    TLink inputLink;   // of the reader
-    TLink outputLink;  // of the source
+    TLink inputLink;   // in the reader's list of inputs
+    TLink outputLink;  // in the source's list of outputs
     DSPI * source = nullptr;
     DSPI * reader = nullptr;
 
 private:
     friend class DSPFilter;
-    // The mixer's thread.
-    bool PassesThrough(u32 sourceChannels, u32 readerChannels, bool always);
-    void Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers);  // adds
+    // Called by the mixer thread.
+    bool PassesThrough(u32 sourceChannels, u32 readerChannels, bool acceptsAnyChannels);
+    void Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers);  // adds `from` to `to`
     void MixRamp(const DSPBlock & to, const DSPBlock & from, u32 frames);
     void StartRamp();
 
     CritSect m_lock;
-    f32 m_target[MAX_CHANNELS][MAX_CHANNELS] = {};
-    f32 m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
-    f32 m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
+    f32 m_target[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
+    f32 m_current[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};  // includes the mix volume
+    f32 m_step[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
     f32 m_mix = 1;
     u32 m_rampFramesLeft = 0;
-    u32 m_rows = 0;  // all others are silent
+    u32 m_rows = 0;  // levels outside of these rows and columns are 0
     u32 m_columns = 0;
-    bool m_hasLevels = false;  // else the mixer chooses them when it sees the channels
-    bool m_heard = false;      // before, there is nothing to slide from
+    bool m_hasLevels = false;  // false: the first Mix derives them from the channel counts
+    bool m_hasMixed = false;   // false: new levels apply without a ramp
 };
 
 class DSPI {
 public:
     DSPI(SystemI * system, const DSPDescription * description);
-    virtual ~DSPI() {}  // after Detach
+    virtual ~DSPI() {}  // call Detach first
 
-    // The mixer's thread. The block comes with a place for the samples and the frames that are wanted; the unit may
-    // point it to a place of its own, which holds until its next Read, or say that it is silent.
-    virtual AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) = 0;
+    // Called by the mixer thread. The block comes with a buffer and the number of frames to produce. The unit may
+    // replace the buffer by its own, valid until the next Read, or by null for silence.
+    virtual AudioResult Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) = 0;
 
-    // What kinds of effects do. `out` is never `in`, and has its channels.
+    // For effects. `out` never is `in`, and has the channels of the description or else of `in`.
     virtual bool HasProcess() const { return false; }
     virtual void Process(const DSPBlock & in, const DSPBlock & out) {}
-    virtual AudioResult Reset() { return RESULT_NO_CALLBACK; }  // forgets what it heard
+    virtual AudioResult Reset() { return RESULT_NO_CALLBACK; }  // clears the history of the effect
     virtual void OnSetPosition(u32 position) {}
     virtual AudioResult OnSetParameter(u32 index, f32 value) { return RESULT_NO_CALLBACK; }
     virtual AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) { return RESULT_NO_CALLBACK; }
 
     void SetPosition(u32 position, bool inputsToo);
-    AudioResult SetParameter(u32 index, f32 value);  // clamps
+    AudioResult SetParameter(u32 index, f32 value);  // clamps the value to the parameter's range
     AudioResult GetParameter(u32 index, f32 * value, char * text, u32 textBytes);
 
-    // Changes of the graph wait for the next block. The connection can be set at once.
+    // Changes of the graph are applied before the next block. The levels of the returned connection can be set
+    // immediately.
     AudioResult AddInput(DSPI * source, DSPConnection ** connection = nullptr,
                          DSPConnection * levels = nullptr);
     void Disconnect(DSPI * source);
     void DisconnectAll(bool inputs, bool outputs);
-    void Detach();  // now: the mixer does not know it any more
-    // For who looks: what waits is done first.
+    void Detach();  // disconnects immediately: the mixer no longer uses the unit
+    // For tools. Pending changes are applied first.
     u32 GetInputCount();
     AudioResult GetInput(u32 index, DSPI ** unit);
 
-    void SetActive(bool active) { m_active = active; }       // else nobody reads it
-    void SetBypass(bool bypass) { m_bypass = bypass; }       // passes on what it gets
-    void SetChannelMask(u32 mask) { m_channelMask = mask; }  // a bit for each that it works on; others pass
-    void SetIdle(bool idle) { m_idle = idle; }               // a source that has ended
+    void SetActive(bool active) { m_active = active; }  // inactive units are not read
+    void SetBypass(bool bypass) { m_bypass = bypass; }  // passes its input on unchanged
+    // one bit per channel to process; the others pass
+    void SetChannelMask(u32 mask) { m_channelMask = mask; }
+    void SetIdle(bool idle) { m_idle = idle; }  // the source has ended
     bool IsIdle() const { return m_idle; }
 
     bool IsActive() const { return m_active; }
 
-    // For tools. Parts of the mixer have names of their own.
+    // For tools.
     u32 GetId() const { return m_id; }
     const char * GetName() const { return m_name; }
-    void SetName(const char * name) { m_name = name; }  // which stays
+    void SetName(const char * name) { m_name = name; }  // not copied
 
     const DSPDescription * GetDescription() const { return m_description; }
     SystemI * GetSystem() const { return m_system; }
@@ -173,7 +175,7 @@ protected:
     friend class DspGraph;
     friend class DSPFilter;
     SystemI * m_system;
-    const DSPDescription * m_description;  // null: a part of the mixer
+    const DSPDescription * m_description;  // null: an internal unit of the mixer
     TList<DSPConnection, &DSPConnection::inputLink> m_inputs;
     TList<DSPConnection, &DSPConnection::outputLink> m_outputs;
     const u32 m_id;
@@ -184,45 +186,45 @@ protected:
     std::atomic<bool> m_idle{false};
 };
 
-// Mixes its inputs, then works on them if its kind does. Keeps what it gave last for whoever asks.
+// Mixes its inputs, and processes the result if it is an effect. Can record its output for visualisation.
 class DSPFilter : public DSPI {
 public:
     using DSPI::DSPI;
     ~DSPFilter() override;
-    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
-    // Of a channel, up to now; HISTORY_FRAMES at most.
+    AudioResult Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
+    // The last `count` output samples of a channel, at most HISTORY_FRAMES. The first call starts the recording.
     AudioResult GetHistory(f32 * samples, u32 count, u32 channel);
 
     static constexpr u32 HISTORY_FRAMES = 16384;
 
 private:
-    AudioResult MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers);
-    void Keep(const DSPBlock & block);
+    AudioResult MixInputs(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers);
+    void RecordHistory(const DSPBlock & block);
 
-    std::vector<f32> m_sharedSamples;  // for its second reader in a block
+    std::vector<f32> m_sharedSamples;  // output of the current pass, if there are several readers
     DSPBlock m_sharedBlock = {};
     u64 m_sharedPass = 0;
-    std::vector<f32> m_history;  // since somebody asked
-    u32 m_historyAt = 0;
+    std::vector<f32> m_history;  // empty: not recorded
+    u32 m_historyFrame = 0;
 };
 
-// One a system: the queue of changes, and the buffers that units lend from each other.
+// The graph of a system: its queue of changes, and a stack of temporary buffers for units.
 class DspGraph {
 public:
     ~DspGraph() { Close(); }
-    void Init(SystemI * system);  // whose settings stay from now on
-    void Close();                 // no other unit is left
+    void Init(SystemI * system);  // later changes of its settings have no effect
+    void Close();                 // after all other units have been deleted
     bool IsOpen() const { return m_system != nullptr; }
 
-    // Called by outputs, on whichever thread they have. samples: in the format of the system.
+    // Called by outputs, on any thread. samples: in the output format of the system.
     AudioResult Mix(void * samples, u32 frames);
     void ApplyChanges();
     u64 GetClock() const { return m_clock; }  // frames mixed so far
 
-    CritSect lock;  // held while a block is mixed, and by whoever changes what the mixer reads
+    CritSect lock;  // held while a block is mixed, and for changes of data that the mixer reads
 
-    DSPI * head = nullptr;    // all sound ends here
-    DSPI * groups = nullptr;  // what all groups of channels play into
+    DSPI * head = nullptr;    // its output goes to the device
+    DSPI * groups = nullptr;  // input of all channel groups
 
 private:
     friend class DSPI;
@@ -242,11 +244,11 @@ private:
     };
     void Apply(const Change & change);
     void Free(DSPConnection * connection);
-    f32 * BorrowBuffer();  // a buffer for a block, until GiveBack
-    void GiveBack() { --m_buffersInUse; }
+    f32 * BorrowBuffer();  // a buffer for one block, until ReturnBuffer
+    void ReturnBuffer() { --m_buffersInUse; }
 
     SystemI * m_system = nullptr;
-    CritSect m_queueLock;  // taken last
+    CritSect m_queueLock;  // taken after all other locks
     std::vector<Change> m_changes;
     TList<DSPConnection, &DSPConnection::inputLink> m_free;
     std::vector<std::vector<f32>> m_buffers;

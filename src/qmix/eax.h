@@ -1,7 +1,7 @@
-// eax.h - reverb that a device has of its own: whom to tell, and the records that it takes.
+// eax.h - reverb of sound devices: identifiers of the property sets, and their records.
 //
-// A device offers sets of properties, each under an identifier. Five generations of them exist; whoever plays
-// on a device asks from the newest down. The records keep their bytes: `static_assert`s hold them.
+// A device groups its properties in sets, each with an identifier. There are five generations of them; outputs use
+// the newest that the device has. Devices read the records as bytes: the `static_assert`s protect their sizes.
 #pragma once
 #include "qmix/reverb.h"
 
@@ -13,7 +13,7 @@ enum EaxVersion : u32 {
     EAX_4,
     EAX_3,
     EAX_2
-};  // as outputs number them: the first found is the best
+};  // in the order in which outputs try them
 
 constexpr AudioGuid EAX2_LISTENER = {
     0x0306A6A8, 0xB224, 0x11D2, {0x99, 0xE5, 0x00, 0x00, 0xE8, 0xD8, 0xC7, 0x22}};
@@ -46,12 +46,12 @@ constexpr AudioGuid EAX5_SLOTS[4] = {
 constexpr AudioGuid EAX_REVERB_EFFECT = {
     0x0CF95C8F, 0xA3CC, 0x4849, {0xB0, 0xB6, 0x83, 0x2E, 0xCC, 0x18, 0x22, 0xDF}};
 
-// Which properties matter; a record is always the first but one.
+// Numbers of properties. EAX_ALL is the complete record of a set.
 constexpr u32 EAX_ALL = 1;
 constexpr u32 EAX2_LISTENER_ROOM = 2, EAX3_LISTENER_ROOM = 5, EAX4_SLOT_ROOM = 5;
 constexpr u32 EAX2_BUFFER_ROOM = 4, EAX3_BUFFER_ROOM = 7, EAX_SOURCE_ROOM = 7;
 constexpr u32 EAX_SOURCE_FLAGS = 22, EAX_SOURCE_ACTIVE_SLOTS = 27, EAX5_SOURCE_SPEAKERS = 29;
-constexpr u32 EAX_SOURCE_FLAGS_DEVICE = 7, EAX5_SOURCE_FLAGS_RESET = 0x17, EAX5_SOURCE_FLAG_PLACED = 0x20;
+constexpr u32 EAX_SOURCE_FLAGS_DEVICE = 7, EAX5_SOURCE_FLAGS_RESET = 0x17, EAX5_SOURCE_FLAG_3D = 0x20;
 constexpr u32 EAX5_CONTEXT_SPEAKERS = 7, EAX5_CONTEXT_SESSION = 8;
 constexpr u32 EAX_SLOT_LOAD = 0x10001, EAX_SLOT_EFFECT = 0x10002, EAX_SLOT_LOCK = 0x10004;
 
@@ -89,9 +89,9 @@ struct Eax2Buffer {
     u32 flags;
 };
 static_assert(sizeof(Eax2Buffer) == 52);
-constexpr f32 EAX2_OCCLUSION_ROOM_RATIO = 0.5f;  // where nothing else is said; later generations have 1.5
+constexpr f32 EAX2_OCCLUSION_ROOM_RATIO = 0.5f;  // default of the second generation; 1.5 in later ones
 
-struct EaxReverb {  // a listener of the third generation, and a slot's effect in those after it
+struct EaxReverb {  // the listener in the third generation, the effect of a slot in later ones
     u32 environment;
     f32 environmentSize;
     f32 environmentDiffusion;
@@ -119,7 +119,7 @@ struct EaxReverb {  // a listener of the third generation, and a slot's effect i
 };
 static_assert(sizeof(EaxReverb) == 112);
 
-// Since the third generation a buffer takes the library's own record; the fifth adds one value.
+// Since the third generation, a buffer takes ReverbChannelProperties unchanged; the fifth adds one value.
 static_assert(sizeof(ReverbChannelProperties) == 72);
 struct Eax5Source {
     ReverbChannelProperties properties;
@@ -127,12 +127,12 @@ struct Eax5Source {
 };
 static_assert(sizeof(Eax5Source) == 76);
 
-struct EaxSpeakerLevel {  // of a source, since the fifth
-    u32 speaker;          // as these devices number them
+struct EaxSpeakerLevel {  // level of a source, since the fifth generation
+    u32 speaker;          // numbered by the device
     i32 level;
 };
 
-struct EaxSlotEffect {  // the fifth generation takes the whole record, the fourth the first 28 bytes
+struct EaxSlotEffect {  // the fifth generation takes the complete record, the fourth its first 28 bytes
     AudioGuid effect;
     i32 volume;
     u32 lock;

@@ -1,7 +1,7 @@
-// file.h - the bytes behind a sound: on the disk, in memory, from the caller or from a server.
+// file.h - the source of a sound's bytes: a file on disk, memory, callbacks or a server.
 //
-// A file is read through a buffer of one block. For a stream it has two, and a thread of its own fills the one
-// while the other is read. One thread reads at a time; Cancel comes from any.
+// Files are read through a buffer of one block. A stream has two buffers: a thread fills one while the other is read.
+// Only one thread may read at a time; any thread may call Cancel.
 #pragma once
 #include "base/os/system/lock.h"
 #include "qmix/qmix.h"
@@ -23,24 +23,25 @@ constexpr u32 FILE_BLOCK_BYTES = 2048;
 
 class File {
 public:
-    virtual ~File() {}  // after Close, which every kind calls itself
+    virtual ~File() {}  // every derived class calls Close in its own destructor
 
-    // Once. length: of memory, or as much as is to be seen; 0: all. key: each byte is descrambled by it; null: none.
+    // Call once. length: size of the memory, or maximum length of the file; 0: all. key: descrambles each byte; null:
+    // none.
     AudioResult Open(const void * name, u32 length, bool wide, const char * key = nullptr);
-    void Close();   // waits for what is being read
-    void Cancel();  // from any thread: ends a read that waits
-    // RESULT_FILE_END when fewer came than were asked for; these are there.
+    void Close();   // waits for a read in progress
+    void Cancel();  // from any thread: aborts a blocking read
+    // RESULT_FILE_END: fewer bytes were available; *bytesRead are valid.
     AudioResult Read(void * buffer, u32 bytes, u32 * bytesRead);
-    AudioResult Seek(i64 offset, FileOrigin origin = FILE_BEGIN);  // behind the end: to the end
+    AudioResult Seek(i64 offset, FileOrigin origin = FILE_BEGIN);  // clamps to the end
     u32 Tell() const { return m_position - m_start; }
     u32 GetLength() const { return m_length; }
-    void SetStart(u32 bytes);  // counted as Seek does; what lies before is never seen
+    void SetStart(u32 bytes);  // offset of the new start; earlier bytes become inaccessible
     AudioResult EnableDoubleBuffer(u32 bytes);
     u32 GetPercentBuffered() const;
-    bool IsStarving() const { return m_starving; }  // the reader waits for the thread
-    bool WouldBlock(u32 bytes);                     // so many are not there yet
+    bool IsStarving() const { return m_starving; }  // the reader is waiting for data
+    bool WouldBlock(u32 bytes);                     // the bytes are not buffered yet
     bool IsSeekable() const { return m_seekable; }
-    const u8 * FindInMemory(u32 position) const {  // null: it lies elsewhere
+    const u8 * GetInMemory(u32 position) const {  // null: the file is not in memory, or scrambled
         const u8 * const data = GetMemory();
         return data && m_key.empty() ? data + m_start + position : nullptr;
     }
@@ -48,7 +49,7 @@ public:
     virtual Metadata * GetTags() { return nullptr; }
 
 protected:
-    // length: comes with what Open was given, leaves with what there is.
+    // length: in: as passed to Open; out: as found.
     virtual AudioResult OnOpen(const void * name, bool wide, u32 * length) = 0;
     virtual void OnClose() = 0;
     virtual AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) = 0;
@@ -59,39 +60,40 @@ protected:
     bool m_seekable = true;
 
 private:
-    struct Part {  // of the buffer
+    struct Buffer {
         std::vector<u8> bytes;
-        u32 start = 0;  // in the device's bytes
-        u32 fill = 0;
+        u32 start = 0;  // offset in the underlying file
+        u32 fill = 0;   // number of valid bytes
     };
-    const Part * FindPart(u32 position) const;
-    AudioResult EnsureBuffered();  // the byte at the position is in the buffer
-    AudioResult FillPart(Part * part, u32 from);
+    const Buffer * FindBuffer(u32 position) const;
+    AudioResult EnsureBuffered();  // for the current position
+    AudioResult FillBuffer(Buffer * buffer, u32 from);
     AudioResult ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead);
     void ReadAhead();
     void WaitForFill();
     void Descramble(u8 * bytes, u32 count) const;
 
     bool m_open = false;
-    u32 m_length = 0;  // from the start on
+    u32 m_length = 0;  // from m_start on
     u32 m_rawLength = 0;
-    u32 m_position = 0;  // of the reader, in the device's bytes
+    u32 m_position = 0;  // of the reader, in the underlying file
     u32 m_start = 0;
     std::vector<u8> m_key;
-    Part m_parts[2];
-    u32 m_partCount = 1;
-    u32 m_nextPart = 0;                    // that is filled next
-    std::atomic<u32> m_devicePosition{0};  // where the device reads on
+    Buffer m_buffers[2];
+    u32 m_bufferCount = 1;
+    u32 m_nextBuffer = 0;                  // to be filled next
+    std::atomic<u32> m_devicePosition{0};  // of the next OnRead
     AudioResult m_result = RESULT_OK;      // of the last fill
     std::atomic<bool> m_cancelled{false};
     std::atomic<bool> m_starving{false};
-    std::atomic<bool> m_filling{false};  // the thread has the next part and the device
+    // the thread is filling the next buffer, and uses the underlying file
+    std::atomic<bool> m_filling{false};
     HostEvent m_filled;
     ThreadObj m_thread;
 };
 
 File * FileCreateDisk();
-File * FileCreateMemory(bool copies);  // the name is the data
+File * FileCreateMemory(bool copyData);  // the name is the data
 File * FileCreateUser(const AudioFileCallbacks & callbacks);
 struct HttpProxy {
     std::string host;  // empty: none

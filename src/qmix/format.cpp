@@ -5,7 +5,7 @@
 
 namespace qmix {
 
-struct Packing {  // of one channel
+struct Packing {  // the smallest block of one channel
     u32 bytes;
     u32 samples;
 };
@@ -58,9 +58,9 @@ AudioResult SamplesToUnit(u32 samples, AudioUnit unit, f32 frequency, u32 channe
     }
 }
 
-// Values as whole numbers, in as many bytes as the format has.
+// Reads a signed integer of BYTES bytes.
 template <u32 BYTES>
-static i32 ReadWhole(const u8 * from) {
+static i32 ReadInteger(const u8 * from) {
     u32 value = 0;
     std::memcpy(reinterpret_cast<u8 *>(&value) + 4 - BYTES, from, BYTES);
     return static_cast<i32>(value) >> (32 - 8 * BYTES);
@@ -71,29 +71,30 @@ static void ToFloat(f32 * to, u32 toStep, const u8 * from, u32 fromStep, u32 cou
     const f32 factor = scale / static_cast<f32>(1u << (8 * BYTES - 1));
     for (u32 i = 0; i < count; ++i)
         to[usize{i} * toStep] =
-            static_cast<f32>(ReadWhole<BYTES>(from + usize{i} * fromStep * BYTES)) * factor;
+            static_cast<f32>(ReadInteger<BYTES>(from + usize{i} * fromStep * BYTES)) * factor;
 }
 
 template <u32 BYTES>
 static void FromFloat(u8 * to, u32 toStep, const f32 * from, u32 fromStep, u32 count, f32 scale) {
     constexpr f64 LIMIT = 1u << (8 * BYTES - 1);
     for (u32 i = 0; i < count; ++i) {
-        const f64 wanted = f64{from[usize{i} * fromStep] * scale} * LIMIT;
-        const i32 value = static_cast<i32>(std::clamp(wanted == wanted ? wanted : 0, -LIMIT, LIMIT - 1));
+        const f64 scaled = f64{from[usize{i} * fromStep] * scale} * LIMIT;
+        const i32 value = static_cast<i32>(std::clamp(scaled == scaled ? scaled : 0, -LIMIT, LIMIT - 1));
         std::memcpy(to + usize{i} * toStep * BYTES, &value, BYTES);
     }
 }
 
-// What most devices take.
+// Fast path for the format that most devices take.
 static void ToPcm16(i16 * to, const f32 * from, u32 count, f32 scale) {
     const __m128 factor = _mm_set1_ps(scale * 32768), highest = _mm_set1_ps(32767);
-    const auto read = [&](u32 at) {
+    const auto convertFour = [&](u32 at) {
         const __m128 value = _mm_mul_ps(_mm_loadu_ps(from + at), factor);
         return _mm_cvttps_epi32(_mm_min_ps(_mm_and_ps(value, _mm_cmpord_ps(value, value)), highest));
     };
     u32 i = 0;
     for (; i + 8 <= count; i += 8) {
-        _mm_storeu_si128(reinterpret_cast<__m128i *>(to + i), _mm_packs_epi32(read(i), read(i + 4)));
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(to + i),
+                         _mm_packs_epi32(convertFour(i), convertFour(i + 4)));
     }
     FromFloat<2>(reinterpret_cast<u8 *>(to + i), 1, from + i, 1, count - i, scale);
 }
@@ -122,7 +123,7 @@ AudioResult FormatConvert(void * to, AudioFormat toFormat, u32 toStep, const voi
                 floatsTo[usize{i} * toStep] =
                     std::clamp(floatsFrom[usize{i} * fromStep] * scale, -1.0f, 1.0f);
             return RESULT_OK;
-        default: return RESULT_OK;  // nothing that could be written
+        default: return RESULT_OK;  // compressed: leaves the target unchanged
         }
     if (fromFormat != AUDIO_FORMAT_FLOAT) return RESULT_NO_CONVERSION;
     switch (toFormat) {

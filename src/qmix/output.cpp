@@ -15,7 +15,7 @@ AudioResult RingLock(void * ring, u32 ringBytes, u32 offset, u32 length, RingPie
     u8 * const start = static_cast<u8 *>(ring);
     pieces->data1 = start + offset;
     pieces->length1 = std::min(length, ringBytes - offset);
-    pieces->length2 = std::min(length - pieces->length1, offset);  // no byte twice
+    pieces->length2 = std::min(length - pieces->length1, offset);  // does not overlap the first piece
     if (pieces->length2) pieces->data2 = start;
     return RESULT_OK;
 }

@@ -1,11 +1,11 @@
-// output.h - where mixed sound goes.
+// output.h - interface of the devices and files that play mixed sound.
 //
-// An output lists its devices, opens one, and from then on gets blocks. Most have a ring of blocks: the mixer's
-// thread asks how far the device has played, and fills what lies behind. Others mix from the device's own
-// thread, by DspGraph::Mix. An output may also bring voices and samples of its own, and record.
+// An output lists its devices, opens one, and then receives blocks of samples. Most have a ring buffer: the mixer
+// thread queries the play position, and refills the blocks that have been played. Others call DspGraph::Mix from the
+// device's own thread. An output may also provide hardware voices and samples, and record.
 //
-// What an output cannot do, it answers as this class does. The order of calls: lists and capabilities at any
-// time; Init, Start, everything else, Stop, Close.
+// The default implementations belong to an output without that feature. Lists and capabilities can be queried at any
+// time. The other calls come in the order Init, Start, everything else, Stop, Close.
 #pragma once
 #include "qmix/reverb.h"
 #include "qmix/voice.h"
@@ -15,11 +15,11 @@ namespace qmix {
 class SampleSound;
 struct WaveFormat;
 
-struct OutputFormat {  // asked for, and then what it has become
+struct OutputFormat {  // in: as requested; out: as opened
     u32 rate;
     AudioFormat format;
     u32 channels;
-    AudioSpeakerMode speakers;  // a change tells the system the number of channels
+    AudioSpeakerMode speakers;  // if Init changes it, the system's number of channels follows
     u32 blockSamples;
     u32 blocks;
 };
@@ -33,6 +33,7 @@ struct OutputCaps {
     u32 voices3d = 0;
 };
 
+// A range of a ring buffer, in two pieces if it wraps around.
 struct RingPieces {
     void * data1;
     void * data2;
@@ -42,11 +43,11 @@ struct RingPieces {
 
 class Output;
 
-struct OutputDescription {  // lives as long as the program
+struct OutputDescription {  // must outlive its outputs
     const char * name;
     AudioOutputType type;
-    bool polled;   // by the mixer's thread: GetPosition, Lock, Unlock
-    bool stepped;  // mixes with each update, and not as time goes by
+    bool polled;         // the mixer thread fills its ring buffer: GetPosition, Lock, Unlock
+    bool mixesInUpdate;  // mixes one block per system update, independent of real time
     Output * (*create)();
 };
 
@@ -60,19 +61,20 @@ public:
     virtual AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) = 0;
 
     virtual AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) = 0;
-    virtual AudioResult Close() { return RESULT_OK; }  // also after an Init that failed
+    virtual AudioResult Close() { return RESULT_OK; }  // also called after a failed Init
     virtual AudioResult Start() { return RESULT_OK; }
     virtual AudioResult Stop() { return RESULT_OK; }
-    virtual AudioResult Update() { return RESULT_OK; }  // with the system's; fails when the device has gone
+    // called by SystemI::Update; fails when the device is lost
+    virtual AudioResult Update() { return RESULT_OK; }
     virtual void * GetHandle() { return nullptr; }
 
-    // The mixer's thread. Positions in samples, offsets and lengths in bytes.
+    // Called by the mixer thread. Positions are in samples, offsets and lengths in bytes.
     virtual AudioResult GetPosition(u32 * position) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Unlock(const RingPieces & pieces) { return RESULT_OK; }
-    virtual void AfterMix() {}  // of each block
+    virtual void OnBlockMixed() {}
 
-    virtual bool HasHardwareSamples() const { return false; }  // of its own
+    virtual bool HasHardwareSamples() const { return false; }
     virtual u32 GetMaxSampleChannels(u32 mode) { return 8; }
     virtual SampleSound * NewSample(u32 mode) { return nullptr; }
     virtual AudioResult SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
@@ -92,19 +94,19 @@ public:
 
     SystemI * system = nullptr;
     ChannelPool * pool2d = nullptr;
-    ChannelPool * pool3d = nullptr;  // may be the same
-    u32 extraBlocks = 0;             // of the ring, beyond what the system asked for
-    SoundI * recording = nullptr;    // changed under the lock of the mix
-    u32 recordRate = 0;              // of the ring that it records into, which holds floats
-    u32 recordFrames = 0;
+    ChannelPool * pool3d = nullptr;  // may equal pool2d
+    u32 extraBlocks = 0;             // ring blocks in addition to the requested number
+    SoundI * recording = nullptr;    // recorded into; changed under DspGraph::lock
+    u32 recordRate = 0;              // of the device's ring buffer, which contains floats
+    u32 recordFrames = 0;            // length of that ring buffer
 
 protected:
     const OutputDescription * m_description;
 };
 
-AudioGuid GuidFromName(const char * name);  // devices have none of their own
+AudioGuid GuidFromName(const char * name);  // for devices without a GUID
 
-// The pieces of a ring from an offset on; RESULT_BAD_ARGUMENT behind its end.
+// The pieces of a ring buffer, from an offset on. RESULT_BAD_ARGUMENT: the offset is beyond its end.
 AudioResult RingLock(void * ring, u32 ringBytes, u32 offset, u32 length, RingPieces * pieces);
 
 }  // namespace qmix

@@ -1,7 +1,7 @@
-// plugins.h - what a system can make: its outputs, codecs and effects.
+// plugins.h - the lists of outputs, codecs and effects that a system can create.
 //
-// Each list begins with the library's own. Outputs are chosen and codecs tried in their order. Whoever brings one
-// more registers its description, which stays as long as the system and what was made of it. Not while sounds load.
+// Each list starts with the built-in ones. Outputs are selected and codecs are tried in list order. A registered
+// description must outlive the system and all objects created from it. Do not change a list while sounds are loading.
 #pragma once
 #include "qmix/qmix.h"
 #include <vector>
@@ -11,33 +11,33 @@ namespace qmix {
 template <class DESCRIPTION>
 class PluginList {
 public:
-    explicit PluginList(const DESCRIPTION * const * own) {  // which ends with null
-        for (; *own; ++own) m_all.push_back(*own);
+    explicit PluginList(const DESCRIPTION * const * builtIn) {  // ends with null
+        for (; *builtIn; ++builtIn) m_descriptions.push_back(*builtIn);
     }
 
     AudioResult Register(const DESCRIPTION * description, u32 * index = nullptr) {
         if (!description) return RESULT_BAD_ARGUMENT;
         if (index) *index = GetCount();
-        m_all.push_back(description);
+        m_descriptions.push_back(description);
         return RESULT_OK;
     }
-    AudioResult Unregister(u32 index) {  // those behind it move up
+    AudioResult Unregister(u32 index) {  // the following ones move down by one index
         if (index >= GetCount()) return RESULT_NO_PLUGIN;
-        m_all.erase(m_all.begin() + index);
+        m_descriptions.erase(m_descriptions.begin() + index);
         return RESULT_OK;
     }
     AudioResult Get(u32 index, const DESCRIPTION ** description) const {
         if (index >= GetCount()) return RESULT_NO_PLUGIN;
-        *description = m_all[index];
+        *description = m_descriptions[index];
         return RESULT_OK;
     }
-    u32 GetCount() const { return static_cast<u32>(m_all.size()); }
+    u32 GetCount() const { return static_cast<u32>(m_descriptions.size()); }
 
-    auto begin() const { return m_all.begin(); }
-    auto end() const { return m_all.end(); }
+    auto begin() const { return m_descriptions.begin(); }
+    auto end() const { return m_descriptions.end(); }
 
 private:
-    std::vector<const DESCRIPTION *> m_all;
+    std::vector<const DESCRIPTION *> m_descriptions;
 };
 
 }  // namespace qmix

@@ -1,8 +1,8 @@
-// profile.h - how busy the library's threads are, and a server that tells it to tools.
+// profile.h - CPU load of the library's threads, and a server that sends it to profiling tools.
 //
-// The server listens on the loopback address, for systems that were started with AUDIO_INIT_PROFILER. A tool says what
-// it wants to hear, and how often; it gets the graph of units and the loads. Every packet begins with its size, the
-// time, its kind and a subkind. The caller of AudioSystemUpdate does the work.
+// The server listens on the loopback address, for systems started with AUDIO_INIT_PROFILER. A tool subscribes to
+// packets by kind and interval, and receives the DSP graph and the CPU loads. Every packet begins with a
+// ProfileHeader. AudioSystemUpdate serves the connections, on its caller's thread.
 #pragma once
 #include "base/os/system/lock.h"
 #include "host/system/socket.h"
@@ -15,20 +15,21 @@ namespace qmix {
 
 class SystemI;
 
-class ProfileTimer {  // the share of the time that a thread works; older turns count less and less
+class ProfileTimer {  // percentage of time that a thread is busy, as a decaying average
 public:
     void Start();
     void Stop();
-    void Pause();  // between the two: what others do
+    void Pause();  // excludes the time until Resume
     void Resume();
     f32 GetPercent() const { return m_percent; }
 
 private:
     std::atomic<f32> m_percent{0};
+    // All times are in ticks of HostCounter.
     u64 m_start = 0;
     u64 m_lastStop = 0;
     u64 m_pauseStart = 0;
-    u64 m_paused = 0;
+    u64 m_pausedTicks = 0;
     f64 m_period = 0;
     f64 m_busy = 0;
 };
@@ -40,24 +41,26 @@ enum ProfileKind : u8 {
 };
 
 struct ProfileHeader {
-    u32 bytes;  // with this
-    u32 ms;
+    u32 bytes;  // including this header
+    u32 ms;     // time since the server started
     u8 kind;
     u8 subkind;
     u16 unused;
 };
 static_assert(sizeof(ProfileHeader) == 12);
 
-// What tools ask for; nothing in it is trusted. Gives the bytes that were used up; below 0: close the connection.
+// A kind of packets that a tool has subscribed to.
 struct ProfileSubscription {
     u8 kind;
     u8 subkind;
     u32 intervalMs;
-    u32 sentMs;
+    u32 lastSentMs;
 };
-i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubscription> * wishes);
+// Updates the subscriptions by the packets of a tool, which are untrusted. Returns the number of bytes consumed;
+// below 0: invalid, close the connection.
+i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubscription> * subscriptions);
 
-class Profiler {  // one for all systems
+class Profiler {  // shared by all systems
 public:
     static AudioResult Get(u16 port, std::shared_ptr<Profiler> * profiler);
     ~Profiler();
@@ -66,9 +69,9 @@ public:
 private:
     struct Client {
         HostSocket socket;
-        std::vector<ProfileSubscription> wishes;
-        std::string received;
-        std::string sending;
+        std::vector<ProfileSubscription> subscriptions;
+        std::string receiveBuffer;
+        std::string sendBuffer;
         bool closed = false;
     };
     void Receive(Client * client);
@@ -79,8 +82,8 @@ private:
     CritSect m_lock;
     HostSocket m_socket = HostSocket::NONE;
     std::vector<Client> m_clients;
-    u32 m_ms = 0;
-    u32 m_sinceTick = 50;
+    u32 m_timeMs = 0;
+    u32 m_sinceSendMs = 50;
 };
 
 }  // namespace qmix

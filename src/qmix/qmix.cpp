@@ -1,15 +1,15 @@
-// The functions of qmix.h: each checks its handle, and asks the object behind it.
+// The functions of qmix.h: each validates its handle, and calls the method of the object.
 #include "qmix/qmix.h"
 #include "qmix/system.h"
 
 namespace qmix {
 
 constexpr u32 MAX_SYSTEMS = 15;
-static SystemI * s_systems[MAX_SYSTEMS + 1];  // by their index; the first is none
+static SystemI * s_systems[MAX_SYSTEMS + 1];  // by SystemI::index; 0 is unused
 
-static SystemI * Find(SystemI * system) {  // a released one is not looked into
-    for (SystemI * const each : s_systems)
-        if (each && each == system) return each;
+static SystemI * FindSystem(SystemI * system) {  // null if it was released: the pointer is only compared
+    for (SystemI * const candidate : s_systems)
+        if (candidate && candidate == system) return candidate;
     return nullptr;
 }
 
@@ -22,8 +22,8 @@ AudioResult ChannelFromHandle(AudioChannel handle, ChannelSlot ** channel) {
     if (index >= system->channelCount) return RESULT_BAD_HANDLE;
     ChannelSlot & found = system->channels[index];
     if ((handle & 0xFFFF) && handle != found.handle) {
-        const u32 since = (found.handle - handle) & 0xFFFF;
-        return since < 2 ? RESULT_BAD_HANDLE : RESULT_CHANNEL_REUSED;
+        const u32 laterPlays = (found.handle - handle) & 0xFFFF;
+        return laterPlays < 2 ? RESULT_BAD_HANDLE : RESULT_CHANNEL_REUSED;
     }
     *channel = &found;
     return RESULT_OK;
@@ -46,47 +46,47 @@ AudioResult AudioSystemCreate(AudioSystem ** system) {
 }
 
 AudioResult AudioSystemRelease(AudioSystem * system) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     s_systems[system->index] = nullptr;
     delete system;
     return RESULT_OK;
 }
 
 AudioResult AudioSystemSelectOutput(AudioSystem * system, AudioOutputType type) {
-    return Find(system) ? system->SelectOutput(type) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->SelectOutput(type) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemGetDriverCount(AudioSystem * system, u32 * count) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     return count ? system->GetDriverCount(count) : RESULT_BAD_ARGUMENT;
 }
 
 AudioResult AudioSystemGetDriverInfo(AudioSystem * system, u32 driver, char * name, u32 nameBytes,
                                      AudioGuid * guid) {
-    return Find(system) ? system->GetDriverInfo(driver, name, nameBytes, guid) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->GetDriverInfo(driver, name, nameBytes, guid) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemGetDriverCaps(AudioSystem * system, u32 driver, u32 * caps, u32 * minRate,
                                      u32 * maxRate, AudioSpeakerMode * speakers) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
-    OutputCaps found;
-    const AudioResult result = system->GetDriverCaps(driver, &found);
-    if (caps) *caps = found.caps;
-    if (minRate) *minRate = found.minRate;
-    if (maxRate) *maxRate = found.maxRate;
-    if (speakers) *speakers = found.speakers;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
+    OutputCaps driverCaps;
+    const AudioResult result = system->GetDriverCaps(driver, &driverCaps);
+    if (caps) *caps = driverCaps.caps;
+    if (minRate) *minRate = driverCaps.minRate;
+    if (maxRate) *maxRate = driverCaps.maxRate;
+    if (speakers) *speakers = driverCaps.speakers;
     return result;
 }
 
 AudioResult AudioSystemGetDriver(AudioSystem * system, u32 * driver) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (!driver) return RESULT_BAD_ARGUMENT;
     *driver = system->settings.driver;
     return RESULT_OK;
 }
 
 AudioResult AudioSystemSetSoftwareChannels(AudioSystem * system, u32 voices) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (system->initialised) return RESULT_ALREADY_STARTED;
     if (voices > 4096) return RESULT_BAD_ARGUMENT;
     system->settings.softwareVoices = voices;
@@ -94,7 +94,7 @@ AudioResult AudioSystemSetSoftwareChannels(AudioSystem * system, u32 voices) {
 }
 
 AudioResult AudioSystemSetMixBuffer(AudioSystem * system, u32 blockSamples, u32 blocks) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (system->initialised) return RESULT_ALREADY_STARTED;
     if (!blockSamples || blockSamples > 65536 || blocks < 2 || blocks > 1024) return RESULT_BAD_ARGUMENT;
     system->settings.blockSamples = blockSamples;
@@ -103,54 +103,55 @@ AudioResult AudioSystemSetMixBuffer(AudioSystem * system, u32 blockSamples, u32 
 }
 
 AudioResult AudioSystemSetSpeakerMode(AudioSystem * system, AudioSpeakerMode mode) {
-    return Find(system) ? system->SetSpeakerMode(mode) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->SetSpeakerMode(mode) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemInit(AudioSystem * system, u32 maxChannels, u32 flags, void * driverData) {
-    return Find(system) ? system->Init(maxChannels, flags, driverData) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->Init(maxChannels, flags, driverData) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemUpdate(AudioSystem * system) {
-    return Find(system) ? system->Update() : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->Update() : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemSet3DSettings(AudioSystem * system, f32 doppler, f32 unitsPerMetre, f32 rolloff) {
-    return Find(system) ? system->Set3DSettings(doppler, unitsPerMetre, rolloff) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->Set3DSettings(doppler, unitsPerMetre, rolloff) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemSet3DListener(AudioSystem * system, u32 listener, const Coord3f * position,
                                      const Coord3f * velocity, const Coord3f * forward, const Coord3f * up) {
-    return Find(system) ? system->Set3DListener(listener, position, velocity, forward, up)
-                        : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->Set3DListener(listener, position, velocity, forward, up)
+                              : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemGetHardwareChannels(AudioSystem * system, u32 * count2d, u32 * count3d, u32 * total) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     const Output * const output = system->output;
-    OutputCaps caps;  // what the device says, until it has voices
+    OutputCaps caps;  // of the device, until the output has created its voices
     if (!system->initialised) system->GetDriverCaps(system->settings.driver, &caps);
-    const u32 flat = output && output->pool2d ? output->pool2d->GetCount() : caps.voices2d;
-    const u32 room = output && output->pool3d ? output->pool3d->GetCount() : caps.voices3d;
-    if (count2d) *count2d = flat;
-    if (count3d) *count3d = room;
-    if (total) *total = flat + room;
+    const u32 voices2d = output && output->pool2d ? output->pool2d->GetCount() : caps.voices2d;
+    const u32 voices3d = output && output->pool3d ? output->pool3d->GetCount() : caps.voices3d;
+    if (count2d) *count2d = voices2d;
+    if (count3d) *count3d = voices3d;
+    if (total) *total = voices2d + voices3d;
     return RESULT_OK;
 }
 
 AudioResult AudioSystemCreateSound(AudioSystem * system, const void * nameOrData, u32 mode,
                                    const AudioExtraInfo * info, AudioSound ** sound) {
-    return Find(system) ? system->CreateSound(nameOrData, mode, info, sound) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->CreateSound(nameOrData, mode, info, sound) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemPlaySound(AudioSystem * system, i32 channelIndex, AudioSound * sound, bool paused,
                                  AudioChannel * channel) {
-    return Find(system) ? system->PlaySound(channelIndex, sound, paused, channel) : RESULT_BAD_HANDLE;
+    return FindSystem(system) ? system->PlaySound(channelIndex, sound, paused, channel) : RESULT_BAD_HANDLE;
 }
 
 AudioResult AudioSystemGetChannel(AudioSystem * system, u32 index, AudioChannel * channel) {
-    if (!Find(system)) return RESULT_BAD_HANDLE;
+    if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (!channel || index >= system->channelCount) return RESULT_BAD_ARGUMENT;
-    *channel = static_cast<AudioChannel>(system->index << 28 | index << 16);  // whatever plays there
+    // without a play counter: matches any sound on the channel
+    *channel = static_cast<AudioChannel>(system->index << 28 | index << 16);
     return RESULT_OK;
 }
 
@@ -172,44 +173,44 @@ AudioResult AudioSoundUnlock(AudioSound * sound, void * data1, void * data2, u32
 }
 
 template <class Call>
-static AudioResult On(AudioChannel handle, const Call & call) {
+static AudioResult WithChannel(AudioChannel handle, const Call & call) {
     ChannelSlot * channel;
     const AudioResult result = ChannelFromHandle(handle, &channel);
     return result ? result : call(*channel);
 }
 
 AudioResult AudioChannelStop(AudioChannel channel) {
-    return On(channel, [](ChannelSlot & c) { return c.Stop(); });
+    return WithChannel(channel, [](ChannelSlot & c) { return c.Stop(); });
 }
 AudioResult AudioChannelSetPaused(AudioChannel channel, bool paused) {
-    return On(channel, [&](ChannelSlot & c) { return c.SetPaused(paused); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetPaused(paused); });
 }
 AudioResult AudioChannelSetVolume(AudioChannel channel, f32 volume) {
-    return On(channel, [&](ChannelSlot & c) { return c.SetVolume(volume); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetVolume(volume); });
 }
 AudioResult AudioChannelSetFrequency(AudioChannel channel, f32 hertz) {
-    return On(channel, [&](ChannelSlot & c) { return c.SetFrequency(hertz); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetFrequency(hertz); });
 }
 AudioResult AudioChannelSetPan(AudioChannel channel, f32 pan) {
-    return On(channel, [&](ChannelSlot & c) { return c.SetPan(pan); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetPan(pan); });
 }
 AudioResult AudioChannelGetPosition(AudioChannel channel, u32 * position, AudioUnit unit) {
     if (!position) return RESULT_BAD_ARGUMENT;
     *position = 0;
-    return On(channel, [&](ChannelSlot & c) { return c.GetPosition(position, unit); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.GetPosition(position, unit); });
 }
 AudioResult AudioChannelSet3DAttributes(AudioChannel channel, const Coord3f * position,
                                         const Coord3f * velocity) {
-    return On(channel, [&](ChannelSlot & c) { return c.Set3DAttributes(position, velocity); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.Set3DAttributes(position, velocity); });
 }
 AudioResult AudioChannelSet3DMinMaxDistance(AudioChannel channel, f32 min, f32 max) {
-    return On(channel, [&](ChannelSlot & c) { return c.Set3DMinMaxDistance(min, max); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.Set3DMinMaxDistance(min, max); });
 }
 AudioResult AudioChannelIsPlaying(AudioChannel channel, bool * playing) {
     if (!playing) return RESULT_BAD_ARGUMENT;
     *playing = false;
-    return On(channel, [&](ChannelSlot & c) { return c.IsPlaying(playing); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.IsPlaying(playing); });
 }
 AudioResult AudioChannelSetLoopCount(AudioChannel channel, i32 count) {
-    return On(channel, [&](ChannelSlot & c) { return c.SetLoopCount(count); });
+    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetLoopCount(count); });
 }

@@ -1,7 +1,7 @@
-// reverb.h - what a room does to sound, and how much of each channel it gets.
+// reverb.h - reverb settings, and the signal that each channel sends to a reverb.
 //
-// Levels are in hundredths of a decibel, -10000 for silence. The same records go to the library's own reverb
-// and to devices that have one (eax.h).
+// Levels are in millibels (0.01 dB), -10000 is silence. The library's own reverb and devices with one (eax.h) use the
+// same records.
 #pragma once
 #include "base/rtl/list.h"
 #include "qmix/qmix.h"
@@ -12,10 +12,10 @@ namespace qmix {
 class DSPI;
 class DSPConnection;
 
-constexpr u32 MAX_REVERB_INSTANCES = 4;  // rooms at once
+constexpr u32 MAX_REVERB_INSTANCES = 4;
 constexpr i32 REVERB_NO_ENVIRONMENT = -1;
 
-struct ReverbProperties {  // as it is when nothing echoes
+struct ReverbProperties {  // the defaults are inaudible
     i32 instance = 0;
     i32 environment = REVERB_NO_ENVIRONMENT;
     f32 environmentSize = 7.5f;
@@ -45,10 +45,11 @@ struct ReverbProperties {  // as it is when nothing echoes
     u32 flags = 0x33F;
 };
 
-ReverbProperties ClampReverb(ReverbProperties properties);  // each value between its ends
+ReverbProperties ClampReverb(ReverbProperties properties);
 
-// Which instances a channel is heard in; without any, the first. The lowest three bits are the device's.
-constexpr u32 REVERB_CHANNEL_INSTANCE0 = 0x8;  // and each next bit the next instance
+// Flags of a channel: the reverb instances that it sends to; none: the first one. The lowest three bits are for
+// devices.
+constexpr u32 REVERB_CHANNEL_INSTANCE0 = 0x8;  // the following bits: the other instances
 
 struct ReverbChannelProperties {
     i32 direct = 0;
@@ -72,44 +73,45 @@ struct ReverbChannelProperties {
 };
 
 enum ReverbZoneKind : u32 {
-    REVERB_NO_ZONE,        // heard everywhere
-    REVERB_ZONE_SEPARATE,  // has a reverb of its own
-    REVERB_ZONE_BLEND,     // is mixed with the others near the listener
+    REVERB_NO_ZONE,        // applies everywhere
+    REVERB_ZONE_SEPARATE,  // has its own reverb
+    REVERB_ZONE_BLEND,     // is blended with the other zones near the listener
 };
 
-// A reverb of the system: everywhere, or around a point.
+// A reverb of the system: a global one, or a zone around a point.
 class ReverbI {
 public:
     AudioResult Init(SystemI * system, ReverbZoneKind kind);
     void Release();
     AudioResult SetProperties(const ReverbProperties & properties);  // clamps each value
-    AudioResult GetProperties(ReverbProperties * properties) const;  // of the instance that it names
-    AudioResult CreateUnit(u32 instance);                            // nothing is heard before
+    // properties->instance selects the instance
+    AudioResult GetProperties(ReverbProperties * properties) const;
+    AudioResult CreateUnit(u32 instance);  // the instance is inaudible without its unit
 
-    // What one channel sends to an instance: its voice connects itself, and sets the gain.
+    // Input of one channel to an instance. The channel's voice creates the connection and sets the gain.
     struct Send {
         ReverbChannelProperties properties;
         DSPConnection * connection = nullptr;
         f32 gain = 0;
     };
-    Send * GetSend(u32 instance, u32 channel);  // null outside of both
+    Send * GetSend(u32 instance, u32 channel);  // null: no such instance or channel
     DSPI * GetUnit(u32 instance) const {
         return instance < MAX_REVERB_INSTANCES ? m_instances[instance].unit : nullptr;
     }
 
     ReverbZoneKind GetKind() const { return m_kind; }
     const Coord3f & GetPosition() const { return m_position; }
-    void SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
-    // gain: of its sound at the listener; weight: among the zones that are blended.
+    void SetZoneArea(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
+    // gain: reverb level at the listener; weight: fraction in the blend of zones.
     void GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) const;
 
-    TLink link;            // the system's zones
-    f32 listenerGain = 1;  // of its sound at the listener, since the last update
+    TLink link;            // in the system's list of zones
+    f32 listenerGain = 1;  // reverb level at the listener, as of the last update
 
 private:
     struct Instance {
         DSPI * unit = nullptr;
-        std::vector<Send> sends;  // one a channel
+        std::vector<Send> sends;  // one per channel
         ReverbProperties properties;
     };
     SystemI * m_system = nullptr;

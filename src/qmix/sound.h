@@ -1,7 +1,7 @@
-// sound.h - what can be played: samples in memory, or a stream that is decoded while it plays.
+// sound.h - sounds: samples in memory, or streams that are decoded while they play.
 //
-// Both may hold other sounds, and play some of them one after the other, which is a sentence. A sound keeps
-// the values that a channel begins with.
+// Both can contain other sounds (subsounds), and play a sequence of them, called a sentence. A sound has the initial
+// settings of the channels that play it.
 #pragma once
 #include "base/rtl/list.h"
 #include "qmix/codec.h"
@@ -29,12 +29,12 @@ struct SoundDefaults {
     f32 pan = 0;
     u32 priority = 128;
 };
-struct SoundVariation {  // how far a playing may differ from them
+struct SoundVariation {  // maximum random deviation from the defaults
     f32 frequency = 0;
     f32 volume = 0;
     f32 pan = 0;
 };
-struct SoundCone {  // in which a sound goes out, in degrees
+struct SoundCone {  // angles of the sound's emission, in degrees
     f32 insideAngle = 360;
     f32 outsideAngle = 360;
     f32 outsideVolume = 1;
@@ -48,7 +48,7 @@ struct SentenceEntry {
     u32 subsound;
     u32 length;
 };
-struct SyncPoint {  // a named place
+struct SyncPoint {  // a named position
     TLink link;
     u32 position = 0;
     std::string name;
@@ -60,7 +60,8 @@ public:
     virtual ~SoundI();
     virtual bool IsStream() const { return false; }
 
-    AudioResult Release();  // stops what plays it, waits for who loads it, and deletes it
+    // stops it on all channels, waits for threads that load or read it, and deletes it
+    AudioResult Release();
     virtual AudioResult Lock(u32 offset, u32 length, void ** data1, void ** data2, u32 * length1,
                              u32 * length2) {
         return RESULT_NO_SAMPLE_DATA;
@@ -70,10 +71,10 @@ public:
     }
 
     virtual AudioResult SetDefaults(const SoundDefaults & defaults);
-    virtual AudioResult SetVariation(const SoundVariation & variation);  // below 0: as it is
+    virtual AudioResult SetVariation(const SoundVariation & variation);  // below 0: no change
     virtual AudioResult Set3DMinMaxDistance(f32 min, f32 max);
     virtual AudioResult SetCone(const SoundCone & cone);
-    AudioResult SetRolloff(const RolloffPoint * points, u32 count);  // which stay where they are
+    AudioResult SetRolloff(const RolloffPoint * points, u32 count);  // not copied
     virtual AudioResult SetMode(u32 newMode);
     virtual AudioResult SetLoopCount(i32 count);
     virtual AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit);
@@ -81,37 +82,38 @@ public:
     AudioResult GetName(char * text, u32 bytes) const;
     AudioResult GetTag(const char * tagName, i32 index, Tag * tag);
 
-    // Sounds in others keep their owners. A sentence plays some of them, one after the other.
+    // A subsound still belongs to its owner. A sentence plays some of the subsounds in sequence.
     AudioResult SetSubsound(u32 index, SoundI * sound);
     AudioResult GetSubsound(u32 index, SoundI ** sound);
-    AudioResult SetSentence(const u32 * indices, u32 count);  // null: all, in their order; 0: none
-    AudioResult Refresh();                                    // the samples of a part have changed
-    // What is heard at a position, where in it that is, and how much of it follows.
-    SoundI * FindPart(u32 position, u32 * offset, u32 * left);
+    AudioResult SetSentence(const u32 * indices, u32 count);  // null: the first `count` subsounds; 0: none
+    AudioResult Refresh();  // call after the samples of a subsound have changed
+    // The subsound at a position of the sentence, the offset in it, and the length that remains.
+    SoundI * FindSubsoundAt(u32 position, u32 * offset, u32 * remaining);
 
     AudioResult AddSyncPoint(u32 offset, AudioUnit unit, const char * pointName, SyncPoint ** point);
     AudioResult DeleteSyncPoint(SyncPoint * point);
 
-    AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);  // decoded, from any thread
+    // decoded samples; callable from any thread
+    AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);
     AudioResult SeekData(u32 position);
-    u32 GetFrameBytes() const;  // a sample of each channel; of packed data any byte
-    u32 GetChunkBytes() const;  // that are read at once: whole frames
+    u32 GetFrameBytes() const;  // size of one sample of each channel; 1 for compressed data
+    u32 GetChunkBytes() const;  // number of bytes to read at a time: whole frames
     template <class... Values>
-    AudioResult ControlCodec(Values... values) {  // as the codec has it
+    AudioResult ControlCodec(Values... values) {  // calls the overload of Codec::Control
         const CritSectGuard guard(&codecLock);
         return codec ? codec->Control(values...) : RESULT_BAD_FORMAT;
     }
     AudioResult GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const;
 
     SystemI * system = nullptr;
-    TLink link;  // all sounds of the system
+    TLink link;  // in the system's list of sounds
     std::unique_ptr<Codec> codec;
-    CritSect codecLock;  // whoever reads it
+    CritSect codecLock;  // held by each reader of the codec
     std::string name;
     AudioFormat format = AUDIO_FORMAT_NONE;
     u32 mode = 0;
     u32 channels = 1;
-    u32 length = 0;  // samples of each channel
+    u32 length = 0;  // samples per channel
     u32 lengthBytes = 0;
     u32 loopStart = 0;
     u32 loopLength = 0;
@@ -126,41 +128,41 @@ public:
 
     const RolloffPoint * rolloff = nullptr;
     u32 rolloffCount = 0;
-    std::vector<SoundI *> subsounds;  // null where there is none yet
+    std::vector<SoundI *> subsounds;  // null: not set yet
     SoundI * parent = nullptr;
     u32 subsoundIndex = 0;
     std::vector<SentenceEntry> sentence;
-    TList<SyncPoint, &SyncPoint::link> syncPoints;  // by position
+    TList<SyncPoint, &SyncPoint::link> syncPoints;  // sorted by position
     SoundGroupI * group = nullptr;
-    u32 playing = 0;  // channels
+    u32 playing = 0;  // number of channels that play it
     void * userData = nullptr;
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     std::atomic<SoundOpenState> openState{SOUND_READY};
-    std::atomic<u32> reading{0};  // who reads its data
+    std::atomic<u32> reading{0};  // number of threads in ReadData
     AudioResult openResult = RESULT_OK;
 
 protected:
-    // The sentence, or what is in it, has changed: takes the new length, and loops over all of it.
+    // The sentence or its subsounds have changed: applies the new length, and loops over all of it.
     virtual AudioResult OnSentenceChanged(u32 newLength) = 0;
 };
 
 bool SoundIsAlive(const SoundI * sound);
 
-// Samples in memory: the mixer's, or a device's own kind.
+// Samples in memory, for the mixer or for a device.
 class SampleSound : public SoundI {
 public:
-    // inPlace: null, or the caller's memory, which stays.
+    // inPlace: null, or the caller's memory, which must remain valid.
     virtual AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) = 0;
 
-    // What each of its voices plays.
+    // The samples of one channel, for devices that need a voice per channel.
     virtual u32 GetChannelSampleCount() const { return 1; }
-    virtual SampleSound * GetChannelSample(u32 part) { return this; }
+    virtual SampleSound * GetChannelSample(u32 index) { return this; }
 };
 
 class StreamVoice;
 
-// Decoded into a short sample that plays round and round; the stream's thread keeps ahead of it (sound/stream.h).
+// Decoded into a short ring buffer that plays in a loop; the stream thread keeps ahead of it (sound/stream.h).
 class StreamSound : public SoundI {
 public:
     StreamSound();
@@ -171,15 +173,15 @@ public:
     AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) override;
 
     AudioResult Init(SystemI * newSystem, u32 newMode, const AudioExtraInfo * info);
-    // What follows without a jump, and where it lies. Nothing: it has ended.
+    // Decodes the next continuous samples, and returns their position. No samples: the stream has ended.
     AudioResult Decode(void * buffer, u32 samples, u32 * decoded, u32 * position);
     AudioResult Seek(u32 position);
-    u32 GetNext() const { return m_next; }
-    u32 GetEnd(i32 loops) const;  // of the loop while some are left, or of all
+    u32 GetNextPosition() const { return m_nextPosition; }
+    u32 GetEnd(i32 loops) const;  // end of the loop if loops are left, else of the stream
 
     std::unique_ptr<StreamVoice> voice;
     std::unique_ptr<SampleSound> ring;
-    u32 blockSamples = 256;  // that are decoded at once
+    u32 blockSamples = 256;  // samples per channel to decode at a time
 
 protected:
     AudioResult OnSentenceChanged(u32 newLength) override;
@@ -187,10 +189,11 @@ protected:
 private:
     bool IsLooping(i32 loops) const;
 
-    u32 m_next = 0;  // that is decoded
+    u32 m_nextPosition = 0;
     i32 m_loopsLeft = AUDIO_LOOP_FOREVER;
     bool m_ended = false;
-    const SoundI * m_part = nullptr;  // whose codec stands where it reads on
+    // the subsound whose codec is at m_nextPosition; null: seek first
+    const SoundI * m_currentSubsound = nullptr;
 };
 
 }  // namespace qmix

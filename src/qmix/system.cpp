@@ -10,19 +10,19 @@ namespace qmix {
 constexpr u32 MAX_SYSTEM_CHANNELS = 4095;
 
 namespace {
-struct Place {
+struct SpeakerPosition {
     f32 x, y;
 };
 }  // namespace
-static constexpr Place PLACES[MAX_SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
-                                               {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
+static constexpr SpeakerPosition SPEAKER_POSITIONS[MAX_SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
+                                                                    {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
 
 struct SpeakerSet {
     u32 channels;
-    u32 active;  // a bit for each speaker
+    u32 active;  // one bit per speaker
 };
-static constexpr SpeakerSet SETS[] = {{0, 0},    {1, 0},    {2, 0x03}, {4, 0x33},
-                                      {5, 0x37}, {6, 0x37}, {8, 0xF7}, {2, 0x37}};
+static constexpr SpeakerSet SPEAKER_SETS[] = {{0, 0},    {1, 0},    {2, 0x03}, {4, 0x33},
+                                              {5, 0x37}, {6, 0x37}, {8, 0xF7}, {2, 0x37}};
 
 SystemI::SystemI() : outputs(OUTPUTS), codecs(CODECS), effects(EFFECTS) {
     SetSpeakerMode(AUDIO_SPEAKERS_STEREO);
@@ -36,10 +36,10 @@ SystemI::~SystemI() {
 }
 
 void SystemI::SortSpeakers() {
-    ringCount = 0;
+    speakerRingCount = 0;
     for (const Speaker & speaker : speakers)
-        if (speaker.active && speaker.index != 3) ring[ringCount++] = &speaker;
-    std::stable_sort(ring, ring + ringCount,
+        if (speaker.active && speaker.index != 3) speakerRing[speakerRingCount++] = &speaker;  // 3: subwoofer
+    std::stable_sort(speakerRing, speakerRing + speakerRingCount,
                      [](const Speaker * a, const Speaker * b) { return a->angle < b->angle; });
 }
 
@@ -56,9 +56,10 @@ AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
     if (mode > AUDIO_SPEAKERS_ENCODED) return RESULT_BAD_ARGUMENT;
     settings.speakers = mode;
     if (mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
-    settings.outputChannels = SETS[mode].channels;
+    settings.outputChannels = SPEAKER_SETS[mode].channels;
     for (u32 i = 0; i < MAX_SPEAKERS; ++i)
-        SetSpeakerPosition(i, PLACES[i].x, PLACES[i].y, SETS[mode].active >> i & 1);
+        SetSpeakerPosition(i, SPEAKER_POSITIONS[i].x, SPEAKER_POSITIONS[i].y,
+                           SPEAKER_SETS[mode].active >> i & 1);
     if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
         SetSpeakerPosition(0, -1, 0, true);
         SetSpeakerPosition(1, 1, 0, true);
@@ -70,10 +71,10 @@ AudioResult SystemI::SelectOutput(AudioOutputType type) {
     if (initialised) return RESULT_ALREADY_STARTED;
     if (type == AUDIO_OUTPUT_AUTO) type = AUDIO_OUTPUT_WASAPI;
     if (output && output->GetDescription()->type == type) return RESULT_OK;
-    for (const OutputDescription * const each : outputs)
-        if (each->type == type) {
+    for (const OutputDescription * const description : outputs)
+        if (description->type == type) {
             delete output;
-            output = each->create();
+            output = description->create();
             output->system = this;
             settings.outputType = type;
             return RESULT_OK;
@@ -133,19 +134,19 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     if (maxChannels) emulated = OutputCreateEmulated(this, maxChannels);
     reverb.Init(this, REVERB_NO_ZONE);
     reverb3d.Init(this, REVERB_NO_ZONE);
-    if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->stepped)
-        m_streamer.Start(
+    if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->mixesInUpdate)
+        m_streamThread.Start(
             "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
             10, true);
-    m_lastUpdate = GetTimeMs();
+    m_lastUpdateMs = GetTimeMs();
     m_nextBlock = 0;
     initialised = true;
     result = output->Start();
     if (!result && output->GetDescription()->polled) {
         const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
-        const u32 period = blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u);
-        m_mixer.Start("QMIX mixer thread", FillRing, this, flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : period,
-                      true);
+        const u32 periodMs = blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u);
+        m_mixerThread.Start("QMIX mixer thread", FillRing, this,
+                            flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, true);
     }
     if (!result && flags & AUDIO_INIT_PROFILER)
         result = Profiler::Get(static_cast<u16>(settings.profilerPort), &profiler);
@@ -155,12 +156,12 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
-    StopRecording();  // its sound may be gone when the system starts again
+    StopRecording();  // its sound may have been released when the system starts again
     loader.reset();
     profiler.reset();
-    m_mixer.Stop();
-    output->Stop();  // nobody mixes from here on
-    m_streamer.Stop();
+    m_mixerThread.Stop();
+    output->Stop();  // no thread mixes after this
+    m_streamThread.Stop();
     for (ChannelSlot & channel : channels)
         if (channel.voiceCount) channel.Stop();
     while (!zones.IsEmpty()) ReleaseReverbZone(zones.Head());
@@ -181,48 +182,48 @@ AudioResult SystemI::Close() {
     return result;
 }
 
-// All blocks between the last one that was filled and the one that the device plays.
+// Mixes all blocks between the last one that was filled and the one that the device is playing.
 void SystemI::FillRing(void * param) {
     SystemI & system = *static_cast<SystemI *>(param);
     const u32 blocks = system.settings.blocks + system.output->extraBlocks,
-              samples = system.settings.blockSamples;
-    const u32 bytes = samples * system.settings.FrameBytes();
+              blockSamples = system.settings.blockSamples;
+    const u32 blockBytes = blockSamples * system.settings.FrameBytes();
     u32 position = 0;
     if (system.output->GetPosition(&position)) return;
-    const u32 playing = position / samples % blocks;
-    while (system.m_nextBlock != playing) {
-        const u32 target = (system.m_nextBlock + blocks - system.output->extraBlocks) % blocks;
+    const u32 playingBlock = position / blockSamples % blocks;
+    while (system.m_nextBlock != playingBlock) {
+        const u32 targetBlock = (system.m_nextBlock + blocks - system.output->extraBlocks) % blocks;
         RingPieces pieces = {};
-        if (system.output->Lock(target * bytes, bytes, &pieces)) return;
+        if (system.output->Lock(targetBlock * blockBytes, blockBytes, &pieces)) return;
         if (pieces.data1) system.graph.Mix(pieces.data1, pieces.length1 / system.settings.FrameBytes());
         system.output->Unlock(pieces);
         system.m_nextBlock = (system.m_nextBlock + 1) % blocks;
     }
 }
 
-// An output that mixes with each update has a time of its own.
+// An output that mixes in Update has its own clock.
 u32 SystemI::GetTimeMs() const {
-    return output->GetDescription()->stepped ? static_cast<u32>(graph.GetClock() * 1000 / settings.rate)
-                                             : ExeTimeGetMs();
+    return output->GetDescription()->mixesInUpdate ? static_cast<u32>(graph.GetClock() * 1000 / settings.rate)
+                                                   : ExeTimeGetMs();
 }
 
 AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
-    const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
-    m_lastUpdate = now;
+    const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdateMs), 0));
+    m_lastUpdateMs = now;
     updateTimer.Start();
     UpdateZones();
     for (ChannelSlot & channel : channels) {
         if (!channel.voiceCount) continue;
         channel.Update(elapsed);
-        if (channel.HasEnded(elapsed)) channel.Stop();
+        if (channel.CountDownEndDelay(elapsed)) channel.Stop();
     }
     UpdateVirtualChannels();
     UpdateSoundGroups(elapsed);
-    if (!m_streamer.IsRunning()) UpdateStreams();
+    if (!m_streamThread.IsRunning()) UpdateStreams();
     updateTimer.Pause();
     const AudioResult result = output->Update();
-    if (flags & AUDIO_INIT_MIX_BY_UPDATE) m_mixer.Wake();
+    if (flags & AUDIO_INIT_MIX_BY_UPDATE) m_mixerThread.Wake();
     updateTimer.Resume();
     for (Listener & listener : listeners) listener.moved = listener.turned = false;
     updateTimer.Stop();

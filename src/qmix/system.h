@@ -1,7 +1,7 @@
-// system.h - the root of the library: owns the output, the channels, the graph and the threads.
+// system.h - the root object of the library: owns the output, the channels, the DSP graph and the threads.
 //
-// Locks, in the order in which they are taken: streamUpdateLock, a sound's own, the graph's (dsp.h), the others.
-// Whoever mixes holds the graph's for a whole block, so nothing slow happens under it.
+// Order of locks: streamUpdateLock, a sound's own lock, DspGraph::lock, all others. DspGraph::lock is held while a
+// block is mixed: do nothing slow under it.
 #pragma once
 #include "qmix/channel.h"
 #include "qmix/channel/geometry.h"
@@ -37,7 +37,7 @@ struct Speaker {
     u32 angle = 0;  // degrees, clockwise from the front
 };
 
-struct SystemSettings {  // fixed by the start
+struct SystemSettings {  // cannot change after Init
     AudioOutputType outputType = AUDIO_OUTPUT_AUTO;
     u32 driver = 0;
     u32 rate = 48000;
@@ -56,8 +56,8 @@ struct SystemSettings {  // fixed by the start
     AudioUnit streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
     u32 profilerPort = 9264;
     HttpProxy proxy;
-    AudioFileCallbacks file = {};  // of sounds that bring none of their own
-    f32 silence = 0;               // with AUDIO_INIT_SILENT_IS_VIRTUAL
+    AudioFileCallbacks file = {};  // default for sounds without their own callbacks
+    f32 silenceThreshold = 0;      // gain up to which AUDIO_INIT_SILENT_IS_VIRTUAL applies
     f32 rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
 
     u32 FrameBytes() const { return FormatBits(format) / 8 * outputChannels; }
@@ -82,15 +82,15 @@ public:
                               const Coord3f * forward, const Coord3f * up);
 
     AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);
-    SampleSound * NewSample(u32 mode);  // empty; null: nobody could play it
+    SampleSound * NewSample(u32 mode);  // empty; null: no voice could play it
     AudioResult LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info,
-                          SoundLoader * by = nullptr);
+                          SoundLoader * currentLoader = nullptr);
     void StopLoading(SoundI * sound);
     AudioResult PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
-    // A unit is on one channel at a time.
+    // A unit plays on one channel at a time.
     AudioResult PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
-    AudioResult StopSound(SoundI * sound);  // on every channel
-    AudioResult StopDsp(DSPI * unit);       // nobody plays it, or is heard through it: it may be deleted
+    AudioResult StopSound(SoundI * sound);  // on all channels
+    AudioResult StopDsp(DSPI * unit);       // also removes it as an effect: it may be deleted then
     AudioResult CreateChannelGroup(const char * name, ChannelGroupI ** group);
     AudioResult CreateSoundGroup(const char * name, SoundGroupI ** group);
     void ReleaseSoundGroup(SoundGroupI * group);
@@ -99,35 +99,36 @@ public:
     AudioResult CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit);
 
     AudioResult SetReverbProperties(const ReverbProperties & properties);
-    AudioResult Set3DAmbientProperties(const ReverbProperties & properties);  // away from every zone
+    // for positions outside of all zones
+    AudioResult Set3DAmbientProperties(const ReverbProperties & properties);
     AudioResult CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone);
     void ReleaseReverbZone(ReverbI * zone);
     void GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
 
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
-    void PullRecordedSamples();  // the graph's, before each block
+    void PullRecordedSamples();  // called by the graph before each block
 
     AudioResult GetDriverCount(u32 * count);
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
     AudioResult GetDriverCaps(u32 driver, OutputCaps * caps);
 
-    u32 index = 0;  // 1 to 15, in the handles of its channels
+    u32 index = 0;  // 1 to 15; part of the handles of its channels
     bool initialised = false;
     u32 flags = 0;  // AUDIO_INIT_...
     SystemSettings settings;
     DspGraph graph;
     Output * output = nullptr;
-    Output * software = nullptr;  // the mixer's voices
-    Output * emulated = nullptr;  // silent ones
+    Output * software = nullptr;  // has the voices of the mixer
+    Output * emulated = nullptr;  // has silent voices for virtual channels
 
     std::vector<ChannelSlot> channels;
     u32 channelCount = 0;
     TList<ChannelSlot, &ChannelSlot::link> freeChannels;
     TList<ChannelSlot, &ChannelSlot::sortLink> channelsByImportance;
     ChannelGroupI * masterGroup = nullptr;
-    TList<ChannelGroupI, &ChannelGroupI::link> groups;   // all others that lie in none
-    TList<SoundGroupI, &SoundGroupI::link> soundGroups;  // a sound of none has no limit
+    TList<ChannelGroupI, &ChannelGroupI::link> groups;  // groups without a parent, except the master group
+    TList<SoundGroupI, &SoundGroupI::link> soundGroups;
 
     Listener listeners[MAX_LISTENERS];
     u32 listenerCount = 1;
@@ -135,31 +136,31 @@ public:
     f32 unitsPerMetre = 1;
     f32 rolloff = 1;
     Speaker speakers[MAX_SPEAKERS];
-    const Speaker * ring[MAX_SPEAKERS] = {};  // by angle, without the one for low frequencies
-    u32 ringCount = 0;
+    const Speaker * speakerRing[MAX_SPEAKERS] = {};  // active speakers by angle, without the subwoofer
+    u32 speakerRingCount = 0;
 
-    ReverbI reverb;    // of all sounds
-    ReverbI reverb3d;  // the blend of the zones
+    ReverbI reverb;    // for all sounds
+    ReverbI reverb3d;  // for 3D sounds: the blend of the zones
     TList<ReverbI, &ReverbI::link> zones;
     ReverbProperties ambient;
-    bool zonesActive = false;  // sounds in the room are heard in the blend
+    bool zonesActive = false;  // 3D sounds send to reverb3d instead of reverb
     GeometryWorld geometry;
 
     ProfileTimer mixTimer;
     ProfileTimer streamTimer;
     ProfileTimer updateTimer;
-    std::shared_ptr<Profiler> profiler;  // where tools may ask
+    std::shared_ptr<Profiler> profiler;  // null without AUDIO_INIT_PROFILER
 
     PluginList<OutputDescription> outputs;
     PluginList<CodecDescription> codecs;
     PluginList<DSPDescription> effects;
 
-    CritSect streamUpdateLock;  // a stream goes on, or is changed
-    CritSect sampleLock;        // from a lock of samples to its end
-    CritSect soundListLock;     // sounds and their groups
+    CritSect streamUpdateLock;  // held while streams are decoded or changed
+    CritSect sampleLock;
+    CritSect soundListLock;  // guards `sounds` and `soundGroups`
 
-    std::vector<StreamVoice *> streamVoices;  // that play; under streamUpdateLock
-    std::unique_ptr<SoundLoader> loader;      // since somebody did not want to wait
+    std::vector<StreamVoice *> streamVoices;  // playing; guarded by streamUpdateLock
+    std::unique_ptr<SoundLoader> loader;      // created with the first AUDIO_NONBLOCKING sound
 
 private:
     AudioResult OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,
@@ -170,41 +171,41 @@ private:
     void UpdateStreams();
     void UpdateZonesActive();
     void UpdateZones();
-    AudioResult ActivateReverb(ReverbI * room, u32 instance);
-    void WriteRecordedSamples(const std::vector<f32> & piece);
-    template <class Bind>
-    AudioResult Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle, const Bind & bind);
-    AudioResult CheckSoundGroup(const SoundGroupI * group, bool * silent, i32 * channelIndex);
+    AudioResult ActivateReverb(ReverbI * target, u32 instance);
+    void WriteRecordedSamples(const std::vector<f32> & samples);
+    template <class Start>
+    AudioResult Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle, const Start & start);
+    AudioResult ApplySoundGroupLimit(const SoundGroupI * group, bool * silent, i32 * channelIndex);
     void UpdateSoundGroups(u32 elapsedMs);
     ChannelPool * GetVoicePool(SoundI * sound, u32 mode);
-    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
+    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool includeReserved);
     AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
     void UpdateVirtualChannels();
     void SortSpeakers();
 
     OutputFormat m_format = {};
-    ThreadObj m_mixer;  // fills the ring of a polled output
-    u32 m_nextBlock = 0;
-    u32 m_lastUpdate = 0;
+    ThreadObj m_mixerThread;  // fills the ring buffer of a polled output
+    u32 m_nextBlock = 0;      // ring block to fill next
+    u32 m_lastUpdateMs = 0;
     static void FillRing(void * system);
-    ThreadObj m_streamer;  // keeps streams going
+    ThreadObj m_streamThread;  // decodes streams ahead
 
-    struct Record {  // under the lock of the graph
+    struct Recording {  // guarded by DspGraph::lock
         bool loops = false;
-        bool begun = false;
-        u32 read = 0;     // frames of the device's ring
-        u32 written = 0;  // of the sound
-        u64 at = 0;       // between the last frame that was read and those behind it
+        bool hasStarted = false;
+        u32 deviceFrame = 0;  // next frame to read from the device's ring buffer
+        u32 soundFrame = 0;   // next frame to write to the sound
+        u64 position = 0;     // between lastFrame and the next one, 32.32 fixed point
         i64 step = 0;
-        std::vector<f32> last;
+        std::vector<f32> lastFrame;
     };
-    Record m_record;
+    Recording m_recording;
 
 public:
     TList<SoundI, &SoundI::link> sounds;
 };
 
-// The library's own plug-ins, in their order. Each list ends with null.
+// The built-in plug-ins in list order. Each array ends with null.
 extern const OutputDescription * const OUTPUTS[];
 extern const CodecDescription * const CODECS[];
 extern const DSPDescription * const EFFECTS[];

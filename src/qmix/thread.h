@@ -1,4 +1,4 @@
-// thread.h - the library's own threads: a loop that sleeps between its passes, or waits to be woken.
+// thread.h - a thread that calls a function periodically, or once per Wake.
 #pragma once
 #include "host/system/thread.h"
 
@@ -13,11 +13,11 @@ public:
     ThreadObj(const ThreadObj &) = delete;
     ThreadObj & operator=(const ThreadObj &) = delete;
 
-    // periodMs 0: a pass for each Wake. urgent: before other threads, where the user may have that.
+    // periodMs 0: one call per Wake. urgent: runs with raised priority, if the system permits.
     bool Start(const char * name, Body body, void * param, u32 periodMs, bool urgent);
     void Wake() { m_wake.Set(); }
     bool IsRunning() const { return m_thread; }
-    void Stop();  // after the pass that runs; harmless when there is none
+    void Stop();  // waits for the current call to return; harmless if the thread is not running
 
 private:
     static u32 Run(void * param);

@@ -9,23 +9,23 @@ namespace qmix {
 f32 GainFromMillibels(f32 millibels) { return std::pow(10.0f, millibels / 2000); }
 f32 GainToMillibels(f32 level) { return std::log10(std::max(level, 0.00001f)) * 2000; }
 
-u32 ModeMerge(u32 mode, u32 wanted) {
-    static constexpr u32 KINDS[][3] = {
+u32 ModeMerge(u32 mode, u32 newFlags) {
+    static constexpr u32 GROUPS[][3] = {
         {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_PING_PONG},
         {AUDIO_HEAD_RELATIVE, AUDIO_WORLD_RELATIVE, 0},
         {AUDIO_ROLLOFF_INVERSE, AUDIO_ROLLOFF_LINEAR, AUDIO_ROLLOFF_CUSTOM},
         {AUDIO_2D, AUDIO_3D, 0},
     };
-    for (const auto & kind : KINDS) {
-        if (kind[0] == AUDIO_2D && mode & AUDIO_HARDWARE) continue;  // such a voice is the one or the other
-        for (const u32 bit : kind)
-            if (wanted & bit) {
-                mode = (mode & ~(kind[0] | kind[1] | kind[2])) | bit;
+    for (const auto & group : GROUPS) {
+        if (group[0] == AUDIO_2D && mode & AUDIO_HARDWARE) continue;  // a hardware voice is either 2D or 3D
+        for (const u32 bit : group)
+            if (newFlags & bit) {
+                mode = (mode & ~(group[0] | group[1] | group[2])) | bit;
                 break;
             }
     }
-    constexpr u32 FREE = AUDIO_IGNORE_GEOMETRY | AUDIO_PAUSE_WHEN_VIRTUAL;
-    return (mode & ~FREE) | (wanted & FREE);
+    constexpr u32 INDEPENDENT = AUDIO_IGNORE_GEOMETRY | AUDIO_PAUSE_WHEN_VIRTUAL;
+    return (mode & ~INDEPENDENT) | (newFlags & INDEPENDENT);
 }
 
 AudioResult Voice::Init(u32 newIndex, SystemI * newSystem, Output *) {
@@ -59,16 +59,16 @@ AudioResult Voice::SetPaused(bool paused) {
     return RESULT_OK;
 }
 
-// Without a matrix: a volume and a pan that come near.
+// For voices without a speaker matrix: approximates it by a volume and a pan.
 AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!channel) return RESULT_BAD_HANDLE;
     const SpeakerLevels & l = levels;
     if (channel->voiceCount > 1) {
-        const f32 own[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
-                           l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
+        const f32 speakerLevels[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
+                                     l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
         if (soundChannel >= MAX_SPEAKERS) return RESULT_OK;
         SetPan(soundChannel & 1 ? 1 : -1);
-        return SetVolume(own[soundChannel]);
+        return SetVolume(speakerLevels[soundChannel]);
     }
     const f32 left = l.frontLeft + l.backLeft + l.sideLeft, right = l.frontRight + l.backRight + l.sideRight;
     SetPan(std::clamp(right - left, -1.0f, 1.0f));
@@ -116,9 +116,9 @@ AudioResult Voice::SetLoopCount(i32 count) {
     return RESULT_OK;
 }
 
-AudioResult Voice::SetMode(u32 wanted) {
-    mode = ModeMerge(mode, wanted);
-    if (channel && mode & AUDIO_2D) {  // nothing of the room is left
+AudioResult Voice::SetMode(u32 newMode) {
+    mode = ModeMerge(mode, newMode);
+    if (channel && mode & AUDIO_2D) {  // 2D: no distance, cone, occlusion or Doppler shift
         channel->distanceGain = channel->coneGain = channel->level3D = channel->dopplerPitch = 1;
         channel->directOcclusion = 0;
     }
@@ -149,13 +149,13 @@ AudioResult Voice::GetReverbProperties(ReverbChannelProperties * properties) {
     return RESULT_OK;
 }
 
-f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance) {
-    const auto apply = [&](f32 gain) { return 1 - channel.level3D + channel.level3D * gain; };
-    f32 gain = volume * channel.groupFade * apply(channel.coneGain);
-    if (distance) gain *= apply(channel.distanceGain);
+f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool includeOcclusion, bool includeDistance) {
+    const auto blend3D = [&](f32 gain) { return 1 - channel.level3D + channel.level3D * gain; };
+    f32 gain = volume * channel.groupFade * blend3D(channel.coneGain);
+    if (includeDistance) gain *= blend3D(channel.distanceGain);
     if (channel.group) gain *= channel.group->effectiveVolume;
     if (channel.sound && channel.sound->group) gain *= channel.sound->group->volume;
-    if (occlusion) gain *= channel.GetDirectGain();
+    if (includeOcclusion) gain *= channel.GetDirectGain();
     return gain;
 }
 
@@ -170,16 +170,16 @@ Voice3DPosition VoiceGet3DPosition(const Voice & voice) {
         return {{0, 0, channel.listenerDistance}, channel.minDistance, channel.maxDistance};
     if (!VoiceHasSoftwareRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
     const Coord3f from = voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
-    const Coord3f way = MathNormalizeCopy(MathSub3(channel.position, from));
-    return {{from.x + way.x, from.y + way.y, from.z + way.z}, 1, 1};
+    const Coord3f direction = MathNormalizeCopy(MathSub3(channel.position, from));
+    return {{from.x + direction.x, from.y + direction.y, from.z + direction.z}, 1, 1};
 }
 
 ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
                                             ReverbChannelProperties properties) {
     const ChannelGroupI * const group = channel.group;
-    const f32 through = GainToMillibels((1 - direct) * (group ? group->directGain : 1));
-    properties.direct = static_cast<i32>(through) / 4;
-    properties.directHf = static_cast<i32>(through);
+    const f32 directMillibels = GainToMillibels((1 - direct) * (group ? group->directGain : 1));
+    properties.direct = static_cast<i32>(directMillibels) / 4;
+    properties.directHf = static_cast<i32>(directMillibels);
     properties.room = static_cast<i32>(GainToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
     return properties;
 }
@@ -198,18 +198,18 @@ AudioResult ChannelPool::SetVoice(u32 index, Voice * voice) {
     return voice->Init(index, m_system, m_output);
 }
 
-AudioResult ChannelPool::Allocate(Voice ** voices, u32 wanted, bool reservedToo, u32 * found) {
-    *found = 0;
+AudioResult ChannelPool::Allocate(Voice ** voices, u32 count, bool includeReserved, u32 * allocated) {
+    *allocated = 0;
     for (Voice * const voice : m_voices) {
-        if (*found == wanted) break;
-        // What is over belongs to its channel until that ends, too: its owner may still call it.
+        if (*allocated == count) break;
+        // A voice that has finished belongs to its channel until that stops: the owner may still use the channel.
         if (!voice || voice->channel || voice->flags & (VOICE_ALLOCATED | VOICE_NOT_STARTED)) continue;
-        if (voice->flags & VOICE_RESERVED && !reservedToo) continue;
+        if (voice->flags & VOICE_RESERVED && !includeReserved) continue;
         voice->flags = (voice->flags | VOICE_ALLOCATED | VOICE_NOT_STARTED) & ~(VOICE_IDLE | VOICE_RESERVED);
-        voices[(*found)++] = voice;
+        voices[(*allocated)++] = voice;
     }
-    if (*found == wanted) return RESULT_OK;
-    for (u32 i = 0; i < *found; ++i)
+    if (*allocated == count) return RESULT_OK;
+    for (u32 i = 0; i < *allocated; ++i)
         voices[i]->flags = (voices[i]->flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED)) | VOICE_IDLE;
     return RESULT_NO_FREE_CHANNEL;
 }

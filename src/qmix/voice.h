@@ -1,10 +1,10 @@
-// voice.h - what sounds behind a channel.
+// voice.h - voices, which produce the sound of channels.
 //
-// An output owns a pool of voices: the mixer's own, those of a device, or silent ones, which only keep the time
-// for channels that nobody hears. A channel borrows one, or a stream's voice, which holds others in turn. When
-// the system gives the channel another voice, its settings move along.
+// An output has a pool of voices: those of the mixer or of a device, or emulated ones, which only track the position
+// of virtual channels. A channel allocates one or more of them, or has a stream's voice, which controls others. When
+// a channel moves to another voice, its settings are transferred.
 //
-// What a kind of voice cannot do, it answers as this class does.
+// The default implementations belong to voices without that feature.
 #pragma once
 #include "qmix/reverb.h"
 #include <vector>
@@ -18,12 +18,12 @@ class DSPI;
 class Output;
 class SoundI;
 
-constexpr u32 VOICE_ALLOCATED = 0x10;  // a channel has it
+constexpr u32 VOICE_ALLOCATED = 0x10;  // assigned to a channel
 constexpr u32 VOICE_PAUSED = 0x20;
 constexpr u32 VOICE_STARTED = 0x40;
 constexpr u32 VOICE_IDLE = 0x80;
 constexpr u32 VOICE_NOT_STARTED = 0x100;
-constexpr u32 VOICE_RESERVED = 0x1000;  // for channels that come back from silence
+constexpr u32 VOICE_RESERVED = 0x1000;  // kept for virtual channels that become audible again
 
 struct SpeakerLevels {
     f32 frontLeft, frontRight, centre, lowFrequency, backLeft, backRight, sideLeft, sideRight;
@@ -35,16 +35,15 @@ public:
     virtual AudioResult Init(u32 index, SystemI * system, Output * output);
     virtual void Close() { Stop(true); }
 
-    // One of the two, then Start. The channel has filled in what is below.
+    // Call one of the two, then Start. The channel has set the public members before.
     virtual AudioResult AllocSound(SoundI * sound) = 0;
     virtual AudioResult AllocDsp(DSPI * unit) = 0;
     virtual AudioResult Start() { return RESULT_OK; }
-    virtual AudioResult Stop(bool free);  // free: it may be given to another channel
+    virtual AudioResult Stop(bool free);  // free: another channel may allocate the voice
     virtual AudioResult IsPlaying(bool * playing);
 
-    virtual AudioResult Update3D() {
-        return RESULT_OK;
-    }  // with every update of the system, then the next one
+    // Called before Update, if the channel or the listener has moved.
+    virtual AudioResult Update3D() { return RESULT_OK; }
     virtual AudioResult Update(u32 elapsedMs) { return RESULT_OK; }
 
     virtual AudioResult SetPaused(bool paused);
@@ -53,7 +52,7 @@ public:
     virtual AudioResult SetPan(f32 pan) { return RESULT_OK; }
     virtual AudioResult SetDelay(u64 startClock, u64 endClock) { return RESULT_OK; }  // 0: none
     virtual AudioResult SetSpeakerMix(const SpeakerLevels & levels);
-    // From each channel of the source.
+    // levels: one per channel of the source.
     virtual AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count);
     virtual AudioResult SetPosition(u32 position, AudioUnit unit);
     virtual AudioResult GetPosition(u32 * position, AudioUnit unit);
@@ -62,11 +61,11 @@ public:
     virtual AudioResult SetMode(u32 mode);
     virtual AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) { return RESULT_OK; }
 
-    // A ring that somebody fills: so many samples more may be played. A voice that was fed once waits for more when
-    // it has none; a new position forgets what it had.
+    // For a ring buffer that is being filled: allows the voice to play this many more samples. Once fed, a voice
+    // pauses when it runs out. SetPosition discards the rest.
     virtual AudioResult Feed(u32 samples) { return RESULT_OK; }
 
-    virtual AudioResult Apply3DAttributes() { return RESULT_OK; }  // the channel's
+    virtual AudioResult Apply3DAttributes() { return RESULT_OK; }  // the channel's position and velocity
     virtual AudioResult Apply3DMinMaxDistance() { return RESULT_OK; }
     virtual AudioResult SetOcclusion(f32 direct, f32 reverb);
     virtual AudioResult SetReverbProperties(const ReverbChannelProperties & properties);
@@ -74,7 +73,7 @@ public:
 
     virtual bool IsEmulated() const { return false; }
     virtual DSPI * GetDspHead() { return nullptr; }
-    // Between the head and what it has read until now; until the voice stops.
+    // Inserts an effect after the existing ones, until the voice stops.
     virtual AudioResult AddDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
     virtual AudioResult RemoveDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
     virtual const ChannelPool * GetPool() const { return pool; }
@@ -86,10 +85,10 @@ public:
     SystemI * system = nullptr;
     ChannelPool * pool = nullptr;
     ChannelSlot * channel = nullptr;
-    SoundI * sound = nullptr;  // or
-    DSPI * dsp = nullptr;
-    u32 index = 0;         // in the pool
-    u32 soundChannel = 0;  // that it carries, when the channel has several voices
+    SoundI * sound = nullptr;  // null if it plays a unit
+    DSPI * dsp = nullptr;      // null if it plays a sound
+    u32 index = 0;             // index in the pool
+    u32 soundChannel = 0;      // channel of the sound that this voice plays, if it has several voices
     u32 mode = 0;
     u32 flags = 0;
     u32 position = 0;
@@ -102,24 +101,24 @@ public:
     u32 sentenceEntry = 0;
 
 protected:
-    void BeginPlay();  // counts, until Stop
+    void BeginPlay();  // counts the voice as playing, until Stop
 
 private:
     bool m_counted = false;
 };
 
-// An output's voices. It owns the array; the output owns the voices.
+// The voices of an output. The pool owns the array, the output owns the voices.
 class ChannelPool {
 public:
     AudioResult Init(SystemI * system, Output * output, u32 count);
     AudioResult SetVoice(u32 index, Voice * voice);
     Voice * GetVoice(u32 index) const { return index < m_voices.size() ? m_voices[index] : nullptr; }
     u32 GetCount() const { return static_cast<u32>(m_voices.size()); }
-    // All of them or none. Reserved ones wait for channels that come back from silence.
-    AudioResult Allocate(Voice ** voices, u32 wanted, bool reservedToo, u32 * found);
+    // Allocates all requested voices or none. Reserved ones are for virtual channels that become audible again.
+    AudioResult Allocate(Voice ** voices, u32 count, bool includeReserved, u32 * allocated);
     void Release();
 
-    u32 playing = 0;  // counted by the voices
+    u32 playing = 0;  // number of playing voices; maintained by Voice
 
 private:
     SystemI * m_system = nullptr;
@@ -127,13 +126,14 @@ private:
     std::vector<Voice *> m_voices;
 };
 
-u32 ModeMerge(u32 mode, u32 wanted);  // each wanted bit takes the place of its kind: loops, 2D or 3D, rolloff
+// each new flag replaces those of its group: loops, 2D or 3D, rolloff
+u32 ModeMerge(u32 mode, u32 newFlags);
 
-// What the mixer and devices share: how loud a channel is where the listener stands, how much of that goes
-// through walls, and the matrix for a source's channels and the speakers there are.
-f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance = true);
-// For devices with a rolloff of their own: where they must put it. What has another rolloff stands so near that the device
-// leaves it as it is, and its gain has the distance.
+// Shared by the mixer and devices: the gain of a channel at the listener, the effect of occlusion, and the matrix
+// from the channels of a source to the speakers.
+f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool includeOcclusion, bool includeDistance = true);
+// Devices attenuate by distance, but only with the inverse rolloff. For other curves, VoiceGetGain includes the
+// distance, and VoiceGet3DPosition returns a point so near that the device does not attenuate.
 bool VoiceHasSoftwareRolloff(const Voice & voice);
 struct Voice3DPosition {
     Coord3f position;
@@ -141,16 +141,16 @@ struct Voice3DPosition {
     f32 maxDistance;
 };
 Voice3DPosition VoiceGet3DPosition(const Voice & voice);
-// For devices with rooms of their own, which then keep back what walls do.
+// Adds a channel's occlusion to its reverb properties, for devices that apply it themselves.
 ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
                                             ReverbChannelProperties properties);
-// What a pan from -1 to 1 leaves of each side: one channel has the same power everywhere, several are at their full level
-// on the near side. order: of the sound's channels.
+// Levels for a pan from -1 to 1. A mono sound has constant power; others keep their full level on the near side.
+// order: AudioExtraInfo::channelOrder.
 SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order);
+// Returns the number of matrix columns; 0: leave the levels unchanged.
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
-                       u32 channelOrder,
-                       f32 matrix[8][16]);  // gives how many columns are set; 0: leave all as it is
+                       u32 channelOrder, f32 matrix[8][16]);
 f32 GainFromMillibels(f32 millibels);
-f32 GainToMillibels(f32 level);  // -10000 at least
+f32 GainToMillibels(f32 level);  // at least -10000
 
 }  // namespace qmix

@@ -6,7 +6,7 @@
 
 namespace qmix {
 
-constexpr f32 OCCLUSION_PER_MS = 0.002f;
+constexpr f32 MAX_OCCLUSION_CHANGE_PER_MS = 0.002f;
 
 template <class Call>
 AudioResult ChannelSlot::ForEachVoice(const Call & call) {
@@ -24,8 +24,10 @@ void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
     voiceCount = count;
 }
 
-// How far a playing lies from what the sound says, in each direction.
-static f32 Vary(f32 variation) { return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1); }
+// A random value from -variation to +variation.
+static f32 RandomDeviation(f32 variation) {
+    return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1);
+}
 
 AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool reset, bool silent) {
     if (!newSound->subsounds.empty() && (newSound->sentence.empty() || !newSound->length))
@@ -37,36 +39,38 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         cone = newSound->cone;
         coneDirection = {0, 0, 1};
         priority = newSound->defaults.priority;
-        frequency = newSound->defaults.frequency + Vary(newSound->variation.frequency);
-        volume = std::clamp(newSound->defaults.volume + Vary(newSound->variation.volume), 0.0f, 1.0f);
-        pan = std::clamp(newSound->defaults.pan + 2 * Vary(newSound->variation.pan), -1.0f, 1.0f);
+        frequency = newSound->defaults.frequency + RandomDeviation(newSound->variation.frequency);
+        volume =
+            std::clamp(newSound->defaults.volume + RandomDeviation(newSound->variation.volume), 0.0f, 1.0f);
+        pan = std::clamp(newSound->defaults.pan + 2 * RandomDeviation(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForEachVoice([&](Voice * voice) {
-        const u32 part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
+        const u32 voiceIndex = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
         SampleSound * const sample = dynamic_cast<SampleSound *>(newSound);
-        SoundI * const heard = sample && !voice->IsEmulated() ? sample->GetChannelSample(part) : newSound;
+        SoundI * const voiceSound =
+            sample && !voice->IsEmulated() ? sample->GetChannelSample(voiceIndex) : newSound;
         voice->channel = this;
-        voice->soundChannel = part;
+        voice->soundChannel = voiceIndex;
         voice->mode = newSound->mode;
         voice->loopStart = newSound->loopStart;
         voice->loopLength = newSound->loopLength;
         voice->loopCount = newSound->loopCount;
         voice->length = newSound->length;
         voice->dsp = nullptr;
-        return voice->AllocSound(heard);
+        return voice->AllocSound(voiceSound);
     });
     if (result) return result;
-    if (!sound) {  // else it goes on with other voices
+    if (!sound) {  // else the channel continues on other voices
         sound = newSound;
         ++sound->playing;
     }
-    return Begin(startPaused, reset, silent);
+    return StartPlaying(startPaused, reset, silent);
 }
 
 AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
     if (reset) {
         SetChannelGroup(nullptr);
-        frequency = static_cast<f32>(system->settings.rate);  // as it is
+        frequency = static_cast<f32>(system->settings.rate);  // no resampling
         volume = 1;
         pan = 0;
         priority = SoundDefaults().priority;
@@ -77,15 +81,15 @@ AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
         voice->mode = AUDIO_2D | AUDIO_SOFTWARE | AUDIO_LOOP_OFF;
         return voice->AllocDsp(unit);
     });
-    return result ? result : Begin(startPaused, reset, false);
+    return result ? result : StartPlaying(startPaused, reset, false);
 }
 
-AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
+AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent) {
     if (reset) {
         ownMute = false;
         groupFade = silent ? 0 : 1;
         level3D = distanceGain = coneGain = dopplerPitch = 1;
-        directOcclusion = reverbOcclusion = directTarget = reverbTarget = 0;
+        directOcclusion = reverbOcclusion = targetDirectOcclusion = targetReverbOcclusion = 0;
         speakers = CHANNEL_PAN;
         position = velocity = {};
         startClock = endClock = 0;
@@ -120,13 +124,13 @@ void ChannelSlot::ApplySettings() {
 
 void ChannelSlot::ApplySpeakers() {
     if (Is3D()) return;
-    const u32 width = system->settings.maxInputChannels;
+    const u32 rowLength = system->settings.maxInputChannels;
     if (speakers == CHANNEL_SPEAKER_MIX)
         ForEachVoice([&](Voice * voice) { return voice->SetSpeakerMix(speakerMix); });
     else if (speakers == CHANNEL_SPEAKER_LEVELS)
         for (u32 row = 0; row < std::min(system->settings.outputChannels, MAX_SPEAKERS); ++row)
             ForEachVoice([&](Voice * voice) {
-                return voice->SetSpeakerLevels(row, speakerLevels + row * width, width);
+                return voice->SetSpeakerLevels(row, speakerLevels + row * rowLength, rowLength);
             });
     else if (voiceCount == 1)
         voices[0]->SetPan(pan);
@@ -162,18 +166,18 @@ AudioResult ChannelSlot::Stop() {
 AudioResult ChannelSlot::IsPlaying(bool * playing) {
     *playing = endDelayMs;
     return ForEachVoice([&](Voice * voice) {
-        bool one = false;
-        const AudioResult result = voice->IsPlaying(&one);
-        *playing |= one;
+        bool isVoicePlaying = false;
+        const AudioResult result = voice->IsPlaying(&isVoicePlaying);
+        *playing |= isVoicePlaying;
         return result;
     });
 }
 
 AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     DSPI * const unit = voices[0]->dsp;
-    const u32 mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
-    u32 at = 0;
-    GetPosition(&at, AUDIO_UNIT_PCM);
+    const u32 mode = voices[0]->mode, loopStart = voices[0]->loopStart, loopLength = voices[0]->loopLength;
+    u32 offset = 0;
+    GetPosition(&offset, AUDIO_UNIT_PCM);
     const i32 loops = voices[0]->loopCount;  // GetPosition has updated it
     ForEachVoice([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
@@ -188,9 +192,10 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     if (result) return result;
     ForEachVoice([&](Voice * voice) {
         voice->SetMode(mode);
-        voice->SetLoopPoints(start, length);
+        voice->SetLoopPoints(loopStart, loopLength);
         voice->SetLoopCount(loops);
-        return unit ? RESULT_OK : voice->SetPosition(at, AUDIO_UNIT_PCM);  // a unit keeps its place itself
+        // a unit keeps its position itself
+        return unit ? RESULT_OK : voice->SetPosition(offset, AUDIO_UNIT_PCM);
     });
     for (DSPI * const effect : m_effects) voices[0]->AddDsp(effect);
     SetPaused(wasPaused);
@@ -200,14 +205,15 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
 
 AudioResult ChannelSlot::SetPaused(bool newPaused) {
     paused = newPaused;
-    const bool quiet = paused || (group && group->IsPaused());
+    const bool pauseVoices = paused || (group && group->IsPaused());
     if (!paused && startPending) {
         startPending = false;
         Update3D(0);
-        if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });  // the mixer may be next
+        // before the mixer reads the next block
+        if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
     }
-    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(quiet); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(pauseVoices); });
 }
 
 AudioResult ChannelSlot::SetMute(bool mute) {
@@ -243,26 +249,27 @@ AudioResult ChannelSlot::SetPan(f32 newPan) {
 
 AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    constexpr f32 MOST = 5;
+    constexpr f32 MAX_LEVEL = 5;
     speakerMix = levels;
     for (f32 * const level :
          {&speakerMix.frontLeft, &speakerMix.frontRight, &speakerMix.centre, &speakerMix.lowFrequency,
           &speakerMix.backLeft, &speakerMix.backRight, &speakerMix.sideLeft, &speakerMix.sideRight})
-        *level = std::clamp(*level, 0.0f, MOST);
+        *level = std::clamp(*level, 0.0f, MAX_LEVEL);
     speakers = CHANNEL_SPEAKER_MIX;
     ApplySpeakers();
     return RESULT_OK;
 }
 
 AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
-    static constexpr u32 SETS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};  // a bit for each speaker
+    // one bit per speaker
+    static constexpr u32 SPEAKER_SETS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};
     const SystemSettings & settings = system->settings;
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (count > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (speaker >= MAX_SPEAKERS || !levels) return RESULT_BAD_ARGUMENT;
-    const u32 set = SETS[settings.speakers];
-    if (!(set >> speaker & 1)) return RESULT_BAD_SPEAKER;
-    speaker = static_cast<u32>(std::popcount(set & ((1u << speaker) - 1)));  // its row
+    const u32 speakerSet = SPEAKER_SETS[settings.speakers];
+    if (!(speakerSet >> speaker & 1)) return RESULT_BAD_SPEAKER;
+    speaker = static_cast<u32>(std::popcount(speakerSet & ((1u << speaker) - 1)));  // index of its row
     if (!speakerLevels) m_speakerLevels.assign(MAX_SPEAKERS * settings.maxInputChannels, 0);
     speakerLevels = m_speakerLevels.data();
     for (u32 i = 0; i < count; ++i)
@@ -272,10 +279,11 @@ AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
     return RESULT_OK;
 }
 
-constexpr u32 ALL_SENTENCE = AUDIO_UNIT_SENTENCE_MS | AUDIO_UNIT_SENTENCE_PCM | AUDIO_UNIT_SENTENCE_PCM_BYTES;
-constexpr u32 SENTENCE_SHIFT = 16;  // from a unit of a sentence to the plain one
+constexpr u32 SENTENCE_LENGTH_UNITS =
+    AUDIO_UNIT_SENTENCE_MS | AUDIO_UNIT_SENTENCE_PCM | AUDIO_UNIT_SENTENCE_PCM_BYTES;
+constexpr u32 SENTENCE_SHIFT = 16;  // from the unit in a sentence to the plain unit
 
-// In a sentence, units of its own count from its start, or its parts.
+// Sentence units count from the start of the sentence, or by its entries.
 AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
     const SoundI * const sound = voiceCount ? voices[0]->sound : nullptr;
     if (unit >= AUDIO_UNIT_SENTENCE_MS && (!sound || sound->sentence.empty())) return RESULT_BAD_ARGUMENT;
@@ -285,9 +293,10 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
         for (u32 i = 0; i < newPosition; ++i) start += sound->sentence[i].length;
         newPosition = start;
         unit = AUDIO_UNIT_PCM;
-    } else if (unit & ALL_SENTENCE)
+    } else if (unit & SENTENCE_LENGTH_UNITS)
         unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
-    if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);  // each has its own bytes
+    // each voice plays one channel
+    if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);
     return ForEachVoice([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
 }
 
@@ -300,13 +309,13 @@ AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
     }
     const SoundI * const sound = voices[0]->sound;
     if (!sound || sound->sentence.empty()) return RESULT_BAD_ARGUMENT;
-    u32 at = 0, entry = 0;
-    if (const AudioResult result = voices[0]->GetPosition(&at, AUDIO_UNIT_PCM)) return result;
-    while (entry + 1 < sound->sentence.size() && at >= sound->sentence[entry].length)
-        at -= sound->sentence[entry++].length;
+    u32 offset = 0, entry = 0;
+    if (const AudioResult result = voices[0]->GetPosition(&offset, AUDIO_UNIT_PCM)) return result;
+    while (entry + 1 < sound->sentence.size() && offset >= sound->sentence[entry].length)
+        offset -= sound->sentence[entry++].length;
     if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = entry, RESULT_OK;
     if (unit == AUDIO_UNIT_SENTENCE_SUBSOUND) return *out = sound->sentence[entry].subsound, RESULT_OK;
-    return SamplesToUnit(at, static_cast<AudioUnit>(unit >> SENTENCE_SHIFT), sound->defaults.frequency,
+    return SamplesToUnit(offset, static_cast<AudioUnit>(unit >> SENTENCE_SHIFT), sound->defaults.frequency,
                          sound->channels, sound->format, out);
 }
 
@@ -336,8 +345,8 @@ AudioResult ChannelSlot::SetDelay(ChannelDelay kind, u64 value) {
     return ForEachVoice([&](Voice * voice) { return voice->SetDelay(startClock, endClock); });
 }
 
-// Its sound is over, and so is the silence that was asked for behind it.
-bool ChannelSlot::HasEnded(u32 elapsedMs) {
+// Counts endDelayMs down after the sound has finished. True: the channel can stop.
+bool ChannelSlot::CountDownEndDelay(u32 elapsedMs) {
     const u32 delay = std::exchange(endDelayMs, 0);
     bool playing = false;
     IsPlaying(&playing);
@@ -407,16 +416,16 @@ AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
     return SetVolume(volume);
 }
 
-AudioResult ChannelSlot::Set3DOcclusion(f32 direct, f32 reverb, bool atOnce) {
+AudioResult ChannelSlot::Set3DOcclusion(f32 direct, f32 reverb, bool immediately) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (!Is3D()) return RESULT_NOT_3D;
-    directTarget = std::clamp(direct, 0.0f, 1.0f);
-    reverbTarget = std::clamp(reverb, 0.0f, 1.0f);
-    if (!atOnce) return RESULT_OK;
-    directOcclusion = directTarget;
-    reverbOcclusion = reverbTarget;
-    const AudioResult result =
-        ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(directTarget, reverbTarget); });
+    targetDirectOcclusion = std::clamp(direct, 0.0f, 1.0f);
+    targetReverbOcclusion = std::clamp(reverb, 0.0f, 1.0f);
+    if (!immediately) return RESULT_OK;
+    directOcclusion = targetDirectOcclusion;
+    reverbOcclusion = targetReverbOcclusion;
+    const AudioResult result = ForEachVoice(
+        [&](Voice * voice) { return voice->SetOcclusion(targetDirectOcclusion, targetReverbOcclusion); });
     UpdateAudibility();
     return result;
 }
@@ -427,47 +436,49 @@ AudioResult ChannelSlot::SetReverbProperties(const ReverbChannelProperties & pro
 
 f32 ChannelSlot::GetDirectGain() const { return (1 - directOcclusion) * (group ? group->directGain : 1); }
 
-f32 ChannelSlot::GetAudibility(bool withStartGain) const {
-    f32 heard = volume * (group ? group->effectiveVolume : 1) * (withStartGain ? groupFade : 1);
-    if (Is3D()) heard *= GetDirectGain() * coneGain * distanceGain;
-    return heard;
+f32 ChannelSlot::GetAudibility(bool includeGroupFade) const {
+    f32 gain = volume * (group ? group->effectiveVolume : 1) * (includeGroupFade ? groupFade : 1);
+    if (Is3D()) gain *= GetDirectGain() * coneGain * distanceGain;
+    return gain;
 }
 
-// Where the system wants that, a channel that nobody would hear gives its voice away.
-void ChannelSlot::UpdateSilence() {
+// With AUDIO_INIT_SILENT_IS_VIRTUAL, an inaudible channel gives its voice up.
+void ChannelSlot::MakeVirtualIfSilent() {
     if (!(system->flags & AUDIO_INIT_SILENT_IS_VIRTUAL)) return;
-    const f32 inRoom = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
-    const bool onlyInRoom = GetDirectGain() == 0 && inRoom > 0;
-    silentVirtual = GetAudibility(true) <= system->settings.silence && !onlyInRoom;
+    const f32 reverbGain = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
+    const bool isOnlyReverbAudible = GetDirectGain() == 0 && reverbGain > 0;
+    silentVirtual = GetAudibility(true) <= system->settings.silenceThreshold && !isOnlyReverbAudible;
     if (!silentVirtual || IsVirtual()) return;
-    Voice * silent[1];
+    Voice * emulatedVoice[1];
     u32 count = 0;
-    if (!system->emulated->pool2d->Allocate(silent, 1, false, &count)) MoveToVoices(silent, 1);
+    if (!system->emulated->pool2d->Allocate(emulatedVoice, 1, false, &count)) MoveToVoices(emulatedVoice, 1);
 }
 
 void ChannelSlot::UpdateAudibility() {
     if (startPending || !voiceCount) return;
-    UpdateSilence();
+    MakeVirtualIfSilent();
     const i32 key = static_cast<i32>(priority) * 1001 - static_cast<i32>(GetAudibility(false) * 1000) + 1000;
     if (sortLink.IsLinked() && key == sortKey) return;
     sortKey = key;
     sortLink.Unlink();
-    ChannelSlot * behind = system->channelsByImportance.Head();
-    while (behind && behind->sortKey <= key) behind = system->channelsByImportance.Next(behind);
-    if (behind)
-        system->channelsByImportance.Link(this, LIST_LINK_BEFORE, behind);
+    ChannelSlot * next = system->channelsByImportance.Head();
+    while (next && next->sortKey <= key) next = system->channelsByImportance.Next(next);
+    if (next)
+        system->channelsByImportance.Link(this, LIST_LINK_BEFORE, next);
     else
         system->channelsByImportance.LinkTail(this);
 }
 
-// What is heard glides to what the walls keep back now; what is paused is there at once.
+// Moves the occlusion gradually to its target; if the channel is paused, immediately.
 void ChannelSlot::UpdateOcclusion(u32 elapsedMs) {
     if (!Is3D() || voices[0]->mode & AUDIO_IGNORE_GEOMETRY) return;
-    if (directOcclusion == directTarget && reverbOcclusion == reverbTarget) return;
-    const f32 most = paused ? 1 : OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
-    for (const auto & [now, target] :
-         {std::pair(&directOcclusion, directTarget), std::pair(&reverbOcclusion, reverbTarget)})
-        *now = std::abs(target - *now) <= most ? target : *now + std::copysign(most, target - *now);
+    if (directOcclusion == targetDirectOcclusion && reverbOcclusion == targetReverbOcclusion) return;
+    const f32 maxChange = paused ? 1 : MAX_OCCLUSION_CHANGE_PER_MS * static_cast<f32>(elapsedMs);
+    for (const auto & [current, target] : {std::pair(&directOcclusion, targetDirectOcclusion),
+                                           std::pair(&reverbOcclusion, targetReverbOcclusion)})
+        *current = std::abs(target - *current) <= maxChange
+                       ? target
+                       : *current + std::copysign(maxChange, target - *current);
     ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(directOcclusion, reverbOcclusion); });
     attributesChanged = true;
 }

@@ -1,4 +1,4 @@
-// What distance, direction and speed make of a sound.
+// Distance attenuation, sound cones and Doppler shift.
 #include "base/rtl/rtlmath.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -6,18 +6,20 @@
 
 namespace qmix {
 
-constexpr f32 SOUND_SPEED = 340;  // metres a second
+constexpr f32 SOUND_SPEED = 340;  // metres per second
 
-static Coord3f Back(const Coord3f & place, const Coord3f & speed, f32 seconds) {
-    return {place.x - speed.x * seconds, place.y - speed.y * seconds, place.z - speed.z * seconds};
+static Coord3f PreviousPosition(const Coord3f & position, const Coord3f & velocity, f32 seconds) {
+    return {position.x - velocity.x * seconds, position.y - velocity.y * seconds,
+            position.z - velocity.z * seconds};
 }
 
 static f32 GetCustomGain(const RolloffPoint * points, u32 count, f32 distance) {
     if (!count) return 1;
     for (u32 i = 1; i < count; ++i) {
         if (distance >= points[i].distance) continue;
-        const f32 along = (distance - points[i - 1].distance) / (points[i].distance - points[i - 1].distance);
-        return points[i - 1].volume + std::max(along, 0.0f) * (points[i].volume - points[i - 1].volume);
+        const f32 fraction =
+            (distance - points[i - 1].distance) / (points[i].distance - points[i - 1].distance);
+        return points[i - 1].volume + std::max(fraction, 0.0f) * (points[i].volume - points[i - 1].volume);
     }
     return points[count - 1].volume;
 }
@@ -43,8 +45,8 @@ static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f
     const f32 angle = (1 - cosine) * 180;
     if (angle < cone.insideAngle) return 1;
     if (angle >= cone.outsideAngle) return cone.outsideVolume;
-    const f32 along = (angle - cone.insideAngle) / (cone.outsideAngle - cone.insideAngle);
-    return along * cone.outsideVolume + 1 - along;
+    const f32 fraction = (angle - cone.insideAngle) / (cone.outsideAngle - cone.insideAngle);
+    return fraction * cone.outsideVolume + 1 - fraction;
 }
 
 void ChannelSlot::Update3D(u32 elapsedMs) {
@@ -54,22 +56,24 @@ void ChannelSlot::Update3D(u32 elapsedMs) {
     listenerDistance = 1e9f;
     for (u32 i = 0; i < system->listenerCount; ++i) {
         const Listener & listener = system->listeners[i];
-        Coord3f away = relative ? position : MathSub3(position, listener.position);
-        if (rightHanded) away.z = -away.z;
-        const f32 distance = std::sqrt(MathDot3(away, away));
+        Coord3f toChannel = relative ? position : MathSub3(position, listener.position);
+        if (rightHanded) toChannel.z = -toChannel.z;
+        const f32 distance = std::sqrt(MathDot3(toChannel, toChannel));
         if (!(distance < listenerDistance)) continue;
         listenerDistance = distance;
         distanceGain = std::clamp(GetDistanceGain(*this, mode, distance), 0.0f, 1.0f);
-        coneGain = GetConeGain(*this, away, distance, rightHanded);
+        coneGain = GetConeGain(*this, toChannel, distance, rightHanded);
         if (system->doppler <= 0 || system->listenerCount != 1) continue;
         const f32 seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
-        const Coord3f before = Back(position, velocity, seconds);
-        const Coord3f awayBefore =
-            relative ? before : MathSub3(before, Back(listener.position, listener.velocity, seconds));
-        const f32 speed =
-            (distance - std::sqrt(MathDot3(awayBefore, awayBefore))) / seconds * system->doppler;
-        const f32 sound = SOUND_SPEED * system->unitsPerMetre;
-        dopplerPitch = std::max((sound - speed) / sound, 1e-6f);
+        const Coord3f previousPosition = PreviousPosition(position, velocity, seconds);
+        const Coord3f previousToChannel =
+            relative
+                ? previousPosition
+                : MathSub3(previousPosition, PreviousPosition(listener.position, listener.velocity, seconds));
+        const f32 recedingSpeed = (distance - std::sqrt(MathDot3(previousToChannel, previousToChannel))) /
+                                  seconds * system->doppler;
+        const f32 soundSpeed = SOUND_SPEED * system->unitsPerMetre;
+        dopplerPitch = std::max((soundSpeed - recedingSpeed) / soundSpeed, 1e-6f);
     }
 }
 

@@ -5,7 +5,7 @@
 
 namespace qmix {
 
-constexpr f32 UNHEARD = 0.05f;  // nothing behind so much of a wall matters
+constexpr f32 INAUDIBLE_GAIN = 0.05f;
 
 void GeometryBox::Add(const Coord3f & p) {
     min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
@@ -18,14 +18,14 @@ void GeometryBox::Add(const GeometryBox & box) {
 }
 
 bool GeometryBox::IsCrossed(const Coord3f & from, const Coord3f & to) const {
-    f32 first = 0, last = 1;
+    f32 entry = 0, exit = 1;
     const auto clip = [&](f32 start, f32 end, f32 low, f32 high) {
-        const f32 way = end - start;
-        if (way == 0) return start >= low && start <= high;
-        const f32 a = (low - start) / way, b = (high - start) / way;
-        first = std::max(first, std::min(a, b));
-        last = std::min(last, std::max(a, b));
-        return first <= last;
+        const f32 delta = end - start;
+        if (delta == 0) return start >= low && start <= high;
+        const f32 a = (low - start) / delta, b = (high - start) / delta;
+        entry = std::max(entry, std::min(a, b));
+        exit = std::min(exit, std::max(a, b));
+        return entry <= exit;
     };
     return clip(from.x, to.x, min.x, max.x) && clip(from.y, to.y, min.y, max.y) &&
            clip(from.z, to.z, min.z, max.z);
@@ -38,7 +38,7 @@ void GeometryTree::Build(const std::vector<GeometryBox> & boxes) {
     if (!items.empty()) BuildNode(boxes, items.data(), static_cast<u32>(items.size()));
 }
 
-// Halves them along the longest side.
+// Splits the boxes in halves along the longest side.
 void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count) {
     const u32 index = static_cast<u32>(m_nodes.size());
     GeometryBox all;
@@ -46,23 +46,23 @@ void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items
     m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
     if (count == 1) return;
     const Coord3f size = MathSub3(all.max, all.min);
-    const auto middle = [&](u32 item) {
+    const auto centre = [&](u32 item) {
         const GeometryBox & box = boxes[item];
         return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
                : size.y >= size.z                   ? box.min.y + box.max.y
                                                     : box.min.z + box.max.z;
     };
     std::nth_element(items, items + count / 2, items + count,
-                     [&](u32 a, u32 b) { return middle(a) < middle(b); });
+                     [&](u32 a, u32 b) { return centre(a) < centre(b); });
     BuildNode(boxes, items, count / 2);
-    m_nodes[index].second = static_cast<u32>(m_nodes.size());
+    m_nodes[index].secondChild = static_cast<u32>(m_nodes.size());
     BuildNode(boxes, items + count / 2, count - count / 2);
 }
 
 AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
-    constexpr usize MOST = 65535;
+    constexpr usize MAX_CORNERS = 65535;
     const usize corners = wall.corners.size();
-    if (corners < 3 || corners > MOST ||
+    if (corners < 3 || corners > MAX_CORNERS ||
         !(wall.direct >= 0 && wall.direct <= 1 && wall.reverb >= 0 && wall.reverb <= 1))
         return RESULT_BAD_ARGUMENT;
     Coord3f normal = {};
@@ -72,15 +72,15 @@ AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
         normal = {normal.x + part.x, normal.y + part.y, normal.z + part.z};
     }
     const f32 length = std::sqrt(MathDot3(normal, normal));
-    if (!(length > 0)) return RESULT_OK;  // seen from everywhere as a line: it stops nothing
+    if (!(length > 0)) return RESULT_OK;  // has no area: occludes nothing
     normal = {normal.x / length, normal.y / length, normal.z / length};
     m_walls.push_back({wall, normal, MathDot3(normal, wall.corners[0])});
     m_changed = m_world->m_changed = true;
     return RESULT_OK;
 }
 
-void GeometryObject::SetPlace(const Coord3f & position, const Coord3f & right, const Coord3f & up,
-                              const Coord3f & forward) {
+void GeometryObject::SetTransform(const Coord3f & position, const Coord3f & right, const Coord3f & up,
+                                  const Coord3f & forward) {
     m_position = position;
     m_axes[0] = right;
     m_axes[1] = up;
@@ -94,11 +94,12 @@ void GeometryObject::SetActive(bool active) {
 }
 
 GeometryBox GeometryObject::GetWorldBox() const {
-    const GeometryBox & own = m_tree.GetBox();
+    const GeometryBox & objectBox = m_tree.GetBox();
     GeometryBox box;
     for (u32 corner = 0; corner < 8; ++corner) {
-        const f32 x = corner & 1 ? own.max.x : own.min.x, y = corner & 2 ? own.max.y : own.min.y,
-                  z = corner & 4 ? own.max.z : own.min.z;
+        const f32 x = corner & 1 ? objectBox.max.x : objectBox.min.x,
+                  y = corner & 2 ? objectBox.max.y : objectBox.min.y,
+                  z = corner & 4 ? objectBox.max.z : objectBox.min.z;
         const Coord3f * const a = m_axes;
         box.Add(Coord3f{m_position.x + a[0].x * x + a[1].x * y + a[2].x * z,
                         m_position.y + a[0].y * x + a[1].y * y + a[2].y * z,
@@ -107,8 +108,8 @@ GeometryBox GeometryObject::GetWorldBox() const {
     return box;
 }
 
-// The axes may also be longer or shorter than one.
-Coord3f GeometryObject::ToOwn(const Coord3f & point) const {
+// The axes need not be unit vectors.
+Coord3f GeometryObject::ToObjectSpace(const Coord3f & point) const {
     const Coord3f p = MathSub3(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
     const f32 volume = MathDot3(a, MathVecCross(b, c));
     if (volume == 0) return {};
@@ -116,25 +117,27 @@ Coord3f GeometryObject::ToOwn(const Coord3f & point) const {
             MathDot3(p, MathVecCross(a, b)) / volume};
 }
 
-bool GeometryObject::Pass(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * direct,
-                          f32 * reverb) const {
-    const Coord3f from = ToOwn(worldFrom), to = ToOwn(worldTo);
+bool GeometryObject::ApplyWalls(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * directGain,
+                                f32 * reverbGain) const {
+    const Coord3f from = ToObjectSpace(worldFrom), to = ToObjectSpace(worldTo);
     return m_tree.Walk(from, to, [&](u32 index) {
         const Wall & wall = m_walls[index];
-        const f32 before = MathDot3(wall.normal, from) - wall.distance,
-                  behind = MathDot3(wall.normal, to) - wall.distance;
-        if ((before >= 0 && behind >= 0) || (before <= 0 && behind <= 0) || (before > 0 && !wall.doubleSided))
+        const f32 fromSide = MathDot3(wall.normal, from) - wall.distance,
+                  toSide = MathDot3(wall.normal, to) - wall.distance;
+        if ((fromSide >= 0 && toSide >= 0) || (fromSide <= 0 && toSide <= 0) ||
+            (fromSide > 0 && !wall.doubleSided))
             return true;
-        const Coord3f at = MathLerp3(from, to, before / (before - behind));
-        Coord3f last = wall.corners.back();
+        const Coord3f crossing = MathLerp3(from, to, fromSide / (fromSide - toSide));
+        Coord3f previous = wall.corners.back();
         for (const Coord3f & corner : wall.corners) {
-            if (MathDot3(MathSub3(at, last), MathVecCross(MathSub3(corner, last), wall.normal)) > 0)
+            if (MathDot3(MathSub3(crossing, previous),
+                         MathVecCross(MathSub3(corner, previous), wall.normal)) > 0)
                 return true;
-            last = corner;
+            previous = corner;
         }
-        *direct *= 1 - wall.direct;
-        *reverb *= 1 - wall.reverb;
-        return *direct >= UNHEARD || *reverb >= UNHEARD;
+        *directGain *= 1 - wall.direct;
+        *reverbGain *= 1 - wall.reverb;
+        return *directGain >= INAUDIBLE_GAIN || *reverbGain >= INAUDIBLE_GAIN;
     });
 }
 
@@ -169,11 +172,11 @@ void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & sourc
         m_tree.Build(boxes);
         m_changed = false;
     }
-    f32 directThrough = 1, reverbThrough = 1;
+    f32 directGain = 1, reverbGain = 1;
     m_tree.Walk(listener, source,
-                [&](u32 i) { return m_active[i]->Pass(listener, source, &directThrough, &reverbThrough); });
-    *direct = 1 - directThrough;
-    *reverb = 1 - reverbThrough;
+                [&](u32 i) { return m_active[i]->ApplyWalls(listener, source, &directGain, &reverbGain); });
+    *direct = 1 - directGain;
+    *reverb = 1 - reverbGain;
 }
 
 }  // namespace qmix

@@ -1,7 +1,7 @@
-// geometry.h - walls, and how much of a sound comes through them.
+// geometry.h - walls, and how much they occlude sounds.
 //
-// A wall is a flat polygon in an object, which can be moved and turned as a whole. A tree of boxes finds those that
-// lie between two points; it is made anew when somebody asks after a change.
+// A wall is a flat polygon of an object, which can be moved and rotated. A tree of bounding boxes finds the walls
+// between two points. It is rebuilt by the first query after a change.
 #pragma once
 #include "qmix/qmix.h"
 #include <memory>
@@ -10,10 +10,10 @@
 namespace qmix {
 
 struct GeometryWall {
-    f32 direct = 1;  // what it keeps back: 0 to 1
-    f32 reverb = 1;
-    bool doubleSided = true;       // else it stops only what comes from behind it
-    std::vector<Coord3f> corners;  // in order round its edge
+    f32 direct = 1;           // occlusion, 0 to 1
+    f32 reverb = 1;           // 0 to 1
+    bool doubleSided = true;  // false: occludes only if the listener is behind it, and the source in front
+    std::vector<Coord3f> corners;  // in order around the edge
 };
 
 struct GeometryBox {
@@ -24,11 +24,11 @@ struct GeometryBox {
     bool IsCrossed(const Coord3f & from, const Coord3f & to) const;
 };
 
-// Boxes in boxes, two in each.
+// A binary tree of bounding boxes.
 class GeometryTree {
 public:
     void Build(const std::vector<GeometryBox> & boxes);
-    // Calls back for each box that a line crosses, until the procedure gives false.
+    // Calls `call` for the index of each box that a line crosses, until it returns false.
     template <class Call>
     bool Walk(const Coord3f & from, const Coord3f & to, const Call & call) const {
         return m_nodes.empty() || Walk(0, from, to, call);
@@ -39,8 +39,8 @@ public:
 private:
     struct Node {
         GeometryBox box;
-        u32 second;  // the first child stands next to its parent
-        u32 item;    // of a leaf
+        u32 secondChild;  // the first child follows its parent
+        u32 item;         // index of a leaf's box; NO_ITEM: an inner node
     };
     static constexpr u32 NO_ITEM = ~0u;
     void BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count);
@@ -49,16 +49,16 @@ private:
         const Node & node = m_nodes[index];
         if (!node.box.IsCrossed(from, to)) return true;
         if (node.item != NO_ITEM) return call(node.item);
-        return Walk(index + 1, from, to, call) && Walk(node.second, from, to, call);
+        return Walk(index + 1, from, to, call) && Walk(node.secondChild, from, to, call);
     }
     std::vector<Node> m_nodes;
 };
 
 class GeometryObject {
 public:
-    AudioResult AddWall(const GeometryWall & wall);  // in its own space
-    void SetPlace(const Coord3f & position, const Coord3f & right, const Coord3f & up,
-                  const Coord3f & forward);
+    AudioResult AddWall(const GeometryWall & wall);  // in object space
+    void SetTransform(const Coord3f & position, const Coord3f & right, const Coord3f & up,
+                      const Coord3f & forward);
     void SetActive(bool active);
 
 private:
@@ -68,8 +68,9 @@ private:
         f32 distance;
     };
     GeometryBox GetWorldBox() const;
-    Coord3f ToOwn(const Coord3f & point) const;
-    bool Pass(const Coord3f & from, const Coord3f & to, f32 * direct, f32 * reverb) const;
+    Coord3f ToObjectSpace(const Coord3f & point) const;
+    // Multiplies the gains by those of the walls between two points. False: the sound is inaudible.
+    bool ApplyWalls(const Coord3f & from, const Coord3f & to, f32 * directGain, f32 * reverbGain) const;
 
     class GeometryWorld * m_world = nullptr;
     std::vector<Wall> m_walls;
@@ -84,13 +85,13 @@ class GeometryWorld {
 public:
     GeometryObject * CreateObject();
     void Destroy(GeometryObject * object);
-    // What does not come through: 0 to 1.
+    // Results are the occlusion, 0 to 1.
     void GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
 
 private:
     friend class GeometryObject;
     std::vector<std::unique_ptr<GeometryObject>> m_objects;
-    std::vector<GeometryObject *> m_active;  // as the tree numbers them
+    std::vector<GeometryObject *> m_active;  // in the order of the tree's items
     GeometryTree m_tree;
     bool m_changed = false;
 };

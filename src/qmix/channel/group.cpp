@@ -34,8 +34,8 @@ void ChannelGroupI::SetMute(bool mute) {
 
 AudioResult ChannelGroupI::AddGroup(ChannelGroupI * child) {
     if (!child) return RESULT_BAD_ARGUMENT;
-    for (const ChannelGroupI * above = this; above; above = above->parent)
-        if (above == child) return RESULT_BAD_ARGUMENT;  // a group lies in none of its own
+    for (const ChannelGroupI * ancestor = this; ancestor; ancestor = ancestor->parent)
+        if (ancestor == child) return RESULT_BAD_ARGUMENT;  // a group cannot contain itself
     children.LinkTail(child);
     child->parent = this;
     child->unit->DisconnectAll(false, true);

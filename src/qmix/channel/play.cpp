@@ -1,4 +1,4 @@
-// Who gets a channel and its voices.
+// Assigns channels and voices to sounds.
 #include "qmix/mix/voicesoftware.h"
 #include "qmix/sound/stream.h"
 #include <algorithm>
@@ -11,32 +11,33 @@ AudioResult SystemI::StopSound(SoundI * sound) {
     return RESULT_OK;
 }
 
-static SampleSound * GetSample(SoundI * sound) {  // that voices would play
+static SampleSound * GetSample(SoundI * sound) {  // the samples that voices play; null for a unit
     return sound && sound->IsStream() ? static_cast<StreamSound *>(sound)->ring.get()
                                       : dynamic_cast<SampleSound *>(sound);
 }
 
-// The mixer's voices, or the device's own for sounds that lie there.
+// Hardware sounds play on the device's voices, all others on the mixer's.
 ChannelPool * SystemI::GetVoicePool(SoundI * sound, u32 mode) {
     const SampleSound * const sample = GetSample(sound);
     if (sample && sample->mode & AUDIO_HARDWARE) return output->GetPool(mode);
     return software ? software->GetPool(mode) : nullptr;
 }
 
-// Silent ones when all are taken.
+// Allocates an emulated voice if all others are in use. includeReserved: fails instead.
 AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
-                                    bool reservedToo) {
+                                    bool includeReserved) {
     const SampleSound * const sample = GetSample(sound);
     ChannelPool * const pool = GetVoicePool(sound, mode);
-    const u32 wanted = sample ? sample->GetChannelSampleCount() : 1;
-    AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
+    const u32 voicesNeeded = sample ? sample->GetChannelSampleCount() : 1;
+    AudioResult result =
+        pool ? pool->Allocate(voices, voicesNeeded, includeReserved, count) : RESULT_NO_FREE_CHANNEL;
     if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
-        stream.Take(voices, *count);
+        stream.SetRingVoices(voices, *count);
         voices[0] = &stream;
         *count = 1;
     }
-    return result && !reservedToo ? emulated->GetPool(mode)->Allocate(voices, 1, false, count) : result;
+    return result && !includeReserved ? emulated->GetPool(mode)->Allocate(voices, 1, false, count) : result;
 }
 
 AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
@@ -53,27 +54,28 @@ AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
     return RESULT_OK;
 }
 
-// Whatever plays: finds a channel and voices for it, and gives the channel a new handle.
-template <class Bind>
+// Plays a sound or a unit: finds a channel and voices for it, and gives the channel a new handle.
+template <class Start>
 AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle,
-                          const Bind & bind) {
+                          const Start & start) {
     ChannelSlot * channel = nullptr;
-    const bool same = channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
-    if (same)
+    const bool isSameChannel =
+        channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
+    if (isSameChannel)
         channelIndex = static_cast<i32>(channel->index);
     else if (channelIndex == AUDIO_SAME_CHANNEL)
         channelIndex = AUDIO_ANY_CHANNEL;
-    const AudioChannel kept = same ? *handle : AUDIO_NO_CHANNEL;
+    const AudioChannel oldHandle = isSameChannel ? *handle : AUDIO_NO_CHANNEL;
     if (handle) *handle = AUDIO_NO_CHANNEL;
     if (sound && sound->IsStream()) StopSound(sound);  // a stream plays on one channel at a time
     AudioResult result = AllocateChannel(channelIndex, &channel);
     if (result) return result;
-    Voice * voices[MAX_VOICES];
+    Voice * voices[MAX_CHANNEL_VOICES];
     u32 count = 0;
     result = AllocateVoices(sound, mode, voices, &count, false);
     if (!result) {
         channel->SetVoices(voices, count);
-        result = bind(channel);
+        result = start(channel);
         if (result) channel->Stop();
     } else
         freeChannels.LinkHead(channel);
@@ -81,7 +83,8 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
     channel->UpdateAudibility();
     const u32 generation = (static_cast<u32>(channel->handle) + 1) & 0xFFFF;
     const u32 next = generation ? generation : 1;
-    channel->playHandle = same ? kept : static_cast<AudioChannel>(index << 28 | channel->index << 16 | next);
+    channel->playHandle =
+        isSameChannel ? oldHandle : static_cast<AudioChannel>(index << 28 | channel->index << 16 | next);
     channel->handle = channel->playHandle;
     if (handle) *handle = channel->handle;
     return RESULT_OK;
@@ -93,7 +96,7 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
                          : !sound                          ? RESULT_BAD_ARGUMENT
                          : sound->openState != SOUND_READY ? RESULT_STILL_OPENING
                                                            : RESULT_OK;
-    if (!result) result = CheckSoundGroup(sound->group, &silent, &channelIndex);
+    if (!result) result = ApplySoundGroupLimit(sound->group, &silent, &channelIndex);
     if (result) {
         if (handle) *handle = AUDIO_NO_CHANNEL;
         return result;
@@ -109,7 +112,7 @@ AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioCh
         return channel.voiceCount && channel.voices[0]->dsp == unit;
     };
     return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle, [&](ChannelSlot * channel) {
-        // Each channel has a speed of its own: a unit could not follow two.
+        // Channels have different speeds, but a unit has only one.
         return std::ranges::any_of(channels, plays) ? RESULT_BAD_CONNECTION
                                                     : channel->PlayDsp(unit, paused, true);
     });
@@ -123,7 +126,8 @@ AudioResult SystemI::StopDsp(DSPI * unit) {
     return RESULT_OK;
 }
 
-// The most important channels have voices: those that have none take them from the least important of their kind.
+// Gives voices to the most important virtual channels, if necessary from the least important channels in the same
+// pool.
 void SystemI::UpdateVirtualChannels() {
     if (!emulated || !emulated->pool2d->playing) return;
     for (ChannelSlot * channel = channelsByImportance.Head(); channel;
@@ -131,19 +135,20 @@ void SystemI::UpdateVirtualChannels() {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;
         bool playing = false;
         channel->voices[0]->IsPlaying(&playing);
-        if (!playing) continue;  // over: only its effects ring on
+        if (!playing) continue;  // finished: only its effects still ring out
         SoundI * const sound = channel->voices[0]->sound;
         const u32 mode = channel->voices[0]->mode;
-        Voice * voices[MAX_VOICES];
+        Voice * voices[MAX_CHANNEL_VOICES];
         u32 count = 0;
         if (AllocateVoices(sound, mode, voices, &count, true)) {
             const ChannelPool * const pool = GetVoicePool(sound, mode);
-            ChannelSlot * least = channelsByImportance.Tail();
-            while (least != channel && !least->IsFromPool(pool)) least = channelsByImportance.Prev(least);
-            if (least == channel) continue;
-            Voice * silent[1];
-            if (emulated->pool2d->Allocate(silent, 1, false, &count)) return;
-            least->MoveToVoices(silent, 1);
+            ChannelSlot * leastImportant = channelsByImportance.Tail();
+            while (leastImportant != channel && !leastImportant->IsFromPool(pool))
+                leastImportant = channelsByImportance.Prev(leastImportant);
+            if (leastImportant == channel) continue;
+            Voice * emulatedVoice[1];
+            if (emulated->pool2d->Allocate(emulatedVoice, 1, false, &count)) return;
+            leastImportant->MoveToVoices(emulatedVoice, 1);
             if (AllocateVoices(sound, mode, voices, &count, true)) return;
         }
         channel->MoveToVoices(voices, count);

@@ -30,30 +30,30 @@ void ReverbI::Release() {
 }
 
 ReverbProperties ClampReverb(ReverbProperties p) {
-    const auto limit = [](auto & value, auto min, auto max) {
+    const auto clamp = [](auto & value, auto min, auto max) {
         value = value == value ? std::clamp(value, min, max) : min;
     };
-    limit(p.environment, -1, 25);
-    limit(p.environmentSize, 1.0f, 100.0f);
-    limit(p.environmentDiffusion, 0.0f, 1.0f);
-    for (i32 * const level : {&p.room, &p.roomHf, &p.roomLf}) limit(*level, -10000, 0);
-    limit(p.decayTime, 0.1f, 20.0f);
-    limit(p.decayHfRatio, 0.1f, 2.0f);
-    limit(p.decayLfRatio, 0.1f, 2.0f);
-    limit(p.reflections, -10000, 1000);
-    limit(p.reflectionsDelay, 0.0f, 0.3f);
-    limit(p.reverb, -10000, 2000);
-    limit(p.reverbDelay, 0.0f, 0.1f);
-    limit(p.echoTime, 0.075f, 0.25f);
-    limit(p.echoDepth, 0.0f, 1.0f);
-    limit(p.modulationTime, 0.04f, 4.0f);
-    limit(p.modulationDepth, 0.0f, 1.0f);
-    limit(p.airAbsorptionHf, -100.0f, 0.0f);
-    limit(p.hfReference, 1000.0f, 20000.0f);
-    limit(p.lfReference, 20.0f, 1000.0f);
-    limit(p.roomRolloffFactor, 0.0f, 10.0f);
-    limit(p.diffusion, 0.0f, 100.0f);
-    limit(p.density, 0.0f, 100.0f);
+    clamp(p.environment, -1, 25);
+    clamp(p.environmentSize, 1.0f, 100.0f);
+    clamp(p.environmentDiffusion, 0.0f, 1.0f);
+    for (i32 * const level : {&p.room, &p.roomHf, &p.roomLf}) clamp(*level, -10000, 0);
+    clamp(p.decayTime, 0.1f, 20.0f);
+    clamp(p.decayHfRatio, 0.1f, 2.0f);
+    clamp(p.decayLfRatio, 0.1f, 2.0f);
+    clamp(p.reflections, -10000, 1000);
+    clamp(p.reflectionsDelay, 0.0f, 0.3f);
+    clamp(p.reverb, -10000, 2000);
+    clamp(p.reverbDelay, 0.0f, 0.1f);
+    clamp(p.echoTime, 0.075f, 0.25f);
+    clamp(p.echoDepth, 0.0f, 1.0f);
+    clamp(p.modulationTime, 0.04f, 4.0f);
+    clamp(p.modulationDepth, 0.0f, 1.0f);
+    clamp(p.airAbsorptionHf, -100.0f, 0.0f);
+    clamp(p.hfReference, 1000.0f, 20000.0f);
+    clamp(p.lfReference, 20.0f, 1000.0f);
+    clamp(p.roomRolloffFactor, 0.0f, 10.0f);
+    clamp(p.diffusion, 0.0f, 100.0f);
+    clamp(p.density, 0.0f, 100.0f);
     return p;
 }
 
@@ -64,13 +64,14 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
     instance.properties = ClampReverb(properties);
     const ReverbProperties & p = instance.properties;
     if (instance.unit) {
-        // The unit's parameters, behind its dry level.
+        // All parameters after the dry level.
         f32 values[ROOM_VALUE_COUNT];
         ToRoomValues(p, values);
         for (u32 i = ROOM_LEVEL; i < ROOM_VALUE_COUNT; ++i) instance.unit->SetParameter(i, values[i]);
-        const bool isHeard = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
-        instance.unit->SetActive(isHeard);
-        if (!isHeard) instance.unit->Reset();  // else its last echoes would be heard when it comes back
+        const bool isAudible = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
+        instance.unit->SetActive(isAudible);
+        // else it would start with its old echoes when it is activated again
+        if (!isAudible) instance.unit->Reset();
     }
     if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);
     return RESULT_OK;
@@ -88,7 +89,7 @@ AudioResult ReverbI::CreateUnit(u32 instance) {
     if (!m_system) return RESULT_NOT_CREATED;
     if (m_instances[instance].unit) return RESULT_OK;
     const AudioResult result = m_system->CreateDsp(DSP_SFX_REVERB, &m_instances[instance].unit);
-    if (!result) m_instances[instance].unit->SetParameter(0, -10000);  // only what echoes
+    if (!result) m_instances[instance].unit->SetParameter(0, -10000);  // no dry signal
     return result;
 }
 
@@ -97,7 +98,7 @@ ReverbI::Send * ReverbI::GetSend(u32 instance, u32 channel) {
     return &m_instances[instance].sends[channel];
 }
 
-void ReverbI::SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange) {
+void ReverbI::SetZoneArea(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange) {
     m_position = position;
     m_minDistance = minDistance;
     m_maxDistance = maxDistance;
@@ -113,9 +114,9 @@ void ReverbI::GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) cons
     if (distance >= m_maxDistance)
         *gain = *weight = 0;
     else if (m_fadeRange > 0) {
-        const f32 along = (distance - m_minDistance) / m_fadeRange;
-        *gain = std::pow(10.0f, -3 * along);
-        *weight = std::max(1 - along, 0.0f);
+        const f32 fraction = (distance - m_minDistance) / m_fadeRange;
+        *gain = std::pow(10.0f, -3 * fraction);
+        *weight = std::max(1 - fraction, 0.0f);
     }
 }
 

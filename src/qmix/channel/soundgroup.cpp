@@ -1,4 +1,4 @@
-// How many sounds of a group are heard at once, and what becomes of the others.
+// Sound groups limit how many of their sounds are audible at once.
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
@@ -32,8 +32,9 @@ u32 SoundGroupI::GetPlayingCount() const {
     return count;
 }
 
-// Before a sound plays: whether it may, whether it is heard, and whose place it takes (none: a free one).
-AudioResult SystemI::CheckSoundGroup(const SoundGroupI * group, bool * silent, i32 * channelIndex) {
+// Applies the limit of a group to a new sound: it fails, starts silently, or replaces the least important one on its
+// channel.
+AudioResult SystemI::ApplySoundGroupLimit(const SoundGroupI * group, bool * silent, i32 * channelIndex) {
     *silent = false;
     if (!group || group->maxAudible < 0 || group->GetPlayingCount() < static_cast<u32>(group->maxAudible))
         return RESULT_OK;
@@ -49,21 +50,21 @@ AudioResult SystemI::CheckSoundGroup(const SoundGroupI * group, bool * silent, i
     return RESULT_OK;
 }
 
-// The most important ones of a group are heard; the others fade away, and come back.
+// The most important sounds of a group are audible; the others fade out, and can fade in again.
 void SystemI::UpdateSoundGroups(u32 elapsedMs) {
     for (SoundGroupI * const group : soundGroups) {
         if (group->limit != SOUND_GROUP_MUTE || group->maxAudible < 0) continue;
-        i32 heard = 0;
+        i32 rank = 0;
         for (ChannelSlot * channel = channelsByImportance.Head(); channel;
              channel = channelsByImportance.Next(channel)) {
             if (!channel->voiceCount || !channel->voices[0]->sound ||
                 channel->voices[0]->sound->group != group)
                 continue;
-            const f32 target = ++heard > group->maxAudible ? 0 : 1;
+            const f32 target = ++rank > group->maxAudible ? 0 : 1;
             if (channel->groupFade == target) continue;
-            const f32 most =
+            const f32 maxChange =
                 group->fadeSeconds >= 0.001f ? static_cast<f32>(elapsedMs) / (group->fadeSeconds * 1000) : 1;
-            channel->groupFade += std::clamp(target - channel->groupFade, -most, most);
+            channel->groupFade += std::clamp(target - channel->groupFade, -maxChange, maxChange);
             channel->SetVolume(channel->volume);
         }
     }

@@ -1,4 +1,4 @@
-// The rooms of a system: one for all sounds, and zones around points, which blend where they meet.
+// The reverbs of a system: a global one, and zones around points, which are blended where they overlap.
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
@@ -7,15 +7,15 @@
 
 namespace qmix {
 
-// A room that is heard from now on: what plays sends to it.
-AudioResult SystemI::ActivateReverb(ReverbI * room, u32 instance) {
+// Creates the reverb's unit; playing channels then send to it.
+AudioResult SystemI::ActivateReverb(ReverbI * target, u32 instance) {
     if (instance >= MAX_REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
-    if (room->GetUnit(instance)) return RESULT_OK;
+    if (target->GetUnit(instance)) return RESULT_OK;
     if (!graph.IsOpen()) return RESULT_NOT_INITIALISED;
-    const AudioResult result = room->CreateUnit(instance);
+    const AudioResult result = target->CreateUnit(instance);
     if (result) return result;
-    room->GetUnit(instance)->SetActive(true);
-    graph.groups->AddInput(room->GetUnit(instance));
+    target->GetUnit(instance)->SetActive(true);
+    graph.groups->AddInput(target->GetUnit(instance));
     for (ChannelSlot & channel : channels)
         if (channel.voiceCount) channel.SetVolume(channel.volume);
     return RESULT_OK;
@@ -29,12 +29,12 @@ AudioResult SystemI::SetReverbProperties(const ReverbProperties & properties) {
     return reverb.SetProperties(properties);
 }
 
-// As long as there is something to blend, sounds with a place are heard in the blend, and not in the room of all.
+// While there is an ambient reverb or a zone to blend, 3D sounds send to the blend instead of the global reverb.
 void SystemI::UpdateZonesActive() {
-    bool isWanted = ambient.environment != REVERB_NO_ENVIRONMENT;
-    for (const ReverbI * const zone : zones) isWanted |= zone->GetKind() == REVERB_ZONE_BLEND;
-    if (std::exchange(zonesActive, isWanted) == isWanted || !initialised) return;
-    if (!isWanted) reverb3d.SetProperties({});
+    bool isActive = ambient.environment != REVERB_NO_ENVIRONMENT;
+    for (const ReverbI * const zone : zones) isActive |= zone->GetKind() == REVERB_ZONE_BLEND;
+    if (std::exchange(zonesActive, isActive) == isActive || !initialised) return;
+    if (!isActive) reverb3d.SetProperties({});
     for (ChannelSlot & channel : channels)
         if (channel.voiceCount) channel.SetVolume(channel.volume);
 }
@@ -62,13 +62,14 @@ void SystemI::ReleaseReverbZone(ReverbI * zone) {
     UpdateZonesActive();
 }
 
-void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * through) {
-    geometry.GetOcclusion(listener, source, direct, through);
+void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct,
+                           f32 * reverbOcclusion) {
+    geometry.GetOcclusion(listener, source, direct, reverbOcclusion);
 }
 
-// Levels are added as they are heard, pitches by their ratio, all else as it is.
+// Levels are averaged as gains, frequencies logarithmically, all other values linearly.
 namespace {
-struct Blend {
+struct ReverbBlend {
     static constexpr i32 ReverbProperties::* LEVELS[] = {
         &ReverbProperties::room, &ReverbProperties::roomHf, &ReverbProperties::roomLf,
         &ReverbProperties::reflections, &ReverbProperties::reverb};
@@ -79,44 +80,46 @@ struct Blend {
                                                          &ReverbProperties::roomRolloffFactor,
                                                          &ReverbProperties::diffusion,
                                                          &ReverbProperties::density};
-    static constexpr f32 ReverbProperties::* PITCHES[] = {&ReverbProperties::hfReference,
-                                                          &ReverbProperties::lfReference};
+    static constexpr f32 ReverbProperties::* FREQUENCIES[] = {&ReverbProperties::hfReference,
+                                                              &ReverbProperties::lfReference};
 
     f32 levels[std::size(LEVELS)] = {};
     f32 values[std::size(VALUES)] = {};
-    f32 pitches[std::size(PITCHES)] = {};
-    f32 total = 0;
+    f32 frequencies[std::size(FREQUENCIES)] = {};
+    f32 totalWeight = 0;
 
     void Add(const ReverbProperties & p, f32 weight) {
         for (usize i = 0; i < std::size(LEVELS); ++i)
             levels[i] += weight * std::exp(static_cast<f32>(p.*LEVELS[i]) * 0.002f);
         for (usize i = 0; i < std::size(VALUES); ++i) values[i] += weight * p.*VALUES[i];
-        for (usize i = 0; i < std::size(PITCHES); ++i)
-            pitches[i] += weight * std::log(std::max(p.*PITCHES[i], 1.0f));
-        total += weight;
+        for (usize i = 0; i < std::size(FREQUENCIES); ++i)
+            frequencies[i] += weight * std::log(std::max(p.*FREQUENCIES[i], 1.0f));
+        totalWeight += weight;
     }
-    ReverbProperties Finish() const {
+    ReverbProperties ToProperties() const {
         ReverbProperties p;
         p.environment = 0;
         for (usize i = 0; i < std::size(LEVELS); ++i)
-            p.*LEVELS[i] =
-                levels[i] > 0 ? static_cast<i32>(std::lround(500 * std::log(levels[i] / total))) : -10000;
-        for (usize i = 0; i < std::size(VALUES); ++i) p.*VALUES[i] = values[i] / total;
-        for (usize i = 0; i < std::size(PITCHES); ++i) p.*PITCHES[i] = std::exp(pitches[i] / total);
+            p.*LEVELS[i] = levels[i] > 0
+                               ? static_cast<i32>(std::lround(500 * std::log(levels[i] / totalWeight)))
+                               : -10000;
+        for (usize i = 0; i < std::size(VALUES); ++i) p.*VALUES[i] = values[i] / totalWeight;
+        for (usize i = 0; i < std::size(FREQUENCIES); ++i)
+            p.*FREQUENCIES[i] = std::exp(frequencies[i] / totalWeight);
         return p;
     }
 };
 }  // namespace
 
 void SystemI::UpdateZones() {
-    Blend blend;
+    ReverbBlend blend;
     const Coord3f & listener = listeners[0].position;
     for (ReverbI * const zone : zones) {
-        f32 gain = 0, weight = 0, direct = 0, through = 0;
+        f32 gain = 0, weight = 0, directOcclusion = 0, reverbOcclusion = 0;
         zone->GetGainAt(listener, &gain, &weight);
-        if (gain > 0) GetOcclusion(listener, zone->GetPosition(), &direct, &through);
-        gain *= 1 - through;
-        weight *= 1 - through;
+        if (gain > 0) GetOcclusion(listener, zone->GetPosition(), &directOcclusion, &reverbOcclusion);
+        gain *= 1 - reverbOcclusion;
+        weight *= 1 - reverbOcclusion;
         if (zone->GetKind() == REVERB_ZONE_SEPARATE && zone->listenerGain != gain) {
             zone->listenerGain = gain;
             for (ChannelSlot & channel : channels)
@@ -127,16 +130,16 @@ void SystemI::UpdateZones() {
         if (zone->GetKind() == REVERB_ZONE_BLEND && weight >= 0.001f) blend.Add(properties, weight);
     }
     if (!zonesActive) return;
-    if (blend.total < 1) {
-        ReverbProperties rest = ambient;
-        if (ambient.environment == REVERB_NO_ENVIRONMENT) rest.room = -10000;
-        blend.Add(rest, 1 - blend.total);
+    if (blend.totalWeight < 1) {
+        ReverbProperties remainder = ambient;
+        if (ambient.environment == REVERB_NO_ENVIRONMENT) remainder.room = -10000;
+        blend.Add(remainder, 1 - blend.totalWeight);
     }
-    const ReverbProperties wanted = ClampReverb(blend.Finish());
-    ReverbProperties now;
-    reverb3d.GetProperties(&now);
-    if (reverb3d.GetUnit(0) && !std::memcmp(&now, &wanted, sizeof(now))) return;
-    if (!ActivateReverb(&reverb3d, 0)) reverb3d.SetProperties(wanted);
+    const ReverbProperties blended = ClampReverb(blend.ToProperties());
+    ReverbProperties current;
+    reverb3d.GetProperties(&current);
+    if (reverb3d.GetUnit(0) && !std::memcmp(&current, &blended, sizeof(current))) return;
+    if (!ActivateReverb(&reverb3d, 0)) reverb3d.SetProperties(blended);
 }
 
 }  // namespace qmix

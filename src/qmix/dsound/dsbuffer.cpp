@@ -9,48 +9,48 @@ namespace qmix {
 
 struct DsBuffer::Data : DsBufferState {};
 
-DsResult DsBuffer::Create(const std::shared_ptr<DsDeviceState> & device, DsBufferDescription wanted,
-                          DsBuffer * from, DsBuffer ** buffer) {
+DsResult DsBuffer::Create(const std::shared_ptr<DsDeviceState> & device, DsBufferDescription description,
+                          DsBuffer * original, DsBuffer ** buffer) {
     constexpr u32 MAX_BYTES = 0x10000000, PRIMARY_BYTES = 4096;
     *buffer = nullptr;
     const CritSectGuard guard(&device->lock);
     if (device->IsLost()) return DS_NO_DRIVER;
-    if (wanted.caps & DS_CAPS_PRIMARY) {  // stands for the device, and has nothing to play
-        wanted.format = {AUDIO_FORMAT_PCM16, 2, device->rate, 0};
-        wanted.bytes = PRIMARY_BYTES;
+    if (description.caps & DS_CAPS_PRIMARY) {  // represents the device, and does not play
+        description.format = {AUDIO_FORMAT_PCM16, 2, device->rate, 0};
+        description.bytes = PRIMARY_BYTES;
     }
-    const u32 frameBytes = FormatBits(wanted.format.format) / 8 * wanted.format.channels;
-    if (!frameBytes || wanted.format.channels > 8 || !wanted.format.rate || wanted.bytes < frameBytes ||
-        wanted.bytes > MAX_BYTES)
+    const u32 frameBytes = FormatBits(description.format.format) / 8 * description.format.channels;
+    if (!frameBytes || description.format.channels > 8 || !description.format.rate ||
+        description.bytes < frameBytes || description.bytes > MAX_BYTES)
         return DS_INVALID;
-    if (wanted.caps & DS_CAPS_3D && !(wanted.caps & DS_CAPS_PRIMARY) &&
-        (wanted.caps & DS_CAPS_PAN || wanted.format.channels > 2))
+    if (description.caps & DS_CAPS_3D && !(description.caps & DS_CAPS_PRIMARY) &&
+        (description.caps & DS_CAPS_PAN || description.format.channels > 2))
         return DS_INVALID;
-    const bool is3d = wanted.caps & DS_CAPS_3D;
-    u32 & used = is3d ? device->used3d : device->used2d;
-    const u32 most = is3d ? device->simulation.buffers3d : device->simulation.buffers2d;
-    if (!(wanted.caps & (DS_CAPS_HARDWARE | DS_CAPS_SOFTWARE))) wanted.caps |= DS_CAPS_SOFTWARE;
-    if (wanted.caps & DS_CAPS_HARDWARE) {
-        if (used >= most) return DS_OUT_OF_MEMORY;
-        ++used;
+    const bool is3d = description.caps & DS_CAPS_3D;
+    u32 & usedBuffers = is3d ? device->usedBuffers3d : device->usedBuffers2d;
+    const u32 maxBuffers = is3d ? device->simulation.buffers3d : device->simulation.buffers2d;
+    if (!(description.caps & (DS_CAPS_HARDWARE | DS_CAPS_SOFTWARE))) description.caps |= DS_CAPS_SOFTWARE;
+    if (description.caps & DS_CAPS_HARDWARE) {
+        if (usedBuffers >= maxBuffers) return DS_OUT_OF_MEMORY;
+        ++usedBuffers;
     }
-    DsBuffer * const made = new DsBuffer;
-    made->m_data = new Data;
-    Data & data = *made->m_data;
+    DsBuffer * const created = new DsBuffer;
+    created->m_data = new Data;
+    Data & data = *created->m_data;
     data.device = device;
-    data.description = wanted;
-    if (from) {
-        data.samples = from->m_data->samples;
-        data.volume = from->m_data->volume;
-        data.pan = from->m_data->pan;
-        data.rate = from->m_data->rate;
-        data.now3d = data.next3d = from->m_data->next3d;
+    data.description = description;
+    if (original) {
+        data.samples = original->m_data->samples;
+        data.volume = original->m_data->volume;
+        data.pan = original->m_data->pan;
+        data.rate = original->m_data->rate;
+        data.current3d = data.deferred3d = original->m_data->deferred3d;
     } else {
         data.samples = std::make_shared<DsSamples>();
-        data.samples->bytes.resize(wanted.bytes - wanted.bytes % frameBytes);
+        data.samples->bytes.resize(description.bytes - description.bytes % frameBytes);
     }
     device->buffers.push_back(&data);
-    *buffer = made;
+    *buffer = created;
     return DS_OK;
 }
 
@@ -68,15 +68,15 @@ u32 DsBuffer::Release() {
     std::erase(device->buffers, m_data);
     std::erase(device->playing, m_data);
     if (m_data->description.caps & DS_CAPS_HARDWARE)
-        --(m_data->description.caps & DS_CAPS_3D ? device->used3d : device->used2d);
+        --(m_data->description.caps & DS_CAPS_3D ? device->usedBuffers3d : device->usedBuffers2d);
     delete this;
     return 0;
 }
 
 const DsBufferDescription & DsBuffer::GetDescription() const { return m_data->description; }
 
-// Buffers can be lost alone, or with their device.
-static DsResult Check(const DsBufferState & buffer) {
+// A buffer can be lost alone, or with its device.
+static DsResult CheckLost(const DsBufferState & buffer) {
     if (buffer.device->IsLost()) return DS_NO_DRIVER;
     return buffer.lost ? DS_BUFFER_LOST : DS_OK;
 }
@@ -84,7 +84,7 @@ static DsResult Check(const DsBufferState & buffer) {
 DsResult DsBuffer::Restore() {
     const CritSectGuard guard(&m_data->device->lock);
     m_data->lost = false;
-    return Check(*m_data);
+    return CheckLost(*m_data);
 }
 
 DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2) {
@@ -95,44 +95,45 @@ DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void
     *bytes1 = 0;
     if (data2) *data2 = nullptr;
     if (bytes2) *bytes2 = 0;
-    if (const DsResult result = Check(*m_data)) return result;
+    if (const DsResult result = CheckLost(*m_data)) return result;
     if (offset >= length || !bytes || bytes > length) return DS_INVALID;
-    const u32 first = std::min(bytes, length - offset);
-    if (first < bytes && !(data2 && bytes2)) return DS_INVALID;
-    DsSamples::Locked & part = samples.locked.emplace_back(DsSamples::Locked{offset, std::vector<u8>(bytes)});
-    std::copy_n(samples.bytes.begin() + offset, first, part.bytes.begin());
-    std::copy_n(samples.bytes.begin(), bytes - first, part.bytes.begin() + first);
-    *data1 = part.bytes.data();
-    *bytes1 = first;
-    if (first == bytes) return DS_OK;
-    *data2 = part.bytes.data() + first;
-    *bytes2 = bytes - first;
+    const u32 firstBytes = std::min(bytes, length - offset);
+    if (firstBytes < bytes && !(data2 && bytes2)) return DS_INVALID;
+    DsSamples::Locked & range =
+        samples.locked.emplace_back(DsSamples::Locked{offset, std::vector<u8>(bytes)});
+    std::copy_n(samples.bytes.begin() + offset, firstBytes, range.bytes.begin());
+    std::copy_n(samples.bytes.begin(), bytes - firstBytes, range.bytes.begin() + firstBytes);
+    *data1 = range.bytes.data();
+    *bytes1 = firstBytes;
+    if (firstBytes == bytes) return DS_OK;
+    *data2 = range.bytes.data() + firstBytes;
+    *bytes2 = bytes - firstBytes;
     return DS_OK;
 }
 
 DsResult DsBuffer::Unlock(void * data1, u32 bytes1, void *, u32 bytes2) {
     const CritSectGuard guard(&m_data->device->lock);
     DsSamples & samples = *m_data->samples;
-    const auto part =
+    const auto range =
         std::ranges::find(samples.locked, data1, [](DsSamples::Locked & l) { return l.bytes.data(); });
-    if (part == samples.locked.end()) return DS_INVALID;
-    const u32 first = std::min<u32>(static_cast<u32>(part->bytes.size()),
-                                    static_cast<u32>(samples.bytes.size()) - part->offset);
-    std::copy_n(part->bytes.begin(), std::min(bytes1, first), samples.bytes.begin() + part->offset);
-    std::copy_n(part->bytes.begin() + first, std::min(bytes2, static_cast<u32>(part->bytes.size()) - first),
-                samples.bytes.begin());
-    samples.locked.erase(part);
+    if (range == samples.locked.end()) return DS_INVALID;
+    const u32 firstBytes = std::min<u32>(static_cast<u32>(range->bytes.size()),
+                                         static_cast<u32>(samples.bytes.size()) - range->offset);
+    std::copy_n(range->bytes.begin(), std::min(bytes1, firstBytes), samples.bytes.begin() + range->offset);
+    std::copy_n(range->bytes.begin() + firstBytes,
+                std::min(bytes2, static_cast<u32>(range->bytes.size()) - firstBytes), samples.bytes.begin());
+    samples.locked.erase(range);
     return DS_OK;
 }
 
 DsResult DsBuffer::Play(u32 flags) {
     const CritSectGuard guard(&m_data->device->lock);
     if (m_data->device->simulation.loseBuffers) m_data->lost = true;
-    if (const DsResult result = Check(*m_data)) return result;
+    if (const DsResult result = CheckLost(*m_data)) return result;
     m_data->flags = flags;
     if (m_data->playing || m_data->description.caps & DS_CAPS_PRIMARY) return DS_OK;
     m_data->playing = true;
-    m_data->heard = false;
+    m_data->hasLevels = false;
     m_data->device->playing.push_back(m_data);
     return DS_OK;
 }
@@ -141,7 +142,7 @@ DsResult DsBuffer::Stop() {
     const CritSectGuard guard(&m_data->device->lock);
     m_data->playing = false;
     std::erase(m_data->device->playing, m_data);
-    return Check(*m_data);
+    return CheckLost(*m_data);
 }
 
 DsResult DsBuffer::GetStatus(u32 * status) {
@@ -151,21 +152,22 @@ DsResult DsBuffer::GetStatus(u32 * status) {
 }
 
 DsResult DsBuffer::GetPosition(u32 * play, u32 * write) {
-    constexpr u32 BLOCK = 512;  // that the device takes at once
+    constexpr u32 DEVICE_BLOCK_FRAMES = 512;
     const CritSectGuard guard(&m_data->device->lock);
-    const u32 frames = m_data->GetFrames(), at = static_cast<u32>(m_data->position >> 32) % frames;
+    const u32 frames = m_data->GetFrames(), playFrame = static_cast<u32>(m_data->position >> 32) % frames;
     const u32 rate = m_data->rate ? m_data->rate : m_data->description.format.rate;
-    const u32 ahead = static_cast<u32>(u64{BLOCK} * rate / m_data->device->rate) + 1;
-    if (play) *play = at * m_data->GetFrameBytes();
-    if (write) *write = (m_data->playing ? (at + ahead) % frames : at) * m_data->GetFrameBytes();
-    return Check(*m_data);
+    const u32 framesAhead = static_cast<u32>(u64{DEVICE_BLOCK_FRAMES} * rate / m_data->device->rate) + 1;
+    if (play) *play = playFrame * m_data->GetFrameBytes();
+    if (write)
+        *write = (m_data->playing ? (playFrame + framesAhead) % frames : playFrame) * m_data->GetFrameBytes();
+    return CheckLost(*m_data);
 }
 
 DsResult DsBuffer::SetPosition(u32 play) {
     const CritSectGuard guard(&m_data->device->lock);
     if (play >= m_data->samples->bytes.size()) return DS_INVALID;
     m_data->position = i64{play / m_data->GetFrameBytes()} << 32;
-    return Check(*m_data);
+    return CheckLost(*m_data);
 }
 
 DsResult DsBuffer::SetVolume(i32 volume) {
@@ -192,29 +194,29 @@ DsResult DsBuffer::SetFrequency(u32 rate) {
 DsResult DsBuffer::Get3DParameters(DsBuffer3D * settings) {
     const CritSectGuard guard(&m_data->device->lock);
     if (!(m_data->description.caps & DS_CAPS_3D)) return DS_INVALID;
-    *settings = m_data->next3d;
+    *settings = m_data->deferred3d;
     return DS_OK;
 }
 
 DsResult DsBuffer::Set3DParameters(const DsBuffer3D & settings, bool deferred) {
     const CritSectGuard guard(&m_data->device->lock);
     if (!(m_data->description.caps & DS_CAPS_3D)) return DS_INVALID;
-    m_data->next3d = settings;
-    if (!deferred) m_data->now3d = settings;
+    m_data->deferred3d = settings;
+    if (!deferred) m_data->current3d = settings;
     return m_data->device->IsLost() ? DS_NO_DRIVER : DS_OK;
 }
 
-// --- the room ---------------------------------------------------------------------------------------------
+// --- reverb properties ------------------------------------------------------------------------------------
 
 enum PropertyOwner : u32 {
-    OWNER_NOBODY,
-    OWNER_LISTENER,  // the room itself, or one of its slots
+    OWNER_NONE,
+    OWNER_LISTENER,  // the device's reverb
     OWNER_BUFFER
 };
 struct PropertySet {
     AudioGuid guid;
-    u32 version;  // of the devices that have it, and those after it
-    u32 last;     // plain property
+    u32 version;       // the first EAX generation that has the set
+    u32 lastProperty;  // except those above 0x10000, see EAX_SLOT_...
     PropertyOwner owner;
 };
 static constexpr PropertySet SETS[] = {
@@ -234,9 +236,9 @@ static const PropertySet * FindSet(const AudioGuid & guid) {
 }
 
 bool DsBuffer::HasProperty(const AudioGuid & set, u32 property) {
-    const PropertySet * const found = FindSet(set);
-    if (!found || found->version > m_data->device->simulation.eaxVersion) return false;
-    return property <= found->last || (property > 0x10000 && property <= EAX_SLOT_LOCK + 3);
+    const PropertySet * const propertySet = FindSet(set);
+    if (!propertySet || propertySet->version > m_data->device->simulation.eaxVersion) return false;
+    return property <= propertySet->lastProperty || (property > 0x10000 && property <= EAX_SLOT_LOCK + 3);
 }
 
 template <class T>
@@ -277,65 +279,65 @@ static ReverbProperties FromReverb(const EaxReverb & l) {
     return p;
 }
 
-// Only the first slot is heard.
-static void HearRoom(DsDeviceState & device, const AudioGuid & set, u32 property, const void * data,
-                     u32 bytes) {
-    Eax2Listener old;
-    EaxReverb room;
-    const bool isSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
-    i32 level = 0;
-    if (set == EAX2_LISTENER && property == EAX_ALL && Read(data, bytes, &old))
-        return device.SetRoom(ClampReverb(FromListener2(old)));
-    if (isSlot && property == EAX_ALL && Read(data, bytes, &room))
-        return device.SetRoom(ClampReverb(FromReverb(room)));
+// Applies the properties that matter: the reverb of the first slot, and its level.
+static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & set, u32 property,
+                                  const void * data, u32 bytes) {
+    Eax2Listener eax2;
+    EaxReverb reverb;
+    const bool isFirstSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
+    i32 roomLevel = 0;
+    if (set == EAX2_LISTENER && property == EAX_ALL && Read(data, bytes, &eax2))
+        return device.SetReverb(ClampReverb(FromListener2(eax2)));
+    if (isFirstSlot && property == EAX_ALL && Read(data, bytes, &reverb))
+        return device.SetReverb(ClampReverb(FromReverb(reverb)));
     const bool isLevel =
-        set == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isSlot && property == EAX4_SLOT_ROOM;
-    if (!isLevel || !Read(data, bytes, &level) || level > -10000) return;
-    device.SetRoom({});  // nothing echoes
+        set == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isFirstSlot && property == EAX4_SLOT_ROOM;
+    if (!isLevel || !Read(data, bytes, &roomLevel) || roomLevel > -10000) return;
+    device.SetReverb({});  // no reverb
 }
 
-// Walls take away the high pitches first, and some of the rest.
-static DsRoomLevels HearBuffer(const ReverbChannelProperties & p, u32 rate) {
-    constexpr f32 HIGH = 5000;
-    const auto level = [](f32 millibels) {
+// Occlusion attenuates high frequencies most.
+static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & p, u32 rate) {
+    constexpr f32 HIGH_HERTZ = 5000;
+    const auto toGain = [](f32 millibels) {
         return GainFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
     const f32 occlusion = static_cast<f32>(p.occlusion), obstruction = static_cast<f32>(p.obstruction);
     const f32 low = occlusion * p.occlusionLfRatio + obstruction * p.obstructionLfRatio;
     const f32 high = static_cast<f32>(p.directHf) + occlusion + obstruction - low;
-    return {level(static_cast<f32>(p.direct) + low),
-            level(static_cast<f32>(p.room) + occlusion * p.occlusionLfRatio * p.occlusionRoomRatio),
-            LowpassPole(level(std::min(high, 0.0f)), HIGH, static_cast<f32>(rate))};
+    return {toGain(static_cast<f32>(p.direct) + low),
+            toGain(static_cast<f32>(p.room) + occlusion * p.occlusionLfRatio * p.occlusionRoomRatio),
+            LowpassPole(toGain(std::min(high, 0.0f)), HIGH_HERTZ, static_cast<f32>(rate))};
 }
 
-static void HearBuffer(DsBufferState & buffer, const AudioGuid & set, u32 property, const void * data,
-                       u32 bytes) {
+static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u32 property,
+                                const void * data, u32 bytes) {
     ReverbChannelProperties p;
-    Eax2Buffer old;
+    Eax2Buffer eax2;
     if (property != EAX_ALL) return;
     if (set == EAX2_BUFFER) {
-        if (!Read(data, bytes, &old)) return;
-        p = {old.direct,    old.directHf,         old.room,
-             old.roomHf,    old.obstruction,      old.obstructionLfRatio,
-             old.occlusion, old.occlusionLfRatio, old.occlusionRoomRatio};
+        if (!Read(data, bytes, &eax2)) return;
+        p = {eax2.direct,    eax2.directHf,         eax2.room,
+             eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
+             eax2.occlusion, eax2.occlusionLfRatio, eax2.occlusionRoomRatio};
     } else if (!Read(data, bytes, &p))
         return;
-    buffer.room = HearBuffer(p, buffer.device->rate);
+    buffer.reverbLevels = ComputeReverbLevels(p, buffer.device->rate);
 }
 
 DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes) {
     constexpr u32 MAX_BYTES = 256;
     if (!HasProperty(set, property) || !data || bytes > MAX_BYTES) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
-    const bool ofBuffer = FindSet(set)->owner == OWNER_BUFFER;
-    auto & properties = ofBuffer ? m_data->properties : m_data->device->properties;
+    const bool isBufferProperty = FindSet(set)->owner == OWNER_BUFFER;
+    auto & properties = isBufferProperty ? m_data->properties : m_data->device->properties;
     const u8 * const from = static_cast<const u8 *>(data);
     std::erase_if(properties, [&](const DsProperty & p) { return p.set == set && p.property == property; });
     properties.push_back({set, property, {from, from + bytes}});
-    if (ofBuffer)
-        HearBuffer(*m_data, set, property, data, bytes);
+    if (isBufferProperty)
+        ApplyBufferProperty(*m_data, set, property, data, bytes);
     else
-        HearRoom(*m_data->device, set, property, data, bytes);
+        ApplyListenerProperty(*m_data->device, set, property, data, bytes);
     return DS_OK;
 }
 

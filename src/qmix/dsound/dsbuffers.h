@@ -1,7 +1,7 @@
-// dsbuffers.h - what a device of the old kind and its buffers know of each other.
+// dsbuffers.h - the state that a dsmodel.h device shares with its buffers.
 //
-// All of it is guarded by the device's lock. Buffers keep the device's state alive: one that is left when the
-// device closes stays silent, and can be released later.
+// All of it is guarded by the device's lock. Buffers keep the state alive: a buffer that outlives its device is
+// silent, and can still be released.
 #pragma once
 #include "base/os/system/lock.h"
 #include "qmix/dsound/dsmodel.h"
@@ -17,8 +17,8 @@ namespace qmix {
 
 constexpr u32 DS_MIN_RATE = 100, DS_MAX_RATE = 200000;
 
-struct DsSamples {   // may belong to several buffers
-    struct Locked {  // its owner writes here, and nobody hears it before Unlock
+struct DsSamples {   // may be shared by several buffers
+    struct Locked {  // written by the caller, and copied to `bytes` by Unlock
         u32 offset;
         std::vector<u8> bytes;
     };
@@ -28,19 +28,19 @@ struct DsSamples {   // may belong to several buffers
 
 constexpr u32 DS_MAX_SPEAKERS = 8;
 
-struct DsLevels {  // of a buffer, as it is heard now
+struct DsLevels {  // current gains and pitch of a buffer
     f32 speakers[DS_MAX_SPEAKERS] = {};
-    f32 room = 0;  // what the reverb gets
+    f32 reverb = 0;  // input of the reverb
     f32 pitch = 1;
 };
 
-struct DsRoomLevels {  // of one buffer
+struct DsReverbLevels {  // gains of a buffer by its reverb properties
     f32 direct = 1;
     f32 send = 1;
-    f32 pole = 0;  // of the lowpass that walls are
+    f32 pole = 0;  // coefficient of the occlusion's lowpass; 0: off
 };
 
-struct DsProperty {  // as it was set last
+struct DsProperty {  // the last value that was set
     AudioGuid set;
     u32 property;
     std::vector<u8> data;
@@ -55,18 +55,18 @@ struct DsBufferState {
     u32 references = 1;
     bool playing = false;
     bool lost = false;
-    u32 flags = 0;     // of Play
-    i64 position = 0;  // frames, and parts of one in the lower half
+    u32 flags = 0;     // DS_PLAY_...
+    i64 position = 0;  // in frames, 32.32 fixed point
     i32 volume = 0;
     i32 pan = 0;
-    u32 rate = 0;  // 0: its own
-    DsBuffer3D now3d;
-    DsBuffer3D next3d;  // from the next commit on
-    DsRoomLevels room;
+    u32 rate = 0;  // 0: the rate of the format
+    DsBuffer3D current3d;
+    DsBuffer3D deferred3d;  // applied by the next commit
+    DsReverbLevels reverbLevels;
     std::vector<DsProperty> properties;
-    DsLevels levels;  // as the last block ended
-    f32 lowpass = 0;
-    bool heard = false;
+    DsLevels levels;  // at the end of the last block
+    f32 lowpassState = 0;
+    bool hasLevels = false;
 
     u32 GetFrameBytes() const {
         return FormatBits(description.format.format) / 8 * description.format.channels;
@@ -78,16 +78,16 @@ struct DsDeviceState {
     ~DsDeviceState();
     static void OnAudioCallback(void * param, f32 * to, u32 frames);
     bool IsLost() const;
-    void SetRoom(const ReverbProperties & properties);
+    void SetReverb(const ReverbProperties & properties);
 
     CritSect lock;
     HostAudioStream * stream = nullptr;
     u32 rate = 48000;
     u32 channels = 2;                                   // of the stream
-    AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;  // that are used
+    AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;  // the ones in use
     DsSimulation simulation;
-    u32 used2d = 0;  // of what the device mixes itself
-    u32 used3d = 0;
+    u32 usedBuffers2d = 0;  // hardware buffers in use
+    u32 usedBuffers3d = 0;
     std::vector<DsBufferState *> buffers;
     std::vector<DsBufferState *> playing;
     DsListener listener;
@@ -96,18 +96,19 @@ struct DsDeviceState {
 
 private:
     void Mix(DsBufferState & buffer, u32 frames);
-    void MixRoom(u32 frames);
-    u32 FitSource(const DsBufferState & buffer, u32 frames);
-    DsLevels FindLevels(const DsBufferState & buffer) const;
+    void MixReverb(u32 frames);
+    // Returns the number of channels that remain in m_source.
+    u32 ReduceChannels(const DsBufferState & buffer, u32 frames);
+    DsLevels ComputeLevels(const DsBufferState & buffer) const;
 
-    std::unique_ptr<RoomReverb> m_room;
-    bool m_roomHeard = false;
-    std::vector<f32> m_mixBuffer[DS_MAX_SPEAKERS];  // of the block
-    std::vector<f32> m_roomInput;
-    std::vector<f32> m_roomSides[2];  // into the reverb, and out of it
+    std::unique_ptr<RoomReverb> m_reverb;
+    bool m_isReverbAudible = false;
+    std::vector<f32> m_mixBuffer[DS_MAX_SPEAKERS];  // one per speaker, for the current block
+    std::vector<f32> m_reverbInput;
+    std::vector<f32> m_reverbStereo[2];  // input and output of the reverb
     std::vector<f32> m_source;
 };
 
-bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index);  // null: the default one
+bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index);  // null: the default device
 
 }  // namespace qmix

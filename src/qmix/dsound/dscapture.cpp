@@ -14,7 +14,7 @@ struct DsCapture::Data {
     DsFormat format = {};
     u32 frameBytes = 0;
     std::vector<u8> ring;
-    u32 at = 0;  // bytes
+    u32 writeOffset = 0;
     bool loops = false;
     bool running = false;
 };
@@ -24,18 +24,18 @@ void DsCapture::Data::OnAudioCallback(void * param, f32 * frames, u32 count) {
     const CritSectGuard guard(&data.lock);
     const u32 length = static_cast<u32>(data.ring.size());
     while (count && data.running) {
-        if (data.at == length) {
+        if (data.writeOffset == length) {
             data.running = data.loops;
             if (!data.running) return;
-            data.at = 0;
+            data.writeOffset = 0;
         }
-        const u32 part = std::min(count, (length - data.at) / data.frameBytes),
-                  values = part * data.format.channels;
-        FormatConvert(data.ring.data() + data.at, data.format.format, 1, frames, AUDIO_FORMAT_FLOAT, 1,
-                      values);
-        data.at += part * data.frameBytes;
+        const u32 chunkFrames = std::min(count, (length - data.writeOffset) / data.frameBytes),
+                  values = chunkFrames * data.format.channels;
+        FormatConvert(data.ring.data() + data.writeOffset, data.format.format, 1, frames, AUDIO_FORMAT_FLOAT,
+                      1, values);
+        data.writeOffset += chunkFrames * data.frameBytes;
         frames += values;
-        count -= part;
+        count -= chunkFrames;
     }
 }
 
@@ -60,7 +60,7 @@ DsResult DsCapture::Start(bool loop) {
         const CritSectGuard guard(&m_data->lock);
         m_data->loops = loop;
         m_data->running = true;
-        m_data->at = 0;
+        m_data->writeOffset = 0;
     }
     HostAudioSetPaused(m_data->stream, false);
     return HostAudioIsLost(m_data->stream) ? DS_NO_DRIVER : DS_OK;
@@ -75,7 +75,7 @@ DsResult DsCapture::Stop() {
 
 DsResult DsCapture::GetPosition(u32 * read) {
     const CritSectGuard guard(&m_data->lock);
-    *read = m_data->loops ? m_data->at % static_cast<u32>(m_data->ring.size()) : m_data->at;
+    *read = m_data->loops ? m_data->writeOffset % static_cast<u32>(m_data->ring.size()) : m_data->writeOffset;
     return DS_OK;
 }
 

@@ -1,4 +1,4 @@
-// The device's own mixer: what plays, in the room around the listener.
+// The device's own mixer: plays its buffers, with 3D panning and reverb.
 #include "base/rtl/rtlmath.h"
 #include "host/audio/audio.h"
 #include "qmix/dsound/dsbuffers.h"
@@ -17,17 +17,17 @@ static DsSimulation s_simulation;
 
 void DsSimulate(const DsSimulation & simulation) { s_simulation = simulation; }
 
-// --- where a buffer is heard ------------------------------------------------------------------------------
+// --- levels of a buffer -----------------------------------------------------------------------------------
 
-static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & away, f32 distance) {
+static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & toBuffer, f32 distance) {
     if (b.insideAngle >= 360 || distance <= 0) return 1;
     const f32 length = std::sqrt(MathDot3(b.coneOrientation, b.coneOrientation));
     if (length <= 0) return 1;
-    const f32 cosine = std::clamp(-MathDot3(b.coneOrientation, away) / (distance * length), -1.0f, 1.0f);
-    const f32 angle = std::acos(cosine) * (360 / std::numbers::pi_v<f32>);  // of the whole cone
+    const f32 cosine = std::clamp(-MathDot3(b.coneOrientation, toBuffer) / (distance * length), -1.0f, 1.0f);
+    const f32 angle = std::acos(cosine) * (360 / std::numbers::pi_v<f32>);  // full angle of the cone
     const f32 inside = static_cast<f32>(b.insideAngle), outside = static_cast<f32>(b.outsideAngle);
-    const f32 along = std::clamp((angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
-    return GainFromMillibels(along * static_cast<f32>(b.coneOutsideVolume));
+    const f32 fraction = std::clamp((angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
+    return GainFromMillibels(fraction * static_cast<f32>(b.coneOutsideVolume));
 }
 
 struct DsSpeaker {
@@ -41,7 +41,7 @@ static constexpr DsSpeaker SEVEN[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 22
 struct DsLayout {
     AudioSpeakerMode speakers;
     u32 channels;
-    std::span<const DsSpeaker> ring;  // around the listener; none: two, beside him
+    std::span<const DsSpeaker> ring;  // around the listener; empty: two speakers beside the listener
 };
 static constexpr DsLayout LAYOUTS[] = {{AUDIO_SPEAKERS_STEREO, 2, {}},
                                        {AUDIO_SPEAKERS_QUAD, 4, QUAD},
@@ -57,95 +57,100 @@ static const DsLayout & GetLayout(u32 channels) {
     return layout == std::end(LAYOUTS) ? LAYOUTS[0] : *layout;
 }
 
-// Between the two loudspeakers that are next to it, always with the same power.
-static void ShareOut(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 * levels) {
-    const auto turn = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
+// Distributes the sound between the two nearest speakers, with constant power.
+static void PanBetweenSpeakers(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 * levels) {
+    const auto clockwise = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
     for (usize i = 0; i < ring.size(); ++i) {
-        const DsSpeaker &here = ring[i], &next = ring[(i + 1) % ring.size()];
-        const f32 along = turn(here.angle, angle) / turn(here.angle, next.angle);
-        if (along > 1) continue;
-        levels[here.channel] = gain * std::cos(along * std::numbers::pi_v<f32> / 2);
-        levels[next.channel] = gain * std::sin(along * std::numbers::pi_v<f32> / 2);
+        const DsSpeaker &speaker = ring[i], &next = ring[(i + 1) % ring.size()];
+        const f32 fraction = clockwise(speaker.angle, angle) / clockwise(speaker.angle, next.angle);
+        if (fraction > 1) continue;
+        levels[speaker.channel] = gain * std::cos(fraction * std::numbers::pi_v<f32> / 2);
+        levels[next.channel] = gain * std::sin(fraction * std::numbers::pi_v<f32> / 2);
         return;
     }
 }
 
-static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::span<const DsSpeaker> ring,
-                      bool mutesFar, DsLevels * levels) {
-    const DsListener head;
-    const DsListener & l = b.headRelative ? head : listener;
-    const Coord3f away = MathSub3(b.position, l.position);
-    const f32 distance = std::sqrt(MathDot3(away, away));
+static void Compute3DLevels(const DsBuffer3D & b, const DsListener & listener,
+                            std::span<const DsSpeaker> ring, bool muteBeyondMax, DsLevels * levels) {
+    const DsListener origin;
+    const DsListener & l = b.headRelative ? origin : listener;
+    const Coord3f toBuffer = MathSub3(b.position, l.position);
+    const f32 distance = std::sqrt(MathDot3(toBuffer, toBuffer));
     const f32 min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
-    if (mutesFar && distance > max) return;
+    if (muteBeyondMax && distance > max) return;
     const f32 d = std::clamp(distance, min, max);
-    const f32 gain = min / (min + listener.rolloffFactor * (d - min)) * GetConeGain(b, away, distance);
+    const f32 gain = min / (min + listener.rolloffFactor * (d - min)) * GetConeGain(b, toBuffer, distance);
 
     const Coord3f u = l.up, f = l.forward;
     const Coord3f right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
     const f32 scale = 1 / std::max(distance, 1e-6f);
-    const f32 side = std::clamp(
-        MathDot3(away, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
-    const f32 left = gain * std::sqrt((1 - side) / 2), other = gain * std::sqrt((1 + side) / 2);
-    levels->room = (left + other) / 2;
+    const f32 rightward = std::clamp(
+        MathDot3(toBuffer, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
+    const f32 leftGain = gain * std::sqrt((1 - rightward) / 2),
+              rightGain = gain * std::sqrt((1 + rightward) / 2);
+    levels->reverb = (leftGain + rightGain) / 2;
     if (ring.empty()) {
-        levels->speakers[0] = left;
-        levels->speakers[1] = other;
+        levels->speakers[0] = leftGain;
+        levels->speakers[1] = rightGain;
     } else if (distance > 0) {
-        const f32 front = MathDot3(away, f) * scale / std::max(std::sqrt(MathDot3(f, f)), 1e-6f);
-        ShareOut(ring, std::atan2(side, front) * (180 / std::numbers::pi_v<f32>), gain, levels->speakers);
+        const f32 forward = MathDot3(toBuffer, f) * scale / std::max(std::sqrt(MathDot3(f, f)), 1e-6f);
+        PanBetweenSpeakers(ring, std::atan2(rightward, forward) * (180 / std::numbers::pi_v<f32>), gain,
+                           levels->speakers);
     } else
         for (const DsSpeaker & speaker : ring)
             levels->speakers[speaker.channel] = gain / std::sqrt(static_cast<f32>(ring.size()));
 
-    constexpr f32 SOUND_SPEED = 340, MOST = 0.9f;  // metres a second; of that speed
+    // metres per second, and the maximum fraction of it
+    constexpr f32 SOUND_SPEED = 340, MAX_FRACTION = 0.9f;
     const f32 speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
-    const f32 heard = std::clamp(MathDot3(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
-    const f32 sent = std::clamp(-MathDot3(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
-    levels->pitch = (1 + heard) / (1 - sent);
+    // towards the buffer
+    const f32 listenerSpeed = std::clamp(MathDot3(l.velocity, toBuffer) * speed, -MAX_FRACTION, MAX_FRACTION);
+    // towards the listener
+    const f32 sourceSpeed = std::clamp(-MathDot3(b.velocity, toBuffer) * speed, -MAX_FRACTION, MAX_FRACTION);
+    levels->pitch = (1 + listenerSpeed) / (1 - sourceSpeed);
 }
 
-// Sounds without a place: each channel has its loudspeaker.
-static void FindFlatPlace(i32 pan, u32 channels, DsLevels * levels) {
-    const f32 other = GainFromMillibels(-std::abs(static_cast<f32>(pan)));
+// Sounds without a position: each channel has its own speaker.
+static void Compute2DLevels(i32 pan, u32 channels, DsLevels * levels) {
+    const f32 farGain = GainFromMillibels(-std::abs(static_cast<f32>(pan)));
     std::fill_n(levels->speakers, std::max(channels, 2u), 1.0f);
-    levels->speakers[pan > 0 ? 0 : 1] = other;
+    levels->speakers[pan > 0 ? 0 : 1] = farGain;
 }
 
 // --- reading samples --------------------------------------------------------------------------------------
 
-// As many as follow each other, as floats; fewer at the buffer's end, which the caller then passes.
-static u32 ReadSome(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
+// Reads consecutive frames as floats. Returns fewer at the end of the buffer, and 0 beyond it.
+static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
     const DsFormat & format = buffer.description.format;
     const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
     const u8 * const samples = buffer.samples->bytes.data();
     const i64 length = static_cast<i64>(buffer.samples->bytes.size() / frameBytes);
-    const i64 last = ((length - 1) << 32) - 1;  // the next one is beside it
+    const i64 last = ((length - 1) << 32) - 1;  // interpolation also reads the following frame
     if (buffer.position <= last) {
         const u32 count = static_cast<u32>(std::min<i64>((last - buffer.position) / step + 1, frames));
         u64 position = static_cast<u64>(buffer.position);
-        // The vector form reads two frames at once.
-        const i64 safe =
+        // The SIMD code reads two frames at a time: the last ones are copied to a longer buffer.
+        const i64 simdCount =
             std::min<i64>(count, std::max<i64>(((length - 2) << 32) - buffer.position, 0) / step);
-        Resample(RESAMPLE_LINEAR, to, static_cast<u32>(safe), samples, format.format, format.channels,
+        Resample(RESAMPLE_LINEAR, to, static_cast<u32>(simdCount), samples, format.format, format.channels,
                  &position, step);
-        for (u32 i = static_cast<u32>(safe); i < count; ++i) {
+        for (u32 i = static_cast<u32>(simdCount); i < count; ++i) {
             u8 pair[4 * 8 * sizeof(f32)] = {};
             std::memcpy(pair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
-            u64 at = static_cast<u32>(position);
-            Resample(RESAMPLE_LINEAR, to + i * format.channels, 1, pair, format.format, format.channels, &at,
-                     0);
+            u64 fraction = static_cast<u32>(position);
+            Resample(RESAMPLE_LINEAR, to + i * format.channels, 1, pair, format.format, format.channels,
+                     &fraction, 0);
             position += static_cast<u64>(step);
         }
         buffer.position = static_cast<i64>(position);
         return count;
     }
     if (buffer.position >> 32 >= length) return 0;
-    u8 pair[4 * 8 * sizeof(f32)] = {};  // the last one, and the first behind it
+    u8 pair[4 * 8 * sizeof(f32)] = {};  // the last frame, and the first one if the buffer loops
     std::memcpy(pair, samples + (length - 1) * frameBytes, frameBytes);
     if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(pair + frameBytes, samples, frameBytes);
-    u64 at = static_cast<u32>(buffer.position);
-    Resample(RESAMPLE_LINEAR, to, 1, pair, format.format, format.channels, &at, 0);
+    u64 fraction = static_cast<u32>(buffer.position);
+    Resample(RESAMPLE_LINEAR, to, 1, pair, format.format, format.channels, &fraction, 0);
     buffer.position += step;
     return 1;
 }
@@ -153,7 +158,7 @@ static u32 ReadSome(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
 static void ReadFrames(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
     const u32 channels = buffer.description.format.channels;
     while (frames && buffer.playing) {
-        const u32 count = ReadSome(buffer, to, frames, step);
+        const u32 count = ReadConsecutive(buffer, to, frames, step);
         to += count * channels;
         frames -= count;
         if (count) continue;
@@ -166,78 +171,86 @@ static void ReadFrames(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
 
 // --- mixing -----------------------------------------------------------------------------------------------
 
-// Adds one channel of a source. Its level slides over the block.
-static void Add(f32 * to, const f32 * from, u32 step, u32 frames, f32 first, f32 last) {
-    if (first == 0 && last == 0) return;
-    const f32 change = (last - first) / static_cast<f32>(frames);
-    for (u32 i = 0; i < frames; ++i) to[i] += from[i * step] * (first + change * static_cast<f32>(i));
+// Adds one channel of a source, with a linear ramp of its level over the block.
+static void MixRamp(f32 * to, const f32 * from, u32 step, u32 frames, f32 firstLevel, f32 lastLevel) {
+    if (firstLevel == 0 && lastLevel == 0) return;
+    const f32 levelStep = (lastLevel - firstLevel) / static_cast<f32>(frames);
+    for (u32 i = 0; i < frames; ++i) to[i] += from[i * step] * (firstLevel + levelStep * static_cast<f32>(i));
 }
 
-// One channel for what has a place, else as many as there are loudspeakers, or two.
-u32 DsDeviceState::FitSource(const DsBufferState & buffer, u32 frames) {
-    const u32 have = buffer.description.format.channels;
+// Mixes 3D sounds to one channel, and others to the speakers' number of channels or to stereo.
+u32 DsDeviceState::ReduceChannels(const DsBufferState & buffer, u32 frames) {
+    const u32 sourceChannels = buffer.description.format.channels;
     const bool is3d = buffer.description.caps & DS_CAPS_3D;
-    const u32 wanted = is3d ? 1 : have > 2 && have != GetLayout(speakers).channels ? 2 : have;
-    if (wanted == have) return have;
-    const f32 part = is3d ? 1 / static_cast<f32>(have) : 0.5f;
+    const u32 targetChannels = is3d ? 1
+                               : sourceChannels > 2 && sourceChannels != GetLayout(speakers).channels
+                                   ? 2
+                                   : sourceChannels;
+    if (targetChannels == sourceChannels) return sourceChannels;
+    const f32 weight = is3d ? 1 / static_cast<f32>(sourceChannels) : 0.5f;
     for (u32 i = 0; i < frames; ++i) {
-        const f32 * const from = m_source.data() + i * have;
+        const f32 * const from = m_source.data() + i * sourceChannels;
         f32 sums[2] = {is3d ? 0 : from[0], is3d ? 0 : from[1]};
-        for (u32 channel = is3d ? 0 : 2; channel < have; ++channel)
-            sums[channel % wanted] += from[channel] * part;
-        std::copy_n(sums, wanted, m_source.data() + i * wanted);
+        for (u32 channel = is3d ? 0 : 2; channel < sourceChannels; ++channel)
+            sums[channel % targetChannels] += from[channel] * weight;
+        std::copy_n(sums, targetChannels, m_source.data() + i * targetChannels);
     }
-    return wanted;
+    return targetChannels;
 }
 
-DsLevels DsDeviceState::FindLevels(const DsBufferState & buffer) const {
+DsLevels DsDeviceState::ComputeLevels(const DsBufferState & buffer) const {
     const u32 caps = buffer.description.caps;
     const DsLayout & layout = GetLayout(speakers);
     DsLevels levels;
     if (caps & DS_CAPS_3D)
-        FindPlace(buffer.now3d, listener, layout.ring, caps & DS_CAPS_MUTE_BEYOND_MAX, &levels);
+        Compute3DLevels(buffer.current3d, listener, layout.ring, caps & DS_CAPS_MUTE_BEYOND_MAX, &levels);
     else
-        FindFlatPlace(buffer.pan, buffer.description.format.channels == layout.channels ? layout.channels : 2,
-                      &levels);
+        Compute2DLevels(buffer.pan,
+                        buffer.description.format.channels == layout.channels ? layout.channels : 2, &levels);
     const f32 volume = GainFromMillibels(static_cast<f32>(buffer.volume));
-    for (f32 & level : levels.speakers) level *= volume * buffer.room.direct;
-    levels.room *= volume * buffer.room.send;
+    for (f32 & level : levels.speakers) level *= volume * buffer.reverbLevels.direct;
+    levels.reverb *= volume * buffer.reverbLevels.send;
     return levels;
 }
 
-// What is heard of it directly, and what goes into the room.
+// Adds a buffer to the mix, and to the reverb's input.
 void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
     const DsFormat & format = buffer.description.format;
-    const DsLevels now = FindLevels(buffer), before = buffer.heard ? buffer.levels : now;
-    const f32 hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * now.pitch;
+    const DsLevels levels = ComputeLevels(buffer), previous = buffer.hasLevels ? buffer.levels : levels;
+    const f32 hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * levels.pitch;
     const i64 step = std::max<i64>(static_cast<i64>(f64{hertz} / rate * static_cast<f64>(RESAMPLE_ONE)), 1);
     m_source.resize(usize{frames} * format.channels);
     ReadFrames(buffer, m_source.data(), frames, step);
-    const u32 width = FitSource(buffer, frames);
-    if (m_roomHeard) Add(m_roomInput.data(), m_source.data(), width, frames, before.room, now.room);
-    if (buffer.room.pole > 0 && width == 1)
+    const u32 sourceChannels = ReduceChannels(buffer, frames);
+    if (m_isReverbAudible)
+        MixRamp(m_reverbInput.data(), m_source.data(), sourceChannels, frames, previous.reverb,
+                levels.reverb);
+    if (buffer.reverbLevels.pole > 0 && sourceChannels == 1)
         for (u32 i = 0; i < frames; ++i)
-            m_source[i] = buffer.lowpass += (1 - buffer.room.pole) * (m_source[i] - buffer.lowpass);
+            m_source[i] = buffer.lowpassState +=
+                (1 - buffer.reverbLevels.pole) * (m_source[i] - buffer.lowpassState);
     else
-        buffer.lowpass = m_source[frames - 1];
+        buffer.lowpassState = m_source[frames - 1];
     for (u32 speaker = 0; speaker < channels; ++speaker)
-        Add(m_mixBuffer[speaker].data(), m_source.data() + (width == 1 ? 0 : speaker), width, frames,
-            before.speakers[speaker], now.speakers[speaker]);
-    buffer.levels = now;
-    buffer.heard = true;
+        MixRamp(m_mixBuffer[speaker].data(), m_source.data() + (sourceChannels == 1 ? 0 : speaker),
+                sourceChannels, frames, previous.speakers[speaker], levels.speakers[speaker]);
+    buffer.levels = levels;
+    buffer.hasLevels = true;
 }
 
-// The echoes come from the front, and where there are loudspeakers also from behind.
-void DsDeviceState::MixRoom(u32 frames) {
-    for (std::vector<f32> & sides : m_roomSides) sides.resize(usize{frames} * 2);
-    for (u32 i = 0; i < frames; ++i) m_roomSides[0][i * 2] = m_roomSides[0][i * 2 + 1] = m_roomInput[i];
-    m_room->Process(m_roomSides[0].data(), m_roomSides[1].data(), frames, 2);
+// The reverb comes from the front speakers, and from the rear ones if there are any.
+void DsDeviceState::MixReverb(u32 frames) {
+    for (std::vector<f32> & sides : m_reverbStereo) sides.resize(usize{frames} * 2);
+    for (u32 i = 0; i < frames; ++i)
+        m_reverbStereo[0][i * 2] = m_reverbStereo[0][i * 2 + 1] = m_reverbInput[i];
+    m_reverb->Process(m_reverbStereo[0].data(), m_reverbStereo[1].data(), frames, 2);
     const u32 count = GetLayout(speakers).channels, back = count == 4 ? 2 : 4;
     const f32 level = count > 2 ? std::numbers::sqrt2_v<f32> / 2 : 1;
     for (u32 side = 0; side < 2; ++side)
         for (const u32 speaker : {side, side + back})
             if (speaker < count)
-                Add(m_mixBuffer[speaker].data(), m_roomSides[1].data() + side, 2, frames, level, level);
+                MixRamp(m_mixBuffer[speaker].data(), m_reverbStereo[1].data() + side, 2, frames, level,
+                        level);
 }
 
 void DsDeviceState::OnAudioCallback(void * param, f32 * to, u32 frames) {
@@ -245,34 +258,34 @@ void DsDeviceState::OnAudioCallback(void * param, f32 * to, u32 frames) {
     const u32 channels = device.channels;
     const CritSectGuard guard(&device.lock);
     for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixBuffer[speaker].assign(frames, 0);
-    if (device.m_roomHeard) device.m_roomInput.assign(frames, 0);
+    if (device.m_isReverbAudible) device.m_reverbInput.assign(frames, 0);
     for (DsBufferState * const buffer : device.playing) device.Mix(*buffer, frames);
     std::erase_if(device.playing, [](const DsBufferState * buffer) { return !buffer->playing; });
-    if (device.m_roomHeard) device.MixRoom(frames);
+    if (device.m_isReverbAudible) device.MixReverb(frames);
     for (u32 speaker = 0; speaker < channels; ++speaker)
         for (u32 i = 0; i < frames; ++i)
             to[i * channels + speaker] = std::clamp(device.m_mixBuffer[speaker][i], -1.0f, 1.0f);
 }
 
-void DsDeviceState::SetRoom(const ReverbProperties & properties) {
-    constexpr i32 SILENT = -10000;
+void DsDeviceState::SetReverb(const ReverbProperties & properties) {
+    constexpr i32 SILENCE_MILLIBELS = -10000;
     f32 values[ROOM_VALUE_COUNT];
     ToRoomValues(properties, values);
-    values[ROOM_DRY] = SILENT;
+    values[ROOM_DRY] = SILENCE_MILLIBELS;
     values[ROOM_DIFFUSION] = properties.environmentDiffusion * 100;
     values[ROOM_DENSITY] = 100;
     const CritSectGuard guard(&lock);
-    if (!m_room) m_room = std::make_unique<RoomReverb>(rate);
-    m_room->Set(values);
-    if (!m_roomHeard) m_room->Clear();
-    m_roomHeard = properties.room > SILENT;
+    if (!m_reverb) m_reverb = std::make_unique<RoomReverb>(rate);
+    m_reverb->Set(values);
+    if (!m_isReverbAudible) m_reverb->Clear();
+    m_isReverbAudible = properties.room > SILENCE_MILLIBELS;
 }
 
 DsDeviceState::~DsDeviceState() { HostAudioClose(stream); }
 
 bool DsDeviceState::IsLost() const { return s_simulation.loseDevice || !stream || HostAudioIsLost(stream); }
 
-// --- the device -------------------------------------------------------------------------------------------
+// --- device -----------------------------------------------------------------------------------------------
 
 struct DsDevice::Data {
     std::shared_ptr<DsDeviceState> state;
@@ -295,8 +308,9 @@ bool DsDevice::GetName(bool capture, u32 index, char * name, u32 nameBytes, Audi
 bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
     const u32 count = DsDevice::GetCount(capture);
     for (*index = 0; *index < count; ++*index) {
-        AudioGuid found;
-        if (!guid || (DsDevice::GetName(capture, *index, nullptr, 0, &found) && found == *guid)) return true;
+        AudioGuid candidate;
+        if (!guid || (DsDevice::GetName(capture, *index, nullptr, 0, &candidate) && candidate == *guid))
+            return true;
     }
     return false;
 }
@@ -326,7 +340,7 @@ void DsDevice::Close() {
         const CritSectGuard guard(&m_data->state->lock);
         stream = std::exchange(m_data->state->stream, nullptr);
     }
-    HostAudioClose(stream);  // waits for who has the lock
+    HostAudioClose(stream);  // waits for the audio callback, which needs the lock
     delete m_data;
     delete this;
 }
@@ -337,8 +351,8 @@ DsResult DsDevice::GetCaps(DsDeviceCaps * caps) {
     if (state.IsLost()) return DS_NO_DRIVER;
     *caps = {DS_MIN_RATE,
              DS_MAX_RATE,
-             state.simulation.buffers2d - state.used2d,
-             state.simulation.buffers3d - state.used3d,
+             state.simulation.buffers2d - state.usedBuffers2d,
+             state.simulation.buffers3d - state.usedBuffers3d,
              state.simulation.buffers3d,
              false};
     return DS_OK;
@@ -352,8 +366,8 @@ AudioSpeakerMode DsDevice::GetSpeakers() {
 void DsDevice::SetSpeakers(AudioSpeakerMode speakers) {
     DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
-    const DsLayout & wanted = GetLayout(speakers);
-    state.speakers = (wanted.channels <= state.channels ? wanted : GetLayout(state.channels)).speakers;
+    const DsLayout & requested = GetLayout(speakers);
+    state.speakers = (requested.channels <= state.channels ? requested : GetLayout(state.channels)).speakers;
 }
 
 DsResult DsDevice::CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer) {
@@ -384,7 +398,7 @@ DsResult DsDevice::CommitDeferred() {
     const CritSectGuard guard(&state.lock);
     if (state.IsLost()) return DS_NO_DRIVER;
     state.listener = state.nextListener;
-    for (DsBufferState * const buffer : state.buffers) buffer->now3d = buffer->next3d;
+    for (DsBufferState * const buffer : state.buffers) buffer->current3d = buffer->deferred3d;
     return DS_OK;
 }
 

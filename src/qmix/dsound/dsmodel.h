@@ -1,25 +1,24 @@
-// dsmodel.h - a sound device of the old kind: buffers that play by themselves, in the room around a listener.
+// dsmodel.h - a sound device whose buffers play independently, with 3D positions and reverb.
 //
-// It is plain code over the host's audio, with a small mixer and a lock of its own; two kinds of callers write
-// against it, the library's output and the game's own device. Buffers may share their samples, are locked in two
-// pieces, and tell how far they have played. Levels are in hundredths of a decibel, as everything that such
-// devices take. What the caller's buffers ask of the room (eax.h) becomes one reverb and, for each buffer, a
-// gain and a lowpass.
+// It is implemented on the host's audio, with its own mixer and lock. The library's output and the game's own sound
+// device use it. Buffers can share samples, are locked in up to two pieces, and report their play position. Levels
+// are in millibels (0.01 dB), as such devices expect. The reverb properties (eax.h) of all buffers result in one
+// reverb, and a gain and a lowpass for each buffer.
 //
-// Any thread may call.
+// All functions are thread-safe.
 #pragma once
 #include "qmix/eax.h"
 #include <memory>
 
 namespace qmix {
 
-enum DsResult : u32 {  // these numbers reach the log
+enum DsResult : u32 {  // the values appear in the log
     DS_OK = 0,
     DS_FAILED = 0x80004005,
     DS_OUT_OF_MEMORY = 0x8007000E,
     DS_INVALID = 0x80070057,
-    DS_NO_DRIVER = 0x88780078,    // the device is gone: make everything anew
-    DS_BUFFER_LOST = 0x88780096,  // Restore, and write it anew
+    DS_NO_DRIVER = 0x88780078,    // the device is lost: create it and its buffers again
+    DS_BUFFER_LOST = 0x88780096,  // call Restore, and write the samples again
 };
 
 constexpr u32 DS_CAPS_PRIMARY = 0x1, DS_CAPS_HARDWARE = 0x4, DS_CAPS_SOFTWARE = 0x8;
@@ -77,35 +76,36 @@ struct DsListener {
 class DsDevice;
 struct DsDeviceState;
 
-class DsBuffer {  // counted: the last Release ends it
+class DsBuffer {  // reference-counted
 public:
     u32 AddRef();
-    u32 Release();  // gives the count that is left
+    u32 Release();  // returns the remaining number of references
 
     const DsBufferDescription & GetDescription() const;
     DsResult Restore();
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);
     DsResult Unlock(void * data1, u32 bytes1, void * data2, u32 bytes2);
-    DsResult Play(u32 flags);  // DS_PLAY_...; while it plays, this changes them
+    DsResult Play(u32 flags);  // flags: DS_PLAY_...; replaces them if the buffer is playing
     DsResult Stop();
     DsResult GetStatus(u32 * status);
-    DsResult GetPosition(u32 * play, u32 * write);  // what lies between is the device's; either may be null
+    // the device is reading the range between the two; either may be null
+    DsResult GetPosition(u32 * play, u32 * write);
     DsResult SetPosition(u32 play);
     DsResult SetVolume(i32 volume);
     DsResult SetPan(i32 pan);
     DsResult SetFrequency(u32 rate);
-    // Deferred changes are heard together, after DsDevice::CommitDeferred.
+    // Deferred changes take effect together, with DsDevice::CommitDeferred.
     DsResult Get3DParameters(DsBuffer3D * settings);
     DsResult Set3DParameters(const DsBuffer3D & settings, bool deferred);
 
-    // A set of properties under its identifier. DS_FAILED: the device has no such.
+    // A property is identified by the GUID of its set, and a number. DS_FAILED: not supported.
     bool HasProperty(const AudioGuid & set, u32 property);
     DsResult SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes);
     DsResult GetProperty(const AudioGuid & set, u32 property, void * data, u32 bytes);
 
-    // What DsDevice does.
-    static DsResult Create(const std::shared_ptr<DsDeviceState> & device, DsBufferDescription wanted,
-                           DsBuffer * from, DsBuffer ** buffer);
+    // For DsDevice.
+    static DsResult Create(const std::shared_ptr<DsDeviceState> & device, DsBufferDescription description,
+                           DsBuffer * original, DsBuffer ** buffer);
 
 private:
     DsBuffer() = default;
@@ -114,7 +114,7 @@ private:
     Data * m_data = nullptr;
 };
 
-class DsCapture {  // a ring that is recorded into
+class DsCapture {  // records into a ring buffer
 public:
     DsResult Start(bool loop);
     DsResult Stop();
@@ -136,13 +136,13 @@ public:
 
     static DsDevice * Open(const AudioGuid * guid);  // null: the default one
     static DsCapture * OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes);
-    void Close();  // buffers that are left stay silent
+    void Close();  // remaining buffers are silent, and can be released later
 
     DsResult GetCaps(DsDeviceCaps * caps);
     AudioSpeakerMode GetSpeakers();
-    void SetSpeakers(AudioSpeakerMode speakers);  // as many as there are: the others are silent
+    void SetSpeakers(AudioSpeakerMode speakers);  // at most as many as the device has
     DsResult CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
-    DsResult DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // with the same samples
+    DsResult DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // shares the samples
     DsResult GetListener(DsListener * listener);
     DsResult SetListener(const DsListener & listener, bool deferred);
     DsResult CommitDeferred();
@@ -153,7 +153,7 @@ private:
     Data * m_data = nullptr;
 };
 
-// For tests: what the next device that is opened can do, and what happens to it.
+// For tests: capabilities and failures of the next device that is opened.
 struct DsSimulation {
     u32 buffers2d = 64;
     u32 buffers3d = 64;

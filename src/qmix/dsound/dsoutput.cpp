@@ -5,12 +5,13 @@
 namespace qmix {
 
 constexpr u32 PROBE_BYTES = 2048;
-constexpr u32 DS_SOFTWARE_MIN_RATE = 100, DS_SOFTWARE_MAX_RATE = 200000;  // of buffers that the system mixes
+// of buffers without hardware mixing
+constexpr u32 DS_SOFTWARE_MIN_RATE = 100, DS_SOFTWARE_MAX_RATE = 200000;
 constexpr u32 BUFFER_CAPS =
     DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;
 
-// The newest set of properties that the device has, asked through a buffer.
-static EaxVersion FindEax(DsBuffer * probe) {
+// The newest reverb generation that the device supports.
+static EaxVersion DetectEax(DsBuffer * probe) {
     if (!probe) return EAX_NONE;
     if (probe->HasProperty(EAX4_CONTEXT, EAX_ALL) && probe->HasProperty(EAX4_SOURCE, EAX_ALL) &&
         std::ranges::all_of(EAX4_SLOTS,
@@ -28,16 +29,17 @@ static DsBuffer * CreateProbe(DsDevice * device) {
 }
 
 AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
-    constexpr u32 SOFTWARE_VOICES = 32, MOST_3D = 200;
-    DsDeviceCaps found;
-    if (device->GetCaps(&found)) return RESULT_OUTPUT_START_FAILED;
-    const bool has3d = found.maxBuffers3d && found.maxBuffers3d <= MOST_3D && !found.emulated;
-    caps->voices2d = found.freeBuffers2d ? found.freeBuffers2d : SOFTWARE_VOICES;
-    caps->voices3d = has3d ? found.freeBuffers3d : 0;
-    caps->minRate = caps->voices3d ? found.minRate : DS_SOFTWARE_MIN_RATE;
-    caps->maxRate = caps->voices3d ? found.maxRate : DS_SOFTWARE_MAX_RATE;
+    constexpr u32 SOFTWARE_VOICES = 32, MAX_BUFFERS_3D = 200;
+    DsDeviceCaps deviceCaps;
+    if (device->GetCaps(&deviceCaps)) return RESULT_OUTPUT_START_FAILED;
+    const bool has3d =
+        deviceCaps.maxBuffers3d && deviceCaps.maxBuffers3d <= MAX_BUFFERS_3D && !deviceCaps.emulated;
+    caps->voices2d = deviceCaps.freeBuffers2d ? deviceCaps.freeBuffers2d : SOFTWARE_VOICES;
+    caps->voices3d = has3d ? deviceCaps.freeBuffers3d : 0;
+    caps->minRate = caps->voices3d ? deviceCaps.minRate : DS_SOFTWARE_MIN_RATE;
+    caps->maxRate = caps->voices3d ? deviceCaps.maxRate : DS_SOFTWARE_MAX_RATE;
     caps->caps = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
-                 AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (found.emulated ? AUDIO_CAPS_EMULATED : 0) |
+                 AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (deviceCaps.emulated ? AUDIO_CAPS_EMULATED : 0) |
                  (caps->voices3d ? AUDIO_CAPS_HARDWARE_3D : 0);
     caps->speakers = device->GetSpeakers();
     return RESULT_OK;
@@ -52,7 +54,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
     if (caps->voices3d) {
         static constexpr u32 BITS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
         DsBuffer * const probe = CreateProbe(device);
-        caps->caps |= BITS[FindEax(probe)];
+        caps->caps |= BITS[DetectEax(probe)];
         if (probe) probe->Release();
     }
     device->Close();
@@ -70,12 +72,10 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     while (u64{m_blocks} * m_blockSamples * 1000 / format->rate < RING_MS) ++m_blocks;
     extraBlocks = m_blocks - format->blocks;
     if (m_caps.voices3d) m_probe = CreateProbe(m_device);
-    m_eax = FindEax(m_probe);
+    m_eax = DetectEax(m_probe);
 
     const SystemSettings & settings = system->settings;
-    const auto limit = [](u32 count, u32 least, u32 most) {
-        return count < least ? 0 : std::min(count, most);
-    };
+    const auto limit = [](u32 count, u32 min, u32 max) { return count < min ? 0 : std::min(count, max); };
     m_caps.voices2d = limit(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
     m_caps.voices3d =
         limit(m_caps.voices3d - (m_probe ? 1 : 0), settings.minHardware3d, settings.maxHardware3d);
@@ -96,7 +96,7 @@ AudioResult OutputDSound::Close() {
     m_pool3d.Release();
     pool2d = pool3d = nullptr;
     if (m_probe) std::exchange(m_probe, nullptr)->Release();
-    std::ranges::fill(m_isLoaded, false);
+    std::ranges::fill(m_isSlotLoaded, false);
     if (m_device) std::exchange(m_device, nullptr)->Close();
     m_eax = EAX_NONE;
     m_caps = {};
@@ -140,7 +140,8 @@ AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
                : RESULT_OK;
 }
 
-// The device has a listener of its own. With several there is none that it could know.
+// The device applies distance itself, so it needs the listener. With several listeners, that stays at the origin, and
+// voices pass their distance.
 AudioResult OutputDSound::Update() {
     if (!m_device || !pool3d) return RESULT_OK;
     const Listener & from = system->listeners[0];
@@ -161,17 +162,18 @@ AudioResult OutputDSound::Update() {
                                                                                : RESULT_OK;
 }
 
-// The slots of further rooms are empty at first. One that is taken will do when it holds a reverb.
+// The slots of further reverb instances are empty at first. If loading fails, a slot that already has a reverb is
+// used.
 bool OutputDSound::LoadSlotReverb(u32 slot) {
     constexpr u32 RECORD_BYTES = 28;
     const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, 1, 0, 0};
     AudioGuid effect = {};
-    if (!m_isLoaded[slot])
-        m_isLoaded[slot] =
+    if (!m_isSlotLoaded[slot])
+        m_isSlotLoaded[slot] =
             !m_probe->SetProperty(EAX4_SLOTS[slot], EAX_SLOT_LOAD, &record, RECORD_BYTES) ||
             (!m_probe->GetProperty(EAX4_SLOTS[slot], EAX_SLOT_EFFECT, &effect, sizeof(effect)) &&
              effect == EAX_REVERB_EFFECT);
-    return m_isLoaded[slot];
+    return m_isSlotLoaded[slot];
 }
 
 AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {

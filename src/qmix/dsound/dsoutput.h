@@ -1,5 +1,5 @@
-// dsoutput.h - the library on a device of the old kind: one buffer plays what the mixer makes, others play sounds by
-// themselves, in the room that the device has.
+// dsoutput.h - the output on a dsmodel.h device. One buffer plays the mixer's ring; hardware sounds have their own
+// buffers, which use the device's reverb.
 #pragma once
 #include "qmix/dsound/dsmodel.h"
 #include "qmix/system.h"
@@ -8,7 +8,7 @@ namespace qmix {
 
 class OutputDSound;
 
-class DsSample : public SampleSound {  // of one or two channels
+class DsSample : public SampleSound {
 public:
     explicit DsSample(OutputDSound * output) : m_output(output) {}
     ~DsSample() override;
@@ -41,7 +41,7 @@ public:
     AudioResult SetPosition(u32 newPosition, AudioUnit unit) override;
     AudioResult GetPosition(u32 * out, AudioUnit unit) override;
     AudioResult SetLoopCount(i32 count) override;
-    AudioResult SetMode(u32 wanted) override;
+    AudioResult SetMode(u32 newMode) override;
     AudioResult Update3D() override { return Apply3DAttributes(); }
     AudioResult Apply3DAttributes() override;
     AudioResult Apply3DMinMaxDistance() override { return Apply3DAttributes(); }
@@ -53,7 +53,7 @@ private:
     u32 GetPlayFlags() const;
 
     OutputDSound * m_output = nullptr;
-    DsBuffer * m_buffer = nullptr;  // shares its samples with the sound's
+    DsBuffer * m_buffer = nullptr;  // shares the samples of the sound's buffer
     ReverbChannelProperties m_reverb;
 };
 
@@ -102,11 +102,11 @@ private:
     bool LoadSlotReverb(u32 slot);
 
     DsDevice * m_device = nullptr;
-    DsBuffer * m_probe = nullptr;  // carries the properties of the room
-    DsBuffer * m_ring = nullptr;
+    DsBuffer * m_probe = nullptr;  // used to query and set reverb properties
+    DsBuffer * m_ring = nullptr;   // plays the mixer's blocks
     DsCapture * m_capture = nullptr;
     EaxVersion m_eax = EAX_NONE;
-    bool m_isLoaded[4] = {};  // a slot has its reverb
+    bool m_isSlotLoaded[4] = {};
     OutputCaps m_caps;
     u32 m_blockSamples = 0;
     u32 m_blocks = 0;

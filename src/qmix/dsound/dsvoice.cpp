@@ -122,8 +122,9 @@ AudioResult DsVoice::SetVolume(f32 volume) {
 
 AudioResult DsVoice::SetFrequency(f32 hertz) {
     if (!m_buffer || !channel) return RESULT_OK;
-    const f32 heard = hertz * (channel->group ? channel->group->effectivePitch : 1);
-    return FromDs(m_buffer->SetFrequency(static_cast<u32>(std::clamp(heard, minFrequency, maxFrequency))));
+    const f32 playbackRate = hertz * (channel->group ? channel->group->effectivePitch : 1);
+    return FromDs(
+        m_buffer->SetFrequency(static_cast<u32>(std::clamp(playbackRate, minFrequency, maxFrequency))));
 }
 
 AudioResult DsVoice::SetPan(f32 pan) {
@@ -158,32 +159,32 @@ AudioResult DsVoice::SetLoopCount(i32 count) {
     return FromDs(m_buffer->Play(GetPlayFlags()));
 }
 
-AudioResult DsVoice::SetMode(u32 wanted) {
-    const AudioResult result = Voice::SetMode(wanted);
+AudioResult DsVoice::SetMode(u32 newMode) {
+    const AudioResult result = Voice::SetMode(newMode);
     return result || !Is3D() ? result : Apply3DAttributes();
 }
 
-// Told at once before it is heard, later together with all others.
+// Applied immediately before the voice starts, later with the system's next update.
 AudioResult DsVoice::Apply3DAttributes() {
     if (!Is3D() || !channel) return RESULT_OK;
-    DsBuffer3D place;
-    m_buffer->Get3DParameters(&place);
-    const Voice3DPosition found = VoiceGet3DPosition(*this);
-    place.headRelative = mode & AUDIO_HEAD_RELATIVE;
-    place.position = found.position;
-    place.minDistance = found.minDistance;
-    place.maxDistance = found.maxDistance;
-    place.velocity = system->listenerCount == 1 ? channel->velocity : Coord3f();
+    DsBuffer3D parameters;
+    m_buffer->Get3DParameters(&parameters);
+    const Voice3DPosition position = VoiceGet3DPosition(*this);
+    parameters.headRelative = mode & AUDIO_HEAD_RELATIVE;
+    parameters.position = position.position;
+    parameters.minDistance = position.minDistance;
+    parameters.maxDistance = position.maxDistance;
+    parameters.velocity = system->listenerCount == 1 ? channel->velocity : Coord3f();
     if (system->flags & AUDIO_INIT_RIGHT_HANDED) {
-        place.position.z = -place.position.z;
-        place.velocity.z = -place.velocity.z;
+        parameters.position.z = -parameters.position.z;
+        parameters.velocity.z = -parameters.velocity.z;
     }
     const bool deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
-    const AudioResult result = FromDs(m_buffer->Set3DParameters(place, deferred));
+    const AudioResult result = FromDs(m_buffer->Set3DParameters(parameters, deferred));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
 
-// Where the device has rooms, they keep back what walls do; else it is only less loud.
+// A device with reverb also muffles occluded sounds; others only reduce their volume.
 AudioResult DsVoice::SetOcclusion(f32 direct, f32 reverb) {
     if (!channel || !m_output->GetEax()) return Voice::SetOcclusion(direct, reverb);
     return SetReverbProperties(VoiceApplyOcclusion(*channel, direct, reverb, m_reverb));
@@ -201,19 +202,20 @@ AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & propert
     }
     case EAX_3: result = m_buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties)); break;
     default: {
-        constexpr u32 INSTANCES = REVERB_CHANNEL_INSTANCE0 * 7;  // three: but two slots of a buffer
-        const u32 chosen = properties.flags & INSTANCES;
-        if (chosen == INSTANCES) return RESULT_NO_CALLBACK;
+        // all three, but a buffer has only two slots
+        constexpr u32 INSTANCES = REVERB_CHANNEL_INSTANCE0 * 7;
+        const u32 instances = properties.flags & INSTANCES;
+        if (instances == INSTANCES) return RESULT_NO_CALLBACK;
         AudioGuid slots[2] = {};
         u32 count = 0;
         constexpr u32 SLOTS[] = {0, 2, 3};
         for (u32 i = 0; i < 3; ++i)
-            if (chosen & REVERB_CHANNEL_INSTANCE0 << i) slots[count++] = EAX4_SLOTS[SLOTS[i]];
+            if (instances & REVERB_CHANNEL_INSTANCE0 << i) slots[count++] = EAX4_SLOTS[SLOTS[i]];
         if (!count) slots[0] = EAX4_SLOTS[0];
         if (m_buffer->SetProperty(EAX4_SOURCE, EAX_SOURCE_ACTIVE_SLOTS, slots, sizeof(slots)))
             return RESULT_BAD_REVERB_INSTANCE;
         ReverbChannelProperties record = properties;
-        record.flags &= ~chosen;
+        record.flags &= ~instances;
         result = m_buffer->SetProperty(EAX4_SOURCE, EAX_ALL, &record, sizeof(record));
     }
     }

@@ -1,20 +1,21 @@
-// A unit that is made of the caller's procedures.
+// A DSP unit made of callbacks.
 #include "qmix/system.h"
 #include <cstdio>
 
 namespace qmix {
 
-class DSPOfCallbacks : public DSPFilter {
+class CallbackUnit : public DSPFilter {
 public:
-    DSPOfCallbacks(SystemI * system, const DSPCallbacks & callbacks)
+    CallbackUnit(SystemI * system, const DSPCallbacks & callbacks)
         : DSPFilter(system, nullptr), m_callbacks(callbacks) {
-        std::snprintf(m_ownName, sizeof(m_ownName), "%s", callbacks.name ? callbacks.name : "");
-        m_own = {m_ownName, DSPType{}, callbacks.channels, callbacks.parameters, callbacks.parameterCount,
-                 nullptr};
-        m_description = &m_own;
-        SetName(m_ownName);
+        std::snprintf(m_nameCopy, sizeof(m_nameCopy), "%s", callbacks.name ? callbacks.name : "");
+        m_ownDescription = {
+            m_nameCopy, DSPType{}, callbacks.channels, callbacks.parameters, callbacks.parameterCount,
+            nullptr};
+        m_description = &m_ownDescription;
+        SetName(m_nameCopy);
     }
-    ~DSPOfCallbacks() override {
+    ~CallbackUnit() override {
         if (m_callbacks.release) m_callbacks.release(m_callbacks.param);
     }
 
@@ -44,15 +45,15 @@ public:
 
 private:
     const DSPCallbacks m_callbacks;
-    char m_ownName[32];
-    DSPDescription m_own = {};
+    char m_nameCopy[32];
+    DSPDescription m_ownDescription = {};
 };
 
 AudioResult SystemI::CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit) {
     if (!callbacks || !unit) return RESULT_BAD_ARGUMENT;
     if (flags & AUDIO_INIT_NO_SOFTWARE) return RESULT_NO_SOFTWARE_MIXER;
     if (callbacks->channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
-    *unit = new DSPOfCallbacks(this, *callbacks);
+    *unit = new CallbackUnit(this, *callbacks);
     return RESULT_OK;
 }
 

@@ -1,6 +1,6 @@
-// Effects that remember what they heard: echoes, and taps that move through it.
+// Delay effects: echoes with a fixed delay, chorus and flanger with a modulated one.
 //
-// The memory is kept in 16 bits, as it can be long. It has a column for each channel.
+// The delay lines can be long, so they store 16-bit samples, interleaved by channel.
 #include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -9,51 +9,52 @@
 
 namespace qmix {
 
-constexpr f32 FULL = 32767;
+constexpr f32 I16_MAX = 32767;
 
-static i16 ToShort(f32 value) { return static_cast<i16>(std::clamp(value, -32768.0f, FULL)); }
+static i16 ToI16(f32 value) { return static_cast<i16>(std::clamp(value, -32768.0f, I16_MAX)); }
 
 static void Copy(const DSPBlock & in, const DSPBlock & out) {
     std::copy_n(in.samples, in.frames * in.channels, out.samples);
 }
 
-class History {
+class DelayLine {
 public:
-    void Resize(u32 frames, u32 channels) {  // and forgets
+    void Resize(u32 frames, u32 channels) {  // and clears it
         m_frames = frames;
         m_channels = channels;
-        m_at = 0;
+        m_oldest = 0;
         m_samples.assign(usize{frames} * channels, 0);
     }
     void Clear() { std::ranges::fill(m_samples, i16{0}); }
     u32 GetFrames() const { return m_frames; }
     u32 GetChannels() const { return m_channels; }
-    i16 & Now(u32 channel) { return m_samples[m_at * m_channels + channel]; }  // the oldest
-    void Advance() { m_at = m_at + 1 == m_frames ? 0 : m_at + 1; }
-    f32 Get(f32 frame, u32 channel) const {  // from the oldest on, between two frames
-        const u32 whole = static_cast<u32>(frame), first = (m_at + whole) % m_frames;
+    // the next sample to replace
+    i16 & Oldest(u32 channel) { return m_samples[m_oldest * m_channels + channel]; }
+    void Advance() { m_oldest = m_oldest + 1 == m_frames ? 0 : m_oldest + 1; }
+    f32 GetInterpolated(f32 frame, u32 channel) const {  // interpolates; frame: counted from the oldest
+        const u32 whole = static_cast<u32>(frame), first = (m_oldest + whole) % m_frames;
         const u32 second = first + 1 == m_frames ? 0 : first + 1;
-        const f32 along = frame - static_cast<f32>(whole);
-        return static_cast<f32>(m_samples[first * m_channels + channel]) * (1 - along) +
-               static_cast<f32>(m_samples[second * m_channels + channel]) * along;
+        const f32 fraction = frame - static_cast<f32>(whole);
+        return static_cast<f32>(m_samples[first * m_channels + channel]) * (1 - fraction) +
+               static_cast<f32>(m_samples[second * m_channels + channel]) * fraction;
     }
 
 private:
     std::vector<i16> m_samples;
     u32 m_frames = 0;
     u32 m_channels = 0;
-    u32 m_at = 0;
+    u32 m_oldest = 0;
 };
 
-// A text in hundredths.
-static void Percent(f32 value, char text[32]) { std::snprintf(text, 32, "%.1f", f64{value} * 100); }
+// Formats a fraction as a percentage.
+static void FormatPercent(f32 value, char text[32]) { std::snprintf(text, 32, "%.1f", f64{value} * 100); }
 
 class EffectEcho : public Effect {
 public:
     explicit EffectEcho(SystemI * system) : Effect(system, &EFFECT_ECHO) { OnChange(DELAY); }
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
-        m_history.Clear();
+        m_delayLine.Clear();
         return RESULT_OK;
     }
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
@@ -61,29 +62,29 @@ public:
         if (index == MAX_CHANNELS_VALUE)
             std::snprintf(text, 32, "%.0f", f64{*value});
         else if (index != DELAY)
-            Percent(*value, text);
+            FormatPercent(*value, text);
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        if (in.channels > m_history.GetChannels()) return Copy(in, out);
+        if (in.channels > m_delayLine.GetChannels()) return Copy(in, out);
         const f32 decay = m_values[DECAY], dry = m_values[DRY], wet = m_values[WET];
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance())
+        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance())
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                i16 & old = m_history.Now(channel);
-                const f32 value = in.samples[at], echo = static_cast<f32>(old) / FULL;
+                i16 & old = m_delayLine.Oldest(channel);
+                const f32 value = in.samples[at], echo = static_cast<f32>(old) / I16_MAX;
                 out.samples[at] = value * dry + echo * wet;
-                old = ToShort((value + echo * decay) * FULL);
+                old = ToI16((value + echo * decay) * I16_MAX);
             }
     }
 
 protected:
     void OnChange(u32 index) override {
         if (index == MAX_CHANNELS_VALUE) m_values[index] = std::trunc(m_values[index]);
-        const u32 own = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
-        const u32 channels = own ? own : m_system->settings.outputChannels;
+        const u32 requested = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
+        const u32 channels = requested ? requested : m_system->settings.outputChannels;
         const u32 frames = std::max(static_cast<u32>(m_values[DELAY] * GetRate()) / 1000, 1u);
-        if (frames != m_history.GetFrames() || channels != m_history.GetChannels())
-            m_history.Resize(frames, channels);
+        if (frames != m_delayLine.GetFrames() || channels != m_delayLine.GetChannels())
+            m_delayLine.Resize(frames, channels);
     }
 
 private:
@@ -94,10 +95,10 @@ private:
         DRY,
         WET
     };
-    History m_history;
+    DelayLine m_delayLine;
 };
 
-// As music trackers have it: the first two channels have delays of their own.
+// The echo of music trackers: separate delays for the first two channels.
 class EffectItEcho : public Effect {
 public:
     explicit EffectItEcho(SystemI * system) : Effect(system, &EFFECT_IT_ECHO) {
@@ -106,7 +107,7 @@ public:
     }
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
-        for (Side & side : m_sides) std::ranges::fill(side.history, 0.0f);
+        for (Side & side : m_sides) std::ranges::fill(side.delayLine, 0.0f);
         return RESULT_OK;
     }
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
@@ -121,11 +122,11 @@ public:
         for (u32 channel = 0; channel < std::min(in.channels, 2u); ++channel) {
             Side & side = m_sides[channel];
             for (u32 at = channel; at < in.frames * in.channels; at += in.channels) {
-                f32 & old = side.history[side.at];
+                f32 & old = side.delayLine[side.at];
                 const f32 value = in.samples[at], echo = std::abs(old) < 1e-20f ? 0 : old;
                 out.samples[at] = value * (1 - wet) + echo * wet;
                 old = echo * feedback + value;
-                side.at = side.at + 1 == side.history.size() ? 0 : side.at + 1;
+                side.at = side.at + 1 == side.delayLine.size() ? 0 : side.at + 1;
             }
         }
     }
@@ -136,7 +137,7 @@ protected:
         if (index != LEFT && index != RIGHT) return;
         Side & side = m_sides[index - LEFT];
         const u32 frames = std::max(static_cast<u32>(m_values[index] * GetRate()) / 1000, 1u);
-        if (frames != side.history.size()) side = {std::vector<f32>(frames), 0};
+        if (frames != side.delayLine.size()) side = {std::vector<f32>(frames), 0};
     }
 
 private:
@@ -148,56 +149,57 @@ private:
         PAN
     };
     struct Side {
-        std::vector<f32> history;
+        std::vector<f32> delayLine;
         u32 at = 0;
     };
     Side m_sides[2];
 };
 
-// Their taps swing through the history.
-class EffectSwinging : public Effect {
+// Effects that modulate their delay with a sine wave.
+class ModulatedDelayEffect : public Effect {
 public:
     using Effect::Effect;
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
-        m_history.Clear();
+        m_delayLine.Clear();
         return RESULT_OK;
     }
 
 protected:
-    void Prepare(u32 frames, u32 channels) {
-        if (frames != m_history.GetFrames() || channels != m_history.GetChannels())
-            m_history.Resize(frames, channels);
+    void ResizeDelayLine(u32 frames, u32 channels) {
+        if (frames != m_delayLine.GetFrames() || channels != m_delayLine.GetChannels())
+            m_delayLine.Resize(frames, channels);
     }
-    void Swing(f32 hertz) {
+    void AdvancePhase(f32 hertz) {
         m_phase += hertz / GetRate();
         m_phase -= std::floor(m_phase);
     }
 
-    History m_history;
-    f32 m_phase = 0;  // turns
+    DelayLine m_delayLine;
+    f32 m_phase = 0;  // in turns
 };
 
-class EffectChorus : public EffectSwinging {
+class EffectChorus : public ModulatedDelayEffect {
 public:
-    explicit EffectChorus(SystemI * system) : EffectSwinging(system, &EFFECT_CHORUS) {}
+    explicit EffectChorus(SystemI * system) : ModulatedDelayEffect(system, &EFFECT_CHORUS) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         constexpr f32 QUARTER = 0.25f;
         const u32 frames = std::max(2 * static_cast<u32>(m_values[DELAY] * GetRate() * 0.001f), 4u);
-        Prepare(frames, in.channels);
-        const f32 dry = m_values[DRY], swing = static_cast<f32>(frames) * m_values[DEPTH] * 0.5f;
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance()) {
+        ResizeDelayLine(frames, in.channels);
+        const f32 dry = m_values[DRY], depth = static_cast<f32>(frames) * m_values[DEPTH] * 0.5f;
+        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
             f32 taps[3];
             for (u32 i = 0; i < 3; ++i)
                 taps[i] = static_cast<f32>(frames / 2) +
-                          swing * (1 + CosTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER));
+                          depth * (1 + CosineOfTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER));
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                f32 heard = dry * in.samples[at] * 32768;
-                for (u32 i = 0; i < 3; ++i) heard += m_values[WET + i] * m_history.Get(taps[i], channel);
-                out.samples[at] = heard / FULL;
-                m_history.Now(channel) = ToShort(m_values[FEEDBACK] * heard + in.samples[at] * FULL);
+                f32 mixed = dry * in.samples[at] * 32768;
+                for (u32 i = 0; i < 3; ++i)
+                    mixed += m_values[WET + i] * m_delayLine.GetInterpolated(taps[i], channel);
+                out.samples[at] = mixed / I16_MAX;
+                m_delayLine.Oldest(channel) = ToI16(m_values[FEEDBACK] * mixed + in.samples[at] * I16_MAX);
             }
-            Swing(m_values[SPEED]);
+            AdvancePhase(m_values[SPEED]);
         }
     }
 
@@ -212,27 +214,28 @@ private:
     };
 };
 
-class EffectFlange : public EffectSwinging {
+class EffectFlange : public ModulatedDelayEffect {
 public:
-    explicit EffectFlange(SystemI * system) : EffectSwinging(system, &EFFECT_FLANGE) {}
+    explicit EffectFlange(SystemI * system) : ModulatedDelayEffect(system, &EFFECT_FLANGE) {}
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
         Effect::OnGetParameter(index, value, text);
-        if (index <= WET) Percent(*value, text);
+        if (index <= WET) FormatPercent(*value, text);
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        constexpr f32 MOST_SECONDS = 0.01f;
-        const u32 frames = std::max(static_cast<u32>(GetRate() * m_values[DEPTH] * MOST_SECONDS), 4u);
-        Prepare(frames, in.channels);
-        const f32 swing = static_cast<f32>(frames - 1) * m_values[DEPTH] * 0.5f;
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance()) {
-            const f32 tap = (1 + CosTurns(m_phase - 0.25f)) * swing;
+        constexpr f32 MAX_DELAY_SECONDS = 0.01f;
+        const u32 frames = std::max(static_cast<u32>(GetRate() * m_values[DEPTH] * MAX_DELAY_SECONDS), 4u);
+        ResizeDelayLine(frames, in.channels);
+        const f32 depth = static_cast<f32>(frames - 1) * m_values[DEPTH] * 0.5f;
+        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
+            const f32 tap = (1 + CosineOfTurns(m_phase - 0.25f)) * depth;
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
                 const f32 value = in.samples[at];
-                out.samples[at] = m_values[WET] * m_history.Get(tap, channel) / 32768 + m_values[DRY] * value;
-                m_history.Now(channel) = ToShort(value * 32768);
+                out.samples[at] =
+                    m_values[WET] * m_delayLine.GetInterpolated(tap, channel) / 32768 + m_values[DRY] * value;
+                m_delayLine.Oldest(channel) = ToI16(value * 32768);
             }
-            Swing(m_values[SPEED]);
+            AdvancePhase(m_values[SPEED]);
         }
     }
 

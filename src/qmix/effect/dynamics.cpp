@@ -1,4 +1,4 @@
-// Effects on how loud each sample is, and a tone.
+// Compressor, normaliser, distortion and oscillator.
 #include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -8,21 +8,21 @@
 
 namespace qmix {
 
-// One gain for all channels, by the loudest of them.
+// Applies one gain to all channels, by the loudest of them.
 class EffectCompressor : public Effect {
 public:
     explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) { OnChange(0); }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        const f32 fall = 10 / GetRate();
+        const f32 decayPerFrame = 10 / GetRate();
         for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
-            f32 loudest = 0;
-            for (u32 channel = 0; channel < std::min(in.channels, MAX_CHANNELS); ++channel) {
+            f32 peak = 0;
+            for (u32 channel = 0; channel < std::min(in.channels, MAX_BLOCK_CHANNELS); ++channel) {
                 m_peaks[channel] =
-                    std::max({std::abs(in.samples[at + channel]), m_peaks[channel] - fall, 0.0f});
-                loudest = std::max(loudest, m_peaks[channel]);
+                    std::max({std::abs(in.samples[at + channel]), m_peaks[channel] - decayPerFrame, 0.0f});
+                peak = std::max(peak, m_peaks[channel]);
             }
-            loudest /= m_threshold;
-            m_level = loudest + (loudest > 1 ? m_attack : m_release) * (m_level - loudest);
+            peak /= m_threshold;
+            m_level = peak + (peak > 1 ? m_attack : m_release) * (m_level - peak);
             const f32 gain = m_level > 1 ? m_makeUp / m_level : m_makeUp;
             for (u32 channel = 0; channel < in.channels; ++channel)
                 out.samples[at + channel] = in.samples[at + channel] * gain;
@@ -39,11 +39,11 @@ protected:
 
 private:
     f32 m_threshold = 1, m_attack = 0, m_release = 0, m_makeUp = 1;
-    f32 m_peaks[MAX_CHANNELS] = {};
+    f32 m_peaks[MAX_BLOCK_CHANNELS] = {};
     f32 m_level = 1;
 };
 
-// Quiet passages become louder, slowly.
+// Gradually raises the volume of quiet passages.
 class EffectNormalize : public Effect {
 public:
     explicit EffectNormalize(SystemI * system) : Effect(system, &EFFECT_NORMALIZE) {}
@@ -53,9 +53,9 @@ public:
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        const f32 fall = m_values[0] > 0 ? 1 / (m_values[0] * GetRate() * 0.001f) : 1;
+        const f32 decayPerFrame = m_values[0] > 0 ? 1 / (m_values[0] * GetRate() * 0.001f) : 1;
         for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
-            m_peak = std::max(m_peak - fall, m_values[1]);
+            m_peak = std::max(m_peak - decayPerFrame, m_values[1]);
             for (u32 channel = 0; channel < in.channels; ++channel)
                 m_peak = std::max(m_peak, std::abs(in.samples[at + channel]));
             const f32 gain = m_peak * m_values[2] > 1 ? 1 / m_peak : m_values[2];
@@ -72,10 +72,11 @@ class EffectDistortion : public Effect {
 public:
     explicit EffectDistortion(SystemI * system) : Effect(system, &EFFECT_DISTORTION) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        constexpr f32 HARDEST = 19994.682f;
-        const f32 level = m_values[0], k = level < 1 ? std::min(2 * level / (1 - level), HARDEST) : HARDEST;
+        constexpr f32 MAX_SHAPE = 19994.682f;
+        const f32 level = m_values[0],
+                  shape = level < 1 ? std::min(2 * level / (1 - level), MAX_SHAPE) : MAX_SHAPE;
         for (u32 i = 0; i < in.frames * in.channels; ++i)
-            out.samples[i] = (1 + k) * in.samples[i] / (1 + k * std::abs(in.samples[i]));
+            out.samples[i] = (1 + shape) * in.samples[i] / (1 + shape * std::abs(in.samples[i]));
     }
 };
 
@@ -89,7 +90,7 @@ public:
         return RESULT_OK;
     }
     void Process(const DSPBlock &, const DSPBlock & out) override {
-        for (u32 i = 0; i < out.frames; ++i) out.samples[i] = Next(m_values[1] / GetRate());
+        for (u32 i = 0; i < out.frames; ++i) out.samples[i] = NextSample(m_values[1] / GetRate());
     }
 
 protected:
@@ -97,7 +98,8 @@ protected:
         m_values[0] = std::trunc(m_values[0]);
         m_direction = 1;
         const f32 end = GetWave() == SINE ? 2 * std::numbers::pi_v<f32> : 1;
-        if (!(std::abs(m_phase) <= end)) m_phase = 0;  // the last wave's was a wider one
+        // the phase range of the previous wave may have been larger
+        if (!(std::abs(m_phase) <= end)) m_phase = 0;
     }
 
 private:
@@ -111,25 +113,25 @@ private:
     };
     Wave GetWave() const { return static_cast<Wave>(m_values[0]); }
 
-    f32 Next(f32 step) {
+    f32 NextSample(f32 step) {
         const f32 phase = m_phase;
-        const auto turn = [&](f32 by, f32 whole) {
-            m_phase += by;
-            const bool over = m_phase >= whole;
-            if (over) m_phase -= whole;
-            return over;
+        const auto advancePhase = [&](f32 delta, f32 period) {
+            m_phase += delta;
+            const bool hasWrapped = m_phase >= period;
+            if (hasWrapped) m_phase -= period;
+            return hasWrapped;
         };
         switch (GetWave()) {
         case SINE:
-            turn(step * 2 * std::numbers::pi_v<f32>, 2 * std::numbers::pi_v<f32>);
+            advancePhase(step * 2 * std::numbers::pi_v<f32>, 2 * std::numbers::pi_v<f32>);
             return std::sin(phase);
         case SQUARE: {
             const f32 value = m_direction;
-            if (turn(step, 1)) m_direction = -m_direction;
+            if (advancePhase(step, 1)) m_direction = -m_direction;
             return value;
         }
-        case SAW_UP: turn(step, 1); return 2 * phase - 1;
-        case SAW_DOWN: turn(step, 1); return 1 - 2 * phase;
+        case SAW_UP: advancePhase(step, 1); return 2 * phase - 1;
+        case SAW_DOWN: advancePhase(step, 1); return 1 - 2 * phase;
         case TRIANGLE: {
             const f32 next = phase + 2 * step * m_direction;
             if (next > 1 || next < -1)
@@ -140,13 +142,13 @@ private:
         }
         case NOISE: break;
         }
-        m_noise = m_noise * 1103515245 + 12345;
-        return static_cast<f32>(m_noise >> 16 & 32767) / 16384 - 1;
+        m_noiseState = m_noiseState * 1103515245 + 12345;
+        return static_cast<f32>(m_noiseState >> 16 & 32767) / 16384 - 1;
     }
 
     f32 m_phase = 0;
     f32 m_direction = 1;
-    u32 m_noise = 1;
+    u32 m_noiseState = 1;
 };
 
 // clang-format off

@@ -24,22 +24,22 @@ AudioResult Effect::OnGetParameter(u32 index, f32 * value, char text[32]) {
 
 f32 Effect::GetRate() const { return static_cast<f32>(m_system->settings.rate); }
 
-f32 CosTurns(f32 turns) {
-    constexpr u32 TURN = 32768, QUARTER = TURN / 4;
+f32 CosineOfTurns(f32 turns) {
+    constexpr u32 STEPS_PER_TURN = 32768, QUARTER = STEPS_PER_TURN / 4;
     struct Table {
         f32 values[QUARTER];
         Table() {
             for (u32 i = 0; i < QUARTER; ++i)
-                values[i] = static_cast<f32>(std::cos(2 * std::numbers::pi * i / TURN));
+                values[i] = static_cast<f32>(std::cos(2 * std::numbers::pi * i / STEPS_PER_TURN));
         }
     };
     static const Table table;
-    const u32 step = static_cast<u32>(std::abs(static_cast<i32>(turns * TURN))) % TURN;
+    const u32 step = static_cast<u32>(std::abs(static_cast<i32>(turns * STEPS_PER_TURN))) % STEPS_PER_TURN;
     switch (step / QUARTER) {
     case 0: return table.values[step];
     case 1: return -table.values[2 * QUARTER - 1 - step];
     case 2: return -table.values[step - 2 * QUARTER];
-    default: return table.values[TURN - 1 - step];
+    default: return table.values[STEPS_PER_TURN - 1 - step];
     }
 }
 
@@ -50,16 +50,16 @@ void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
         j |= bit;
         if (i < j) std::swap(values[i], values[j]);
     }
-    for (u32 span = 2; span <= count; span *= 2) {
-        for (u32 k = 0; k < span / 2; ++k) {
-            const f32 turns = static_cast<f32>(k) / static_cast<f32>(span);
-            const std::complex<f32> turn = {CosTurns(turns), sign * CosTurns(turns - 0.25f)};
-            for (u32 i = k; i < count; i += span) {
-                const std::complex<f32> a = values[i], b = values[i + span / 2];
-                const std::complex<f32> turned = {b.real() * turn.real() - b.imag() * turn.imag(),
-                                                  b.real() * turn.imag() + b.imag() * turn.real()};
-                values[i] = a + turned;
-                values[i + span / 2] = a - turned;
+    for (u32 size = 2; size <= count; size *= 2) {
+        for (u32 k = 0; k < size / 2; ++k) {
+            const f32 turns = static_cast<f32>(k) / static_cast<f32>(size);
+            const std::complex<f32> rotation = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
+            for (u32 i = k; i < count; i += size) {
+                const std::complex<f32> a = values[i], b = values[i + size / 2];
+                const std::complex<f32> rotated = {b.real() * rotation.real() - b.imag() * rotation.imag(),
+                                                   b.real() * rotation.imag() + b.imag() * rotation.real()};
+                values[i] = a + rotated;
+                values[i + size / 2] = a - rotated;
             }
         }
     }

@@ -1,7 +1,7 @@
-// effect.h - what all effects have in common, and the list of them.
+// effect.h - base class of all effects, and their list.
 //
-// An effect keeps the values of its parameters as they were set, and hears of each change. It works on whatever
-// channels it gets. The mixer's thread processes, others set values: both under the graph's lock.
+// An effect stores the values of its parameters, and is notified of each change. It accepts any number of channels.
+// Processing and changes of parameters both hold DspGraph::lock.
 #pragma once
 #include "qmix/dsp.h"
 #include <complex>
@@ -23,8 +23,8 @@ protected:
     f32 m_values[16] = {};
 };
 
-f32 CosTurns(f32 turns);  // from a table: a turn has 32768 steps
-// In place, without a scale; count: a power of two. sign: -1 to frequencies, 1 back.
+f32 CosineOfTurns(f32 angle);  // of an angle in turns; uses a table
+// In place, and not normalised. count: a power of two. sign: -1 forward, 1 inverse.
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign);
 
 extern const DSPDescription EFFECT_LOWPASS, EFFECT_IT_LOWPASS, EFFECT_LOWPASS_SIMPLE, EFFECT_HIGHPASS,

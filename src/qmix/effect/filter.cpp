@@ -1,5 +1,4 @@
-// Effects that let some pitches through: each is one or two sections of the second order. Only how the coefficients
-// follow from the parameters differs.
+// Filters: each consists of one or two biquads. They only differ in how the coefficients follow from the parameters.
 #include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -9,34 +8,34 @@
 namespace qmix {
 
 constexpr f64 PI = std::numbers::pi;
-constexpr f64 UNHEARD = 1e-20;  // slower to compute with than with nothing
+constexpr f64 MIN_STATE = 1e-20;  // smaller values become denormal numbers, which are slow
 
-struct Section {  // what goes in now, before and before that, and what came out
-    f64 in[3] = {1, 0, 0};
-    f64 out[2] = {0, 0};
+struct Biquad {  // coefficients of a second-order filter
+    f64 feedforward[3] = {1, 0, 0};
+    f64 feedback[2] = {0, 0};
 };
-struct Sections {
-    Section first;
-    Section second;  // most have one alone
+struct BiquadPair {
+    Biquad first;
+    Biquad second;  // most filters only need the first; this one passes its input
 };
-using Compute = Sections (*)(const f32 * values, f64 rate);
+using ComputeCoefficients = BiquadPair (*)(const f32 * values, f64 rate);
 
-static Section Normalized(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
+static Biquad NormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
     return {{b0 / a0, b1 / a0, b2 / a0}, {a1 / a0, a2 / a0}};
 }
 
-// Fourth order: two pairs of poles, which the resonance moves towards the edge.
-static Sections ComputeLowpass(const f32 * values, f64 rate) {
+// Fourth-order Butterworth filter; the resonance reduces the damping.
+static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
     const auto section = [&](f64 damping) {
         const f64 d = damping / values[1] * edge, square = edge * edge;
-        return Normalized(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
+        return NormalizedBiquad(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
     };
     return {section(0.765367), section(1.847759)};
 }
 
-// As music trackers have it: poles alone.
-static Sections ComputeItLowpass(const f32 * values, f64 rate) {
+// The lowpass of music trackers: only feedback, no zeros.
+static BiquadPair ComputeItLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = 2 * PI * std::min<f64>(values[0], rate * 0.49) / rate;
     const f64 damping = std::pow(10.0, -f64{values[1]} * 0.1875 * 0.05);
     const f64 e = std::min((1 - 2 * damping) * cutoff, 2.0);
@@ -45,98 +44,101 @@ static Sections ComputeItLowpass(const f32 * values, f64 rate) {
     return {{{gain, 0, 0}, {-(d + 2 * square) / sum, square / sum}}, {}};
 }
 
-// Two steps towards the newest sample, one behind the other.
-static Sections ComputeLowpassSimple(const f32 * values, f64 rate) {
+// Two cascaded first-order lowpasses.
+static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
     const f64 cutoff = values[0], knee = rate / PI;
     f64 step = 1;
     if (cutoff < 22000)
         step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
                              : 1 / (1 + rate / (2 * PI * cutoff));
-    const Section section = {{step, 0, 0}, {step - 1, 0}};
+    const Biquad section = {{step, 0, 0}, {step - 1, 0}};
     return {section, section};
 }
 
-static Sections ComputeHighpass(const f32 * values, f64 rate) {
-    constexpr f64 NOTHING = 22000;
+static BiquadPair ComputeHighpass(const f32 * values, f64 rate) {
+    constexpr f64 BLOCK_ALL = 22000;
     const f64 cutoff = values[0];
     if (cutoff < 2) return {};
-    if (cutoff == NOTHING) return {{{0, 0, 0}, {0, 0}}, {}};
-    const f64 turn = 2 * PI * cutoff / rate, cosine = std::cos(turn),
-              alpha = std::sin(turn) / (2 * values[1]);
-    return {Normalized((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine, 1 - alpha),
+    if (cutoff == BLOCK_ALL) return {{{0, 0, 0}, {0, 0}}, {}};
+    const f64 angle = 2 * PI * cutoff / rate, cosine = std::cos(angle),
+              alpha = std::sin(angle) / (2 * values[1]);
+    return {NormalizedBiquad((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine,
+                             1 - alpha),
             {}};
 }
 
-static Sections ComputeParamEq(const f32 * values, f64 rate) {
-    const f64 turn = 2 * PI * values[0] / rate, cosine = std::cos(turn);
-    const f64 alpha = std::sin(turn) * values[1] / 2, gain = values[2];
-    return {Normalized(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain, -2 * cosine,
-                       1 - alpha / gain),
+static BiquadPair ComputeParamEq(const f32 * values, f64 rate) {
+    const f64 angle = 2 * PI * values[0] / rate, cosine = std::cos(angle);
+    const f64 alpha = std::sin(angle) * values[1] / 2, gain = values[2];
+    return {NormalizedBiquad(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain, -2 * cosine,
+                             1 - alpha / gain),
             {}};
 }
 
 class EffectFilter : public Effect {
 public:
-    EffectFilter(SystemI * system, const DSPDescription * description, Compute compute)
+    EffectFilter(SystemI * system, const DSPDescription * description, ComputeCoefficients compute)
         : Effect(system, description), m_compute(compute) {
         OnSetParameter(0, m_values[0]);
     }
 
     AudioResult Reset() override {
         const CritSectGuard guard(&GetSystem()->graph.lock);
-        std::fill(std::begin(m_channels), std::end(m_channels), Memory());
+        std::fill(std::begin(m_channels), std::end(m_channels), ChannelState());
         return RESULT_OK;
     }
 
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        for (u32 channel = 0; channel < std::min(in.channels, MAX_CHANNELS); ++channel) {
-            Memory memory = m_channels[channel];
+        for (u32 channel = 0; channel < std::min(in.channels, MAX_BLOCK_CHANNELS); ++channel) {
+            ChannelState state = m_channels[channel];
             for (u32 at = channel; at < in.frames * in.channels; at += in.channels)
-                out.samples[at] =
-                    static_cast<f32>(Step(m_sections.second, memory.second,
-                                          Step(m_sections.first, memory.first, f64{in.samples[at]})));
-            for (f64 * const values : {memory.first, memory.second})
+                out.samples[at] = static_cast<f32>(Step(
+                    m_biquads.second, state.second, Step(m_biquads.first, state.first, f64{in.samples[at]})));
+            for (f64 * const values : {state.first, state.second})
                 for (u32 i = 0; i < 4; ++i)
-                    if (std::abs(values[i]) < UNHEARD) values[i] = 0;
-            m_channels[channel] = memory;
+                    if (std::abs(values[i]) < MIN_STATE) values[i] = 0;
+            m_channels[channel] = state;
         }
     }
 
-    // Two of them stay below half of the rate. A highpass that moves far forgets what it heard, which would click.
+    // Limits the cutoff of highpass and equaliser to half of the sample rate. After a large change, a highpass starts
+    // with a cleared state, as the old one would cause a click.
     AudioResult OnSetParameter(u32 index, f32 value) override {
-        constexpr f32 FAR = 1000;
+        constexpr f32 LARGE_CHANGE = 1000;
         const DSPType type = GetDescription()->type;
-        const f32 before = m_values[0], half = GetRate() / 2;
-        if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, half - 10);
-        if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, half - 100);
+        const f32 oldCutoff = m_values[0], nyquist = GetRate() / 2;
+        if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, nyquist - 10);
+        if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, nyquist - 100);
         const AudioResult result = Effect::OnSetParameter(index, value);
-        if (type == DSP_HIGHPASS && std::abs(m_values[0] - before) >= FAR) Reset();
+        if (type == DSP_HIGHPASS && std::abs(m_values[0] - oldCutoff) >= LARGE_CHANGE) Reset();
         return result;
     }
 
 protected:
-    void OnChange(u32) override { m_sections = m_compute(m_values, GetRate()); }
+    void OnChange(u32) override { m_biquads = m_compute(m_values, GetRate()); }
 
 private:
-    struct Memory {  // two samples that went in, and two that came out
+    struct ChannelState {  // the last two inputs and outputs of each biquad
         f64 first[4] = {};
         f64 second[4] = {};
     };
-    static f64 Step(const Section & s, f64 * m, f64 in) {
-        const f64 out = s.in[0] * in + s.in[1] * m[0] + s.in[2] * m[1] - s.out[0] * m[2] - s.out[1] * m[3];
-        m[1] = m[0];
-        m[0] = in;
-        m[3] = m[2];
-        m[2] = out;
+    static f64 Step(const Biquad & biquad, f64 * state, f64 in) {
+        const f64 out = biquad.feedforward[0] * in + biquad.feedforward[1] * state[0] +
+                        biquad.feedforward[2] * state[1] - biquad.feedback[0] * state[2] -
+                        biquad.feedback[1] * state[3];
+        state[1] = state[0];
+        state[0] = in;
+        state[3] = state[2];
+        state[2] = out;
         return out;
     }
 
-    Compute m_compute;
-    Sections m_sections;
-    Memory m_channels[MAX_CHANNELS];
+    ComputeCoefficients m_compute;
+    BiquadPair m_biquads;
+    ChannelState m_channels[MAX_BLOCK_CHANNELS];
 };
 
-template <const DSPDescription & DESCRIPTION, Compute COMPUTE>
+template <const DSPDescription & DESCRIPTION, ComputeCoefficients COMPUTE>
 static DSPI * Create(SystemI * system) {
     return new EffectFilter(system, &DESCRIPTION, COMPUTE);
 }

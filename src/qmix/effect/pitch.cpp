@@ -1,5 +1,5 @@
-// Changes the pitch and leaves the time as it is: what is heard is taken apart into its frequencies, which are moved
-// and put together again. Windows overlap by three quarters.
+// Changes the pitch without changing the speed: transforms overlapping windows to frequencies, scales these, and
+// transforms back.
 #include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -13,7 +13,7 @@
 namespace qmix {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
-constexpr u32 OVERLAP = 4, MOST = 4096;
+constexpr u32 OVERLAP = 4, MAX_WINDOW = 4096;
 
 using Complex = std::complex<f32>;
 
@@ -37,7 +37,8 @@ public:
             std::copy_n(in.samples, in.frames * in.channels, out.samples);
             return;
         }
-        for (u32 channel = 0; channel < in.channels; ++channel) Run(m_channels[channel], in, out, channel);
+        for (u32 channel = 0; channel < in.channels; ++channel)
+            ProcessChannel(m_channels[channel], in, out, channel);
     }
 
 protected:
@@ -51,27 +52,27 @@ private:
         MAX_CHANNELS_VALUE
     };
     struct Channel {
-        f32 in[MOST] = {};
-        f32 out[MOST] = {};
-        f32 lastPhase[MOST / 2 + 1] = {};
-        f32 sumPhase[MOST / 2 + 1] = {};
-        f32 sum[MOST] = {};
+        f32 in[MAX_WINDOW] = {};
+        f32 out[MAX_WINDOW] = {};
+        f32 inputPhase[MAX_WINDOW / 2 + 1] = {};
+        f32 outputPhase[MAX_WINDOW / 2 + 1] = {};
+        f32 overlapSum[MAX_WINDOW] = {};
         u32 at = 0;
     };
-    void Run(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index);
-    void Shift(Channel & channel);
+    void ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index);
+    void ShiftWindow(Channel & channel);
 
     std::vector<Channel> m_channels;
     std::vector<f32> m_window;
-    Complex m_spectrum[MOST];
-    f32 m_magnitudes[MOST / 2 + 1];
-    f32 m_frequencies[MOST / 2 + 1];
+    Complex m_spectrum[MAX_WINDOW];
+    f32 m_magnitudes[MAX_WINDOW / 2 + 1];
+    f32 m_frequencies[MAX_WINDOW / 2 + 1];
 };
 
 void EffectPitchShifter::OnChange(u32 index) {
     m_values[OVERLAP_VALUE] = OVERLAP;
     m_values[MAX_CHANNELS_VALUE] = std::trunc(m_values[MAX_CHANNELS_VALUE]);
-    const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[SIZE])), MOST));
+    const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[SIZE])), MAX_WINDOW));
     m_values[SIZE] = static_cast<f32>(size);
     if (size != m_window.size()) {
         m_window.resize(size);
@@ -80,22 +81,23 @@ void EffectPitchShifter::OnChange(u32 index) {
                           std::sqrt(static_cast<f32>(size));
         for (Channel & channel : m_channels) channel = {};
     }
-    const u32 own = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
-    const u32 channels = own ? own : m_system->settings.outputChannels;
+    const u32 requested = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
+    const u32 channels = requested ? requested : m_system->settings.outputChannels;
     if (channels != m_channels.size()) m_channels.assign(channels, {});
     if (index == PITCH)
         for (Channel & channel : m_channels) {
-            std::ranges::fill(channel.lastPhase, 0.0f);
-            std::ranges::fill(channel.sumPhase, 0.0f);
+            std::ranges::fill(channel.inputPhase, 0.0f);
+            std::ranges::fill(channel.outputPhase, 0.0f);
         }
 }
 
-void EffectPitchShifter::Run(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index) {
+void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out,
+                                        u32 index) {
     constexpr f32 SILENCE = 0.001f;
     const u32 size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
-    f32 heard = 0;
-    for (u32 at = index; at < in.frames * in.channels; at += in.channels) heard += std::abs(in.samples[at]);
-    if (heard < SILENCE) {
+    f32 level = 0;
+    for (u32 at = index; at < in.frames * in.channels; at += in.channels) level += std::abs(in.samples[at]);
+    if (level < SILENCE) {
         for (u32 at = index; at < in.frames * in.channels; at += in.channels) out.samples[at] = 0;
         return;
     }
@@ -105,17 +107,17 @@ void EffectPitchShifter::Run(Channel & channel, const DSPBlock & in, const DSPBl
         out.samples[at] = channel.out[channel.at - delay];
         if (++channel.at < size) continue;
         channel.at = delay;
-        Shift(channel);
+        ShiftWindow(channel);
     }
 }
 
-// Into -pi to pi.
-static f32 Wrap(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
+// Normalises an angle to -pi to pi.
+static f32 WrapAngle(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
 
-void EffectPitchShifter::Shift(Channel & channel) {
+void EffectPitchShifter::ShiftWindow(Channel & channel) {
     const u32 size = static_cast<u32>(m_window.size()), half = size / 2, step = size / OVERLAP;
     const f32 pitch = m_values[PITCH];
-    constexpr f32 TURN = 2 * PI / OVERLAP;  // of the first frequency, from window to window
+    constexpr f32 PHASE_STEP = 2 * PI / OVERLAP;  // phase of the first frequency between two windows
     for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
     FourierTransform(m_spectrum, size, -1);
     std::fill_n(m_magnitudes, half + 1, 0.0f);
@@ -123,26 +125,28 @@ void EffectPitchShifter::Shift(Channel & channel) {
     for (u32 i = 0; i <= half; ++i) {
         const Complex value = m_spectrum[i];
         const f32 phase = std::atan2(value.imag(), value.real()),
-                  expected = static_cast<f32>(i % OVERLAP) * TURN;
-        const f32 off = Wrap(phase - channel.lastPhase[i] - expected) / TURN;
-        channel.lastPhase[i] = phase;
-        const u32 to = static_cast<u32>(pitch * static_cast<f32>(i) + 0.5f);
-        if (to > half) continue;
-        m_magnitudes[to] += 2 * std::sqrt(std::norm(value));
-        m_frequencies[to] = (static_cast<f32>(i) + off) * pitch;
+                  expected = static_cast<f32>(i % OVERLAP) * PHASE_STEP;
+        const f32 deviation = WrapAngle(phase - channel.inputPhase[i] - expected) / PHASE_STEP;
+        channel.inputPhase[i] = phase;
+        const u32 target = static_cast<u32>(pitch * static_cast<f32>(i) + 0.5f);
+        if (target > half) continue;
+        m_magnitudes[target] += 2 * std::sqrt(std::norm(value));
+        m_frequencies[target] = (static_cast<f32>(i) + deviation) * pitch;
     }
     for (u32 i = 0; i <= half; ++i) {
-        const f32 off = m_frequencies[i] - static_cast<f32>(i);
-        channel.sumPhase[i] = Wrap(channel.sumPhase[i] + off * TURN + static_cast<f32>(i % OVERLAP) * TURN);
-        const f32 turns = channel.sumPhase[i] / (2 * PI);
-        m_spectrum[i] = {m_magnitudes[i] * CosTurns(turns), m_magnitudes[i] * CosTurns(turns - 0.25f)};
+        const f32 deviation = m_frequencies[i] - static_cast<f32>(i);
+        channel.outputPhase[i] = WrapAngle(channel.outputPhase[i] + deviation * PHASE_STEP +
+                                           static_cast<f32>(i % OVERLAP) * PHASE_STEP);
+        const f32 turns = channel.outputPhase[i] / (2 * PI);
+        m_spectrum[i] = {m_magnitudes[i] * CosineOfTurns(turns),
+                         m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
     }
     std::fill(m_spectrum + half + 1, m_spectrum + size, Complex());
     FourierTransform(m_spectrum, size, 1);
-    for (u32 i = 0; i < size; ++i) channel.sum[i] += m_window[i] * m_spectrum[i].real();
-    std::copy_n(channel.sum, step, channel.out);
-    std::copy(channel.sum + step, channel.sum + size, channel.sum);
-    std::fill(channel.sum + size - step, channel.sum + size, 0.0f);
+    for (u32 i = 0; i < size; ++i) channel.overlapSum[i] += m_window[i] * m_spectrum[i].real();
+    std::copy_n(channel.overlapSum, step, channel.out);
+    std::copy(channel.overlapSum + step, channel.overlapSum + size, channel.overlapSum);
+    std::fill(channel.overlapSum + size - step, channel.overlapSum + size, 0.0f);
     std::copy(channel.in + step, channel.in + size, channel.in);
 }
 

@@ -1,4 +1,4 @@
-// Two rooms: one with all that a place can be described by, and a light one of combs.
+// Two reverbs: one with detailed room parameters, and a simple one of comb and all-pass filters.
 #include "qmix/effect/effect.h"
 #include "qmix/effect/roomreverb.h"
 #include "qmix/system.h"
@@ -11,26 +11,26 @@ namespace qmix {
 class EffectSfxReverb : public Effect {
 public:
     explicit EffectSfxReverb(SystemI * system)
-        : Effect(system, &EFFECT_SFX_REVERB), m_room(system->settings.rate) {
-        m_room.Set(m_values);
-        m_room.Clear();
+        : Effect(system, &EFFECT_SFX_REVERB), m_reverb(system->settings.rate) {
+        m_reverb.Set(m_values);
+        m_reverb.Clear();
     }
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
-        m_room.Clear();
+        m_reverb.Clear();
         return RESULT_OK;
     }
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
-        const bool whole = index == ROOM_LEVEL || index == ROOM_HF || index == ROOM_REFLECTIONS ||
-                           index == ROOM_REVERB || index == ROOM_LF;
+        const bool isInteger = index == ROOM_LEVEL || index == ROOM_HF || index == ROOM_REFLECTIONS ||
+                               index == ROOM_REVERB || index == ROOM_LF;
         *value = m_values[index];
-        std::snprintf(text, 32, whole ? "%.0f" : "%f", f64{*value});
+        std::snprintf(text, 32, isInteger ? "%.0f" : "%f", f64{*value});
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        if (m_changed) m_room.Set(m_values);
+        if (m_changed) m_reverb.Set(m_values);
         m_changed = false;
-        m_room.Process(in.samples, out.samples, in.frames, in.channels);
+        m_reverb.Process(in.samples, out.samples, in.frames, in.channels);
     }
 
 protected:
@@ -38,23 +38,23 @@ protected:
         if (index == ROOM_LEVEL || index == ROOM_HF || index == ROOM_REFLECTIONS || index == ROOM_REVERB ||
             index == ROOM_LF)
             m_values[index] = std::round(m_values[index]);
-        m_changed = true;  // several come together
+        m_changed = true;  // applied once per block, as parameters usually change together
     }
 
 private:
-    RoomReverb m_room;
+    RoomReverb m_reverb;
     bool m_changed = false;
 };
 
-// Combs side by side, then all-passes one behind the other. The right side's are a little longer.
+// Parallel comb filters, followed by all-pass filters in series. Those of the right side are slightly longer.
 class EffectReverb : public Effect {
 public:
     explicit EffectReverb(SystemI * system) : Effect(system, &EFFECT_REVERB) {
         for (u32 side = 0; side < 2; ++side) {
             for (u32 i = 0; i < COMBS; ++i)
-                m_sides[side].combs[i].buffer.resize(COMB_LENGTHS[i] + side * RIGHT);
-            for (u32 i = 0; i < PASSES; ++i)
-                m_sides[side].passes[i].buffer.resize(PASS_LENGTHS[i] + side * RIGHT);
+                m_sides[side].combs[i].buffer.resize(COMB_LENGTHS[i] + side * RIGHT_EXTRA_SAMPLES);
+            for (u32 i = 0; i < ALL_PASSES; ++i)
+                m_sides[side].allPasses[i].buffer.resize(ALL_PASS_LENGTHS[i] + side * RIGHT_EXTRA_SAMPLES);
         }
     }
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
@@ -78,61 +78,63 @@ private:
         WIDTH,
         MODE
     };
-    static constexpr u32 COMBS = 8, PASSES = 4, RIGHT = 23;
+    static constexpr u32 COMBS = 8, ALL_PASSES = 4, RIGHT_EXTRA_SAMPLES = 23;
     static constexpr u32 COMB_LENGTHS[COMBS] = {1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617};
-    static constexpr u32 PASS_LENGTHS[PASSES] = {556, 441, 341, 225};
+    static constexpr u32 ALL_PASS_LENGTHS[ALL_PASSES] = {556, 441, 341, 225};
 
     struct Comb {
         std::vector<f32> buffer;
         u32 at = 0;
-        f32 store = 0;
+        f32 filtered = 0;
     };
-    struct Pass {
+    struct AllPass {
         std::vector<f32> buffer;
         u32 at = 0;
     };
     struct Side {
         Comb combs[COMBS];
-        Pass passes[PASSES];
+        AllPass allPasses[ALL_PASSES];
         f32 Run(f32 in, f32 feedback, f32 damp);
     };
     Side m_sides[2];
 };
 
-static f32 Heard(f32 value) { return std::abs(value) < 1e-30f ? 0 : value; }
+static f32 FlushDenormal(f32 value) { return std::abs(value) < 1e-30f ? 0 : value; }
 
 f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
-    constexpr f32 PASS_FEEDBACK = 0.5f;
+    constexpr f32 ALL_PASS_FEEDBACK = 0.5f;
     f32 sum = 0;
     for (Comb & comb : combs) {
-        const f32 old = Heard(comb.buffer[comb.at]);
-        comb.store = Heard(old * (1 - damp) + comb.store * damp);
-        comb.buffer[comb.at] = in + comb.store * feedback;
+        const f32 old = FlushDenormal(comb.buffer[comb.at]);
+        comb.filtered = FlushDenormal(old * (1 - damp) + comb.filtered * damp);
+        comb.buffer[comb.at] = in + comb.filtered * feedback;
         comb.at = comb.at + 1 == comb.buffer.size() ? 0 : comb.at + 1;
         sum += old;
     }
-    for (Pass & pass : passes) {
-        const f32 old = Heard(pass.buffer[pass.at]);
-        pass.buffer[pass.at] = sum + old * PASS_FEEDBACK;
-        pass.at = pass.at + 1 == pass.buffer.size() ? 0 : pass.at + 1;
+    for (AllPass & allPass : allPasses) {
+        const f32 old = FlushDenormal(allPass.buffer[allPass.at]);
+        allPass.buffer[allPass.at] = sum + old * ALL_PASS_FEEDBACK;
+        allPass.at = allPass.at + 1 == allPass.buffer.size() ? 0 : allPass.at + 1;
         sum = old - sum;
     }
     return sum;
 }
 
 void EffectReverb::Process(const DSPBlock & in, const DSPBlock & out) {
-    const bool frozen = m_values[MODE] >= 0.5f;  // what is in there stays, and nothing comes in
+    const bool frozen = m_values[MODE] >= 0.5f;  // sustains the current reverb, without new input
     const f32 feedback = frozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
     const f32 damp = frozen ? 0 : m_values[DAMP] * 0.4f, gain = frozen ? 0 : 0.015f;
     const f32 wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
-    const f32 own = wet * (m_values[WIDTH] / 2 + 0.5f), other = wet * (1 - m_values[WIDTH]) / 2;
+    const f32 sameSide = wet * (m_values[WIDTH] / 2 + 0.5f), otherSide = wet * (1 - m_values[WIDTH]) / 2;
     if (in.channels > 2) std::copy_n(in.samples, in.frames * in.channels, out.samples);
-    const u32 right = in.channels > 1;  // one channel is both sides
+    const u32 right = in.channels > 1;  // 0: a mono input is used for both sides
     for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
-        const f32 left = in.samples[at], second = in.samples[at + right], input = (left + second) * gain;
-        const f32 l = m_sides[0].Run(input, feedback, damp), r = m_sides[1].Run(input, feedback, damp);
-        out.samples[at] = left * dry + l * own + r * other;
-        if (right) out.samples[at + 1] = second * dry + r * own + l * other;
+        const f32 leftIn = in.samples[at], rightIn = in.samples[at + right],
+                  input = (leftIn + rightIn) * gain;
+        const f32 leftWet = m_sides[0].Run(input, feedback, damp),
+                  rightWet = m_sides[1].Run(input, feedback, damp);
+        out.samples[at] = leftIn * dry + leftWet * sameSide + rightWet * otherSide;
+        if (right) out.samples[at + 1] = rightIn * dry + rightWet * sameSide + leftWet * otherSide;
     }
 }
 

@@ -7,37 +7,37 @@
 namespace qmix {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
-constexpr f32 REFLECTIONS_MOST = 0.4f;                      // seconds until the tail begins
-constexpr f32 LATE_STEP = 0.0187f, LATE_RATIO = 1.29f;      // where the lines tap the room
-constexpr f32 EARLY_STEP = 0.005f, EARLY_RATIO = 1.59f;     // the first echoes
-constexpr f32 LINE_STEP = 0.061f, LINE_RATIO = 1.32f;       // the lines of the tail
-constexpr f32 OUTPUT_STEP = 0.0015f, OUTPUT_RATIO = 1.47f;  // where they are heard
+constexpr f32 MAX_REFLECTIONS_DELAY = 0.4f;                     // seconds
+constexpr f32 TAIL_TAP_STEP = 0.0187f, TAIL_TAP_RATIO = 1.29f;  // taps of the input line that feed the tail
+constexpr f32 EARLY_STEP = 0.005f, EARLY_RATIO = 1.59f;         // taps of the early reflections
+constexpr f32 LINE_STEP = 0.061f, LINE_RATIO = 1.32f;           // lengths of the tail's delay lines
+constexpr f32 OUTPUT_STEP = 0.0015f, OUTPUT_RATIO = 1.47f;      // output taps of these lines
 constexpr f32 DIFFUSER_SECONDS[] = {0.0059f, 0.0077f}, DIFFUSER_GAIN = 0.63f;
-constexpr f32 LINE_SHARE = 0.35355339f;  // of eight lines, by power
-constexpr f32 FLOOR = 1e-15f;            // keeps numbers from becoming slow ones
+constexpr f32 LINE_GAIN = 0.35355339f;   // 1 / sqrt(8): eight lines with constant power
+constexpr f32 DENORMAL_OFFSET = 1e-15f;  // added to the signal, as denormal numbers are slow
 
 static f32 FromDecibels(f32 decibels) { return std::pow(10.0f, decibels * 0.05f); }
 
 void ToRoomValues(const ReverbProperties & p, f32 values[ROOM_VALUE_COUNT]) {
-    const f32 made[] = {static_cast<f32>(p.room),
-                        static_cast<f32>(p.roomHf),
-                        p.roomRolloffFactor,
-                        p.decayTime,
-                        p.decayHfRatio,
-                        static_cast<f32>(p.reflections),
-                        p.reflectionsDelay,
-                        static_cast<f32>(p.reverb),
-                        p.reverbDelay,
-                        p.diffusion,
-                        p.density,
-                        p.hfReference,
-                        static_cast<f32>(p.roomLf),
-                        p.lfReference};
-    static_assert(std::size(made) == ROOM_VALUE_COUNT - 1);
-    std::copy_n(made, std::size(made), values + 1);
+    const f32 converted[] = {static_cast<f32>(p.room),
+                             static_cast<f32>(p.roomHf),
+                             p.roomRolloffFactor,
+                             p.decayTime,
+                             p.decayHfRatio,
+                             static_cast<f32>(p.reflections),
+                             p.reflectionsDelay,
+                             static_cast<f32>(p.reverb),
+                             p.reverbDelay,
+                             p.diffusion,
+                             p.density,
+                             p.hfReference,
+                             static_cast<f32>(p.roomLf),
+                             p.lfReference};
+    static_assert(std::size(converted) == ROOM_VALUE_COUNT - 1);
+    std::copy_n(converted, std::size(converted), values + 1);
 }
 
-void RoomReverb::Line::Create(u32 frames) {
+void RoomReverb::DelayLine::Create(u32 frames) {
     const u32 size = std::bit_ceil(frames + 2);
     data.assign(size, 0);
     mask = size - 1;
@@ -45,7 +45,7 @@ void RoomReverb::Line::Create(u32 frames) {
 
 RoomReverb::RoomReverb(u32 rate) : m_rate(static_cast<f32>(rate)) {
     const auto toFrames = [&](f32 seconds) { return static_cast<u32>(seconds * m_rate); };
-    m_main.Create(toFrames(REFLECTIONS_MOST + LATE_STEP * std::pow(LATE_RATIO, 6.0f)) + 1);
+    m_inputLine.Create(toFrames(MAX_REFLECTIONS_DELAY + TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, 6.0f)) + 1);
     for (u32 i = 0; i < 2; ++i) {
         m_diffuserLengths[i] = toFrames(DIFFUSER_SECONDS[i]);
         m_diffusers[i].Create(m_diffuserLengths[i]);
@@ -55,17 +55,17 @@ RoomReverb::RoomReverb(u32 rate) : m_rate(static_cast<f32>(rate)) {
     m_early.Create(m_earlyTaps[TAPS - 1]);
     for (u32 i = 0; i < LINES; ++i) {
         const f32 power = static_cast<f32>(i);
-        m_lines[i].Create(toFrames(LINE_STEP * std::pow(LINE_RATIO, power)) + 1);
+        m_tailLines[i].Create(toFrames(LINE_STEP * std::pow(LINE_RATIO, power)) + 1);
         m_outputTaps[i] = std::max(toFrames(OUTPUT_STEP * std::pow(OUTPUT_RATIO, power) + 0.5f / m_rate), 1u);
     }
 }
 
 void RoomReverb::Clear() {
-    for (Line * const line : {&m_main, &m_diffusers[0], &m_diffusers[1], &m_early})
+    for (DelayLine * const line : {&m_inputLine, &m_diffusers[0], &m_diffusers[1], &m_early})
         std::ranges::fill(line->data, 0.0f);
-    for (Line & line : m_lines) std::ranges::fill(line.data, 0.0f);
-    std::ranges::fill(m_damped, 0.0f);
-    m_inputs[0] = m_inputs[1] = m_shelfMemory[0] = m_shelfMemory[1] = 0;
+    for (DelayLine & line : m_tailLines) std::ranges::fill(line.data, 0.0f);
+    std::ranges::fill(m_dampedOutputs, 0.0f);
+    m_inputLowpass[0] = m_inputLowpass[1] = m_shelfState[0] = m_shelfState[1] = 0;
     m_previous = m_settings;
     m_changed = false;
 }
@@ -88,7 +88,7 @@ void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
     m_shelf[4] = -g * (e * e - root * e + 1);
 }
 
-// Longer lines must lose less on each way round, so that all die away together.
+// Longer lines lose more per pass, so that all of them decay at the same rate.
 void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const {
     const f32 density = std::pow(values[ROOM_DENSITY] * 0.01f, 3.0f) * 0.9f + 0.1f;
     const f32 decay = values[ROOM_DECAY_TIME];
@@ -102,8 +102,8 @@ void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) con
         to->damping[i] = 1 - GetPole(FromDecibels(high), values[ROOM_HF_REFERENCE]);
         power += to->feedback[i] * to->feedback[i] / LINES;
     }
-    // A long tail adds up: it is as loud as asked for all together.
-    to->late = LINE_SHARE * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
+    // The echoes of a long tail add up: compensates for that.
+    to->tail = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
                (power < 1 ? std::sqrt(1 - power) : 1);
 }
 
@@ -111,81 +111,86 @@ void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
     Settings & s = m_settings;
     s.dry = values[ROOM_DRY] <= -10000 ? 0 : FromDecibels(values[ROOM_DRY] * 0.01f);
     s.input = 1 - GetPole(FromDecibels(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
-    s.reflections = LINE_SHARE * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
+    s.reflections = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
     s.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
     const f32 start = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
     for (u32 i = 0; i < LINES; ++i) {
-        const f32 behind = i ? LATE_STEP * std::pow(LATE_RATIO, static_cast<f32>(i - 1)) : 0;
-        s.lateTaps[i] = std::max(static_cast<u32>((start + behind) * m_rate), 1u) - 1;
+        const f32 delay = i ? TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
+        s.tailTaps[i] = std::max(static_cast<u32>((start + delay) * m_rate), 1u) - 1;
     }
-    const f32 turn = values[ROOM_DIFFUSION] * 0.01f * PI / 4;
-    s.rotation = std::tan(turn);
-    s.normal = std::pow(std::cos(turn), 3.0f);
+    const f32 angle = values[ROOM_DIFFUSION] * 0.01f * PI / 4;
+    s.rotation = std::tan(angle);
+    s.normalization = std::pow(std::cos(angle), 3.0f);
     SetLines(values, &s);
     SetShelf(values[ROOM_LF] * 0.01f, values[ROOM_LF_REFERENCE]);
     m_changed = true;
 }
 
-template <bool SLIDES>
+template <bool IS_RAMPING>
 void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
-    const Settings & s = m_settings;
-    const Settings & b = m_previous;
-    const u32 parts = LINES / channels;  // of the echoes in each channel
+    const Settings & next = m_settings;
+    const Settings & previous = m_previous;
+    const u32 linesPerChannel = LINES / channels;  // tail lines whose output each channel gets
     const f32 step = 1 / static_cast<f32>(frames);
     for (u32 frame = 0; frame < frames; ++frame, in += channels, out += channels) {
-        const f32 along = static_cast<f32>(frame) * step;
-        const auto slide = [&](f32 from, f32 to) { return SLIDES ? from + (to - from) * along : to; };
-        const auto tap = [&](const Line & line, u32 from, u32 to) {
-            return SLIDES && from != to ? slide(line.Get(from), line.Get(to)) : line.Get(to);
+        const f32 fraction = static_cast<f32>(frame) * step;
+        const auto ramp = [&](f32 from, f32 to) { return IS_RAMPING ? from + (to - from) * fraction : to; };
+        const auto tap = [&](const DelayLine & line, u32 from, u32 to) {
+            return IS_RAMPING && from != to ? ramp(line.Get(from), line.Get(to)) : line.Get(to);
         };
-        const f32 floor = frame & 1 ? -FLOOR : FLOOR;
-        f32 input = floor;
+        const f32 offset = frame & 1 ? -DENORMAL_OFFSET : DENORMAL_OFFSET;
+        f32 input = offset;
         for (u32 i = 0; i < channels; ++i) input += in[i];
-        const f32 share = slide(b.input, s.input);
-        m_inputs[0] += share * (input - m_inputs[0]);
-        m_inputs[1] += share * (m_inputs[0] - m_inputs[1]);
-        input = m_inputs[1];
+        const f32 inputWeight = ramp(previous.input, next.input);
+        m_inputLowpass[0] += inputWeight * (input - m_inputLowpass[0]);
+        m_inputLowpass[1] += inputWeight * (m_inputLowpass[0] - m_inputLowpass[1]);
+        input = m_inputLowpass[1];
         if (m_hasShelf) {
-            const f32 shelved = m_shelf[0] * input + m_shelfMemory[0];
-            m_shelfMemory[0] = m_shelf[1] * input + m_shelf[3] * shelved + m_shelfMemory[1];
-            m_shelfMemory[1] = m_shelf[2] * input + m_shelf[4] * shelved;
+            const f32 shelved = m_shelf[0] * input + m_shelfState[0];
+            m_shelfState[0] = m_shelf[1] * input + m_shelf[3] * shelved + m_shelfState[1];
+            m_shelfState[1] = m_shelf[2] * input + m_shelf[4] * shelved;
             input = shelved;
         }
-        m_main.Push(input);
+        m_inputLine.Push(input);
 
         f32 early[LINES];
-        f32 echo = slide(b.reflections, s.reflections) * tap(m_main, b.reflectionsTap, s.reflectionsTap);
+        f32 reflection = ramp(previous.reflections, next.reflections) *
+                         tap(m_inputLine, previous.reflectionsTap, next.reflectionsTap);
         for (u32 i = 0; i < 2; ++i) {
-            const f32 old = m_diffusers[i].Get(m_diffuserLengths[i] - 1), into = old - DIFFUSER_GAIN * echo;
-            m_diffusers[i].Push(echo + DIFFUSER_GAIN * into);
-            echo = into;
+            const f32 old = m_diffusers[i].Get(m_diffuserLengths[i] - 1),
+                      diffused = old - DIFFUSER_GAIN * reflection;
+            m_diffusers[i].Push(reflection + DIFFUSER_GAIN * diffused);
+            reflection = diffused;
         }
-        m_early.Push(echo);
-        early[0] = echo;
+        m_early.Push(reflection);
+        early[0] = reflection;
         for (u32 i = 0; i < TAPS; ++i) early[i + 1] = m_early.Get(m_earlyTaps[i]);
 
-        const f32 late = slide(b.late, s.late), normal = slide(b.normal, s.normal);
-        f32 z[LINES];
+        const f32 tail = ramp(previous.tail, next.tail),
+                  normalization = ramp(previous.normalization, next.normalization);
+        f32 outputs[LINES];
         for (u32 i = 0; i < LINES; ++i) {
-            const f32 back =
-                tap(m_lines[i], b.lengths[i] - 1, s.lengths[i] - 1) * slide(b.feedback[i], s.feedback[i]);
-            const f32 value = normal * (tap(m_main, b.lateTaps[i], s.lateTaps[i]) * late + back);
-            m_damped[i] += slide(b.damping[i], s.damping[i]) * (value - m_damped[i]);
-            z[i] = m_damped[i];
+            const f32 feedback = tap(m_tailLines[i], previous.lengths[i] - 1, next.lengths[i] - 1) *
+                                 ramp(previous.feedback[i], next.feedback[i]);
+            const f32 value =
+                normalization * (tap(m_inputLine, previous.tailTaps[i], next.tailTaps[i]) * tail + feedback);
+            m_dampedOutputs[i] += ramp(previous.damping[i], next.damping[i]) * (value - m_dampedOutputs[i]);
+            outputs[i] = m_dampedOutputs[i];
         }
-        const f32 a = slide(b.rotation, s.rotation);
+        const f32 rotation = ramp(previous.rotation, next.rotation);
         for (u32 distance = 1; distance < LINES; distance *= 2) {
-            f32 turned[LINES];
-            for (u32 i = 0; i < LINES; ++i) turned[i] = z[i] + (i & distance ? -a : a) * z[i ^ distance];
-            std::copy_n(turned, LINES, z);
+            f32 rotated[LINES];
+            for (u32 i = 0; i < LINES; ++i)
+                rotated[i] = outputs[i] + (i & distance ? -rotation : rotation) * outputs[i ^ distance];
+            std::copy_n(rotated, LINES, outputs);
         }
-        for (u32 i = 0; i < LINES; ++i) m_lines[i].Push(z[(i + 1) % LINES]);
+        for (u32 i = 0; i < LINES; ++i) m_tailLines[i].Push(outputs[(i + 1) % LINES]);
 
-        const f32 dry = slide(b.dry, s.dry);
+        const f32 dry = ramp(previous.dry, next.dry);
         for (u32 channel = 0; channel < channels; ++channel) {
-            f32 sum = dry * (in[channel] + floor);
-            for (u32 i = 0, line = channel; i < parts; ++i, line += channels)
-                sum += early[line] + m_lines[line].Get(m_outputTaps[line]);
+            f32 sum = dry * (in[channel] + offset);
+            for (u32 i = 0, line = channel; i < linesPerChannel; ++i, line += channels)
+                sum += early[line] + m_tailLines[line].Get(m_outputTaps[line]);
             out[channel] = sum;
         }
     }

@@ -1,17 +1,18 @@
-// roomreverb.h - how a room answers: first echoes from its walls, then a tail that dies away.
+// roomreverb.h - reverb of a room: early reflections from its walls, then a decaying tail.
 //
-// All channels become one signal, which goes into a long delay line. Seven taps behind two diffusers are the first
-// echoes; eight lines that feed each other through a rotation are the tail. Changes slide over a block.
+// All channels are mixed into a long delay line. Seven taps after two all-pass diffusers are the early reflections.
+// Eight delay lines, which feed each other through a rotation matrix, are the tail. Changed settings ramp over one
+// block.
 #pragma once
 #include "qmix/reverb.h"
 
 namespace qmix {
 
-enum RoomValue : u32 {  // in the order of the effect's parameters. Levels: hundredths of a decibel
+enum RoomValue : u32 {  // parameters of the effect, in their order; levels in millibels
     ROOM_DRY,
     ROOM_LEVEL,
     ROOM_HF,
-    ROOM_ROLLOFF,  // kept for whoever asks
+    ROOM_ROLLOFF,  // stored, but not used
     ROOM_DECAY_TIME,
     ROOM_DECAY_HF_RATIO,
     ROOM_REFLECTIONS,
@@ -26,44 +27,45 @@ enum RoomValue : u32 {  // in the order of the effect's parameters. Levels: hund
     ROOM_VALUE_COUNT
 };
 
-void ToRoomValues(const ReverbProperties & properties,
-                  f32 values[ROOM_VALUE_COUNT]);  // without the dry level
+void ToRoomValues(const ReverbProperties & properties,  // all except ROOM_DRY
+                  f32 values[ROOM_VALUE_COUNT]);        // without the dry level
 
-f32 LowpassPole(f32 gain, f32 hertz, f32 rate);  // of one pole that lets so much through at a pitch
+// coefficient of a one-pole lowpass with this gain at a frequency
+f32 LowpassPole(f32 gain, f32 hertz, f32 rate);
 
 class RoomReverb {
 public:
     explicit RoomReverb(u32 rate);
     void Set(const f32 values[ROOM_VALUE_COUNT]);
     void Clear();
-    // The echoes of all channels, with the dry level of each. The places are not the same.
+    // Writes the reverb of all channels, plus the dry signal of each. in and out: different buffers.
     void Process(const f32 * in, f32 * out, u32 frames, u32 channels);
 
 private:
     static constexpr u32 LINES = 8, TAPS = 7;
 
-    struct Line {  // runs backwards: what was written n frames ago lies n places ahead
+    struct DelayLine {  // filled backwards: the sample of n frames ago is n elements after the newest
         std::vector<f32> data;
         u32 mask = 0;
-        u32 at = 0;
+        u32 newest = 0;
         void Create(u32 frames);
-        void Push(f32 value) { data[at = (at - 1) & mask] = value; }
-        f32 Get(u32 ago) const { return data[(at + ago) & mask]; }
+        void Push(f32 value) { data[newest = (newest - 1) & mask] = value; }
+        f32 Get(u32 framesAgo) const { return data[(newest + framesAgo) & mask]; }
     };
-    struct Settings {   // what slides
-        f32 input = 1;  // share of the new in the input's lowpass
+    struct Settings {   // values that ramp to new settings
+        f32 input = 1;  // weight of new samples in the input's lowpass
         f32 reflections = 0;
-        f32 late = 0;
+        f32 tail = 0;
         f32 rotation = 0;
-        f32 normal = 1;
+        f32 normalization = 1;
         f32 feedback[LINES] = {};
         f32 damping[LINES] = {};
         u32 reflectionsTap = 0;
-        u32 lateTaps[LINES] = {};
+        u32 tailTaps[LINES] = {};
         u32 lengths[LINES] = {};
         f32 dry = 1;
     };
-    template <bool SLIDES>
+    template <bool IS_RAMPING>
     void Run(const f32 * in, f32 * out, u32 frames, u32 channels);
     void SetShelf(f32 decibels, f32 hertz);
     void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const;
@@ -71,20 +73,20 @@ private:
 
     const f32 m_rate;
     Settings m_settings;
-    Settings m_previous;  // as the last block ended
+    Settings m_previous;  // at the end of the last block
     bool m_changed = false;
-    Line m_main;
-    Line m_diffusers[2];
+    DelayLine m_inputLine;
+    DelayLine m_diffusers[2];
     u32 m_diffuserLengths[2];
-    Line m_early;
+    DelayLine m_early;
     u32 m_earlyTaps[TAPS];
-    Line m_lines[LINES];
+    DelayLine m_tailLines[LINES];
     u32 m_outputTaps[LINES];
-    f32 m_damped[LINES] = {};
-    f32 m_inputs[2] = {};
+    f32 m_dampedOutputs[LINES] = {};  // outputs of the tail's lowpasses
+    f32 m_inputLowpass[2] = {};
     bool m_hasShelf = false;
     f32 m_shelf[5] = {};
-    f32 m_shelfMemory[2] = {};
+    f32 m_shelfState[2] = {};
 };
 
 }  // namespace qmix

@@ -7,7 +7,7 @@
 
 namespace qmix {
 
-constexpr f32 UNHEARD = 0.0001f;  // of a level
+constexpr f32 MIN_LEVEL = 0.0001f;
 
 void DSPConnection::Reset() {
     const CritSectGuard guard(&m_lock);
@@ -15,7 +15,7 @@ void DSPConnection::Reset() {
     std::memset(m_current, 0, sizeof(m_current));
     m_mix = 1;
     m_rampFramesLeft = m_rows = m_columns = 0;
-    m_hasLevels = m_heard = false;
+    m_hasLevels = m_hasMixed = false;
 }
 
 void DSPConnection::CopyLevels(DSPConnection * from) {
@@ -28,11 +28,11 @@ void DSPConnection::CopyLevels(DSPConnection * from) {
     m_rows = from->m_rows;
     m_columns = from->m_columns;
     m_hasLevels = from->m_hasLevels;
-    m_heard = from->m_heard;
+    m_hasMixed = from->m_hasMixed;
 }
 
 void DSPConnection::StartRamp() {
-    if (!m_heard) {
+    if (!m_hasMixed) {
         for (u32 row = 0; row < m_rows; ++row)
             for (u32 column = 0; column < m_columns; ++column)
                 m_current[row][column] = m_mix * m_target[row][column];
@@ -48,7 +48,7 @@ void DSPConnection::StartRamp() {
 }
 
 AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) {
-    if (!levels || rows > MAX_CHANNELS || columns > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    if (!levels || rows > MAX_BLOCK_CHANNELS || columns > MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
     if (!columns) return RESULT_OK;
     const CritSectGuard guard(&m_lock);
     std::memset(m_target, 0, sizeof(m_target));
@@ -61,7 +61,7 @@ AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) 
 }
 
 AudioResult DSPConnection::GetLevels(f32 * levels, u32 rows, u32 columns) {
-    if (!levels || rows > MAX_CHANNELS || columns > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    if (!levels || rows > MAX_BLOCK_CHANNELS || columns > MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
     const CritSectGuard guard(&m_lock);
     for (u32 row = 0; row < rows; ++row) std::copy_n(m_target[row], columns, levels + row * columns);
     return RESULT_OK;
@@ -80,13 +80,13 @@ f32 DSPConnection::GetMix() {
     return m_mix;
 }
 
-// Sources of several channels in two loudspeakers: what each channel gives to the left and to the right.
-struct StereoFold {
+// Downmix of several channels to stereo: weights of each channel on the left and on the right.
+struct StereoDownmix {
     u32 channels;
     f32 left[8];
     f32 right[8];
 };
-static constexpr StereoFold FOLDS[] = {
+static constexpr StereoDownmix STEREO_DOWNMIXES[] = {
     {2, {1, 0}, {0, 1}},
     {4, {1, 0, 0.707f, -0.707f}, {0, 1, 0.707f, -0.707f}},
     {6, {1, 0, 0.707f, 0, -0.872f, -0.49f}, {0, 1, 0.707f, 0, 0.49f, 0.872f}},
@@ -106,26 +106,27 @@ void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode spea
         m_target[0][0] = sides.frontLeft;
         m_target[1][0] = sides.frontRight;
     } else {
-        const StereoFold * const fold =
-            std::find_if(std::begin(FOLDS), std::end(FOLDS), [&](const StereoFold & each) {
-                return each.channels == columns && (columns == 2 || speakers == AUDIO_SPEAKERS_STEREO);
+        const StereoDownmix * const downmix = std::find_if(
+            std::begin(STEREO_DOWNMIXES), std::end(STEREO_DOWNMIXES), [&](const StereoDownmix & candidate) {
+                return candidate.channels == columns && (columns == 2 || speakers == AUDIO_SPEAKERS_STEREO);
             });
-        if (speakers == AUDIO_SPEAKERS_RAW || fold == std::end(FOLDS))
+        if (speakers == AUDIO_SPEAKERS_RAW || downmix == std::end(STEREO_DOWNMIXES))
             for (u32 i = 0; i < std::min(rows, columns); ++i) m_target[i][i] = 1;
         else
             for (u32 column = 0; column < columns; ++column) {
-                m_target[0][column] = sides.frontLeft * fold->left[column];
-                m_target[1][column] = sides.frontRight * fold->right[column];
+                m_target[0][column] = sides.frontLeft * downmix->left[column];
+                m_target[1][column] = sides.frontRight * downmix->right[column];
             }
     }
     StartRamp();
 }
 
-// A lone source at its full volume need not be mixed. always: without levels it passes whatever its channels.
-bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool always) {
+// A single source at full volume need not be mixed. acceptsAnyChannels: without levels, the number of channels may
+// differ.
+bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool acceptsAnyChannels) {
     const CritSectGuard guard(&m_lock);
     if (m_mix != 1) return false;
-    if (!m_hasLevels) return always || sourceChannels == readerChannels;
+    if (!m_hasLevels) return acceptsAnyChannels || sourceChannels == readerChannels;
     if (sourceChannels != readerChannels || m_rampFramesLeft) return false;
     for (u32 row = 0; row < readerChannels; ++row)
         for (u32 column = 0; column < sourceChannels; ++column)
@@ -150,7 +151,7 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
             m_current[row][column] = m_mix * m_target[row][column];
 }
 
-// One channel into two, four frames at a time.
+// Mixes one channel into two, four frames at a time.
 static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f32 right) {
     const __m128 levels = _mm_setr_ps(left, right, left, right);
     u32 frame = 0;
@@ -166,9 +167,10 @@ static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f3
     }
 }
 
-// Each channel to its own loudspeaker: the levels come again after 24 samples, with 1, 2, 3, 4, 6 and 8 channels.
-static void MixStraight(f32 * to, const f32 * from, u32 frames, u32 channels,
-                        const f32 (*levels)[MAX_CHANNELS]) {
+// Mixes each channel into the same channel. The pattern of levels repeats every 24 samples for 1, 2, 3, 4, 6 and 8
+// channels.
+static void MixDiagonal(f32 * to, const f32 * from, u32 frames, u32 channels,
+                        const f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     constexpr u32 PERIOD = 24;
     f32 pattern[PERIOD];
     for (u32 i = 0; i < PERIOD; ++i) pattern[i] = levels[i % channels][i % channels];
@@ -182,11 +184,11 @@ static void MixStraight(f32 * to, const f32 * from, u32 frames, u32 channels,
     for (u32 j = 0; i < samples; ++i, ++j) to[i] += from[i] * pattern[j];
 }
 
-static bool IsStraight(const f32 (*levels)[MAX_CHANNELS], u32 channels) {
+static bool IsDiagonal(const f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channels) {
     if (24 % channels) return false;
     for (u32 row = 0; row < channels; ++row)
         for (u32 column = 0; column < channels; ++column)
-            if (row != column && std::abs(levels[row][column]) >= UNHEARD) return false;
+            if (row != column && std::abs(levels[row][column]) >= MIN_LEVEL) return false;
     return true;
 }
 
@@ -201,17 +203,17 @@ void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeaker
         } else
             SetPan(0, to.channels, from.channels, speakers);
     }
-    m_heard = true;
-    const u32 ramp = std::min(m_rampFramesLeft, to.frames);
-    if (ramp) MixRamp(to, from, ramp);
-    const u32 frames = to.frames - ramp;
+    m_hasMixed = true;
+    const u32 rampFrames = std::min(m_rampFramesLeft, to.frames);
+    if (rampFrames) MixRamp(to, from, rampFrames);
+    const u32 frames = to.frames - rampFrames;
     if (!frames || m_mix == 0) return;
-    f32 * output = to.samples + ramp * to.channels;
-    const f32 * input = from.samples + ramp * from.channels;
+    f32 * output = to.samples + rampFrames * to.channels;
+    const f32 * input = from.samples + rampFrames * from.channels;
     if (to.channels == 2 && from.channels == 1)
         return MixMonoToStereo(output, input, frames, m_current[0][0], m_current[1][0]);
-    if (to.channels == from.channels && IsStraight(m_current, to.channels))
-        return MixStraight(output, input, frames, to.channels, m_current);
+    if (to.channels == from.channels && IsDiagonal(m_current, to.channels))
+        return MixDiagonal(output, input, frames, to.channels, m_current);
     for (u32 frame = 0; frame < frames; ++frame, input += from.channels)
         for (u32 row = 0; row < to.channels; ++row) {
             f32 sum = 0;

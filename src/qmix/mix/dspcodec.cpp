@@ -2,33 +2,33 @@
 
 namespace qmix {
 
-bool DSPCodec::IsLooping(u32 ahead) const {
+bool DSPCodec::IsLooping(u32 loopsAhead) const {
     return m_play.mode & AUDIO_LOOP_NORMAL && m_play.loopLength &&
-           (m_play.loopCount < 0 || static_cast<u32>(m_play.loopCount) > ahead);
+           (m_play.loopCount < 0 || static_cast<u32>(m_play.loopCount) > loopsAhead);
 }
 
-u32 DSPCodec::GetEnd(u32 ahead) const {
-    return IsLooping(ahead) ? m_play.loopStart + m_play.loopLength : m_play.sample->length;
+u32 DSPCodec::GetEnd(u32 loopsAhead) const {
+    return IsLooping(loopsAhead) ? m_play.loopStart + m_play.loopLength : m_play.sample->length;
 }
 
 void DSPCodec::OnSetPosition(u32 position) {
     DSPResampler::OnSetPosition(position);
     m_codec.reset();
-    m_next = position;
-    m_ahead = 0;
+    m_nextSample = position;
+    m_loopsAhead = 0;
 }
 
-bool DSPCodec::OpenPart() {
-    u32 offset = m_next;
-    for (const PackedPart & part : m_play.sample->GetPacked()) {
-        if (offset >= part.length) {
-            offset -= part.length;
+bool DSPCodec::OpenSubsound() {
+    u32 offset = m_nextSample;
+    for (const CompressedSubsound & subsound : m_play.sample->GetCompressedSubsounds()) {
+        if (offset >= subsound.length) {
+            offset -= subsound.length;
             continue;
         }
-        m_left = part.length - offset;
-        m_codec.reset(part.codec->create());
+        m_subsoundSamplesLeft = subsound.length - offset;
+        m_codec.reset(subsound.codec->create());
         m_codec->file.reset(FileCreateMemory(false));
-        m_file = part.file;
+        m_file = subsound.file;
         if (!m_codec->file->Open(m_file->Get(), m_file->bytes, false) &&
             !m_codec->Open(m_play.sample->mode, nullptr) && !m_codec->SetPosition(offset))
             return true;
@@ -38,44 +38,47 @@ bool DSPCodec::OpenPart() {
     return false;
 }
 
-AudioResult DSPCodec::Pull(DSPBlock * block, u32, AudioSpeakerMode) {
+AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
     const u32 channels = m_play.sample->channels;
     block->channels = channels;
-    u32 done = 0;
+    u32 framesDone = 0;
     for (;;) {
-        const u32 end = GetEnd(m_ahead);
-        if (m_next >= end) {
-            if (!IsLooping(m_ahead)) break;
-            ++m_ahead;
-            m_next = m_play.loopStart;
+        const u32 end = GetEnd(m_loopsAhead);
+        if (m_nextSample >= end) {
+            if (!IsLooping(m_loopsAhead)) break;
+            ++m_loopsAhead;
+            m_nextSample = m_play.loopStart;
             m_codec.reset();
             continue;
         }
-        if (done == block->frames) break;  // Read counts a round that ends with the block
-        if (!m_codec && !OpenPart()) break;
-        u32 frames = std::min({block->frames - done, end - m_next, m_left}), bytes = 0;
+        // after the loop check, as Read counts a loop that ends with the block
+        if (framesDone == block->frames) break;
+        if (!m_codec && !OpenSubsound()) break;
+        u32 frames = std::min({block->frames - framesDone, end - m_nextSample, m_subsoundSamplesLeft}),
+            bytes = 0;
         const u32 frameBytes = channels * sizeof(i16);
         m_decoded.assign(usize{frames} * channels, 0);
         m_codec->Read(m_decoded.data(), frames * frameBytes, &bytes);
-        if (bytes >= frameBytes) frames = bytes / frameBytes;  // else it is shorter than it said: a pause
-        FormatConvert(block->samples + done * channels, AUDIO_FORMAT_FLOAT, 1, m_decoded.data(),
+        // else the subsound is shorter than its header says: fill with silence
+        if (bytes >= frameBytes) frames = bytes / frameBytes;
+        FormatConvert(block->samples + framesDone * channels, AUDIO_FORMAT_FLOAT, 1, m_decoded.data(),
                       AUDIO_FORMAT_PCM16, 1, frames * channels);
-        done += frames;
-        m_next += frames;
-        m_left -= frames;
-        if (!m_left) m_codec.reset();
+        framesDone += frames;
+        m_nextSample += frames;
+        m_subsoundSamplesLeft -= frames;
+        if (!m_subsoundSamplesLeft) m_codec.reset();
     }
-    std::fill_n(block->samples + done * channels, (block->frames - done) * channels, 0.0f);
+    std::fill_n(block->samples + framesDone * channels, (block->frames - framesDone) * channels, 0.0f);
     return RESULT_OK;
 }
 
-// How far it has been heard.
-AudioResult DSPCodec::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+// Also advances the position by the frames that are played.
+AudioResult DSPCodec::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     const u64 clock = m_system->graph.GetClock();
-    const u32 from = m_play.GetStart(clock, block->frames),
-              to = std::max(from, m_play.GetEnd(clock, block->frames));
-    const AudioResult result = DSPResampler::Read(block, wantedChannels, speakers);
-    m_play.position += m_play.step * (to - from);
+    const u32 start = m_play.GetStart(clock, block->frames),
+              end = std::max(start, m_play.GetEnd(clock, block->frames));
+    const AudioResult result = DSPResampler::Read(block, requestedChannels, speakers);
+    m_play.position += m_play.step * (end - start);
     while (m_play.position >> 32 >= GetEnd(0)) {
         if (!IsLooping(0)) {
             m_play.position = i64{m_play.sample->length} << 32;
@@ -84,7 +87,7 @@ AudioResult DSPCodec::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMod
         }
         m_play.position -= i64{m_play.loopLength} << 32;
         if (m_play.loopCount > 0) --m_play.loopCount;
-        if (m_ahead) --m_ahead;
+        if (m_loopsAhead) --m_loopsAhead;
     }
     return result;
 }

@@ -1,7 +1,7 @@
-// dspcodec.h - plays a sample that is kept as its file has it: each voice decodes its own, a block ahead.
+// dspcodec.h - plays a sample that stays compressed in memory: each voice decodes its own copy, one block ahead.
 //
-// The codec opens the file anew in memory, so any that knows a packed format will do. The voice's record says what
-// plays and how, as for other samples; only backwards it cannot.
+// The codec reads the encoded file from memory, so any codec will do. The voice's PlayState controls the playback, as
+// for other samples, but it cannot play backwards.
 #pragma once
 #include "qmix/mix/voicesoftware.h"
 
@@ -10,22 +10,23 @@ namespace qmix {
 class DSPCodec : public DSPResampler {
 public:
     using DSPResampler::DSPResampler;
-    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+    AudioResult Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
     void OnSetPosition(u32 position) override;
 
 protected:
-    AudioResult Pull(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+    AudioResult ReadSource(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
 
 private:
-    bool IsLooping(u32 ahead) const;
-    u32 GetEnd(u32 ahead) const;
-    bool OpenPart();
+    bool IsLooping(u32 loopsAhead) const;
+    u32 GetEnd(u32 loopsAhead) const;
+    bool OpenSubsound();
 
-    std::shared_ptr<const SampleMemory> m_file;  // that the codec reads; a sentence may have lost it
-    std::unique_ptr<Codec> m_codec;              // null: the next part is to be opened
-    u32 m_next = 0;                              // that is decoded
-    u32 m_left = 0;                              // of the part
-    u32 m_ahead = 0;                             // loops that are decoded, and not yet heard
+    // read by the codec; keeps it alive if the sentence changes
+    std::shared_ptr<const SampleMemory> m_file;
+    std::unique_ptr<Codec> m_codec;  // null: open the next subsound first
+    u32 m_nextSample = 0;            // to be decoded
+    u32 m_subsoundSamplesLeft = 0;
+    u32 m_loopsAhead = 0;  // loops that are decoded, but not played yet
     std::vector<i16> m_decoded;
 };
 

@@ -30,7 +30,7 @@ void DspGraph::Close() {
 
 f32 * DspGraph::BorrowBuffer() {
     if (m_buffersInUse == m_buffers.size())
-        m_buffers.emplace_back(usize{std::max(m_system->settings.MixBufferChannels(), MAX_CHANNELS)} *
+        m_buffers.emplace_back(usize{std::max(m_system->settings.MixBufferChannels(), MAX_BLOCK_CHANNELS)} *
                                m_system->settings.blockSamples);
     return m_buffers[m_buffersInUse++].data();
 }
@@ -42,10 +42,10 @@ void DspGraph::Free(DSPConnection * connection) {
     m_free.LinkHead(connection);
 }
 
-static bool Reads(const TList<DSPConnection, &DSPConnection::inputLink> & inputs, const DSPI * wanted,
-                  const auto & getInputs) {
+static bool DependsOn(const TList<DSPConnection, &DSPConnection::inputLink> & inputs, const DSPI * unit,
+                      const auto & getInputs) {
     for (const DSPConnection * const input : inputs)
-        if (input->source == wanted || Reads(getInputs(input->source), wanted, getInputs)) return true;
+        if (input->source == unit || DependsOn(getInputs(input->source), unit, getInputs)) return true;
     return false;
 }
 
@@ -53,8 +53,8 @@ void DspGraph::Apply(const Change & change) {
     const auto getInputs = [](DSPI * unit) -> const auto & { return unit->m_inputs; };
     switch (change.kind) {
     case CONNECT:
-        if (change.source == change.reader || Reads(change.source->m_inputs, change.reader, getInputs))
-            return Free(change.connection);  // sound would go round for ever
+        if (change.source == change.reader || DependsOn(change.source->m_inputs, change.reader, getInputs))
+            return Free(change.connection);  // refuse cycles
         change.connection->source = change.source;
         change.connection->reader = change.reader;
         change.reader->m_inputs.LinkTail(change.connection);
@@ -89,7 +89,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     m_system->PullRecordedSamples();
     m_system->mixTimer.Start();
     const SystemSettings & settings = m_system->settings;
-    AudioResult worst = RESULT_OK;
+    AudioResult lastFailure = RESULT_OK;
     for (u8 * to = static_cast<u8 *>(samples); frames;) {
         ++m_pass;
         DSPBlock block = {m_mixBuffer.data(), std::min(frames, settings.blockSamples),
@@ -104,11 +104,11 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
         to += usize{block.frames} * settings.FrameBytes();
         frames -= block.frames;
         m_clock += block.frames;
-        m_system->output->AfterMix();
-        if (result) worst = result;
+        m_system->output->OnBlockMixed();
+        if (result) lastFailure = result;
     }
     m_system->mixTimer.Stop();
-    return worst;
+    return lastFailure;
 }
 
 }  // namespace qmix

@@ -9,7 +9,7 @@ namespace qmix {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
 
-struct Direction {  // beside the listener, from above
+struct Direction {  // horizontal unit vector from the listener; both 0: none
     f32 right;
     f32 front;
     bool IsNone() const { return right == 0 && front == 0; }
@@ -19,63 +19,64 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
     *direction = {};
     if (system.listenerCount != 1) return RESULT_OK;
     const Listener & listener = system.listeners[0];
-    Coord3f place = voice.channel->position, front = {0, 0, 1}, right = {1, 0, 0};
+    Coord3f offset = voice.channel->position, front = {0, 0, 1}, right = {1, 0, 0};
     if (!(voice.mode & AUDIO_HEAD_RELATIVE)) {
-        place = {place.x - listener.position.x, place.y - listener.position.y, place.z - listener.position.z};
+        offset = {offset.x - listener.position.x, offset.y - listener.position.y,
+                  offset.z - listener.position.z};
         front = listener.forward;
         right = listener.right;
     }
     if (system.flags & AUDIO_INIT_RIGHT_HANDED) {
-        place.z = -place.z;
+        offset.z = -offset.z;
         front.z = -front.z;
     }
-    const f32 distance = std::sqrt(MathDot3(place, place));
+    const f32 distance = std::sqrt(MathDot3(offset, offset));
     if (!(distance > 0)) return RESULT_OK;
-    *direction = {MathDot3(place, right) / distance, MathDot3(place, front) / distance};
+    *direction = {MathDot3(offset, right) / distance, MathDot3(offset, front) / distance};
     return std::abs(direction->right) <= 1.01f && std::abs(direction->front) <= 1.01f ? RESULT_OK
                                                                                       : RESULT_BAD_LISTENER;
 }
 
 f32 VoiceSpreadPosition(u32 channel, u32 channels) {
-    static constexpr f32 PLACES4[] = {-1, 1, 0, 0}, PLACES6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
-    static constexpr f32 PLACES8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
+    static constexpr f32 POSITIONS4[] = {-1, 1, 0, 0}, POSITIONS6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
+    static constexpr f32 POSITIONS8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
     switch (channels) {
-    case 4: return PLACES4[channel];
-    case 6: return PLACES6[channel];
-    case 8: return PLACES8[channel];
+    case 4: return POSITIONS4[channel];
+    case 6: return POSITIONS6[channel];
+    case 8: return POSITIONS8[channel];
     default: return 2 * static_cast<f32>(channel) / static_cast<f32>(channels - 1) - 1;
     }
 }
 
-// Between the two loudspeakers on either side, with the same power everywhere.
-static void PanDirection(const SystemI & system, const Direction & direction, u32 speakers, f32 (*levels)[16],
-                         u32 channel) {
+// Distributes the sound between the two nearest speakers, with constant power.
+static void PanToSpeakers(const SystemI & system, const Direction & direction, u32 speakers,
+                          f32 (*levels)[16], u32 channel) {
     if (direction.IsNone()) {
         for (const Speaker & speaker : system.speakers)
             if (speaker.active && speaker.index != 3)
                 levels[speaker.index][channel] = std::numbers::sqrt2_v<f32> / static_cast<f32>(speakers);
         return;
     }
-    if (system.ringCount == 1) {
-        levels[system.ring[0]->index][channel] = 1;
+    if (system.speakerRingCount == 1) {
+        levels[system.speakerRing[0]->index][channel] = 1;
         return;
     }
     f32 angle = std::atan2(direction.right, direction.front) * (180 / PI);
     if (angle < 0) angle += 360;
-    for (u32 i = 0; i < system.ringCount; ++i) {
-        const Speaker & left = *system.ring[i];
-        const Speaker & right = *system.ring[(i + 1) % system.ringCount];
-        const f32 width = static_cast<f32>((right.angle + 360 - left.angle) % 360);
-        const f32 along = std::fmod(angle + 360 - static_cast<f32>(left.angle), 360.0f);
-        if (width == 0 || along >= width) continue;
-        levels[left.index][channel] = std::sqrt(1 - along / width);
-        levels[right.index][channel] = std::sqrt(along / width);
+    for (u32 i = 0; i < system.speakerRingCount; ++i) {
+        const Speaker & left = *system.speakerRing[i];
+        const Speaker & right = *system.speakerRing[(i + 1) % system.speakerRingCount];
+        const f32 gap = static_cast<f32>((right.angle + 360 - left.angle) % 360);
+        const f32 offset = std::fmod(angle + 360 - static_cast<f32>(left.angle), 360.0f);
+        if (gap == 0 || offset >= gap) continue;
+        levels[left.index][channel] = std::sqrt(1 - offset / gap);
+        levels[right.index][channel] = std::sqrt(offset / gap);
         return;
     }
 }
 
-// What the channel's own settings would give, without any place in the room.
-static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
+// The levels of a 2D sound, by the channel's pan or speaker levels.
+static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
     const ChannelSlot & channel = *voice.channel;
     const SystemI & system = *voice.system;
     if (channel.speakers == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
@@ -92,8 +93,8 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
                        channels, order, levels);
 }
 
-// Surround in two channels has all of it in the first two rows.
-static void Encode(u32 channels, f32 (*levels)[16]) {
+// Replaces the first two rows by a matrix-encoded stereo signal.
+static void EncodeSurround(u32 channels, f32 (*levels)[16]) {
     for (u32 i = 0; i < channels; ++i) {
         f32 encoded[8][16];
         SpeakerBuildMatrix(AUDIO_SPEAKERS_ENCODED,
@@ -114,35 +115,36 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     *angle = centre.IsNone() ? 0 : std::acos(std::clamp(centre.front, -1.0f, 1.0f)) * (180 / PI);
     const AudioSpeakerMode mode = system.settings.speakers;
     if (mode == AUDIO_SPEAKERS_MONO || mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
-    f32 levels[8][16] = {}, flat[8][16] = {};  // by loudspeaker, as the system numbers them
+    f32 levels[8][16] = {}, levels2d[8][16] = {};  // rows by Speaker::index
     u32 speakers = 0;
     for (const Speaker & speaker : system.speakers) speakers += speaker.active && speaker.index != 3;
     const f32 spread = channels > 1 ? voice.channel->spread * (PI / 180) : 0;
     for (u32 i = 0; i < channels; ++i) {
         Direction direction = centre;
         if (spread != 0) {
-            const f32 turn = VoiceSpreadPosition(i, channels) * spread * -0.5f;
-            direction = {std::cos(turn) * centre.right - std::sin(turn) * centre.front,
-                         std::sin(turn) * centre.right + std::cos(turn) * centre.front};
+            const f32 angle = VoiceSpreadPosition(i, channels) * spread * -0.5f;
+            direction = {std::cos(angle) * centre.right - std::sin(angle) * centre.front,
+                         std::sin(angle) * centre.right + std::cos(angle) * centre.front};
         }
-        PanDirection(system, direction, std::max(speakers, 1u), levels, i);
+        PanToSpeakers(system, direction, std::max(speakers, 1u), levels, i);
     }
-    if (mode == AUDIO_SPEAKERS_ENCODED) Encode(channels, levels);
+    if (mode == AUDIO_SPEAKERS_ENCODED) EncodeSurround(channels, levels);
     const f32 level3D = voice.channel->level3D;
-    if (level3D < 1) BuildFlatLevels(voice, channels, flat);
+    if (level3D < 1) Build2DLevels(voice, channels, levels2d);
     static constexpr u32 QUAD[] = {0, 1, 4, 5}, SURROUND[] = {0, 1, 2, 4, 5},
                          ALL[] = {0, 1, 2, 3, 4, 5, 6, 7};
-    const u32 * const order = mode == AUDIO_SPEAKERS_QUAD       ? QUAD
-                              : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
-                                                                : ALL;
-    // Low frequencies have no place: their speaker has the channel's own level for it.
-    constexpr u32 BASS = 3;
+    const u32 * const speakerOfRow = mode == AUDIO_SPEAKERS_QUAD       ? QUAD
+                                     : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
+                                                                       : ALL;
+    // Low frequencies have no direction: the subwoofer has the channel's own level.
+    constexpr u32 SUBWOOFER = 3;
     const f32 bass = channels == 1 ? voice.channel->speakerMix.lowFrequency : 0;
     *rows = std::min(system.settings.outputChannels, MAX_SPEAKERS);
     for (u32 row = 0; row < *rows; ++row)
         for (u32 i = 0; i < channels; ++i)
-            *packed++ =
-                order[row] == BASS ? bass : levels[order[row]][i] * level3D + flat[row][i] * (1 - level3D);
+            *packed++ = speakerOfRow[row] == SUBWOOFER
+                            ? bass
+                            : levels[speakerOfRow[row]][i] * level3D + levels2d[row][i] * (1 - level3D);
     return RESULT_OK;
 }
 

@@ -4,9 +4,9 @@
 
 namespace qmix {
 
-static bool s_useVectors = true;
+static bool s_useSimd = true;
 
-void ResampleUseSimd(bool use) { s_useVectors = use; }
+void ResampleUseSimd(bool use) { s_useSimd = use; }
 
 template <AudioFormat FORMAT>
 static f32 ReadSample(const u8 * from, i64 sample) {
@@ -35,16 +35,15 @@ static f32 ReadSample(const u8 * from, i64 sample) {
     }
 }
 
-// x(n): the frame n places behind the position.
+// x(n): the frame n frames after the position. f: fraction between x(0) and x(1).
 template <ResampleMethod METHOD, class X>
 static f32 Interpolate(const X & x, f32 f) {
     if constexpr (METHOD == RESAMPLE_NONE) return x(0);
     if constexpr (METHOD == RESAMPLE_LINEAR) return x(0) * (1 - f) + x(1) * f;
     if constexpr (METHOD == RESAMPLE_CUBIC) {
-        const f32 before = x(-1), x0 = x(0), x1 = x(1), x2 = x(2);
-        return x0 +
-               f * (f * (2 * x1 + before - 0.5f * (5 * x0 + x2) + f * 0.5f * (x2 + 3 * (x0 - x1) - before)) +
-                    0.5f * (x1 - before));
+        const f32 b1 = x(-1), x0 = x(0), x1 = x(1), x2 = x(2);
+        return x0 + f * (f * (2 * x1 + b1 - 0.5f * (5 * x0 + x2) + f * 0.5f * (x2 + 3 * (x0 - x1) - b1)) +
+                         0.5f * (x1 - b1));
     }
     if constexpr (METHOD == RESAMPLE_SPLINE) {
         const f32 b2 = x(-2), b1 = x(-1), x0 = x(0), x1 = x(1), x2 = x(2), x3 = x(3);
@@ -57,12 +56,12 @@ static f32 Interpolate(const X & x, f32 f) {
     }
 }
 
-static f32 GetWeight(u64 position) {  // 31 bits, as the vector form can convert
+static f32 GetWeight(u64 position) {  // 31 bits, as the SIMD code converts signed integers
     return static_cast<f32>(static_cast<i32>(static_cast<u32>(position) >> 1)) * 0x1p-31f;
 }
 
 template <ResampleMethod METHOD, AudioFormat FORMAT>
-static void Loop(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * position, i64 step) {
+static void ResampleFrames(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * position, i64 step) {
     u64 at = *position;
     for (u32 frame = 0; frame < frames; ++frame, at += static_cast<u64>(step)) {
         const i64 first = static_cast<i64>(at) >> 32;
@@ -74,18 +73,18 @@ static void Loop(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * posi
     *position = at;
 }
 
-static __m128 Mix(__m128 first, __m128 second, __m128 weight) {
+static __m128 InterpolateTwo(__m128 first, __m128 second, __m128 weight) {
     const __m128 scale = _mm_set1_ps(0x1p-15f);
     return _mm_add_ps(_mm_mul_ps(_mm_mul_ps(first, scale), _mm_sub_ps(_mm_set1_ps(1), weight)),
                       _mm_mul_ps(_mm_mul_ps(second, scale), weight));
 }
 
-// A frame and the next one, as floats.
+// A stereo frame and the next one, as floats.
 static __m128 ReadTwo(const i16 * frame) {
     return _mm_cvtepi32_ps(_mm_cvtepi16_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(frame))));
 }
 
-static void LoopLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
+static void ResampleLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
     const i16 * const source = reinterpret_cast<const i16 *>(from);
     u64 at = *position;
     for (; frames >= 2; frames -= 2, to += 4) {
@@ -93,15 +92,15 @@ static void LoopLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * positi
         const __m128 a = ReadTwo(source + (static_cast<i64>(at) >> 32) * 2);
         const __m128 b = ReadTwo(source + (static_cast<i64>(next) >> 32) * 2);
         const f32 weightA = GetWeight(at), weightB = GetWeight(next);
-        _mm_storeu_ps(to, Mix(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
-                              _mm_setr_ps(weightA, weightA, weightB, weightB)));
+        _mm_storeu_ps(to, InterpolateTwo(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
+                                         _mm_setr_ps(weightA, weightA, weightB, weightB)));
         at = next + static_cast<u64>(step);
     }
     *position = at;
-    Loop<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 2, position, step);
+    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 2, position, step);
 }
 
-static void LoopLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
+static void ResampleLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
     u64 at = *position;
     for (; frames >= 4; frames -= 4, to += 4) {
         i32 pairs[4];  // a sample and the next one
@@ -115,26 +114,26 @@ static void LoopLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position
             _mm_mul_ps(_mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i *>(weights))),
                        _mm_set1_ps(0x1p-31f));
         const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));
-        _mm_storeu_ps(to, Mix(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
+        _mm_storeu_ps(to, InterpolateTwo(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
     }
     *position = at;
-    Loop<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);
+    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);
 }
 
 template <ResampleMethod METHOD>
-static void LoopFormat(f32 * to, u32 frames, const u8 * from, AudioFormat format, u32 channels,
-                       u64 * position, i64 step) {
+static void ResampleFormat(f32 * to, u32 frames, const u8 * from, AudioFormat format, u32 channels,
+                           u64 * position, i64 step) {
     switch (format) {
     case AUDIO_FORMAT_PCM8:
-        return Loop<METHOD, AUDIO_FORMAT_PCM8>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM8>(to, frames, from, channels, position, step);
     case AUDIO_FORMAT_PCM16:
-        return Loop<METHOD, AUDIO_FORMAT_PCM16>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM16>(to, frames, from, channels, position, step);
     case AUDIO_FORMAT_PCM24:
-        return Loop<METHOD, AUDIO_FORMAT_PCM24>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM24>(to, frames, from, channels, position, step);
     case AUDIO_FORMAT_PCM32:
-        return Loop<METHOD, AUDIO_FORMAT_PCM32>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM32>(to, frames, from, channels, position, step);
     case AUDIO_FORMAT_FLOAT:
-        return Loop<METHOD, AUDIO_FORMAT_FLOAT>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_FLOAT>(to, frames, from, channels, position, step);
     default: return;
     }
 }
@@ -144,19 +143,19 @@ void Resample(ResampleMethod method, f32 * to, u32 frames, const void * from, Au
     const u8 * const source = static_cast<const u8 *>(from);
     switch (method) {
     case RESAMPLE_NONE:
-        return LoopFormat<RESAMPLE_NONE>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_NONE>(to, frames, source, format, channels, position, step);
     case RESAMPLE_CUBIC:
-        return LoopFormat<RESAMPLE_CUBIC>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_CUBIC>(to, frames, source, format, channels, position, step);
     case RESAMPLE_SPLINE:
-        return LoopFormat<RESAMPLE_SPLINE>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_SPLINE>(to, frames, source, format, channels, position, step);
     case RESAMPLE_LINEAR: break;
     }
-    if (s_useVectors && format == AUDIO_FORMAT_PCM16 && channels == 1)
-        LoopLinearMono(to, frames, source, position, step);
-    else if (s_useVectors && format == AUDIO_FORMAT_PCM16 && channels == 2)
-        LoopLinearStereo(to, frames, source, position, step);
+    if (s_useSimd && format == AUDIO_FORMAT_PCM16 && channels == 1)
+        ResampleLinearMono(to, frames, source, position, step);
+    else if (s_useSimd && format == AUDIO_FORMAT_PCM16 && channels == 2)
+        ResampleLinearStereo(to, frames, source, position, step);
     else
-        LoopFormat<RESAMPLE_LINEAR>(to, frames, source, format, channels, position, step);
+        ResampleFormat<RESAMPLE_LINEAR>(to, frames, source, format, channels, position, step);
 }
 
 }  // namespace qmix

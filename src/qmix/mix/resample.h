@@ -1,8 +1,8 @@
-// resample.h - reads samples at another speed than they were recorded with.
+// resample.h - reads samples at another rate.
 //
-// A position counts frames in its high half and parts of one in its low half; the step leads to the next output
-// frame, and may lead backwards. Between two frames the output is taken from as many neighbours as the method has:
-// RESAMPLE_BEFORE in front of the position and RESAMPLE_AFTER behind it must be there to read.
+// Positions and steps are in frames, 32.32 fixed point; a negative step plays backwards. Depending on the method, the
+// interpolation reads several neighbours: RESAMPLE_BEFORE frames before the position and RESAMPLE_AFTER frames after
+// it must be readable.
 #pragma once
 #include "qmix/format.h"
 
@@ -20,6 +20,6 @@ constexpr u64 RESAMPLE_ONE = u64{1} << 32;
 
 void Resample(ResampleMethod method, f32 * to, u32 frames, const void * from, AudioFormat format,
               u32 channels, u64 * position, i64 step);
-void ResampleUseSimd(bool use);  // else the plain form, with the same output
+void ResampleUseSimd(bool use);  // for tests: both versions have the same output
 
 }  // namespace qmix

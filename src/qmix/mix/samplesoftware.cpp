@@ -7,7 +7,7 @@
 namespace qmix {
 
 constexpr i64 ONE = static_cast<i64>(RESAMPLE_ONE);
-constexpr u32 MAX_FRAMES = 0x7FFFFFFF;  // that a position can count
+constexpr u32 MAX_FRAMES = 0x7FFFFFFF;  // limit of the positions
 
 AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) {
     const bool isPacked = newMode & AUDIO_COMPRESSED;
@@ -23,17 +23,17 @@ AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u
     speakerMask = wave.speakerMask;
     if (isPacked) {
         lengthBytes = wave.lengthBytes;
-        m_packed = {{std::make_shared<SampleMemory>(), codec->GetDescription(), length}};
+        m_compressedSubsounds = {{std::make_shared<SampleMemory>(), codec->GetDescription(), length}};
         if (inPlace) return RESULT_NOT_IN_PLACE;
-        if (!m_packed[0].file->Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
-        m_data = m_packed[0].file->Get();
+        if (!m_compressedSubsounds[0].file->Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
+        m_data = m_compressedSubsounds[0].file->Get();
         return RESULT_OK;
     }
     m_frameBytes = FormatBits(format) / 8 * channels;
     lengthBytes = length * m_frameBytes;
     if (lengthBytes / m_frameBytes != length) return RESULT_OUT_OF_MEMORY;
-    if (!inPlace && !m_own.Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
-    m_data = inPlace ? static_cast<u8 *>(inPlace) : m_own.Get();
+    if (!inPlace && !m_ownMemory.Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
+    m_data = inPlace ? static_cast<u8 *>(inPlace) : m_ownMemory.Get();
     return RESULT_OK;
 }
 
@@ -41,76 +41,79 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
                                  u32 * length2) {
     *data1 = *data2 = nullptr;
     *length1 = *length2 = 0;
-    if (!system) return RESULT_NOT_INITIALISED;  // it has outlived it
+    if (!system) return RESULT_NOT_INITIALISED;  // the sound has outlived its system
     if (!lockLength || lockLength > lengthBytes || offset >= lengthBytes) return RESULT_BAD_ARGUMENT;
-    Locked & part = m_locked.emplace_back(Locked{offset, std::vector<u8>(lockLength)});
+    Locked & locked = m_locked.emplace_back(Locked{offset, std::vector<u8>(lockLength)});
     *length1 = std::min(lockLength, lengthBytes - offset);
     *length2 = lockLength - *length1;
-    std::copy_n(m_data + offset, *length1, part.bytes.data());
-    std::copy_n(m_data, *length2, part.bytes.data() + *length1);
-    *data1 = part.bytes.data();
-    if (*length2) *data2 = part.bytes.data() + *length1;
+    std::copy_n(m_data + offset, *length1, locked.bytes.data());
+    std::copy_n(m_data, *length2, locked.bytes.data() + *length1);
+    *data1 = locked.bytes.data();
+    if (*length2) *data2 = locked.bytes.data() + *length1;
     return RESULT_OK;
 }
 
 AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length2) {
     if (!system) return RESULT_NOT_INITIALISED;
-    const auto part = std::ranges::find(m_locked, data1, [](Locked & locked) { return locked.bytes.data(); });
-    if (part == m_locked.end()) return RESULT_BAD_ARGUMENT;
-    const u32 bytes = static_cast<u32>(part->bytes.size()),
-              first = std::min(bytes, lengthBytes - part->offset);
+    const auto locked = std::ranges::find(m_locked, data1, [](Locked & each) { return each.bytes.data(); });
+    if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
+    const u32 bytes = static_cast<u32>(locked->bytes.size()),
+              firstBytes = std::min(bytes, lengthBytes - locked->offset);
     {
         const CritSectGuard guard(&system->graph.lock);
-        std::copy_n(part->bytes.data(), std::min(length1, first), m_data + part->offset);
-        std::copy_n(part->bytes.data() + first, std::min(length2, bytes - first), m_data);
+        std::copy_n(locked->bytes.data(), std::min(length1, firstBytes), m_data + locked->offset);
+        std::copy_n(locked->bytes.data() + firstBytes, std::min(length2, bytes - firstBytes), m_data);
     }
-    m_locked.erase(part);
+    m_locked.erase(locked);
     return parent ? parent->Refresh() : RESULT_OK;
 }
 
-// The mixer may be playing it: whoever does goes on in the same part.
+// Channels that play the sentence continue in the same entry, at the same offset.
 AudioResult SampleSoftware::OnSentenceChanged(u32 newLength) {
-    struct Listener {
+    struct PlayingChannel {
         ChannelSlot * channel;
         u32 entry;
         u32 offset;
     };
-    std::vector<Listener> listeners;
+    std::vector<PlayingChannel> playingChannels;
     for (ChannelSlot & channel : system->channels) {
-        u32 at = 0, entry = 0;
+        u32 offset = 0, entry = 0;
         if (!channel.voiceCount || channel.voices[0]->sound != this ||
-            channel.GetPosition(&at, AUDIO_UNIT_PCM))
+            channel.GetPosition(&offset, AUDIO_UNIT_PCM))
             continue;
-        for (; entry < m_heard.size() && at >= m_heard[entry]; ++entry) at -= m_heard[entry];
-        listeners.push_back({&channel, entry, at});
+        for (; entry < m_entryLengths.size() && offset >= m_entryLengths[entry]; ++entry)
+            offset -= m_entryLengths[entry];
+        playingChannels.push_back({&channel, entry, offset});
     }
-    m_heard.clear();
-    SampleMemory together;
-    std::vector<PackedPart> packed;
-    if (!together.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
-    u8 * to = together.Get();
+    m_entryLengths.clear();
+    SampleMemory samples;
+    std::vector<CompressedSubsound> compressed;
+    if (!samples.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
+    u8 * to = samples.Get();
     for (const SentenceEntry & entry : sentence) {
-        const auto * const part = static_cast<const SampleSoftware *>(subsounds[entry.subsound]);
-        if (part && !m_frameBytes)
-            packed.insert(packed.end(), part->m_packed.begin(), part->m_packed.end());
-        else if (part)
-            std::copy_n(part->m_data, entry.length * m_frameBytes, to);
+        const auto * const subsound = static_cast<const SampleSoftware *>(subsounds[entry.subsound]);
+        if (subsound && !m_frameBytes)
+            compressed.insert(compressed.end(), subsound->m_compressedSubsounds.begin(),
+                              subsound->m_compressedSubsounds.end());
+        else if (subsound)
+            std::copy_n(subsound->m_data, entry.length * m_frameBytes, to);
         to += entry.length * m_frameBytes;
-        m_heard.push_back(entry.length);
+        m_entryLengths.push_back(entry.length);
     }
     {
         const CritSectGuard guard(&system->graph.lock);
         length = loopLength = newLength;
         loopStart = 0;
-        std::swap(m_own, together);
-        m_packed.swap(packed);
-        m_data = m_own.Get();
-        lengthBytes = m_own.bytes;
-        for (const Listener & listener : listeners) {
+        std::swap(m_ownMemory, samples);
+        m_compressedSubsounds.swap(compressed);
+        m_data = m_ownMemory.Get();
+        lengthBytes = m_ownMemory.bytes;
+        for (const PlayingChannel & playing : playingChannels) {
             const u32 start = std::accumulate(
-                m_heard.begin(), m_heard.begin() + std::min<iptr>(listener.entry, std::ssize(m_heard)), 0u);
-            listener.channel->voices[0]->SetLoopPoints(0, length);
-            listener.channel->SetPosition(std::min(start + listener.offset, length), AUDIO_UNIT_PCM);
+                m_entryLengths.begin(),
+                m_entryLengths.begin() + std::min<iptr>(playing.entry, std::ssize(m_entryLengths)), 0u);
+            playing.channel->voices[0]->SetLoopPoints(0, length);
+            playing.channel->SetPosition(std::min(start + playing.offset, length), AUDIO_UNIT_PCM);
         }
     }
     return RESULT_OK;
@@ -123,17 +126,17 @@ bool DSPWaveTable::IsLooping() const {
 
 void DSPWaveTable::OnSetPosition(u32 position) {
     play.position = play.sample ? i64{std::min(position, play.sample->length)} << 32 : 0;
-    play.ready = std::min<i64>(play.ready, 0);
+    play.available = std::min<i64>(play.available, 0);
 }
 
-// One frame beside an end: its neighbours are looked up, those of a loop on its other side.
-void DSPWaveTable::RenderEdge(f32 * to) {
+// Renders one frame near an edge: copies its neighbours first, beyond a loop's edge those from its other side.
+void DSPWaveTable::RenderFrameAtEdge(f32 * to) {
     constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_AFTER;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
     const bool loops = IsLooping();
-    u8 window[(NEIGHBOURS + 1) * MAX_CHANNELS * sizeof(f32)] = {};  // the vector form reads on
+    u8 window[(NEIGHBOURS + 1) * MAX_BLOCK_CHANNELS * sizeof(f32)] = {};  // the SIMD code reads one more
     for (u32 i = 0; i < NEIGHBOURS; ++i) {
         i64 frame = (play.position >> 32) - RESAMPLE_BEFORE + i;
         if (loops && frame >= loopEnd)
@@ -147,7 +150,7 @@ void DSPWaveTable::RenderEdge(f32 * to) {
              sample.channels, &position, 0);
 }
 
-// All frames lie before the next boundary.
+// The frames must not cross the end of the sound or loop.
 void DSPWaveTable::Render(f32 * to, u32 frames) {
     const SampleSoftware & sample = *play.sample;
     const ResampleMethod method = play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample;
@@ -156,14 +159,15 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
     const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_AFTER) << 32) - 1;
     while (frames) {
         u32 count = 1;
-        if (play.position >= first && play.position <= last) {  // so many stay away from the ends
+        // all neighbours of these frames are available
+        if (play.position >= first && play.position <= last) {
             const i64 distance = play.backwards ? play.position - first : last - play.position;
             count = play.step ? static_cast<u32>(std::min<i64>(distance / play.step + 1, frames)) : frames;
             u64 position = static_cast<u64>(play.position);
             Resample(method, to, count, sample.GetData(), sample.format, sample.channels, &position, step);
             play.position = static_cast<i64>(position);
         } else {
-            RenderEdge(to);
+            RenderFrameAtEdge(to);
             play.position += step;
         }
         to += count * sample.channels;
@@ -171,7 +175,7 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
     }
 }
 
-void DSPWaveTable::PassBoundary() {
+void DSPWaveTable::LoopOrEnd() {
     const i64 start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
     const bool loops =
         play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength;
@@ -182,8 +186,8 @@ void DSPWaveTable::PassBoundary() {
     }
     if (play.loopCount > 0) --play.loopCount;
     if (play.mode & AUDIO_LOOP_NORMAL) {
-        const i64 over = (play.position - start) % length;
-        play.position = start + (over < 0 ? over + length : over);
+        const i64 offset = (play.position - start) % length;
+        play.position = start + (offset < 0 ? offset + length : offset);
         return;
     }
     play.position =
@@ -198,33 +202,33 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     }
     const u32 channels = play.sample->channels;
     const u64 clock = m_system->graph.GetClock();
-    u32 done = play.GetStart(clock, block->frames), wanted = play.GetEnd(clock, block->frames);
-    if (wanted < block->frames) SetIdle(true);
-    wanted = std::max(done, wanted);
+    u32 frame = play.GetStart(clock, block->frames), end = play.GetEnd(clock, block->frames);
+    if (end < block->frames) SetIdle(true);
+    end = std::max(frame, end);
     block->channels = channels;
-    if (play.ready >= 0 && play.step) {
-        wanted = done + static_cast<u32>(std::min<i64>(play.ready / play.step, wanted - done));
-        play.ready -= play.step * (wanted - done);
+    if (play.available >= 0 && play.step) {
+        end = frame + static_cast<u32>(std::min<i64>(play.available / play.step, end - frame));
+        play.available -= play.step * (end - frame);
     }
-    std::fill_n(block->samples, done * channels, 0.0f);
-    const bool ends = IsIdle();
-    while (done < wanted && (ends || !IsIdle())) {
+    std::fill_n(block->samples, frame * channels, 0.0f);
+    const bool isLastBlock = IsIdle();
+    while (frame < end && (isLastBlock || !IsIdle())) {
         const bool loops = IsLooping();
         const i64 upper = (loops ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
         const i64 lower = loops && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
         const i64 distance = play.backwards ? play.position - lower + 1 : upper - play.position;
         if (distance <= 0) {
-            PassBoundary();
-            if (ends) break;
+            LoopOrEnd();
+            if (isLastBlock) break;
             continue;
         }
-        const i64 until = play.step ? (distance + play.step - 1) / play.step : wanted;
-        const u32 frames = static_cast<u32>(std::min<i64>(until, wanted - done));
-        Render(block->samples + done * channels, frames);
-        done += frames;
-        if (frames == until && play.step) PassBoundary();
+        const i64 framesToBoundary = play.step ? (distance + play.step - 1) / play.step : end;
+        const u32 frames = static_cast<u32>(std::min<i64>(framesToBoundary, end - frame));
+        Render(block->samples + frame * channels, frames);
+        frame += frames;
+        if (frames == framesToBoundary && play.step) LoopOrEnd();
     }
-    std::fill_n(block->samples + done * channels, (block->frames - done) * channels, 0.0f);
+    std::fill_n(block->samples + frame * channels, (block->frames - frame) * channels, 0.0f);
     return RESULT_OK;
 }
 

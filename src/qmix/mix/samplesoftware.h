@@ -1,7 +1,7 @@
 // samplesoftware.h - samples that the mixer plays, and the unit that reads them.
 //
-// The samples are never changed for the mixer's sake, nor read beyond their ends: where a loop ends, the reader
-// looks up the neighbours itself. So they may also lie in the caller's own memory.
+// The mixer neither changes the samples nor reads beyond their ends: at the edges of a loop, the unit fetches the
+// neighbouring frames itself. So the samples can also be in the caller's memory.
 #pragma once
 #include "qmix/dsp.h"
 #include "qmix/mix/resample.h"
@@ -11,7 +11,7 @@
 
 namespace qmix {
 
-class SampleMemory {  // there may not be enough: a long sound is refused then
+class SampleMemory {  // allocation may fail: long sounds are refused then
 public:
     bool Create(u32 newBytes) {
         m_data.reset(static_cast<u8 *>(std::calloc(std::max(newBytes, 1u), 1)));
@@ -29,10 +29,10 @@ private:
     std::unique_ptr<u8, Free> m_data;
 };
 
-struct PackedPart {                      // of a sound that is kept as its file has it
-    std::shared_ptr<SampleMemory> file;  // whole, as its codec reads it
+struct CompressedSubsound {              // of a sound that plays compressed
+    std::shared_ptr<SampleMemory> file;  // the complete encoded file, for the codec
     const CodecDescription * codec;
-    u32 length;  // samples of each channel
+    u32 length;  // samples per channel
 };
 
 class SampleSoftware : public SampleSound {
@@ -43,45 +43,47 @@ public:
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
     const u8 * GetData() const { return m_data; }
     u32 GetFrameBytes() const { return m_frameBytes; }
-    const std::vector<PackedPart> & GetPacked() const { return m_packed; }  // under the lock of the graph
+    // guarded by DspGraph::lock
+    const std::vector<CompressedSubsound> & GetCompressedSubsounds() const { return m_compressedSubsounds; }
 
 protected:
-    AudioResult OnSentenceChanged(u32 newLength) override;  // puts its parts together
+    AudioResult OnSentenceChanged(u32 newLength) override;  // copies the samples of the subsounds
 
 private:
-    struct Locked {  // its owner writes here while the mixer reads on
+    struct Locked {  // written by the caller, and copied to the samples by Unlock
         u32 offset;
         std::vector<u8> bytes;
     };
     std::vector<Locked> m_locked;
-    SampleMemory m_own;
-    std::vector<u32> m_heard;  // lengths of a sentence's parts, as they were put together
+    SampleMemory m_ownMemory;
+    std::vector<u32> m_entryLengths;  // lengths of the sentence's entries in the samples
     u8 * m_data = nullptr;
     u32 m_frameBytes = 0;
-    std::vector<PackedPart> m_packed;
+    std::vector<CompressedSubsound> m_compressedSubsounds;
 };
 
 class DSPWaveTable : public DSPI {
 public:
     explicit DSPWaveTable(SystemI * system) : DSPI(system, nullptr) {}
-    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+    AudioResult Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
     void OnSetPosition(u32 position) override;
 
-    // What plays, and how; under the lock of the graph.
-    struct Play {
+    // What plays, and how. Guarded by DspGraph::lock.
+    struct PlayState {
         const SampleSoftware * sample = nullptr;
-        i64 position = 0;  // frames, and parts of one in the lower half
-        i64 step = 0;      // never below 0
+        i64 position = 0;  // in frames, 32.32 fixed point
+        i64 step = 0;      // never negative
         bool backwards = false;
         u32 mode = 0;
         i32 loopCount = AUDIO_LOOP_FOREVER;
         u32 loopStart = 0;
         u32 loopLength = 0;
         u64 startClock = 0;
-        u64 endClock = 0;  // 0: none
-        i64 ready = -1;    // of a ring that somebody fills, as the position; -1: all
+        u64 endClock = 0;  // 0: never
+        // length that may be played of a ring buffer that is being filled, as `position`; -1: unlimited
+        i64 available = -1;
 
-        // Which frames of a block are heard, by the clock at its begin.
+        // The range of frames in a block that plays. clock: at the start of the block.
         u32 GetStart(u64 clock, u32 frames) const {
             return startClock > clock ? static_cast<u32>(std::min<u64>(startClock - clock, frames)) : 0;
         }
@@ -90,13 +92,13 @@ public:
             return endClock > clock ? static_cast<u32>(std::min<u64>(endClock - clock, frames)) : 0;
         }
     };
-    Play play;
+    PlayState play;
 
 private:
     bool IsLooping() const;
     void Render(f32 * to, u32 frames);
-    void RenderEdge(f32 * to);
-    void PassBoundary();
+    void RenderFrameAtEdge(f32 * to);
+    void LoopOrEnd();
 };
 
 }  // namespace qmix

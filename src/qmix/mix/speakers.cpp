@@ -1,4 +1,4 @@
-// Which channel of a source is heard in which loudspeaker.
+// Matrices from the channels of a source to the speakers.
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 namespace qmix {
 
 namespace {
-enum Place : u8 {
+enum SpeakerId : u8 {
     FL,
     FR,
     FC,
@@ -18,38 +18,38 @@ enum Place : u8 {
     NONE
 };
 
-struct Cell {  // a part of what is wanted for a loudspeaker
-    Place place = NONE;
-    f32 part = 1;
+struct Weight {  // weight of a speaker's requested level
+    SpeakerId speaker = NONE;
+    f32 weight = 1;
 };
-struct Fold {
+struct Downmix {
     AudioSpeakerMode speakers;
     u32 channels;
-    Cell rows[8][8];
+    Weight rows[8][8];
 };
 }  // namespace
 
-static constexpr Cell o = {};
-static constexpr Cell Half(Place place) { return {place, 0.5f}; }
-static constexpr Cell Most(Place place) { return {place, 0.75f}; }
-static constexpr Cell Some(Place place) { return {place, 0.25f}; }
+static constexpr Weight o = {};
+static constexpr Weight Half(SpeakerId speaker) { return {speaker, 0.5f}; }
+static constexpr Weight ThreeQuarters(SpeakerId speaker) { return {speaker, 0.75f}; }
+static constexpr Weight Quarter(SpeakerId speaker) { return {speaker, 0.25f}; }
 
-// A row for each loudspeaker of the mode, a column for each channel.
+// One row per speaker of the mode, one column per channel. o: silent.
 // clang-format off
-static constexpr Fold FOLDS[] = {
+static constexpr Downmix DOWNMIXES[] = {
     {AUDIO_SPEAKERS_MONO, 4, {{{FL}, o, Half(BL), o}}},
     {AUDIO_SPEAKERS_MONO, 6, {{{FL}, {FR}, {FC}, {LF}, {BL}, {BR}}}},
     {AUDIO_SPEAKERS_MONO, 8, {{{FL}, {FR}, {FC}, {LF}, {BL}, {BR}, {SL}, {SR}}}},
     {AUDIO_SPEAKERS_STEREO, 4, {{{FL}, o, Half(BL), o}, {o, {FR}, o, Half(BR)}}},
     {AUDIO_SPEAKERS_STEREO, 6, {{{FL}, o, Half(FC), Half(LF), Half(BL), o}, {o, {FR}, Half(FC), Half(LF), o, Half(BR)}}},
-    {AUDIO_SPEAKERS_STEREO, 8, {{{FL}, o, Half(FC), Half(LF), Half(BL), o, Most(SL), o},
-                                {o, {FR}, Half(FC), Half(LF), o, Half(BR), o, Most(SR)}}},
+    {AUDIO_SPEAKERS_STEREO, 8, {{{FL}, o, Half(FC), Half(LF), Half(BL), o, ThreeQuarters(SL), o},
+                                {o, {FR}, Half(FC), Half(LF), o, Half(BR), o, ThreeQuarters(SR)}}},
     {AUDIO_SPEAKERS_QUAD, 2, {{{FL}, o}, {o, {FR}}, {{BL}, o}, {o, {BR}}}},
     {AUDIO_SPEAKERS_QUAD, 4, {{{FL}}, {o, {FR}}, {o, o, Half(BL)}, {o, o, o, Half(BR)}}},
-    {AUDIO_SPEAKERS_QUAD, 6, {{{FL}, o, Half(FC), Some(LF)}, {o, {FR}, Half(FC), Some(LF)},
-                              {o, o, o, Some(LF), {BL}}, {o, o, o, Some(LF), o, {BR}}}},
-    {AUDIO_SPEAKERS_QUAD, 8, {{{FL}, o, Half(FC), Some(LF), o, o, Half(SL)}, {o, {FR}, Half(FC), Some(LF), o, o, o, Half(SR)},
-                              {o, o, o, Some(LF), {BL}, o, Half(SL)}, {o, o, o, Some(LF), o, {BR}, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_QUAD, 6, {{{FL}, o, Half(FC), Quarter(LF)}, {o, {FR}, Half(FC), Quarter(LF)},
+                              {o, o, o, Quarter(LF), {BL}}, {o, o, o, Quarter(LF), o, {BR}}}},
+    {AUDIO_SPEAKERS_QUAD, 8, {{{FL}, o, Half(FC), Quarter(LF), o, o, Half(SL)}, {o, {FR}, Half(FC), Quarter(LF), o, o, o, Half(SR)},
+                              {o, o, o, Quarter(LF), {BL}, o, Half(SL)}, {o, o, o, Quarter(LF), o, {BR}, o, Half(SR)}}},
     {AUDIO_SPEAKERS_SURROUND, 2, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {{BL}}, {o, {BR}}}},
     {AUDIO_SPEAKERS_SURROUND, 4, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {o, o, {BL}}, {o, o, o, {BR}}}},
     {AUDIO_SPEAKERS_SURROUND, 6, {{{FL}}, {o, {FR}}, {o, o, {FC}}, {o, o, o, o, {BL}}, {o, o, o, o, o, {BR}}}},
@@ -70,10 +70,10 @@ static constexpr Fold FOLDS[] = {
 };
 // clang-format on
 
-// The loudspeakers of a mode, in their order.
+// The speakers of each mode, in the order of their channels.
 struct Layout {
     u32 count;
-    Place places[8];
+    SpeakerId speakers[8];
 };
 static constexpr Layout LAYOUTS[] = {
     {0, {}},
@@ -87,23 +87,23 @@ static constexpr Layout LAYOUTS[] = {
 };
 
 static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * l, f32 (*matrix)[16]) {
-    const auto together = [&](Place front, Place back, f32 centre, f32 rear) {
+    const auto combine = [&](SpeakerId front, SpeakerId back, f32 centre, f32 rear) {
         return std::sqrt(l[front] * l[front] + centre * l[FC] * l[FC] + rear * l[back] * l[back]);
     };
     if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
-        matrix[0][0] = together(FL, BL, 0.5f, 0.25f);
-        if (speakers == AUDIO_SPEAKERS_STEREO) matrix[1][0] = together(FR, BR, 0.5f, 0.25f);
+        matrix[0][0] = combine(FL, BL, 0.5f, 0.25f);
+        if (speakers == AUDIO_SPEAKERS_STEREO) matrix[1][0] = combine(FR, BR, 0.5f, 0.25f);
         return;
     }
     const Layout & layout = LAYOUTS[speakers];
-    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = l[layout.places[row]];
+    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = l[layout.speakers[row]];
     if (speakers == AUDIO_SPEAKERS_QUAD) {
         matrix[0][0] += l[FC];
         matrix[1][0] += l[FC];
     }
 }
 
-// Surround in two channels: what comes from behind is turned in phase.
+// Matrix-encodes surround into two channels: the rear ones are phase-shifted.
 static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
     const f32 left = l[FL] * l[FL], right = l[FR] * l[FR], centre = l[FC] * l[FC];
     const f32 backLeft = l[BL] * l[BL], backRight = l[BR] * l[BR];
@@ -171,12 +171,12 @@ u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, 
         if (sourceChannels == 2) std::swap(matrix[1][0], matrix[1][1]);
         return sourceChannels;
     }
-    for (const Fold & fold : FOLDS) {
-        if (fold.speakers != speakers || fold.channels != sourceChannels) continue;
+    for (const Downmix & downmix : DOWNMIXES) {
+        if (downmix.speakers != speakers || downmix.channels != sourceChannels) continue;
         for (u32 row = 0; row < LAYOUTS[speakers].count; ++row)
             for (u32 column = 0; column < sourceChannels; ++column)
-                if (const Cell & cell = fold.rows[row][column]; cell.place != NONE)
-                    matrix[row][column] = l[cell.place] * cell.part;
+                if (const Weight & entry = downmix.rows[row][column]; entry.speaker != NONE)
+                    matrix[row][column] = l[entry.speaker] * entry.weight;
         return sourceChannels;
     }
     return 0;

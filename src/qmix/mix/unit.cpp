@@ -29,14 +29,14 @@ AudioResult DSPI::SetParameter(u32 index, f32 value) {
 AudioResult DSPI::GetParameter(u32 index, f32 * value, char * text, u32 textBytes) {
     if (!m_description || !m_description->parameterCount) return RESULT_NO_CALLBACK;
     if (index >= m_description->parameterCount) return RESULT_BAD_ARGUMENT;
-    f32 found = 0;
-    char words[32] = {};
+    f32 current = 0;
+    char valueText[32] = {};
     const CritSectGuard guard(&m_system->graph.lock);
-    const AudioResult result = OnGetParameter(index, &found, words);
-    if (value) *value = found;
+    const AudioResult result = OnGetParameter(index, &current, valueText);
+    if (value) *value = current;
     if (text && textBytes) {
-        const usize length = std::min<usize>(std::strlen(words), textBytes - 1);
-        std::memcpy(text, words, length);
+        const usize length = std::min<usize>(std::strlen(valueText), textBytes - 1);
+        std::memcpy(text, valueText, length);
         text[length] = 0;
     }
     return result;
@@ -47,14 +47,14 @@ AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnec
     DspGraph & graph = m_system->graph;
     if (source == graph.head) return RESULT_BAD_CONNECTION;
     const CritSectGuard guard(&graph.m_queueLock);
-    DSPConnection * edge = graph.m_free.PopHead();
-    if (!edge) edge = new DSPConnection;
+    DSPConnection * newConnection = graph.m_free.PopHead();
+    if (!newConnection) newConnection = new DSPConnection;
     if (levels)
-        edge->CopyLevels(levels);
+        newConnection->CopyLevels(levels);
     else
-        edge->Reset();
-    graph.m_changes.push_back({DspGraph::CONNECT, this, source, edge, false, false});
-    if (connection) *connection = edge;
+        newConnection->Reset();
+    graph.m_changes.push_back({DspGraph::CONNECT, this, source, newConnection, false, false});
+    if (connection) *connection = newConnection;
     return RESULT_OK;
 }
 
@@ -96,72 +96,75 @@ AudioResult DSPI::GetInput(u32 index, DSPI ** unit) {
 
 DSPFilter::~DSPFilter() {}
 
-// Into the place that the block came with, unless the only source has what is wanted in a place of its own.
-AudioResult DSPFilter::MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+// Mixes into the buffer of the block. A single source that needs no mixing is passed on in its own buffer.
+AudioResult DSPFilter::MixInputs(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     DspGraph & graph = m_system->graph;
-    const DSPBlock mixed = {block->samples, block->frames, wantedChannels};
-    const bool anyChannels =
+    const DSPBlock mixed = {block->samples, block->frames, requestedChannels};
+    const bool acceptsAnyChannels =
         this != graph.head && !(HasProcess() && m_description && m_description->channels);
-    f32 * const lent = graph.BorrowBuffer();
+    f32 * const sourceBuffer = graph.BorrowBuffer();
     AudioResult result = RESULT_OK;
-    *block = {nullptr, mixed.frames, wantedChannels};
-    const auto sounds = [](const DSPConnection * input) {
+    *block = {nullptr, mixed.frames, requestedChannels};
+    const auto isPlaying = [](const DSPConnection * input) {
         return input->source->m_active && !input->source->m_idle;
     };
     u32 count = 0;
-    for (const DSPConnection * const input : m_inputs) count += sounds(input);
-    const bool alone = count == 1;
+    for (const DSPConnection * const input : m_inputs) count += isPlaying(input);
+    const bool isOnlySource = count == 1;
     for (DSPConnection * const input : m_inputs) {
         DSPI * const source = input->source;
-        if (!sounds(input)) continue;
-        DSPBlock part = {lent, mixed.frames, wantedChannels};
-        result = source->Read(&part, wantedChannels, speakers);
+        if (!isPlaying(input)) continue;
+        DSPBlock sourceBlock = {sourceBuffer, mixed.frames, requestedChannels};
+        result = source->Read(&sourceBlock, requestedChannels, speakers);
         if (result) break;
-        if (!part.samples) continue;
-        if (alone && input->PassesThrough(part.channels, wantedChannels, anyChannels)) {
-            *block = part;
+        if (!sourceBlock.samples) continue;
+        if (isOnlySource &&
+            input->PassesThrough(sourceBlock.channels, requestedChannels, acceptsAnyChannels)) {
+            *block = sourceBlock;
             break;
         }
         if (!block->samples) {
-            std::fill_n(mixed.samples, mixed.frames * wantedChannels, 0.0f);
+            std::fill_n(mixed.samples, mixed.frames * requestedChannels, 0.0f);
             *block = mixed;
         }
-        input->Mix(mixed, part, speakers);
+        input->Mix(mixed, sourceBlock, speakers);
     }
-    graph.GiveBack();
+    graph.ReturnBuffer();
     return result;
 }
 
-AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+AudioResult DSPFilter::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     DspGraph & graph = m_system->graph;
-    const bool shared = m_outputs.Head() != m_outputs.Tail();
-    if (shared && m_sharedPass == graph.m_pass) {
+    const bool isShared = m_outputs.Head() != m_outputs.Tail();
+    if (isShared && m_sharedPass == graph.m_pass) {
         *block = m_sharedBlock;
         return RESULT_OK;
     }
-    f32 * const place = block->samples;
-    const AudioResult result = MixInputs(block, wantedChannels, speakers);
+    f32 * const ownBuffer = block->samples;
+    const AudioResult result = MixInputs(block, requestedChannels, speakers);
     if (result) return result;
-    const u32 all = (1u << wantedChannels) - 1, mask = m_channelMask & all;
+    const u32 allChannels = (1u << requestedChannels) - 1, mask = m_channelMask & allChannels;
     if (HasProcess() && !m_bypass && mask) {
-        if (!block->samples) {  // an echo goes on when its source is silent
-            std::fill_n(place, block->frames * wantedChannels, 0.0f);
-            *block = {place, block->frames, wantedChannels};
+        if (!block->samples) {  // effects such as echoes continue after their source
+            std::fill_n(ownBuffer, block->frames * requestedChannels, 0.0f);
+            *block = {ownBuffer, block->frames, requestedChannels};
         }
-        const bool lends = block->samples == place;
-        const DSPBlock out = {lends ? graph.BorrowBuffer() : place, block->frames,
+        const bool needsBuffer = block->samples == ownBuffer;
+        const DSPBlock out = {needsBuffer ? graph.BorrowBuffer() : ownBuffer, block->frames,
                               m_description && m_description->channels ? m_description->channels
                                                                        : block->channels};
         Process(*block, out);
-        for (u32 channel = 0; mask != all && channel < std::min(out.channels, block->channels); ++channel)
+        for (u32 channel = 0; mask != allChannels && channel < std::min(out.channels, block->channels);
+             ++channel)
             for (u32 frame = 0; frame < out.frames && !(mask >> channel & 1); ++frame)
                 out.samples[frame * out.channels + channel] =
                     block->samples[frame * block->channels + channel];
         *block = out;
-        if (lends) graph.GiveBack();  // the reader uses it up before anybody else lends it
+        // the reader uses the data before another unit borrows the buffer
+        if (needsBuffer) graph.ReturnBuffer();
     }
-    Keep(*block);
-    if (shared) {
+    RecordHistory(*block);
+    if (isShared) {
         if (block->samples)
             m_sharedSamples.assign(block->samples, block->samples + block->frames * block->channels);
         m_sharedBlock = *block;
@@ -171,25 +174,26 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
     return RESULT_OK;
 }
 
-void DSPFilter::Keep(const DSPBlock & block) {
+void DSPFilter::RecordHistory(const DSPBlock & block) {
     if (m_history.empty()) return;
     for (u32 frame = 0; frame < block.frames; ++frame) {
-        f32 * const to = m_history.data() + m_historyAt * MAX_CHANNELS;
-        for (u32 channel = 0; channel < MAX_CHANNELS; ++channel)
+        f32 * const to = m_history.data() + m_historyFrame * MAX_BLOCK_CHANNELS;
+        for (u32 channel = 0; channel < MAX_BLOCK_CHANNELS; ++channel)
             to[channel] = block.samples && channel < block.channels
                               ? block.samples[frame * block.channels + channel]
                               : 0;
-        m_historyAt = (m_historyAt + 1) % HISTORY_FRAMES;
+        m_historyFrame = (m_historyFrame + 1) % HISTORY_FRAMES;
     }
 }
 
 AudioResult DSPFilter::GetHistory(f32 * samples, u32 count, u32 channel) {
-    if (!samples || count > HISTORY_FRAMES || channel >= MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    if (!samples || count > HISTORY_FRAMES || channel >= MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
     const CritSectGuard guard(&m_system->graph.lock);
-    if (m_history.empty()) m_history.resize(HISTORY_FRAMES * MAX_CHANNELS);
+    if (m_history.empty()) m_history.resize(HISTORY_FRAMES * MAX_BLOCK_CHANNELS);
     for (u32 i = 0; i < count; ++i)
         samples[i] =
-            m_history[(m_historyAt + HISTORY_FRAMES - count + i) % HISTORY_FRAMES * MAX_CHANNELS + channel];
+            m_history[(m_historyFrame + HISTORY_FRAMES - count + i) % HISTORY_FRAMES * MAX_BLOCK_CHANNELS +
+                      channel];
     return RESULT_OK;
 }
 

@@ -27,19 +27,19 @@ AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * outp
     return m_head->AddInput(m_source.get());
 }
 
-// What is hidden or behind the listener loses its high pitches. through: as much as comes through walls.
-void VoiceSoftware::SetLowpass(f32 through) {
-    constexpr f32 OPEN = 22050;
+// Muffles sounds that are occluded or behind the listener.
+void VoiceSoftware::SetLowpass(f32 directGain) {
+    constexpr f32 MAX_CUTOFF = 22050;
     const SystemSettings & settings = system->settings;
-    f32 cutoff = OPEN;
+    f32 cutoff = MAX_CUTOFF;
     if (system->flags & AUDIO_INIT_REAR_LOWPASS) {
         const f32 inside = settings.rearInsideAngle / 2, outside = settings.rearOutsideAngle / 2;
-        const f32 along = std::clamp((m_angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
-        cutoff += channel->level3D * along * (settings.rearCutoff - OPEN);
+        const f32 fraction = std::clamp((m_angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
+        cutoff += channel->level3D * fraction * (settings.rearCutoff - MAX_CUTOFF);
     }
-    const bool open = through >= 1 && cutoff >= OPEN;
-    m_lowpass->SetBypass(open);
-    if (!open) m_lowpass->SetParameter(0, std::min(cutoff, through * through * OPEN));
+    const bool isOpen = directGain >= 1 && cutoff >= MAX_CUTOFF;
+    m_lowpass->SetBypass(isOpen);
+    if (!isOpen) m_lowpass->SetParameter(0, std::min(cutoff, directGain * directGain * MAX_CUTOFF));
 }
 
 void VoiceSoftware::Close() {
@@ -62,7 +62,7 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
     sound = newSound;
     m_directLevel = 1;
     m_angle = 0;
-    minFrequency = -maxFrequency;  // backwards
+    minFrequency = -maxFrequency;  // also plays backwards
     m_head->DisconnectAll(false, true);
     {
         const CritSectGuard guard(&system->graph.lock);
@@ -126,15 +126,15 @@ AudioResult VoiceSoftware::Stop(bool free) {
         m_head->Disconnect(m_effects.back());
         for (DSPI * const effect : m_effects) effect->DisconnectAll(true, true);
         m_effects.clear();
-        m_head->AddInput(GetEffectInput());
+        m_head->AddInput(GetFirstEffectSource());
     }
-    ForSends([&](ReverbI * room, u32 instance, ReverbI::Send & send) {
-        if (send.connection) room->GetUnit(instance)->Disconnect(GetSendUnit());
+    ForEachSend([&](ReverbI * reverb, u32 instance, ReverbI::Send & send) {
+        if (send.connection) reverb->GetUnit(instance)->Disconnect(GetSendUnit());
         send.connection = nullptr;
     });
     m_connection = nullptr;
     {
-        // Who stops a sound may delete it next: the mixer must be through with it.
+        // The caller may delete the sound next: the mixer must no longer read it.
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play.sample = nullptr;
     }
@@ -143,15 +143,15 @@ AudioResult VoiceSoftware::Stop(bool free) {
 
 AudioResult VoiceSoftware::IsPlaying(bool * playing) {
     const DSPI * const reader = m_resampler ? m_resampler.get() : static_cast<const DSPI *>(m_wave.get());
-    const bool isOver = reader->IsIdle() || (dsp && dsp->IsIdle());
-    *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !isOver);
+    const bool hasEnded = reader->IsIdle() || (dsp && dsp->IsIdle());
+    *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !hasEnded);
     if (!*playing) flags &= ~(VOICE_ALLOCATED | VOICE_STARTED);
     return RESULT_OK;
 }
 
 AudioResult VoiceSoftware::Update3D() {
     if (!(mode & AUDIO_3D) || !m_connection) return RESULT_OK;
-    f32 levels[MAX_SPEAKERS * MAX_CHANNELS];
+    f32 levels[MAX_SPEAKERS * MAX_BLOCK_CHANNELS];
     u32 rows;
     const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows, &m_angle);
     if (result) return result;
@@ -179,18 +179,19 @@ DSPI * VoiceSoftware::GetSendUnit() {
 }
 
 template <class Call>
-void VoiceSoftware::ForSends(const Call & call) {
-    const auto visit = [&](ReverbI * room, u32 instance) {
+void VoiceSoftware::ForEachSend(const Call & call) {
+    const auto visitReverb = [&](ReverbI * reverb, u32 instance) {
         ReverbI::Send * const send =
-            channel && room->GetUnit(instance) ? room->GetSend(instance, channel->index) : nullptr;
-        if (send) call(room, instance, *send);
+            channel && reverb->GetUnit(instance) ? reverb->GetSend(instance, channel->index) : nullptr;
+        if (send) call(reverb, instance, *send);
     };
-    for (u32 instance = 0; instance < MAX_REVERB_INSTANCES; ++instance) visit(&system->reverb, instance);
-    visit(&system->reverb3d, 0);
-    for (ReverbI * const zone : system->zones) visit(zone, 0);
+    for (u32 instance = 0; instance < MAX_REVERB_INSTANCES; ++instance)
+        visitReverb(&system->reverb, instance);
+    visitReverb(&system->reverb3d, 0);
+    for (ReverbI * const zone : system->zones) visitReverb(zone, 0);
 }
 
-// How loud it is in each room. Where zones blend, sounds with a place are heard in the blend alone.
+// Sets the level in each reverb. While zones are blended, 3D sounds use the blend instead of the global reverb.
 void VoiceSoftware::UpdateSends(f32 volume) {
     const bool is3d = mode & AUDIO_3D;
     f32 gain = volume * channel->group->effectiveVolume;
@@ -199,18 +200,18 @@ void VoiceSoftware::UpdateSends(f32 volume) {
                 channel->distanceGain;
         if (sound && sound->group) gain *= sound->group->volume;
     }
-    ForSends([&](ReverbI * room, u32 instance, ReverbI::Send & send) {
-        f32 presence = 1, weight = 0;
-        if (room == &system->reverb)
-            presence = is3d && system->zonesActive ? 0 : 1;
+    ForEachSend([&](ReverbI * reverb, u32 instance, ReverbI::Send & send) {
+        f32 reverbGain = 1, weight = 0;
+        if (reverb == &system->reverb)
+            reverbGain = is3d && system->zonesActive ? 0 : 1;
         else if (!is3d)
-            presence = 0;
-        else if (room != &system->reverb3d) {
-            room->GetGainAt(channel->position, &presence, &weight);
-            presence = std::max(presence, room->listenerGain);
+            reverbGain = 0;
+        else if (reverb != &system->reverb3d) {
+            reverb->GetGainAt(channel->position, &reverbGain, &weight);
+            reverbGain = std::max(reverbGain, reverb->listenerGain);
         }
-        if (!send.connection) room->GetUnit(instance)->AddInput(GetSendUnit(), &send.connection);
-        send.gain = gain * presence;
+        if (!send.connection) reverb->GetUnit(instance)->AddInput(GetSendUnit(), &send.connection);
+        send.gain = gain * reverbGain;
         send.connection->SetMix(send.gain * GainFromMillibels(static_cast<f32>(send.properties.room)));
     });
 }
@@ -218,8 +219,8 @@ void VoiceSoftware::UpdateSends(f32 volume) {
 AudioResult VoiceSoftware::SetReverbProperties(const ReverbChannelProperties & properties) {
     const AudioResult result = Voice::SetReverbProperties(properties);
     if (result) return result;
-    ForSends([&](ReverbI * room, u32, ReverbI::Send & send) {
-        if (room != &system->reverb) send.properties = properties;
+    ForEachSend([&](ReverbI * reverb, u32, ReverbI::Send & send) {
+        if (reverb != &system->reverb) send.properties = properties;
     });
     m_directLevel = GainFromMillibels(static_cast<f32>(properties.direct));
     return SetVolume(channel->muted ? 0 : channel->volume);
@@ -227,17 +228,17 @@ AudioResult VoiceSoftware::SetReverbProperties(const ReverbChannelProperties & p
 
 AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
     if (!channel) return RESULT_BAD_HANDLE;
-    f32 heard = hertz * (channel->dopplerPitch * channel->level3D + 1 - channel->level3D);
-    if (channel->group) heard *= channel->group->effectivePitch;
-    heard = std::clamp(heard, minFrequency, maxFrequency);
+    f32 playbackRate = hertz * (channel->dopplerPitch * channel->level3D + 1 - channel->level3D);
+    if (channel->group) playbackRate *= channel->group->effectivePitch;
+    playbackRate = std::clamp(playbackRate, minFrequency, maxFrequency);
     const CritSectGuard guard(&system->graph.lock);
-    DSPWaveTable::Play & play = m_wave->play;
-    if (heard < 0)
+    DSPWaveTable::PlayState & play = m_wave->play;
+    if (playbackRate < 0)
         play.backwards = true;
     else if (!(mode & AUDIO_LOOP_PING_PONG))
         play.backwards = false;
-    play.step =
-        static_cast<i64>(std::abs(f64{heard}) / system->settings.rate * static_cast<f64>(RESAMPLE_ONE));
+    play.step = static_cast<i64>(std::abs(f64{playbackRate}) / system->settings.rate *
+                                 static_cast<f64>(RESAMPLE_ONE));
     return RESULT_OK;
 }
 
@@ -264,11 +265,11 @@ AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
 
 AudioResult VoiceSoftware::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
     if (!m_connection || soundChannel) return RESULT_OK;
-    if (speaker >= MAX_CHANNELS || count > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
-    f32 matrix[MAX_CHANNELS * MAX_CHANNELS];
-    m_connection->GetLevels(matrix, MAX_CHANNELS, MAX_CHANNELS);
-    std::copy_n(levels, count, matrix + speaker * MAX_CHANNELS);
-    return m_connection->SetLevels(matrix, MAX_CHANNELS, MAX_CHANNELS);
+    if (speaker >= MAX_BLOCK_CHANNELS || count > MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
+    f32 matrix[MAX_BLOCK_CHANNELS * MAX_BLOCK_CHANNELS];
+    m_connection->GetLevels(matrix, MAX_BLOCK_CHANNELS, MAX_BLOCK_CHANNELS);
+    std::copy_n(levels, count, matrix + speaker * MAX_BLOCK_CHANNELS);
+    return m_connection->SetLevels(matrix, MAX_BLOCK_CHANNELS, MAX_BLOCK_CHANNELS);
 }
 
 AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
@@ -279,7 +280,7 @@ AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
                       GetSourceChannels(), sound ? sound->format : AUDIO_FORMAT_FLOAT, &frame);
     if (result) return result;
     if (dsp) {
-        system->graph.ApplyChanges();  // the unit may still wait to be connected
+        system->graph.ApplyChanges();  // the unit may not be connected yet
         m_resampler->SetPosition(frame, true);
         return RESULT_OK;
     }
@@ -315,8 +316,8 @@ AudioResult VoiceSoftware::SetLoopCount(i32 count) {
     return RESULT_OK;
 }
 
-AudioResult VoiceSoftware::SetMode(u32 wanted) {
-    const AudioResult result = Voice::SetMode(wanted);
+AudioResult VoiceSoftware::SetMode(u32 newMode) {
+    const AudioResult result = Voice::SetMode(newMode);
     const CritSectGuard guard(&system->graph.lock);
     m_wave->play.mode = mode;
     return result;
@@ -324,7 +325,7 @@ AudioResult VoiceSoftware::SetMode(u32 wanted) {
 
 AudioResult VoiceSoftware::Feed(u32 samples) {
     const CritSectGuard guard(&system->graph.lock);
-    m_wave->play.ready = std::max<i64>(m_wave->play.ready, 0) + (i64{samples} << 32);
+    m_wave->play.available = std::max<i64>(m_wave->play.available, 0) + (i64{samples} << 32);
     return RESULT_OK;
 }
 
@@ -341,10 +342,10 @@ AudioResult VoiceSoftware::GetWaveData(f32 * values, u32 count, u32 soundChannel
     return m_head->GetHistory(values, count, soundChannelIndex);
 }
 
-DSPI * VoiceSoftware::GetEffectInput() { return m_lowpass ? m_lowpass.get() : m_source.get(); }
+DSPI * VoiceSoftware::GetFirstEffectSource() { return m_lowpass ? m_lowpass.get() : m_source.get(); }
 
 AudioResult VoiceSoftware::AddDsp(DSPI * unit) {
-    DSPI * const last = m_effects.empty() ? GetEffectInput() : m_effects.back();
+    DSPI * const last = m_effects.empty() ? GetFirstEffectSource() : m_effects.back();
     m_head->Disconnect(last);
     m_head->AddInput(unit);
     unit->Reset();
@@ -354,22 +355,22 @@ AudioResult VoiceSoftware::AddDsp(DSPI * unit) {
 }
 
 AudioResult VoiceSoftware::RemoveDsp(DSPI * unit) {
-    const auto at = std::ranges::find(m_effects, unit);
-    if (at == m_effects.end()) return RESULT_CONNECTION_NOT_FOUND;
-    DSPI * const reader = at + 1 == m_effects.end() ? m_head.get() : at[1];
-    DSPI * const source = at == m_effects.begin() ? GetEffectInput() : at[-1];
+    const auto position = std::ranges::find(m_effects, unit);
+    if (position == m_effects.end()) return RESULT_CONNECTION_NOT_FOUND;
+    DSPI * const reader = position + 1 == m_effects.end() ? m_head.get() : position[1];
+    DSPI * const source = position == m_effects.begin() ? GetFirstEffectSource() : position[-1];
     unit->DisconnectAll(true, true);
-    m_effects.erase(at);
+    m_effects.erase(position);
     return reader->AddInput(source);
 }
 
 AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) {
-    constexpr u32 LEAST = 64, MOST = 8192;
-    if (!values || count < LEAST || count > MOST || count & (count - 1)) return RESULT_BAD_ARGUMENT;
+    constexpr u32 MIN_COUNT = 64, MAX_COUNT = 8192;
+    if (!values || count < MIN_COUNT || count > MAX_COUNT || count & (count - 1)) return RESULT_BAD_ARGUMENT;
     const u32 size = count * 2;
     std::vector<f32> samples(size);
     if (const AudioResult result = GetWaveData(samples.data(), size, soundChannelIndex)) return result;
-    // Each is a sum of cosines; the triangle and the rectangle are none.
+    // Coefficients of cosine sums. Index 0 is a rectangle; the triangle is computed below.
     static constexpr f32 WINDOWS[][4] = {{1, 0, 0, 0},
                                          {0, 0, 0, 0},
                                          {0.54f, -0.46f, 0, 0},
@@ -377,12 +378,12 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
                                          {0.42f, -0.5f, 0.08f, 0},
                                          {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
     constexpr u32 TRIANGLE = 1;
-    const f32 * const parts = WINDOWS[window < std::size(WINDOWS) ? window : 0];
+    const f32 * const coefficients = WINDOWS[window < std::size(WINDOWS) ? window : 0];
     std::vector<std::complex<f32>> spectrum(size);
     for (u32 i = 0; i < size; ++i) {
-        const f32 along = static_cast<f32>(i) / static_cast<f32>(size);
-        f32 weight = window == TRIANGLE ? 1 - std::abs(2 * along - 1) : 0;
-        for (u32 part = 0; part < 4; ++part) weight += parts[part] * CosTurns(along * static_cast<f32>(part));
+        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(size);
+        f32 weight = window == TRIANGLE ? 1 - std::abs(2 * fraction - 1) : 0;
+        for (u32 i = 0; i < 4; ++i) weight += coefficients[i] * CosineOfTurns(fraction * static_cast<f32>(i));
         spectrum[i] = samples[i] * weight / static_cast<f32>(size);
     }
     FourierTransform(spectrum.data(), size, -1);
@@ -390,7 +391,7 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
     return RESULT_OK;
 }
 
-AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     const u64 clock = m_system->graph.GetClock();
     const u32 start = m_play.GetStart(clock, block->frames), end = m_play.GetEnd(clock, block->frames);
     const u32 frames = end - std::min(start, end);
@@ -399,32 +400,34 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
         block->samples = nullptr;
         return RESULT_OK;
     }
-    const bool plain = m_play.step == static_cast<i64>(RESAMPLE_ONE);
-    if (plain && !m_channels && frames == block->frames) return Pull(block, wantedChannels, speakers);
+    const bool isOriginalSpeed = m_play.step == static_cast<i64>(RESAMPLE_ONE);
+    if (isOriginalSpeed && !m_channels && frames == block->frames)
+        return ReadSource(block, requestedChannels, speakers);
     const u32 blockFrames = m_system->settings.blockSamples;
-    const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);
-    m_place.resize(usize{blockFrames} * MAX_CHANNELS);
-    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 1 + RESAMPLE_AFTER) {
-        DSPBlock part = {m_place.data(), blockFrames, wantedChannels};
-        const AudioResult result = Pull(&part, wantedChannels, speakers);
+    const u64 last = m_inputPosition + static_cast<u64>(m_play.step) * (frames - 1);
+    m_readBuffer.resize(usize{blockFrames} * MAX_BLOCK_CHANNELS);
+    while (!m_channels || m_input.size() / m_channels < (last >> 32) + 1 + RESAMPLE_AFTER) {
+        DSPBlock sourceBlock = {m_readBuffer.data(), blockFrames, requestedChannels};
+        const AudioResult result = ReadSource(&sourceBlock, requestedChannels, speakers);
         if (result) return result;
-        if (!m_channels) m_read.assign(usize{RESAMPLE_BEFORE} * part.channels, 0);
-        if (part.samples || !m_channels) m_channels = part.channels;  // silence has as many as came before
-        const usize values = usize{part.frames} * m_channels;
-        if (part.samples)
-            m_read.insert(m_read.end(), part.samples, part.samples + values);
+        if (!m_channels) m_input.assign(usize{RESAMPLE_BEFORE} * sourceBlock.channels, 0);
+        // silent blocks keep the previous number of channels
+        if (sourceBlock.samples || !m_channels) m_channels = sourceBlock.channels;
+        const usize values = usize{sourceBlock.frames} * m_channels;
+        if (sourceBlock.samples)
+            m_input.insert(m_input.end(), sourceBlock.samples, sourceBlock.samples + values);
         else
-            m_read.resize(m_read.size() + values);
+            m_input.resize(m_input.size() + values);
     }
     block->channels = m_channels;
     f32 * const to = block->samples + start * m_channels;
     std::fill(block->samples, to, 0.0f);
-    Resample(plain ? RESAMPLE_NONE : m_system->settings.resample, to, frames, m_read.data(),
-             AUDIO_FORMAT_FLOAT, m_channels, &m_at, m_play.step);
+    Resample(isOriginalSpeed ? RESAMPLE_NONE : m_system->settings.resample, to, frames, m_input.data(),
+             AUDIO_FORMAT_FLOAT, m_channels, &m_inputPosition, m_play.step);
     std::fill_n(to + frames * m_channels, (block->frames - end) * m_channels, 0.0f);
-    const usize used = std::min<usize>((m_at - START) >> 32, m_read.size() / m_channels);
-    m_read.erase(m_read.begin(), m_read.begin() + static_cast<iptr>(used * m_channels));
-    m_at -= u64{used} << 32;
+    const usize usedFrames = std::min<usize>((m_inputPosition - START) >> 32, m_input.size() / m_channels);
+    m_input.erase(m_input.begin(), m_input.begin() + static_cast<iptr>(usedFrames * m_channels));
+    m_inputPosition -= u64{usedFrames} << 32;
     return RESULT_OK;
 }
 
@@ -453,34 +456,36 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
         return RESULT_OK;
     }
     const f64 rate = f64{channel->frequency} * f64{channel->dopplerPitch};
-    i64 at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
+    i64 newPosition = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
     const i64 start = loopStart, end = start + loopLength;
     for (;;) {  // one update can pass the ends of a short loop several times
         const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && loopCount && loopLength;
         const bool forwards = (rate > 0) != m_backwards;
-        if (loops) {  // Pairs of loops end where they began: after a suspend there may be billions of them.
-            const i64 excess = forwards ? at - end : start - 1 - at;
+        // Skips pairs of loops, which end where they began: after a suspend there may be billions of them.
+        if (loops) {
+            const i64 excess = forwards ? newPosition - end : start - 1 - newPosition;
             const i64 count = std::min(excess / loopLength, loopCount > 0 ? i64{loopCount} - 1 : INT64_MAX);
             const i64 skipped = std::max<i64>(count, 0) & ~i64{1};
-            at -= (forwards ? skipped : -skipped) * i64{loopLength};
+            newPosition -= (forwards ? skipped : -skipped) * i64{loopLength};
             if (loopCount > 0) loopCount -= static_cast<i32>(skipped);
         }
-        if (!loops || (forwards ? at < end : at >= start)) {
-            position = static_cast<u32>(std::clamp<i64>(at, 0, sound->length));
-            if (!loops && (forwards ? at >= sound->length : at < 0)) flags &= ~VOICE_STARTED;
+        if (!loops || (forwards ? newPosition < end : newPosition >= start)) {
+            position = static_cast<u32>(std::clamp<i64>(newPosition, 0, sound->length));
+            if (!loops && (forwards ? newPosition >= sound->length : newPosition < 0))
+                flags &= ~VOICE_STARTED;
             return RESULT_OK;
         }
         if (loopCount > 0) --loopCount;
         if (mode & AUDIO_LOOP_PING_PONG) {
             m_backwards = !m_backwards;
-            at = 2 * (forwards ? end : start) - 1 - at;
+            newPosition = 2 * (forwards ? end : start) - 1 - newPosition;
         } else {
-            at += forwards ? -i64{loopLength} : i64{loopLength};
+            newPosition += forwards ? -i64{loopLength} : i64{loopLength};
         }
     }
 }
 
-// Both outputs have voices and nothing else.
+// The outputs of mixed and emulated voices: they only have a pool of voices.
 template <class VOICE>
 class OutputVoices : public Output {
 public:

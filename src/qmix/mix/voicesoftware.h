@@ -1,4 +1,4 @@
-// voicesoftware.h - the voices of the mixer, and silent ones for channels that have none.
+// voicesoftware.h - the voices of the mixer, and emulated ones for virtual channels.
 #pragma once
 #include "qmix/mix/samplesoftware.h"
 #include "qmix/system.h"
@@ -6,33 +6,36 @@
 
 namespace qmix {
 
-// Plays a unit at another speed: reads it as often as that needs. The voice's record has the speed and the delays.
+// Plays a unit at another speed, by reading it more or less often. The voice's PlayState has the speed and the
+// delays.
 class DSPResampler : public DSPFilter {
 public:
-    DSPResampler(SystemI * system, DSPWaveTable::Play * play) : DSPFilter(system, nullptr), m_play(*play) {
+    DSPResampler(SystemI * system, DSPWaveTable::PlayState * play)
+        : DSPFilter(system, nullptr), m_play(*play) {
         SetName("QMIX Resampler Unit");
     }
-    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
-    void OnSetPosition(u32) override {  // what was read before belongs to another place
-        m_read.clear();
+    AudioResult Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
+    void OnSetPosition(u32) override {  // discards what was read at the old position
+        m_input.clear();
         m_channels = 0;
-        m_at = START;
+        m_inputPosition = START;
     }
 
 protected:
-    virtual AudioResult Pull(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
-        return DSPFilter::Read(block, wantedChannels, speakers);
+    virtual AudioResult ReadSource(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
+        return DSPFilter::Read(block, requestedChannels, speakers);
     }
 
-    DSPWaveTable::Play & m_play;  // under the lock of the graph
+    DSPWaveTable::PlayState & m_play;  // guarded by DspGraph::lock
 
 private:
     static constexpr u64 START = u64{RESAMPLE_BEFORE} << 32;
 
-    std::vector<f32> m_read;  // and not yet used up, with the neighbours that lie before
-    std::vector<f32> m_place;
-    u32 m_channels = 0;  // 0: nothing was read yet
-    u64 m_at = START;    // in what was read
+    // samples that were read, but not played yet, and RESAMPLE_BEFORE frames before them
+    std::vector<f32> m_input;
+    std::vector<f32> m_readBuffer;
+    u32 m_channels = 0;           // 0: nothing has been read yet
+    u64 m_inputPosition = START;  // in m_input, 32.32 fixed point
 };
 
 class VoiceSoftware : public Voice {
@@ -58,7 +61,7 @@ public:
     AudioResult GetPosition(u32 * out, AudioUnit unit) override;
     AudioResult SetLoopPoints(u32 start, u32 newLength) override;
     AudioResult SetLoopCount(i32 count) override;
-    AudioResult SetMode(u32 wanted) override;
+    AudioResult SetMode(u32 newMode) override;
     AudioResult Feed(u32 samples) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
@@ -69,48 +72,50 @@ public:
     AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
 
 private:
-    void SetLowpass(f32 through);
+    void SetLowpass(f32 directGain);
     void UpdateSends(f32 volume);
     DSPI * GetSendUnit();
-    DSPI * GetEffectInput();  // what the first effect reads
+    DSPI * GetFirstEffectSource();
     template <class Call>
-    void ForSends(const Call & call);  // of every room that is heard
+    void ForEachSend(const Call & call);  // for each active reverb
     u32 GetSourceChannels() const {
         if (sound) return sound->channels;
-        const u32 own = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
-        return own ? own : system->settings.outputChannels;
+        const u32 described = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
+        return described ? described : system->settings.outputChannels;
     }
 
     std::unique_ptr<DSPFilter> m_head;
-    std::unique_ptr<DSPFilter> m_source;  // what rooms hear, too
+    std::unique_ptr<DSPFilter> m_source;  // also the input of reverbs
     std::unique_ptr<DSPWaveTable> m_wave;
-    std::unique_ptr<DSPResampler> m_resampler;  // of a unit that plays in place of a sound, or a codec
+    std::unique_ptr<DSPResampler> m_resampler;  // for a DSP unit or a compressed sample; else null
     std::vector<DSPI *> m_effects;
-    std::unique_ptr<DSPI> m_lowpass;         // for what is hidden or behind, where the system wants that
-    f32 m_directLevel = 1;                   // of what rooms do not change
-    f32 m_angle = 0;                         // from the listener's front
-    DSPConnection * m_connection = nullptr;  // to the channel's group: volume and loudspeakers
+    std::unique_ptr<DSPI> m_lowpass;  // for occluded sounds and those behind the listener; null: disabled
+    f32 m_directLevel = 1;            // gain of the direct path, from the reverb properties
+    f32 m_angle = 0;                  // between the sound and the listener's forward axis, in degrees
+    // to the channel's group; has the volume and the speaker levels
+    DSPConnection * m_connection = nullptr;
 };
 
-// Keeps the time, so that the channel goes on where it would be.
+// Only tracks the position, so that a virtual channel can continue at the right place.
 class VoiceEmulated : public Voice {
 public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Update(u32 elapsedMs) override;
     bool IsEmulated() const override { return true; }
-    AudioResult AddDsp(DSPI *) override { return RESULT_OK; }  // the channel gives them to its next voice
+    // the channel adds its effects to the next real voice
+    AudioResult AddDsp(DSPI *) override { return RESULT_OK; }
     AudioResult RemoveDsp(DSPI *) override { return RESULT_OK; }
 
 private:
     bool m_backwards = false;
 };
 
-// How loud each channel of the source is in each loudspeaker, for the place that it has around the listener. The
-// channel's own pan has its part, too. Gives no rows where loudspeakers have no place. angle: from the listener's front, in degrees.
+// Computes the speaker levels of each source channel from its direction, and from the channel's pan by level3D. rows:
+// 0 for modes without speaker positions. angle: from the listener's forward axis, in degrees.
 AudioResult VoicePan3D(const Voice & voice, u32 sourceChannels, f32 * levels, u32 * rows, f32 * angle);
 
-// Where a channel of a source lies in its spread, from -1 on the left to 1 on the right. channels: 2 at least.
+// Position of a source channel within the sound's spread, from -1 (left) to 1 (right). channels: at least 2.
 f32 VoiceSpreadPosition(u32 channel, u32 channels);
 
 Output * OutputCreateSoftware(SystemI * system, u32 voices);

@@ -1,6 +1,6 @@
-// openalapi.h - the functions of an OpenAL library that the user may have installed, and its properties of rooms.
+// openalapi.h - the functions of an OpenAL library that may be installed, and its reverb properties.
 //
-// The library is loaded while the program runs; nothing is linked. It must have all its functions, or it is not used.
+// The library is loaded at run time. It is only used if it exports all functions.
 #pragma once
 #include "qmix/eax.h"
 
@@ -27,10 +27,10 @@ enum OpenAlName : i32 {
     ALC_DEVICE_SPECIFIER = 0x1005,
 };
 
-struct OpenAlApi {  // in the order of their names in the .cpp
+struct OpenAlApi {  // in the order of NAMES in openalapi.cpp
     using Unused = void();
 
-    Unused * unused1[11];  // switches and single values
+    Unused * unused1[11];  // states and single values
     const char * (*getString)(i32 name);
     i32 (*getError)();
     u8 (*isExtensionPresent)(const char * name);
@@ -80,33 +80,33 @@ struct OpenAlApi {  // in the order of their names in the .cpp
     void (*speedOfSound)(f32 speed);
 };
 
-bool OpenAlLoad(OpenAlApi * api);  // false: there is none, or one without some function
-void OpenAlOverrideApi(
-    const OpenAlApi * api);  // for tests: this one is loaded from now on; null: the system's
+bool OpenAlLoad(OpenAlApi * api);  // false: the library is missing or incomplete
+void OpenAlOverrideApi(            // for tests: replaces the library; null: restores it
+    const OpenAlApi * api);        // for tests: this one is loaded from now on; null: the system's
 
-// Properties of rooms, where the library has them. Each call tells whether it worked.
+// Reverb properties, if the library supports them. Set and Get return false on errors.
 struct OpenAlEax {
     using Call = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
 
     const OpenAlApi * api = nullptr;
-    EaxVersion level = EAX_NONE;
+    EaxVersion version = EAX_NONE;
     Call set = nullptr;
     Call get = nullptr;
-    bool isLoaded[4] = {};  // a slot has its reverb
+    bool isSlotLoaded[4] = {};  // the slot has a reverb
 
-    void Find(const OpenAlApi * newApi);
-    bool Set(const AudioGuid & which, u32 property, u32 source, const void * data, u32 bytes) const;
-    bool Get(const AudioGuid & which, u32 property, u32 source, void * data, u32 bytes) const;
+    void Detect(const OpenAlApi * newApi);
+    bool Set(const AudioGuid & propertySet, u32 property, u32 source, const void * data, u32 bytes) const;
+    bool Get(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const;
     AudioResult SetReverb(const ReverbProperties & properties);
     AudioResult SetSource(u32 source, const ReverbChannelProperties & properties) const;
-    void Mute(u32 source) const;  // no room hears it
-    // Whoever had it before may have been behind a wall. Gives what the source has now.
+    void Mute(u32 source) const;  // no reverb input
+    // Removes the settings of the previous voice. Returns the properties that the source has then.
     ReverbChannelProperties Reset(u32 source) const;
-    // Only the fifth generation. isPlaced: the source has a place, too.
-    AudioResult SetSpeakers(u32 source, bool isPlaced, const EaxSpeakerLevel * levels, u32 count) const;
+    // Only for the fifth generation. is3d: the source also has a position.
+    AudioResult SetSpeakers(u32 source, bool is3d, const EaxSpeakerLevel * levels, u32 count) const;
 
 private:
-    bool LoadSlotReverb(const AudioGuid & slot, bool * isReady) const;
+    bool LoadSlotReverb(const AudioGuid & slot, bool * isSlotLoaded) const;
 };
 
 }  // namespace qmix

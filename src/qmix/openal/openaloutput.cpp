@@ -6,10 +6,10 @@
 
 namespace qmix {
 
-constexpr u32 MOST_DRIVERS = 32;
+constexpr u32 MAX_DRIVERS = 32;
 constexpr f32 SOUND_SPEED = 340;
 
-// --- Devices ------------------------------------------------------------------------------------------
+// --- devices ------------------------------------------------------------------------------------------
 
 bool OutputOpenAl::Open(const char * name) {
     m_device = m_api.openDevice(name);
@@ -29,19 +29,19 @@ void OutputOpenAl::CloseDevice() {
     if (m_device) m_api.closeDevice(std::exchange(m_device, nullptr));
 }
 
-// Those of version 1.1 on; the older ones play less.
+// Lists the devices that support version 1.1.
 bool OutputOpenAl::Enumerate() {
-    if (std::exchange(m_isListed, true)) return !m_drivers.empty();
+    if (std::exchange(m_isEnumerated, true)) return !m_drivers.empty();
     if (!OpenAlLoad(&m_api)) return false;
     const char * name = m_api.contextGetString(nullptr, ALC_DEVICE_SPECIFIER);
-    for (; name && *name && m_drivers.size() < MOST_DRIVERS; name += std::strlen(name) + 1) {
+    for (; name && *name && m_drivers.size() < MAX_DRIVERS; name += std::strlen(name) + 1) {
         if (!Open(name)) continue;
         i32 major = 0, minor = 0;
         m_api.contextGetIntegerv(m_device, ALC_MAJOR_VERSION, 1, &major);
         m_api.contextGetIntegerv(m_device, ALC_MINOR_VERSION, 1, &minor);
-        const char * const own = m_api.contextGetString(m_device, ALC_DEVICE_SPECIFIER);
-        if (major >= 1 && minor >= 1 && own && std::ranges::find(m_drivers, own) == m_drivers.end())
-            m_drivers.push_back(own);
+        const char * const fullName = m_api.contextGetString(m_device, ALC_DEVICE_SPECIFIER);
+        if (major >= 1 && minor >= 1 && fullName && std::ranges::find(m_drivers, fullName) == m_drivers.end())
+            m_drivers.push_back(fullName);
         CloseDevice();
     }
     return !m_drivers.empty();
@@ -67,17 +67,17 @@ AudioResult OutputOpenAl::GetDriverCaps(u32 driver, OutputCaps * caps) {
     if (!Enumerate() || driver >= m_drivers.size() || m_device || !Open(m_drivers[driver].c_str()))
         return RESULT_OUTPUT_START_FAILED;
     OpenAlEax eax;
-    eax.Find(&m_api);
+    eax.Detect(&m_api);
     CloseDevice();
     const bool isEmulated = std::ranges::find(EMULATED, m_drivers[driver]) != std::end(EMULATED);
-    caps->caps =
-        (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 | EAX_CAPS[eax.level];
+    caps->caps = (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 |
+                 EAX_CAPS[eax.version];
     caps->minRate = caps->maxRate = OPENAL_RATE;
-    caps->voices2d = caps->voices3d = VOICES[eax.level];
+    caps->voices2d = caps->voices3d = VOICES[eax.version];
     return RESULT_OK;
 }
 
-// --- Opening ------------------------------------------------------------------------------------------
+// --- initialisation -----------------------------------------------------------------------------------
 
 static const char * FormatName(u32 channels) {
     switch (channels) {
@@ -91,12 +91,12 @@ static const char * FormatName(u32 channels) {
     }
 }
 
-void OutputOpenAl::CreateSources(u32 count) {
+void OutputOpenAl::CreateSources(u32 maxCount) {
     m_api.getError();
-    while (m_sources.size() < count) {
+    while (m_sources.size() < maxCount) {
         OpenAlSource source;
         m_api.genSources(1, &source.name);
-        if (m_api.getError()) return;  // it has no more
+        if (m_api.getError()) return;  // the device has no more sources
         source.buffers.resize(m_blocks);
         m_api.genBuffers(static_cast<i32>(m_blocks), source.buffers.data());
         m_sources.push_back(std::move(source));
@@ -104,7 +104,7 @@ void OutputOpenAl::CreateSources(u32 count) {
 }
 
 AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
-    static constexpr u32 SOURCES[] = {8, 128, 60, 60, 30};  // by what rooms the device has
+    static constexpr u32 SOURCES[] = {8, 128, 60, 60, 30};  // by EaxVersion
     const char * const formatName = FormatName(format->channels);
     if (!Enumerate() || driver >= m_drivers.size()) return RESULT_OUTPUT_START_FAILED;
     if (!formatName) return RESULT_DRIVER_CALL_FAILED;
@@ -116,12 +116,12 @@ AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_mixFormat = m_api.getEnumValue(formatName);
     m_ring.assign(usize{m_blocks} * m_blockSamples * format->channels * 2, 0);
     m_api.speedOfSound(SOUND_SPEED);
-    m_eax.Find(&m_api);
-    CreateSources(std::min(SOURCES[m_eax.level], system->settings.maxHardware3d + 1));
+    m_eax.Detect(&m_api);
+    CreateSources(std::min(SOURCES[m_eax.version], system->settings.maxHardware3d + 1));
     if (m_sources.empty()) return RESULT_OUTPUT_START_FAILED;
-    m_mix = std::move(m_sources.back());
+    m_mixSource = std::move(m_sources.back());
     m_sources.pop_back();
-    m_eax.Mute(m_mix.name);  // the mixer has rooms of its own
+    m_eax.Mute(m_mixSource.name);  // the mixer has its own reverb
 
     const u32 count = static_cast<u32>(m_sources.size());
     m_voices = std::vector<OpenAlVoice>(count);
@@ -135,7 +135,7 @@ AudioResult OutputOpenAl::Close() {
     m_pool.Release();
     m_voices.clear();
     pool2d = pool3d = nullptr;
-    if (m_mix.name) m_sources.push_back(std::exchange(m_mix, {}));
+    if (m_mixSource.name) m_sources.push_back(std::exchange(m_mixSource, {}));
     for (const OpenAlSource & source : m_sources) {
         m_api.sourceStop(source.name);
         m_api.sourcei(source.name, AL_BUFFER, 0);
@@ -147,65 +147,66 @@ AudioResult OutputOpenAl::Close() {
     return RESULT_OK;
 }
 
-OpenAlSource * OutputOpenAl::TakeSource() {
+OpenAlSource * OutputOpenAl::AllocateSource() {
     for (OpenAlSource & source : m_sources)
         if (!std::exchange(source.isUsed, true)) return &source;
     return nullptr;
 }
 
-// --- The mix ------------------------------------------------------------------------------------------
+// --- mixed sound --------------------------------------------------------------------------------------
 
 AudioResult OutputOpenAl::Start() {
     const u32 blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
-    m_position = 0;
+    m_returnedFrames = 0;
     for (u32 i = 0; i < m_blocks; ++i)
-        m_api.bufferData(m_mix.buffers[i], m_mixFormat, m_ring.data() + i * blockBytes,
+        m_api.bufferData(m_mixSource.buffers[i], m_mixFormat, m_ring.data() + i * blockBytes,
                          static_cast<i32>(blockBytes), OPENAL_RATE);
-    m_api.sourceQueueBuffers(m_mix.name, static_cast<i32>(m_blocks), m_mix.buffers.data());
-    m_api.sourcef(m_mix.name, AL_GAIN, 1);
-    m_api.sourcef(m_mix.name, AL_PITCH, 1);
-    m_api.sourcei(m_mix.name, AL_LOOPING, 0);
-    m_api.sourcePlay(m_mix.name);
+    m_api.sourceQueueBuffers(m_mixSource.name, static_cast<i32>(m_blocks), m_mixSource.buffers.data());
+    m_api.sourcef(m_mixSource.name, AL_GAIN, 1);
+    m_api.sourcef(m_mixSource.name, AL_PITCH, 1);
+    m_api.sourcei(m_mixSource.name, AL_LOOPING, 0);
+    m_api.sourcePlay(m_mixSource.name);
     return RESULT_OK;
 }
 AudioResult OutputOpenAl::Stop() {
-    if (!m_mix.name) return RESULT_NOT_INITIALISED;
-    m_api.sourceStop(m_mix.name);
-    m_api.sourcei(m_mix.name, AL_BUFFER, 0);
+    if (!m_mixSource.name) return RESULT_NOT_INITIALISED;
+    m_api.sourceStop(m_mixSource.name);
+    m_api.sourcei(m_mixSource.name, AL_BUFFER, 0);
     return RESULT_OK;
 }
 
 AudioResult OutputOpenAl::GetPosition(u32 * position) {
     i32 processed = 0;
-    m_api.getSourcei(m_mix.name, AL_BUFFERS_PROCESSED, &processed);
-    if (processed >= static_cast<i32>(m_blocks)) {  // it has run dry
-        m_api.sourcePlay(m_mix.name);
+    m_api.getSourcei(m_mixSource.name, AL_BUFFERS_PROCESSED, &processed);
+    if (processed >= static_cast<i32>(m_blocks)) {  // underrun: start again
+        m_api.sourcePlay(m_mixSource.name);
         processed = 0;
     }
-    *position = (static_cast<u32>(processed) * m_blockSamples + m_position) % (m_blocks * m_blockSamples);
+    *position =
+        (static_cast<u32>(processed) * m_blockSamples + m_returnedFrames) % (m_blocks * m_blockSamples);
     return RESULT_OK;
 }
 AudioResult OutputOpenAl::Lock(u32 offset, u32 length, RingPieces * pieces) {
     return RingLock(m_ring.data(), static_cast<u32>(m_ring.size()), offset, length, pieces);
 }
-// Whole blocks, each in the buffer that the device is through with.
+// Writes complete blocks, each to a buffer that the device has finished.
 AudioResult OutputOpenAl::Unlock(const RingPieces & pieces) {
     const u32 blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
     const u8 * data = static_cast<const u8 *>(pieces.data1);
     for (u32 left = pieces.length1; left >= blockBytes; left -= blockBytes, data += blockBytes) {
         u32 buffer = 0;
-        m_api.sourceUnqueueBuffers(m_mix.name, 1, &buffer);
+        m_api.sourceUnqueueBuffers(m_mixSource.name, 1, &buffer);
         m_api.bufferData(buffer, m_mixFormat, data, static_cast<i32>(blockBytes), OPENAL_RATE);
-        m_api.sourceQueueBuffers(m_mix.name, 1, &buffer);
-        m_position = (m_position + m_blockSamples) % (m_blocks * m_blockSamples);
+        m_api.sourceQueueBuffers(m_mixSource.name, 1, &buffer);
+        m_returnedFrames = (m_returnedFrames + m_blockSamples) % (m_blocks * m_blockSamples);
     }
     i32 state = 0;
-    m_api.getSourcei(m_mix.name, AL_SOURCE_STATE, &state);
-    if (state != AL_PLAYING) m_api.sourcePlay(m_mix.name);
+    m_api.getSourcei(m_mixSource.name, AL_SOURCE_STATE, &state);
+    if (state != AL_PLAYING) m_api.sourcePlay(m_mixSource.name);
     return RESULT_OK;
 }
 
-// OpenAL looks along -z, the library along z.
+// OpenAL's forward axis is -z, the library's is z.
 AudioResult OutputOpenAl::Update() {
     if (!m_device) return RESULT_OK;
     Listener listener;
@@ -216,7 +217,7 @@ AudioResult OutputOpenAl::Update() {
                                 listener.up.x,      listener.up.y,      listener.up.z * z};
     m_api.listenerfv(AL_POSITION, position);
     m_api.listenerfv(AL_ORIENTATION, orientation);
-    m_api.dopplerFactor(0);  // voices have it in their pitch
+    m_api.dopplerFactor(0);  // voices include the Doppler shift in their pitch
     for (const OpenAlSource & source : m_sources)
         m_api.sourcef(source.name, AL_ROLLOFF_FACTOR, system->rolloff);
     return RESULT_OK;

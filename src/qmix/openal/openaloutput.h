@@ -1,8 +1,8 @@
-// openaloutput.h - the library on an OpenAL device: what the mixer makes goes through one source, and each other one
-// can play a sound in a place that the device knows.
+// openaloutput.h - the output on an OpenAL device. One source plays the mixed sound, the others can play one 3D sound
+// each.
 //
-// Sources play queues of short buffers. The mixer's thread fills the one of the mix; a voice fills its own with every
-// update of the system, from samples as the mixer reads them.
+// Sources play queues of short buffers. The mixer thread fills those of the mixed sound. A voice fills its own with
+// each update of the system, with samples from the mixer's units.
 #pragma once
 #include "qmix/mix/voicesoftware.h"
 #include "qmix/openal/openalapi.h"
@@ -21,7 +21,7 @@ struct OpenAlSource {
 
 class OutputOpenAl;
 
-class OpenAlSample : public SampleSoftware {  // lies in memory, and is heard through the device
+class OpenAlSample : public SampleSoftware {  // is stored in memory, and plays on the device
 public:
     AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) override {
         const AudioResult result = SampleSoftware::Init(newSystem, wave, newMode, inPlace);
@@ -52,15 +52,15 @@ public:
 
 private:
     const OpenAlApi & Api() const;
-    AudioResult Render(u32 block);
-    void Place(const Voice3DPosition & place);
-    void PlaceInCorners();
+    AudioResult QueueBlock(u32 block);
+    void SetSourcePositions(const Voice3DPosition & position);
+    void SetSpeakerPositions();
 
     OutputOpenAl * m_output = nullptr;
-    std::vector<OpenAlSource *> m_sources;  // one for each channel of the sound
-    std::vector<u32> m_names;
-    ReverbChannelProperties m_reverb;  // that the device was told
-    bool m_isFirst = false;            // nothing is queued yet
+    std::vector<OpenAlSource *> m_sources;  // one per channel of the sound
+    std::vector<u32> m_sourceNames;
+    ReverbChannelProperties m_reverb;  // as sent to the device
+    bool m_isQueueEmpty = false;
 };
 
 class OutputOpenAl : public Output {
@@ -88,7 +88,7 @@ public:
     bool HasHardwareSamples() const override { return pool2d; }
     SampleSound * NewSample(u32) override { return new OpenAlSample; }
 
-    OpenAlSource * TakeSource();  // null: all play
+    OpenAlSource * AllocateSource();  // null: all are in use
     const OpenAlApi & GetApi() const { return m_api; }
     const OpenAlEax & GetEax() const { return m_eax; }
     u32 GetBlockSamples() const { return m_blockSamples; }
@@ -102,15 +102,15 @@ private:
     OpenAlApi m_api = {};
     OpenAlEax m_eax;
     std::vector<std::string> m_drivers;
-    bool m_isListed = false;
+    bool m_isEnumerated = false;
     void * m_device = nullptr;
     void * m_context = nullptr;
     u32 m_blockSamples = 0;
     u32 m_blocks = 0;
     i32 m_mixFormat = 0;
     std::vector<u8> m_ring;
-    u32 m_position = 0;  // frames whose buffers the device has given back
-    OpenAlSource m_mix;
+    u32 m_returnedFrames = 0;  // in buffers that the device has returned, modulo the ring's length
+    OpenAlSource m_mixSource;
     std::vector<OpenAlSource> m_sources;
     std::vector<OpenAlVoice> m_voices;
     ChannelPool m_pool;

@@ -1,5 +1,5 @@
-// Sound cards that ask for each buffer: the mixer runs in their call, and every channel gets its samples as the card
-// has them.
+// Output for drivers that request each buffer: the mixer runs in the driver's callback, and converts the samples of
+// each channel to the driver's format.
 #include "qmix/output/asiodriver.h"
 #include "qmix/output/hostoutput.h"
 #include <algorithm>
@@ -8,12 +8,12 @@
 
 namespace qmix {
 
-struct AsioSample {
+struct AsioSampleFormat {
     u32 bytes;
-    AudioFormat format;  // none: floats of double length, or what is not understood
+    AudioFormat format;  // none: 64-bit floats (8 bytes), or not supported
 };
 
-static AsioSample GetSample(AsioSampleType type) {
+static AsioSampleFormat GetSampleFormat(AsioSampleType type) {
     switch (type) {
     case ASIO_PCM16_BIG:
     case ASIO_PCM16: return {2, AUDIO_FORMAT_PCM16};
@@ -26,10 +26,10 @@ static AsioSample GetSample(AsioSampleType type) {
     case ASIO_FLOAT64_BIG:
     case ASIO_FLOAT64: return {8, AUDIO_FORMAT_NONE};
     }
-    return {4, AUDIO_FORMAT_NONE};  // fewer bits in a longer place
+    return {4, AUDIO_FORMAT_NONE};  // unsupported: fewer bits in 32-bit words
 }
 
-static void TurnBytes(void * samples, const AsioSample & sample, u32 count) {
+static void ReverseBytes(void * samples, const AsioSampleFormat & sample, u32 count) {
     u8 * at = static_cast<u8 *>(samples);
     for (u32 i = 0; i < count; ++i, at += sample.bytes) std::reverse(at, at + sample.bytes);
 }
@@ -39,16 +39,16 @@ public:
     using Output::Output;
     ~OutputAsio() override { Close(); }
 
-    AudioResult GetDriverCount(u32 * count) override { return *count = List().GetCount(), RESULT_OK; }
+    AudioResult GetDriverCount(u32 * count) override { return *count = GetList().GetCount(), RESULT_OK; }
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        char whole[256];
-        if (List().GetName(driver, whole, sizeof(whole))) return RESULT_BAD_ARGUMENT;
-        if (name && nameBytes) std::snprintf(name, nameBytes, "%s", whole);
-        if (guid) *guid = GuidFromName(whole);
+        char fullName[256];
+        if (GetList().GetName(driver, fullName, sizeof(fullName))) return RESULT_BAD_ARGUMENT;
+        if (name && nameBytes) std::snprintf(name, nameBytes, "%s", fullName);
+        if (guid) *guid = GuidFromName(fullName);
         return RESULT_OK;
     }
     AudioResult GetDriverCaps(u32, OutputCaps *) override {
-        return List().GetCount() ? RESULT_OK : RESULT_NO_DRIVER;
+        return GetList().GetCount() ? RESULT_OK : RESULT_NO_DRIVER;
     }
 
     AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) override;
@@ -62,7 +62,7 @@ public:
     }
     void * GetHandle() override { return m_driver.get(); }
 
-    // The card's inputs are one device.
+    // All inputs of the card form one device.
     AudioResult RecordGetDriverCount(u32 * count) override { return *count = m_inputs ? 1 : 0, RESULT_OK; }
     AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
         return driver ? RESULT_BAD_ARGUMENT : GetDriverInfo(0, name, nameBytes, guid);
@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    const AsioDriverList & List() {
+    const AsioDriverList & GetList() {
         if (!m_list) m_list = std::make_unique<AsioDriverList>();
         return *m_list;
     }
@@ -93,7 +93,7 @@ private:
     std::unique_ptr<AsioDriverList> m_list;
     std::unique_ptr<AsioDriver> m_driver;
     u32 m_inputs = 0;
-    u32 m_frames = 0;                       // of a buffer
+    u32 m_frames = 0;                       // per buffer
     std::vector<AsioBufferInfo> m_buffers;  // inputs first
     std::vector<AsioChannelInfo> m_channels;
     std::vector<f32> m_mixBuffer;
@@ -104,8 +104,9 @@ private:
 AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driverData) {
     f64 rate = 0;
     u32 outputs = 0;
-    if (List().Open(driver, &m_driver) || !m_driver->Init(driverData) || m_driver->GetBufferSize(&m_frames) ||
-        m_driver->GetSampleRate(&rate) || m_driver->GetChannels(&m_inputs, &outputs) || rate < 1 || !m_frames)
+    if (GetList().Open(driver, &m_driver) || !m_driver->Init(driverData) ||
+        m_driver->GetBufferSize(&m_frames) || m_driver->GetSampleRate(&rate) ||
+        m_driver->GetChannels(&m_inputs, &outputs) || rate < 1 || !m_frames)
         return RESULT_OUTPUT_START_FAILED;
     format->format = AUDIO_FORMAT_FLOAT;
     format->rate = static_cast<u32>(rate);
@@ -149,10 +150,10 @@ void OutputAsio::Record(u32 buffer) {
     m_recorded.assign(usize{m_frames} * m_inputs, 0);
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;
-        const AsioSample sample = GetSample(type);
+        const AsioSampleFormat sample = GetSampleFormat(type);
         void * const from = m_buffers[i].buffers[buffer];
         f32 * const to = m_recorded.data() + m_channels[i].channel;
-        if (type <= ASIO_FLOAT64_BIG) TurnBytes(from, sample, m_frames);
+        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(from, sample, m_frames);
         if (sample.format)
             FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sample.format, 1, m_frames);
         else if (sample.bytes == 8)
@@ -166,7 +167,7 @@ void OutputAsio::Play(u32 buffer) {
     const u32 channels = system->settings.outputChannels;
     const bool mixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
-        const AsioSample sample = GetSample(m_channels[i].type);
+        const AsioSampleFormat sample = GetSampleFormat(m_channels[i].type);
         void * const to = m_buffers[i].buffers[buffer];
         const u32 channel = m_buffers[i].channel;
         const f32 * from = m_mixBuffer.data() + channel;
@@ -179,7 +180,7 @@ void OutputAsio::Play(u32 buffer) {
         else
             for (u32 frame = 0; frame < m_frames; ++frame)
                 static_cast<f64 *>(to)[frame] = f64{from[usize{frame} * channels]};
-        if (m_channels[i].type <= ASIO_FLOAT64_BIG) TurnBytes(to, sample, m_frames);
+        if (m_channels[i].type <= ASIO_FLOAT64_BIG) ReverseBytes(to, sample, m_frames);
     }
 }
 

@@ -10,9 +10,10 @@
 
 namespace qmix {
 
-// --- the built-in one -------------------------------------------------------------------------------------
+// --- built-in driver --------------------------------------------------------------------------------------
 
-// Its device's callback is its buffer switch: what was written during the last one is played by the next.
+// The callback of the host's device switches the buffers: samples written during one switch are played after the
+// next.
 class AsioHostDriver : public AsioDriver {
 public:
     ~AsioHostDriver() override { DisposeBuffers(); }
@@ -60,18 +61,20 @@ private:
     static void OnInput(void * param, f32 * values, u32 count) {
         AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
         const CritSectGuard guard(&driver.m_lock);
-        const usize most = usize{driver.m_frames} * CHANNELS * 4;  // nobody takes it when the output stands
-        if (driver.m_recorded.size() < most)
+        // limited, as nothing reads them while the output is paused
+        const usize maxValues = usize{driver.m_frames} * CHANNELS * 4;
+        if (driver.m_recorded.size() < maxValues)
             driver.m_recorded.insert(driver.m_recorded.end(), values, values + count * CHANNELS);
     }
     static void OnOutput(void * param, f32 * values, u32 count) {
         AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
         for (u32 i = 0; i < count; ++i) {
-            if (driver.m_at == driver.m_frames) driver.Switch();
+            if (driver.m_playFrame == driver.m_frames) driver.Switch();
             for (u32 channel = 0; channel < CHANNELS; ++channel)
                 values[i * CHANNELS + channel] =
-                    driver.m_outputs[channel] ? driver.m_outputs[channel][driver.m_buffer][driver.m_at] : 0;
-            ++driver.m_at;
+                    driver.m_outputs[channel] ? driver.m_outputs[channel][driver.m_buffer][driver.m_playFrame]
+                                              : 0;
+            ++driver.m_playFrame;
         }
     }
     void Switch();
@@ -83,19 +86,19 @@ private:
     void * m_param = nullptr;
     u32 m_frames = 0;
     u32 m_buffer = 1;
-    u32 m_at = 0;
+    u32 m_playFrame = 0;
     std::vector<AsioBufferInfo> m_infos;
     std::vector<f32> m_samples;
     f32 ** m_outputs[CHANNELS] = {};
     std::vector<f32 *> m_pointers;
     CritSect m_lock;
-    std::vector<f32> m_recorded;  // that waits for the next switch
+    std::vector<f32> m_recorded;  // waiting for the next switch
 };
 
 AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
                                          void * param) {
     DisposeBuffers();
-    m_frames = m_at = frames;
+    m_frames = m_playFrame = frames;
     m_proc = proc;
     m_param = param;
     m_samples.assign(usize{frames} * count * 2, 0);
@@ -109,32 +112,34 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
     }
     m_infos.assign(infos, infos + count);
     const HostAudioFormat format = {m_device.format.rate, CHANNELS};
-    const bool records =
+    const bool hasInputs =
         std::any_of(infos, infos + count, [](const AsioBufferInfo & info) { return info.isInput; });
     m_output = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, format, OnOutput, this);
-    if (records) m_input = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, format, OnInput, this);
+    if (hasInputs) m_input = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, format, OnInput, this);
     return m_output ? ASIO_OK : ASIO_NO_DRIVER;
 }
 
 void AsioHostDriver::Switch() {
     m_buffer ^= 1;
-    m_at = 0;
+    m_playFrame = 0;
     {
         const CritSectGuard guard(&m_lock);
-        const usize whole = usize{m_frames} * CHANNELS;
-        const usize there = m_recorded.size() < whole ? 0 : m_frames;  // silence until a buffer is full
+        const usize bufferValues = usize{m_frames} * CHANNELS;
+        // silence until a complete buffer was recorded
+        const usize availableFrames = m_recorded.size() < bufferValues ? 0 : m_frames;
         for (const AsioBufferInfo & info : m_infos) {
             if (!info.isInput) continue;
             f32 * const to = static_cast<f32 *>(info.buffers[m_buffer]);
             for (usize i = 0; i < m_frames; ++i)
-                to[i] = i < there ? m_recorded[i * CHANNELS + info.channel] : 0;
+                to[i] = i < availableFrames ? m_recorded[i * CHANNELS + info.channel] : 0;
         }
-        m_recorded.erase(m_recorded.begin(), m_recorded.begin() + static_cast<iptr>(there * CHANNELS));
+        m_recorded.erase(m_recorded.begin(),
+                         m_recorded.begin() + static_cast<iptr>(availableFrames * CHANNELS));
     }
     m_proc(m_param, m_buffer);
 }
 
-// --- the list ---------------------------------------------------------------------------------------------
+// --- list of drivers --------------------------------------------------------------------------------------
 
 struct Factory {
     std::u16string classId;
@@ -168,7 +173,7 @@ AsioDriverList::AsioDriverList() {
         OsRegGetString(key, u"description", CHARS, description);
         OsRegCloseKey(key);
         const AsioFactory factory = FindFactory(classId);
-        if (!factory) continue;  // nothing here could run it
+        if (!factory) continue;  // no factory for this class
         char text[CHARS * 3];
         TextToUtf8(text, sizeof(text), description[0] ? description : name.c_str());
         m_entries.push_back({text, factory});
@@ -179,10 +184,10 @@ AsioDriverList::AsioDriverList() {
 AsioResult AsioDriverList::GetName(u32 index, char * name, u32 bytes) const {
     if (!name || bytes < 4) return ASIO_BAD_ARGUMENT;
     if (index >= m_entries.size()) return ASIO_NO_SUCH_DRIVER;
-    const std::string & whole = m_entries[index].name;
-    const bool fits = whole.size() < bytes;
-    std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fits ? whole.size() : bytes - 4), whole.c_str(),
-                  fits ? "" : "...");
+    const std::string & fullName = m_entries[index].name;
+    const bool fits = fullName.size() < bytes;
+    std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fits ? fullName.size() : bytes - 4),
+                  fullName.c_str(), fits ? "" : "...");
     return ASIO_OK;
 }
 

@@ -1,8 +1,8 @@
-// asiodriver.h - drivers of sound cards that call the program for each buffer, and the list of them.
+// asiodriver.h - interface of sound card drivers that request each buffer by a callback, and their list.
 //
-// One is built in, over the host's devices, and comes first. Others stand in the machine's registry, below
-// "Software\ASIO", each with its class; they can be opened where somebody has registered a factory for that class.
-// Numbers are those of such drivers everywhere: the results, and the types of samples.
+// The first driver is built in, and uses the host's devices. Others are listed in the registry below
+// "Software\\ASIO", each with its class; one can be opened if a factory is registered for that class. The values of
+// the results and sample types are part of the driver standard.
 #pragma once
 #include "qmix/qmix.h"
 #include <memory>
@@ -19,7 +19,7 @@ enum AsioResult : i32 {
     ASIO_NO_DRIVER = -1000,
 };
 
-enum AsioSampleType : i32 {  // the first five have their highest byte first
+enum AsioSampleType : i32 {  // the first five are big-endian
     ASIO_PCM16_BIG,
     ASIO_PCM24_BIG,
     ASIO_PCM32_BIG,
@@ -35,7 +35,7 @@ enum AsioSampleType : i32 {  // the first five have their highest byte first
 struct AsioBufferInfo {
     bool isInput;
     u32 channel;
-    void * buffers[2];  // filled by the driver; it plays the one while the other is written
+    void * buffers[2];  // provided by the driver, which plays one of them while the other is written
 };
 struct AsioChannelInfo {
     u32 channel;
@@ -55,22 +55,23 @@ public:
     virtual AsioResult GetChannels(u32 * inputs, u32 * outputs) = 0;
     virtual AsioResult GetBufferSize(u32 * preferred) = 0;
     virtual AsioResult GetSampleRate(f64 * rate) = 0;
-    virtual AsioResult GetChannelInfo(AsioChannelInfo * info) = 0;  // of the channel that it names
+    // info->channel and isInput select the channel
+    virtual AsioResult GetChannelInfo(AsioChannelInfo * info) = 0;
     virtual AsioResult CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
                                      void * param) = 0;
     virtual AsioResult DisposeBuffers() = 0;
     virtual void OutputReady() {}
-    virtual bool IsLost() const { return false; }  // its card has gone
+    virtual bool IsLost() const { return false; }  // the sound card was removed
 };
 
 using AsioFactory = AsioDriver * (*)();
-void AsioRegisterFactory(const char16_t * classId, AsioFactory factory);  // null: it is gone
+void AsioRegisterFactory(const char16_t * classId, AsioFactory factory);  // null: removes it
 
 class AsioDriverList {
 public:
     AsioDriverList();
     u32 GetCount() const { return static_cast<u32>(m_entries.size()); }
-    // A name that does not fit ends in "...".
+    // Names that are too long end in "...".
     AsioResult GetName(u32 index, char * name, u32 bytes) const;
     AsioResult Open(u32 index, std::unique_ptr<AsioDriver> * driver) const;
 

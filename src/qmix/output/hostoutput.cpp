@@ -6,17 +6,17 @@
 
 namespace qmix {
 
-const std::vector<u32> & HostDevices::List() {
-    constexpr u32 MOST = 32;
+const std::vector<u32> & HostDevices::Enumerate() {
+    constexpr u32 MAX_DEVICES = 32;
     HostAudioDevice first, device;
-    m_list.clear();
+    m_hostIndices.clear();
     const u32 count = HostAudioGetDeviceCount(m_direction);
-    if (!count || !HostAudioGetDevice(m_direction, 0, &first)) return m_list;
-    m_list.push_back(0);
-    for (u32 i = 1; i < count && m_list.size() < MOST; ++i)
+    if (!count || !HostAudioGetDevice(m_direction, 0, &first)) return m_hostIndices;
+    m_hostIndices.push_back(0);
+    for (u32 i = 1; i < count && m_hostIndices.size() < MAX_DEVICES; ++i)
         if (HostAudioGetDevice(m_direction, i, &device) && std::strcmp(device.name, first.name))
-            m_list.push_back(i);
-    return m_list;
+            m_hostIndices.push_back(i);
+    return m_hostIndices;
 }
 
 AudioResult HostDevices::GetInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
@@ -29,19 +29,19 @@ AudioResult HostDevices::GetInfo(u32 driver, char * name, u32 nameBytes, AudioGu
 }
 
 bool HostDevices::Find(u32 driver, u32 * hostIndex, HostAudioDevice * device) {
-    if (driver >= List().size()) return false;
-    *hostIndex = m_list[driver];
+    if (driver >= Enumerate().size()) return false;
+    *hostIndex = m_hostIndices[driver];
     return HostAudioGetDevice(m_direction, *hostIndex, device);
 }
 
-AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode other) {
+AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode fallback) {
     switch (channels) {
     case 1: return AUDIO_SPEAKERS_MONO;
     case 2: return AUDIO_SPEAKERS_STEREO;
     case 4: return AUDIO_SPEAKERS_QUAD;
     case 6: return AUDIO_SPEAKERS_5POINT1;
     case 8: return AUDIO_SPEAKERS_7POINT1;
-    default: return other;
+    default: return fallback;
     }
 }
 
@@ -74,7 +74,7 @@ AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {
     return RESULT_OK;
 }
 
-// The host converts to the sound's own rate and channels.
+// The host converts the samples to the sound's rate and channels.
 AudioResult OutputOnHost::RecordStart(u32 driver, SoundI * sound, bool) {
     if (!sound || !sound->length) return RESULT_BAD_ARGUMENT;
     u32 index;
@@ -85,11 +85,11 @@ AudioResult OutputOnHost::RecordStart(u32 driver, SoundI * sound, bool) {
     m_recordedChannels = std::min(sound->channels, HOST_AUDIO_MAX_CHANNELS);
     m_ring.Create(std::max(recordRate / 2, HOST_AUDIO_BUFFER_FRAMES * 2), sound->channels);
     recordFrames = m_ring.GetFrames();
-    const auto onDevice = [](void * param, f32 * frames, u32 count) {
+    const auto onRecorded = [](void * param, f32 * frames, u32 count) {
         OutputOnHost & output = *static_cast<OutputOnHost *>(param);
         output.m_ring.Write(frames, count, output.m_recordedChannels);
     };
-    m_recorder = HostAudioOpen(HOST_AUDIO_CAPTURE, index, {recordRate, m_recordedChannels}, onDevice, this);
+    m_recorder = HostAudioOpen(HOST_AUDIO_CAPTURE, index, {recordRate, m_recordedChannels}, onRecorded, this);
     if (!m_recorder) return RESULT_RECORD_FAILED;
     HostAudioSetPaused(m_recorder, false);
     return RESULT_OK;

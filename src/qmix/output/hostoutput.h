@@ -1,7 +1,7 @@
-// hostoutput.h - what outputs on the host's devices share: their lists, and recording.
+// hostoutput.h - shared by outputs on the host's devices: the list of devices, and recording.
 //
-// The first device is the one that the user has chosen; it does not come a second time under its name. Recorded
-// sound waits in a ring of floats for half a second; the mixer takes it out.
+// The first device is the user's default device, which is not listed again under its name. Recorded samples are
+// stored in a ring buffer of floats for half a second, until the mixer reads them.
 #pragma once
 #include "host/audio/audio.h"
 #include "qmix/output.h"
@@ -12,23 +12,24 @@ namespace qmix {
 class HostDevices {
 public:
     explicit HostDevices(HostAudioDirection direction) : m_direction(direction) {}
-    u32 GetCount() { return static_cast<u32>(List().size()); }
+    u32 GetCount() { return static_cast<u32>(Enumerate().size()); }
     AudioResult GetInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
     bool Find(u32 driver, u32 * hostIndex, HostAudioDevice * device);
 
 private:
-    const std::vector<u32> & List();
+    const std::vector<u32> & Enumerate();
 
     HostAudioDirection m_direction;
-    std::vector<u32> m_list;  // as the host numbers them
+    std::vector<u32> m_hostIndices;
 };
 
-AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode other);
+AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode fallback);
 
-class RecordRing {  // one writer, one reader
+class RecordRing {  // for one writer and one reader thread
 public:
     void Create(u32 frames, u32 channels);
-    void Write(const f32 * values, u32 count, u32 valueChannels);  // what it has no place for is left out
+    // drops channels that the ring does not have
+    void Write(const f32 * values, u32 count, u32 valueChannels);
     u32 GetPosition() const { return m_position; }
     u32 GetFrames() const { return m_frames; }
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) {

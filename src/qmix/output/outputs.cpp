@@ -1,4 +1,4 @@
-// What can be chosen: the host's devices, silence and a file. Effects and codecs join their lists as they come.
+// Outputs without a device: silence and WAV files. Also the lists of all outputs, codecs and effects.
 #include "host/system/clock.h"
 #include "host/system/file.h"
 #include "qmix/effect/effect.h"
@@ -13,7 +13,7 @@ namespace qmix {
 constexpr u32 ALL_FORMATS =
     AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 | AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT;
 
-// Mixes a block with each update: for tests, and for who wants a file.
+// Mixes one block per system update, for tests and for writing files.
 class OutputStepped : public Output {
 public:
     using Output::Output;
@@ -38,17 +38,18 @@ protected:
     std::vector<u8> m_block;
 };
 
-// Mixes as time goes by, for nobody: everything ends when it would be heard to end.
+// Mixes in real time and discards the result, so that sounds end on time.
 class OutputNoSound : public OutputStepped {
 public:
     using OutputStepped::OutputStepped;
     ~OutputNoSound() override { m_thread.Stop(); }
     AudioResult Start() override {
         OutputStepped::Start();
-        m_start = HostCounter();
-        m_mixBuffer = 0;
-        return m_thread.Start("QMIX mixer thread", MixDue, this, 10, false) ? RESULT_OK
-                                                                            : RESULT_OUTPUT_START_FAILED;
+        m_startTicks = HostCounter();
+        m_mixedFrames = 0;
+        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, 10, false)
+                   ? RESULT_OK
+                   : RESULT_OUTPUT_START_FAILED;
     }
     AudioResult Stop() override {
         m_thread.Stop();
@@ -57,17 +58,17 @@ public:
     AudioResult Update() override { return RESULT_OK; }
 
 private:
-    static void MixDue(void * param) {
+    static void MixDueBlocks(void * param) {
         OutputNoSound & o = *static_cast<OutputNoSound *>(param);
-        const u64 ms = (HostCounter() - o.m_start) / (HOST_COUNTER_FREQUENCY / 1000);
-        const u64 due = ms * o.system->settings.rate / 1000;
-        for (; o.m_mixBuffer + o.system->settings.blockSamples <= due;
-             o.m_mixBuffer += o.system->settings.blockSamples)
+        const u64 ms = (HostCounter() - o.m_startTicks) / (HOST_COUNTER_FREQUENCY / 1000);
+        const u64 dueFrames = ms * o.system->settings.rate / 1000;
+        for (; o.m_mixedFrames + o.system->settings.blockSamples <= dueFrames;
+             o.m_mixedFrames += o.system->settings.blockSamples)
             o.OutputStepped::Update();
     }
 
-    u64 m_start = 0;
-    u64 m_mixBuffer = 0;
+    u64 m_startTicks = 0;
+    u64 m_mixedFrames = 0;
     ThreadObj m_thread;
 };
 
@@ -120,7 +121,7 @@ public:
     }
     AudioResult Stop() override {
         if (!m_file) return RESULT_OK;
-        const bool written = WriteHeader();  // with its final length
+        const bool written = WriteHeader();  // updates the length
         HostFileClose(std::exchange(m_file, nullptr));
         return written ? RESULT_OK : RESULT_FILE_ERROR;
     }

@@ -1,4 +1,4 @@
-// What a device has recorded goes into a sound, a piece with each block that is mixed.
+// Recording: copies samples from the device's ring buffer into a sound, before each block is mixed.
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstring>
@@ -12,11 +12,11 @@ AudioResult SystemI::StartRecording(u32 driver, SoundI * sound, bool loop) {
     const AudioResult result = output->RecordStart(driver, sound, loop);
     if (result) return result;
     const CritSectGuard guard(&graph.lock);
-    m_record = {};
-    m_record.loops = loop;
-    m_record.step = static_cast<i64>(f64{1} * output->recordRate / f64{sound->defaults.frequency} *
-                                     static_cast<f64>(RESAMPLE_ONE));
-    m_record.last.assign(sound->channels, 0);
+    m_recording = {};
+    m_recording.loops = loop;
+    m_recording.step = static_cast<i64>(f64{1} * output->recordRate / f64{sound->defaults.frequency} *
+                                        static_cast<f64>(RESAMPLE_ONE));
+    m_recording.lastFrame.assign(sound->channels, 0);
     output->recording = sound;
     return RESULT_OK;
 }
@@ -30,59 +30,60 @@ AudioResult SystemI::StopRecording() {
     return output->RecordStop();
 }
 
-// Floats, at the device's rate: from the last one of the piece before on.
-void SystemI::WriteRecordedSamples(const std::vector<f32> & piece) {
+// Resamples floats from the device's rate to that of the sound. The first frame is the last one of the previous call.
+void SystemI::WriteRecordedSamples(const std::vector<f32> & samples) {
     SoundI & sound = *output->recording;
-    const u32 channels = sound.channels, frames = static_cast<u32>(piece.size()) / channels;
+    const u32 channels = sound.channels, frames = static_cast<u32>(samples.size()) / channels;
     const u32 frameBytes = FormatBits(sound.format) / 8 * channels;
-    const u64 end = u64{frames - 1} << 32, step = static_cast<u64>(m_record.step);
-    const u32 count = m_record.at < end ? static_cast<u32>((end - m_record.at + step - 1) / step) : 0;
-    std::vector<f32> heard(usize{count} * channels);
-    Resample(RESAMPLE_LINEAR, heard.data(), count, piece.data(), AUDIO_FORMAT_FLOAT, channels, &m_record.at,
-             m_record.step);
-    m_record.at -= end;
-    for (u32 done = 0; done < count && output->recording;) {
-        const u32 part = std::min(count - done, sound.length - m_record.written);
+    const u64 end = u64{frames - 1} << 32, step = static_cast<u64>(m_recording.step);
+    const u32 count =
+        m_recording.position < end ? static_cast<u32>((end - m_recording.position + step - 1) / step) : 0;
+    std::vector<f32> resampled(usize{count} * channels);
+    Resample(RESAMPLE_LINEAR, resampled.data(), count, samples.data(), AUDIO_FORMAT_FLOAT, channels,
+             &m_recording.position, m_recording.step);
+    m_recording.position -= end;
+    for (u32 frame = 0; frame < count && output->recording;) {
+        const u32 chunkFrames = std::min(count - frame, sound.length - m_recording.soundFrame);
         void * data[2];
         u32 bytes[2];
-        if (sound.Lock(m_record.written * frameBytes, part * frameBytes, &data[0], &data[1], &bytes[0],
-                       &bytes[1]))
+        if (sound.Lock(m_recording.soundFrame * frameBytes, chunkFrames * frameBytes, &data[0], &data[1],
+                       &bytes[0], &bytes[1]))
             return;
-        FormatConvert(data[0], sound.format, 1, heard.data() + usize{done} * channels, AUDIO_FORMAT_FLOAT, 1,
-                      part * channels);
+        FormatConvert(data[0], sound.format, 1, resampled.data() + usize{frame} * channels,
+                      AUDIO_FORMAT_FLOAT, 1, chunkFrames * channels);
         sound.Unlock(data[0], data[1], bytes[0], bytes[1]);
-        done += part;
-        m_record.written += part;
-        if (m_record.written < sound.length) continue;
-        m_record.written = 0;
-        if (!m_record.loops) output->recording = nullptr;  // full
+        frame += chunkFrames;
+        m_recording.soundFrame += chunkFrames;
+        if (m_recording.soundFrame < sound.length) continue;
+        m_recording.soundFrame = 0;
+        if (!m_recording.loops) output->recording = nullptr;  // the sound is full
     }
 }
 
-// Under the lock of the graph, before each block.
+// Called before each block, under DspGraph::lock.
 void SystemI::PullRecordedSamples() {
     if (!output || !output->recording) return;
     const u32 length = output->recordFrames, channels = output->recording->channels;
     u32 position = 0;
     if (!length || output->RecordGetPosition(&position)) return;
-    const u32 frames = (position % length + length - m_record.read) % length;
+    const u32 frames = (position % length + length - m_recording.deviceFrame) % length;
     if (!frames) return;
     RingPieces pieces;
     const u32 frameBytes = channels * sizeof(f32);
-    if (output->RecordLock(m_record.read * frameBytes, frames * frameBytes, &pieces)) return;
-    std::vector<f32> piece = m_record.last;
+    if (output->RecordLock(m_recording.deviceFrame * frameBytes, frames * frameBytes, &pieces)) return;
+    std::vector<f32> samples = m_recording.lastFrame;
     const f32 * const first = static_cast<const f32 *>(pieces.data1);
     const f32 * const second = static_cast<const f32 *>(pieces.data2);
-    piece.insert(piece.end(), first, first + pieces.length1 / sizeof(f32));
-    if (second) piece.insert(piece.end(), second, second + pieces.length2 / sizeof(f32));
+    samples.insert(samples.end(), first, first + pieces.length1 / sizeof(f32));
+    if (second) samples.insert(samples.end(), second, second + pieces.length2 / sizeof(f32));
     output->RecordUnlock(pieces);
-    m_record.read = position % length;
-    if (!m_record.begun) {  // there is none before the first
-        piece.erase(piece.begin(), piece.begin() + channels);
-        m_record.begun = true;
+    m_recording.deviceFrame = position % length;
+    if (!m_recording.hasStarted) {  // there is no previous frame yet
+        samples.erase(samples.begin(), samples.begin() + channels);
+        m_recording.hasStarted = true;
     }
-    m_record.last.assign(piece.end() - channels, piece.end());
-    WriteRecordedSamples(piece);
+    m_recording.lastFrame.assign(samples.end() - channels, samples.end());
+    WriteRecordedSamples(samples);
 }
 
 }  // namespace qmix

@@ -1,6 +1,6 @@
-// The usual way to the host's devices: mixes on a thread into a queue that the device empties. A mixer that is late
-// is heard as silence, never as a piece that comes again. Where the device goes, time goes on, and the device that
-// the user has then chosen takes its place.
+// The default output: a thread mixes into a queue, from which the device reads. If the mixer is late, the device
+// plays silence instead of repeating old samples. If the device is lost, time continues to pass, and the new default
+// device is opened.
 #include "host/system/clock.h"
 #include "qmix/output/hostoutput.h"
 #include <algorithm>
@@ -17,7 +17,8 @@ public:
         HostAudioDevice device;
         if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
         const bool isSmaller = device.format.channels > 1 && device.format.channels < format->channels;
-        if (format->speakers != AUDIO_SPEAKERS_RAW && isSmaller)  // who wants fewer than there are gets them
+        // only reduced: the host converts to more channels
+        if (format->speakers != AUDIO_SPEAKERS_RAW && isSmaller)
             format->speakers = SpeakersFromChannels(device.format.channels, format->speakers);
         format->format = AUDIO_FORMAT_FLOAT;
         return RESULT_OK;
@@ -29,9 +30,9 @@ public:
         m_capacity = settings.blockSamples * settings.blocks;
         m_queue.assign(usize{m_capacity} * m_channels, 0);
         m_block.assign(usize{settings.blockSamples} * m_channels, 0);
-        m_written = m_taken = 0;
+        m_written = m_consumed = 0;
         if (!Open()) return RESULT_OUTPUT_START_FAILED;
-        // Once a block, and of a short queue never more than a quarter may be missing.
+        // Once per block, but at least four times per queue length, for short queues.
         const u32 queueMs = m_capacity * 1000 / settings.rate;
         const u32 periodMs = queueMs / std::max(settings.blocks, 4u);
         return m_thread.Start("QMIX mixer thread", Fill, this, std::max(periodMs, 1u), true)
@@ -46,9 +47,9 @@ public:
     }
 
     AudioResult Update() override {
-        constexpr u64 RETRY = HOST_COUNTER_FREQUENCY;  // a second
+        constexpr u64 RETRY_INTERVAL = HOST_COUNTER_FREQUENCY;  // one second
         m_lost = !m_stream || HostAudioIsLost(m_stream);
-        if (!m_lost || HostCounter() - m_lastOpen < RETRY) return RESULT_OK;
+        if (!m_lost || HostCounter() - m_lastOpenAttempt < RETRY_INTERVAL) return RESULT_OK;
         HostAudioClose(std::exchange(m_stream, nullptr));
         m_device = 0;
         m_lost = !Open();
@@ -57,32 +58,32 @@ public:
 
 private:
     bool Open() {
-        m_lastOpen = HostCounter();
+        m_lastOpenAttempt = HostCounter();
         m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {system->settings.rate, m_channels},
                                  OnAudioCallback, this);
         if (m_stream) HostAudioSetPaused(m_stream, false);
         return m_stream;
     }
 
-    // Nobody takes what is mixed: it passes as fast as it would be heard.
-    void PassTime() {
+    // Without a device, discards mixed samples in real time.
+    void DiscardPlayed() {
         const u64 now = HostCounter();
-        if (!std::exchange(m_passes, true)) m_passed = now;
-        const u64 frames = (now - m_passed) * system->settings.rate / HOST_COUNTER_FREQUENCY;
-        m_taken += std::min(frames, m_written - m_taken);
-        m_passed = now;
+        if (!std::exchange(m_isDiscarding, true)) m_lastDiscard = now;
+        const u64 frames = (now - m_lastDiscard) * system->settings.rate / HOST_COUNTER_FREQUENCY;
+        m_consumed += std::min(frames, m_written - m_consumed);
+        m_lastDiscard = now;
     }
 
     static void Fill(void * param) {
         OutputWasapi & o = *static_cast<OutputWasapi *>(param);
         const u32 frames = o.system->settings.blockSamples;
         if (o.m_lost)
-            o.PassTime();
+            o.DiscardPlayed();
         else
-            o.m_passes = false;
-        while (o.m_capacity - (o.m_written - o.m_taken) >= frames) {
+            o.m_isDiscarding = false;
+        while (o.m_capacity - (o.m_written - o.m_consumed) >= frames) {
             o.system->graph.Mix(o.m_block.data(), frames);
-            const u64 at = o.m_written % o.m_capacity;  // whole blocks: none is split
+            const u64 at = o.m_written % o.m_capacity;  // a multiple of the block size, so no block wraps
             std::copy(o.m_block.begin(), o.m_block.end(),
                       o.m_queue.begin() + static_cast<iptr>(at * o.m_channels));
             o.m_written += frames;
@@ -91,25 +92,25 @@ private:
 
     static void OnAudioCallback(void * param, f32 * frames, u32 count) {
         OutputWasapi & o = *static_cast<OutputWasapi *>(param);
-        const u32 ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
+        const u32 ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_consumed, count));
         for (u32 i = 0; i < ready; ++i)
-            std::copy_n(o.m_queue.data() + (o.m_taken + i) % o.m_capacity * o.m_channels, o.m_channels,
+            std::copy_n(o.m_queue.data() + (o.m_consumed + i) % o.m_capacity * o.m_channels, o.m_channels,
                         frames + i * o.m_channels);
         std::fill_n(frames + ready * o.m_channels, (count - ready) * o.m_channels, 0.0f);
-        o.m_taken += ready;
+        o.m_consumed += ready;
     }
 
-    u32 m_device = 0;  // as the host numbers it
+    u32 m_device = 0;  // host index
     u32 m_channels = 2;
     u32 m_capacity = 0;
     std::vector<f32> m_queue;
     std::vector<f32> m_block;
-    std::atomic<u64> m_written{0};  // frames, by the mixer
-    std::atomic<u64> m_taken{0};    // by the device
+    std::atomic<u64> m_written{0};   // frames written by the mixer
+    std::atomic<u64> m_consumed{0};  // frames read by the device
     std::atomic<bool> m_lost{false};
-    bool m_passes = false;  // the mixer's thread
-    u64 m_passed = 0;
-    u64 m_lastOpen = 0;
+    bool m_isDiscarding = false;  // only used by the mixer thread
+    u64 m_lastDiscard = 0;
+    u64 m_lastOpenAttempt = 0;
     HostAudioStream * m_stream = nullptr;
     ThreadObj m_thread;
 };

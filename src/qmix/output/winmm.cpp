@@ -1,5 +1,5 @@
-// The oldest way: the device walks round and round through a ring, and the mixer's thread fills it behind where
-// it plays. What was played is silent when it comes round again before the mixer did.
+// Output with a ring buffer: the device plays it in a loop, and the mixer thread refills the blocks that have been
+// played. Played samples are cleared, so a late mixer causes silence.
 #include "qmix/output/hostoutput.h"
 #include <algorithm>
 #include <utility>
@@ -13,7 +13,7 @@ public:
 
     AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override {
         const AudioResult result = OutputOnHost::GetDriverCaps(driver, caps);
-        caps->speakers = AUDIO_SPEAKERS_STEREO;  // it does not say
+        caps->speakers = AUDIO_SPEAKERS_STEREO;  // the number of speakers is unknown
         return result;
     }
 
@@ -49,19 +49,19 @@ public:
         return RESULT_OK;
     }
 
-    // The mixer writes beside the ring: the device may be reading it.
+    // The mixer writes to a separate block, as the device may be reading the ring.
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override {
         m_block.resize(length);
-        m_blockAt = offset / system->settings.FrameBytes() % m_frames;
+        m_blockFrame = offset / system->settings.FrameBytes() % m_frames;
         *pieces = {m_block.data(), nullptr, length, 0};
         return RESULT_OK;
     }
 
     AudioResult Unlock(const RingPieces & pieces) override {
         const SystemSettings & settings = system->settings;
-        const u32 frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockAt);
+        const u32 frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockFrame);
         const CritSectGuard guard(&m_lock);
-        return FormatConvert(m_ring.data() + m_blockAt * settings.outputChannels, AUDIO_FORMAT_FLOAT, 1,
+        return FormatConvert(m_ring.data() + m_blockFrame * settings.outputChannels, AUDIO_FORMAT_FLOAT, 1,
                              m_block.data(), settings.format, 1, frames * settings.outputChannels);
     }
 
@@ -71,13 +71,14 @@ private:
         const u32 channels = o.system->settings.outputChannels;
         const CritSectGuard guard(&o.m_lock);
         while (count) {
-            const u32 at = static_cast<u32>(o.m_played % o.m_frames), part = std::min(count, o.m_frames - at);
-            f32 * const from = o.m_ring.data() + at * channels;
-            std::copy_n(from, part * channels, to);
-            std::fill_n(from, part * channels, 0.0f);
-            to += part * channels;
-            o.m_played += part;
-            count -= part;
+            const u32 frame = static_cast<u32>(o.m_played % o.m_frames),
+                      chunkFrames = std::min(count, o.m_frames - frame);
+            f32 * const from = o.m_ring.data() + frame * channels;
+            std::copy_n(from, chunkFrames * channels, to);
+            std::fill_n(from, chunkFrames * channels, 0.0f);
+            to += chunkFrames * channels;
+            o.m_played += chunkFrames;
+            count -= chunkFrames;
         }
     }
 
@@ -88,7 +89,7 @@ private:
     u32 m_frames = 0;
     std::atomic<u64> m_played{0};
     std::vector<u8> m_block;
-    u32 m_blockAt = 0;
+    u32 m_blockFrame = 0;
 };
 
 extern const OutputDescription OUTPUT_WINMM = {"QMIX WinMM Output", AUDIO_OUTPUT_WINMM, true, false,

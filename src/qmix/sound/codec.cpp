@@ -1,4 +1,4 @@
-// What codecs have in common, and the tags that they find.
+// Base class of codecs, and the tags that they find.
 #include "qmix/codec.h"
 #include <algorithm>
 
@@ -36,16 +36,16 @@ void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes
 }
 
 void Metadata::Merge(Metadata * from) {
-    std::vector<Node> moved;
+    std::vector<Node> newNodes;
     {
         const CritSectGuard guard(&from->m_lock);
-        moved.swap(from->m_nodes);
+        newNodes.swap(from->m_nodes);
     }
     const CritSectGuard guard(&m_lock);
-    for (Node & node : moved) {
-        const auto same = std::ranges::find(m_nodes, node.name, &Node::name);
-        if (node.unique && same != m_nodes.end())
-            *same = std::move(node);
+    for (Node & node : newNodes) {
+        const auto existing = std::ranges::find(m_nodes, node.name, &Node::name);
+        if (node.unique && existing != m_nodes.end())
+            *existing = std::move(node);
         else
             m_nodes.push_back(std::move(node));
     }
@@ -70,14 +70,14 @@ AudioResult Metadata::Get(const char * name, i32 index, Tag * tag) {
     for (Node & node : m_nodes) {
         if (name && node.name != name) continue;
         if (index < 0 ? !node.updated : index-- > 0) continue;
-        m_given = node;
+        m_lastRead = node;
         node.updated = false;
-        *tag = {m_given.kind,
-                m_given.type,
-                m_given.name.c_str(),
-                m_given.data.data(),
-                static_cast<u32>(m_given.data.size()),
-                m_given.updated};
+        *tag = {m_lastRead.kind,
+                m_lastRead.type,
+                m_lastRead.name.c_str(),
+                m_lastRead.data.data(),
+                static_cast<u32>(m_lastRead.data.size()),
+                m_lastRead.updated};
         return RESULT_OK;
     }
     return RESULT_UNSUPPORTED;

@@ -1,4 +1,4 @@
-// Samples without a header, from a file or from the caller; the caller says what they are.
+// Samples without a header, from a file or from the caller's callback. The caller specifies their format.
 #include "qmix/format.h"
 #include "qmix/sound.h"
 #include <algorithm>
@@ -26,7 +26,7 @@ public:
         return mode & AUDIO_COMPRESSED ? RESULT_BAD_FORMAT
                                        : FormatFromInfo(*info, file->GetLength(), &m_format);
     }
-    const void * GetInPlaceData() const override { return file->FindInMemory(0); }
+    const void * GetInPlaceData() const override { return file->GetInMemory(0); }
 
 protected:
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
@@ -37,7 +37,7 @@ protected:
     }
 };
 
-// Has no samples itself: the sound's callback writes them into what was read here.
+// Produces silence: the sound's read callback then writes the samples.
 class CodecUser : public Codec {
 public:
     CodecUser() : Codec(&CODEC_DESCRIPTION_USER) {}

@@ -1,5 +1,5 @@
-// Titles, artists and the like, which stand around the samples of many kinds of files. This codec keeps no file: it
-// leaves its tags, and the next one opens what lies between them.
+// Reads ID3 tags before and after the samples of a file, such as title and artist. No sound keeps this codec: it
+// hides the tags from the next one.
 #include "qmix/codec.h"
 #include <algorithm>
 #include <cstdio>
@@ -17,38 +17,38 @@ protected:
     AudioResult OnSetPosition(u32) override { return RESULT_OK; }
 
 private:
-    static constexpr u32 HEADER = 10, V1_BYTES = 128, MAX_FRAME = 1048575;
+    static constexpr u32 HEADER_BYTES = 10, V1_BYTES = 128, MAX_FRAME_BYTES = 1048575;
 
     bool ReadAll(void * buffer, u32 bytes);
-    void ReadBehind();
-    u32 ReadInFront();  // gives where the samples begin
+    void ReadTagsAtEnd();
+    u32 ReadTagsAtStart();  // returns the start of the samples
     void ReadV1();
     void ReadV2(u32 start, const u8 * header);
     void AddFrame(const char * name, const std::vector<u8> & frame);
 };
 
 bool CodecTags::ReadAll(void * buffer, u32 bytes) {
-    u32 got = 0;
-    file->Read(buffer, bytes, &got);
-    return got == bytes;
+    u32 bytesRead = 0;
+    file->Read(buffer, bytes, &bytesRead);
+    return bytesRead == bytes;
 }
 
-static u32 ReadSevens(const u8 * from) {  // seven bits of each byte
+static u32 ReadSynchsafe(const u8 * from) {  // a big-endian number with seven bits per byte
     return (from[0] & 127u) << 21 | (from[1] & 127u) << 14 | (from[2] & 127u) << 7 | (from[3] & 127u);
 }
 
-// "TAG" has been read.
+// Call after "TAG" has been read.
 void CodecTags::ReadV1() {
     static constexpr struct {
         const char * name;
-        u32 at, bytes;
+        u32 offset, bytes;
     } FIELDS[] = {
         {"TITLE", 0, 30}, {"ARTIST", 30, 30}, {"ALBUM", 60, 30}, {"YEAR", 90, 4}, {"COMMENT", 94, 30}};
     u8 fields[V1_BYTES - 3];
     if (!ReadAll(fields, sizeof(fields))) return;
-    for (const auto & [name, at, bytes] : FIELDS) {
-        const u32 length = static_cast<u32>(strnlen(reinterpret_cast<const char *>(fields) + at, bytes));
-        if (length) GetTags()->Add(TAG_ID3V1, name, fields + at, length, TAG_TEXT, false);
+    for (const auto & [name, offset, bytes] : FIELDS) {
+        const u32 length = static_cast<u32>(strnlen(reinterpret_cast<const char *>(fields) + offset, bytes));
+        if (length) GetTags()->Add(TAG_ID3V1, name, fields + offset, length, TAG_TEXT, false);
     }
     const auto addNumber = [&](const char * name, u32 value) {
         char text[8];
@@ -68,24 +68,24 @@ void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
         GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY, false);
 }
 
-// Frame by frame; what is refused or filled up with zeros is passed over.
+// Reads the frames of a tag, and skips padding and frames that are too large.
 void CodecTags::ReadV2(u32 start, const u8 * header) {
-    const u32 version = header[3], idBytes = version <= 2 ? 3 : 4, headBytes = version <= 2 ? 6 : 10;
-    const u32 end = std::min(start + HEADER + ReadSevens(header + 6), file->GetLength());
-    for (u32 at = start + HEADER; at < end && end - at > headBytes;) {
-        u8 head[10] = {};
-        if (file->Seek(at) || !ReadAll(head, headBytes)) return;
-        const u8 * const size = head + idBytes;
+    const u32 version = header[3], idBytes = version <= 2 ? 3 : 4, frameHeaderBytes = version <= 2 ? 6 : 10;
+    const u32 end = std::min(start + HEADER_BYTES + ReadSynchsafe(header + 6), file->GetLength());
+    for (u32 at = start + HEADER_BYTES; at < end && end - at > frameHeaderBytes;) {
+        u8 frameHeader[10] = {};
+        if (file->Seek(at) || !ReadAll(frameHeader, frameHeaderBytes)) return;
+        const u8 * const size = frameHeader + idBytes;
         const u32 bytes = version <= 2 ? u32{size[0]} << 16 | u32{size[1]} << 8 | size[2]
                           : version == 3
                               ? u32{size[0]} << 24 | u32{size[1]} << 16 | u32{size[2]} << 8 | size[3]
-                              : ReadSevens(size);
-        at += headBytes;
+                              : ReadSynchsafe(size);
+        at += frameHeaderBytes;
         if (bytes > end - at) return;
         char name[5] = {};
-        std::memcpy(name, head, idBytes);
-        const bool named = std::all_of(name, name + idBytes, [](char c) { return c >= 32 || !c; });
-        if (named && bytes && bytes <= MAX_FRAME) {
+        std::memcpy(name, frameHeader, idBytes);
+        const bool hasValidName = std::all_of(name, name + idBytes, [](char c) { return c >= 32 || !c; });
+        if (hasValidName && bytes && bytes <= MAX_FRAME_BYTES) {
             std::vector<u8> frame(bytes);
             if (!ReadAll(frame.data(), bytes)) return;
             AddFrame(name, frame);
@@ -94,41 +94,42 @@ void CodecTags::ReadV2(u32 start, const u8 * header) {
     }
 }
 
-void CodecTags::ReadBehind() {
+void CodecTags::ReadTagsAtEnd() {
     u32 end = file->GetLength();
     if (end == FILE_LENGTH_UNKNOWN || !file->IsSeekable()) return;
     for (;;) {
-        u8 mark[HEADER];
-        if (end >= V1_BYTES && !file->Seek(end - V1_BYTES) && ReadAll(mark, 3) &&
-            !std::memcmp(mark, "TAG", 3)) {
+        u8 tagHeader[HEADER_BYTES];
+        if (end >= V1_BYTES && !file->Seek(end - V1_BYTES) && ReadAll(tagHeader, 3) &&
+            !std::memcmp(tagHeader, "TAG", 3)) {
             ReadV1();
             end -= V1_BYTES;
             continue;
         }
-        if (end < 2 * HEADER || file->Seek(end - HEADER) || !ReadAll(mark, HEADER) ||
-            std::memcmp(mark, "3DI", 3))
+        if (end < 2 * HEADER_BYTES || file->Seek(end - HEADER_BYTES) || !ReadAll(tagHeader, HEADER_BYTES) ||
+            std::memcmp(tagHeader, "3DI", 3))
             return;
-        const u32 bytes = ReadSevens(mark + 6) + 2 * HEADER;
+        const u32 bytes = ReadSynchsafe(tagHeader + 6) + 2 * HEADER_BYTES;
         if (bytes > end) return;
         end -= bytes;
-        ReadV2(end, mark);
+        ReadV2(end, tagHeader);
     }
 }
 
-u32 CodecTags::ReadInFront() {
+u32 CodecTags::ReadTagsAtStart() {
     constexpr u8 HAS_FOOTER = 0x10;
     u32 start = 0;
     for (;;) {
-        u8 mark[16];
-        if (file->Seek(start) || !ReadAll(mark, sizeof(mark))) return start;
+        u8 tagHeader[16];
+        if (file->Seek(start) || !ReadAll(tagHeader, sizeof(tagHeader))) return start;
         u32 bytes = 0;
-        if (!std::memcmp(mark, "TAG", 3)) {
+        if (!std::memcmp(tagHeader, "TAG", 3)) {
             file->Seek(start + 3);
             ReadV1();
             bytes = V1_BYTES;
-        } else if (!std::memcmp(mark, "ID3", 3)) {
-            ReadV2(start, mark);
-            bytes = HEADER + ReadSevens(mark + 6) + (mark[5] & HAS_FOOTER ? HEADER : 0);
+        } else if (!std::memcmp(tagHeader, "ID3", 3)) {
+            ReadV2(start, tagHeader);
+            bytes =
+                HEADER_BYTES + ReadSynchsafe(tagHeader + 6) + (tagHeader[5] & HAS_FOOTER ? HEADER_BYTES : 0);
         } else
             return start;
         if (bytes > file->GetLength() - start) return start;
@@ -138,8 +139,8 @@ u32 CodecTags::ReadInFront() {
 
 AudioResult CodecTags::Open(u32 mode, const AudioExtraInfo *) {
     if (mode & AUDIO_NO_TAGS) return RESULT_BAD_FORMAT;
-    ReadBehind();
-    const u32 start = ReadInFront();
+    ReadTagsAtEnd();
+    const u32 start = ReadTagsAtStart();
     if (start) file->SetStart(start);
     const AudioResult result = file->Seek(0);
     return result ? result : RESULT_BAD_FORMAT;

@@ -1,5 +1,5 @@
-// WAV files: whole numbers of 8 to 32 bits, floats, and what packed.h knows. A sampler's loop becomes the sound's,
-// named cues become its marks.
+// WAV files with integers of 8 to 32 bits, floats, or a compressed format of packed.h. The loop of a sampler chunk
+// becomes the loop of the sound, and cues become its sync points.
 #include "qmix/format.h"
 #include "qmix/sound.h"
 #include "qmix/sound/packed.h"
@@ -25,7 +25,7 @@ public:
     AudioResult Open(u32 mode, const AudioExtraInfo * info) override;
     void OnSoundCreated(SoundI * sound) override;
     const void * GetInPlaceData() const override {
-        return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->FindInMemory(m_dataStart);
+        return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->GetInMemory(m_dataStart);
     }
 
 protected:
@@ -42,7 +42,7 @@ private:
 
     bool ReadAll(void * buffer, u32 bytes);
     AudioResult ReadHead();
-    AudioResult Skip(u32 position);
+    AudioResult SeekForward(u32 position);
     AudioResult ReadChunks(u32 end, u32 depth);
     AudioResult ReadChunk(u32 id, u32 bytes, u32 depth);
     void ReadCues(u32 bytes);
@@ -51,39 +51,39 @@ private:
     AudioResult ReadFormat();
     AudioResult DecodeBlock();
 
-    AudioResult m_failure = RESULT_OK;  // of the file, while its head was read
+    AudioResult m_failure = RESULT_OK;  // of the file, while its chunks were read
     std::vector<u8> m_header;           // the format chunk
     std::vector<Cue> m_cues;
     u32 m_dataStart = 0;
     u32 m_dataBytes = 0;
-    u32 m_dataAt = 0;  // that were read
+    u32 m_dataOffset = 0;  // read so far
     u32 m_frameBytes = 0;
-    u32 m_stated = 0;  // samples of each channel, as the file says
+    u32 m_factLength = 0;  // samples per channel, as stated by the file
     PackedFormat m_packed = {};
     bool m_isPacked = false;
     std::vector<u8> m_block;
     std::vector<i16> m_decoded;
-    u32 m_left = 0;       // bytes of samples behind the position
-    u32 m_decodedAt = 0;  // bytes
+    u32 m_bytesLeft = 0;  // decoded bytes after the current position
+    u32 m_decodedOffset = 0;
     u32 m_decodedBytes = 0;
 };
 
 bool CodecWav::ReadAll(void * buffer, u32 bytes) {
-    u32 got = 0;
-    const AudioResult result = file->Read(buffer, bytes, &got);
+    u32 bytesRead = 0;
+    const AudioResult result = file->Read(buffer, bytes, &bytesRead);
     if (result && result != RESULT_FILE_END) m_failure = result;
-    return got == bytes;
+    return bytesRead == bytes;
 }
 
-// Where a file cannot be moved in, what lies between is read.
-AudioResult CodecWav::Skip(u32 position) {
+// Seeks, or reads on to a later position if the file is not seekable.
+AudioResult CodecWav::SeekForward(u32 position) {
     if (file->IsSeekable() || position < file->Tell()) return file->Seek(position);
-    u8 waste[256];
+    u8 discarded[256];
     while (file->Tell() < position) {
-        u32 got = 0;
+        u32 bytesRead = 0;
         const AudioResult result =
-            file->Read(waste, std::min<u32>(position - file->Tell(), sizeof(waste)), &got);
-        if (!got) return result ? result : RESULT_FILE_END;
+            file->Read(discarded, std::min<u32>(position - file->Tell(), sizeof(discarded)), &bytesRead);
+        if (!bytesRead) return result ? result : RESULT_FILE_END;
     }
     return RESULT_OK;
 }
@@ -124,7 +124,7 @@ AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
     case Id("labl"): ReadLabel(bytes); return RESULT_OK;
     case Id("smpl"): ReadLoop(bytes); return RESULT_OK;
     case Id("fact"):
-        if (bytes >= 4 && ReadAll(word, 4)) m_stated = ReadU32(word);
+        if (bytes >= 4 && ReadAll(word, 4)) m_factLength = ReadU32(word);
         return RESULT_OK;
     case Id("LIST"): {
         const u32 end = file->Tell() + bytes;
@@ -134,12 +134,12 @@ AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
         if (m_dataStart) return RESULT_OK;
         m_dataStart = file->Tell();
         m_dataBytes = bytes;
-        return file->IsSeekable() ? RESULT_OK : RESULT_FILE_END;  // nothing behind it can be seen
+        return file->IsSeekable() ? RESULT_OK : RESULT_FILE_END;  // chunks after the data cannot be read
     default: return RESULT_OK;
     }
 }
 
-// Up to the end of the region, or of the file, which is no fault.
+// Reads up to the end of the range, or of the file, which is not an error.
 AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
     while (file->Tell() < end && end - file->Tell() >= 8) {
         u8 head[8];
@@ -148,15 +148,15 @@ AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
         const u32 bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
         const AudioResult result = ReadChunk(ReadU32(head), bytes, depth);
         if (result) return result == RESULT_FILE_END ? RESULT_OK : result;
-        const AudioResult skipped = Skip(start + bytes + (bytes & 1));
+        const AudioResult skipped = SeekForward(start + bytes + (bytes & 1));
         if (skipped) return skipped == RESULT_FILE_END ? RESULT_OK : skipped;
     }
     return RESULT_OK;
 }
 
-// What the header says becomes the sound's format.
+// Derives the sound's format from the header.
 AudioResult CodecWav::ReadFormat() {
-    constexpr u16 WHOLE = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
+    constexpr u16 INTEGERS = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
     static constexpr u8 SUB_FORMAT[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     if (m_header.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
     const u8 * const header = m_header.data();
@@ -170,14 +170,15 @@ AudioResult CodecWav::ReadFormat() {
             return RESULT_BAD_FORMAT;
         tag = ReadU32(header + 24);
         m_format.speakerMask = ReadU32(header + 20);
-        if (tag != WHOLE && tag != FLOATS) return RESULT_BAD_FORMAT;
+        if (tag != INTEGERS && tag != FLOATS) return RESULT_BAD_FORMAT;
     }
-    m_isPacked = tag != WHOLE && tag != FLOATS;
+    m_isPacked = tag != INTEGERS && tag != FLOATS;
     if (m_isPacked) {
         if (!PackedInit(&m_packed, header, static_cast<u32>(m_header.size()))) return RESULT_BAD_FORMAT;
         m_format.format = AUDIO_FORMAT_PCM16;
         m_format.length = PackedGetSamples(m_packed, m_dataBytes);
-        if (m_stated) m_format.length = std::min(m_format.length, m_stated);  // the last block is filled up
+        // the last block is padded
+        if (m_factLength) m_format.length = std::min(m_format.length, m_factLength);
         m_format.blockSamples = m_packed.blockSamples;
         m_block.resize(m_packed.blockBytes);
         m_decoded.resize(usize{m_packed.blockSamples} * m_packed.channels);
@@ -210,7 +211,7 @@ AudioResult CodecWav::ReadHead() {
     m_format.lengthBytes = m_dataBytes;
     m_format.loopEnd = std::min(m_format.loopEnd, m_format.length - 1);
     if (m_format.loopStart >= m_format.loopEnd) m_format.loopStart = m_format.loopEnd = 0;
-    m_left = m_isPacked ? m_format.length * m_frameBytes : 0;
+    m_bytesLeft = m_isPacked ? m_format.length * m_frameBytes : 0;
     return file->Seek(m_dataStart);
 }
 
@@ -221,50 +222,52 @@ void CodecWav::OnSoundCreated(SoundI * sound) {
 }
 
 AudioResult CodecWav::DecodeBlock() {
-    const u32 wanted = std::min(m_dataBytes - m_dataAt, m_packed.blockBytes);
-    u32 got = 0;
-    m_decodedAt = m_decodedBytes = 0;
-    const AudioResult result = wanted ? file->Read(m_block.data(), wanted, &got) : RESULT_FILE_END;
-    m_dataAt += got;
-    m_decodedBytes = PackedDecode(m_packed, m_block.data(), got, m_decoded.data()) * m_frameBytes;
+    const u32 blockBytes = std::min(m_dataBytes - m_dataOffset, m_packed.blockBytes);
+    u32 bytesRead = 0;
+    m_decodedOffset = m_decodedBytes = 0;
+    const AudioResult result =
+        blockBytes ? file->Read(m_block.data(), blockBytes, &bytesRead) : RESULT_FILE_END;
+    m_dataOffset += bytesRead;
+    m_decodedBytes = PackedDecode(m_packed, m_block.data(), bytesRead, m_decoded.data()) * m_frameBytes;
     return m_decodedBytes ? RESULT_OK : result ? result : RESULT_FILE_END;
 }
 
 AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
     u8 * const to = static_cast<u8 *>(buffer);
     if (m_isPacked) {
-        const u32 wanted = std::min(bytes, m_left);
-        while (*bytesRead < wanted) {
-            if (m_decodedAt == m_decodedBytes)
+        const u32 available = std::min(bytes, m_bytesLeft);
+        while (*bytesRead < available) {
+            if (m_decodedOffset == m_decodedBytes)
                 if (const AudioResult result = DecodeBlock()) return result;
-            const u32 part = std::min(wanted - *bytesRead, m_decodedBytes - m_decodedAt);
-            std::memcpy(to + *bytesRead, reinterpret_cast<const u8 *>(m_decoded.data()) + m_decodedAt, part);
-            m_decodedAt += part;
-            *bytesRead += part;
-            m_left -= part;
+            const u32 chunkBytes = std::min(available - *bytesRead, m_decodedBytes - m_decodedOffset);
+            std::memcpy(to + *bytesRead, reinterpret_cast<const u8 *>(m_decoded.data()) + m_decodedOffset,
+                        chunkBytes);
+            m_decodedOffset += chunkBytes;
+            *bytesRead += chunkBytes;
+            m_bytesLeft -= chunkBytes;
         }
-        return wanted < bytes ? RESULT_FILE_END : RESULT_OK;
+        return available < bytes ? RESULT_FILE_END : RESULT_OK;
     }
-    const u32 wanted = std::min(bytes, m_dataBytes - m_dataAt);
-    const AudioResult result = file->Read(buffer, wanted, bytesRead);
-    m_dataAt += *bytesRead;
+    const u32 available = std::min(bytes, m_dataBytes - m_dataOffset);
+    const AudioResult result = file->Read(buffer, available, bytesRead);
+    m_dataOffset += *bytesRead;
     if (m_format.format == AUDIO_FORMAT_PCM8)
-        for (u32 i = 0; i < *bytesRead; ++i) to[i] ^= 0x80;  // there they have no sign
-    return result ? result : wanted < bytes ? RESULT_FILE_END : RESULT_OK;
+        for (u32 i = 0; i < *bytesRead; ++i) to[i] ^= 0x80;  // 8-bit samples are unsigned in WAV files
+    return result ? result : available < bytes ? RESULT_FILE_END : RESULT_OK;
 }
 
 AudioResult CodecWav::OnSetPosition(u32 samples) {
     samples = std::min(samples, m_format.length);
     const u32 block = m_isPacked ? samples / m_packed.blockSamples : samples;
     const u64 offset = u64{block} * (m_isPacked ? m_packed.blockBytes : m_frameBytes);
-    m_dataAt = static_cast<u32>(std::min<u64>(offset, m_dataBytes));
-    m_decodedAt = m_decodedBytes = 0;
-    m_left = (m_format.length - samples) * m_frameBytes;
-    const AudioResult result = file->Seek(i64{m_dataStart} + m_dataAt);
-    const u32 rest = m_isPacked ? samples % m_packed.blockSamples : 0;
-    if (result || !rest) return result;
+    m_dataOffset = static_cast<u32>(std::min<u64>(offset, m_dataBytes));
+    m_decodedOffset = m_decodedBytes = 0;
+    m_bytesLeft = (m_format.length - samples) * m_frameBytes;
+    const AudioResult result = file->Seek(i64{m_dataStart} + m_dataOffset);
+    const u32 samplesToSkip = m_isPacked ? samples % m_packed.blockSamples : 0;
+    if (result || !samplesToSkip) return result;
     const AudioResult decoded = DecodeBlock();
-    m_decodedAt = std::min(rest * m_frameBytes, m_decodedBytes);
+    m_decodedOffset = std::min(samplesToSkip * m_frameBytes, m_decodedBytes);
     return decoded;
 }
 

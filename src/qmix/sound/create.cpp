@@ -1,9 +1,9 @@
-// From a name, an address or memory to a sound: a file of the right kind, the codec that knows it, and its samples.
+// Creates sounds from a path, a URL or memory: opens the file, finds a codec, and loads the samples.
 #include "host/system/file.h"
 #include "host/system/text.h"
 #include "qmix/mix/samplesoftware.h"
+#include "qmix/sound/channelsplitsample.h"
 #include "qmix/sound/loader.h"
-#include "qmix/sound/parts.h"
 #include "qmix/sound/stream.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -23,32 +23,35 @@ static u32 CompleteMode(u32 mode) {
 
 SampleSound * SystemI::NewSample(u32 mode) {
     if (mode & AUDIO_SOFTWARE) return software ? new SampleSoftware : nullptr;
-    return output->GetMaxSampleChannels(mode) == 1 ? new SampleParts : output->NewSample(mode);
+    return output->GetMaxSampleChannels(mode) == 1 ? new ChannelSplitSample : output->NewSample(mode);
 }
 
 static std::unique_ptr<File> CreateFile(const SystemI & system, const void * name, u32 mode,
                                         const AudioExtraInfo * info) {
-    const bool copies = mode & AUDIO_STREAM && mode & AUDIO_MEMORY;  // it reads on when the caller is through
-    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copies));
-    for (const AudioFileCallbacks * const own : {info ? &info->file : nullptr, &system.settings.file})
-        if (own && own->open && own->close && own->read && own->seek)
-            return std::unique_ptr<File>(FileCreateUser(*own));
+    const bool copyData = mode & AUDIO_STREAM && mode & AUDIO_MEMORY;  // a stream reads on after the call
+    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copyData));
+    for (const AudioFileCallbacks * const callbacks : {info ? &info->file : nullptr, &system.settings.file})
+        if (callbacks && callbacks->open && callbacks->close && callbacks->read && callbacks->seek)
+            return std::unique_ptr<File>(FileCreateUser(*callbacks));
     return std::unique_ptr<File>(
         FileIsUrl(name, mode & AUDIO_WIDE_NAME) ? FileCreateNet(system.settings.proxy) : FileCreateDisk());
 }
 
-// The first codec that knows the file; what one has found out about it stays.
+// Finds the first codec that recognises the file. Tags that other codecs have found are kept.
 static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * file, u32 mode,
                              const AudioExtraInfo * info, std::unique_ptr<Codec> * found) {
-    constexpr u32 ALSO_TAGS = 13;
-    const CodecType only = mode & AUDIO_USER_DATA ? CODEC_USER : mode & AUDIO_RAW ? CODEC_RAW : CodecType{};
-    const u32 wanted = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
+    constexpr u32 MPEG_TYPE = 13;
+    const CodecType requiredType = mode & AUDIO_USER_DATA ? CODEC_USER
+                                   : mode & AUDIO_RAW     ? CODEC_RAW
+                                                          : CodecType{};
+    const u32 requestedType = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
     Metadata tags;
-    for (const CodecDescription * const each : system.codecs) {
-        const CodecType type = each->type;
-        if (only ? type != only : type == CODEC_RAW || type == CODEC_USER) continue;
-        if (wanted && type != wanted && !(wanted == ALSO_TAGS && type == CODEC_TAGS)) continue;
-        std::unique_ptr<Codec> codec(each->create());
+    for (const CodecDescription * const description : system.codecs) {
+        const CodecType type = description->type;
+        if (requiredType ? type != requiredType : type == CODEC_RAW || type == CODEC_USER) continue;
+        if (requestedType && type != requestedType && !(requestedType == MPEG_TYPE && type == CODEC_TAGS))
+            continue;
+        std::unique_ptr<Codec> codec(description->create());
         codec->file = std::move(*file);
         const AudioResult result = codec->Open(mode, info);
         if (!result) {
@@ -63,10 +66,10 @@ static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * fil
     return RESULT_BAD_FORMAT;
 }
 
-// Its title, or what the file is called.
+// The title in the tags, or the file name.
 static std::string FindName(SoundI & sound, const void * name, u32 mode) {
-    for (const char * const title : {"TITLE", "TT2"})
-        if (const std::string text = sound.codec->GetTags()->GetText(title); !text.empty()) return text;
+    for (const char * const tagName : {"TITLE", "TT2"})
+        if (const std::string text = sound.codec->GetTags()->GetText(tagName); !text.empty()) return text;
     if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return {};
     char text[HOST_PATH_CHARS * 3];
     if (mode & AUDIO_WIDE_NAME)
@@ -77,31 +80,31 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
     return path.substr(path.find_last_of("\\/") + 1);
 }
 
-// Whole, into its own memory: decoded, or as the file has it.
+// Loads all samples: decoded, or compressed as in the file.
 static AudioResult FillSample(SampleSound * sample) {
     const bool isPacked = sample->mode & AUDIO_COMPRESSED;
-    const u32 frame = sample->GetFrameBytes();
+    const u32 frameBytes = sample->GetFrameBytes();
     if (isPacked)
         if (const AudioResult result = sample->codec->file->Seek(0)) return result;
-    for (u32 at = 0; at < sample->lengthBytes;) {
+    for (u32 offset = 0; offset < sample->lengthBytes;) {
         void * data[2];
-        u32 bytes[2], got = 0;
-        const u32 wanted = std::min(sample->lengthBytes - at, sample->GetChunkBytes());
-        AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
+        u32 bytes[2], bytesRead = 0;
+        const u32 chunkBytes = std::min(sample->lengthBytes - offset, sample->GetChunkBytes());
+        AudioResult result = sample->Lock(offset, chunkBytes, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
-        result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &got)
-                          : sample->codec->Read(data[0], bytes[0], &got);
-        if (sample->read && got) sample->read(sample, data[0], got);
+        result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &bytesRead)
+                          : sample->codec->Read(data[0], bytes[0], &bytesRead);
+        if (sample->read && bytesRead) sample->read(sample, data[0], bytesRead);
         sample->Unlock(data[0], data[1], bytes[0], bytes[1]);
         if (result && result != RESULT_FILE_END) return result;
-        if (result || !got) {  // shorter than it said: a loop over all of it ends there
-            const u32 there = (at + got) / frame;
+        if (result || !bytesRead) {  // shorter than its header says: a loop up to the end is shortened
+            const u32 samplesRead = (offset + bytesRead) / frameBytes;
             if (!isPacked && sample->loopStart + sample->loopLength == sample->length &&
-                there > sample->loopStart)
-                sample->loopLength = there - sample->loopStart;
+                samplesRead > sample->loopStart)
+                sample->loopLength = samplesRead - sample->loopStart;
             return RESULT_OK;
         }
-        at += got;
+        offset += bytesRead;
     }
     return RESULT_OK;
 }
@@ -125,7 +128,7 @@ AudioResult SystemI::LoadSample(SampleSound * sample, u32 mode, const AudioExtra
         sample->loopStart = wave.loopStart;
         sample->loopLength = wave.loopEnd - wave.loopStart + 1;
     }
-    if (info && info->subsounds) {  // empty, until there is a sentence
+    if (info && info->subsounds) {  // silent until SetSentence
         sample->subsounds.resize(std::min(info->subsounds, MAX_SUBSOUNDS));
         return sample->SetSentence(nullptr, 0);
     }
@@ -206,13 +209,13 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     return result;
 }
 
-// Also on the loader's thread. The sound is empty, and belongs to the caller whatever happens.
+// Also called by the loader thread. `sound` is empty; the caller keeps it even after a failure.
 AudioResult SystemI::LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info,
-                               SoundLoader * by) {
+                               SoundLoader * currentLoader) {
     std::unique_ptr<File> file = CreateFile(*this, name, mode, info);
-    if (by) by->SetFile(file.get());  // who gives up ends its waiting
+    if (currentLoader) currentLoader->SetFile(file.get());  // lets the loader cancel the file
     const AudioResult result = OpenSound(sound, &file, name, mode, info);
-    if (by) by->SetFile(nullptr);
+    if (currentLoader) currentLoader->SetFile(nullptr);
     if (!sound->IsStream() && !(mode & AUDIO_OPEN_ONLY) && sound->codec) sound->codec->file.reset();
     return result;
 }
@@ -230,21 +233,21 @@ AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioE
     mode = CompleteMode(mode);
     if (mode & AUDIO_HARDWARE && mode & AUDIO_MEMORY_IN_PLACE && !(mode & AUDIO_STREAM))
         return RESULT_NO_SOFTWARE_MIXER;
-    // Only an output with samples and voices of its own can play them.
-    const bool ownsVoices = !(mode & AUDIO_SOFTWARE) && output->HasHardwareSamples() && output->GetPool(mode);
-    mode = ownsVoices ? mode | AUDIO_HARDWARE : (mode & ~AUDIO_HARDWARE) | AUDIO_SOFTWARE;
-    std::unique_ptr<SoundI> made(mode & AUDIO_STREAM ? new StreamSound
-                                                     : static_cast<SoundI *>(NewSample(mode)));
-    if (!made) return RESULT_NO_SOFTWARE_MIXER;
-    made->system = this;
+    // Hardware sounds need an output with its own samples and voices.
+    const bool isHardware = !(mode & AUDIO_SOFTWARE) && output->HasHardwareSamples() && output->GetPool(mode);
+    mode = isHardware ? mode | AUDIO_HARDWARE : (mode & ~AUDIO_HARDWARE) | AUDIO_SOFTWARE;
+    std::unique_ptr<SoundI> newSound(mode & AUDIO_STREAM ? new StreamSound
+                                                         : static_cast<SoundI *>(NewSample(mode)));
+    if (!newSound) return RESULT_NO_SOFTWARE_MIXER;
+    newSound->system = this;
     if (mode & AUDIO_NONBLOCKING) {
         if (!loader) loader = std::make_unique<SoundLoader>(this);
-        loader->Add(made.get(), nameOrData, mode, info);
-    } else if (const AudioResult result = LoadSound(made.get(), nameOrData, mode, info))
+        loader->Add(newSound.get(), nameOrData, mode, info);
+    } else if (const AudioResult result = LoadSound(newSound.get(), nameOrData, mode, info))
         return result;
     const CritSectGuard guard(&soundListLock);
-    sounds.LinkTail(made.get());
-    *sound = made.release();
+    sounds.LinkTail(newSound.get());
+    *sound = newSound.release();
     return RESULT_OK;
 }
 

@@ -8,14 +8,14 @@ namespace qmix {
 
 AudioResult File::Open(const void * name, u32 length, bool wide, const char * key) {
     constexpr usize KEY_BYTES = 32;
-    const u32 seen = length;
+    const u32 maxLength = length;
     if (key) m_key.assign(key, key + std::min(std::strlen(key), KEY_BYTES));
     const AudioResult result = OnOpen(name, wide, &length);
     if (result) return result;
     m_open = true;
     m_rawLength = length;
-    m_length = seen ? std::min(seen, length) : length;
-    m_parts[0].bytes.resize(FILE_BLOCK_BYTES);
+    m_length = maxLength ? std::min(maxLength, length) : length;
+    m_buffers[0].bytes.resize(FILE_BLOCK_BYTES);
     return RESULT_OK;
 }
 
@@ -26,7 +26,7 @@ void File::Close() {
     m_filling = false;
     m_open = false;
     OnClose();
-    for (Part & part : m_parts) part = {};
+    for (Buffer & buffer : m_buffers) buffer = {};
 }
 
 void File::Cancel() {
@@ -42,23 +42,23 @@ void File::SetStart(u32 bytes) {
 
 u32 File::GetPercentBuffered() const {
     const u32 ahead = m_devicePosition - std::min<u32>(m_position, m_devicePosition);
-    return std::min(ahead * 100 / (m_partCount * std::max<u32>(static_cast<u32>(m_parts[0].bytes.size()), 1)),
-                    100u);
+    return std::min(
+        ahead * 100 / (m_bufferCount * std::max<u32>(static_cast<u32>(m_buffers[0].bytes.size()), 1)), 100u);
 }
 
-const File::Part * File::FindPart(u32 position) const {
-    for (u32 i = 0; i < m_partCount; ++i) {
-        if (m_filling && i == m_nextPart) continue;
-        const Part & part = m_parts[i];
-        if (position >= part.start && position - part.start < part.fill) return &part;
+const File::Buffer * File::FindBuffer(u32 position) const {
+    for (u32 i = 0; i < m_bufferCount; ++i) {
+        if (m_filling && i == m_nextBuffer) continue;
+        const Buffer & buffer = m_buffers[i];
+        if (position >= buffer.start && position - buffer.start < buffer.fill) return &buffer;
     }
     return nullptr;
 }
 
 bool File::WouldBlock(u32 bytes) {
     if (!m_filling) return false;
-    const Part * const part = FindPart(m_position);
-    return !part || part->start + part->fill - m_position < bytes;
+    const Buffer * const buffer = FindBuffer(m_position);
+    return !buffer || buffer->start + buffer->fill - m_position < bytes;
 }
 
 void File::WaitForFill() {
@@ -67,41 +67,42 @@ void File::WaitForFill() {
     m_starving = false;
 }
 
-AudioResult File::FillPart(Part * part, u32 from) {
-    part->start = from;
-    part->fill = 0;
+AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
+    buffer->start = from;
+    buffer->fill = 0;
     if (from != m_devicePosition) {
         const AudioResult result = OnSeek(from);
         if (result) return result;
         m_devicePosition = from;
     }
     AudioResult result = RESULT_OK;
-    while (part->fill < part->bytes.size() && !result && !m_cancelled) {
-        u32 got = 0;
-        result =
-            OnRead(part->bytes.data() + part->fill, static_cast<u32>(part->bytes.size()) - part->fill, &got);
-        if (!got && !result) result = RESULT_FILE_END;
-        part->fill += got;
-        m_devicePosition += got;
+    while (buffer->fill < buffer->bytes.size() && !result && !m_cancelled) {
+        u32 bytesRead = 0;
+        result = OnRead(buffer->bytes.data() + buffer->fill,
+                        static_cast<u32>(buffer->bytes.size()) - buffer->fill, &bytesRead);
+        if (!bytesRead && !result) result = RESULT_FILE_END;
+        buffer->fill += bytesRead;
+        m_devicePosition += bytesRead;
     }
     return m_cancelled ? RESULT_FILE_CANCELLED : result;
 }
 
-// What a reader will want next, on the file's own thread.
+// Fills the next buffer, on the file's own thread.
 void File::ReadAhead() {
     if (!m_filling) return;
-    m_result = FillPart(&m_parts[m_nextPart], m_devicePosition);
+    m_result = FillBuffer(&m_buffers[m_nextBuffer], m_devicePosition);
     m_filling = false;
     m_filled.Set();
 }
 
 AudioResult File::EnsureBuffered() {
     for (;;) {
-        const Part * const part = FindPart(m_position);
-        if (part) {
-            // First whether the thread is through: what it left behind is read after that.
-            if (m_partCount == 2 && !m_filling && !m_result && part->start + part->fill == m_devicePosition) {
-                m_nextPart = part == &m_parts[0];
+        const Buffer * const buffer = FindBuffer(m_position);
+        if (buffer) {
+            // Check m_filling first: the other members are only valid after the thread has finished.
+            if (m_bufferCount == 2 && !m_filling && !m_result &&
+                buffer->start + buffer->fill == m_devicePosition) {
+                m_nextBuffer = buffer == &m_buffers[0];
                 m_filling = true;
                 m_thread.Wake();
             }
@@ -113,14 +114,14 @@ AudioResult File::EnsureBuffered() {
         }
         if (m_cancelled) return RESULT_FILE_CANCELLED;
         if (m_result && m_result != RESULT_FILE_END) return m_result;
-        const u32 block = static_cast<u32>(m_parts[0].bytes.size());
+        const u32 block = static_cast<u32>(m_buffers[0].bytes.size());
         const u32 from = m_seekable ? m_position - m_position % block : m_devicePosition.load();
         if (!m_seekable && (m_result || m_position < from)) return m_result ? m_result : RESULT_FILE_NO_SEEK;
-        Part * const next = &m_parts[m_nextPart];
-        m_nextPart = (m_nextPart + 1) % m_partCount;
-        m_result = FillPart(next, from);
+        Buffer * const next = &m_buffers[m_nextBuffer];
+        m_nextBuffer = (m_nextBuffer + 1) % m_bufferCount;
+        m_result = FillBuffer(next, from);
         if (m_result == RESULT_FILE_END && m_length == FILE_LENGTH_UNKNOWN)
-            m_length = m_devicePosition - m_start;  // now it is known
+            m_length = m_devicePosition - m_start;  // now the length is known
         if (next->fill == 0 || (m_seekable && m_position - from >= next->fill))
             return m_result ? m_result : RESULT_FILE_END;
     }
@@ -135,7 +136,7 @@ void File::Descramble(u8 * bytes, u32 count) const {
     }
 }
 
-// Whole blocks need not go through the buffer.
+// Complete blocks are read directly into the caller's buffer.
 AudioResult File::ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead) {
     if (m_position != m_devicePosition) {
         const AudioResult result = OnSeek(m_position);
@@ -159,25 +160,25 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
         bytes = std::min(bytes, left);
     }
     for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
-        u32 got = 0;
+        u32 count = 0;
         AudioResult readResult = RESULT_OK;
-        const u32 block = static_cast<u32>(m_parts[0].bytes.size());
-        if (m_partCount == 1 && m_seekable && bytes > block && !FindPart(m_position)) {
-            readResult = ReadUnbuffered(to, bytes - bytes % block, &got);
+        const u32 block = static_cast<u32>(m_buffers[0].bytes.size());
+        if (m_bufferCount == 1 && m_seekable && bytes > block && !FindBuffer(m_position)) {
+            readResult = ReadUnbuffered(to, bytes - bytes % block, &count);
         } else {
             readResult = EnsureBuffered();
-            const Part * const part = readResult ? nullptr : FindPart(m_position);
-            if (part) {
-                const u32 at = m_position - part->start;
-                got = std::min(bytes, part->fill - at);
-                std::memcpy(to, part->bytes.data() + at, got);
+            const Buffer * const source = readResult ? nullptr : FindBuffer(m_position);
+            if (source) {
+                const u32 offset = m_position - source->start;
+                count = std::min(bytes, source->fill - offset);
+                std::memcpy(to, source->bytes.data() + offset, count);
             }
         }
-        Descramble(to, got);
-        m_position += got;
-        *bytesRead += got;
-        to += got;
-        bytes -= got;
+        Descramble(to, count);
+        m_position += count;
+        *bytesRead += count;
+        to += count;
+        bytes -= count;
         if (readResult) return readResult;
     }
     return result;
@@ -195,8 +196,8 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
     const u32 position = static_cast<u32>(target);
     if (!m_seekable && position != m_position) {
         WaitForFill();
-        const u32 ahead = static_cast<u32>(m_parts[0].bytes.size());
-        if (!FindPart(position) && (position < m_devicePosition || position - m_devicePosition >= ahead))
+        const u32 ahead = static_cast<u32>(m_buffers[0].bytes.size());
+        if (!FindBuffer(position) && (position < m_devicePosition || position - m_devicePosition >= ahead))
             return RESULT_FILE_NO_SEEK;
     }
     m_position = position;
@@ -205,18 +206,18 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
 
 AudioResult File::EnableDoubleBuffer(u32 bytes) {
     if (!m_open) return RESULT_NOT_CREATED;
-    if (m_partCount == 2) return RESULT_OK;
+    if (m_bufferCount == 2) return RESULT_OK;
     const u32 block = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
-    for (Part & part : m_parts) part.bytes.resize(block);  // what is there stays
+    for (Buffer & buffer : m_buffers) buffer.bytes.resize(block);  // keeps the data
     const auto fill = [](void * param) { static_cast<File *>(param)->ReadAhead(); };
     if (!m_thread.Start("QMIX file thread", fill, this, 0, true)) return RESULT_OUT_OF_MEMORY;
-    m_partCount = 2;
-    m_nextPart = 1;
+    m_bufferCount = 2;
+    m_nextBuffer = 1;
     const AudioResult result = EnsureBuffered();
     return result == RESULT_FILE_END ? RESULT_OK : result;
 }
 
-// --- kinds ----------------------------------------------------------------------------------------------
+// --- kinds of files -------------------------------------------------------------------------------------
 
 class FileDisk : public File {
 public:
@@ -245,7 +246,7 @@ protected:
             return isMissing ? RESULT_FILE_NOT_FOUND : RESULT_FILE_ERROR;
         }
         *length = static_cast<u32>(std::min<u64>(bytes, FILE_LENGTH_UNKNOWN - 1));
-        m_at = 0;
+        m_offset = 0;
         return RESULT_OK;
     }
     void OnClose() override {
@@ -253,56 +254,56 @@ protected:
         m_file = nullptr;
     }
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
-        *bytesRead = static_cast<u32>(HostFileRead(m_file, m_at, buffer, bytes));
-        m_at += *bytesRead;
+        *bytesRead = static_cast<u32>(HostFileRead(m_file, m_offset, buffer, bytes));
+        m_offset += *bytesRead;
         return *bytesRead == bytes ? RESULT_OK : HostError() ? RESULT_FILE_ERROR : RESULT_FILE_END;
     }
     AudioResult OnSeek(u32 position) override {
-        m_at = position;
+        m_offset = position;
         return RESULT_OK;
     }
 
 private:
     HostFile * m_file = nullptr;
-    u32 m_at = 0;
+    u32 m_offset = 0;
 };
 
 class FileMemory : public File {
 public:
-    explicit FileMemory(bool copies) : m_copies(copies) {}
+    explicit FileMemory(bool copyData) : m_copyData(copyData) {}
     ~FileMemory() override { Close(); }
 
 protected:
     AudioResult OnOpen(const void * name, bool, u32 * length) override {
         m_data = static_cast<const u8 *>(name);
         m_bytes = m_data ? *length : 0;
-        if (m_copies && m_bytes) {
+        if (m_copyData && m_bytes) {
             m_copy.assign(m_data, m_data + m_bytes);
             m_data = m_copy.data();
         }
-        m_at = 0;
+        m_offset = 0;
         *length = m_bytes;
         return RESULT_OK;
     }
     void OnClose() override {}
     const u8 * GetMemory() const override { return m_data; }
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
-        *bytesRead = std::min(bytes, m_bytes - m_at);
-        if (*bytesRead) std::memcpy(buffer, m_data + m_at, *bytesRead);
-        m_at += *bytesRead;
+        *bytesRead = std::min(bytes, m_bytes - m_offset);
+        if (*bytesRead) std::memcpy(buffer, m_data + m_offset, *bytesRead);
+        m_offset += *bytesRead;
         return *bytesRead < bytes ? RESULT_FILE_END : RESULT_OK;
     }
     AudioResult OnSeek(u32 position) override {
-        m_at = std::min(position, m_bytes);
+        m_offset = std::min(position, m_bytes);
         return RESULT_OK;
     }
 
 private:
-    const bool m_copies;
+    const bool m_copyData;
     std::vector<u8> m_copy;
     const u8 * m_data = nullptr;
     u32 m_bytes = 0;
-    u32 m_at = 0;
+    u32 m_offset = 0;
 };
 
 class FileUser : public File {
@@ -330,7 +331,7 @@ private:
 };
 
 File * FileCreateDisk() { return new FileDisk; }
-File * FileCreateMemory(bool copies) { return new FileMemory(copies); }
+File * FileCreateMemory(bool copyData) { return new FileMemory(copyData); }
 File * FileCreateUser(const AudioFileCallbacks & callbacks) { return new FileUser(callbacks); }
 
 }  // namespace qmix

@@ -1,4 +1,4 @@
-// Files from HTTP servers, and broadcasts, which have no end and tell their titles between the samples.
+// Files from HTTP servers, and broadcasts, which have no end, and send titles between the samples.
 #include "host/system/text.h"
 #include "qmix/codec.h"
 #include "qmix/sound/http.h"
@@ -23,20 +23,20 @@ protected:
     AudioResult OnSeek(u32) override { return RESULT_FILE_NO_SEEK; }
 
 private:
-    AudioResult Ask(HttpUrl * url, bool * redirected);
+    AudioResult SendRequest(HttpUrl * url, bool * redirected);
     AudioResult FollowRedirect(HttpUrl * url);
     AudioResult ReadHeaders();
-    AudioResult ReadBody(void * buffer, u32 bytes, u32 * bytesRead);  // without its chunks
+    AudioResult ReadBody(void * buffer, u32 bytes, u32 * bytesRead);  // removes the chunk headers
     AudioResult ReadTitles();
 
     const HttpProxy m_proxy;
     NetSocket m_socket;
     Metadata m_tags;
-    HttpResponse m_answer;
+    HttpResponse m_response;
     bool m_firstChunk = true;
-    u32 m_chunkLeft = 0;
-    u32 m_bodyLeft = 0;
-    u32 m_untilTitles = 0;
+    u32 m_chunkBytesLeft = 0;
+    u32 m_bodyBytesLeft = 0;
+    u32 m_bytesUntilTitles = 0;
 };
 
 static AudioResult FromStatus(u32 status) {
@@ -67,27 +67,28 @@ AudioResult FileNet::FollowRedirect(HttpUrl * url) {
     HttpUrl next;
     const AudioResult result =
         UrlParse(HttpIsUrl(target) ? std::string(target) : "http://" + std::string(target), &next);
-    // Another server is not told what was meant for this one.
+    // Credentials are not sent to another server.
     if (next.credentials.empty() && next.host == url->host && next.port == url->port)
         next.credentials = url->credentials;
     *url = next;
     return result;
 }
 
-AudioResult FileNet::Ask(HttpUrl * url, bool * redirected) {
+AudioResult FileNet::SendRequest(HttpUrl * url, bool * redirected) {
     const bool direct = m_proxy.host.empty();
     AudioResult result =
         m_socket.Connect(direct ? url->host : m_proxy.host, direct ? url->port : m_proxy.port);
     if (result) return result;
-    const std::string server = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
-    std::string text = direct ? "GET " : "GET http://" + server;
-    for (const char c : url->path) text += c == ' ' ? "%20" : std::string(1, c);  // a blank ends the address
-    text += " HTTP/1.1\r\nHost: " + server + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
+    const std::string hostAndPort = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
+    std::string request = direct ? "GET " : "GET http://" + hostAndPort;
+    // a space would end the URL
+    for (const char c : url->path) request += c == ' ' ? "%20" : std::string(1, c);
+    request += " HTTP/1.1\r\nHost: " + hostAndPort + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
     if (!direct && !m_proxy.credentials.empty())
-        text += "Proxy-Authorization: Basic " + HttpToBase64(m_proxy.credentials) + "\r\n";
-    if (!url->credentials.empty()) text += "Authorization: Basic " + url->credentials + "\r\n";
-    text += "Connection: close\r\n\r\n";
-    result = m_socket.Send(text);
+        request += "Proxy-Authorization: Basic " + HttpToBase64(m_proxy.credentials) + "\r\n";
+    if (!url->credentials.empty()) request += "Authorization: Basic " + url->credentials + "\r\n";
+    request += "Connection: close\r\n\r\n";
+    result = m_socket.Send(request);
     std::string line;
     u32 status = 0;
     if (!result) result = m_socket.ReadLine(&line);
@@ -98,18 +99,18 @@ AudioResult FileNet::Ask(HttpUrl * url, bool * redirected) {
 }
 
 AudioResult FileNet::ReadHeaders() {
-    constexpr u32 MOST = 256;  // a server that never ends them
-    for (u32 i = 0; i < MOST; ++i) {
+    constexpr u32 MAX_HEADERS = 256;  // against servers that send headers forever
+    for (u32 i = 0; i < MAX_HEADERS; ++i) {
         std::string line;
         if (const AudioResult result = m_socket.ReadLine(&line)) return result;
         if (line.empty()) return RESULT_OK;
-        HttpReadHeader(line, &m_answer, &m_tags);
+        HttpReadHeader(line, &m_response, &m_tags);
     }
     return RESULT_BAD_ARGUMENT;
 }
 
 AudioResult FileNet::OnOpen(const void * name, bool wide, u32 * length) {
-    constexpr u32 REDIRECTS = 16;
+    constexpr u32 MAX_REDIRECTS = 16;
     std::string text;
     if (wide) {
         const char16_t * const from = static_cast<const char16_t *>(name);
@@ -122,58 +123,58 @@ AudioResult FileNet::OnOpen(const void * name, bool wide, u32 * length) {
     bool redirected = !result;
     for (u32 i = 0; !result && redirected; ++i) {
         redirected = false;
-        result = i > REDIRECTS ? RESULT_HTTP_TOO_MANY_REDIRECTS : Ask(&url, &redirected);
+        result = i > MAX_REDIRECTS ? RESULT_HTTP_TOO_MANY_REDIRECTS : SendRequest(&url, &redirected);
     }
     if (!result) result = ReadHeaders();
     if (result) m_socket.Close();
-    m_bodyLeft = m_answer.chunked ? FILE_LENGTH_UNKNOWN : m_answer.length;
-    m_untilTitles = m_answer.titleInterval;
-    *length = m_answer.chunked || m_answer.titleInterval ? FILE_LENGTH_UNKNOWN : m_bodyLeft;
+    m_bodyBytesLeft = m_response.chunked ? FILE_LENGTH_UNKNOWN : m_response.length;
+    m_bytesUntilTitles = m_response.titleInterval;
+    *length = m_response.chunked || m_response.titleInterval ? FILE_LENGTH_UNKNOWN : m_bodyBytesLeft;
     return result;
 }
 
 AudioResult FileNet::ReadBody(void * buffer, u32 bytes, u32 * bytesRead) {
     *bytesRead = 0;
-    if (m_answer.chunked && !m_chunkLeft) {
+    if (m_response.chunked && !m_chunkBytesLeft) {
         std::string line;
-        // The end of the last one's.
+        // Skips the line end of the previous chunk.
         AudioResult result = m_firstChunk ? RESULT_OK : m_socket.ReadLine(&line);
         if (!result) result = m_socket.ReadLine(&line);
         if (result) return result;
         m_firstChunk = false;
-        if (std::from_chars(line.data(), line.data() + line.size(), m_chunkLeft, 16).ec != std::errc()) {
-            m_chunkLeft = 0;
+        if (std::from_chars(line.data(), line.data() + line.size(), m_chunkBytesLeft, 16).ec != std::errc()) {
+            m_chunkBytesLeft = 0;
             return RESULT_FILE_END;
         }
-        if (!m_chunkLeft) m_bodyLeft = 0;
+        if (!m_chunkBytesLeft) m_bodyBytesLeft = 0;
     }
-    const u32 left = m_answer.chunked && m_bodyLeft ? m_chunkLeft : m_bodyLeft;
+    const u32 left = m_response.chunked && m_bodyBytesLeft ? m_chunkBytesLeft : m_bodyBytesLeft;
     if (!left) return RESULT_FILE_END;
     const AudioResult result = m_socket.Receive(buffer, std::min(bytes, left), bytesRead);
-    if (m_answer.chunked) m_chunkLeft -= *bytesRead;
-    if (!m_answer.chunked && m_bodyLeft != FILE_LENGTH_UNKNOWN) m_bodyLeft -= *bytesRead;
+    if (m_response.chunked) m_chunkBytesLeft -= *bytesRead;
+    if (!m_response.chunked && m_bodyBytesLeft != FILE_LENGTH_UNKNOWN) m_bodyBytesLeft -= *bytesRead;
     return result;
 }
 
 AudioResult FileNet::ReadTitles() {
     char text[255 * 16];
     u8 length = 0;
-    u32 got = 0;
-    if (const AudioResult result = ReadBody(&length, 1, &got)) return result;
-    for (u32 at = 0; at < length * 16u; at += got)
-        if (const AudioResult result = ReadBody(text + at, length * 16u - at, &got)) return result;
+    u32 bytesRead = 0;
+    if (const AudioResult result = ReadBody(&length, 1, &bytesRead)) return result;
+    for (u32 at = 0; at < length * 16u; at += bytesRead)
+        if (const AudioResult result = ReadBody(text + at, length * 16u - at, &bytesRead)) return result;
     HttpAddTitles({text, strnlen(text, length * 16u)}, &m_tags);
-    m_untilTitles = m_answer.titleInterval;
+    m_bytesUntilTitles = m_response.titleInterval;
     return RESULT_OK;
 }
 
 AudioResult FileNet::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
     *bytesRead = 0;
-    if (m_answer.titleInterval && !m_untilTitles)
+    if (m_response.titleInterval && !m_bytesUntilTitles)
         if (const AudioResult result = ReadTitles()) return result;
     const AudioResult result =
-        ReadBody(buffer, m_answer.titleInterval ? std::min(bytes, m_untilTitles) : bytes, bytesRead);
-    if (m_answer.titleInterval) m_untilTitles -= *bytesRead;
+        ReadBody(buffer, m_response.titleInterval ? std::min(bytes, m_bytesUntilTitles) : bytes, bytesRead);
+    if (m_response.titleInterval) m_bytesUntilTitles -= *bytesRead;
     return result;
 }
 

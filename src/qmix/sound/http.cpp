@@ -16,7 +16,7 @@ bool HttpStartsWith(std::string_view text, std::string_view start) {
 static constexpr std::string_view SCHEMES[] = {"http://",    "http:\\\\", "https://",
                                                "https:\\\\", "mms://",    "mms:\\\\"};
 
-static u32 FindScheme(std::string_view text) {  // as many as there are: none of them
+static u32 FindScheme(std::string_view text) {  // std::size(SCHEMES): none
     const auto found =
         std::ranges::find_if(SCHEMES, [&](auto scheme) { return HttpStartsWith(text, scheme); });
     return static_cast<u32>(found - std::begin(SCHEMES));
@@ -56,10 +56,11 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     constexpr u32 HTTP_SCHEMES = 2;
     text = HttpTrim(text);
     const u32 scheme = FindScheme(text);
-    // A line's end in a name would add lines to what is asked.
-    const bool clean = std::ranges::none_of(text, [](char c) { return static_cast<u8>(c) < 32 || c == 127; });
-    if (scheme == std::size(SCHEMES) || !clean || text.size() > MAX_URL) return RESULT_BAD_ARGUMENT;
-    if (scheme >= HTTP_SCHEMES) return RESULT_NO_CALLBACK;  // nothing here keeps a secret on its way
+    // Line breaks in a URL would inject headers into the request.
+    const bool isValid =
+        std::ranges::none_of(text, [](char c) { return static_cast<u8>(c) < 32 || c == 127; });
+    if (scheme == std::size(SCHEMES) || !isValid || text.size() > MAX_URL) return RESULT_BAD_ARGUMENT;
+    if (scheme >= HTTP_SCHEMES) return RESULT_NO_CALLBACK;  // encrypted connections are not supported
     text.remove_prefix(SCHEMES[scheme].size());
     *url = {};
     const usize slash = std::min(text.find('/'), text.size());
@@ -91,7 +92,7 @@ AudioResult HttpParseStatus(std::string_view line, u32 * status) {
                : RESULT_BAD_ARGUMENT;
 }
 
-void HttpReadHeader(std::string_view line, HttpResponse * answer, Metadata * tags) {
+void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * tags) {
     static constexpr std::string_view ICY[] = {"icy-br",   "icy-pub",   "icy-notice1", "icy-notice2",
                                                "icy-name", "icy-genre", "icy-url",     "icy-irc",
                                                "icy-icq",  "icy-aim"};
@@ -101,29 +102,29 @@ void HttpReadHeader(std::string_view line, HttpResponse * answer, Metadata * tag
     const usize colon = line.find(':');
     if (colon == line.npos) return;
     const std::string_view name = line.substr(0, colon), value = HttpTrim(line.substr(colon + 1));
-    const auto is = [&](std::string_view wanted) {
-        return name.size() == wanted.size() && HttpStartsWith(name, wanted);
+    const auto isHeader = [&](std::string_view header) {
+        return name.size() == header.size() && HttpStartsWith(name, header);
     };
-    const auto number = [&](u32 other) {  // what is no length says nothing
+    const auto parseNumber = [&](u32 fallback) {
         u32 parsed = 0;
-        const bool good =
+        const bool isNumber =
             std::from_chars(value.data(), value.data() + value.size(), parsed).ec == std::errc();
-        return good && parsed < 0x7FFFFFFF ? parsed : other;
+        return isNumber && parsed < 0x7FFFFFFF ? parsed : fallback;
     };
     const auto add = [&](TagKind kind, std::string_view tag) {
         tags->Add(kind, std::string(tag).c_str(), value.data(), static_cast<u32>(value.size()), TAG_TEXT,
                   false);
     };
-    if (is("Content-Length")) answer->length = number(FILE_LENGTH_UNKNOWN);
-    if (is("Transfer-Encoding") && HttpStartsWith(value, "chunked")) answer->chunked = true;
-    if (is("icy-metaint")) answer->titleInterval = number(0);
+    if (isHeader("Content-Length")) response->length = parseNumber(FILE_LENGTH_UNKNOWN);
+    if (isHeader("Transfer-Encoding") && HttpStartsWith(value, "chunked")) response->chunked = true;
+    if (isHeader("icy-metaint")) response->titleInterval = parseNumber(0);
     for (const std::string_view tag : ICY)
-        if (is(tag)) add(TAG_ICY, tag);
+        if (isHeader(tag)) add(TAG_ICY, tag);
     for (const std::string_view tag : ICECAST)
-        if (is(tag)) add(TAG_ICECAST, tag);
+        if (isHeader(tag)) add(TAG_ICECAST, tag);
 }
 
-// The text between the quotes after a name; null without that name.
+// The text between the quotes after a name; null data: the name is missing.
 static std::string_view FindTitle(std::string_view text, std::string_view name) {
     const usize start = text.find(name);
     if (start == text.npos) return {};
@@ -135,12 +136,12 @@ void HttpAddTitles(std::string_view text, Metadata * tags) {
     const auto add = [&](const char * name, std::string_view value) {
         tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, true);
     };
-    constexpr std::string_view BETWEEN = " - ";
+    constexpr std::string_view SEPARATOR = " - ";
     const std::string_view title = FindTitle(text, "StreamTitle='");
-    if (title.data()) {  // an empty one replaces the previous artist
-        const usize end = title.find(BETWEEN);
+    if (title.data()) {  // also if it is empty: replaces the previous artist
+        const usize end = title.find(SEPARATOR);
         add("ARTIST", title.substr(0, end));
-        if (end != title.npos) add("TITLE", title.substr(end + BETWEEN.size()));
+        if (end != title.npos) add("TITLE", title.substr(end + SEPARATOR.size()));
     }
     const std::string_view url = FindTitle(text, "StreamUrl='");
     if (url.data()) add("StreamUrl", url);

@@ -8,7 +8,7 @@ namespace qmix {
 
 void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info) {
     Request request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
-    usize bytes = 0;  // that the caller need not keep
+    usize bytes = 0;  // size of the data to copy
     if (mode & AUDIO_MEMORY)
         bytes = info ? info->length : 0;
     else if (mode & AUDIO_WIDE_NAME)
@@ -35,7 +35,7 @@ SoundLoader::~SoundLoader() {
             request.sound->openState = SOUND_FAILED;
         }
         m_requests.clear();
-        m_given = true;
+        m_isCancelled = true;
         if (m_file) m_file->Cancel();
     }
     m_thread.Stop();
@@ -50,7 +50,7 @@ void SoundLoader::Load() {
             request = std::move(m_requests.front());
             m_requests.pop_front();
             m_current = request.sound;
-            m_given = false;
+            m_isCancelled = false;
         }
         SoundI & sound = *request.sound;
         const void * const name = request.name.empty() ? request.data : request.name.data();
@@ -69,7 +69,7 @@ void SoundLoader::Load() {
 void SoundLoader::SetFile(File * file) {
     const CritSectGuard guard(&m_lock);
     m_file = file;
-    if (m_given && file) file->Cancel();
+    if (m_isCancelled && file) file->Cancel();
 }
 
 void SoundLoader::Remove(SoundI * sound) {
@@ -77,7 +77,7 @@ void SoundLoader::Remove(SoundI * sound) {
         const CritSectGuard guard(&m_lock);
         std::erase_if(m_requests, [&](const Request & request) { return request.sound == sound; });
         if (m_current != sound) return;
-        m_given = true;
+        m_isCancelled = true;
         if (m_file) m_file->Cancel();
     }
     for (;;) {

@@ -1,4 +1,4 @@
-// loader.h - opens sounds on a thread of its own, one after the other, for callers who do not wait.
+// loader.h - a thread that opens AUDIO_NONBLOCKING sounds one after the other.
 #pragma once
 #include "qmix/sound.h"
 #include <deque>
@@ -8,16 +8,16 @@ namespace qmix {
 class SoundLoader {
 public:
     explicit SoundLoader(SystemI * system) : m_system(system) {}
-    ~SoundLoader();  // what was not opened yet has failed
+    ~SoundLoader();  // pending sounds fail with RESULT_FILE_CANCELLED
 
     void Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info);
-    void Remove(SoundI * sound);  // it is not opened any more; waits when that has begun
-    void SetFile(File * file);    // the loader's own thread: what it may wait for
+    void Remove(SoundI * sound);  // cancels the request; waits if the sound is being opened
+    void SetFile(File * file);    // called by the loader thread: a file that may have to be cancelled
 
 private:
     struct Request {
         SoundI * sound;
-        std::vector<char16_t> name;  // of either kind of characters, or the data; empty: what follows
+        std::vector<char16_t> name;  // name in either encoding, or the data, copied; empty: use `data`
         const void * data;
         u32 mode;
         bool hasInfo;
@@ -29,8 +29,8 @@ private:
     CritSect m_lock;
     std::deque<Request> m_requests;
     SoundI * m_current = nullptr;
-    File * m_file = nullptr;  // that the current one is opening
-    bool m_given = false;     // nobody wants the current one any more
+    File * m_file = nullptr;     // being opened for the current sound
+    bool m_isCancelled = false;  // the current sound is no longer needed
     HostEvent m_done;
     ThreadObj m_thread;
 };

@@ -9,25 +9,25 @@ static u32 ReadU16(const u8 * from) { return from[0] | u32{from[1]} << 8; }
 static i32 ReadI16(const u8 * from) { return static_cast<i16>(ReadU16(from)); }
 static i16 Clip(i32 value) { return static_cast<i16>(std::clamp(value, -32768, 32767)); }
 
-// What a block begins with, for each channel, and how many samples that holds.
-struct BlockStart {
+// Size of a block's header per channel, and the number of samples in it.
+struct BlockHeader {
     u32 bytes;
     u32 samples;
 };
-static BlockStart GetStart(PackedKind kind) {
-    return kind == PACKED_ADPCM       ? BlockStart{7, 2}
-           : kind == PACKED_IMA_ADPCM ? BlockStart{4, 1}
-                                      : BlockStart{};
+static BlockHeader GetBlockHeader(PackedKind kind) {
+    return kind == PACKED_ADPCM       ? BlockHeader{7, 2}
+           : kind == PACKED_IMA_ADPCM ? BlockHeader{4, 1}
+                                      : BlockHeader{};
 }
 
 static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
-    const BlockStart start = GetStart(format.kind);
-    if (!start.bytes) return bytes / format.channels;
-    if (bytes < start.bytes * format.channels) return 0;
-    const u32 rest = bytes - start.bytes * format.channels;
+    const BlockHeader header = GetBlockHeader(format.kind);
+    if (!header.bytes) return bytes / format.channels;
+    if (bytes < header.bytes * format.channels) return 0;
+    const u32 rest = bytes - header.bytes * format.channels;
     const u32 samples =
         format.kind == PACKED_IMA_ADPCM ? rest / (4 * format.channels) * 8 : rest * 2 / format.channels;
-    return start.samples + samples;
+    return header.samples + samples;
 }
 
 bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
@@ -54,8 +54,9 @@ bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
     default: return false;
     }
     format->blockSamples = GetBlockSamples(*format, format->blockBytes);
-    const u32 stated = headerBytes >= 20 && GetStart(format->kind).bytes ? ReadU16(header + 18) : 0;
-    if (stated) format->blockSamples = std::min(format->blockSamples, stated);
+    const u32 headerSamples =
+        headerBytes >= 20 && GetBlockHeader(format->kind).bytes ? ReadU16(header + 18) : 0;
+    if (headerSamples) format->blockSamples = std::min(format->blockSamples, headerSamples);
     return format->blockSamples;
 }
 
@@ -87,28 +88,29 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
     struct State {
         const i16 * coefficients;
         i32 step;
-        i32 last;
-        i32 before;
+        i32 previous;
+        i32 beforePrevious;
     } states[16];
     const u32 channels = format.channels;
     for (u32 i = 0; i < channels; ++i) {
         if (block[i] >= format.coefficientCount) return 0;
         states[i] = {format.coefficients[block[i]], ReadI16(block + channels + i * 2),
                      ReadI16(block + channels * 3 + i * 2), ReadI16(block + channels * 5 + i * 2)};
-        to[i] = static_cast<i16>(states[i].before);
-        if (samples > 1) to[channels + i] = static_cast<i16>(states[i].last);
+        to[i] = static_cast<i16>(states[i].beforePrevious);
+        if (samples > 1) to[channels + i] = static_cast<i16>(states[i].previous);
     }
     const u8 * const codes = block + channels * 7;
     for (u32 i = 2 * channels; i < samples * channels; ++i) {
         const u32 at = i - 2 * channels;
         const i32 code = at & 1 ? codes[at / 2] & 15 : codes[at / 2] >> 4;
         State & s = states[i % channels];
-        const i64 expected = (i64{s.last} * s.coefficients[0] + i64{s.before} * s.coefficients[1]) >> 8;
-        const i64 value = expected + i64{code & 8 ? code - 16 : code} * s.step;
-        s.before = s.last;
-        s.last = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
+        const i64 predicted =
+            (i64{s.previous} * s.coefficients[0] + i64{s.beforePrevious} * s.coefficients[1]) >> 8;
+        const i64 value = predicted + i64{code & 8 ? code - 16 : code} * s.step;
+        s.beforePrevious = s.previous;
+        s.previous = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
         s.step = static_cast<i32>(std::clamp<i64>(i64{s.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
-        to[i] = static_cast<i16>(s.last);
+        to[i] = static_cast<i16>(s.previous);
     }
     return samples;
 }
@@ -121,13 +123,13 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
         544,  598,   658,   724,   796,   876,   963,   1060,  1166,  1282,  1411,  1552,  1707,  1878, 2066,
         2272, 2499,  2749,  3024,  3327,  3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845, 8630,
         9493, 10442, 11487, 12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
-    static constexpr i32 MOVES[] = {-1, -1, -1, -1, 2, 4, 6, 8};
+    static constexpr i32 INDEX_CHANGES[] = {-1, -1, -1, -1, 2, 4, 6, 8};
     const u32 channels = format.channels;
     for (u32 channel = 0; channel < channels; ++channel) {
         i32 value = ReadI16(block + channel * 4);
         i32 index = std::min<i32>(block[channel * 4 + 2], 88);
         to[channel] = static_cast<i16>(value);
-        for (u32 i = 1; i < samples; ++i) {  // eight samples of one channel, then of the next
+        for (u32 i = 1; i < samples; ++i) {  // each channel has groups of eight samples
             const u32 at = i - 1;
             const u32 byte = block[channels * 4 + at / 8 * channels * 4 + channel * 4 + at % 8 / 2];
             const u32 code = at & 1 ? byte >> 4 : byte & 15;
@@ -137,7 +139,7 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
             if (code & 2) change += step >> 1;
             if (code & 1) change += step >> 2;
             value = Clip(code & 8 ? value - change : value + change);
-            index = std::clamp(index + MOVES[code & 7], 0, 88);
+            index = std::clamp(index + INDEX_CHANGES[code & 7], 0, 88);
             to[i * channels + channel] = static_cast<i16>(value);
         }
     }

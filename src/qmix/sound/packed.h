@@ -1,12 +1,12 @@
-// packed.h - samples of four or eight bits, as other programs write them into WAV files.
+// packed.h - decodes compressed WAV formats with four or eight bits per sample.
 //
-// They come in blocks that can only be decoded whole, and become 16-bit samples.
+// The data consists of blocks that can only be decoded as a whole, into 16-bit samples.
 #pragma once
 #include "qmix/qmix.h"
 
 namespace qmix {
 
-enum PackedKind : u16 {  // as WAV files number them
+enum PackedKind : u16 {  // format tags of WAV files
     PACKED_ADPCM = 2,
     PACKED_ALAW = 6,
     PACKED_MULAW = 7,
@@ -17,15 +17,15 @@ struct PackedFormat {
     PackedKind kind;
     u32 channels;
     u32 blockBytes;
-    u32 blockSamples;  // of each channel
+    u32 blockSamples;  // samples per channel
     i16 coefficients[32][2];
     u32 coefficientCount;
 };
 
-// header: a WAV file's format chunk. False: it is of no kind that is known here, or makes no sense.
+// header: the format chunk of a WAV file. False: unknown or invalid format.
 bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes);
-u32 PackedGetSamples(const PackedFormat & format, u64 bytes);  // of each channel
-// Also a last block that is shorter. Gives the samples of each channel.
+u32 PackedGetSamples(const PackedFormat & format, u64 bytes);  // samples per channel
+// Returns the number of samples per channel. The last block may be shorter.
 u32 PackedDecode(const PackedFormat & format, const u8 * block, u32 bytes, i16 * to);
 
 }  // namespace qmix

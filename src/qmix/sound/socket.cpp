@@ -8,14 +8,14 @@
 
 namespace qmix {
 
-constexpr u32 SILENCE_MS = 5000, LOOK_MS = 25;  // how often somebody's Cancel is looked for
+constexpr u32 TIMEOUT_MS = 5000, POLL_INTERVAL_MS = 25;  // checks for Cancel this often
 
-AudioResult NetSocket::Wait(u32 flags, AudioResult late) {
-    for (u32 waited = 0; waited < SILENCE_MS; waited += LOOK_MS) {
+AudioResult NetSocket::Wait(u32 flags, AudioResult timeoutResult) {
+    for (u32 waitedMs = 0; waitedMs < TIMEOUT_MS; waitedMs += POLL_INTERVAL_MS) {
         if (m_cancelled) return RESULT_FILE_CANCELLED;
-        if (HostSocketWait(m_socket, flags, LOOK_MS)) return RESULT_OK;
+        if (HostSocketWait(m_socket, flags, POLL_INTERVAL_MS)) return RESULT_OK;
     }
-    return late;
+    return timeoutResult;
 }
 
 struct Lookup {
@@ -38,10 +38,10 @@ AudioResult NetSocket::FindAddress(const std::string & host, u16 port, HostSocke
     if (!AddrFromString(&lookup.address, name, port)) {
         u32 id = 0;
         ExeLookupStart(&id, OnLookup, name, port, &lookup);
-        for (u32 waited = 0; !lookup.done.Wait(LOOK_MS); waited += LOOK_MS) {
-            if (!m_cancelled && waited < SILENCE_MS) continue;
+        for (u32 waitedMs = 0; !lookup.done.Wait(POLL_INTERVAL_MS); waitedMs += POLL_INTERVAL_MS) {
+            if (!m_cancelled && waitedMs < TIMEOUT_MS) continue;
             ExeLookupCancel(OnLookup, id);
-            lookup.done.Wait(HOST_INFINITE);  // it calls also when it was cancelled
+            lookup.done.Wait(HOST_INFINITE);  // the callback is also called after a cancellation
             return m_cancelled ? RESULT_FILE_CANCELLED : RESULT_BAD_URL;
         }
         if (!lookup.count) return RESULT_BAD_URL;
@@ -69,14 +69,15 @@ AudioResult NetSocket::Connect(const std::string & host, u16 port) {
 void NetSocket::Close() {
     HostSocketClose(m_socket);
     m_socket = HostSocket::NONE;
-    m_at = m_fill = 0;
+    m_readOffset = m_bufferedBytes = 0;
 }
 
 AudioResult NetSocket::Send(const std::string & text) {
     for (usize sent = 0; sent < text.size();) {
-        const i32 done = HostSocketSend(m_socket, text.data() + sent, static_cast<u32>(text.size() - sent));
-        if (done < 0) return RESULT_SOCKET_FAILED;
-        sent += static_cast<u32>(done);
+        const i32 bytesSent =
+            HostSocketSend(m_socket, text.data() + sent, static_cast<u32>(text.size() - sent));
+        if (bytesSent < 0) return RESULT_SOCKET_FAILED;
+        sent += static_cast<u32>(bytesSent);
         if (sent == text.size()) break;
         if (const AudioResult result = Wait(HOST_POLL_WRITE, RESULT_SOCKET_FAILED)) return result;
     }
@@ -86,27 +87,27 @@ AudioResult NetSocket::Send(const std::string & text) {
 AudioResult NetSocket::Receive(void * buffer, u32 bytes, u32 * received) {
     *received = 0;
     if (m_socket == HostSocket::NONE) return RESULT_SOCKET_FAILED;
-    while (m_at == m_fill) {
+    while (m_readOffset == m_bufferedBytes) {
         if (const AudioResult result = Wait(HOST_POLL_READ, RESULT_SOCKET_FAILED)) return result;
-        const i32 got = HostSocketReceive(m_socket, m_buffer, sizeof(m_buffer));
-        if (!got) return RESULT_FILE_END;
-        if (got < 0 && HostError() != HOST_SOCKET_WOULD_BLOCK) return RESULT_SOCKET_FAILED;
-        m_at = 0;
-        m_fill = static_cast<u32>(std::max(got, 0));
+        const i32 bytesReceived = HostSocketReceive(m_socket, m_buffer, sizeof(m_buffer));
+        if (!bytesReceived) return RESULT_FILE_END;
+        if (bytesReceived < 0 && HostError() != HOST_SOCKET_WOULD_BLOCK) return RESULT_SOCKET_FAILED;
+        m_readOffset = 0;
+        m_bufferedBytes = static_cast<u32>(std::max(bytesReceived, 0));
     }
-    *received = std::min(bytes, m_fill - m_at);
-    std::memcpy(buffer, m_buffer + m_at, *received);
-    m_at += *received;
+    *received = std::min(bytes, m_bufferedBytes - m_readOffset);
+    std::memcpy(buffer, m_buffer + m_readOffset, *received);
+    m_readOffset += *received;
     return RESULT_OK;
 }
 
 AudioResult NetSocket::ReadLine(std::string * line) {
-    constexpr usize MOST = 8191;
+    constexpr usize MAX_CHARS = 8191;
     line->clear();
-    while (line->size() < MOST) {
+    while (line->size() < MAX_CHARS) {
         char c = 0;
-        u32 got = 0;
-        const AudioResult result = Receive(&c, 1, &got);
+        u32 bytesReceived = 0;
+        const AudioResult result = Receive(&c, 1, &bytesReceived);
         if (result) return result == RESULT_FILE_END && !line->empty() ? RESULT_OK : result;
         if (c == '\n') break;
         if (c != '\r') line->push_back(c);

@@ -1,6 +1,6 @@
-// socket.h - a connection to a server, for whoever can wait for it.
+// socket.h - a blocking TCP connection.
 //
-// Each call waits for five seconds of silence at most; Cancel, from any thread, ends it.
+// Each call fails after five seconds without data. Cancel can be called by any thread, and ends a call immediately.
 #pragma once
 #include "host/system/socket.h"
 #include "qmix/qmix.h"
@@ -18,20 +18,20 @@ public:
 
     AudioResult Connect(const std::string & host, u16 port);
     AudioResult Send(const std::string & text);
-    AudioResult Receive(void * buffer, u32 bytes, u32 * received);  // what there is, at least one byte
-    AudioResult ReadLine(std::string * line);  // without its end; 8191 characters at most
+    AudioResult Receive(void * buffer, u32 bytes, u32 * received);  // waits for at least one byte
+    AudioResult ReadLine(std::string * line);  // without the line end; at most 8191 characters
     void Close();
     void Cancel() { m_cancelled = true; }
 
 private:
-    AudioResult Wait(u32 flags, AudioResult late);
+    AudioResult Wait(u32 flags, AudioResult timeoutResult);
     AudioResult FindAddress(const std::string & host, u16 port, HostSocketAddr * address);
 
     HostSocket m_socket = HostSocket::NONE;
     std::atomic<bool> m_cancelled{false};
     u8 m_buffer[4096];
-    u32 m_at = 0;
-    u32 m_fill = 0;
+    u32 m_readOffset = 0;
+    u32 m_bufferedBytes = 0;
 };
 
 }  // namespace qmix

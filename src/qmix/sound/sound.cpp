@@ -7,7 +7,7 @@
 
 namespace qmix {
 
-// Sounds that live, so that one that was released is not looked into.
+// All existing sounds: a released one is recognised without accessing it.
 static CritSect s_lock;
 static std::unordered_set<const SoundI *> s_sounds;
 
@@ -37,23 +37,24 @@ AudioResult SoundI::Release() {
         link.Unlink();
     }
     if (parent) parent->SetSubsound(subsoundIndex, nullptr);
-    for (SoundI * const part : subsounds)
-        if (part) part->parent = nullptr;
+    for (SoundI * const subsound : subsounds)
+        if (subsound) subsound->parent = nullptr;
     while (SyncPoint * const point = syncPoints.PopHead()) delete point;
     delete this;
     return RESULT_OK;
 }
 
-AudioResult SoundI::SetDefaults(const SoundDefaults & wanted) {
-    defaults = {wanted.frequency, std::clamp(wanted.volume, 0.0f, 1.0f), std::clamp(wanted.pan, -1.0f, 1.0f),
-                std::min(wanted.priority, CHANNEL_PRIORITY_LOWEST)};
+AudioResult SoundI::SetDefaults(const SoundDefaults & newDefaults) {
+    defaults = {newDefaults.frequency, std::clamp(newDefaults.volume, 0.0f, 1.0f),
+                std::clamp(newDefaults.pan, -1.0f, 1.0f),
+                std::min(newDefaults.priority, CHANNEL_PRIORITY_LOWEST)};
     return RESULT_OK;
 }
 
-AudioResult SoundI::SetVariation(const SoundVariation & wanted) {
-    if (wanted.frequency >= 0) variation.frequency = wanted.frequency;
-    if (wanted.volume >= 0) variation.volume = wanted.volume;
-    if (wanted.pan >= 0) variation.pan = wanted.pan;
+AudioResult SoundI::SetVariation(const SoundVariation & newVariation) {
+    if (newVariation.frequency >= 0) variation.frequency = newVariation.frequency;
+    if (newVariation.volume >= 0) variation.volume = newVariation.volume;
+    if (newVariation.pan >= 0) variation.pan = newVariation.pan;
     return RESULT_OK;
 }
 
@@ -64,9 +65,9 @@ AudioResult SoundI::Set3DMinMaxDistance(f32 min, f32 max) {
     return RESULT_OK;
 }
 
-AudioResult SoundI::SetCone(const SoundCone & wanted) {
-    cone = {std::clamp(wanted.insideAngle, 0.0f, 360.0f), std::clamp(wanted.outsideAngle, 0.0f, 360.0f),
-            std::clamp(wanted.outsideVolume, 0.0f, 1.0f)};
+AudioResult SoundI::SetCone(const SoundCone & newCone) {
+    cone = {std::clamp(newCone.insideAngle, 0.0f, 360.0f), std::clamp(newCone.outsideAngle, 0.0f, 360.0f),
+            std::clamp(newCone.outsideVolume, 0.0f, 1.0f)};
     return RESULT_OK;
 }
 
@@ -79,8 +80,8 @@ AudioResult SoundI::SetRolloff(const RolloffPoint * points, u32 count) {
     return RESULT_OK;
 }
 
-AudioResult SoundI::SetMode(u32 wanted) {
-    mode = ModeMerge(mode, wanted);
+AudioResult SoundI::SetMode(u32 newMode) {
+    mode = ModeMerge(mode, newMode);
     return RESULT_OK;
 }
 
@@ -123,7 +124,7 @@ AudioResult SoundI::GetTag(const char * tagName, i32 index, Tag * tag) {
     return codec ? codec->GetTags()->Get(tagName, index, tag) : RESULT_UNSUPPORTED;
 }
 
-// --- parts ------------------------------------------------------------------------------------------------
+// --- subsounds --------------------------------------------------------------------------------------------
 
 static u32 GetSentenceLength(const SoundI & sound) {
     u64 length = 0;
@@ -131,11 +132,12 @@ static u32 GetSentenceLength(const SoundI & sound) {
     return static_cast<u32>(std::min<u64>(length, 0x7FFFFFFF));
 }
 
-// Sounds that follow each other are alike.
-static AudioResult CheckPart(const SoundI & whole, const SoundI & part) {
-    if (whole.IsStream() != part.IsStream() || (whole.mode ^ part.mode) & AUDIO_COMPRESSED)
+// All subsounds of a sentence must have the same format.
+static AudioResult CheckSubsound(const SoundI & parent, const SoundI & subsound) {
+    if (parent.IsStream() != subsound.IsStream() || (parent.mode ^ subsound.mode) & AUDIO_COMPRESSED)
         return RESULT_SUBSOUND_MISMATCH;
-    return whole.format == part.format && whole.channels == part.channels ? RESULT_OK : RESULT_BAD_FORMAT;
+    return parent.format == subsound.format && parent.channels == subsound.channels ? RESULT_OK
+                                                                                    : RESULT_BAD_FORMAT;
 }
 
 AudioResult SoundI::SetSubsound(u32 index, SoundI * sound) {
@@ -143,14 +145,14 @@ AudioResult SoundI::SetSubsound(u32 index, SoundI * sound) {
     if (sound == subsounds[index]) return RESULT_OK;
     if (sound && sound->parent) return RESULT_SUBSOUND_TAKEN;
     if (sound && !sentence.empty())
-        if (const AudioResult result = CheckPart(*this, *sound)) return result;
+        if (const AudioResult result = CheckSubsound(*this, *sound)) return result;
     if (subsounds[index]) subsounds[index]->parent = nullptr;
     subsounds[index] = sound;
     if (sound) {
         sound->parent = this;
         sound->subsoundIndex = index;
     }
-    if (sentence.empty() || !system) return RESULT_OK;  // nobody plays it any more
+    if (sentence.empty() || !system) return RESULT_OK;  // no sentence to update, or no system to play it
     for (SentenceEntry & entry : sentence)
         if (entry.subsound == index) entry.length = sound ? sound->length : 0;
     return OnSentenceChanged(GetSentenceLength(*this));
@@ -164,16 +166,16 @@ AudioResult SoundI::GetSubsound(u32 index, SoundI ** sound) {
 
 AudioResult SoundI::SetSentence(const u32 * indices, u32 count) {
     if (subsounds.empty() || (indices && !count)) return RESULT_BAD_ARGUMENT;
-    std::vector<SentenceEntry> made;
+    std::vector<SentenceEntry> newSentence;
     for (u32 i = 0; i < count; ++i) {
         const u32 index = indices ? indices[i] : i;
         if (index >= subsounds.size()) return RESULT_BAD_ARGUMENT;
-        const SoundI * const part = subsounds[index];
-        if (part)
-            if (const AudioResult result = CheckPart(*this, *part)) return result;
-        made.push_back({index, part ? part->length : 0});
+        const SoundI * const subsound = subsounds[index];
+        if (subsound)
+            if (const AudioResult result = CheckSubsound(*this, *subsound)) return result;
+        newSentence.push_back({index, subsound ? subsound->length : 0});
     }
-    sentence.swap(made);
+    sentence.swap(newSentence);
     return OnSentenceChanged(GetSentenceLength(*this));
 }
 
@@ -181,16 +183,16 @@ AudioResult SoundI::Refresh() {
     return sentence.empty() ? RESULT_OK : OnSentenceChanged(GetSentenceLength(*this));
 }
 
-SoundI * SoundI::FindPart(u32 position, u32 * offset, u32 * left) {
+SoundI * SoundI::FindSubsoundAt(u32 position, u32 * offset, u32 * remaining) {
     if (subsounds.empty()) {
         *offset = position;
-        *left = length - std::min(position, length);
+        *remaining = length - std::min(position, length);
         return this;
     }
     for (const SentenceEntry & entry : sentence) {
         if (position < entry.length) {
             *offset = position;
-            *left = entry.length - position;
+            *remaining = entry.length - position;
             return subsounds[entry.subsound];
         }
         position -= entry.length;
@@ -198,21 +200,22 @@ SoundI * SoundI::FindPart(u32 position, u32 * offset, u32 * left) {
     return nullptr;
 }
 
-// --- marks ------------------------------------------------------------------------------------------------
+// --- sync points ------------------------------------------------------------------------------------------
 
 AudioResult SoundI::AddSyncPoint(u32 offset, AudioUnit unit, const char * pointName, SyncPoint ** point) {
-    u32 at = 0;
+    u32 samplePosition = 0;
     if (unit != AUDIO_UNIT_MS && unit != AUDIO_UNIT_PCM && unit != AUDIO_UNIT_PCM_BYTES)
         return RESULT_BAD_ARGUMENT;
-    if (const AudioResult result = UnitToSamples(offset, unit, defaults.frequency, channels, format, &at))
+    if (const AudioResult result =
+            UnitToSamples(offset, unit, defaults.frequency, channels, format, &samplePosition))
         return result;
-    SyncPoint * const made = new SyncPoint;
-    made->position = at;
-    made->name = pointName ? pointName : "";
-    SyncPoint * behind = syncPoints.Head();
-    while (behind && behind->position <= at) behind = syncPoints.Next(behind);
-    syncPoints.Link(made, LIST_LINK_BEFORE, behind);
-    if (point) *point = made;
+    SyncPoint * const newPoint = new SyncPoint;
+    newPoint->position = samplePosition;
+    newPoint->name = pointName ? pointName : "";
+    SyncPoint * next = syncPoints.Head();
+    while (next && next->position <= samplePosition) next = syncPoints.Next(next);
+    syncPoints.Link(newPoint, LIST_LINK_BEFORE, next);
+    if (point) *point = newPoint;
     return RESULT_OK;
 }
 
@@ -222,21 +225,21 @@ AudioResult SoundI::DeleteSyncPoint(SyncPoint * point) {
     return RESULT_OK;
 }
 
-// --- its data ---------------------------------------------------------------------------------------------
+// --- reading data -----------------------------------------------------------------------------------------
 
 u32 SoundI::GetFrameBytes() const {
     return mode & AUDIO_COMPRESSED ? 1 : std::max(FormatBits(format) / 8 * channels, 1u);
 }
 
 u32 SoundI::GetChunkBytes() const {
-    constexpr u32 PIECE = 16384;
-    const u32 frame = GetFrameBytes();
-    return std::max(PIECE / frame, 1u) * frame;
+    constexpr u32 TARGET_BYTES = 16384;
+    const u32 frameBytes = GetFrameBytes();
+    return std::max(TARGET_BYTES / frameBytes, 1u) * frameBytes;
 }
 
 AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
-    u32 got = 0, all = 0;
-    if (!bytesRead) bytesRead = &all;
+    u32 chunkRead = 0, unused = 0;
+    if (!bytesRead) bytesRead = &unused;
     *bytesRead = 0;
     if (!codec) return RESULT_NO_PLUGIN;
     if (!buffer) return RESULT_BAD_ARGUMENT;
@@ -247,12 +250,12 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
         const CritSectGuard guard(&codecLock);
         do {
             u8 * const to = static_cast<u8 *>(buffer) + *bytesRead;
-            const u32 wanted = std::min(bytes - *bytesRead, GetChunkBytes());
-            result =
-                mode & AUDIO_COMPRESSED ? codec->file->Read(to, wanted, &got) : codec->Read(to, wanted, &got);
-            if (read && got) read(this, to, got);
-            *bytesRead += got;
-        } while (!result && got && *bytesRead < bytes);
+            const u32 chunkBytes = std::min(bytes - *bytesRead, GetChunkBytes());
+            result = mode & AUDIO_COMPRESSED ? codec->file->Read(to, chunkBytes, &chunkRead)
+                                             : codec->Read(to, chunkBytes, &chunkRead);
+            if (read && chunkRead) read(this, to, chunkRead);
+            *bytesRead += chunkRead;
+        } while (!result && chunkRead && *bytesRead < bytes);
     }
     --reading;
     return result;
@@ -268,16 +271,19 @@ AudioResult SoundI::SeekData(u32 position) {
 }
 
 AudioResult SoundI::GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const {
-    const SoundOpenState now = openState;
-    const File * const file = now == SOUND_READY && codec ? codec->file.get() : nullptr;
+    const SoundOpenState currentState = openState;
+    const File * const file = currentState == SOUND_READY && codec ? codec->file.get() : nullptr;
     if (state)
-        *state = now != SOUND_READY      ? now
-                 : reading               ? SOUND_BUFFERING
-                 : IsStream() && playing ? SOUND_PLAYING
-                                         : now;
+        *state = currentState != SOUND_READY ? currentState
+                 : reading                   ? SOUND_BUFFERING
+                 : IsStream() && playing     ? SOUND_PLAYING
+                                             : currentState;
     if (percentBuffered) *percentBuffered = file ? file->GetPercentBuffered() : 0;
     if (starving) *starving = file && file->IsStarving();
-    return now == SOUND_LOADING || now == SOUND_CONNECTING || now == SOUND_BUFFERING ? RESULT_OK : openResult;
+    return currentState == SOUND_LOADING || currentState == SOUND_CONNECTING ||
+                   currentState == SOUND_BUFFERING
+               ? RESULT_OK
+               : openResult;
 }
 
 }  // namespace qmix

@@ -5,33 +5,35 @@
 
 namespace qmix {
 
-// --- the sound: what comes next ---------------------------------------------------------------------------
+// --- sound: the samples that follow -----------------------------------------------------------------------
 
 StreamSound::StreamSound() : voice(std::make_unique<StreamVoice>(this)) {}
 
 StreamSound::~StreamSound() {}
 
-// The ring holds what a decoder needs time for, in whole blocks.
+// The ring has complete blocks for the time that decoding may take.
 AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtraInfo * info) {
-    constexpr u32 LEAST = 256, MOST = 1 << 20;
+    constexpr u32 MIN_SAMPLES = 256, MAX_SAMPLES = 1 << 20;
     system = newSystem;
-    m_part = this;  // its codec is at the start
+    m_currentSubsound = this;  // its codec is at the start
     const u32 frequency = static_cast<u32>(defaults.frequency);
-    const u32 given = info ? info->decodeSamples : 0;
-    const u32 ahead = std::clamp(given ? given : system->settings.decodeMs * frequency / 1000, LEAST, MOST);
-    const u32 least = std::max(codec->GetWaveFormat().blockSamples, 1u);
-    blockSamples = least < LEAST ? (least + LEAST - 1) / least * least : least;
+    const u32 requested = info ? info->decodeSamples : 0;
+    const u32 ahead = std::clamp(requested ? requested : system->settings.decodeMs * frequency / 1000,
+                                 MIN_SAMPLES, MAX_SAMPLES);
+    const u32 codecBlock = std::max(codec->GetWaveFormat().blockSamples, 1u);
+    blockSamples =
+        codecBlock < MIN_SAMPLES ? (codecBlock + MIN_SAMPLES - 1) / codecBlock * codecBlock : codecBlock;
     WaveFormat wave;
     wave.format = format;
     wave.channels = channels;
     wave.frequency = frequency;
     wave.speakerMask = speakerMask;
     wave.length = (std::max(ahead / blockSamples, 2u) + 1) * blockSamples;
-    constexpr u32 OWN = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
+    constexpr u32 NOT_FOR_RING = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
     ring.reset(system->NewSample(newMode));
     if (!ring) return RESULT_NO_SOFTWARE_MIXER;
     ring->channelOrder = channelOrder;
-    return ring->Init(system, wave, (newMode & ~OWN) | AUDIO_LOOP_NORMAL, nullptr);
+    return ring->Init(system, wave, (newMode & ~NOT_FOR_RING) | AUDIO_LOOP_NORMAL, nullptr);
 }
 
 bool StreamSound::IsLooping(i32 loops) const { return mode & AUDIO_LOOP_NORMAL && loops && loopLength; }
@@ -41,36 +43,36 @@ u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart +
 AudioResult StreamSound::SetMode(u32 newMode) {
     const CritSectGuard guard(&system->streamUpdateLock);
     const AudioResult result = SoundI::SetMode(newMode);
-    return result ? result : voice->Renew();
+    return result ? result : voice->DecodeAgain();
 }
 
 AudioResult StreamSound::SetLoopCount(i32 count) {
     if (openState != SOUND_READY) return RESULT_STILL_OPENING;
     const CritSectGuard guard(&system->streamUpdateLock);
     loopCount = m_loopsLeft = count;
-    return voice->Renew();
+    return voice->DecodeAgain();
 }
 
 AudioResult StreamSound::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
     const CritSectGuard guard(&system->streamUpdateLock);
     const AudioResult result = SoundI::SetLoopPoints(start, startUnit, end, endUnit);
-    return result ? result : voice->Renew();
+    return result ? result : voice->DecodeAgain();
 }
 
 AudioResult StreamSound::OnSentenceChanged(u32 newLength) {
     const CritSectGuard guard(&system->streamUpdateLock);
     length = loopLength = newLength;
     loopStart = 0;
-    m_part = nullptr;
-    return voice->Renew();
+    m_currentSubsound = nullptr;
+    return voice->DecodeAgain();
 }
 
 AudioResult StreamSound::Seek(u32 position) {
     if (length != FILE_LENGTH_UNKNOWN && position > length) return RESULT_BAD_ARGUMENT;
     const File * const file = codec ? codec->file.get() : nullptr;
-    if (file && !file->IsSeekable() && (position || m_next)) return RESULT_FILE_NO_SEEK;
-    if (position != m_next) m_part = nullptr;
-    m_next = position;
+    if (file && !file->IsSeekable() && (position || m_nextPosition)) return RESULT_FILE_NO_SEEK;
+    if (position != m_nextPosition) m_currentSubsound = nullptr;
+    m_nextPosition = position;
     m_ended = false;
     m_loopsLeft = loopCount;
     if (seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
@@ -81,46 +83,48 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
     *decoded = 0;
     while (!m_ended && samples) {
         const u32 end = GetEnd(m_loopsLeft);
-        u32 offset = 0, left = 0;
-        SoundI * part = m_next < end ? FindPart(m_next, &offset, &left) : nullptr;
-        if (!part || !left) {
-            if (!IsLooping(m_loopsLeft) || (m_next == loopStart && !part)) {
+        u32 offset = 0, remaining = 0;
+        SoundI * subsound =
+            m_nextPosition < end ? FindSubsoundAt(m_nextPosition, &offset, &remaining) : nullptr;
+        if (!subsound || !remaining) {
+            if (!IsLooping(m_loopsLeft) || (m_nextPosition == loopStart && !subsound)) {
                 m_ended = true;
                 return RESULT_OK;
             }
             if (m_loopsLeft > 0) --m_loopsLeft;
-            m_next = loopStart;
-            m_part = nullptr;
+            m_nextPosition = loopStart;
+            m_currentSubsound = nullptr;
             continue;
         }
-        if (!part->codec) return RESULT_NO_PLUGIN;
-        const CritSectGuard guard(&part->codecLock);
-        if (m_part != part) {
-            const AudioResult result = part->codec->SetPosition(offset);
-            m_ended = result == RESULT_FILE_NO_SEEK;  // a server's file is heard once
+        if (!subsound->codec) return RESULT_NO_PLUGIN;
+        const CritSectGuard guard(&subsound->codecLock);
+        if (m_currentSubsound != subsound) {
+            const AudioResult result = subsound->codec->SetPosition(offset);
+            m_ended = result == RESULT_FILE_NO_SEEK;  // a file from a server plays only once
             if (result) return m_ended ? RESULT_OK : result;
         }
-        m_part = part;
-        const u32 wanted = std::min({samples, left, end - m_next}), frame = FormatBits(format) / 8 * channels;
-        u32 got = 0;
-        const AudioResult result = part->codec->Read(buffer, wanted * frame, &got);
+        m_currentSubsound = subsound;
+        const u32 samplesToRead = std::min({samples, remaining, end - m_nextPosition}),
+                  frameBytes = FormatBits(format) / 8 * channels;
+        u32 bytesRead = 0;
+        const AudioResult result = subsound->codec->Read(buffer, samplesToRead * frameBytes, &bytesRead);
         if (result && result != RESULT_FILE_END) return result;
-        *position = m_next;
-        *decoded = got / frame;
-        if (read && *decoded) read(this, buffer, got);
-        if (!*decoded && part != this) {  // a part that is shorter than it said
-            *decoded = wanted;
-            std::memset(buffer, 0, usize{wanted} * frame);
+        *position = m_nextPosition;
+        *decoded = bytesRead / frameBytes;
+        if (read && *decoded) read(this, buffer, bytesRead);
+        if (!*decoded && subsound != this) {  // shorter than its header says: fill with silence
+            *decoded = samplesToRead;
+            std::memset(buffer, 0, usize{samplesToRead} * frameBytes);
         }
-        m_next += *decoded;
+        m_nextPosition += *decoded;
         if (*decoded) return RESULT_OK;
-        length = m_next;  // so long it really is
+        length = m_nextPosition;  // the actual length
         if (u64{loopStart} + loopLength > length) loopLength = length - std::min(loopStart, length);
     }
     return RESULT_OK;
 }
 
-// --- its voice --------------------------------------------------------------------------------------------
+// --- voice: the ring --------------------------------------------------------------------------------------
 
 template <class Call>
 AudioResult StreamVoice::ForEachVoice(const Call & call) {
@@ -129,66 +133,68 @@ AudioResult StreamVoice::ForEachVoice(const Call & call) {
     return result;
 }
 
-void StreamVoice::Take(Voice * const * voices, u32 count) {
+void StreamVoice::SetRingVoices(Voice * const * voices, u32 count) {
     const CritSectGuard guard(&m_stream->system->streamUpdateLock);
     m_voiceCount = std::min<u32>(count, static_cast<u32>(std::size(m_voices)));
     std::copy_n(voices, m_voiceCount, m_voices);
     system = m_stream->system;
 }
 
-// The ring is empty, and begins with what lies at a position.
+// Clears the ring, which then starts at a position of the stream.
 void StreamVoice::Restart(u32 from) {
     m_jumps.assign(1, {0, from, false});
-    m_decoded = m_played = 0;
+    m_decodedSamples = m_playedSamples = 0;
     m_ringPosition = 0;
     m_finished = false;
-    m_fresh = true;
+    m_isUnplayed = true;
     position = from;
 }
 
 AudioResult StreamVoice::DecodeBlock() {
     SampleSound & ring = *m_stream->ring;
-    const u32 frame = FormatBits(ring.format) / 8 * ring.channels, samples = m_stream->blockSamples;
-    m_block.resize(usize{samples} * frame);
-    for (u32 done = 0; done < samples;) {
-        u32 got = 0, from = 0;
-        const AudioResult result =
-            m_stream->Decode(m_block.data() + done * frame, samples - done, &got, &from);
+    const u32 frameBytes = FormatBits(ring.format) / 8 * ring.channels, samples = m_stream->blockSamples;
+    m_block.resize(usize{samples} * frameBytes);
+    for (u32 sampleCount = 0; sampleCount < samples;) {
+        u32 decoded = 0, streamPosition = 0;
+        const AudioResult result = m_stream->Decode(m_block.data() + sampleCount * frameBytes,
+                                                    samples - sampleCount, &decoded, &streamPosition);
         if (result) return result;
         const Jump & last = m_jumps.back();
-        const u64 at = m_decoded + done;
-        if (!got) {  // silence from here on
-            if (!last.end) m_jumps.push_back({at, m_stream->length, true});
-            std::memset(m_block.data() + done * frame, 0, usize{samples - done} * frame);
+        const u64 playedSamples = m_decodedSamples + sampleCount;
+        if (!decoded) {  // silence until the end of the ring
+            if (!last.end) m_jumps.push_back({playedSamples, m_stream->length, true});
+            std::memset(m_block.data() + sampleCount * frameBytes, 0,
+                        usize{samples - sampleCount} * frameBytes);
             break;
         }
-        if (last.end || last.position + (at - last.at) != from) m_jumps.push_back({at, from, false});
-        done += got;
+        if (last.end || last.position + (playedSamples - last.playedSamples) != streamPosition)
+            m_jumps.push_back({playedSamples, streamPosition, false});
+        sampleCount += decoded;
     }
     void * data[2];
     u32 bytes[2];
-    const u32 at = static_cast<u32>(m_decoded % ring.length) * frame;
-    const CritSectGuard guard(&system->graph.lock);  // the mixer reads elsewhere in it
+    const u32 ringOffset = static_cast<u32>(m_decodedSamples % ring.length) * frameBytes;
+    const CritSectGuard guard(&system->graph.lock);  // the mixer is reading another part of the ring
     const AudioResult result =
-        ring.Lock(at, static_cast<u32>(m_block.size()), &data[0], &data[1], &bytes[0], &bytes[1]);
+        ring.Lock(ringOffset, static_cast<u32>(m_block.size()), &data[0], &data[1], &bytes[0], &bytes[1]);
     if (result) return result;
     std::memcpy(data[0], m_block.data(), bytes[0]);
     if (data[1]) std::memcpy(data[1], m_block.data() + bytes[0], bytes[1]);
-    m_decoded += samples;
+    m_decodedSamples += samples;
     return ring.Unlock(data[0], data[1], bytes[0], bytes[1]);
 }
 
 AudioResult StreamVoice::Fill() {
     if (m_finished) return RESULT_OK;
-    Advance();
+    UpdatePosition();
     const SampleSound & ring = *m_stream->ring;
-    const u32 samples = m_stream->blockSamples, frame = FormatBits(ring.format) / 8 * ring.channels;
-    while (!m_finished && m_decoded - m_played + samples + RESAMPLE_BEFORE <= ring.length) {
-        // A server that is late keeps nobody waiting: what is missing is heard as a pause.
+    const u32 samples = m_stream->blockSamples, frameBytes = FormatBits(ring.format) / 8 * ring.channels;
+    while (!m_finished && m_decodedSamples - m_playedSamples + samples + RESAMPLE_BEFORE <= ring.length) {
+        // Does not wait for a slow server: missing data becomes a pause.
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
-        const bool waits =
-            !file || loading || (m_fresh && file->IsSeekable()) || system->output->GetDescription()->stepped;
-        if (!waits && file->WouldBlock(samples * frame)) break;
+        const bool canWait = !file || loading || (m_isUnplayed && file->IsSeekable()) ||
+                             system->output->GetDescription()->mixesInUpdate;
+        if (!canWait && file->WouldBlock(samples * frameBytes)) break;
         if (const AudioResult result = DecodeBlock()) {
             ForEachVoice([](Voice * voice) { return voice->SetPaused(true); });
             m_stream->openResult = result;
@@ -201,57 +207,60 @@ AudioResult StreamVoice::Fill() {
     return RESULT_OK;
 }
 
-// How far the ring has been heard, and where in the stream that is.
-void StreamVoice::Advance() {
-    u32 at = m_ringPosition;
-    if (!m_voiceCount || m_voices[0]->GetPosition(&at, AUDIO_UNIT_PCM)) return;
+// Updates how much of the ring has been played, and the corresponding position in the stream.
+void StreamVoice::UpdatePosition() {
+    u32 ringPosition = m_ringPosition;
+    if (!m_voiceCount || m_voices[0]->GetPosition(&ringPosition, AUDIO_UNIT_PCM)) return;
     const u32 length = m_stream->ring->length;
-    m_played += (at % length + length - m_ringPosition) % length;
-    m_ringPosition = at % length;
-    if (m_played) m_fresh = false;
-    while (m_jumps.size() > 1 && m_jumps[1].at <= m_played) m_jumps.pop_front();
+    m_playedSamples += (ringPosition % length + length - m_ringPosition) % length;
+    m_ringPosition = ringPosition % length;
+    if (m_playedSamples) m_isUnplayed = false;
+    while (m_jumps.size() > 1 && m_jumps[1].playedSamples <= m_playedSamples) m_jumps.pop_front();
     const Jump & jump = m_jumps.front();
-    position = jump.end ? jump.position : jump.position + static_cast<u32>(m_played - jump.at);
-    m_finished = jump.end;  // the voices have silence: effects behind them may go on
+    position =
+        jump.end ? jump.position : jump.position + static_cast<u32>(m_playedSamples - jump.playedSamples);
+    m_finished = jump.end;  // the voices continue with silence: their effects may still ring out
 }
 
 AudioResult StreamVoice::Prime(u32 from) {
     system = m_stream->system;
     const AudioResult result = m_stream->Seek(from);
     if (result && result != RESULT_FILE_NO_SEEK) return result;
-    Restart(result ? m_stream->GetNext() : from);  // a broadcast goes on where it is
+    Restart(result ? m_stream->GetNextPosition() : from);  // a broadcast continues at its current position
     return Fill();
 }
 
-AudioResult StreamVoice::Renew() {
+AudioResult StreamVoice::DecodeAgain() {
     if (!m_stream->ring || m_finished) return RESULT_OK;
-    Advance();
-    if (!m_fresh && !m_jumps.back().end) return RESULT_OK;  // it is decoded soon enough
-    const AudioResult result = MoveTo(position);
-    return result == RESULT_FILE_NO_SEEK ? RESULT_OK : result;  // applies to what a broadcast sends next
+    UpdatePosition();
+    if (!m_isUnplayed && !m_jumps.back().end) return RESULT_OK;  // the change will be decoded in time
+    const AudioResult result = SeekTo(position);
+    // a broadcast applies the change to the following data
+    return result == RESULT_FILE_NO_SEEK ? RESULT_OK : result;
 }
 
 AudioResult StreamVoice::AllocSound(SoundI * newSound) {
     const CritSectGuard guard(&system->streamUpdateLock);
     SampleSound & ring = *m_stream->ring;
     sound = newSound;
-    if (m_finished || !m_fresh)
+    if (m_finished || !m_isUnplayed)
         if (const AudioResult result = Prime(0)) return result;
     const AudioResult result = ForEachVoice([&](Voice * voice) {
-        const u32 part = static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
-        SoundI * heard = voice->IsEmulated() ? &ring : ring.GetChannelSample(part);
+        const u32 voiceIndex =
+            static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
+        SoundI * ringSound = voice->IsEmulated() ? &ring : ring.GetChannelSample(voiceIndex);
         voice->channel = channel;
-        voice->soundChannel = part;
-        voice->mode = heard->mode;
+        voice->soundChannel = voiceIndex;
+        voice->mode = ringSound->mode;
         voice->loopStart = 0;
         voice->loopLength = voice->length = ring.length;
         voice->loopCount = AUDIO_LOOP_FOREVER;
         voice->dsp = nullptr;
-        const AudioResult allocated = voice->AllocSound(heard);
-        if (!allocated) voice->Feed(static_cast<u32>(m_decoded));
+        const AudioResult allocated = voice->AllocSound(ringSound);
+        if (!allocated) voice->Feed(static_cast<u32>(m_decodedSamples));
         return allocated;
     });
-    minFrequency = std::max(m_voices[0]->minFrequency, 100.0f);  // a stream knows no way back
+    minFrequency = std::max(m_voices[0]->minFrequency, 100.0f);  // streams cannot play backwards
     maxFrequency = m_voices[0]->maxFrequency;
     if (result) return result;
     system->streamVoices.push_back(this);
@@ -297,12 +306,12 @@ AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
                                                         sound->channels, sound->format, &target))
         return result;
     if (target && target >= m_stream->GetEnd(m_stream->loopCount)) return RESULT_BAD_ARGUMENT;
-    Advance();
-    if (m_fresh && target == m_jumps.front().position) return RESULT_OK;
-    return MoveTo(target);
+    UpdatePosition();
+    if (m_isUnplayed && target == m_jumps.front().position) return RESULT_OK;
+    return SeekTo(target);
 }
 
-AudioResult StreamVoice::MoveTo(u32 target) {
+AudioResult StreamVoice::SeekTo(u32 target) {
     AudioResult result = m_stream->Seek(target);
     if (result) return result;
     ForEachVoice([](Voice * voice) {
@@ -319,7 +328,7 @@ AudioResult StreamVoice::MoveTo(u32 target) {
 AudioResult StreamVoice::GetPosition(u32 * out, AudioUnit unit) {
     const CritSectGuard guard(&system->streamUpdateLock);
     if (!sound) return RESULT_BAD_HANDLE;
-    if (!m_finished) Advance();
+    if (!m_finished) UpdatePosition();
     return Voice::GetPosition(out, unit);
 }
 
@@ -334,11 +343,12 @@ AudioResult StreamVoice::SetLoopCount(i32 count) {
     return m_stream->SetLoopCount(count);
 }
 
-AudioResult StreamVoice::SetMode(u32 wanted) {
-    constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;  // the ring has its own
-    Voice::SetMode(wanted);
-    m_stream->SetMode(wanted);
-    return ForEachVoice([&](Voice * voice) { return voice->SetMode(wanted & ~LOOPS); });
+AudioResult StreamVoice::SetMode(u32 newMode) {
+    // the ring always loops
+    constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
+    Voice::SetMode(newMode);
+    m_stream->SetMode(newMode);
+    return ForEachVoice([&](Voice * voice) { return voice->SetMode(newMode & ~LOOPS); });
 }
 
 AudioResult StreamVoice::SetPaused(bool paused) {
@@ -364,14 +374,15 @@ AudioResult StreamVoice::Apply3DMinMaxDistance() { return ForEachVoice([](Voice 
 AudioResult StreamVoice::SetOcclusion(f32 direct, f32 reverb) { return ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(direct, reverb); }); }
 AudioResult StreamVoice::SetReverbProperties(const ReverbChannelProperties & properties) { return ForEachVoice([&](Voice * voice) { return voice->SetReverbProperties(properties); }); }
 AudioResult StreamVoice::GetReverbProperties(ReverbChannelProperties * properties) { return m_voiceCount ? m_voices[0]->GetReverbProperties(properties) : RESULT_BAD_HANDLE; }
-AudioResult StreamVoice::GetSpectrum(f32 * values, u32 count, u32 part, u32 window) { return m_voiceCount ? m_voices[0]->GetSpectrum(values, count, part, window) : RESULT_BAD_HANDLE; }
-AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 part) { return m_voiceCount ? m_voices[0]->GetWaveData(values, count, part) : RESULT_BAD_HANDLE; }
+AudioResult StreamVoice::GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) { return m_voiceCount ? m_voices[0]->GetSpectrum(values, count, soundChannelIndex, window) : RESULT_BAD_HANDLE; }
+AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) { return m_voiceCount ? m_voices[0]->GetWaveData(values, count, soundChannelIndex) : RESULT_BAD_HANDLE; }
 // clang-format on
 
 void SystemI::UpdateStreams() {
     const CritSectGuard guard(&streamUpdateLock);
     streamTimer.Start();
-    for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->Fill();  // who is read to may stop some
+    // not a range loop: a read callback may stop streams
+    for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->Fill();
     streamTimer.Stop();
 }
 

@@ -1,9 +1,8 @@
-// stream.h - the voice of a stream: keeps a ring of samples filled ahead of other voices, which play it round and
-// round.
+// stream.h - the voice of a stream: keeps a ring buffer filled, which other voices play in a loop.
 //
-// What it decodes may jump: back to a loop's start, on to the next part. It notes where, so that it can tell
-// what is being heard. All of it is done under the system's streamUpdateLock, by the stream's thread and by
-// whoever changes something.
+// The decoded samples may jump, back to the start of a loop or to the next subsound. The voice records these jumps,
+// to find the stream position that is playing. The stream thread and callers that change the stream both hold the
+// system's streamUpdateLock.
 #pragma once
 #include "qmix/sound.h"
 #include <deque>
@@ -14,10 +13,12 @@ class StreamVoice : public Voice {
 public:
     explicit StreamVoice(StreamSound * stream) : m_stream(stream) {}
 
-    void Take(Voice * const * voices, u32 count);  // which play the ring; before AllocSound
-    AudioResult Fill();                            // as far as there is room
-    AudioResult Prime(u32 from);                   // before it plays
-    AudioResult Renew();  // what lies ahead has changed: decodes it anew, where that can be heard
+    // the voices that play the ring; call before AllocSound
+    void SetRingVoices(Voice * const * voices, u32 count);
+    AudioResult Fill();           // decodes as much as fits into the ring
+    AudioResult Prime(u32 from);  // fills the ring before the voice starts
+    // after a change of the samples ahead: decodes them again, unless the ring will get there soon
+    AudioResult DecodeAgain();
 
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_BAD_FORMAT; }
@@ -36,7 +37,7 @@ public:
     AudioResult GetPosition(u32 * out, AudioUnit unit) override;
     AudioResult SetLoopPoints(u32 start, u32 newLength) override;
     AudioResult SetLoopCount(i32 count) override;
-    AudioResult SetMode(u32 wanted) override;
+    AudioResult SetMode(u32 newMode) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     AudioResult Apply3DAttributes() override;
     AudioResult Apply3DMinMaxDistance() override;
@@ -54,29 +55,29 @@ public:
     AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
 
-    bool loading = false;  // nobody else waits: it may take as long as a server does
+    bool loading = false;  // on the loader's or caller's thread, which may wait for a server
 
 private:
     struct Jump {
-        u64 at;        // samples played since the start
-        u32 position;  // of the stream, from there on
-        bool end;
+        u64 playedSamples;  // since the start, when the jump is reached
+        u32 position;       // position in the stream after the jump
+        bool end;           // the stream has ended
     };
     template <class Call>
     AudioResult ForEachVoice(const Call & call);
-    AudioResult MoveTo(u32 target);
+    AudioResult SeekTo(u32 target);
     void Restart(u32 from);
-    void Advance();
+    void UpdatePosition();
     AudioResult DecodeBlock();
 
     StreamSound * m_stream;
     Voice * m_voices[16] = {};
     u32 m_voiceCount = 0;
     std::deque<Jump> m_jumps;
-    u64 m_decoded = 0;  // samples since the start
-    u64 m_played = 0;
+    u64 m_decodedSamples = 0;  // since the start
+    u64 m_playedSamples = 0;
     u32 m_ringPosition = 0;
-    bool m_fresh = false;  // nothing of the ring has been heard
+    bool m_isUnplayed = false;  // no sample of the ring has been played
     bool m_finished = true;
     std::vector<u8> m_block;
 };

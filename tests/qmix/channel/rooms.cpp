@@ -43,7 +43,7 @@ TEST(Rooms, AreHeardWhereTheyAre) {
         return [=](SystemI & system) {
             ReverbI * room = nullptr;
             ASSERT_EQ(system.CreateReverbZone(kind, &room), RESULT_OK);
-            room->SetPlace({100, 0, 0}, 10, 30, 20);
+            room->SetZoneArea({100, 0, 0}, 10, 30, 20);
             ReverbProperties hall = Hall();
             EXPECT_EQ(room->SetProperties(hall), RESULT_OK);
             if (!wall) return;
@@ -51,7 +51,7 @@ TEST(Rooms, AreHeardWhereTheyAre) {
             GeometryWall side;
             side.corners = {{0, -50, -50}, {0, 50, -50}, {0, 50, 50}, {0, -50, 50}};
             EXPECT_EQ(object->AddWall(side), RESULT_OK);
-            object->SetPlace({90, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+            object->SetTransform({90, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
         };
     };
     const Coord3f inside = {100, 0, 0}, near = {85, 0, 0}, far = {0, 0, 0};
@@ -73,7 +73,7 @@ TEST(Rooms, LeaveNothingBehind) {
     const auto gone = [](SystemI & system) {
         ReverbI * room = nullptr;
         ASSERT_EQ(system.CreateReverbZone(REVERB_ZONE_BLEND, &room), RESULT_OK);
-        room->SetPlace({}, 10, 30, 20);
+        room->SetZoneArea({}, 10, 30, 20);
         EXPECT_EQ(room->SetProperties(Hall()), RESULT_OK);
         AudioSystemUpdate(&system);
         system.ReleaseReverbZone(room);
@@ -105,7 +105,7 @@ TEST(Rooms, BlendByHowLoudTheyAre) {
     ReverbI * zones[2];
     for (u32 i = 0; i < 2; ++i) {
         ASSERT_EQ(mixer.system->CreateReverbZone(REVERB_ZONE_BLEND, &zones[i]), RESULT_OK);
-        zones[i]->SetPlace({}, 5, 10, 5);
+        zones[i]->SetZoneArea({}, 5, 10, 5);
         ReverbProperties hall = Hall();
         hall.room = -1000;
         hall.decayTime = i ? 3 : 1;
@@ -149,7 +149,7 @@ TEST(Geometry, StopsWhatCrossesIt) {
                 {middle.x + a.x * x + b.x * y, middle.y + a.y * x + b.y * y, middle.z + a.z * x + b.z * y});
         for (GeometryObject * const each : {object, alone[i].CreateObject()}) {
             EXPECT_EQ(each->AddWall(wall), RESULT_OK);
-            each->SetPlace(place, {0, 0, 2}, {0, 1, 0}, {-1, 0, 0});
+            each->SetTransform(place, {0, 0, 2}, {0, 1, 0}, {-1, 0, 0});
         }
     }
     u32 crossed = 0;
