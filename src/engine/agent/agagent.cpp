@@ -3,26 +3,26 @@
 #include <limits>
 
 static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
-static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+static constexpr f32 UNDEFINED = std::numeric_limits<f32>::infinity();
 
-AgentPoint AgentNoPoint() { return {NOWHERE, NOWHERE, 0}; }
+AgentPoint AgentNoPoint() { return {UNDEFINED, UNDEFINED, 0}; }
 bool AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
     return a.x == b.x && a.y == b.y && a.plane == b.plane;
 }
 
-// As Schedule sees it, also half a wrap away: else his timer fires at one time for ever.
+// Events up to half a wrap of the clock ago are due, as in Schedule. Otherwise the timer would fire endlessly.
 static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(event - time) <= 0; }
-static u32 After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
+static u32 AddDelay(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 means no event
 
-static u32 DelayOf(f32 way, f32 speed) {
-    const f32 ms = std::floor(way * 1000 / speed);
+static u32 ComputeDurationMs(f32 distance, f32 speed) {
+    const f32 ms = std::floor(distance * 1000 / speed);
     return ms < static_cast<f32>(AGENT_NEVER) ? static_cast<u32>(std::max(ms, 0.0f)) : AGENT_NEVER;
 }
 
-static f32 Wrap(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -PI ? angle + TWO_PI : angle; }
+static f32 WrapAngle(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -PI ? angle + TWO_PI : angle; }
 
-// --- life
+// --- lifetime
 
 CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & add, const AgentClient & client_)
     : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
@@ -32,7 +32,7 @@ CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & add, const AgentClient &
       m_facingMode(add.facing), m_boundingRadius(add.boundingRadius), m_teamRadius(add.teamRadius),
       m_teamToken(add.teamToken) {
     if (world == WORLD_SYNC)
-        for (const f32 radius : client.sightRadii) m_sightRadii += radius > 0;
+        for (const f32 radius : client.sightRadii) m_sightRadiusCount += radius > 0;
     m_timeRotationEnd = add.timeStopRotation;
     if (!add.timeStopMovement) return;
     m_timeStopMovement = add.timeStopMovement;
@@ -45,24 +45,24 @@ CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & add, const AgentClient &
 }
 
 CAgent::~CAgent() {
-    for (CAgent * bound : m_bound) bound->m_bindTarget = nullptr;
+    for (CAgent * bound : m_boundAgents) bound->m_bindTarget = nullptr;
     BindTo(nullptr);
 }
 
-void CAgent::EnterGrid() {
+void CAgent::EnterOrLeaveGrid() {
     const u32 now = Now();
     const AgentPoint point = PointAt(now);
     UpdateGrid(now, point);
-    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = After(now, 0);
+    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, 0);
     UpdateNeighbours(now, point, true);
     Schedule(now);
 }
 
 void CAgent::Remove() {
     if (IsDestroying()) return;
-    while (!m_bound.IsEmpty()) {
-        m_bound[0]->Stop();
-        m_bound[0]->BindTo(nullptr);
+    while (!m_boundAgents.IsEmpty()) {
+        m_boundAgents[0]->Stop();
+        m_boundAgents[0]->BindTo(nullptr);
     }
     BindTo(nullptr);
     const AgentPoint point = PointAt(Now());
@@ -75,7 +75,7 @@ void CAgent::Remove() {
 
 void CAgent::BindTo(CAgent * target) {
     if (m_bindTarget) {
-        TArray<CAgent *> & others = m_bindTarget->m_bound;
+        TArray<CAgent *> & others = m_bindTarget->m_boundAgents;
         for (u32 i = 0; i < others.Count(); ++i)
             if (others[i] == this) {
                 others.DeleteUnordered(i);
@@ -83,19 +83,20 @@ void CAgent::BindTo(CAgent * target) {
             }
     }
     m_bindTarget = target;
-    if (target) target->m_bound.Add(this);
+    if (target) target->m_boundAgents.Add(this);
 }
 
 void CAgent::Notify(u32 code, u32 param, u32 source) const {
     const CAgent * twin = AgentFind(WORLD_SYNC, id);
-    const CAgent * from = source ? AgentFind(WORLD_SYNC, source) : nullptr;
-    if (!twin || twin->IsDestroying() || (source && (!from || from->IsDestroying()))) return;
-    AgentGetContext().notices.Post({code, id, def, client.object, source, from ? from->def : 0,
-                                    from ? from->client.object : nullptr, param},
-                                   client.notify);
+    const CAgent * sourceAgent = source ? AgentFind(WORLD_SYNC, source) : nullptr;
+    if (!twin || twin->IsDestroying() || (source && (!sourceAgent || sourceAgent->IsDestroying()))) return;
+    AgentGetContext().notifications.Post({code, id, def, client.object, source,
+                                          sourceAgent ? sourceAgent->def : 0,
+                                          sourceAgent ? sourceAgent->client.object : nullptr, param},
+                                         client.notify);
 }
 
-// --- where he is, and which way he looks
+// --- position and direction
 
 u32 CAgent::Now() const { return AgentGetContext().worlds[world].timers.GetTime(); }
 
@@ -113,9 +114,9 @@ AgentPoint CAgent::PointAt(u32 time) const {
 f32 CAgent::AngleAt(u32 time) const {
     const f32 angle = std::atan2(m_facingDir.y, m_facingDir.x);
     if (!m_timeRotationEnd) return angle;
-    const f32 rate = Wrap(m_targetAngle - angle) >= 0 ? m_rotationRate : -m_rotationRate;
-    const f32 turned = static_cast<f32>(static_cast<i32>(time - m_pointTime)) * rate * 0.001f;
-    return Wrap(std::fmod(angle + turned, TWO_PI));
+    const f32 rate = WrapAngle(m_targetAngle - angle) >= 0 ? m_rotationRate : -m_rotationRate;
+    const f32 rotated = static_cast<f32>(static_cast<i32>(time - m_pointTime)) * rate * 0.001f;
+    return WrapAngle(std::fmod(angle + rotated, TWO_PI));
 }
 
 Coord2f CAgent::FacingAt(u32 time) const {
@@ -156,7 +157,7 @@ void CAgent::Describe(AgentAddMsg * add) const {
     add->segmentPlane = m_segmentPoint.plane;
 }
 
-// All that changes begins here: from now on, what was before no longer counts.
+// Call before each change: makes the current position and direction the start of the following movement.
 void CAgent::Rebase() {
     const u32 now = Now();
     if (IsMoving()) m_point = Extrapolate(IsDue(m_timeStopMovement, now) ? m_timeStopMovement : now);
@@ -164,7 +165,7 @@ void CAgent::Rebase() {
     m_pointTime = now;
 }
 
-// --- walking
+// --- movement
 
 void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing) {
     Rebase();
@@ -178,15 +179,15 @@ void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesF
     if (distSq <= 1) {
         m_point = point;
         m_velocity = {};
-        m_timeStopMovement = After(m_pointTime, 1);
+        m_timeStopMovement = AddDelay(m_pointTime, 1);
     } else {
         const f32 dist = std::sqrt(distSq), speed = m_moveSpeed * m_maxSpeed;
         m_velocity = {dx / dist * speed, dy / dist * speed};
-        m_timeStopMovement = After(m_pointTime, speed > 0 ? DelayOf(dist, speed) : AGENT_NEVER);
+        m_timeStopMovement = AddDelay(m_pointTime, speed > 0 ? ComputeDurationMs(dist, speed) : AGENT_NEVER);
         if (appliesFacing) SetFacing({dx / dist, dy / dist}, m_facingMode);
     }
     AgentGetContext().tracker.OnMove(*this);
-    for (CAgent * bound : m_bound) {
+    for (CAgent * bound : m_boundAgents) {
         bound->m_targetAgent = m_targetAgent;
         bound->m_targetPoint = m_targetPoint;
         bound->StartSegment(point, isDetour, false);
@@ -220,7 +221,7 @@ void CAgent::StopAt(const AgentPoint & point) {
     m_segmentPoint = m_targetPoint = AgentNoPoint();
     m_targetAgent = 0;
     m_timeGridEvent = m_timeObstacleEvent = m_timeRadiusEvent = m_timeStopMovement = 0;
-    for (CAgent * bound : m_bound) {
+    for (CAgent * bound : m_boundAgents) {
         bound->StopAt(point);
         bound->Schedule(m_pointTime);
     }
@@ -243,10 +244,10 @@ void CAgent::Place(const AgentPoint & point) {
     CheckAgents(now, point, true, true);
     UpdateNeighbours(now, point, true, true);
     Schedule(now);
-    for (CAgent * bound : m_bound) bound->Place(point);
+    for (CAgent * bound : m_boundAgents) bound->Place(point);
 }
 
-// --- speed, looks, turning
+// --- speed, direction and rotation
 
 void CAgent::SetMoveSpeed(f32 moveSpeed, u32 facing) {
     m_moveSpeed = moveSpeed;
@@ -261,7 +262,7 @@ void CAgent::SetMaxSpeed(f32 maxSpeed) {
 
 void CAgent::SetFlags(u32 flags) {
     const u32 previous = std::exchange(m_flags, (flags & AGENT_FLAGS) | (m_flags & ~AGENT_FLAGS));
-    if ((previous ^ m_flags) & AGENT_FLAG_INVISIBLE) EnterGrid();
+    if ((previous ^ m_flags) & AGENT_FLAG_INVISIBLE) EnterOrLeaveGrid();
 }
 
 void CAgent::SetTeamToken(u32 token) {
@@ -269,9 +270,9 @@ void CAgent::SetTeamToken(u32 token) {
     if (world == WORLD_ASYNC) Notify(NOTIFY_TEAM_CHANGED, token);
 }
 
-void CAgent::SetFacing(const Coord2f & v, u32 facing) {
-    if (m_timeRotationEnd) Rebase();  // he goes on turning from there
-    switch (facing) {
+void CAgent::SetFacing(const Coord2f & v, u32 mode) {
+    if (m_timeRotationEnd) Rebase();  // the rotation continues from the new direction
+    switch (mode) {
     case 1: m_facingDir = v; break;
     case 2: m_facingDir = MathNormalizeCopy2({2 * v.x + v.y, 2 * v.y - v.x}); break;
     case 3: m_facingDir = MathNormalizeCopy2({2 * v.x - v.y, 2 * v.y + v.x}); break;
@@ -280,7 +281,7 @@ void CAgent::SetFacing(const Coord2f & v, u32 facing) {
     case 6: m_facingDir = MathNormalizeCopy2({-v.x - v.y, v.x - v.y}); break;
     case 7: m_facingDir = {v.y, -v.x}; break;
     case 8: m_facingDir = {-v.y, v.x}; break;
-    default: break;  // as he looked before
+    default: break;  // keeps the direction
     }
 }
 
@@ -289,8 +290,9 @@ void CAgent::Rotate(f32 targetAngle, f32 rate) {
     Rebase();
     m_targetAngle = targetAngle;
     m_rotationRate = rate;
-    const f32 way = std::fabs(Wrap(targetAngle - std::atan2(m_facingDir.y, m_facingDir.x)));
-    m_timeRotationEnd = After(m_pointTime, std::isfinite(targetAngle) ? DelayOf(way, rate) : AGENT_NEVER);
+    const f32 angle = std::fabs(WrapAngle(targetAngle - std::atan2(m_facingDir.y, m_facingDir.x)));
+    m_timeRotationEnd =
+        AddDelay(m_pointTime, std::isfinite(targetAngle) ? ComputeDurationMs(angle, rate) : AGENT_NEVER);
     Schedule(m_pointTime);
 }
 
@@ -302,7 +304,7 @@ void CAgent::StopRotation() {
     m_timeRotationEnd = 0;
 }
 
-// --- his next event
+// --- events
 
 void CAgent::Schedule(u32 time) {
     u32 delay = AGENT_NEVER;
@@ -325,7 +327,7 @@ void CAgent::EndSegment(u32, AgentPoint * point) {
     *point = m_point;
 }
 
-// Who was turning when he came, has no rate: he looks where he looks.
+// An agent that was added while it rotated has no rotation rate: it keeps its direction.
 void CAgent::EndRotation(u32 time) {
     const f32 angle = std::isfinite(m_targetAngle) ? m_targetAngle : AngleAt(time);
     const f32 rate = m_rotationRate;
@@ -338,17 +340,17 @@ void CAgent::EndRotation(u32 time) {
 
 void CAgent::Fire() {
     const u32 now = Now();
-    const bool hasEnded = IsDue(m_timeStopMovement, now);
+    const bool hasArrived = IsDue(m_timeStopMovement, now);
     AgentPoint point = PointAt(now);
-    if (hasEnded) EndSegment(now, &point);
+    if (hasArrived) EndSegment(now, &point);
     if (IsDue(m_timeRotationEnd, now)) EndRotation(now);
 
-    const bool hasTouched = IsDue(m_timeRadiusEvent, now);
-    bool isElsewhere = false, hasChanged = false;
-    if (hasEnded || IsDue(m_timeGridEvent, now)) isElsewhere = UpdateGrid(now, point);
-    if (hasEnded || isElsewhere || IsDue(m_timeObstacleEvent, now)) hasChanged = CheckObstacles(now, point);
-    if (hasEnded || hasTouched || isElsewhere || hasChanged)
-        hasChanged |= CheckAgents(now, point, hasEnded || hasTouched || hasChanged);
-    if (hasEnded || isElsewhere || hasChanged) UpdateNeighbours(now, point, hasEnded || hasChanged);
+    const bool hasContact = IsDue(m_timeRadiusEvent, now);
+    bool hasNewCells = false, hasNewPath = false;
+    if (hasArrived || IsDue(m_timeGridEvent, now)) hasNewCells = UpdateGrid(now, point);
+    if (hasArrived || hasNewCells || IsDue(m_timeObstacleEvent, now)) hasNewPath = CheckObstacles(now, point);
+    if (hasArrived || hasContact || hasNewCells || hasNewPath)
+        hasNewPath |= CheckAgents(now, point, hasArrived || hasContact || hasNewPath);
+    if (hasArrived || hasNewCells || hasNewPath) UpdateNeighbours(now, point, hasArrived || hasNewPath);
     Schedule(now);
 }

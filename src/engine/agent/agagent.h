@@ -1,9 +1,10 @@
-// agagent.h - one agent in one of the two worlds.
+// agagent.h - an agent in one of the two worlds.
 //
-// He stands, or goes straight from one point to the next; he looks somewhere, or turns. His next event - the end of the way
-// or the turn, a new cell of the grid, something in his way, somebody whom he touches - is his timer.
+// An agent stands still, or moves in a straight line from one point to the next; it may also rotate. Its timer fires
+// at its next event: the end of the movement or rotation, a new grid cell, an obstacle, or the contact with another
+// agent.
 //
-// A point without a place is infinite. Times are those of his world; 0 is none.
+// An undefined point has infinite coordinates. Times are on the clock of the agent's world; 0: none.
 #pragma once
 #include "engine/agent/agent.h"
 #include "engine/agent/aggrid.h"
@@ -12,31 +13,31 @@
 struct AgentWorld;
 
 enum AgentWorldId : u32 {
-    WORLD_SYNC,   // the server's
-    WORLD_ASYNC,  // the predicted one
+    WORLD_SYNC,   // the state on the server
+    WORLD_ASYNC,  // the state that the player sees
     AGENT_WORLDS,
 };
 
 enum AgentFlag : u32 {
     AGENT_FLAG_COLLIDE = 0x1,
-    AGENT_FLAG_INVISIBLE = 0x2,            // nobody finds him
-    AGENT_FLAG_PERSISTENT_ROTATION = 0x4,  // he may turn while he walks
-    AGENT_FLAG_PASS_NEAR_TARGET = 0x8,     // goes on when his target lies behind something
-    AGENT_FLAGS = 0xFFFF,                  // the server's; the rest is ours
-    INTERNAL_FLAG_DESTROYING = 0x10000,    // removed; his module has not heard of it yet
+    AGENT_FLAG_INVISIBLE = 0x2,            // other agents neither see it nor collide with it
+    AGENT_FLAG_PERSISTENT_ROTATION = 0x4,  // keeps rotating while it moves
+    AGENT_FLAG_PASS_NEAR_TARGET = 0x8,     // does not stop when an obstacle covers its target
+    AGENT_FLAGS = 0xFFFF,                  // set by the server; the others are internal
+    INTERNAL_FLAG_DESTROYING = 0x10000,    // removed, but its module has not been notified yet
     INTERNAL_FLAG_IN_WORLD = 0x20000,
-    INTERNAL_FLAG_DETOUR = 0x40000,  // he is going round something
+    INTERNAL_FLAG_DETOUR = 0x40000,  // is moving around an obstacle
 };
 
-constexpr u32 AGENT_NEVER = 0x1FFFFFFF;  // milliseconds
+constexpr u32 AGENT_NEVER = 0x1FFFFFFF;  // ms
 
 bool AgentIsPoint(const AgentPoint & point);
-bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b);  // plane included
+bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b);  // also compares the plane
 AgentPoint AgentNoPoint();
 
 class CAgent final : public AgentTimer {
 public:
-    // add: in this world's times.
+    // add: with times on this world's clock.
     CAgent(AgentWorldId world, const AgentAddMsg & add, const AgentClient & client);
     ~CAgent() override;
 
@@ -47,23 +48,24 @@ public:
     AgentPoint PointAt(u32 time) const;
     Coord2f FacingAt(u32 time) const;
     u32 PositionChecksum() const;
-    void Describe(AgentAddMsg * add) const;  // in his world's times
+    void Describe(AgentAddMsg * add) const;  // with times on this world's clock
 
     void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
     void Stop();
     void Place(const AgentPoint & point);
     void SetFacing(const Coord2f & direction, u32 facing);
-    void SetMoveSpeed(f32 moveSpeed, u32 facing);  // a move follows
+    void SetMoveSpeed(f32 moveSpeed, u32 facing);  // applies to the next MoveTo
     void SetMaxSpeed(f32 maxSpeed);
     void SetFlags(u32 flags);
     void SetTeamToken(u32 token);
     void Rotate(f32 targetAngle, f32 rate);
     void StopRotation();
-    void EnterGrid();  // or leaves it: he has become invisible
-    void ForgetGrid() { std::fill(std::begin(m_cells), std::end(m_cells), AgentCells{}); }  // a new one comes
-    void BindTo(CAgent * target);  // goes wherever that one goes; null: no longer
+    void EnterOrLeaveGrid();  // leaves it if the agent is invisible
+    // call after the grid was cleared
+    void ResetGridCells() { std::fill(std::begin(m_cells), std::end(m_cells), AgentCells{}); }
+    void BindTo(CAgent * target);  // moves along with the target; null: ends this
     void Remove();
-    bool IsPathFree(const AgentPoint & from, const Coord2f & to) const;
+    bool CanStartTowards(const AgentPoint & from, const Coord2f & to) const;
 
     const u32 id;
     const AgentWorldId world;
@@ -73,14 +75,14 @@ public:
     u32 moveValue = 0;
     u32 rotateValue = 0;
 
-    // What the tracker records, and the other world's twin reads.
+    // State for the tracker, and for the agent in the other world.
     const AgentPoint & Point() const { return m_point; }
     const AgentPoint & SegmentPoint() const { return m_segmentPoint; }
     const AgentPoint & TargetPoint() const { return m_targetPoint; }
     const Coord2f & Velocity() const { return m_velocity; }
     f32 MaxSpeed() const { return m_maxSpeed; }
     f32 MoveSpeed() const { return m_moveSpeed; }
-    u32 Facing() const { return m_facingMode; }
+    u32 FacingMode() const { return m_facingMode; }
     u32 StopTime() const { return m_timeStopMovement; }
     u32 TeamToken() const { return m_teamToken; }
 
@@ -98,23 +100,24 @@ private:
     void Schedule(u32 time);
     void Notify(u32 code, u32 param, u32 source = 0) const;
 
-    // agcontact.cpp: what is in his way. True: a cell has changed, or his way.
+    // agcontact.cpp: grid cells, obstacles and other agents. The functions return true if the cells or the path have
+    // changed.
     struct Contact {
         f32 distSq;
         Coord2f offset;
-        Coord2f velocity;  // of the other one against his
-        f32 reachSq;
+        Coord2f velocity;  // of the other agent, relative to this one
+        f32 contactDistSq;
     };
     bool UpdateGrid(u32 time, const AgentPoint & point);
     bool CheckObstacles(u32 time, const AgentPoint & point);
-    bool CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
-    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
-    bool Minds(const AgentWorld & here, const CAgent & other) const;
-    bool CanTouch(const CAgent & other, u32 time, const AgentPoint & point, bool anyApproach,
-                  Contact * contact) const;
-    void Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq);
-    bool TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 reachSq);
-    AgentPoint FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 reachSq) const;
+    bool CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyDirection = false);
+    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyDirection = false);
+    bool IsObstacle(const AgentWorld & agentWorld, const CAgent & other) const;
+    bool CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
+                    Contact * contact) const;
+    void HandleContact(u32 time, const AgentPoint & point, const CAgent & other, f32 contactDistSq);
+    bool TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq);
+    AgentPoint FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) const;
     f32 ContactDistanceSq(const CAgent & other) const;
     Rect2f CollisionRect() const;
 
@@ -140,9 +143,9 @@ private:
     f32 m_boundingRadius;
     f32 m_teamRadius;
     u32 m_teamToken;
-    u32 m_sightRadii = 0;  // how many his class has
+    u32 m_sightRadiusCount = 0;
     AgentCells m_cells[AGENT_GRID_LINKS];
 
-    TArray<CAgent *> m_bound;  // those who go with him
+    TArray<CAgent *> m_boundAgents;  // agents that move along with this one
     CAgent * m_bindTarget = nullptr;
 };

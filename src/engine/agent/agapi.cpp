@@ -31,48 +31,48 @@ bool AgentIsInBounds(const Coord2f & point) {
     return point.x >= bounds.x0 && point.x <= bounds.x1 && point.y >= bounds.y0 && point.y <= bounds.y1;
 }
 
-// --- notices
+// --- notifications
 
-static void Delete(u32 agent) {
+static void DeleteAgent(u32 agent) {
     AgentContext & context = AgentGetContext();
     for (AgentWorld & world : context.worlds)
-        if (CAgent * gone = world.Find(agent)) {
+        if (CAgent * instance = world.Find(agent)) {
             world.agents[agent] = nullptr;
-            world.sights.Forget(agent);
-            delete gone;
+            world.sights.RemoveAgent(agent);
+            delete instance;
         }
     context.tracker.OnRemove(agent);
 }
 
-// What a module causes while it hears of something is told in the same flush; what that causes, in the next one.
+// Notifications that handlers post are delivered in the same flush; those that these cause, in the next one.
 void AgentNotifyQueue::Flush() {
     constexpr u32 PASSES = 2;
     if (std::exchange(m_isFlushing, true)) return;
-    for (u32 pass = 0; pass < PASSES && !m_waiting.IsEmpty(); ++pass) {
-        std::swap(m_waiting, m_ready);
-        for (u32 i = 0; i < m_ready.Count(); ++i) {
-            const Entry entry = m_ready[i];
+    for (u32 pass = 0; pass < PASSES && !m_pending.IsEmpty(); ++pass) {
+        std::swap(m_pending, m_delivering);
+        for (u32 i = 0; i < m_delivering.Count(); ++i) {
+            const Entry entry = m_delivering[i];
             entry.func(entry.msg);
-            if (entry.msg.code == NOTIFY_DESTROY) Delete(entry.msg.targetAgent);
+            if (entry.msg.code == NOTIFY_DESTROY) DeleteAgent(entry.msg.targetAgent);
         }
-        m_ready.Clear();
+        m_delivering.Clear();
     }
     m_isFlushing = false;
 }
 
-// --- who sees whom
+// --- visibility between agents
 
 void AgentSights::Set(u32 agent, u32 other, u32 level) {
     const u32 row = agent / 16, shift = agent % 16 * 2;
     m_levels.SetWord(row, other, (m_levels.GetWord(row, other) & ~(3u << shift)) | level << shift);
 }
 
-void AgentSights::Forget(u32 agent) {
+void AgentSights::RemoveAgent(u32 agent) {
     for (u32 row = 0; row < m_levels.RowCount(); ++row) m_levels.SetWord(row, agent, 0);
     for (u32 other = 0; other < m_levels.WordCount(agent / 16); ++other) Set(agent, other, 0);
 }
 
-// --- time
+// --- clocks
 
 static bool ApplyNextUpdate() {
     auto & updates = AgentGetContext().updates;
@@ -85,24 +85,28 @@ static bool ApplyNextUpdate() {
 
 void AgentAdvance(AgentWorldId world, u32 ms) {
     AgentGetContext().worlds[world].timers.Advance(
-        ms, [] { AgentGetContext().notices.Flush(); }, ApplyNextUpdate);
+        ms, [] { AgentGetContext().notifications.Flush(); }, ApplyNextUpdate);
 }
 
-// In 32nds: the prediction closes a gap slowly, and waits when the server says nothing.
+// Speed of the predicted clock, in 1/32. It slowly catches up with the server, and stops if there are no clock
+// messages.
 static u32 GetRate(const AgentContext & context) {
-    constexpr u32 USUAL = 32;
-    constexpr i32 BEHIND_MS = 250, AHEAD_MS = -50;
+    constexpr u32 NORMAL_RATE = 32;
+    constexpr i32 MAX_LAG_MS = 250, MIN_LAG_MS = -50;
     if (context.syncIdleMs >= AGENT_FREEZE_MS) return 0;
-    if (context.syncIdleMs >= AGENT_STALL_MS) return USUAL - (USUAL * context.syncIdleMs - 40000) / 2000;
-    return context.syncLag > BEHIND_MS ? USUAL + 1 : context.syncLag < AHEAD_MS ? USUAL - 1 : USUAL;
+    if (context.syncIdleMs >= AGENT_STALL_MS)
+        return NORMAL_RATE - (NORMAL_RATE * context.syncIdleMs - 40000) / 2000;
+    return context.syncLagMs > MAX_LAG_MS   ? NORMAL_RATE + 1
+           : context.syncLagMs < MIN_LAG_MS ? NORMAL_RATE - 1
+                                            : NORMAL_RATE;
 }
 
-static void TellServer(AgentContext * context) {
-    const bool wasStalled = context->formerIdleMs >= AGENT_STALL_MS,
+static void ReportStall(AgentContext * context) {
+    const bool wasStalled = context->previousIdleMs >= AGENT_STALL_MS,
                isStalled = context->syncIdleMs >= AGENT_STALL_MS;
     if (isStalled && !wasStalled) MsgSend(context->conn, AgentClockStalled{});
     if (wasStalled && !isStalled) MsgSend(context->conn, AgentClockResumed{});
-    context->formerIdleMs = context->syncIdleMs;
+    context->previousIdleMs = context->syncIdleMs;
 }
 
 void AgentUpdate(u32 ms) {
@@ -111,7 +115,7 @@ void AgentUpdate(u32 ms) {
     context.syncIdleMs = std::min(context.syncIdleMs + ms, u32{AGENT_NEVER});
     const u64 scaled = u64{ms} * GetRate(context) + context.rateRemainder;
     context.rateRemainder = scaled & 31;
-    TellServer(&context);
+    ReportStall(&context);
     context.tracker.Update(ms);
     AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaled >> 5));
 }
@@ -121,7 +125,7 @@ u32 AgentTimerSet(AgentTimer * timer, u32 time) {
     return AgentGetContext().worlds[WORLD_SYNC].timers.Link(timer, time);
 }
 
-// --- the world
+// --- world
 
 void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory) {
     if (VERIFY(def && def < AGENT_DEFS)) AgentGetContext().factories[def] = factory;
@@ -132,51 +136,51 @@ void AgentSetWorldBounds(const Rect2f & rect) {
     AgentContext & context = AgentGetContext();
     if (!VERIFY(MathRectIsValid(rect))) return;
     context.bounds = {rect.x0 - MARGIN, rect.y0 - MARGIN, rect.x1 + MARGIN, rect.y1 + MARGIN};
-    const auto cell = [](f32 at, i32 more) {
-        return static_cast<i8>(std::clamp(MathFloorToInt(at / AgentGrid::CELL) + more, -128, 127));
+    const auto toCell = [](f32 coord, i32 offset) {
+        return static_cast<i8>(std::clamp(MathFloorToInt(coord / AgentGrid::CELL_SIZE) + offset, -128, 127));
     };
     for (AgentWorld & world : context.worlds) {
-        world.grid.SetDims({cell(context.bounds.x0, 0), cell(context.bounds.y0, 0),
-                            cell(context.bounds.x1, 1), cell(context.bounds.y1, 1)});
+        world.grid.SetDims({toCell(context.bounds.x0, 0), toCell(context.bounds.y0, 0),
+                            toCell(context.bounds.x1, 1), toCell(context.bounds.y1, 1)});
         for (CAgent * agent : world.agents)
             if (agent && agent->IsInWorld()) {
-                agent->ForgetGrid();
-                agent->EnterGrid();
+                agent->ResetGridCells();
+                agent->EnterOrLeaveGrid();
             }
     }
 }
 
-void AgentClearWorlds(bool isTold) {
-    if (isTold) AgentUpdate(0);
+void AgentClearWorlds(bool notifyNow) {
+    if (notifyNow) AgentUpdate(0);
     for (AgentWorld & world : AgentGetContext().worlds)
         for (u32 id = world.agents.Count(); id--;)
             if (world.agents[id]) world.agents[id]->Remove();
-    if (isTold) AgentUpdate(0);
+    if (notifyNow) AgentUpdate(0);
 }
 
 void AgentRemoveAll() {
     AgentClearWorlds(true);
     AgentGetContext().bounds = {};
-    AgentGetContext().formerIdleMs = 0;  // the next server has heard of no silence
+    AgentGetContext().previousIdleMs = 0;  // the next server has not been notified of a stall
 }
 
 void AgentResyncAll() {
     AgentContext & context = AgentGetContext();
     for (const CAgent * agent : context.worlds[WORLD_ASYNC].agents)
-        if (agent) context.tracker.Release(agent->id);
+        if (agent) context.tracker.ReturnToServer(agent->id);
 }
 
-void AgentSuppressSyncWarnings() { AgentGetContext().hasOtherMap = true; }
+void AgentSuppressSyncWarnings() { AgentGetContext().isOtherMap = true; }
 
-// --- questions
+// --- queries
 
-static CAgent * Find(u32 agent) {  // the predicted one
-    CAgent * found = AgentFind(WORLD_ASYNC, agent);
-    return found && !found->IsDestroying() ? found : nullptr;
+static CAgent * FindPredicted(u32 agent) {
+    CAgent * instance = AgentFind(WORLD_ASYNC, agent);
+    return instance && !instance->IsDestroying() ? instance : nullptr;
 }
-static u32 Now() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
+static u32 PredictedTime() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
 
-bool AgentValidate(u32 agent) { return Find(agent) != nullptr; }
+bool AgentValidate(u32 agent) { return FindPredicted(agent) != nullptr; }
 
 bool AgentGetDef(u32 agent, u32 * def, void ** object) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
@@ -186,76 +190,76 @@ bool AgentGetDef(u32 agent, u32 * def, void ** object) {
 }
 
 AgentPoint AgentGetPoint(u32 agent) {
-    const CAgent * found = Find(agent);
-    return found ? found->PointAt(Now()) : AgentPoint{};
+    const CAgent * found = FindPredicted(agent);
+    return found ? found->PointAt(PredictedTime()) : AgentPoint{};
 }
 Coord2f AgentGetPosition(u32 agent) {
     const AgentPoint point = AgentGetPoint(agent);
     return {point.x, point.y};
 }
 Coord2f AgentGetVelocity(u32 agent) {
-    const CAgent * found = Find(agent);
+    const CAgent * found = FindPredicted(agent);
     return found ? found->Velocity() : Coord2f{};
 }
 Coord2f AgentGetFacing(u32 agent) {
-    const CAgent * found = Find(agent);
-    return found ? found->FacingAt(Now()) : Coord2f{1, 0};
+    const CAgent * found = FindPredicted(agent);
+    return found ? found->FacingAt(PredictedTime()) : Coord2f{1, 0};
 }
 u32 AgentGetTeamToken(u32 agent) {
-    const CAgent * found = Find(agent);
+    const CAgent * found = FindPredicted(agent);
     return found ? found->TeamToken() : 0;
 }
 
-// --- moving
+// --- movement
 
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value) {
-    CAgent * found = Find(agent);
+    CAgent * found = FindPredicted(agent);
     if (!VERIFY(found && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
                 moveSpeed <= AGENT_MAX_MOVE_SPEED))
         return;
-    AgentGetContext().tracker.Control(agent);
+    AgentGetContext().tracker.StartPlayerControl(agent);
     found->SetMoveSpeed(moveSpeed, facing & AGENT_FACING_MASK);
     found->moveValue = value;
     found->MoveTo(AgentClamp(target));
 }
 
 void AgentStop(u32 agent, u32 value) {
-    CAgent * found = Find(agent);
+    CAgent * found = FindPredicted(agent);
     if (!VERIFY(found)) return;
-    AgentGetContext().tracker.Control(agent);
+    AgentGetContext().tracker.StartPlayerControl(agent);
     found->moveValue = value;
     found->Stop();
 }
 
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
-    CAgent * found = Find(agent);
+    CAgent * found = FindPredicted(agent);
     if (!VERIFY(found && !(facing & ~AGENT_FACING_MASK))) return;
-    AgentGetContext().tracker.SetOwn(agent);
+    AgentGetContext().tracker.SetControlledAgent(agent);
     found->SetFacing(direction, facing);
 }
 
 void AgentLookAt(u32 agent, u32 other) {
-    constexpr u32 AHEAD = 1;
-    CAgent * found = Find(agent);
-    if (!found || found->IsMoving() || !Find(other)) return;
+    constexpr u32 FORWARD = 1;
+    CAgent * found = FindPredicted(agent);
+    if (!found || found->IsMoving() || !FindPredicted(other)) return;
     const Coord2f from = AgentGetPosition(agent), to = AgentGetPosition(other);
-    const f32 x = to.x - from.x, y = to.y - from.y, way = std::hypot(x, y);
-    if (way > 0) found->SetFacing({x / way, y / way}, AHEAD);
+    const f32 x = to.x - from.x, y = to.y - from.y, distance = std::hypot(x, y);
+    if (distance > 0) found->SetFacing({x / distance, y / distance}, FORWARD);
 }
 
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
-    CAgent * found = Find(agent);
+    CAgent * found = FindPredicted(agent);
     if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;
-    AgentGetContext().tracker.SetOwn(agent);
+    AgentGetContext().tracker.SetControlledAgent(agent);
     found->rotateValue = value;
     found->Rotate(targetAngle, AgentClampRate(rate));
 }
 
 void AgentStopRotation(u32 agent, u32 value) {
-    CAgent * found = Find(agent);
+    CAgent * found = FindPredicted(agent);
     if (!VERIFY(found)) return;
     found->rotateValue = value;
     found->StopRotation();
 }
 
-void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.Release(agent); }
+void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.ReturnToServer(agent); }

@@ -1,97 +1,104 @@
-// What is in an agent's way: the edge of his cells, things of the map, others. He goes round it, or stops.
+// Collisions of a moving agent with props of the map and with other agents. It moves around them, or stops.
 #include "engine/agent/agint.h"
 #include <cmath>
 #include <limits>
 
-static constexpr f32 LONGEST_MS = 60000;  // then he looks again
-static constexpr u32 MOST_DETOURS = 6;
+static constexpr f32 MAX_CHECK_DELAY_MS = 60000;  // then the agent checks again
+static constexpr u32 MAX_DETOURS = 6;
 
 static f32 Dot(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
-static u32 After(u32 time, f32 ms) {
-    const u32 sum = time + std::max(1u, static_cast<u32>(std::ceil(std::min(ms, LONGEST_MS))));
+static u32 AddDelay(u32 time, f32 ms) {
+    const u32 sum = time + std::max(1u, static_cast<u32>(std::ceil(std::min(ms, MAX_CHECK_DELAY_MS))));
     return sum ? sum : 1;
 }
-static bool IsAhead(const Coord2f & way, const Coord2f & offset) {  // within 60 degrees
-    const f32 lengths = Dot(way, way) * Dot(offset, offset), dot = Dot(way, offset);
+static bool IsAhead(const Coord2f & direction, const Coord2f & offset) {  // within 60 degrees
+    const f32 lengths = Dot(direction, direction) * Dot(offset, offset), dot = Dot(direction, offset);
     return dot > 0 && dot * dot > 0.25f * lengths;
 }
 
-// Seconds; infinite: never.
-static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 reachSq) {
+// Time until contact in seconds; infinite: never.
+static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 contactDistSq) {
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
-    const f32 root = approach * approach - speedSq * (distSq - reachSq);
+    const f32 root = approach * approach - speedSq * (distSq - contactDistSq);
     if (speedSq == 0 || root <= 0) return NEVER;
     const f32 time = (-approach - std::sqrt(root)) / speedSq;
     return time < 0 ? NEVER : time;
 }
 
-// --- cells
+// --- grid cells
 
 bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
     AgentGrid & grid = AgentGetContext().worlds[world].grid;
-    const f32 reach = m_boundingRadius + AGENT_SPACING / 2;
-    const f32 radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
-    const bool isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
+    const f32 collisionRadius = m_boundingRadius + AGENT_SPACING / 2;
+    const f32 radii[AGENT_GRID_LINKS] = {collisionRadius,
+                                         m_sightRadiusCount ? client.sightRadii[0] : collisionRadius};
+    const bool isInGrid = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
     bool hasMoved = false;
-    f32 nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
-    const Rect2f & edges = AgentGetContext().bounds;     // who has come there gets no farther
-    const auto axis = [&](f32 speed, f32 at, f32 first, f32 last, f32 radius, i8 low, i8 high) {
-        if (speed > 0 && at < last)
-            nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
-        if (speed < 0 && at > first)
-            nearest = std::min(nearest, (at - radius - low * AgentGrid::CELL) * 1000 / -speed);
+    // until the agent reaches the edge of its cells
+    f32 leavesCellsMs = std::numeric_limits<f32>::infinity();
+    const Rect2f & bounds = AgentGetContext().bounds;  // agents cannot move beyond them
+    const auto checkAxis = [&](f32 speed, f32 coord, f32 min, f32 max, f32 radius, i8 firstCell, i8 endCell) {
+        if (speed > 0 && coord < max)
+            leavesCellsMs =
+                std::min(leavesCellsMs, (endCell * AgentGrid::CELL_SIZE - coord - radius) * 1000 / speed);
+        if (speed < 0 && coord > min)
+            leavesCellsMs =
+                std::min(leavesCellsMs, (coord - radius - firstCell * AgentGrid::CELL_SIZE) * 1000 / -speed);
     };
     for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
         const f32 radius = radii[link];
-        const auto cells = isThere ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
+        const auto cells = isInGrid ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
         hasMoved |= grid.Move(link, id, &m_cells[link], cells);
-        if (!isThere) continue;
-        axis(m_velocity.x, point.x, edges.x0, edges.x1, radius, cells.x0, cells.x1);
-        axis(m_velocity.y, point.y, edges.y0, edges.y1, radius, cells.y0, cells.y1);
+        if (!isInGrid) continue;
+        checkAxis(m_velocity.x, point.x, bounds.x0, bounds.x1, radius, cells.x0, cells.x1);
+        checkAxis(m_velocity.y, point.y, bounds.y0, bounds.y1, radius, cells.y0, cells.y1);
     }
     m_timeGridEvent = 0;
-    if (IsMoving() && nearest < std::numeric_limits<f32>::infinity()) m_timeGridEvent = After(time, nearest);
+    if (IsMoving() && leavesCellsMs < std::numeric_limits<f32>::infinity())
+        m_timeGridEvent = AddDelay(time, leavesCellsMs);
     return hasMoved;
 }
 
 Rect2f CAgent::CollisionRect() const {
     const AgentCells & cells = m_cells[AGENT_GRID_COLLISION];
-    return {cells.x0 * AgentGrid::CELL, cells.y0 * AgentGrid::CELL, cells.x1 * AgentGrid::CELL,
-            cells.y1 * AgentGrid::CELL};
+    return {cells.x0 * AgentGrid::CELL_SIZE, cells.y0 * AgentGrid::CELL_SIZE, cells.x1 * AgentGrid::CELL_SIZE,
+            cells.y1 * AgentGrid::CELL_SIZE};
 }
 
-// --- things of the map
+// --- props of the map
 
 bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
     bool hasChanged = false;
     m_timeObstacleEvent = 0;
     while ((m_flags & AGENT_FLAG_COLLIDE) && (m_velocity.x != 0 || m_velocity.y != 0)) {
         Coord2f centre = {};
-        f32 extra = 0;
+        f32 obstacleRadius = 0;
         const f32 ms = 1000 * MapQueryPathObstacle(point, m_velocity, m_boundingRadius, CollisionRect(),
-                                                   &centre, &extra);
-        if (!(ms < 0.5f)) {  // also what is no number
-            if (ms < static_cast<f32>(AGENT_NEVER)) m_timeObstacleEvent = After(time, std::round(ms));
+                                                   &centre, &obstacleRadius);
+        if (!(ms < 0.5f)) {  // also true for NaN
+            if (ms < static_cast<f32>(AGENT_NEVER)) m_timeObstacleEvent = AddDelay(time, std::round(ms));
             break;
         }
         hasChanged = true;
-        const f32 reach = m_boundingRadius + extra;
-        const Coord2f offset = {m_targetPoint.x - centre.x, m_targetPoint.y - centre.y};
-        if (!(m_flags & AGENT_FLAG_PASS_NEAR_TARGET) && Dot(offset, offset) < reach * reach) {
+        const f32 contactDistance = m_boundingRadius + obstacleRadius;
+        const Coord2f toTarget = {m_targetPoint.x - centre.x, m_targetPoint.y - centre.y};
+        if (!(m_flags & AGENT_FLAG_PASS_NEAR_TARGET) &&
+            Dot(toTarget, toTarget) < contactDistance * contactDistance) {
             if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
             StopAt(point);
-        } else if (m_detourCount++ >= MOST_DETOURS || !TryDetour(time, point, centre, reach * reach)) {
-            break;  // he goes on
+        } else if (m_detourCount++ >= MAX_DETOURS ||
+                   !TryDetour(time, point, centre, contactDistance * contactDistance)) {
+            break;  // continues through the obstacle
         }
     }
     return hasChanged;
 }
 
-// --- others
+// --- other agents
 
-// Neither those whom he sees badly are in his way, nor those with whom he goes.
-bool CAgent::Minds(const AgentWorld & here, const CAgent & other) const {
-    return here.sights.Get(id, other.id) == m_sightRadii && m_bindTarget != &other &&
+// An agent ignores others that it does not see at the highest level, and those that it moves along with.
+bool CAgent::IsObstacle(const AgentWorld & agentWorld, const CAgent & other) const {
+    return agentWorld.sights.Get(id, other.id) == m_sightRadiusCount && m_bindTarget != &other &&
            other.m_bindTarget != this;
 }
 
@@ -104,88 +111,92 @@ f32 CAgent::ContactDistanceSq(const CAgent & other) const {
                   : square(m_boundingRadius + other.m_boundingRadius + AGENT_SPACING);
 }
 
-// Whether he can bump into the other one: who comes closer, or anybody.
-bool CAgent::CanTouch(const CAgent & other, u32 time, const AgentPoint & point, bool anyApproach,
-                      Contact * contact) const {
+// Whether the two agents can collide. Without anyDirection, only if they approach each other.
+bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
+                        Contact * contact) const {
     if (&other == this || !(m_flags & other.m_flags & AGENT_FLAG_COLLIDE)) return false;
     const AgentPoint at = other.PointAt(time);
     contact->offset = {at.x - point.x, at.y - point.y};
     contact->velocity = {other.m_velocity.x - m_velocity.x, other.m_velocity.y - m_velocity.y};
     contact->distSq = Dot(contact->offset, contact->offset);
-    contact->reachSq = ContactDistanceSq(other);
-    return contact->distSq > 0 && (anyApproach || Dot(contact->offset, contact->velocity) <= 0);
+    contact->contactDistSq = ContactDistanceSq(other);
+    return contact->distSq > 0 && (anyDirection || Dot(contact->offset, contact->velocity) <= 0);
 }
 
-bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach) {
+bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyDirection) {
     AgentContext & context = AgentGetContext();
-    const AgentWorld & here = context.worlds[world];
-    f32 earliest = std::numeric_limits<f32>::infinity();  // ms
-    if (!recalc && m_timeRadiusEvent) earliest = static_cast<f32>(static_cast<i32>(m_timeRadiusEvent - time));
+    const AgentWorld & agentWorld = context.worlds[world];
+    f32 nextContactMs = std::numeric_limits<f32>::infinity();
+    if (!recalc && m_timeRadiusEvent)
+        nextContactMs = static_cast<f32>(static_cast<i32>(m_timeRadiusEvent - time));
 
-    const auto findTouched = [&](f32 * reachSq) -> const CAgent * {
-        here.grid.Query(&context.near, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_SIGHT]);
-        for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
-            const CAgent * other = here.Find(agent);
+    const auto findContact = [&](f32 * contactDistSq) -> const CAgent * {
+        agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_SIGHT]);
+        for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
+             agent = context.nearbyAgents.FindSet(agent + 1)) {
+            const CAgent * other = agentWorld.Find(agent);
             Contact contact;
-            if (!other || !CanTouch(*other, time, point, anyApproach, &contact) ||
-                !IsAhead(m_velocity, contact.offset) || !Minds(here, *other))
+            if (!other || !CanCollide(*other, time, point, anyDirection, &contact) ||
+                !IsAhead(m_velocity, contact.offset) || !IsObstacle(agentWorld, *other))
                 continue;
-            *reachSq = contact.reachSq;
-            if (contact.distSq <= contact.reachSq) return other;
+            *contactDistSq = contact.contactDistSq;
+            if (contact.distSq <= contact.contactDistSq) return other;
             const f32 seconds = TimeToContact(contact.distSq, Dot(contact.velocity, contact.velocity),
-                                              Dot(contact.offset, contact.velocity), contact.reachSq);
-            earliest = std::min(earliest, seconds * 1000);
+                                              Dot(contact.offset, contact.velocity), contact.contactDistSq);
+            nextContactMs = std::min(nextContactMs, seconds * 1000);
         }
         return nullptr;
     };
     bool hasChanged = false;
     while (m_velocity.x != 0 || m_velocity.y != 0) {
-        f32 reachSq = 0;
-        const CAgent * other = findTouched(&reachSq);
+        f32 contactDistSq = 0;
+        const CAgent * other = findContact(&contactDistSq);
         if (!other) break;
-        Touch(time, point, *other, reachSq);
-        earliest = std::numeric_limits<f32>::infinity();
+        HandleContact(time, point, *other, contactDistSq);
+        nextContactMs = std::numeric_limits<f32>::infinity();
         hasChanged = true;
     }
-    m_timeRadiusEvent = IsMoving() && earliest < static_cast<f32>(AGENT_NEVER) ? After(time, earliest) : 0;
+    m_timeRadiusEvent =
+        IsMoving() && nextContactMs < static_cast<f32>(AGENT_NEVER) ? AddDelay(time, nextContactMs) : 0;
     return hasChanged;
 }
 
-// He has reached whom he was going to, or goes round, or stops.
-void CAgent::Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq) {
+// The agent has reached its target agent, moves around the other one, or stops.
+void CAgent::HandleContact(u32 time, const AgentPoint & point, const CAgent & other, f32 contactDistSq) {
     const bool hasArrived = other.id == m_targetAgent;
-    const u32 whom = other.id;
-    if (!hasArrived && !AgentIsSamePoint(point, m_targetPoint) && m_detourCount++ < MOST_DETOURS) {
+    const u32 otherId = other.id;
+    if (!hasArrived && !AgentIsSamePoint(point, m_targetPoint) && m_detourCount++ < MAX_DETOURS) {
         const AgentPoint at = other.PointAt(time);
-        if (TryDetour(time, point, {at.x, at.y}, reachSq)) {
+        if (TryDetour(time, point, {at.x, at.y}, contactDistSq)) {
             CheckObstacles(time, point);
             return;
         }
     }
     if (world == WORLD_ASYNC)
         Notify(hasArrived ? NOTIFY_MOVE_ARRIVED : NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0),
-               hasArrived ? whom : 0);
+               hasArrived ? otherId : 0);
     StopAt(point);
 }
 
-// Those who walk may now run into him.
-void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach) {
+// Moving agents nearby may now collide with this one: updates the time of their next contact.
+void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyDirection) {
     AgentContext & context = AgentGetContext();
-    AgentWorld & here = context.worlds[world];
+    AgentWorld & agentWorld = context.worlds[world];
     if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalc) return;
-    here.grid.Query(&context.near, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
-    for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
-        CAgent * other = here.Find(agent);
+    agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
+    for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
+         agent = context.nearbyAgents.FindSet(agent + 1)) {
+        CAgent * other = agentWorld.Find(agent);
         Contact contact;
-        if (!other || !other->IsMoving() || !CanTouch(*other, time, point, anyApproach, &contact) ||
-            !other->Minds(here, *this))
+        if (!other || !other->IsMoving() || !CanCollide(*other, time, point, anyDirection, &contact) ||
+            !other->IsObstacle(agentWorld, *this))
             continue;
-        const f32 seconds = contact.distSq <= contact.reachSq
+        const f32 seconds = contact.distSq <= contact.contactDistSq
                                 ? 0
                                 : TimeToContact(contact.distSq, Dot(contact.velocity, contact.velocity),
-                                                Dot(contact.offset, contact.velocity), contact.reachSq);
+                                                Dot(contact.offset, contact.velocity), contact.contactDistSq);
         if (!std::isfinite(seconds)) continue;
-        const u32 event = After(time, seconds * 1000);
+        const u32 event = AddDelay(time, seconds * 1000);
         if (other->m_timeRadiusEvent && static_cast<i32>(event - other->m_timeRadiusEvent) >= 0) continue;
         other->m_timeRadiusEvent = event;
         other->Schedule(time);
@@ -194,56 +205,58 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
 
 // --- detours
 
-bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 reachSq) {
-    const AgentPoint detour = FindDetour(point, blocker, reachSq);
+bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) {
+    const AgentPoint detour = FindDetour(point, blocker, contactDistSq);
     if (!AgentIsPoint(detour)) return false;
     StartSegment(detour, true, false);
     UpdateGrid(time, point);
     return true;
 }
 
-// A step aside, away from what blocks the line to his target.
-AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 reachSq) const {
+// A point beside the blocker, from which the line to the target is free.
+AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) const {
     constexpr f32 MARGIN = 10;
-    constexpr u32 STEPS = 4;
-    const Coord2f way = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
-    const Coord2f behind = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
-    const f32 length = std::sqrt(Dot(way, way));
-    if (!(length > 0) || Dot(behind, behind) <= reachSq) return AgentNoPoint();
-    const Coord2f left = {-way.y / length, way.x / length};
-    const f32 side = Dot(left, {blocker.x - point.x, blocker.y - point.y});
-    const f32 step = std::sqrt(reachSq) + MARGIN - std::fabs(side);
-    const f32 aside = side > 0 ? -step : step;
-    const auto to = AgentClamp({point.x + left.x * aside, point.y + left.y * aside, point.plane});
-    if (!MapIsOnPath(to) || !IsPathFree(point, {to.x, to.y})) return AgentNoPoint();
+    constexpr u32 MAX_POINTS = 4;
+    const Coord2f toTarget = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
+    const Coord2f blockerToTarget = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
+    const f32 length = std::sqrt(Dot(toTarget, toTarget));
+    if (!(length > 0) || Dot(blockerToTarget, blockerToTarget) <= contactDistSq) return AgentNoPoint();
+    const Coord2f left = {-toTarget.y / length, toTarget.x / length};
+    const f32 blockerOffset = Dot(left, {blocker.x - point.x, blocker.y - point.y});
+    const f32 distance = std::sqrt(contactDistSq) + MARGIN - std::fabs(blockerOffset);
+    const f32 sideStep = blockerOffset > 0 ? -distance : distance;
+    const auto detour = AgentClamp({point.x + left.x * sideStep, point.y + left.y * sideStep, point.plane});
+    if (!MapIsOnPath(detour) || !CanStartTowards(point, {detour.x, detour.y})) return AgentNoPoint();
     u32 count = 0;
-    AgentPoint steps[STEPS];
-    MapQueryPathDir(point, {to.x - point.x, to.y - point.y}, true, STEPS, &count, steps);
+    AgentPoint pathPoints[MAX_POINTS];
+    MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, true, MAX_POINTS, &count, pathPoints);
     for (u32 i = 0; i < count; ++i)
-        if (steps[i].plane != point.plane) return AgentNoPoint();
-    return to;
+        if (pathPoints[i].plane != point.plane) return AgentNoPoint();
+    return detour;
 }
 
-// Nothing stops him as soon as he sets off.
-bool CAgent::IsPathFree(const AgentPoint & from, const Coord2f & to) const {
-    constexpr f32 AT_ONCE = 0.0005f;
+// Whether an agent at `from` can start to move towards a point without an immediate collision.
+bool CAgent::CanStartTowards(const AgentPoint & from, const Coord2f & to) const {
+    constexpr f32 MIN_FREE_SECONDS = 0.0005f;
     AgentContext & context = AgentGetContext();
-    const AgentWorld & here = context.worlds[world];
-    const Coord2f way = {to.x - from.x, to.y - from.y};
-    here.grid.Query(&context.near, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_COLLISION]);
-    for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
-        const CAgent * other = here.Find(agent);
+    const AgentWorld & agentWorld = context.worlds[world];
+    const Coord2f toTarget = {to.x - from.x, to.y - from.y};
+    agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_COLLISION]);
+    for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
+         agent = context.nearbyAgents.FindSet(agent + 1)) {
+        const CAgent * other = agentWorld.Find(agent);
         if (!other || other == this || !(m_flags & other->m_flags & AGENT_FLAG_COLLIDE) ||
-            !Minds(here, *other))
+            !IsObstacle(agentWorld, *other))
             continue;
         const AgentPoint at = other->PointAt(Now());
         const Coord2f offset = {at.x - from.x, at.y - from.y};
-        if (IsAhead(way, offset) && Dot(offset, offset) <= ContactDistanceSq(*other)) return false;
+        if (IsAhead(toTarget, offset) && Dot(offset, offset) <= ContactDistanceSq(*other)) return false;
     }
-    const f32 length = std::sqrt(Dot(way, way)), speed = m_moveSpeed * m_maxSpeed;
+    const f32 length = std::sqrt(Dot(toTarget, toTarget)), speed = m_moveSpeed * m_maxSpeed;
     if (!(length > 0)) return true;
     Coord2f centre;
-    f32 extra;
-    return !(MapQueryPathObstacle(from, {way.x / length * speed, way.y / length * speed}, m_boundingRadius,
-                                  CollisionRect(), &centre, &extra) < AT_ONCE);
+    f32 obstacleRadius;
+    return !(MapQueryPathObstacle(from, {toTarget.x / length * speed, toTarget.y / length * speed},
+                                  m_boundingRadius, CollisionRect(), &centre,
+                                  &obstacleRadius) < MIN_FREE_SECONDS);
 }

@@ -1,16 +1,17 @@
-// agent.h - everything that stands and moves in the world: characters, things to use, items on the ground.
+// agent.h - all objects with a position in the world: characters, gadgets, and items on the ground.
 //
-// Each agent is there twice. The server's world holds him exactly as the server last said, and its clock moves only by the
-// server's. The predicted world is what the player sees: it goes on by itself, follows the server, and lets the player's own
-// character walk at once. Everything below asks and changes the predicted one.
+// Each agent exists in two worlds. The server world has exactly the state that the server last sent, and its clock
+// only advances by clock messages. The predicted world is what the player sees: its clock advances by itself and
+// follows the server's, and the player's own character moves in it without delay. The functions below query and
+// change the predicted world.
 //
-// Nobody is moved frame by frame: who walks goes straight at one speed until his next event, and asks the map or those
-// near him only when something can happen.
+// Agents are not moved frame by frame. A moving agent follows a straight line at constant speed until its next event,
+// and only checks the map and nearby agents when something can happen.
 //
-// A module that owns a kind of agent registers a factory for it, and then hears of each agent's life and walks. An agent is
-// known until its module has heard that the server took it away.
+// A module that owns a kind of agent registers a factory for it, and is then notified of the lifetime and movement of
+// each agent. An agent remains valid until its module has been notified of its removal.
 //
-// All of this belongs to the property context of the thread. A server uses the same code for its own world (agmsg.h).
+// All state belongs to the property context of the thread. A server uses the same code for its own world (agmsg.h).
 #pragma once
 #include "engine/agent/agtimer.h"
 #include "engine/map/map.h"
@@ -29,18 +30,18 @@ enum AgentDef : u32 {
 enum AgentNotifyCode : u32 {
     NOTIFY_CREATE = 0,
     NOTIFY_DESTROY = 1,
-    NOTIFY_SERVER_EVENT = 2,    // param: the server's
-    NOTIFY_TEAM_CHANGED = 3,    // param: the token
-    NOTIFY_MOVE_STOPPED = 4,    // these two: param is the value that came with the move
-    NOTIFY_MOVE_ARRIVED = 5,    // source: whom he has reached
-    NOTIFY_ROTATE_STOPPED = 6,  // these two: the value that came with the turn
-    NOTIFY_ROTATE_DONE = 7,
+    NOTIFY_SERVER_EVENT = 2,    // param: from the server's message
+    NOTIFY_TEAM_CHANGED = 3,    // param: the new team token
+    NOTIFY_MOVE_STOPPED = 4,    // param: `value` of the call that started the move
+    NOTIFY_MOVE_ARRIVED = 5,    // param: the same; source: the target agent, if any
+    NOTIFY_ROTATE_STOPPED = 6,  // param: `value` of the call that started the rotation
+    NOTIFY_ROTATE_DONE = 7,     // param: the same
 };
 struct AgentNotifyMsg {
     u32 code;  // AgentNotifyCode
     u32 targetAgent;
     u32 targetDef;
-    void * targetObject;  // of the agent's module
+    void * targetObject;  // AgentClient::object
     u32 sourceAgent;      // 0: none
     u32 sourceDef;
     void * sourceObject;
@@ -49,47 +50,49 @@ struct AgentNotifyMsg {
 using AgentNotifyFunc = void (*)(const AgentNotifyMsg & msg);
 
 constexpr u32 AGENT_SIGHT_RADII = 2;
-struct AgentClient {  // what a factory fills in
+struct AgentClient {  // filled in by a factory
     AgentNotifyFunc notify = nullptr;
     void * object = nullptr;
-    f32 sightRadii[AGENT_SIGHT_RADII] = {};  // only a server's agents have any; the largest first
+    f32 sightRadii[AGENT_SIGHT_RADII] = {};  // only for agents on a server; the largest first
 };
 using AgentClassFactoryFunc = void (*)(u32 agent, u32 ownerData, AgentClient * client);
 void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);
 
-// --- the world ---
+// --- world ---
 
-void AgentSetWorldBounds(const Rect2f & rect);  // of the map; before it is there, nobody comes
-void AgentUpdate(u32 ms);                       // each frame
-void AgentRemoveAll();                          // the map goes, and its bounds with it
-void AgentResyncAll();             // all go where the server says, the player's own character too
-void AgentSuppressSyncWarnings();  // the map is not the server's
-u32 AgentGetTime();                // the server's clock
-u32 AgentTimerSet(AgentTimer * timer, u32 time);  // on that clock; gives the delay
+void AgentSetWorldBounds(const Rect2f & rect);  // bounds of the map; agents can only be added afterwards
+void AgentUpdate(u32 ms);                       // call once per frame
+void AgentRemoveAll();                          // also resets the bounds; call when the map is unloaded
+// moves all agents to their positions on the server, including the player's character
+void AgentResyncAll();
+void AgentSuppressSyncWarnings();                 // the map differs from the server's
+u32 AgentGetTime();                               // on the server's clock
+u32 AgentTimerSet(AgentTimer * timer, u32 time);  // on the server's clock; returns the delay in ms
 
-// --- questions; an agent that is not there is nowhere, and stands ---
+// --- queries; an invalid agent has position and velocity 0 ---
 
 bool AgentValidate(u32 agent);
 bool AgentGetDef(u32 agent, u32 * def, void ** object);
 AgentPoint AgentGetPoint(u32 agent);
 Coord2f AgentGetPosition(u32 agent);
-Coord2f AgentGetVelocity(u32 agent);  // units a second
+Coord2f AgentGetVelocity(u32 agent);  // units per second
 Coord2f AgentGetFacing(u32 agent);
 u32 AgentGetTeamToken(u32 agent);
 
-// --- moving the player's own character: the value comes back when the move or the turn has ended ---
+// --- movement of the player's own character; its notifications return `value` ---
 //
-// From a move or a stop on he goes his own way, until he is released or the server leads him another one. Who only looks
-// somewhere is led as before.
+// After a move or stop, the player controls the movement, until AgentTrackRelease, or until the server moves the
+// character elsewhere. Changing only its direction does not affect this.
 
-constexpr f32 AGENT_MIN_MOVE_SPEED = 0.01f;  // parts of his maximum
+constexpr f32 AGENT_MIN_MOVE_SPEED = 0.01f;  // fraction of the maximum speed
 constexpr f32 AGENT_MAX_MOVE_SPEED = 1;
 constexpr u32 AGENT_FACING_MASK = 15;
 
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value);
 void AgentStop(u32 agent, u32 value);
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing);
-void AgentLookAt(u32 agent, u32 other);  // while he stands; whoever moves him goes on doing so
-void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);  // radians; an infinite angle: without end
+void AgentLookAt(u32 agent, u32 other);  // only while it stands; does not change who controls it
+// in radians; an infinite angle: rotates endlessly
+void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);
 void AgentStopRotation(u32 agent, u32 value);
-void AgentTrackRelease(u32 agent);  // the server leads him again
+void AgentTrackRelease(u32 agent);  // the server controls the movement again

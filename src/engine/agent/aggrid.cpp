@@ -2,11 +2,11 @@
 #include <algorithm>
 
 AgentCells AgentGrid::CellsOfCircle(const Coord2f & centre, f32 radius) {
-    const auto cell = [](i32 value) { return static_cast<i8>(std::clamp(value, -128, 127)); };
-    return {cell(MathCeilToInt((centre.x - radius) / CELL) - 1),
-            cell(MathCeilToInt((centre.y - radius) / CELL) - 1),
-            cell(MathFloorToInt((centre.x + radius) / CELL) + 1),
-            cell(MathFloorToInt((centre.y + radius) / CELL) + 1)};
+    const auto toCell = [](i32 value) { return static_cast<i8>(std::clamp(value, -128, 127)); };
+    return {toCell(MathCeilToInt((centre.x - radius) / CELL_SIZE) - 1),
+            toCell(MathCeilToInt((centre.y - radius) / CELL_SIZE) - 1),
+            toCell(MathFloorToInt((centre.x + radius) / CELL_SIZE) + 1),
+            toCell(MathFloorToInt((centre.y + radius) / CELL_SIZE) + 1)};
 }
 
 AgentCells AgentGrid::Clamp(const AgentCells & cells) const {

@@ -1,11 +1,11 @@
-// aggrid.h - which agents may be near: cells of 2048 units, each with two sets of agents, those that others bump into and
-// those that they see.
+// aggrid.h - finds nearby agents: a grid with cells of 2048 units. Each cell has two sets of agents: those whose
+// collision radius overlaps it, and those whose sight radius does.
 #pragma once
 #include "base/rtl/bitarray.h"
 #include "base/rtl/rtlmath.h"
 #include <vector>
 
-struct AgentCells {  // the last ones outside
+struct AgentCells {  // in cells; x1 and y1 are exclusive
     i8 x0 = 0;
     i8 y0 = 0;
     i8 x1 = 0;
@@ -21,11 +21,11 @@ enum AgentGridLink : u32 {
 
 class AgentGrid {
 public:
-    static constexpr f32 CELL = 2048;
+    static constexpr f32 CELL_SIZE = 2048;
     static AgentCells CellsOfCircle(const Coord2f & centre, f32 radius);
 
-    void SetDims(const AgentCells & dims);  // empties it
-    // stored: the cells that the agent is in. False: it is in the same ones.
+    void SetDims(const AgentCells & dims);  // clears the grid
+    // stored: the agent's current cells. False: they have not changed.
     bool Move(u32 link, u32 agent, AgentCells * stored, AgentCells cells);
     void Query(BitArray * agents, u32 link, AgentCells cells) const;
 

@@ -1,4 +1,4 @@
-// agint.h - the two worlds of a property context, and what their parts tell each other.
+// agint.h - the agents of a property context. Internal to src/engine/agent.
 #pragma once
 #include "engine/agent/agagent.h"
 #include "engine/agent/agtrack.h"
@@ -8,34 +8,34 @@
 
 struct MsgConn;
 
-constexpr f32 AGENT_SPACING = 56;      // kept between two of a kind
-constexpr u32 AGENT_STALL_MS = 1250;   // without a clock message: the prediction slows down
-constexpr u32 AGENT_FREEZE_MS = 3250;  // ... and stands still
+constexpr f32 AGENT_SPACING = 56;      // minimum distance between agents of the same kind
+constexpr u32 AGENT_STALL_MS = 1250;   // without a clock message, the prediction slows down
+constexpr u32 AGENT_FREEZE_MS = 3250;  // without a clock message, it has stopped
 
-// How well everybody sees everybody else: from 0 to the number of his class's radii. He bumps only into those whom he sees
-// as well as he can; who has no radii needs no more than 0.
+// How well agents see each other: from 0 to the number of the viewer's sight radii. An agent only collides with
+// others that it sees at its highest level. Without sight radii, that level is 0.
 class AgentSights {
 public:
     u32 Get(u32 agent, u32 other) const { return m_levels.GetWord(agent / 16, other) >> agent % 16 * 2 & 3; }
     void Set(u32 agent, u32 other, u32 level);
-    void Forget(u32 agent);  // whom he sees, and who sees him
+    void RemoveAgent(u32 agent);  // as viewer and as target
 
 private:
-    BitArray2d m_levels;  // two bits each: a row for 16 who see, a word for each who is seen
+    BitArray2d m_levels;  // two bits per pair: one row for 16 viewers, one word per target
 };
 
 struct AgentWorld {
     AgentTimerQueue timers;
-    TArray<CAgent *> agents;  // by id; null: none
+    TArray<CAgent *> agents;  // by id; may be null
     AgentGrid grid;
     AgentSights sights;
 
     CAgent * Find(u32 agent) const { return agent < agents.Count() ? agents[agent] : nullptr; }
 };
 
-class AgentNotifyQueue {  // what modules will hear, outside of whatever happens now
+class AgentNotifyQueue {  // delivers notifications to modules after the current change is complete
 public:
-    void Post(const AgentNotifyMsg & msg, AgentNotifyFunc func) { m_waiting.Add({msg, func}); }
+    void Post(const AgentNotifyMsg & msg, AgentNotifyFunc func) { m_pending.Add({msg, func}); }
     void Flush();
 
 private:
@@ -43,8 +43,8 @@ private:
         AgentNotifyMsg msg;
         AgentNotifyFunc func;
     };
-    TArray<Entry> m_waiting;
-    TArray<Entry> m_ready;
+    TArray<Entry> m_pending;
+    TArray<Entry> m_delivering;
     bool m_isFlushing = false;
 };
 
@@ -52,19 +52,19 @@ struct AgentContext {
     ~AgentContext();
 
     AgentWorld worlds[AGENT_WORLDS];
-    AgentNotifyQueue notices;
+    AgentNotifyQueue notifications;
     AgentTracker tracker;
     AgentClassFactoryFunc factories[AGENT_DEFS] = {};
-    Rect2f bounds = {};        // everybody stays inside
-    i32 syncLag = 0;           // how far the prediction is behind
-    u32 syncIdleMs = 0;        // since the last clock message
-    u32 formerIdleMs = 0;      // ... at the last update
-    u32 rateRemainder = 0;     // 32nds of a millisecond
-    bool hasOtherMap = false;  // than the server
+    Rect2f bounds = {};       // agents are clamped to them
+    i32 syncLagMs = 0;        // how far the predicted clock is behind the server's
+    u32 syncIdleMs = 0;       // since the last clock message
+    u32 previousIdleMs = 0;   // at the previous update
+    u32 rateRemainder = 0;    // in 1/32 ms
+    bool isOtherMap = false;  // the server has another map
     MsgConn * conn = nullptr;
-    BitArray near;  // what a query has found last
+    BitArray nearbyAgents;  // result of the last grid query
 
-    // Messages that wait: each is applied when a clock is about to go on, after all that is due before.
+    // Pending messages. One is applied before a clock advances, after all timers that are due earlier.
     std::deque<std::function<void()>> updates;
 };
 AgentContext & AgentGetContext();
@@ -72,7 +72,7 @@ AgentContext & AgentGetContext();
 inline CAgent * AgentFind(AgentWorldId world, u32 agent) {
     return AgentGetContext().worlds[world].Find(agent);
 }
-AgentPoint AgentClamp(AgentPoint point);  // into the world
+AgentPoint AgentClamp(AgentPoint point);  // to the bounds of the world
 bool AgentIsInBounds(const Coord2f & point);
 void AgentAdvance(AgentWorldId world, u32 ms);
-void AgentClearWorlds(bool isTold);  // isTold: modules hear of it now, else with the next flush
+void AgentClearWorlds(bool notifyNow);  // notifyNow: notifies modules immediately, else with the next flush

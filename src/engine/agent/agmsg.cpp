@@ -3,104 +3,106 @@
 #include "engine/agent/agint.h"
 #include <cmath>
 
-// --- checks
+// --- validation
 
-static bool Refuse(const char * what, u32 agent) {
-    LogMsg(LOG_ERROR, "A message about agent %u is ignored: %s", agent, what);
+static bool LogInvalidMessage(const char * what, u32 agent) {
+    LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, what);
     return true;
 }
 
-static bool IsSpeed(f32 speed) { return speed >= 0 && speed <= 100000; }  // also false for what is no number
-static bool IsMoveSpeed(f32 speed) { return speed >= AGENT_MIN_MOVE_SPEED && speed <= AGENT_MAX_MOVE_SPEED; }
-static bool IsRadius(f32 radius) { return radius >= 0 && radius <= 2048; }
-static bool IsPlace(const Coord2f & point) { return AgentIsInBounds(point); }
-static bool IsVector(const Coord2f & vector) { return std::isfinite(vector.x) && std::isfinite(vector.y); }
-// Of any length whose square is a number still, also several times over.
-static bool IsDirection(const Coord2f & vector) {
-    constexpr f32 LONGEST = 100000;
-    return std::fabs(vector.x) <= LONGEST && std::fabs(vector.y) <= LONGEST;
+static bool IsValidSpeed(f32 speed) { return speed >= 0 && speed <= 100000; }  // false for NaN
+static bool IsValidMoveSpeed(f32 speed) {
+    return speed >= AGENT_MIN_MOVE_SPEED && speed <= AGENT_MAX_MOVE_SPEED;
+}
+static bool IsValidRadius(f32 radius) { return radius >= 0 && radius <= 2048; }
+static bool IsInBounds(const Coord2f & point) { return AgentIsInBounds(point); }
+static bool IsFinite(const Coord2f & vector) { return std::isfinite(vector.x) && std::isfinite(vector.y); }
+// Limits the length, so that calculations with its square do not overflow.
+static bool IsValidDirection(const Coord2f & vector) {
+    constexpr f32 MAX_LENGTH = 100000;
+    return std::fabs(vector.x) <= MAX_LENGTH && std::fabs(vector.y) <= MAX_LENGTH;
 }
 
 f32 AgentClampRate(f32 rate) {
-    constexpr f32 SLOWEST = 0.03141593f, FASTEST = 62.831856f;
-    return std::max(std::min(rate, FASTEST), SLOWEST);
+    constexpr f32 MIN_RATE = 0.03141593f, MAX_RATE = 62.831856f;
+    return std::max(std::min(rate, MAX_RATE), MIN_RATE);
 }
 
 struct Twins {
-    CAgent * sync;   // null: neither is there
+    CAgent * sync;   // null: the agent does not exist in both worlds
     CAgent * async;  //
     explicit Twins(u32 agent) : sync(AgentFind(WORLD_SYNC, agent)), async(AgentFind(WORLD_ASYNC, agent)) {
         if (!sync || !async || sync->IsDestroying()) sync = async = nullptr;
     }
     template <class F>
-    void Both(const F & change) const {
+    void ForBoth(const F & change) const {
         change(*sync);
         change(*async);
     }
 };
 
-// Both worlds, then whoever wants to know.
+// Changes an agent, then notifies the modules.
 template <class F>
-static bool Change(u32 agent, const char * fault, const F & change) {
+static bool ChangeAgent(u32 agent, const char * error, const F & apply) {
     const Twins twins(agent);
-    if (fault || !twins.sync) return Refuse(fault ? fault : "nobody is there", agent);
-    change(twins);
-    AgentGetContext().notices.Flush();
+    if (error || !twins.sync) return LogInvalidMessage(error ? error : "unknown agent", agent);
+    apply(twins);
+    AgentGetContext().notifications.Flush();
     return true;
 }
 
-// --- the clock
+// --- clock
 
 bool AgentApply(const AgentClockAdvanceMsg & message) {
-    constexpr i32 AHEAD_MS = -10000, BEHIND_MS = 1000;
+    constexpr i32 MIN_LAG_MS = -10000, MAX_LAG_MS = 1000;
     AgentContext & context = AgentGetContext();
-    if (static_cast<i32>(message.time) < 0) return Refuse("time goes backward", 0);
+    if (static_cast<i32>(message.time) < 0) return LogInvalidMessage("negative time", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
     AgentAdvance(WORLD_SYNC, message.time);
     context.syncIdleMs = 0;
-    context.syncLag = static_cast<i32>(sync.GetTime() - async.GetTime());
-    if (context.syncLag < AHEAD_MS || context.syncLag > BEHIND_MS) {
-        AgentAdvance(WORLD_ASYNC, context.syncLag < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLag));
-        context.syncLag = 0;
+    context.syncLagMs = static_cast<i32>(sync.GetTime() - async.GetTime());
+    if (context.syncLagMs < MIN_LAG_MS || context.syncLagMs > MAX_LAG_MS) {
+        AgentAdvance(WORLD_ASYNC, context.syncLagMs < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLagMs));
+        context.syncLagMs = 0;
     }
-    context.notices.Flush();
+    context.notifications.Flush();
     return true;
 }
 
 bool AgentApply(const AgentClockSetMsg & message) {
     AgentContext & context = AgentGetContext();
-    context.notices.Flush();
-    context.syncLag = 0;
+    context.notifications.Flush();
+    context.syncLagMs = 0;
     context.syncIdleMs = 0;
     context.worlds[WORLD_ASYNC].timers.SetTime(message.time);
     context.worlds[WORLD_SYNC].timers.SetTime(message.time);
     return true;
 }
 
-// --- coming and going
+// --- adding and removing agents
 
-static const char * FindFault(const AgentAddMsg & add) {
+static const char * FindError(const AgentAddMsg & add) {
     const AgentContext & context = AgentGetContext();
-    if (MathRectIsEmpty(context.bounds)) return "there is no map yet";
-    if (!add.agent || add.agent >= AGENT_IDS) return "it has no such number";
-    if (AgentFind(WORLD_SYNC, add.agent)) return "it is there already";
-    if (!add.def || add.def >= AGENT_DEFS || !context.factories[add.def]) return "nobody knows its kind";
-    if (!IsPlace(add.position) || !IsDirection(add.direction) || add.facing > AGENT_FACING_MASK)
-        return "it has no place";
-    if (!IsSpeed(add.maxSpeed) || !IsMoveSpeed(add.moveSpeed)) return "its speed is none";
-    if (!IsRadius(add.boundingRadius) || !(add.teamRadius >= 0 && add.teamRadius <= add.boundingRadius))
-        return "its size is none";
+    if (MathRectIsEmpty(context.bounds)) return "no map is loaded";
+    if (!add.agent || add.agent >= AGENT_IDS) return "invalid id";
+    if (AgentFind(WORLD_SYNC, add.agent)) return "it already exists";
+    if (!add.def || add.def >= AGENT_DEFS || !context.factories[add.def]) return "unknown kind of agent";
+    if (!IsInBounds(add.position) || !IsValidDirection(add.direction) || add.facing > AGENT_FACING_MASK)
+        return "invalid position or direction";
+    if (!IsValidSpeed(add.maxSpeed) || !IsValidMoveSpeed(add.moveSpeed)) return "invalid speed";
+    if (!IsValidRadius(add.boundingRadius) || !(add.teamRadius >= 0 && add.teamRadius <= add.boundingRadius))
+        return "invalid radius";
     if (add.timeStopMovement &&
-        !(IsVector(add.velocity) && IsPlace(add.targetPosition) && IsPlace(add.segmentPosition)))
-        return "its way is none";
+        !(IsFinite(add.velocity) && IsInBounds(add.targetPosition) && IsInBounds(add.segmentPosition)))
+        return "invalid movement";
     return nullptr;
 }
 
 bool AgentApply(const AgentAddMsg & message) {
     AgentContext & context = AgentGetContext();
-    context.notices.Flush();
-    if (const char * fault = FindFault(message)) return Refuse(fault, message.agent);
-    // An agent ends with its last notice, also where nobody listens.
+    context.notifications.Flush();
+    if (const char * error = FindError(message)) return LogInvalidMessage(error, message.agent);
+    // The removal notification deletes the agent, so there must be a handler.
     AgentClient client = {.notify = [](const AgentNotifyMsg &) {}};
     context.factories[message.def](message.agent, message.ownerData, &client);
     const u32 serverTime = AgentGetTime();
@@ -112,19 +114,19 @@ bool AgentApply(const AgentAddMsg & message) {
         while (world.agents.Count() <= message.agent) world.agents.Add(nullptr);
         world.agents[message.agent] = new CAgent(id, add, client);
     }
-    context.notices.Post({NOTIFY_CREATE, message.agent, message.def, client.object, 0, 0, nullptr, 0},
-                         client.notify);
+    context.notifications.Post({NOTIFY_CREATE, message.agent, message.def, client.object, 0, 0, nullptr, 0},
+                               client.notify);
     for (AgentWorld & world : context.worlds) {
-        world.agents[message.agent]->EnterGrid();
+        world.agents[message.agent]->EnterOrLeaveGrid();
         context.tracker.OnMove(*world.agents[message.agent]);
     }
-    context.notices.Flush();
+    context.notifications.Flush();
     return true;
 }
 
 bool AgentApply(const AgentRemoveMsg & message) {
-    return Change(message.agent, nullptr,
-                  [](const Twins & twins) { twins.Both([](CAgent & agent) { agent.Remove(); }); });
+    return ChangeAgent(message.agent, nullptr,
+                       [](const Twins & twins) { twins.ForBoth([](CAgent & agent) { agent.Remove(); }); });
 }
 
 bool AgentApply(const AgentServerEventMsg & message) {
@@ -134,51 +136,51 @@ bool AgentApply(const AgentServerEventMsg & message) {
     }
     const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
     if (!agent || agent->IsDestroying()) return true;
-    AgentNotifyQueue & notices = AgentGetContext().notices;
-    notices.Post({NOTIFY_SERVER_EVENT, agent->id, agent->def, agent->client.object, agent->id, agent->def,
-                  agent->client.object, message.param},
-                 agent->client.notify);
-    notices.Flush();
+    AgentNotifyQueue & notifications = AgentGetContext().notifications;
+    notifications.Post({NOTIFY_SERVER_EVENT, agent->id, agent->def, agent->client.object, agent->id,
+                        agent->def, agent->client.object, message.param},
+                       agent->client.notify);
+    notifications.Flush();
     return true;
 }
 
 bool AgentApply(const AgentPositionCheckMsg & message) {
     const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
-    if (!agent) return Refuse("nobody is there", message.agent);
-    if (agent->PositionChecksum() != message.checksum && !AgentGetContext().hasOtherMap)
+    if (!agent) return LogInvalidMessage("unknown agent", message.agent);
+    if (agent->PositionChecksum() != message.checksum && !AgentGetContext().isOtherMap)
         LogMsg(LOG_ERROR, "Agent %u position out of sync with server", message.agent);
     return true;
 }
 
-// --- what he is
+// --- properties
 
 bool AgentApply(const AgentOwnerDataMsg & message) {
-    return Change(message.agent, nullptr, [&](const Twins & twins) {
-        twins.Both([&](CAgent & agent) { agent.ownerData = message.ownerData; });
+    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
+        twins.ForBoth([&](CAgent & agent) { agent.ownerData = message.ownerData; });
     });
 }
 bool AgentApply(const AgentFlagsMsg & message) {
-    return Change(message.agent, nullptr, [&](const Twins & twins) {
-        twins.Both([&](CAgent & agent) { agent.SetFlags(message.flags); });
+    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
+        twins.ForBoth([&](CAgent & agent) { agent.SetFlags(message.flags); });
     });
 }
 bool AgentApply(const AgentTeamTokenMsg & message) {
-    return Change(message.agent, nullptr, [&](const Twins & twins) {
-        twins.Both([&](CAgent & agent) { agent.SetTeamToken(message.teamToken); });
+    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
+        twins.ForBoth([&](CAgent & agent) { agent.SetTeamToken(message.teamToken); });
     });
 }
 bool AgentApply(const AgentMaxSpeedMsg & message) {
-    return Change(message.agent, IsSpeed(message.maxSpeed) ? nullptr : "a speed that is none",
-                  [&](const Twins & twins) {
-                      twins.Both([&](CAgent & agent) { agent.SetMaxSpeed(message.maxSpeed); });
-                  });
+    return ChangeAgent(message.agent, IsValidSpeed(message.maxSpeed) ? nullptr : "invalid speed",
+                       [&](const Twins & twins) {
+                           twins.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(message.maxSpeed); });
+                       });
 }
 
-// --- walking: the prediction follows through the tracker
+// --- movement: the tracker then moves the predicted agents
 
 static bool Move(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
-    return Change(agent, IsPlace({target.x, target.y}) ? nullptr : "a way out of the world",
-                  [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
+    return ChangeAgent(agent, IsInBounds({target.x, target.y}) ? nullptr : "target outside of the map",
+                       [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
 }
 bool AgentApply(const AgentMoveToPointMsg & message) {
     return Move(message.agent, {message.position.x, message.position.y, message.plane}, 0,
@@ -189,50 +191,52 @@ bool AgentApply(const AgentMoveToAgentMsg & message) {
                 message.currentPlane);
 }
 bool AgentApply(const AgentMoveSpeedMsg & message) {
-    const bool isSound = IsMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;
-    return Change(message.agent, isSound ? nullptr : "a speed that is none",
-                  [&](const Twins & twins) { twins.sync->SetMoveSpeed(message.moveSpeed, message.facing); });
+    const bool isValid = IsValidMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;
+    return ChangeAgent(message.agent, isValid ? nullptr : "invalid speed", [&](const Twins & twins) {
+        twins.sync->SetMoveSpeed(message.moveSpeed, message.facing);
+    });
 }
 bool AgentApply(const AgentStopMsg & message) {
-    return Change(message.agent, nullptr, [&](const Twins & twins) {
-        const bool isOver = AgentGetContext().tracker.IsJustTaken(message.agent);  // what it ends
+    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
+        // it ends an earlier movement
+        const bool isOutdated = AgentGetContext().tracker.HasJustTakenControl(message.agent);
         twins.sync->Stop();
-        if (!isOver) twins.async->Stop();
+        if (!isOutdated) twins.async->Stop();
     });
 }
 bool AgentApply(const AgentTeleportMsg & message) {
     const AgentPoint point = {message.position.x, message.position.y, message.plane};
-    return Change(message.agent, IsPlace(message.position) ? nullptr : "a place out of the world",
-                  [&](const Twins & twins) {
-                      twins.Both([&](CAgent & agent) { agent.Place(point); });
-                      AgentTrackRelease(message.agent);  // and nobody remembers where he was
-                  });
+    return ChangeAgent(message.agent, IsInBounds(message.position) ? nullptr : "position outside of the map",
+                       [&](const Twins & twins) {
+                           twins.ForBoth([&](CAgent & agent) { agent.Place(point); });
+                           AgentTrackRelease(message.agent);  // and deletes the recorded path
+                       });
 }
 
-// --- looking: the player's own character looks where the player wants
+// --- direction: the controlled agent looks where the player wants
 
 template <class F>
-static bool Turn(u32 id, const char * fault, const F & turn) {
-    return Change(id, fault, [&](const Twins & twins) {
-        turn(*twins.sync);
-        if (!AgentGetContext().tracker.IsOwn(id)) turn(*twins.async);
+static bool ChangeDirection(u32 id, const char * error, const F & apply) {
+    return ChangeAgent(id, error, [&](const Twins & twins) {
+        apply(*twins.sync);
+        if (!AgentGetContext().tracker.IsControlledAgent(id)) apply(*twins.async);
     });
 }
 bool AgentApply(const AgentFacingMsg & message) {
-    return Turn(message.agent, IsDirection(message.direction) ? nullptr : "a direction that is none",
-                [&](CAgent & agent) { agent.SetFacing(message.direction, message.facing); });
+    return ChangeDirection(message.agent, IsValidDirection(message.direction) ? nullptr : "invalid direction",
+                           [&](CAgent & agent) { agent.SetFacing(message.direction, message.facing); });
 }
 bool AgentApply(const AgentRotationStopMsg & message) {
-    return Turn(message.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
+    return ChangeDirection(message.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
 }
 bool AgentApply(const AgentRotateMsg & message) {
-    const bool isSound = !std::isnan(message.targetAngle) && message.rotationRate > 0;
-    return Turn(message.agent, isSound ? nullptr : "a turn that is none", [&](CAgent & agent) {
+    const bool isValid = !std::isnan(message.targetAngle) && message.rotationRate > 0;
+    return ChangeDirection(message.agent, isValid ? nullptr : "invalid rotation", [&](CAgent & agent) {
         agent.Rotate(message.targetAngle, AgentClampRate(message.rotationRate));
     });
 }
 
-// --- a server's questions
+// --- queries of a server
 
 AgentPoint AgentGetServerPosition(u32 agent) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
@@ -252,25 +256,25 @@ bool AgentGetState(u32 agent, AgentAddMsg * message) {
     return found != nullptr;
 }
 
-// --- the connection
+// --- connection
 
-template <class Record>
-static bool OnRecord(const Record & message) {
+template <class Msg>
+static bool OnMessage(const Msg & message) {
     return AgentApply(message);
 }
 
 void AgentRegisterMessages() {
     static constexpr MsgDef SENT[] = {MsgSent<AgentClockStalled>(), MsgSent<AgentClockResumed>()};
     static constexpr MsgDef RECEIVED[] = {
-        MsgReceived<OnRecord<AgentClockAdvanceMsg>>(), MsgReceived<OnRecord<AgentClockSetMsg>>(),
-        MsgReceived<OnRecord<AgentAddMsg>>(),          MsgReceived<OnRecord<AgentRemoveMsg>>(),
-        MsgReceived<OnRecord<AgentServerEventMsg>>(),  MsgReceived<OnRecord<AgentPositionCheckMsg>>(),
-        MsgReceived<OnRecord<AgentOwnerDataMsg>>(),    MsgReceived<OnRecord<AgentFacingMsg>>(),
-        MsgReceived<OnRecord<AgentFlagsMsg>>(),        MsgReceived<OnRecord<AgentMaxSpeedMsg>>(),
-        MsgReceived<OnRecord<AgentStopMsg>>(),         MsgReceived<OnRecord<AgentMoveToPointMsg>>(),
-        MsgReceived<OnRecord<AgentMoveToAgentMsg>>(),  MsgReceived<OnRecord<AgentMoveSpeedMsg>>(),
-        MsgReceived<OnRecord<AgentTeleportMsg>>(),     MsgReceived<OnRecord<AgentRotationStopMsg>>(),
-        MsgReceived<OnRecord<AgentRotateMsg>>(),       MsgReceived<OnRecord<AgentTeamTokenMsg>>(),
+        MsgReceived<OnMessage<AgentClockAdvanceMsg>>(), MsgReceived<OnMessage<AgentClockSetMsg>>(),
+        MsgReceived<OnMessage<AgentAddMsg>>(),          MsgReceived<OnMessage<AgentRemoveMsg>>(),
+        MsgReceived<OnMessage<AgentServerEventMsg>>(),  MsgReceived<OnMessage<AgentPositionCheckMsg>>(),
+        MsgReceived<OnMessage<AgentOwnerDataMsg>>(),    MsgReceived<OnMessage<AgentFacingMsg>>(),
+        MsgReceived<OnMessage<AgentFlagsMsg>>(),        MsgReceived<OnMessage<AgentMaxSpeedMsg>>(),
+        MsgReceived<OnMessage<AgentStopMsg>>(),         MsgReceived<OnMessage<AgentMoveToPointMsg>>(),
+        MsgReceived<OnMessage<AgentMoveToAgentMsg>>(),  MsgReceived<OnMessage<AgentMoveSpeedMsg>>(),
+        MsgReceived<OnMessage<AgentTeleportMsg>>(),     MsgReceived<OnMessage<AgentRotationStopMsg>>(),
+        MsgReceived<OnMessage<AgentRotateMsg>>(),       MsgReceived<OnMessage<AgentTeamTokenMsg>>(),
     };
     MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
 }

@@ -1,22 +1,23 @@
-// agmsg.h - the messages that drive the world's agents (agrecord.h).
+// agmsg.h - applies the messages about agents (agrecord.h).
 //
-// The client hears them from the game server, from AgentRegisterMessages on. A server keeps the same world by the same code, in a
-// property context of its own: it applies what it sends, and so knows where everybody is, to the last bit.
+// The client receives them from the game server. A server applies the messages that it sends to its own world, in a
+// separate property context, and so has exactly the same state:
 //
 //     AgentApply(move);
 //     for (Player * player : players) player->Send(move);
 //
-// A message that is not sound - nobody is there, a number is none, a place lies outside - is logged, and changes nothing.
+// Invalid messages (unknown agent, NaN, position outside of the map) are logged and have no effect.
 #pragma once
 #include "engine/agent/agrecord.h"
 #include "engine/map/map.h"
 
-void AgentRegisterMessages();  // start-up
+void AgentRegisterMessages();  // call at start-up
 
-// Where the agents' notices to the server go: the game connection while it stands, else null.
+// The connection for AgentClockStalled and AgentClockResumed; null: disconnected.
 void AgentSetConnection(MsgConn * conn);
 
-bool AgentApply(const AgentClockAdvanceMsg & message);  // these give true, whatever they find
+// all of them return true, even for an invalid message
+bool AgentApply(const AgentClockAdvanceMsg & message);
 bool AgentApply(const AgentClockSetMsg & message);
 bool AgentApply(const AgentAddMsg & message);
 bool AgentApply(const AgentRemoveMsg & message);
@@ -35,10 +36,10 @@ bool AgentApply(const AgentRotationStopMsg & message);
 bool AgentApply(const AgentRotateMsg & message);
 bool AgentApply(const AgentTeamTokenMsg & message);
 
-// A server's questions about its world; nobody is nowhere, and stands.
+// Queries of a server about its own world. An unknown agent has position 0, and does not move.
 MapPos AgentGetServerPosition(u32 agent);
 bool AgentIsServerMoving(u32 agent);
 u32 AgentGetServerChecksum(u32 agent);                 // for AgentPositionCheckMsg
-bool AgentGetState(u32 agent, AgentAddMsg * message);  // as he is now, for who comes later
+bool AgentGetState(u32 agent, AgentAddMsg * message);  // the current state, for clients that connect later
 
-f32 AgentClampRate(f32 rate);  // of a turn
+f32 AgentClampRate(f32 rate);  // radians per second

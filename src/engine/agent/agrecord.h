@@ -1,13 +1,15 @@
-// agrecord.h - what a game server says of the agents in the world, and the two notices that it gets.
+// agrecord.h - the messages of a game server about agents, and two messages from the client.
 //
-// The clock is the server's, in milliseconds; each moment begins with AgentClockAdvanceMsg. Who moves has a speed that is a
-// part of his maximum, and a facing code, which says how he looks while he goes (1 ahead, 4 backward, 7 and 8 sideways).
+// Times are on the server's clock, in ms. An AgentClockAdvanceMsg precedes the other messages of each update.
+// moveSpeed is a fraction of maxSpeed. facing is the direction of view relative to the movement (1 forward, 4
+// backward, 7 and 8 sideways).
 #pragma once
 #include "net/msg/msgrecord.h"
 
-constexpr u32 AGENT_IDS = 65536;  // agents and players have smaller numbers; 0 is nobody
+constexpr u32 AGENT_IDS = 65536;  // ids of agents and players are smaller; 0: none
 
-// Floats that travel as integers, and points and speeds with a mark in their definition: the wire is the same.
+// Floats that are defined as integers, and positions and speeds with a special type code. The transmitted data is the
+// same.
 #define AGENT_FLOAT(name) MSG_FIELD(0x404, f32 name)
 #define AGENT_POSITION(name) MSG_FIELD(0x012, Coord2f name)
 #define AGENT_MAX_SPEED(name) MSG_FIELD(0x021, f32 name)
@@ -35,7 +37,7 @@ struct AgentAddMsg {
     AGENT_FLOAT(boundingRadius);
     MSG_U32(teamToken);
     AGENT_FLOAT(teamRadius);
-    MSG_U32(timeStopMovement);  // 0: he stands, and all from detourCount on means nothing
+    MSG_U32(timeStopMovement);  // 0: not moving, and the fields from detourCount on are unused
     MSG_U32(timeStopRotation);
     MSG_U32(pointTime);
     MSG_U32(detourCount);
@@ -52,8 +54,8 @@ struct AgentRemoveMsg {
 };
 struct AgentServerEventMsg {
     MSG_ID(0x23);
-    MSG_U32(agent);  // 0: all are removed
-    MSG_U32(param);  // of a character, bit 0: the player's own
+    MSG_U32(agent);  // 0: removes all agents
+    MSG_U32(param);  // bit 0, for a character: it is the player's own
 };
 struct AgentPositionCheckMsg {
     MSG_ID(0x24);
@@ -100,7 +102,7 @@ struct AgentMoveToAgentMsg {
     MSG_U16(currentPlane);
     MSG_U32(targetAgent);
 };
-struct AgentMoveSpeedMsg {  // the move follows
+struct AgentMoveSpeedMsg {  // applies to the next move
     MSG_ID(0x2C);
     MSG_U32(agent);
     MSG_F32(moveSpeed);
@@ -119,7 +121,7 @@ struct AgentRotationStopMsg {
 struct AgentRotateMsg {
     MSG_ID(0x2F);
     MSG_U32(agent);
-    AGENT_FLOAT(targetAngle);  // infinite: without end
+    AGENT_FLOAT(targetAngle);  // infinite: rotates endlessly
     AGENT_FLOAT(rotationRate);
 };
 struct AgentTeamTokenMsg {
@@ -129,7 +131,7 @@ struct AgentTeamTokenMsg {
 };
 static_assert(sizeof(AgentAddMsg) == 116);
 
-// From the client: no clock message came for a while, and they come again.
+// To the server: no clock message has arrived for a while, or they arrive again.
 struct AgentClockStalled {
     MSG_ID(0x0C);
 };

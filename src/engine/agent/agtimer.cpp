@@ -11,11 +11,11 @@ AgentTimerQueue::~AgentTimerQueue() {
 }
 
 void AgentTimerQueue::SetTime(u32 time) {
-    struct Waiting {
+    struct Delayed {
         AgentTimer * timer;
         u32 delay;
     };
-    TArray<Waiting> timers;
+    TArray<Delayed> timers;
     while (AgentTimer * timer = m_heap.Head()) {
         timers.Add({timer, m_heap.HeadKey().time - m_time});
         timer->Unlink();
@@ -33,12 +33,12 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
 }
 
 u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()) {
-    constexpr u32 MOST_AT_ONE_TIME = 4096, LONGEST_MS = 300000;
-    u32 fired = 0;  // at this time
+    constexpr u32 MAX_CALLS_PER_TIME = 4096, MAX_INTERVAL_MS = 300000;
+    u32 callCount = 0;  // at the current time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
-    if (ms > LONGEST_MS) {
-        SetTime(m_time + ms - LONGEST_MS);
-        ms = LONGEST_MS;
+    if (ms > MAX_INTERVAL_MS) {
+        SetTime(m_time + ms - MAX_INTERVAL_MS);
+        ms = MAX_INTERVAL_MS;
     }
     m_isAdvancing = true;
     for (;;) {
@@ -47,11 +47,11 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()
         const u32 delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
         if (delay && beforeLater()) continue;
         if (!timer || delay > ms) break;
-        if (delay) fired = 0;
+        if (delay) callCount = 0;
         m_time += delay;
         ms -= delay;
         timer->Unlink();
-        if (VERIFY(++fired < MOST_AT_ONE_TIME)) timer->Fire();
+        if (VERIFY(++callCount < MAX_CALLS_PER_TIME)) timer->Fire();
     }
     m_time += ms;
     m_isAdvancing = false;

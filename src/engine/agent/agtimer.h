@@ -1,11 +1,11 @@
-// agtimer.h - a clock that fires what is due, in the order of time, then of ids.
+// agtimer.h - a clock with timers, which fire in the order of time, then of ids.
 //
-// Each world of agents has one. The game's modules run timed work of their own on the server's clock:
+// Each world of agents has one. Game modules can run their own timers on the server's clock:
 //
 //     struct Recharge : AgentTimer { void Fire() override { ...; AgentTimerSet(this, AgentGetTime() + 500); } };
 //
-// A timer is unlinked before it fires: who wants to go on links himself again. It may be deleted at any time. One that
-// never lets time pass is dropped after some thousand times.
+// A timer is unlinked before it fires; to repeat, it links itself again. It can be deleted at any time. A timer that
+// never lets the time advance is dropped after some thousand calls.
 #pragma once
 #include "base/rtl/priq.h"
 
@@ -25,7 +25,7 @@ private:
     friend class AgentTimerQueue;
     PriQLink m_link;
     AgentTimerQueue * m_queue = nullptr;
-    u32 m_id;  // of two that are due together, the smaller one is first
+    u32 m_id;  // if two timers are due at the same time, the smaller id fires first
 };
 
 class AgentTimerQueue {
@@ -33,11 +33,12 @@ public:
     ~AgentTimerQueue();
 
     u32 GetTime() const { return m_time; }
-    void SetTime(u32 time);                    // all keep their distance to it
-    u32 Link(AgentTimer * timer, u32 target);  // or moves it; what has passed is due now. Gives the delay
-    // Of weeks that pass at once only the last minutes are lived through: somebody may walk round in circles all the time.
-    // beforeLater: called when nothing more is due at this time; true: it has done something, look again.
-    // Gives the delay to the next one, or ~0.
+    void SetTime(u32 time);  // timers keep their remaining delay
+    // also moves a linked timer; a past time is due immediately. Returns the delay
+    u32 Link(AgentTimer * timer, u32 target);
+    // Of very long intervals, only the last minutes are simulated, as timers may repeat endlessly. beforeLater is
+    // called when no more timers are due at the current time; it returns true if it has done something, which may
+    // have added timers. Returns the delay to the next timer, or ~0.
     u32 Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)());
 
 private:

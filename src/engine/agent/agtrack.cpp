@@ -8,253 +8,273 @@ static f32 DistSq(const AgentPoint & a, const AgentPoint & b) {
     const f32 dx = a.x - b.x, dy = a.y - b.y;
     return dx * dx + dy * dy;
 }
-static bool IsSamePlace(const AgentPoint & a, const AgentPoint & b) { return a.x == b.x && a.y == b.y; }
+static bool HasSameCoords(const AgentPoint & a, const AgentPoint & b) { return a.x == b.x && a.y == b.y; }
 
-// On foot. The map searches a way only when the straight one is short enough, and worth it.
+// By walking distance. The map only searches a path if the direct distance is short enough.
 static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
     const f32 distSq = DistSq(a, b);
-    // Not on a floor above it, or one that ends elsewhere.
-    const bool isThere = distSq <= 1 && a.plane == b.plane;
-    return distSq <= limit * limit && (isThere || MapQueryPathLength(a, b, limit, false) <= limit);
+    // The same coordinates on another plane may be another floor.
+    const bool isSamePoint = distSq <= 1 && a.plane == b.plane;
+    return distSq <= limit * limit && (isSamePoint || MapQueryPathLength(a, b, limit, false) <= limit);
 }
 
-static i32 Since(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
+static i32 ElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
 
-static const AgentPoint & GoalOf(const CAgent & agent) {
+static const AgentPoint & GetGoal(const CAgent & agent) {
     return agent.IsMoving() ? agent.TargetPoint() : agent.Point();
 }
 
-// --- the record
+// --- recording
 
-AgentTracker::Track & AgentTracker::Get(u32 agent) {
+AgentTracker::Track & AgentTracker::GetTrack(u32 agent) {
     if (agent >= m_tracks.size()) m_tracks.resize(agent + 1);
     return m_tracks[agent];
 }
 
-void AgentTracker::Record(Track * track, const CAgent & agent) {
-    constexpr i32 ANEW_MS = 2500, FORGET_MS = 5000;
+void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
+    constexpr i32 REFRESH_MS = 2500, MAX_AGE_MS = 5000;
     const u32 now = AgentGetContext().worlds[agent.world].timers.GetTime();
     if (!AgentIsPoint(agent.Point())) return;
     const AgentPoint point = agent.PointAt(now), end = agent.IsMoving() ? agent.SegmentPoint() : point;
     const u32 endTime = agent.IsMoving() ? agent.StopTime() : now;
-    const Step step = {
-        now, point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.Facing(), GoalOf(agent)};
-    if (!track->steps.empty()) {
-        const Step & last = track->steps.back();
-        const bool isSame = Since(last.time, now) <= ANEW_MS && AgentIsSamePoint(track->end, end) &&
-                            last.velocity.x == step.velocity.x && last.velocity.y == step.velocity.y &&
-                            last.maxSpeed == step.maxSpeed && last.moveSpeed == step.moveSpeed &&
-                            last.facing == step.facing;
+    const HistoryEntry entry = {
+        now,           point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.FacingMode(),
+        GetGoal(agent)};
+    if (!track->history.empty()) {
+        const HistoryEntry & last = track->history.back();
+        const bool isSame = ElapsedMs(last.time, now) <= REFRESH_MS && AgentIsSamePoint(track->end, end) &&
+                            last.velocity.x == entry.velocity.x && last.velocity.y == entry.velocity.y &&
+                            last.maxSpeed == entry.maxSpeed && last.moveSpeed == entry.moveSpeed &&
+                            last.facing == entry.facing;
         if (isSame && agent.IsMoving()) return;
         track->endTime = endTime;
         if (isSame) return;
     }
     track->end = end;
     track->endTime = endTime;
-    constexpr usize MOST_STEPS = 1000;  // while the server's clock stands, none is old
-    usize old = track->steps.size() >= MOST_STEPS;
-    while (old + 1 < track->steps.size() && Since(track->steps[old + 1].time, now) > FORGET_MS) ++old;
-    track->ForgetBefore(old);
-    track->steps.push_back(step);
+    constexpr usize MAX_ENTRIES = 1000;  // limits the history while the server's clock is stopped
+    usize outdated = track->history.size() >= MAX_ENTRIES;
+    while (outdated + 1 < track->history.size() &&
+           ElapsedMs(track->history[outdated + 1].time, now) > MAX_AGE_MS)
+        ++outdated;
+    track->RemoveBefore(outdated);
+    track->history.push_back(entry);
 }
 
-AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
-    if (time == EndTimeOf(step)) return EndOf(step);
-    const Step & from = steps[step];
-    const f32 dt = 0.001f * static_cast<f32>(Since(from.time, time));
+AgentPoint AgentTracker::Track::GetPosition(usize index, u32 time) const {
+    if (time == GetEndTime(index)) return GetEnd(index);
+    const HistoryEntry & from = history[index];
+    const f32 dt = 0.001f * static_cast<f32>(ElapsedMs(from.time, time));
     return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane};
 }
 
 void AgentTracker::OnMove(const CAgent & agent) {
-    Track & track = Get(agent.id);
-    if (track.isControlled && agent.world == WORLD_SYNC) {
-        if (FollowsPlayer(&track, agent) || IsJustTaken(agent.id)) return;
-        Release(agent.id);
-        if (CAgent * own = AgentFind(WORLD_ASYNC, agent.id)) own->Stop();  // his own way has ended
-    } else if (track.isControlled || agent.world == WORLD_SYNC) {
-        Record(&track, agent);
+    Track & track = GetTrack(agent.id);
+    if (track.isPlayerControlled && agent.world == WORLD_SYNC) {
+        if (IsOnPlayerPath(&track, agent) || HasJustTakenControl(agent.id)) return;
+        ReturnToServer(agent.id);
+        // the player's path is no longer valid
+        if (CAgent * predicted = AgentFind(WORLD_ASYNC, agent.id)) predicted->Stop();
+    } else if (track.isPlayerControlled || agent.world == WORLD_SYNC) {
+        RecordMovement(&track, agent);
     }
 }
 
 void AgentTracker::OnRemove(u32 agent) {
     if (agent < m_tracks.size()) m_tracks[agent] = {};
-    if (agent == m_own) m_own = 0;
+    if (agent == m_controlledAgent) m_controlledAgent = 0;
 }
 
-void AgentTracker::Control(u32 agent) {
-    Track & track = Get(agent);
-    m_own = agent;
-    if (track.isControlled) return;
-    // He may have hurried after the server.
+void AgentTracker::StartPlayerControl(u32 agent) {
+    Track & track = GetTrack(agent);
+    m_controlledAgent = agent;
+    if (track.isPlayerControlled) return;
+    // CatchUp may have raised its speed.
     AgentFind(WORLD_ASYNC, agent)->SetMaxSpeed(AgentFind(WORLD_SYNC, agent)->MaxSpeed());
-    track.isControlled = true;
-    track.steps.clear();
-    track.takenTime = AgentGetTime();
+    track.isPlayerControlled = true;
+    track.history.clear();
+    track.controlStartTime = AgentGetTime();
 }
 
-bool AgentTracker::IsJustTaken(u32 agent) const {
-    constexpr i32 HEARD_MS = 500;
-    return agent < m_tracks.size() && m_tracks[agent].isControlled &&
-           Since(m_tracks[agent].takenTime, AgentGetTime()) < HEARD_MS;
+bool AgentTracker::HasJustTakenControl(u32 agent) const {
+    constexpr i32 REACTION_MS = 500;
+    return agent < m_tracks.size() && m_tracks[agent].isPlayerControlled &&
+           ElapsedMs(m_tracks[agent].controlStartTime, AgentGetTime()) < REACTION_MS;
 }
 
-void AgentTracker::Release(u32 agent) {
-    Track & track = Get(agent);
-    track.isControlled = false;
-    track.steps.clear();
-    if (const CAgent * source = AgentFind(WORLD_SYNC, agent)) Record(&track, *source);
+void AgentTracker::ReturnToServer(u32 agent) {
+    Track & track = GetTrack(agent);
+    track.isPlayerControlled = false;
+    track.history.clear();
+    if (const CAgent * source = AgentFind(WORLD_SYNC, agent)) RecordMovement(&track, *source);
 }
 
-// --- the player's own character
+// --- player's own character
 
-// Whether he goes where the player wanted to go, however far off he is after a silence, or rests on the player's way.
-bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
-    constexpr u32 FACING_OF_FOLLOWERS = 9;
-    constexpr f32 NEAR = 100;
-    if ((agent.IsMoving() && agent.Facing() == FACING_OF_FOLLOWERS) || !AgentIsPoint(agent.Point()))
+// Whether the agent on the server follows the player's path: it moves to a recorded goal, or has stopped on the path.
+// Removes older entries.
+bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
+    constexpr u32 FOLLOWER_FACING = 9;
+    constexpr f32 MAX_DISTANCE = 100;
+    if ((agent.IsMoving() && agent.FacingMode() == FOLLOWER_FACING) || !AgentIsPoint(agent.Point()))
         return true;
-    const AgentPoint & goal = GoalOf(agent);
-    const auto isOnWay = [&](const AgentPoint & a, const AgentPoint & b) {
-        f32 part = 0;
+    const AgentPoint & goal = GetGoal(agent);
+    const auto isOnSegment = [&](const AgentPoint & a, const AgentPoint & b) {
+        f32 fraction = 0;
         if (!AgentIsPoint(b)) return false;
-        if (!IsSamePlace(a, b)) MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &part);
-        return IsWithin(
-            goal, {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part, part >= 0.99f ? b.plane : a.plane},
-            NEAR);
+        if (!HasSameCoords(a, b))
+            MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &fraction);
+        return IsWithin(goal,
+                        {a.x + (b.x - a.x) * fraction, a.y + (b.y - a.y) * fraction,
+                         fraction >= 0.99f ? b.plane : a.plane},
+                        MAX_DISTANCE);
     };
-    usize oldest = track->steps.size();
-    for (usize i = track->steps.size(); i--;)
-        if (IsWithin(goal, track->steps[i].target, NEAR) ||
-            (!agent.IsMoving() && isOnWay(track->steps[i].point, track->EndOf(i))))
+    usize oldest = track->history.size();
+    for (usize i = track->history.size(); i--;)
+        if (IsWithin(goal, track->history[i].goal, MAX_DISTANCE) ||
+            (!agent.IsMoving() && isOnSegment(track->history[i].point, track->GetEnd(i))))
             oldest = i;
-    if (oldest == track->steps.size()) return false;
-    track->ForgetBefore(oldest);
+    if (oldest == track->history.size()) return false;
+    track->RemoveBefore(oldest);
     return true;
 }
 
-// When the server leads him, he may have begun later here: he hurries, or he would fall back with each order, and leap in
-// the end.
-static void KeepUp(CAgent * own, u32 now) {
-    constexpr f32 FASTER = 1.3f, CLOSE = 60;
-    const CAgent & theirs = *AgentFind(WORLD_SYNC, own->id);
-    const AgentPoint & goal = own->TargetPoint();
-    const auto wayLeft = [&](const CAgent & agent) { return std::sqrt(DistSq(agent.PointAt(now), goal)); };
-    const bool isBehind = own->IsMoving() && wayLeft(*own) - wayLeft(theirs) > CLOSE;
-    const f32 speed = theirs.MaxSpeed() * (isBehind ? FASTER : 1);
-    if (own->MaxSpeed() != speed) own->SetMaxSpeed(speed);
+// When the server controls the character, it may have started to move later here. It runs faster then; otherwise it
+// would fall further behind with each order, and finally be teleported.
+static void CatchUp(CAgent * agent, u32 now) {
+    constexpr f32 SPEED_FACTOR = 1.3f, MAX_LAG_DISTANCE = 60;
+    const CAgent & twin = *AgentFind(WORLD_SYNC, agent->id);
+    const AgentPoint & goal = agent->TargetPoint();
+    const auto remainingDistance = [&](const CAgent & a) { return std::sqrt(DistSq(a.PointAt(now), goal)); };
+    const bool isBehind =
+        agent->IsMoving() && remainingDistance(*agent) - remainingDistance(twin) > MAX_LAG_DISTANCE;
+    const f32 speed = twin.MaxSpeed() * (isBehind ? SPEED_FACTOR : 1);
+    if (agent->MaxSpeed() != speed) agent->SetMaxSpeed(speed);
 }
 
-// --- everybody else
+// --- other agents
 
-AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent, const AgentPoint & point,
-                                            u32 time) const {
-    constexpr f32 CLOSE_SQ = 625;
-    const std::vector<Step> & steps = track->steps;
-    if (Since(track->endTime, time) > TOLERANCE_MS)
-        return {AgentIsPoint(track->end) ? track->end : steps.back().point};
-    usize i = steps.size() - 1;
-    while (Since(time, steps[i].time) > TOLERANCE_MS)
-        if (!i--) return {steps[0].point};
+AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAgent & agent,
+                                                        const AgentPoint & point, u32 time) const {
+    constexpr f32 MAX_DISTANCE_SQ = 625;
+    const std::vector<HistoryEntry> & history = track->history;
+    if (ElapsedMs(track->endTime, time) > TOLERANCE_MS)
+        return {AgentIsPoint(track->end) ? track->end : history.back().point};
+    usize i = history.size() - 1;
+    while (ElapsedMs(time, history[i].time) > TOLERANCE_MS)
+        if (!i--) return {history[0].point};
 
-    Place best;
-    f32 bestSq = CLOSE_SQ;
-    bool isAny = false, isClose = false;
-    usize chosen = i;
-    const auto choose = [&](usize step, const AgentPoint & at) {
-        best = {at};
-        if (steps[step].IsMoving())
-            best = {at, track->EndOf(step), steps[step].moveSpeed, steps[step].facing};
-        chosen = step;
-        isAny = true;
+    ServerState result;
+    f32 closestSq = MAX_DISTANCE_SQ;
+    bool hasResult = false, isClose = false;
+    usize resultIndex = i;
+    const auto setResult = [&](usize index, const AgentPoint & position) {
+        result = {position};
+        if (history[index].IsMoving())
+            result = {position, track->GetEnd(index), history[index].moveSpeed, history[index].facing};
+        resultIndex = index;
+        hasResult = true;
     };
-    for (usize step = i + 1; step--;) {
-        const Step & from = steps[step];
-        const u32 end = track->EndTimeOf(step);
-        const u32 compare = Since(from.time, time) < 0 ? from.time : Since(end, time) > 0 ? end : time;
-        if (!isAny || (!isClose && Since(time, compare) >= 0)) choose(step, track->At(step, compare));
+    for (usize index = i + 1; index--;) {
+        const HistoryEntry & entry = history[index];
+        const u32 endTime = track->GetEndTime(index);
+        const u32 clampedTime = ElapsedMs(entry.time, time) < 0 ? entry.time
+                                : ElapsedMs(endTime, time) > 0  ? endTime
+                                                                : time;
+        if (!hasResult || (!isClose && ElapsedMs(time, clampedTime) >= 0))
+            setResult(index, track->GetPosition(index, clampedTime));
 
-        AgentPoint at = from.point;
-        bool isThere = true;
-        if (from.IsMoving()) {
-            const AgentPoint & to = track->EndOf(step);
-            f32 part = 0;
-            if (DistSq(from.point, to) >= 1)
-                MathDistSqPointSegment2T({point.x, point.y}, {from.point.x, from.point.y}, {to.x, to.y},
-                                         &part);
+        AgentPoint position = entry.point;
+        bool isInEntry = true;
+        if (entry.IsMoving()) {
+            const AgentPoint & segmentEnd = track->GetEnd(index);
+            f32 fraction = 0;
+            if (DistSq(entry.point, segmentEnd) >= 1)
+                MathDistSqPointSegment2T({point.x, point.y}, {entry.point.x, entry.point.y},
+                                         {segmentEnd.x, segmentEnd.y}, &fraction);
             const i64 offset =
-                i64{MathRoundToInt(part * static_cast<f32>(Since(from.time, end)))} - Since(from.time, time);
-            const u32 when = time + static_cast<u32>(std::clamp<i64>(offset, -TOLERANCE_MS, TOLERANCE_MS));
-            isThere = Since(from.time, when) >= 0 && Since(when, end) >= 0;
-            at = track->At(step, when);
+                i64{MathRoundToInt(fraction * static_cast<f32>(ElapsedMs(entry.time, endTime)))} -
+                ElapsedMs(entry.time, time);
+            const u32 closestTime =
+                time + static_cast<u32>(std::clamp<i64>(offset, -TOLERANCE_MS, TOLERANCE_MS));
+            isInEntry = ElapsedMs(entry.time, closestTime) >= 0 && ElapsedMs(closestTime, endTime) >= 0;
+            position = track->GetPosition(index, closestTime);
         }
-        // As near as a later step: a short rest on his way is over.
-        if (const f32 distSq = DistSq(at, point); isThere && distSq < bestSq) {
-            choose(step, at);
-            bestSq = distSq;
+        // Of equally close entries, the later one counts: a short stop on the way has ended.
+        if (const f32 distSq = DistSq(position, point); isInEntry && distSq < closestSq) {
+            setResult(index, position);
+            closestSq = distSq;
             isClose = true;
         }
-        if ((isClose && !agent.IsMoving()) || Since(from.time, time) > TOLERANCE_MS) break;
+        if ((isClose && !agent.IsMoving()) || ElapsedMs(entry.time, time) > TOLERANCE_MS) break;
     }
-    track->ForgetBefore(chosen);
-    return best;
+    track->RemoveBefore(resultIndex);
+    return result;
 }
 
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
-    constexpr f32 CLOSE = 25, CLOSE_OF_OWN = 300;  // the player's eye is on him: he goes where others leap
-    if (IsOwn(agent->id)) KeepUp(agent, time);
+    // the player watches this one closely: it walks where others are teleported
+    constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
+    if (IsControlledAgent(agent->id)) CatchUp(agent, time);
     const AgentPoint point = agent->PointAt(time);
-    const Place place = FindPlace(track, *agent, point, time);
-    const bool isClose = IsWithin(place.point, point, IsOwn(agent->id) ? CLOSE_OF_OWN : CLOSE);
-    if (!isClose) agent->Place(place.point);
-    constexpr u32 AS_BEFORE = 0;  // he goes on looking where he looked
-    if (!AgentIsPoint(place.end) && isClose && !agent->IsMoving() && DistSq(place.point, point) > 1) {
-        // Somebody stood in his way here: he steps aside to where he belongs.
-        constexpr f32 WALK = 0.3f;
-        agent->SetMoveSpeed(WALK, AS_BEFORE);
-        agent->MoveTo(place.point);
+    const ServerState serverState = FindServerState(track, *agent, point, time);
+    const bool isClose = IsWithin(serverState.point, point,
+                                  IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
+    if (!isClose) agent->Place(serverState.point);
+    constexpr u32 KEEP_DIRECTION = 0;
+    if (!AgentIsPoint(serverState.end) && isClose && !agent->IsMoving() &&
+        DistSq(serverState.point, point) > 1) {
+        // Another agent was in its way here: walks to its position on the server.
+        constexpr f32 WALK_SPEED = 0.3f;
+        agent->SetMoveSpeed(WALK_SPEED, KEEP_DIRECTION);
+        agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(place.end) && isClose && IsOwn(agent->id) && agent->IsMoving() &&
-        !IsSamePlace(place.point, agent->TargetPoint())) {
-        // He has stopped there in the middle of a way that he still goes here.
-        agent->SetMoveSpeed(agent->MoveSpeed(), AS_BEFORE);
-        agent->MoveTo(place.point);
+    if (!AgentIsPoint(serverState.end) && isClose && IsControlledAgent(agent->id) && agent->IsMoving() &&
+        !HasSameCoords(serverState.point, agent->TargetPoint())) {
+        // On the server, it has stopped on a path that it still follows here.
+        agent->SetMoveSpeed(agent->MoveSpeed(), KEEP_DIRECTION);
+        agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
-    // Who was only to step aside goes on as fast as he does there.
-    if (isClose && IsSamePlace(place.end, agent->TargetPoint()) && agent->MoveSpeed() == place.moveSpeed)
+    if (!AgentIsPoint(serverState.end) || HasSameCoords(serverState.end, isClose ? point : serverState.point))
         return;
-    const Coord2f left = {place.end.x - point.x, place.end.y - point.y}, &way = agent->Velocity();
-    const bool isPast =
-        isClose && DistSq(place.end, point) <= CLOSE * CLOSE && left.x * way.x + left.y * way.y < 0;
-    agent->SetMoveSpeed(place.moveSpeed, isPast ? AS_BEFORE : place.facing);
-    agent->MoveTo(place.end);
+    // The speeds differ if the agent has only been walking to a corrected position.
+    if (isClose && HasSameCoords(serverState.end, agent->TargetPoint()) &&
+        agent->MoveSpeed() == serverState.moveSpeed)
+        return;
+    const Coord2f remaining = {serverState.end.x - point.x, serverState.end.y - point.y},
+                  &velocity = agent->Velocity();
+    const bool hasPassedEnd = isClose && DistSq(serverState.end, point) <= MAX_CORRECTION * MAX_CORRECTION &&
+                              remaining.x * velocity.x + remaining.y * velocity.y < 0;
+    agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? KEEP_DIRECTION : serverState.facing);
+    agent->MoveTo(serverState.end);
 }
 
-// At the server somebody may have stood in the player's way. Once both rest, he takes the steps that are between them; but
-// not in a silence, in which the server has not heard of his last ones.
-void AgentTracker::Settle(const CAgent & own, u32 ms) {
-    constexpr u32 SETTLE_MS = 1500;
-    static_assert(SETTLE_MS > AGENT_STALL_MS);
-    const CAgent * theirs = AgentFind(WORLD_SYNC, own.id);
-    const bool rests =
-        theirs && !theirs->IsMoving() && !own.IsMoving() && AgentGetContext().syncIdleMs < AGENT_STALL_MS;
-    m_restMs = rests ? m_restMs + ms : 0;
-    if (m_restMs >= SETTLE_MS) Release(own.id);
+// On the server, another agent may have been in the way of the player's character. Once both stand, the server takes
+// control, and the character walks to its position there. Not during a stall: the server has not received the last
+// moves yet.
+void AgentTracker::ReleaseWhenIdle(const CAgent & agent, u32 ms) {
+    constexpr u32 MAX_IDLE_MS = 1500;
+    static_assert(MAX_IDLE_MS > AGENT_STALL_MS);
+    const CAgent * twin = AgentFind(WORLD_SYNC, agent.id);
+    const bool isIdle =
+        twin && !twin->IsMoving() && !agent.IsMoving() && AgentGetContext().syncIdleMs < AGENT_STALL_MS;
+    m_idleMs = isIdle ? m_idleMs + ms : 0;
+    if (m_idleMs >= MAX_IDLE_MS) ReturnToServer(agent.id);
 }
 
 void AgentTracker::Update(u32 ms) {
-    constexpr i32 ANEW_MS = 3333;
+    constexpr i32 REFRESH_MS = 3333;
     const u32 now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
     for (u32 id = 0; id < m_tracks.size(); ++id) {
-        if (m_tracks[id].steps.empty()) continue;
+        if (m_tracks[id].history.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
-        m_tracks[id].isControlled ? Settle(*agent, ms) : Correct(&m_tracks[id], agent, now);
+        m_tracks[id].isPlayerControlled ? ReleaseWhenIdle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
-        const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);
-        if (!track.steps.empty() && source && Since(track.steps.back().time, now) > ANEW_MS)
-            Record(&track, *source);
+        const CAgent * source = track.isPlayerControlled ? agent : AgentFind(WORLD_SYNC, id);
+        if (!track.history.empty() && source && ElapsedMs(track.history.back().time, now) > REFRESH_MS)
+            RecordMovement(&track, *source);
     }
 }

@@ -1,65 +1,71 @@
-// agtrack.h - keeps the predicted agents close to what the server says.
+// agtrack.h - keeps the predicted agents close to their state on the server.
 //
-// Of everybody else it remembers the last seconds of his walk in the server's world, and looks where he was at the
-// predicted time: who is a little off gets the right way, who is far off is put there. Of the player's own character it
-// remembers his own walk: while the server follows that, nothing is corrected; when it does not, he follows the server as
-// all others do.
+// For most agents, the tracker records their last seconds of movement on the server, and determines their state at
+// the predicted time. Small differences are corrected by a new path, large ones by a teleport. For the player's own
+// character, it records the path that the player has chosen. As long as the server follows that path, nothing is
+// corrected; otherwise the character follows the server, too.
 #pragma once
 #include "engine/agent/agagent.h"
 #include <vector>
 
 class AgentTracker {
 public:
-    void OnMove(const CAgent & agent);  // after each change of somebody's walk
+    void OnMove(const CAgent & agent);  // call after each change of an agent's movement
     void OnRemove(u32 agent);
-    void Update(u32 ms);      // each frame
-    void Control(u32 agent);  // he goes by the player's steps
-    void Release(u32 agent);  // ... by the server's
-    void SetOwn(u32 agent) { m_own = agent; }
-    bool IsJustTaken(u32 agent) const;  // by the player: the server may still do what it did with him before
-    bool IsOwn(u32 agent) const { return agent == m_own; }  // he looks where the player wants
+    void Update(u32 ms);                 // call once per frame
+    void StartPlayerControl(u32 agent);  // the player controls the movement
+    void ReturnToServer(u32 agent);      // the server controls it
+    void SetControlledAgent(u32 agent) { m_controlledAgent = agent; }
+    bool HasJustTakenControl(u32 agent) const;  // the server may still execute an earlier order
+    // it looks where the player wants
+    bool IsControlledAgent(u32 agent) const { return agent == m_controlledAgent; }
 
 private:
-    struct Step {  // a walk that begins, or a rest
+    struct HistoryEntry {  // start of a movement, or of standing
         u32 time;
         AgentPoint point;
         Coord2f velocity;
         f32 maxSpeed;
         f32 moveSpeed;
         u32 facing;
-        AgentPoint target;  // where he wanted to go, or rests
+        AgentPoint goal;  // where it was going, or stands
 
         bool IsMoving() const { return velocity.x != 0 || velocity.y != 0; }
     };
     struct Track {
-        bool isControlled = false;
-        std::vector<Step> steps;          // the oldest first
-        AgentPoint end = AgentNoPoint();  // of the last one
+        bool isPlayerControlled = false;
+        std::vector<HistoryEntry> history;  // the oldest first
+        AgentPoint end = AgentNoPoint();    // end of the last movement
         u32 endTime = 0;
-        u32 takenTime = 0;  // when the player took him, by the server's clock
+        u32 controlStartTime = 0;  // when the player took control, on the server's clock
 
-        const AgentPoint & EndOf(usize step) const {
-            return step + 1 < steps.size() ? steps[step + 1].point : end;
+        const AgentPoint & GetEnd(usize index) const {
+            return index + 1 < history.size() ? history[index + 1].point : end;
         }
-        u32 EndTimeOf(usize step) const { return step + 1 < steps.size() ? steps[step + 1].time : endTime; }
-        AgentPoint At(usize step, u32 time) const;
-        void ForgetBefore(usize step) { steps.erase(steps.begin(), steps.begin() + static_cast<i64>(step)); }
+        u32 GetEndTime(usize index) const {
+            return index + 1 < history.size() ? history[index + 1].time : endTime;
+        }
+        AgentPoint GetPosition(usize index, u32 time) const;
+        void RemoveBefore(usize index) {
+            history.erase(history.begin(), history.begin() + static_cast<i64>(index));
+        }
     };
-    struct Place {  // where he was, and where he was going
+    struct ServerState {  // where the agent was on the server, and where it was going
         AgentPoint point;
         AgentPoint end = AgentNoPoint();
-        f32 moveSpeed = 0;  // 0: he was going nowhere
+        f32 moveSpeed = 0;  // 0: it was not moving
         u32 facing = 0;
     };
 
-    Track & Get(u32 agent);
-    void Record(Track * track, const CAgent & agent);
-    bool FollowsPlayer(Track * track, const CAgent & agent) const;
-    Place FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
+    Track & GetTrack(u32 agent);
+    void RecordMovement(Track * track, const CAgent & agent);
+    bool IsOnPlayerPath(Track * track, const CAgent & agent) const;
+    ServerState FindServerState(Track * track, const CAgent & agent, const AgentPoint & point,
+                                u32 time) const;
     void Correct(Track * track, CAgent * agent, u32 time);
-    void Settle(const CAgent & own, u32 ms);
+    void ReleaseWhenIdle(const CAgent & agent, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent
-    u32 m_own = 0;                // the player's character
-    u32 m_restMs = 0;             // so long he has stood, here and there
+    u32 m_controlledAgent = 0;    // the player's character
+    u32 m_idleMs = 0;             // how long it has been standing in both worlds
 };
