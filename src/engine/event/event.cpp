@@ -1,4 +1,4 @@
-// The contexts, their scheduler, and what one step of a context does.
+// Event contexts, their scheduler, and the steps of a context.
 #include "engine/event/event.h"
 #include "base/os/exe/error.h"
 #include "base/os/exe/exethread.h"
@@ -20,21 +20,21 @@
 #include <memory>
 #include <thread>
 
-static constexpr u32 LONGEST_STEP_MS = 600000;
-static constexpr u32 LONGEST_REST_MS = 600000;
-static constexpr u32 SPIN_MICROS = 250;  // the end of a frame's wait, finer than any sleep
+static constexpr u32 MAX_STEP_MS = 600000;
+static constexpr u32 MAX_IDLE_MS = 600000;
+static constexpr u32 SPIN_MICROS = 250;  // busy-waits at the end of a frame, as no sleep is that precise
 static constexpr u32 PATH_CHARS = 260;
 
-enum EventFlags : u32 {           // behind EventContextKind, as the crash report shows them
+enum EventFlags : u32 {           // in addition to EventContextKind; crash reports contain them
     EVENT_FLAG_STARTED = 0x40,    // EVENT_CREATE was handled
     EVENT_FLAG_QUITTING = 0x80,   // EVENT_QUIT was handled: this step is the last
-    EVENT_FLAG_REPLAYED = 0x100,  // of the event that is handled now
+    EVENT_FLAG_REPLAYED = 0x100,  // the current event comes from a recording
     EVENT_FLAG_SOURCE = 0x200,
     EVENT_FLAG_WAITING = 0x400,  // a playback waits for the recorded time
     EVENT_FLAG_UNPACED = 0x1000,
 };
 
-// A handler, or the place marker of a dispatch that is under way: handlers may come and go meanwhile.
+// A handler, or the marker of a dispatch in progress: handlers may be added and removed meanwhile.
 struct HandlerNode {
     EventHandlerProc proc = nullptr;  // null: a marker
     i32 priority = 0;
@@ -46,7 +46,7 @@ struct RunKey {
     u32 dueMs;
     u32 sequence;
 };
-struct RunOrder {  // both count across their wrap
+struct RunOrder {  // both values wrap around
     using Key = RunKey;
     static bool Before(const RunKey & a, const RunKey & b) {
         return a.dueMs == b.dueMs ? TimeIsBefore(a.sequence, b.sequence) : TimeIsBefore(a.dueMs, b.dueMs);
@@ -55,22 +55,22 @@ struct RunOrder {  // both count across their wrap
 
 struct EventContext {
     PriQLink link;
-    std::atomic<u32> flags = 0;  // only its own thread changes them
+    std::atomic<u32> flags = 0;  // only changed by the context's thread
     u32 eventFlags = 0;          // REPLAYED and SOURCE
     PropContext * property = nullptr;
     HandlerList handlers[EVENTS];
     EventQueue live;
-    EventQueue stream;  // what a playback repeats
+    EventQueue stream;  // recorded events, for a playback
     EventTimers timers;
     EventContext * nextEnded = nullptr;
 
     u32 nowMs = 0;
     u32 startMs = 0;
-    EventTickResult tick = {0, 0, LONGEST_REST_MS};
+    EventTickResult tick = {0, 0, MAX_IDLE_MS};
     u32 gameMs = 0;
     u32 gameStartMs = 0;
     u64 frameStart = 0;  // microseconds of the performance counter
-    u32 worker = 0;      // an interactive context stays with the first that ran it
+    u32 worker = 0;      // the worker that runs an interactive context; 0: none yet
 
     std::unique_ptr<EventPlaybackSource> source;
     CritSect signalLock;
@@ -89,15 +89,15 @@ struct EventContext {
 
 using RunHeap = PriQ<EventContext, &EventContext::link, RunOrder>;
 
-static CritSect s_lock;  // the heap, the count and the keys; never held while a step runs
+static CritSect s_lock;  // guards the heap and s_contextCount; not held during a step
 static u32 s_contextCount;
 static std::atomic<u32> s_sequence;
 static std::atomic<bool> s_isQuitting;
 static std::atomic<u64> s_framePeriod;  // microseconds; 0: no limit
 static void (*s_endHook)();
 
-// Whoever posts from another thread cannot know that the context has just ended: it stays, closed and empty.
-static EventContext * s_ended;
+// Another thread may still post to a context that has just ended, so ended contexts are closed, but never deleted.
+static EventContext * s_endedContexts;
 
 static RunHeap & Heap() {
     static RunHeap s_heap;
@@ -120,10 +120,10 @@ static void Wake(EventContext * context) {
 
 static void WakeAllLocked() {
     const u32 nowMs = ExeTimeGetMs();
-    // Waking moves contexts within the heap: go by a copy of who is there.
-    TArray<EventContext *> all;
-    for (u32 i = 0; i < Heap().Count(); ++i) all.Add(Heap().At(i));
-    for (EventContext * context : all) WakeLocked(context, nowMs);
+    // Waking reorders the heap: iterate over a copy.
+    TArray<EventContext *> contexts;
+    for (u32 i = 0; i < Heap().Count(); ++i) contexts.Add(Heap().At(i));
+    for (EventContext * context : contexts) WakeLocked(context, nowMs);
 }
 
 void EventQuit() {
@@ -148,12 +148,12 @@ static bool HasHandlers(u32 id) { return id < EVENTS && id != EVENT_TIMER; }
 
 static void HandlerAdd(EventContext * context, u32 id, EventHandlerProc proc, i32 priority) {
     HandlerList & list = context->handlers[id];
-    HandlerNode * at = list.Head();
-    while (at && !(at->proc && at->priority < priority)) at = list.Next(at);
+    HandlerNode * next = list.Head();
+    while (next && !(next->proc && next->priority < priority)) next = list.Next(next);
     auto * node = new HandlerNode;
     node->proc = proc;
     node->priority = priority;
-    list.Link(node, LIST_LINK_BEFORE, at);
+    list.Link(node, LIST_LINK_BEFORE, next);
 }
 
 void EventSetHandler(u32 id, EventHandlerProc handler, i32 priority) {
@@ -208,10 +208,10 @@ static void SaveRecord(const EventContext * context) {
         LogMsg(LOG_ERROR, "Unable to save game record '%S'", context->recordPath);
 }
 
-// --- one event ---
+// --- handling an event ---
 
-// The recorded result of a tick is what the live one was, or the playback has drifted.
-static void CompareTick(EventContext * context, const void * data) {
+// Reports a playback whose tick had another result than the recorded one.
+static void CheckTickResult(EventContext * context, const void * data) {
     EventOutOfSync words;
     MemCopy(words.recorded, data, sizeof(words.recorded));
     words.live[0] = context->tick.check0;
@@ -220,31 +220,29 @@ static void CompareTick(EventContext * context, const void * data) {
     Dispatch(context, {EVENT_OUT_OF_SYNC, sizeof(words), false, &words}, false, nullptr);
 }
 
-static void Emit(EventContext * context, const EventEntry & entry, bool isReplayed) {
+static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
     void * param = nullptr;
     EventInputMirror(entry.id, entry.data);
     switch (entry.id) {
-    case EVENT_TIME:
-        context->gameMs = TimeAdvance(std::min(MemLoad<u32>(entry.data), LONGEST_STEP_MS));
-        break;
-    case EVENT_CLOCK_SET:  // a recording may say anything, but 0 is a clock that has not started
+    case EVENT_TIME: context->gameMs = TimeAdvance(std::min(MemLoad<u32>(entry.data), MAX_STEP_MS)); break;
+    case EVENT_CLOCK_SET:  // 0 would be a clock that has not started; a recording may contain it
         PropGetPtr<TimeContext>(PROP_TIME)->realTime = std::max(MemLoad<u64>(entry.data), u64{1});
         break;
     case EVENT_TICK:
         context->timers.Run(context->gameMs);
-        context->tick = {0, 0, LONGEST_REST_MS};
+        context->tick = {0, 0, MAX_IDLE_MS};
         param = &context->tick;
         break;
     case EVENT_CREATE: {
         const auto create = MemLoad<EventCreate>(entry.data);
-        if (context->flags & EVENT_FLAG_STARTED) return;  // a damaged recording
+        if (context->flags & EVENT_FLAG_STARTED) return;  // the recording is damaged
         TimeStartContext(create.realTime ? create.realTime : 1, create.ms);
         context->flags |= EVENT_FLAG_STARTED;
         context->gameMs = context->gameStartMs = create.ms;
         break;
     }
     case EVENT_QUIT: context->flags |= EVENT_FLAG_QUITTING; break;
-    case EVENT_TICK_RESULT: CompareTick(context, entry.data); break;
+    case EVENT_TICK_RESULT: CheckTickResult(context, entry.data); break;
     default: break;
     }
     Record(context, entry);
@@ -254,20 +252,20 @@ static void Emit(EventContext * context, const EventEntry & entry, bool isReplay
 }
 
 template <class T>
-static void EmitNow(EventContext * context, u32 id, const T & data) {
-    Emit(context, {id, sizeof(data), !context->IsPlayback(), &data}, false);
+static void HandleNewEvent(EventContext * context, u32 id, const T & data) {
+    HandleEvent(context, {id, sizeof(data), !context->IsPlayback(), &data}, false);
 }
-static void EmitQuit(EventContext * context) {
-    Emit(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, false);
+static void HandleQuit(EventContext * context) {
+    HandleEvent(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, false);
 }
 
-static void DrainLive(EventContext * context) {
+static void HandleLiveEvents(EventContext * context) {
     EventQueueReader reader(&context->live);
     EventEntry entry;
-    while (reader.Next(&entry)) Emit(context, entry, false);
+    while (reader.Next(&entry)) HandleEvent(context, entry, false);
 }
 
-// --- playing back ---
+// --- playback ---
 
 bool EventContext::HasSignal(u32 signal) {
     const CritSectGuard guard(&signalLock);
@@ -276,19 +274,19 @@ bool EventContext::HasSignal(u32 signal) {
 
 static bool IsQuitting(const EventContext * context) { return context->flags & EVENT_FLAG_QUITTING; }
 
-// Whether the recorded time of the next step has come; else the context rests until then.
-static bool TimeHasCome(EventContext * context, u32 elapsedMs) {
+// False: the recorded time of the next step has not been reached, and the context waits for it.
+static bool TryReachTime(EventContext * context, u32 elapsedMs) {
     context->flags &= ~EVENT_FLAG_WAITING;
     if (context->flags & EVENT_FLAG_UNPACED) return true;
-    const u32 recorded = context->gameMs - context->gameStartMs + elapsedMs;
-    const u32 real = context->nowMs - context->startMs;
-    if (!TimeIsBefore(real, recorded)) return true;
-    context->tick.waitMs = recorded - real;
+    const u32 recordedMs = context->gameMs - context->gameStartMs + elapsedMs;
+    const u32 realMs = context->nowMs - context->startMs;
+    if (!TimeIsBefore(realMs, recordedMs)) return true;
+    context->tick.waitMs = recordedMs - realMs;
     context->flags |= EVENT_FLAG_WAITING;
     return false;
 }
 
-static bool SignalHasCome(EventContext * context, u32 signal) {
+static bool TryReachSignal(EventContext * context, u32 signal) {
     context->waitedSignal = signal;
     if (!context->HasSignal(signal)) return false;
     context->waitedSignal = 0;
@@ -301,58 +299,61 @@ static void ReplayStream(EventContext * context) {
     while (!IsQuitting(context) && reader.Next(&entry)) {
         switch (entry.id) {
         case EVENT_TIME:
-            if (!TimeHasCome(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            if (!TryReachTime(context, MemLoad<u32>(entry.data))) return reader.PutBack();
             break;
         case EVENT_TICK:
-            DrainLive(context);
+            HandleLiveEvents(context);
             if (IsQuitting(context)) return reader.PutBack();
             break;
         case EVENT_SIGNAL:
-            if (!SignalHasCome(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            if (!TryReachSignal(context, MemLoad<u32>(entry.data))) return reader.PutBack();
             continue;
-        case EVENT_QUIT:  // this run ends by itself
+        case EVENT_QUIT:  // a playback ends after its last event
         case EVENT_RESERVED_24: continue;
         default: break;
         }
-        if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;  // damaged
-        Emit(context, entry, true);
+        // the recording is damaged
+        if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;
+        HandleEvent(context, entry, true);
         if (entry.id == EVENT_TICK) return;
     }
 }
 
-// --- one step ---
+// --- steps ---
 
-static void FollowCalendar(EventContext * context) {
-    constexpr u64 MOST = 2 * TIME_UNITS_PER_SECOND;
-    const u64 now = ExeTimeGetUtc(), counted = TimeGetRealTime();
-    if (std::max(now, counted) - std::min(now, counted) > MOST) EmitNow(context, EVENT_CLOCK_SET, now);
+static void CheckClockChange(EventContext * context) {
+    constexpr u64 MAX_DIFFERENCE = 2 * TIME_UNITS_PER_SECOND;
+    const u64 now = ExeTimeGetUtc(), contextTime = TimeGetRealTime();
+    if (std::max(now, contextTime) - std::min(now, contextTime) > MAX_DIFFERENCE)
+        HandleNewEvent(context, EVENT_CLOCK_SET, now);
 }
 
 static void RunLiveStep(EventContext * context, u32 elapsedMs) {
-    if (!(context->flags & EVENT_FLAG_STARTED)) return DrainLive(context);
-    EmitNow(context, EVENT_TIME, elapsedMs);
-    FollowCalendar(context);
-    DrainLive(context);
+    if (!(context->flags & EVENT_FLAG_STARTED)) return HandleLiveEvents(context);
+    HandleNewEvent(context, EVENT_TIME, elapsedMs);
+    CheckClockChange(context);
+    HandleLiveEvents(context);
     if (IsQuitting(context)) return;
-    EmitNow(context, EVENT_TICK, elapsedMs);
+    HandleNewEvent(context, EVENT_TICK, elapsedMs);
     const u32 result[2] = {context->tick.check0, context->tick.check1};
     Record(context, {EVENT_TICK_RESULT, sizeof(result), true, result});
 }
 
 static void RunStep(EventContext * context) {
-    const i32 passed = static_cast<i32>(ExeTimeGetMs() - context->nowMs);
-    const u32 elapsedMs = passed > 0 ? std::min(static_cast<u32>(passed), LONGEST_STEP_MS) : 0;
-    if (passed > 0) context->nowMs += static_cast<u32>(passed);
+    const i32 passedMs = static_cast<i32>(ExeTimeGetMs() - context->nowMs);
+    const u32 elapsedMs = passedMs > 0 ? std::min(static_cast<u32>(passedMs), MAX_STEP_MS) : 0;
+    if (passedMs > 0) context->nowMs += static_cast<u32>(passedMs);
     if (context->IsInteractive()) EventInputPump(&context->live, context->IsPlayback());
-    if (s_isQuitting) return EmitQuit(context);
+    if (s_isQuitting) return HandleQuit(context);
     if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
-    if (context->live.IsClosed()) return DrainLive(context);  // somebody quits, whatever the stream waits for
-    if (!context->source && context->stream.IsEmpty()) return EmitQuit(context);
+    // the context is ending, even if the stream is waiting
+    if (context->live.IsClosed()) return HandleLiveEvents(context);
+    if (!context->source && context->stream.IsEmpty()) return HandleQuit(context);
     ReplayStream(context);
-    if (context->source && !context->source->Feed(context->stream.GetWaitingBytes())) context->source.reset();
+    if (context->source && !context->source->Feed(context->stream.GetUnreadBytes())) context->source.reset();
 }
 
-// False: the context has ended and is gone.
+// False: the context has ended and was destroyed.
 static bool Step(EventContext * context) {
     const PropContextScope scope(context->property);
     RunStep(context);
@@ -363,19 +364,19 @@ static bool Step(EventContext * context) {
     return false;
 }
 
-// --- the scheduler ---
+// --- scheduler ---
 
 static u64 NowMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
 
-static u32 FrameLeft(const EventContext * context) {  // of the interactive context's frame, in microseconds
+static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context's frame
     const u64 passed = NowMicros() - context->frameStart;
     const u64 period = s_framePeriod;
     return passed < period ? static_cast<u32>(period - passed) : 0;
 }
 
-// A frame begins one period after the last one began, not after its late beginning, so the rate holds.
+// The planned start of a frame is one period after that of the previous one, so delays do not lower the frame rate.
 static void BeginFrame(EventContext * context) {
-    while (FrameLeft(context)) {
+    while (GetRemainingFrameMicros(context)) {
     }
     const u64 now = NowMicros();
     const u64 period = s_framePeriod;
@@ -383,34 +384,34 @@ static void BeginFrame(EventContext * context) {
     context->frameStart = now - planned < period ? planned : now;
 }
 
-static u32 NextDue(EventContext * context, u32 nowMs) {
+static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
     const u32 waitMs = context->tick.waitMs;
     u32 timerMs;
     if (context->IsInteractive() || s_isQuitting) return nowMs;
     if (context->flags & EVENT_FLAG_WAITING) return nowMs + waitMs;
-    if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + LONGEST_REST_MS;
+    if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + MAX_IDLE_MS;
     if (!context->stream.IsEmpty()) return nowMs;
-    if (context->source) return nowMs + LONGEST_REST_MS;
+    if (context->source) return nowMs + MAX_IDLE_MS;
     if (context->IsPlayback()) return nowMs;  // it ends
     if (!context->live.IsEmpty()) return nowMs;
     if (context->timers.Peek(&timerMs)) {
-        const i32 left = static_cast<i32>(timerMs - context->gameMs);
-        return nowMs + std::min(waitMs, left > 0 ? static_cast<u32>(left) : 0);
+        const i32 remainingMs = static_cast<i32>(timerMs - context->gameMs);
+        return nowMs + std::min(waitMs, remainingMs > 0 ? static_cast<u32>(remainingMs) : 0);
     }
     return nowMs + waitMs;
 }
 
-// The context that is due and may run on this worker, taken out of the heap; or null, with what the
-// worker shall do meanwhile.
+// A call of EventPump.
 struct PumpRun {
     u32 worker;
-    u32 sequence;             // contexts that ran since then wait for the next run
-    u32 waitMs = IDLE_NEVER;  // for the worker
-    u32 sleepMicros = 0;      // for the interactive thread, which waits by itself
+    u32 sequence;             // contexts that have run since then wait for the next call
+    u32 waitMs = IDLE_NEVER;  // result for the worker
+    u32 sleepMicros = 0;      // remaining time of the interactive context's frame
     bool isInteractive = false;
 };
 
-static EventContext * TakeDue(PumpRun * run) {
+// Removes the context that is due, and may run on this worker, from the heap. Null: `run` has the time to wait.
+static EventContext * TakeDueContext(PumpRun * run) {
     EventContext * context = Heap().Head();
     if (!context) return nullptr;
     const RunKey key = Heap().HeadKey();
@@ -424,14 +425,14 @@ static EventContext * TakeDue(PumpRun * run) {
         run->isInteractive = true;
     }
     if (!TimeIsBefore(key.sequence, run->sequence) || TimeIsBefore(nowMs, key.dueMs)) {
-        constexpr u32 LONGEST_WAIT_MS = 16;
-        run->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, LONGEST_WAIT_MS) : 0;
+        constexpr u32 MAX_WAIT_MS = 16;
+        run->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, MAX_WAIT_MS) : 0;
         return nullptr;
     }
     if (context->IsInteractive()) {
-        const u32 left = FrameLeft(context);
-        if (left > SPIN_MICROS) {
-            run->sleepMicros = left - SPIN_MICROS;
+        const u32 remainingMicros = GetRemainingFrameMicros(context);
+        if (remainingMicros > SPIN_MICROS) {
+            run->sleepMicros = remainingMicros - SPIN_MICROS;
             return nullptr;
         }
     }
@@ -452,24 +453,24 @@ static u32 EventPump(u32, u32 worker) {
         EventContext * context;
         {
             const CritSectGuard guard(&s_lock);
-            context = TakeDue(&run);
+            context = TakeDueContext(&run);
         }
         if (!context) break;
         if (context->IsInteractive()) BeginFrame(context);
         if (!Step(context)) continue;
         const CritSectGuard guard(&s_lock);
-        Heap().Insert(context, {NextDue(context, ExeTimeGetMs()), ++s_sequence});
+        Heap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
     }
     if (!run.isInteractive) return run.waitMs;
     if (run.sleepMicros) SleepMicros(run.sleepMicros);
     return 0;
 }
 
-// --- life ---
+// --- creation and destruction ---
 
-static thread_local bool t_isCreating;  // other property contexts have no event context
+static thread_local bool t_isCreating;  // only then, a new property context gets an event context
 
-// After a crash the record tells how the program came there.
+// After a crash, the recording shows the events that led to it.
 static void SaveRecordAfterCrash() {
     const auto * context = PropGetPtr<EventContext>(PROP_EVENT);
     if (context && context->recorder) SaveRecord(context);
@@ -484,7 +485,7 @@ static u32 DescribeContext(char * dest, u32 bytes) {
                       seconds / 60 % 60, seconds % 60);
 }
 
-static void FirstContextBegins() {
+static void OnFirstContext() {
     static const bool s_isRegistered = [] {
         ErrorAddSection("Game Context", DescribeContext);
         ErrorAddExitStep(SaveRecordAfterCrash);
@@ -497,11 +498,11 @@ static void FirstContextBegins() {
 
 static uptr ContextCreate() { return t_isCreating ? reinterpret_cast<uptr>(new EventContext) : 0; }
 
-// From here on a request to end waits for the context, which then ends by itself.
-static bool CountContext() {
+// Counts a new context: EventQuit now waits until it has ended. False: the program is ending.
+static bool RegisterContext() {
     const CritSectGuard guard(&s_lock);
     if (s_isQuitting) return false;
-    if (!s_contextCount++) FirstContextBegins();
+    if (!s_contextCount++) OnFirstContext();
     return true;
 }
 
@@ -522,7 +523,7 @@ static void ContextDestroy(uptr value) {
 
     const CritSectGuard guard(&s_lock);
     if (context->link.IsLinked()) Heap().Remove(context);
-    context->nextEnded = std::exchange(s_ended, context);
+    context->nextEnded = std::exchange(s_endedContexts, context);
     if (--s_contextCount) return;
     ExeIdleProcRemove(EventPump);
     TimeUseOsClock();
@@ -536,7 +537,7 @@ static void PostCreate(EventContext * context, const EventContextParams & params
 
 EventContext * EventContextCreate(const EventContextParams & params) {
     std::unique_ptr<EventPlaybackSource> source(params.source);
-    if (!CountContext()) return nullptr;
+    if (!RegisterContext()) return nullptr;
     PropRegisterCreate(PROP_EVENT, ContextCreate);
     PropRegisterDestroy(PROP_EVENT, ContextDestroy);
     t_isCreating = true;
@@ -557,7 +558,7 @@ EventContext * EventContextCreate(const EventContextParams & params) {
     if (params.createHandler) HandlerAdd(context, EVENT_CREATE, params.createHandler, 0);
     context->source = std::move(source);
     if (context->source) context->source->Attach(context);
-    if (!context->IsPlayback()) PostCreate(context, params);  // a stream has its own
+    if (!context->IsPlayback()) PostCreate(context, params);  // a playback's stream contains its own
     const CritSectGuard guard(&s_lock);
     Heap().Insert(context, {context->nowMs, ++s_sequence});
     return context;
@@ -581,7 +582,7 @@ EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const 
                                .source = EventPlaybackFileCreate(recordFile)});
 }
 
-// --- from handlers ---
+// --- for handlers ---
 
 void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
     EventContext * context = EventContextGetActive();
@@ -613,7 +614,7 @@ void EventSetMapId(u32 mapId) {
     if (EventContext * context = EventContextGetActive()) context->mapId = mapId;
 }
 
-// --- from any thread ---
+// --- for any thread ---
 
 bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes) {
     if (!VERIFY(context)) return false;
@@ -649,7 +650,7 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
         const EventRecordResult result = EventRecordParse(&at, start + bytes, &entry);
         if (result == EventRecordResult::INVALID) LogMsg(LOG_ERROR, "Event log file invalid");
         if (result != EventRecordResult::ENTRY) break;
-        // The end of the recorded run is not the end of what may still come.
+        // The recorded end of a run does not end its playback.
         if (entry.id != EVENT_QUIT &&
             !context->stream.Append(entry.id, entry.isSource, entry.data, entry.bytes))
             break;

@@ -1,4 +1,4 @@
-// The graphics device of the interactive context: handlers of its last event still draw on it.
+// The graphics device of the interactive context. Handlers of its last event still use it.
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include <utility>

@@ -6,25 +6,25 @@
 static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
 
-struct InputState {  // what is held; decides what events to make
+struct InputState {  // the current state
     bool isSource = true;
     BitArray keys;
     u32 modifiers = 0;
     u32 buttons = 0;
-    u32 captured = 0;  // buttons that hold the mouse
+    u32 capturingButtons = 0;  // the buttons that capture the mouse
     f32 x = 0;
     f32 y = 0;
     Coord2u size = {};
 };
 
-struct InputMirror {  // what the handled events say
+struct InputMirror {  // the state according to the handled events
     BitArray keys;
     u32 buttons = 0;
     Coord2u size = {};
     EventInputLanguage language = {};
 };
 
-// One interactive context exists, on one thread.
+// There is only one interactive context, on one thread.
 static InputState & State() {
     static InputState s_state;
     return s_state;
@@ -37,8 +37,8 @@ static InputMirror & Mirror() {
 void EventInputReset() {
     State().keys.Clear();
     Mirror().keys.Clear();
-    const Coord2u size = State().size;  // the window is still there
-    State().modifiers = State().buttons = State().captured = Mirror().buttons = 0;
+    const Coord2u size = State().size;  // the window still exists
+    State().modifiers = State().buttons = State().capturingButtons = Mirror().buttons = 0;
     Mirror().size = size;
 }
 
@@ -48,7 +48,7 @@ static void Post(EventQueue * queue, u32 id, const T & data) {
 }
 static void Post(EventQueue * queue, u32 id) { queue->Append(id, State().isSource, nullptr, 0); }
 
-// 0..1 over the client area, y upwards; 0 while it has no size.
+// 0..1 within the client area, y upwards; 0 while the size is unknown.
 static Coord2f Normalise(const OsInputEvent & input) {
     const Coord2u size = State().size;
     return {size.x ? static_cast<f32>(input.x) / static_cast<f32>(size.x) : 0,
@@ -59,7 +59,7 @@ static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f
     Post(queue, id, EventMouse{button, doubleClick, x, y, State().buttons, State().modifiers});
 }
 
-static void TakePosition(const OsInputEvent & input) {
+static void UpdatePosition(const OsInputEvent & input) {
     const Coord2f at = Normalise(input);
     State().x = at.x;
     State().y = at.y;
@@ -68,10 +68,10 @@ static void TakePosition(const OsInputEvent & input) {
 static void ButtonDown(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
     if (input.code >= OS_BUTTONS || state.buttons & 1u << input.code) return;
-    if (state.captured)
-        state.x = std::numeric_limits<f32>::infinity();  // over nothing
+    if (state.capturingButtons)
+        state.x = std::numeric_limits<f32>::infinity();  // a position outside of all controls
     else
-        TakePosition(input);
+        UpdatePosition(input);
     state.buttons |= 1u << input.code;
     PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);
 }
@@ -80,12 +80,12 @@ static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
     const u32 bit = 1u << (input.code & 31);
     if (!(state.buttons & bit)) return;
-    if (state.captured & bit) {
-        state.captured &= ~bit;
-        if (!state.captured) OsMouseUnlock();
+    if (state.capturingButtons & bit) {
+        state.capturingButtons &= ~bit;
+        if (!state.capturingButtons) OsMouseUnlock();
         Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
     } else {
-        TakePosition(input);
+        UpdatePosition(input);
     }
     state.buttons &= ~bit;
     PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
@@ -93,7 +93,7 @@ static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
 
 static void Move(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
-    if (state.captured) {
+    if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
         const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
         PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, 0, dx, dy);
@@ -107,16 +107,16 @@ static void Move(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void Wheel(const OsInputEvent & input, EventQueue * queue) {
-    if (State().captured) return;
-    TakePosition(input);
+    if (State().capturingButtons) return;
+    UpdatePosition(input);
     PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, State().x, State().y);
 }
 
 static void CaptureLost(EventQueue * queue) {
     InputState & state = State();
-    if (state.captured) OsMouseUnlock();
-    // Once for each that held it: who hides the pointer counts.
-    for (u32 held = std::exchange(state.captured, 0); held; held &= held - 1)
+    if (state.capturingButtons) OsMouseUnlock();
+    // One event per capturing button, as receivers count them.
+    for (u32 held = std::exchange(state.capturingButtons, 0); held; held &= held - 1)
         Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
     const u32 buttons = state.buttons;
     state.buttons = 0;
@@ -131,7 +131,7 @@ static void SetKey(u32 key, bool isDown) {
     state.modifiers = 0;
     for (u32 modifier = 0; modifier < MODIFIERS; ++modifier)
         if (state.keys.Test(modifier)) state.modifiers |= 1u << modifier;
-    // Not the right Alt: it writes characters.
+    // The right Alt key does not count, as it types characters.
     if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
 }
 
@@ -159,7 +159,7 @@ static void ReleaseKeys(EventQueue * queue) {
     state.modifiers = 0;
 }
 
-// A block of the input method: its record, and behind it as many bytes as the record says.
+// Posts a record of the input method, with the data that follows it.
 template <class T>
 static void PostBlock(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
@@ -215,7 +215,7 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
     }
 }
 
-static bool ConcernsWindow(u32 type) {
+static bool IsWindowEvent(u32 type) {
     switch (type) {
     case OS_INPUT_DEVICE_RESET_REQUESTED:
     case OS_INPUT_DEVICE_WAS_RESET:
@@ -233,7 +233,7 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
     }
     OsInputEvent input;
     while (OsInputGetEvent(&input)) {
-        if (!isPlayback || ConcernsWindow(input.type)) Translate(input, queue);
+        if (!isPlayback || IsWindowEvent(input.type)) Translate(input, queue);
         MemFree(input.extra);
     }
     if (isQuit) Post(queue, EVENT_QUIT);
@@ -266,9 +266,9 @@ void EventInputCapture(u32 button, EventQueue * queue) {
     if (!VERIFY(Mirror().buttons && button < OS_BUTTONS)) return;
     InputState & state = State();
     const u32 bit = 1u << button;
-    // Two presses may be heard after one long frame: at the first the button holds it for good.
-    if (!(state.buttons & bit) || state.captured & bit || !OsMouseLock()) return;
-    state.captured |= bit;
+    // After a long frame, two presses may be handled in a row: the first one keeps the capture.
+    if (!(state.buttons & bit) || state.capturingButtons & bit || !OsMouseLock()) return;
+    state.capturingButtons |= bit;
     Post(queue, EVENT_MOUSE_CAPTURE, u32{0});
 }
 

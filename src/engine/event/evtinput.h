@@ -1,17 +1,17 @@
-// evtinput.h - the player's input becomes events.
+// evtinput.h - converts the player's input to events.
 //
-// Two states: what is held now decides which events to make; the mirror follows the events as they are
-// dispatched and answers the queries of event.h, so that a playback gives the same answers.
+// It has two states: the current state of keys and buttons determines which events are created. The mirror is updated
+// when events are handled, and answers the queries of event.h, so that a playback gets the same results.
 #pragma once
 #include "engine/event/evtqueue.h"
 
-// Of a release, in the place of a double click: the button may still be down, but the focus went elsewhere.
-// Nobody has clicked, and nothing is dropped.
+// EventMouse::doubleClick of a release that is caused by a loss of the focus. The button may still be down: such a
+// release is neither a click nor a drop.
 constexpr u32 EVENT_MOUSE_CAPTURE_LOST = 1;
 
-// Pumps the window's messages and the input into the queue. Only what concerns the window itself when a
-// run is played back: the player's hands would spoil it.
+// Processes the window's messages, and adds the input to the queue. During a playback, only events of the window
+// itself: live input would interfere.
 void EventInputPump(EventQueue * queue, bool isPlayback);
-void EventInputMirror(u32 id, const void * data);  // each event, before its handlers
+void EventInputMirror(u32 id, const void * data);  // call with each event, before its handlers
 void EventInputCapture(u32 button, EventQueue * queue);
-void EventInputReset();  // a new interactive context
+void EventInputReset();  // call for a new interactive context

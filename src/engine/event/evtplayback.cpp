@@ -6,8 +6,8 @@
 #include "engine/event/evtrecord.h"
 #include <utility>
 
-// The whole file is queued at the first call, up to where it is cut or damaged; the second one ends the source.
-// A file that cannot be read, or comes from another build, gives nothing, and the playback ends.
+// The first call of Feed queues the complete file, up to the first invalid entry; the second call ends the playback.
+// An unreadable file, or one from another build, has no entries.
 class CEventPlaybackFile final : public EventPlaybackSource {
 public:
     explicit CEventPlaybackFile(const char16_t * path) { StrCopy(m_path, path, ArrayLength(m_path)); }

@@ -3,7 +3,7 @@
 #include <utility>
 
 static constexpr u32 BLOCK_BYTES = 8192;
-static constexpr u32 BLOCK_STEP = 1024;  // larger blocks are multiples
+static constexpr u32 BLOCK_STEP = 1024;  // sizes of larger blocks are multiples of this
 static constexpr u32 ENTRY_ALIGN = 8;
 
 struct EventQueueBlock {
@@ -38,7 +38,7 @@ void EventQueue::Close() {
     const CritSectGuard guard(&m_lock);
     m_isClosed = true;
     FreeBlocks(std::exchange(m_head, nullptr));
-    FreeBlocks(std::exchange(m_free, nullptr));
+    FreeBlocks(std::exchange(m_freeBlocks, nullptr));
     m_tail = nullptr;
     m_pending.store(false, std::memory_order_release);
 }
@@ -48,7 +48,7 @@ bool EventQueue::IsClosed() {
     return m_isClosed;
 }
 
-u32 EventQueue::GetWaitingBytes() {
+u32 EventQueue::GetUnreadBytes() {
     const CritSectGuard guard(&m_lock);
     u32 bytes = 0;
     for (const EventQueueBlock * block = m_head; block; block = block->next)
@@ -56,12 +56,12 @@ u32 EventQueue::GetWaitingBytes() {
     return bytes;
 }
 
-EventQueueBlock * EventQueue::TakeBlock(u32 bytes) {
-    EventQueueBlock ** at = &m_free;
-    while (*at && (*at)->size < bytes) at = &(*at)->next;
-    EventQueueBlock * block = *at;
+EventQueueBlock * EventQueue::AddBlock(u32 bytes) {
+    EventQueueBlock ** link = &m_freeBlocks;
+    while (*link && (*link)->size < bytes) link = &(*link)->next;
+    EventQueueBlock * block = *link;
     if (block) {
-        *at = block->next;
+        *link = block->next;
     } else {
         const u32 size =
             bytes <= BLOCK_BYTES ? BLOCK_BYTES : (bytes + BLOCK_STEP - 1) / BLOCK_STEP * BLOCK_STEP;
@@ -79,13 +79,13 @@ EventQueueBlock * EventQueue::TakeBlock(u32 bytes) {
 
 void EventQueue::Recycle(EventQueueBlock * block) {
     const CritSectGuard guard(&m_lock);
-    block->next = m_free;
-    m_free = block;
+    block->next = m_freeBlocks;
+    m_freeBlocks = block;
 }
 
 bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, const void * more,
                         u32 moreBytes) {
-    // Recorded sizes have 16 bits: what is longer could not be played back.
+    // Recorded sizes have 16 bits: longer events could not be played back.
     if (!VERIFY((!bytes || data) && (!moreBytes || more) && u64{bytes} + moreBytes < 0x10000)) return false;
     const u32 size = EntrySize(bytes + moreBytes);
     const CritSectGuard guard(&m_lock);
@@ -93,7 +93,7 @@ bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, con
     m_isClosed = id == EVENT_QUIT;
 
     EventQueueBlock * block = m_tail;
-    if (!block || block->size - block->end < size) block = TakeBlock(size);
+    if (!block || block->size - block->end < size) block = AddBlock(size);
     u8 * at = block->Data() + block->end;
     MemStore(at, EventEntryHeader{static_cast<u16>(id), isSource, bytes + moreBytes});
     MemCopy(at + sizeof(EventEntryHeader), data, bytes);
@@ -104,15 +104,16 @@ bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, con
 }
 
 EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
-    EventQueueBlock * spare = nullptr;
+    EventQueueBlock * unusedBlocks = nullptr;
     {
         const CritSectGuard guard(&queue->m_lock);
-        if (queue->m_head) std::swap(spare, queue->m_free);  // an idle queue keeps one burst's blocks at most
+        // limits an idle queue to the blocks of one burst
+        if (queue->m_head) std::swap(unusedBlocks, queue->m_freeBlocks);
         m_head = std::exchange(queue->m_head, nullptr);
         m_tail = std::exchange(queue->m_tail, nullptr);
         queue->m_pending.store(false, std::memory_order_release);
     }
-    FreeBlocks(spare);
+    FreeBlocks(unusedBlocks);
 }
 
 EventQueueReader::~EventQueueReader() {
@@ -136,12 +137,12 @@ bool EventQueueReader::Next(EventEntry * entry) {
         m_head = next;
     }
     if (!m_head) return false;
-    m_last = m_head->read;
-    const u8 * at = m_head->Data() + m_last;
+    m_lastOffset = m_head->read;
+    const u8 * at = m_head->Data() + m_lastOffset;
     const auto header = MemLoad<EventEntryHeader>(at);
     *entry = {header.id, header.bytes, header.isSource != 0, at + sizeof(EventEntryHeader)};
     m_head->read += EntrySize(header.bytes);
     return true;
 }
 
-void EventQueueReader::PutBack() { m_head->read = m_last; }
+void EventQueueReader::PutBack() { m_head->read = m_lastOffset; }

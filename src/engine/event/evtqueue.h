@@ -1,8 +1,7 @@
-// evtqueue.h - events on their way: any thread appends, the context's own thread reads.
+// evtqueue.h - a queue of events: any thread appends, the context's thread reads.
 //
-// Events lie back to back in blocks. A reader takes all blocks at once and reads them without the lock,
-// while producers go on in new ones; what it leaves unread goes back in front of them. Blocks are used
-// again, so that posting copies but does not allocate.
+// Events are stored contiguously in blocks. A reader takes all blocks and reads them without a lock, while other
+// threads append to new ones; unread blocks are put back in front. Blocks are reused, to avoid allocations.
 #pragma once
 #include "base/os/system/lock.h"
 #include "base/rtl/list.h"
@@ -24,41 +23,41 @@ public:
     EventQueue(const EventQueue &) = delete;
     EventQueue & operator=(const EventQueue &) = delete;
 
-    // The payload is the two pieces back to back. False when the queue is closed: EVENT_QUIT is the last
-    // event that it takes.
+    // The data of the event is `data`, followed by `more`. False: the queue is closed. EVENT_QUIT is the last event
+    // that it accepts.
     bool Append(u32 id, bool isSource, const void * data, u32 bytes, const void * more = nullptr,
                 u32 moreBytes = 0);
-    bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // without the lock
+    bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // does not need the lock
     bool IsClosed();
-    void Close();           // takes no more, and forgets what nobody has read
-    u32 GetWaitingBytes();  // of events that nobody reads yet, with their headers
+    void Close();          // rejects new events, and discards unread ones
+    u32 GetUnreadBytes();  // size of unread events, including their headers
 
 private:
     friend class EventQueueReader;
-    EventQueueBlock * TakeBlock(u32 bytes);
+    EventQueueBlock * AddBlock(u32 bytes);
     void Recycle(EventQueueBlock * block);
 
     CritSect m_lock;
     std::atomic<bool> m_pending = false;
     bool m_isClosed = false;
-    EventQueueBlock * m_head = nullptr;  // unread, the oldest first
+    EventQueueBlock * m_head = nullptr;  // unread blocks, the oldest first
     EventQueueBlock * m_tail = nullptr;
-    EventQueueBlock * m_free = nullptr;
+    EventQueueBlock * m_freeBlocks = nullptr;
 };
 
 class EventQueueReader {  // lives on the reading thread's stack
 public:
     explicit EventQueueReader(EventQueue * queue);
-    ~EventQueueReader();  // gives back what was not read
+    ~EventQueueReader();  // puts unread events back
     EventQueueReader(const EventQueueReader &) = delete;
     EventQueueReader & operator=(const EventQueueReader &) = delete;
 
-    bool Next(EventEntry * entry);  // its data stays until the next call
-    void PutBack();                 // the event just read comes again
+    bool Next(EventEntry * entry);  // the data is valid until the next call
+    void PutBack();                 // the next call of Next returns the same event again
 
 private:
     EventQueue * m_queue;
     EventQueueBlock * m_head;
     EventQueueBlock * m_tail;
-    u32 m_last = 0;  // where the event just read begins
+    u32 m_lastOffset = 0;  // of the event that was read last
 };

@@ -6,33 +6,33 @@
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8 SOURCE_FLAG = 0x80;
-static constexpr u32 VARIABLE = ~0u;
+static constexpr u32 VARIABLE_SIZE = ~0u;
 
 struct Payload {
     u32 id;
     u32 bytes;
 };
 static constexpr Payload PAYLOADS[] = {
-    // the others have none
+    // all other events have no data
     {EVENT_ACTIVATE_APP, sizeof(u32)},
     {EVENT_TIME, sizeof(u32)},
     {EVENT_TICK, sizeof(u32)},
     {EVENT_CHAR, sizeof(EventChar)},
-    {EVENT_CREATE, VARIABLE},
+    {EVENT_CREATE, VARIABLE_SIZE},
     {EVENT_MOUSE_CAPTURE, sizeof(u32)},
     {EVENT_OUT_OF_SYNC, sizeof(EventOutOfSync)},
-    {10, 4},  // numbers that nothing posts keep their sizes
+    {10, 4},  // unused ids, which keep their sizes
     {11, 4},
     {12, 28},
     {13, 8},
     {14, 8},
-    {EVENT_IME_CANDIDATES_CHANGE, VARIABLE},
-    {EVENT_IME_CANDIDATES_OPEN, VARIABLE},
+    {EVENT_IME_CANDIDATES_CHANGE, VARIABLE_SIZE},
+    {EVENT_IME_CANDIDATES_OPEN, VARIABLE_SIZE},
     {EVENT_IME_CHAR, sizeof(EventChar)},
     {EVENT_IME_STATUS, sizeof(EventWords)},
-    {EVENT_IME_READING, VARIABLE},
+    {EVENT_IME_READING, VARIABLE_SIZE},
     {EVENT_IME_RESERVED, sizeof(EventWords)},
-    {EVENT_IME_COMPOSITION, VARIABLE},
+    {EVENT_IME_COMPOSITION, VARIABLE_SIZE},
     {EVENT_RESERVED_24, 4},
     {EVENT_KEY_DOWN, sizeof(EventKey)},
     {EVENT_KEY_UP, sizeof(EventKey)},
@@ -42,7 +42,7 @@ static constexpr Payload PAYLOADS[] = {
     {EVENT_MOUSE_UP, sizeof(EventMouse)},
     {EVENT_MOUSE_WHEEL, sizeof(EventMouse)},
     {EVENT_WINDOW_MOVED, sizeof(Coord2i)},
-    {EVENT_APP, VARIABLE},
+    {EVENT_APP, VARIABLE_SIZE},
     {EVENT_WINDOW_SIZE, sizeof(Coord2u)},
     {EVENT_CLOCK_SET, sizeof(u64)},
     {EVENT_TIMER, sizeof(EventTimerData)},
@@ -56,9 +56,9 @@ static constexpr auto SIZES = [] {
 }();
 
 bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
-    if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE ? bytes < 0x10000 : SIZES[id] == bytes)))
+    if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE_SIZE ? bytes < 0x10000 : SIZES[id] == bytes)))
         return true;
-    const bool isVariable = SIZES[id] == VARIABLE;
+    const bool isVariable = SIZES[id] == VARIABLE_SIZE;
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
     if (u64{m_entries.Count()} + size > m_limit) {
         m_entries.SetAlloc(0);
@@ -93,15 +93,15 @@ bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build) {
     return magic == RECORD_MAGIC && *build == ProductGetBuild();
 }
 
-static u32 CountStrings(const u8 * text, u32 bytes) {  // with their terminators
+static u32 CountStrings(const u8 * text, u32 bytes) {  // including terminators
     u32 count = 0;
     for (u32 i = 0; i + sizeof(char16_t) <= bytes; i += sizeof(char16_t))
         count += !MemLoad<char16_t>(text + i);
     return count;
 }
 
-// Whether what the payload says of itself holds, so that handlers may trust it.
-static bool IsSound(u32 id, const u8 * data, u32 bytes) {
+// Checks sizes and indices in the data, so that handlers can trust them.
+static bool IsValidData(u32 id, const u8 * data, u32 bytes) {
     switch (id) {
     case EVENT_CREATE:
         return bytes >= sizeof(EventCreate) &&
@@ -146,13 +146,13 @@ EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntr
     const bool isSource = *at++ & SOURCE_FLAG;
     if (id >= EVENT_IDS) return EventRecordResult::INVALID;
     u32 bytes = SIZES[id];
-    if (bytes == VARIABLE) {
+    if (bytes == VARIABLE_SIZE) {
         if (end - at < 2) return EventRecordResult::INCOMPLETE;
         bytes = MemLoad<u16>(at);
         at += 2;
     }
     if (static_cast<usize>(end - at) < bytes) return EventRecordResult::INCOMPLETE;
-    if (!IsSound(id, at, bytes)) return EventRecordResult::INVALID;
+    if (!IsValidData(id, at, bytes)) return EventRecordResult::INVALID;
     *entry = {id, bytes, isSource, at};
     *cursor = at + bytes;
     return EventRecordResult::ENTRY;

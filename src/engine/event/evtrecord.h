@@ -1,20 +1,20 @@
-// evtrecord.h - the file that a run is recorded to, and read back from.
+// evtrecord.h - records the events of a run to a file, and reads them back.
 //
-// {magic, build number}, then entries back to back without padding: a byte with the id and the source
-// flag, two bytes of size for events of variable size, the payload. A file from elsewhere is hostile:
-// EventRecordParse gives no entry whose inner lengths, keys or buttons are out of range.
+// The file contains a magic number and the build number, then the entries without padding: a byte with the event id
+// and the source flag, two bytes with the size if it is variable, and the data. Files are untrusted: EventRecordParse
+// rejects entries with invalid lengths, keys or buttons.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/event/evtqueue.h"
 
-constexpr u32 EVENT_RECORD_LIMIT = 5242880;
+constexpr u32 EVENT_RECORD_LIMIT = 5242880;  // bytes
 
 class EventRecorder {
 public:
     explicit EventRecorder(u32 limit = EVENT_RECORD_LIMIT) : m_limit(limit) {}
-    // False: past the limit, all is dropped.
+    // False: the limit is exceeded, and the whole recording was discarded.
     bool Append(u32 id, bool isSource, const void * data, u32 bytes);
-    bool Save(const char16_t * path) const;  // readable by its owner alone
+    bool Save(const char16_t * path) const;  // only its owner can read the file
     const TArray<u8> & Entries() const { return m_entries; }
 
 private:
@@ -24,10 +24,10 @@ private:
 
 enum class EventRecordResult {
     ENTRY,
-    INCOMPLETE,  // more bytes may complete it
-    INVALID,     // nothing behind it can be read
+    INCOMPLETE,  // more data may complete the entry
+    INVALID,     // the rest of the data cannot be read
 };
 
 bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build);
-// Moves the cursor behind the entry that it gives. The data is not aligned.
+// Moves the cursor to the end of the entry. Its data is not aligned.
 EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntry * entry);

@@ -1,18 +1,21 @@
 #include "engine/event/evttimer.h"
 #include "base/rtl/time.h"
 
-// A handler that sets itself again for a time that has passed would never let the thread go.
-static constexpr u32 ROUNDS_PER_STEP = 1000;
+// Limits timers that set each other without a delay: they would block the thread.
+static constexpr u32 MAX_CHAIN_LENGTH = 1000;
 
 void EventTimers::Clear() {
     while (Timer * timer = m_timers.PopHead()) delete timer;
 }
 
 void EventTimers::Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param) {
-    constexpr f32 LONGEST_MS = 0x7FFFFF80;  // later times would count as past
+    constexpr f32 MAX_DELAY_MS = 0x7FFFFF80;  // later times would count as past
     const f32 ms = seconds * 1000;
-    const i32 delay = ms > -LONGEST_MS && ms < LONGEST_MS ? static_cast<i32>(ms) : ms > 0 ? 0x7FFFFF80 : 0;
-    m_timers.Insert(new Timer{handler, param, nowMs, m_run, m_round, {}}, nowMs + static_cast<u32>(delay));
+    const i32 delay = ms > -MAX_DELAY_MS && ms < MAX_DELAY_MS ? static_cast<i32>(ms)
+                      : ms > 0                                ? 0x7FFFFF80
+                                                              : 0;
+    m_timers.Insert(new Timer{handler, param, nowMs, m_run, m_chainLength, {}},
+                    nowMs + static_cast<u32>(delay));
 }
 
 void EventTimers::Kill(EventHandlerProc handler, void * param) {
@@ -29,14 +32,14 @@ void EventTimers::Run(u32 nowMs) {
     ++m_run;
     while (!m_timers.IsEmpty() && !TimeIsBefore(nowMs, m_timers.HeadKey())) {
         const Timer timer = *m_timers.Head();
-        m_round = timer.run == m_run ? timer.round + 1 : 1;
-        if (!VERIFY(m_round <= ROUNDS_PER_STEP)) break;  // the rest waits for the next step
+        m_chainLength = timer.run == m_run ? timer.chainLength + 1 : 1;
+        if (!VERIFY(m_chainLength <= MAX_CHAIN_LENGTH)) break;  // the others wait for the next step
         const EventTimerData data = {timer.param, static_cast<f32>(nowMs - timer.startMs) / 1000};
         delete m_timers.PopHead();
         const EventHdr hdr = {false, false, EVENT_TIMER, sizeof(data), nullptr, nullptr};
         timer.handler(&hdr, &data);
     }
-    m_round = 0;
+    m_chainLength = 0;
 }
 
 bool EventTimers::Peek(u32 * dueMs) const {

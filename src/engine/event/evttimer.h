@@ -1,15 +1,15 @@
-// evttimer.h - a context's one-shot timers, in the context's own milliseconds.
+// evttimer.h - one-shot timers of a context, on its own clock.
 #pragma once
 #include "base/rtl/priq.h"
 #include "engine/event/event.h"
 
-class EventTimers {  // on the context's thread alone
+class EventTimers {  // only for the context's thread
 public:
     ~EventTimers() { Clear(); }
     void Clear();
     void Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param);
-    void Kill(EventHandlerProc handler, void * param);  // the first that matches; harmless when it has fired
-    void Run(u32 nowMs);                                // fires all that are due, also those set meanwhile
+    void Kill(EventHandlerProc handler, void * param);  // removes the first timer that matches, if any
+    void Run(u32 nowMs);  // fires all due timers, including those that are set meanwhile
     bool Peek(u32 * dueMs) const;
 
 private:
@@ -17,11 +17,11 @@ private:
         EventHandlerProc handler;
         void * param;
         u32 startMs;
-        u32 run;    // in which run it was set
-        u32 round;  // how many timers of that run set each other before it
+        u32 run;          // number of the Run call during which it was set
+        u32 chainLength;  // number of timers in that call that set each other before this one
         PriQLink link;
     };
     PriQ<Timer, &Timer::link, PriQTime> m_timers;
     u32 m_run = 0;
-    u32 m_round = 0;
+    u32 m_chainLength = 0;
 };

@@ -45,7 +45,7 @@ TEST(EventQueue, KeepsEachProducersOrder) {
     for (std::thread & producer : producers) producer.join();
 
     EXPECT_TRUE(queue.IsEmpty());
-    EXPECT_EQ(queue.GetWaitingBytes(), 0u);
+    EXPECT_EQ(queue.GetUnreadBytes(), 0u);
     EXPECT_TRUE(queue.Append(EVENT_QUIT, false, nullptr, 0));
     EXPECT_FALSE(queue.Append(EVENT_TIME, false, nullptr, 0));
     EventQueueReader reader(&queue);
