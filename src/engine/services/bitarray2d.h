@@ -1,6 +1,6 @@
-// bitarray2d.h - a table of bits: rows of words, as many and as long as what has been set in them.
+// bitarray2d.h - a two-dimensional bit array that grows as bits are set.
 //
-// All beyond them is 0, so that a table in which nothing was set takes no memory.
+// All other bits are 0, so an empty array uses no memory.
 #pragma once
 #include "base/rtl/array.h"
 #include <vector>

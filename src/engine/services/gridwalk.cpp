@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-static constexpr f64 ENDLESS = std::numeric_limits<f64>::infinity();
+static constexpr f64 INF = std::numeric_limits<f64>::infinity();
 
 void GridWalkInit(GridWalk * walk, const Rect2f & rect, f32 cellSize) {
     *walk = {};
@@ -16,29 +16,29 @@ static u32 CountCells(f32 from, f32 to, f32 cellSize) {
     return cells > 0 && cells < 0x7FFFFFFF ? static_cast<u32>(cells) : 0;
 }
 
-// From where to where along the line it lies between two borders.
-static void ClipToRange(f64 start, f64 step, f64 low, f64 high, f64 * enters, f64 * leaves) {
+// Reduces the interval of the line to the part between two borders.
+static void ClipToRange(f64 start, f64 step, f64 low, f64 high, f64 * entry, f64 * exit) {
     if (!step) {
-        if (!(start >= low && start <= high)) *leaves = -ENDLESS;
+        if (!(start >= low && start <= high)) *exit = -INF;
         return;
     }
     const f64 a = (low - start) / step, b = (high - start) / step;
-    *enters = std::max(*enters, std::min(a, b));
-    *leaves = std::min(*leaves, std::max(a, b));
+    *entry = std::max(*entry, std::min(a, b));
+    *exit = std::min(*exit, std::max(a, b));
 }
 
-static void Arrive(GridWalk * walk, f64 at) {
-    const f32 x = static_cast<f32>(walk->start[0] + walk->step[0] * at);
-    const f32 y = static_cast<f32>(walk->start[1] + walk->step[1] * at);
+static void SetPoint(GridWalk * walk, f64 distance) {
+    const f32 x = static_cast<f32>(walk->start[0] + walk->step[0] * distance);
+    const f32 y = static_cast<f32>(walk->start[1] + walk->step[1] * distance);
     walk->point = {walk->rect.x0 + x * walk->cellSize, walk->rect.y1 - y * walk->cellSize};
-    walk->length = static_cast<f32>(walk->end - at);
+    walk->length = static_cast<f32>(walk->end - distance);
 }
 
-// `way` leads from the start to the end, or has any length and `end` is ENDLESS.
-static bool Begin(GridWalk * walk, const Coord2f & from, const Coord2f & way, f64 end) {
-    const f64 length = std::hypot(f64{way.x}, f64{way.y});
+// delta: from the start to the end; if `end` is INF, a direction of any length.
+static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & delta, f64 end) {
+    const f64 length = std::hypot(f64{delta.x}, f64{delta.y});
     if (!std::isfinite(length) || !(walk->cellSize > 0)) return false;
-    const f64 unit[2] = {length ? way.x / length : 0, length ? way.y / length : 0};
+    const f64 unit[2] = {length ? delta.x / length : 0, length ? delta.y / length : 0};
     walk->direction = {static_cast<f32>(unit[0]), static_cast<f32>(unit[1])};
     walk->start[0] = (f64{from.x} - walk->rect.x0) / walk->cellSize;
     walk->start[1] = (f64{walk->rect.y1} - from.y) / walk->cellSize;
@@ -46,56 +46,56 @@ static bool Begin(GridWalk * walk, const Coord2f & from, const Coord2f & way, f6
     walk->step[1] = -unit[1] / walk->cellSize;
     walk->end = end;
 
-    f64 enters = 0, leaves = end;
+    f64 entry = 0, exit = end;
     for (u32 i = 0; i < 2; ++i)
-        ClipToRange(walk->start[i], walk->step[i], walk->limits[i][0], walk->limits[i][1], &enters, &leaves);
-    if (!(enters <= leaves)) return false;
+        ClipToRange(walk->start[i], walk->step[i], walk->limits[i][0], walk->limits[i][1], &entry, &exit);
+    if (!(entry <= exit)) return false;
     u32 cell[2];
     for (u32 i = 0; i < 2; ++i) {
         if (walk->limits[i][0] >= walk->limits[i][1]) return false;
-        const f64 at = std::floor(walk->start[i] + walk->step[i] * enters);
-        cell[i] = static_cast<u32>(std::clamp<f64>(at, walk->limits[i][0], walk->limits[i][1] - 1));
+        const f64 coord = std::floor(walk->start[i] + walk->step[i] * entry);
+        cell[i] = static_cast<u32>(std::clamp<f64>(coord, walk->limits[i][0], walk->limits[i][1] - 1));
         const f64 border = cell[i] + (walk->step[i] > 0 ? 1.0 : 0.0);
-        walk->next[i] = walk->step[i] ? (border - walk->start[i]) / walk->step[i] : ENDLESS;
+        walk->next[i] = walk->step[i] ? (border - walk->start[i]) / walk->step[i] : INF;
     }
     walk->column = cell[0];
     walk->row = cell[1];
-    Arrive(walk, enters);
+    SetPoint(walk, entry);
     return true;
 }
 
 bool GridWalkBegin(GridWalk * walk, const Coord2f & from, const Coord2f & to) {
-    const Coord2f way = {to.x - from.x, to.y - from.y};
+    const Coord2f delta = {to.x - from.x, to.y - from.y};
     walk->limits[0][0] = walk->limits[1][0] = 0;
     walk->limits[0][1] = CountCells(walk->rect.x0, walk->rect.x1, walk->cellSize);
     walk->limits[1][1] = CountCells(walk->rect.y0, walk->rect.y1, walk->cellSize);
-    return Begin(walk, from, way, std::hypot(f64{way.x}, f64{way.y}));
+    return BeginWalk(walk, from, delta, std::hypot(f64{delta.x}, f64{delta.y}));
 }
 
 bool GridWalkBeginClipped(GridWalk * walk, const Coord2f & start, const Coord2f & direction,
                           const Rect2f & clip) {
     const Rect2f & rect = walk->rect;
-    const auto cut = [&](f32 low, f32 high, f32 size, u32(&limits)[2]) {
+    const auto setLimits = [&](f32 low, f32 high, f32 size, u32(&limits)[2]) {
         limits[1] = std::min(CountCells(0, size, walk->cellSize), CountCells(0, high, walk->cellSize));
         limits[0] =
             low > 0 ? static_cast<u32>(std::min<f64>(std::floor(f64{low} / walk->cellSize), limits[1])) : 0;
     };
-    cut(clip.x0 - rect.x0, clip.x1 - rect.x0, rect.x1 - rect.x0, walk->limits[0]);
-    cut(rect.y1 - clip.y1, rect.y1 - clip.y0, rect.y1 - rect.y0, walk->limits[1]);
-    return Begin(walk, start, direction, ENDLESS);
+    setLimits(clip.x0 - rect.x0, clip.x1 - rect.x0, rect.x1 - rect.x0, walk->limits[0]);
+    setLimits(rect.y1 - clip.y1, rect.y1 - clip.y0, rect.y1 - rect.y0, walk->limits[1]);
+    return BeginWalk(walk, start, direction, INF);
 }
 
 bool GridWalkNext(GridWalk * walk) {
     const u32 axis = walk->next[0] <= walk->next[1] ? 0 : 1;
-    const f64 at = walk->next[axis];
-    if (!(at <= walk->end) || at == ENDLESS) return false;
+    const f64 distance = walk->next[axis];
+    if (!(distance <= walk->end) || distance == INF) return false;
     u32 & cell = axis ? walk->row : walk->column;
-    const bool isUp = walk->step[axis] > 0;
-    if (isUp ? cell + 1 >= walk->limits[axis][1] : cell <= walk->limits[axis][0]) return false;
-    cell += isUp ? 1 : ~0u;
-    const f64 border = cell + (isUp ? 1.0 : 0.0);
+    const bool isIncreasing = walk->step[axis] > 0;
+    if (isIncreasing ? cell + 1 >= walk->limits[axis][1] : cell <= walk->limits[axis][0]) return false;
+    cell += isIncreasing ? 1 : ~0u;
+    const f64 border = cell + (isIncreasing ? 1.0 : 0.0);
     walk->next[axis] = (border - walk->start[axis]) / walk->step[axis];
-    Arrive(walk, at);
+    SetPoint(walk, distance);
     return true;
 }
 

@@ -1,4 +1,4 @@
-// gridwalk.h - which cells of a grid a line crosses, in the order in which it does.
+// gridwalk.h - visits the cells of a grid that a line crosses, in their order.
 //
 //     GridWalk walk;
 //     GridWalkInit(&walk, mapRect, 96);
@@ -7,33 +7,33 @@
 //         while (GridWalkNext(&walk));
 //     }
 //
-// Rows count from y1 down, as those of maps do. Where a line runs through the corner of four cells, one of the two
-// that it only touches is visited too, so that each step leads to a neighbour.
+// Rows count from y1 downwards, as in maps. If a line runs exactly through the corner of four cells, one of the two
+// cells that it only touches is visited, too, so that each step leads to an adjacent cell.
 #pragma once
 #include "base/rtl/rtlmath.h"
 
 struct GridWalk {
     u32 column;
     u32 row;
-    Coord2f point;      // where the line enters this cell, or begins in it
-    Coord2f direction;  // of length 1; zero for a line without a length
-    f32 length;         // of what is left of the line, from the point on
+    Coord2f point;      // where the line enters this cell, or starts in it
+    Coord2f direction;  // unit vector; zero for a line of length 0
+    f32 length;         // of the rest of the line, from `point` on
 
-    // For the walker
+    // Internal state.
     Rect2f rect;
     f32 cellSize;
-    u32 limits[2][2];  // columns and rows that it may visit; the last ones outside
-    f64 start[2];      // the line in cells from the corner (x0, y1), rows down
-    f64 step[2];       // ... for a unit of its length
-    f64 end;           // units
-    f64 next[2];       // units to the next column and the next row
+    u32 limits[2][2];  // for columns and rows: the first one, and the end
+    f64 start[2];      // start of the line, in cells from the corner (x0, y1), rows downwards
+    f64 step[2];       // cells per world unit of the line
+    f64 end;           // length of the line, in world units
+    f64 next[2];       // distance along the line to the next column and to the next row
 };
 
 void GridWalkInit(GridWalk * walk, const Rect2f & rect, f32 cellSize);
-// Both give false when the line meets no cell; else the walk stands on the first one.
+// Both return false if the line does not cross any cell. Otherwise, `walk` is at the first one.
 bool GridWalkBegin(GridWalk * walk, const Coord2f & from, const Coord2f & to);
-// An endless line, on the cells that reach into the clip rectangle.
+// An infinite line, limited to the cells that overlap the clip rectangle.
 bool GridWalkBeginClipped(GridWalk * walk, const Coord2f & start, const Coord2f & direction,
                           const Rect2f & clip);
-bool GridWalkNext(GridWalk * walk);  // false: that was the last one
+bool GridWalkNext(GridWalk * walk);  // false: there are no more cells
 Rect2f GridWalkCellRect(const GridWalk & walk);

@@ -4,7 +4,7 @@
 
 static constexpr u32 MAX_SIDE = 255;
 
-// Of the map's visibility grids.
+// Size of the map's visibility grids.
 static constexpr u32 BLOCK_TILES = 32;
 static constexpr u32 WINDOW_BLOCKS = 25;
 
@@ -35,14 +35,14 @@ bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCel
 static void RemoveTags(Partition * partition, PartitionEntry * entry) {
     for (PartitionTag * tag = entry->tags; tag;) {
         PartitionTag * next = tag->nextOfEntry;
-        *tag->atCell = tag->nextInCell;
-        if (tag->nextInCell) tag->nextInCell->atCell = tag->atCell;
+        *tag->link = tag->nextInCell;
+        if (tag->nextInCell) tag->nextInCell->link = tag->link;
         MemPoolFree(&partition->tags, tag);
         tag = next;
     }
     entry->tags = nullptr;
     entry->cells = {};
-    for (u32 & seen : entry->seen) seen = 0;
+    for (u32 & query : entry->seen) query = 0;
 }
 
 void PartitionRemove(Partition * partition, PartitionEntry * entry) {
@@ -65,21 +65,23 @@ void PartitionReset(Partition * partition) {
 }
 
 PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect) {
-    const Rect2f & all = partition.rect;
-    // Written so that a coordinate that is no number lies outside.
-    const bool isInside = rect.x0 < all.x1 && rect.x1 >= all.x0 && rect.y0 < all.y1 && rect.y1 >= all.y0;
+    const Rect2f & bounds = partition.rect;
+    // NaN counts as outside.
+    const bool isInside =
+        rect.x0 < bounds.x1 && rect.x1 >= bounds.x0 && rect.y0 < bounds.y1 && rect.y1 >= bounds.y0;
     if (!partition.columns || !isInside || !MathRectIsValid(rect)) return {};
-    const auto cell = [&](f32 distance, u32 count) {
+    const auto toCell = [&](f32 distance, u32 count) {
         return static_cast<u32>(std::clamp(distance / partition.cellSize, 0.0f, static_cast<f32>(count - 1)));
     };
-    return {cell(rect.x0 - all.x0, partition.columns), cell(all.y1 - rect.y1, partition.rows),
-            cell(rect.x1 - all.x0, partition.columns) + 1, cell(all.y1 - rect.y0, partition.rows) + 1};
+    return {toCell(rect.x0 - bounds.x0, partition.columns), toCell(bounds.y1 - rect.y1, partition.rows),
+            toCell(rect.x1 - bounds.x0, partition.columns) + 1,
+            toCell(bounds.y1 - rect.y0, partition.rows) + 1};
 }
 
 static void AddTag(Partition * partition, PartitionEntry * entry, PartitionTag ** first) {
     auto * tag = static_cast<PartitionTag *>(MemPoolAlloc(&partition->tags, sizeof(PartitionTag)));
     *tag = {entry->tags, *first, first, entry};
-    if (*first) (*first)->atCell = &tag->nextInCell;
+    if (*first) (*first)->link = &tag->nextInCell;
     *first = tag;
     entry->tags = tag;
 }
@@ -89,7 +91,7 @@ void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & 
     const PartitionRect cells = PartitionGetCellRect(*partition, rect);
     if (entry->partition == partition && entry->cells == cells) return;
     if (entry->partition) PartitionRemove(entry->partition, entry);
-    if (cells == PartitionRect{}) return;  // outside: found by nobody
+    if (cells == PartitionRect{}) return;  // outside: no query finds it
     entry->partition = partition;
     entry->cells = cells;
     for (u32 y = cells.y0; y < cells.y1; ++y) {
@@ -104,15 +106,15 @@ void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const 
                  {center.x - radius, center.y - radius, center.x + radius, center.y + radius});
 }
 
-// One axis of the query: the cells near the eye that lie in the window, and the window's first one.
+// One axis of a query: the cells near the camera that are within the window, and the first cell of the window.
 struct VisibleSpan {
-    i32 first, term;
+    i32 first, end;
     i32 window;
 };
 
 static VisibleSpan SpanAroundEye(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
                                  u32 radius) {
-    // Written so that a distance that is no number becomes 0.
+    // NaN becomes 0.
     const f32 tile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE_SIZE;
     const i64 eye = static_cast<u32>(tile) * cellsPerBlock / BLOCK_TILES;
     const i64 window = i64{firstBlock} * cellsPerBlock;
@@ -125,16 +127,16 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
                                const PartitionGrids & grids) {
     partition->visible.SetCount(0);
     if (!VERIFY(partition->columns)) return;
-    const Rect2f & all = partition->rect;
+    const Rect2f & bounds = partition->rect;
     const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
-    const VisibleSpan xs = SpanAroundEye(eye.x - all.x0, all.x1 - all.x0, partition->columns, cellsPerBlock,
-                                         grids.firstBlock.x, radius);
-    const VisibleSpan ys = SpanAroundEye(all.y1 - eye.y, all.y1 - all.y0, partition->rows, cellsPerBlock,
-                                         grids.firstBlock.y, radius);
+    const VisibleSpan xs = SpanAroundEye(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns,
+                                         cellsPerBlock, grids.firstBlock.x, radius);
+    const VisibleSpan ys = SpanAroundEye(bounds.y1 - eye.y, bounds.y1 - bounds.y0, partition->rows,
+                                         cellsPerBlock, grids.firstBlock.y, radius);
     const u32 rowWords = (WINDOW_BLOCKS * cellsPerBlock + 31) / 32;
-    for (i32 y = ys.first; y < ys.term; ++y) {
+    for (i32 y = ys.first; y < ys.end; ++y) {
         const u32 row = static_cast<u32>(y - ys.window) * rowWords;
-        for (i32 x = xs.first; x < xs.term; ++x) {
+        for (i32 x = xs.first; x < xs.end; ++x) {
             const u32 column = static_cast<u32>(x - xs.window), word = row + column / 32;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) views |= (grids.views[i][word] >> column % 32 & 1) << i;

@@ -1,8 +1,8 @@
-// partition.h - finds what is near: a grid of cells laid over the map.
+// partition.h - a grid over the map, to find nearby objects.
 //
-// Lights, environment zones, props and agents stand in partitions of their own. An object carries a
-// PartitionEntry as a member and is entered by the square around a circle; each cell knows the entries that
-// reach into it. Moving an object within its cells costs a comparison.
+// Lights, environment zones, props and agents each have their own partition. An object has a PartitionEntry as a member, and
+// is added with the bounding square of a circle. Each cell lists the entries that overlap it. Moving an object within
+// the same cells only costs a comparison.
 //
 //     struct Lamp { PartitionEntry entry; ... };
 //     PartitionUpdateCircle(&partition, &lamp.entry, {x, y}, range);
@@ -10,11 +10,11 @@
 //         Lamp * lamp = PartitionOwner(entry, &Lamp::entry); ...
 //     });
 //
-// What the camera may see is found by the map's visibility grids: one bit a cell, for the view itself and for
-// its reflection in the water, in a window around the eye.
+// For visible objects, the map provides visibility grids: one bit per cell for the camera, and one for its reflection
+// in the water, in a window around the camera.
 //
-// An entry that dies leaves its partition, and a partition that dies lets its entries go. No locks: each
-// partition belongs to one thread.
+// A destroyed entry leaves its partition, and a destroyed partition releases its entries. A partition belongs to one
+// thread, and has no locks.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
@@ -29,7 +29,8 @@ constexpr u32 PARTITION_VIEWS = 2;
 struct Partition;
 struct PartitionTag;
 
-struct PartitionRect {  // cells; the last ones outside. Rows count from y1 down, as those of maps do.
+// in cells; x1 and y1 are exclusive. Rows count from the partition's y1 downwards, as in maps.
+struct PartitionRect {
     u32 x0 = 0;
     u32 y0 = 0;
     u32 x1 = 0;
@@ -44,14 +45,14 @@ struct PartitionEntry {
 
     Partition * partition = nullptr;
     PartitionRect cells;
-    PartitionTag * tags = nullptr;   // one a cell
-    u32 seen[PARTITION_VIEWS] = {};  // the last query that found it in each view
+    PartitionTag * tags = nullptr;   // one per cell
+    u32 seen[PARTITION_VIEWS] = {};  // for each view: the last query that found it
 };
 
 struct PartitionTag {
     PartitionTag * nextOfEntry;
     PartitionTag * nextInCell;
-    PartitionTag ** atCell;  // what points to this tag
+    PartitionTag ** link;  // the pointer to this tag, in the cell or in the previous tag
     PartitionEntry * entry;
 };
 
@@ -69,26 +70,29 @@ struct Partition {
     f32 cellSize = 0;
     u32 columns = 0;
     u32 rows = 0;
-    u32 level = 0;                 // of the visibility grids with cells of this size
-    TArray<PartitionTag *> cells;  // first tag of each, row by row
+    u32 level = 0;                 // index of the visibility grids with this cell size
+    TArray<PartitionTag *> cells;  // first tag of each cell, row by row
     MemPool tags;
 
-    TArray<PartitionVisibleCell> visible;  // by the last query
-    u32 query = 0;
+    TArray<PartitionVisibleCell> visible;  // result of the last query
+    u32 query = 0;                         // counts queries
 };
 
-// tilesPerCell: a power of two from 2 to 63. At most 255 cells a side. What was entered before is let go.
+// tilesPerCell: a power of two from 2 to 32. At most 255 cells per side. Removes all existing entries.
 bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCell);
-void PartitionClear(Partition * partition);  // lets all entries go
-void PartitionReset(Partition * partition);  // ... and frees everything
+void PartitionClear(Partition * partition);  // removes all entries
+void PartitionReset(Partition * partition);  // also frees all memory
 
 void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const Coord2f & center, f32 radius);
-void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & rect);  // or moves
-void PartitionRemove(Partition * partition, PartitionEntry * entry);  // harmless when it is not there
+// also moves an entry
+void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & rect);
+// harmless if the entry has not been added
+void PartitionRemove(Partition * partition, PartitionEntry * entry);
 
-PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect);  // empty when outside
+// empty if it is outside
+PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect);
 
-// Every entry that reaches into the cells, once. The visitor may change or remove the entry it is given.
+// Visits each entry that overlaps the cells once. The visitor may change or remove that entry.
 template <class F>
 void PartitionQueryCells(const Partition & partition, const PartitionRect & cells, const F & visit) {
     for (u32 y = cells.y0; y < cells.y1; ++y) {
@@ -96,7 +100,7 @@ void PartitionQueryCells(const Partition & partition, const PartitionRect & cell
             for (PartitionTag * tag = partition.cells[y * partition.columns + x]; tag;) {
                 PartitionEntry * entry = tag->entry;
                 tag = tag->nextInCell;
-                // The first of the visited cells that the entry reaches stands for all of them.
+                // An entry in several cells is visited in the first one.
                 if (x == std::max(cells.x0, entry->cells.x0) && y == std::max(cells.y0, entry->cells.y0))
                     visit(entry);
             }
@@ -104,30 +108,30 @@ void PartitionQueryCells(const Partition & partition, const PartitionRect & cell
     }
 }
 
-// What the map takes for visible, a bit a cell, in a window of blocks of 32 tiles.
+// Visibility by the map: one bit per cell, in a window of blocks of 32 tiles.
 struct PartitionGrids {
-    const u32 * views[PARTITION_VIEWS];  // those of the partition's level
-    Coord2i firstBlock;                  // of the window, counted from the partition's corner (x0, y1)
+    const u32 * views[PARTITION_VIEWS];  // for the level of the partition
+    Coord2i firstBlock;                  // of the window, relative to the partition's corner (x0, y1)
 };
 
-// The cells that hold something and that either grid marks visible, at most radius cells from the eye.
+// Finds the visible cells with entries, at most `radius` cells from the camera.
 void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
                                const PartitionGrids & grids);
 
-// Every entry of those cells with the views that it is found in, once a view: an entry may come again when a
-// later cell shows it in the other one.
+// Visits each entry of these cells, with the views in which it is visible. An entry is visited again if a later cell
+// is visible in the other view.
 template <class F>
 void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
                                 const PartitionGrids & grids, const F & visit) {
     PartitionFindVisibleCells(partition, eye, radius, grids);
     ++partition->query;
-    for (const PartitionVisibleCell & each : partition->visible) {
-        for (PartitionTag * tag = partition->cells[each.cell]; tag;) {
+    for (const PartitionVisibleCell & visible : partition->visible) {
+        for (PartitionTag * tag = partition->cells[visible.cell]; tag;) {
             PartitionEntry * entry = tag->entry;
             tag = tag->nextInCell;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) {
-                if (!(each.views & 1u << i) || entry->seen[i] == partition->query) continue;
+                if (!(visible.views & 1u << i) || entry->seen[i] == partition->query) continue;
                 entry->seen[i] = partition->query;
                 views |= 1u << i;
             }

@@ -1,12 +1,12 @@
 #include "engine/services/polygon.h"
 #include <algorithm>
 
-// Counts the edges that cross the line from the point to the right. Each has its lower end and not its upper one, so
-// that a line through a corner crosses once or twice, as it should.
+// Counts the edges to the right of the point. Each edge includes its lower end, but not its upper one, so that a
+// corner is not counted twice.
 bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corners) {
     bool isInside = false;
-    for (u32 i = 0, before = count - 1; i < count; before = i++) {
-        const Coord2f & a = corners[before];
+    for (u32 i = 0, previous = count - 1; i < count; previous = i++) {
+        const Coord2f & a = corners[previous];
         const Coord2f & b = corners[i];
         if ((a.y > point.y) == (b.y > point.y)) continue;
         const f32 x = a.x + (point.y - a.y) * (b.x - a.x) / (b.y - a.y);

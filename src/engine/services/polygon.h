@@ -1,4 +1,4 @@
-// polygon.h - areas of the map: corners in order, the last one joined to the first.
+// polygon.h - polygons on the map, given by their corners in order.
 #pragma once
 #include "host/types.h"
 
@@ -6,6 +6,6 @@ bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corner
 
 struct PolygonCentre {
     Coord2f centre;  // the mean of the corners
-    f32 radiusSq;    // to the farthest one
+    f32 radiusSq;    // square of the largest distance to a corner
 };
 PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners);  // zero without corners

@@ -7,22 +7,22 @@ static u64 s_state = 1;
 
 void EffectRandomSeed(u32 seed) { s_state = seed * 2ull + 1; }
 
-// A linear congruence, of which the highest 15 bits serve.
+// A linear congruential generator. The highest 15 bits of its state are the result.
 u32 EffectRandom() {
     s_state = s_state * 0x5851F42D4C957F2Dull + 0x14057B7EF767814Full;
     return static_cast<u32>(s_state >> 49);
 }
 
-static f32 Draw() { return static_cast<f32>(EffectRandom()); }
+static f32 RandomF32() { return static_cast<f32>(EffectRandom()); }
 
-f32 EffectRandomUnit() { return Draw() / EFFECT_RANDOM_MAX; }
+f32 EffectRandomUnit() { return RandomF32() / EFFECT_RANDOM_MAX; }
 
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
-    return range.span ? range.min + Draw() * range.span / EFFECT_RANDOM_MAX : range.min;
+    return range.span ? range.min + RandomF32() * range.span / EFFECT_RANDOM_MAX : range.min;
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
@@ -31,21 +31,21 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
     return {std::cos(angle) * radius, std::sin(angle) * radius};
 }
 
-static Coord3f RandomInBall(f32 radius) {
+static Coord3f RandomInSphere(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
     for (;;) {
-        const f32 x = Draw() * scale - radius;
-        const f32 y = Draw() * scale - radius;
-        const Coord3f v = {x, y, Draw() * scale - radius};
+        const f32 x = RandomF32() * scale - radius;
+        const f32 y = RandomF32() * scale - radius;
+        const Coord3f v = {x, y, RandomF32() * scale - radius};
         if (!(MathDot3(v, v) > radius * radius)) return v;
     }
 }
 
 Coord3f GrRangeRandomVector(const GrRange & range) {
     if (range.IsOff()) return {};
-    if (!range.min) return RandomInBall(range.span);
-    Coord3f direction = RandomInBall(1);
-    while (!MathDot3(direction, direction)) direction = RandomInBall(1);
+    if (!range.min) return RandomInSphere(range.span);
+    Coord3f direction = RandomInSphere(1);
+    while (!MathDot3(direction, direction)) direction = RandomInSphere(1);
     const f32 size = MathFastSqrt(MathDot3(direction, direction));
     const f32 length = GrRangeRandom(range);
     return {direction.x / size * length, direction.y / size * length, direction.z / size * length};

@@ -1,10 +1,10 @@
 // range.h - random values and directions for effects.
 //
-// Effects describe their variety by ranges: a lifetime between 2 and 3 seconds, a speed of up to 40. All
-// draw from one source of numbers from 0 to 32767, in an order that is part of each effect, so that a seed
-// repeats a whole picture. A range of {0, 0} is off and draws nothing.
+// Effects define ranges for their random values, such as a lifetime of 2 to 3 seconds. All effects share one random
+// generator. The order of its calls is part of each effect, so that a seed reproduces the same image. A range of {0,
+// 0} is disabled, and does not use the generator.
 //
-// One thread, the one that draws.
+// Only for the rendering thread.
 #pragma once
 #include "host/types.h"
 
@@ -25,6 +25,7 @@ struct GrRange {
 f32 GrRangeRandom(const GrRange & range);
 Coord2f GrRangeRandomOnRing(const GrRange & radius);
 
-// A vector of that length in any direction; with a min of 0, a point spread through the whole ball.
+// A vector in a random direction, with a length in the range. If the minimum is 0, a random point in a sphere.
 Coord3f GrRangeRandomVector(const GrRange & range);
-Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction);  // not against it
+// in the hemisphere around `direction`
+Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction);
