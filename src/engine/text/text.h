@@ -1,30 +1,29 @@
-// text.h - every sentence that a player reads, from its number to the words on the screen.
+// text.h - all texts that a player reads, translated into the player's language.
 //
-// The program holds no sentences, only coded strings: the number of a sentence and what belongs into it. So a
-// text from a server, kept in a window or sent along with an event has no language. It gets one when it is
-// shown:
+// The program contains no sentences, only coded strings: the id of a sentence, and its parameters. So a text from a
+// server, in a window or in an event does not depend on the language. It is translated when it is displayed:
 //
 //     const CodedChar * text = TextEncode(TEXT_TRADE_OFFER, {{TEXT_NUM1, gold}, {TEXT_STR1, playerName}});
 //     TextDecode(text, OnText, this);   // OnText(this, u"Maren offers 1,200 gold.")
 //
-// In the sentence, %num1% to %num6% stand for numbers and %str1% to %str3% for texts: TEXT_STR... is what
-// somebody typed, TEXT_CODED... another coded string. Articles, endings and the dots in numbers are put right
-// afterwards (textfixup.h).
+// In a sentence, %num1% to %num6% are replaced by numbers, and %str1% to %str3% by texts: TEXT_STR... is text that a
+// user has typed, TEXT_CODED... is another coded string. Afterwards, articles, endings and thousands separators are
+// corrected (textfixup.h).
 //
-// A coded string is zero-terminated, and a type of its own: ordinary text is not taken for one by mistake.
-// What these functions give lies in a pool until the frame ends; who keeps it longer copies it into a
-// TextBuffer. Null is "no text" everywhere: it decodes to the empty text, and to join it changes nothing.
+// Coded strings are zero-terminated. They have their own type, so that they cannot be confused with ordinary text.
+// Returned strings are stored in a pool until the end of the frame; to keep one, copy it to a TextBuffer. Null always
+// means no text: it decodes to the empty text, and can be appended without effect.
 //
-// All of this belongs to the calling thread's property context; nothing is locked.
+// All state belongs to the property context of the calling thread. There are no locks.
 #pragma once
 #include "base/rtl/array.h"
 #include <initializer_list>
 
-// Names a sentence: constexpr TextId TEXT_SELL{1021};
+// The id of a sentence: constexpr TextId TEXT_SELL{1021};
 enum TextId : u32 {
 };
 
-// What all windows build on, the same in every set of string files.
+// Basic texts, which all string files contain.
 constexpr TextId TEXT_EMPTY{0};
 constexpr TextId TEXT_LINE_BREAK{2};
 constexpr TextId TEXT_UNKNOWN{3};
@@ -33,16 +32,16 @@ constexpr TextId TEXT_NEGATIVE{5};         // -%num1%
 constexpr TextId TEXT_PARAGRAPH{7};        // an empty line between two texts
 constexpr TextId TEXT_PLAIN{8};            // %str1%
 constexpr TextId TEXT_LIST_SEPARATOR{9};   // a comma and a space
-constexpr TextId TEXT_SUBJECT_FEMALE{10};  // the text that it begins speaks of a woman,
-constexpr TextId TEXT_SUBJECT_MALE{11};    // or of a man
+constexpr TextId TEXT_SUBJECT_FEMALE{10};  // prefix of a text about a woman
+constexpr TextId TEXT_SUBJECT_MALE{11};    // prefix of a text about a man
 constexpr TextId TEXT_OK{23}, TEXT_CANCEL{24}, TEXT_YES{25}, TEXT_NO{26};
-constexpr TextId TEXT_NONE{100298};  // of names and titles that have no text; reads as the empty one
+constexpr TextId TEXT_NONE{100298};  // for names and titles without a text; an empty sentence
 
 // --- coded strings ---
 
 enum class CodedChar : char16_t {
 };
-using TextBuffer = TArray<CodedChar>;  // of whoever keeps a coded string; empty, or with its terminator
+using TextBuffer = TArray<CodedChar>;  // a coded string with its terminator, or empty
 
 enum TextNumber : u8 {
     TEXT_NUM1 = 1,
@@ -51,7 +50,7 @@ enum TextNumber : u8 {
     TEXT_NUM4,
     TEXT_NUM5,
     TEXT_NUM6,
-    TEXT_AGENT1 = 13,  // the agent whose name belongs there; see TextSubstituteParams
+    TEXT_AGENT1 = 13,  // ids of agents, which TextSubstituteParams replaces by their names
     TEXT_AGENT2,
     TEXT_AGENT3,
 };
@@ -74,46 +73,46 @@ struct TextArg {
     u8 type;
     union {
         u32 number;
-        const char16_t * string;  // its control characters are left out; null: empty
+        const char16_t * string;  // control characters are removed; null: empty
         const CodedChar * coded;
     };
 };
 using TextArgs = std::initializer_list<TextArg>;
 
 const CodedChar * TextEncode(TextId id, TextArgs args = {});
-// Its first sentence, with these.
+// The first sentence of `text`, with other parameters.
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args);
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args = {});
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more);
 
-// The same into a buffer of the caller's.
+// The same, but the result is stored in the caller's buffer.
 const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text);
 const CodedChar * TextBufferEncode(TextBuffer * buffer, TextId id, TextArgs args = {});
 const CodedChar * TextBufferAppend(TextBuffer * buffer, TextId id, TextArgs args = {});
 const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * text);
 
-// Text from outside (a server, a file) becomes a coded string here or nowhere: null when it is none.
+// Checks text from a server or file. Returns it as a coded string; null: it is not a valid one.
 const CodedChar * TextValidateCoded(const char16_t * text);
 
-// Puts the text that `proc` gives for a number in the place of each parameter from `first` to `last`, at most three;
-// without one (null) the place stays empty. So agents get their names.
+// Replaces the number parameters from `first` to `last` (at most three) by the texts that `proc` returns for them;
+// null: by an empty text. Used for the names of agents.
 using TextParamProc = const CodedChar * (*)(u32 number);
 const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
                                        TextParamProc proc);
 
-u32 TextCodedLen(const CodedChar * text);  // without the terminator; 0 for null
+u32 TextCodedLen(const CodedChar * text);  // without the terminator; null: 0
 bool TextIsSame(const CodedChar * a, const CodedChar * b);
 
-// --- reading ---
+// --- decoding ---
 
-// Calls `proc` with the text in the language of now: at once when its sentences are at hand, else from a later
-// TextUpdate. The text is valid during the call. A damaged one gives the empty text and a line in the log.
-// Who dies or changes his mind cancels with the same pair.
+// Calls `proc` with the text in the current language: immediately if its sentences are loaded, else from a later
+// TextUpdate. The text is only valid during the call. For a damaged string, it is empty, and the damage is logged.
+// Receivers that no longer need the text call TextDecodeCancel with the same arguments.
 using TextProc = void (*)(void * param, const char16_t * text);
 void TextDecode(const CodedChar * text, TextProc proc, void * param);
 void TextDecodeCancel(TextProc proc, void * param);
 
-// --- for the frame system and the start of the program ---
+// --- updates and settings ---
 
 enum TextLanguage : u32 {
     TEXT_ENGLISH,
@@ -127,23 +126,23 @@ enum TextLanguage : u32 {
     TEXT_JAPANESE,
     TEXT_POLISH,
     TEXT_RUSSIAN,
-    TEXT_LANGUAGE_17 = 17,  // those between have no texts
+    TEXT_LANGUAGE_17 = 17,  // 11 to 16 are unused
     TEXT_LANGUAGE_COUNT = 18,
 };
 
-void TextUpdate(u32 ms);   // once a frame: reads string files, and delivers what waited for them
-void TextBufferRecycle();  // then: what was encoded is no longer valid
+void TextUpdate(u32 ms);   // call once per frame: loads string files, and delivers pending texts
+void TextBufferRecycle();  // call afterwards: invalidates all strings in the pool
 
 TextLanguage TextGetLanguage();
-void TextSetLanguage(TextLanguage language);  // for what is decoded from now on
-void TextSetFeminine(bool isFeminine);        // the player's character, where a sentence speaks of it
+void TextSetLanguage(TextLanguage language);  // for texts that are decoded later
+void TextSetFeminine(bool isFeminine);        // grammatical gender of the player's character
 
-// Sentences that only a server may name: a bit each, bit i of word i / 32. They are stored enciphered, and come
-// with their key.
+// Sentences that only a server may use, as their text is encrypted; the server sends the key. One bit per id: bit i %
+// 32 of word i / 32. `bits` must remain valid.
 void TextSetSecurity(u32 count, const u32 * bits);
 
-// Each language has its own string files, with `stringsPerFile` sentences each. `download` is asked once for every
-// file that is needed; a missing one is looked for until it is there.
+// Each language has its own string files, with `stringsPerFile` sentences each. `download` is called once per file,
+// when it is first needed. The text system then waits until the file exists.
 using TextDownloadProc = void (*)(u32 fileId);
 void TextSetDownloadFunc(TextDownloadProc download, u32 stringsPerFile);
 void TextSetLanguageFiles(TextLanguage language, u32 count, const u32 * fileIds);

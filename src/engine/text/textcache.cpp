@@ -1,12 +1,12 @@
 #include "engine/text/textcache.h"
 #include "base/rtl/log.h"
 
-static constexpr u32 FORGET_MS = 60000;
+static constexpr u32 UNLOAD_MS = 60000;
 
 TextStored TextFile::Get(TextId id) const {
-    const u32 index = id - first;
-    if (index >= starts.Count()) return {};
-    const u8 * record = data.Data() + starts[index];
+    const u32 index = id - firstId;
+    if (index >= recordOffsets.Count()) return {};
+    const u8 * record = data.Data() + recordOffsets[index];
     return {MemLoad<TextRecord>(record), record + sizeof(TextRecord)};
 }
 
@@ -22,7 +22,7 @@ void CTextCache::SetFiles(TextLanguage language, u32 count, const u32 * fileIds)
     for (u32 i = 0; i < count; ++i) {
         TextFile & file = m_files[language][i];
         file.fileId = fileIds[i];
-        file.first = i * m_stringsPerFile;
+        file.firstId = i * m_stringsPerFile;
         file.language = language;
     }
 }
@@ -32,86 +32,86 @@ TextFile * CTextCache::Find(TextLanguage language, TextId id) {
     return index < m_fileCounts[language] ? &m_files[language][index] : nullptr;
 }
 
-void CTextCache::Need(TextFile * file) {
-    file->usedMs = m_nowMs;
+void CTextCache::Require(TextFile * file) {
+    file->lastUseMs = m_nowMs;
     if (file->isLoaded) {
         if (m_loaded.Tail() != file) m_loaded.LinkTail(file);
         return;
     }
-    if (m_wanted.IsLinked(file)) return;
-    m_wanted.LinkTail(file);
+    if (m_pending.IsLinked(file)) return;
+    m_pending.LinkTail(file);
     file->waitedMs = 0;
     if (m_download && !file->isRequested) m_download(file->fileId);
     file->isRequested = true;
     TryOpen(file);
-    TryRead(file);  // what the system has in memory is there already
+    TryRead(file);  // the file may already be in memory
 }
 
-void CTextCache::TryOpen(TextFile * file) { file->reading = FileOpenId(file->fileId, FILE_OPEN_READ); }
+void CTextCache::TryOpen(TextFile * file) { file->openFile = FileOpenId(file->fileId, FILE_OPEN_READ); }
 
 bool CTextCache::TryRead(TextFile * file) {
-    if (!file->reading || !FileIsLoaded(file->reading)) return false;
-    Read(file);
+    if (!file->openFile || !FileIsLoaded(file->openFile)) return false;
+    LoadRecords(file);
     m_loaded.LinkTail(file);
     return true;
 }
 
-// A missing file is looked for often at first, for it may be just arriving, then a few times a second.
-static bool IsTimeToLook(u32 formerMs, u32 nowMs) {
-    constexpr u32 EAGER_MS = 256, EAGER_STEP_MS = 32, STEP_MS = 128;
-    const u32 step = formerMs <= EAGER_MS ? EAGER_STEP_MS : STEP_MS;
-    return formerMs / step != nowMs / step;
+// A missing file is retried often at first, as a download may be about to finish, then a few times per second.
+static bool IsRetryDue(u32 previousMs, u32 nowMs) {
+    constexpr u32 FAST_PHASE_MS = 256, FAST_INTERVAL_MS = 32, INTERVAL_MS = 128;
+    const u32 intervalMs = previousMs <= FAST_PHASE_MS ? FAST_INTERVAL_MS : INTERVAL_MS;
+    return previousMs / intervalMs != nowMs / intervalMs;
 }
 
-void CTextCache::Update(u32 ms, TextWaiters * served) {
+void CTextCache::Update(u32 ms, TextWaiters * ready) {
     m_nowMs += ms;
-    ForgetUnused();
-    for (TextFile * file : m_wanted) {
-        const u32 formerMs = file->waitedMs;
+    UnloadUnused();
+    for (TextFile * file : m_pending) {
+        const u32 previousMs = file->waitedMs;
         file->waitedMs += ms;
-        if (!file->reading && IsTimeToLook(formerMs, file->waitedMs)) TryOpen(file);
-        if (TryRead(file)) served->Splice(file->waiters);
+        if (!file->openFile && IsRetryDue(previousMs, file->waitedMs)) TryOpen(file);
+        if (TryRead(file)) ready->Splice(file->waiters);
     }
 }
 
-void CTextCache::ForgetUnused() {
+void CTextCache::UnloadUnused() {
     while (TextFile * file = m_loaded.Head()) {
-        if (m_nowMs - file->usedMs <= FORGET_MS) return;
+        if (m_nowMs - file->lastUseMs <= UNLOAD_MS) return;
         m_loaded.Unlink(file);
         file->isLoaded = false;
         file->data.SetAlloc(0);
-        file->starts.SetAlloc(0);
+        file->recordOffsets.SetAlloc(0);
     }
 }
 
-static bool IsSound(const TextRecord & record, u32 bytesLeft) {
+static bool IsValidRecord(const TextRecord & record, u32 bytesLeft) {
     const bool isEmpty = record.bytes == sizeof(record);
     return record.bytes >= sizeof(record) && record.bytes <= bytesLeft && record.bits <= 16 &&
            (record.bits || isEmpty);
 }
 
-// What lies before a damaged record can be read; the rest reads as empty.
-void CTextCache::Read(TextFile * file) {
+// After a damaged record, all further sentences are empty.
+void CTextCache::LoadRecords(TextFile * file) {
     u32 bytes = 0;
-    const void * content = FileLock(file->reading, &bytes);
+    const void * content = FileLock(file->openFile, &bytes);
     file->data.SetAlloc(bytes);
     file->data.AddArray(static_cast<const u8 *>(content), bytes);
-    FileUnlock(file->reading, content);
-    HandleClose(std::exchange(file->reading, nullptr));
+    FileUnlock(file->openFile, content);
+    HandleClose(std::exchange(file->openFile, nullptr));
     file->isLoaded = true;
-    file->usedMs = m_nowMs;
+    file->lastUseMs = m_nowMs;
 
-    file->starts.SetAlloc(m_stringsPerFile);
-    for (u32 at = 0; file->starts.Count() < m_stringsPerFile;) {
-        const u32 left = bytes - at;
+    file->recordOffsets.SetAlloc(m_stringsPerFile);
+    for (u32 offset = 0; file->recordOffsets.Count() < m_stringsPerFile;) {
+        const u32 bytesLeft = bytes - offset;
         const auto record =
-            left >= sizeof(TextRecord) ? MemLoad<TextRecord>(file->data.Data() + at) : TextRecord{};
-        if (!IsSound(record, left)) {
+            bytesLeft >= sizeof(TextRecord) ? MemLoad<TextRecord>(file->data.Data() + offset) : TextRecord{};
+        if (!IsValidRecord(record, bytesLeft)) {
             LogMsg(LOG_ERROR, "Invalid text string file data at language %u string %u", u32{file->language},
-                   file->first + file->starts.Count());
+                   file->firstId + file->recordOffsets.Count());
             return;
         }
-        file->starts.Add(at);
-        at += record.bytes;
+        file->recordOffsets.Add(offset);
+        offset += record.bytes;
     }
 }

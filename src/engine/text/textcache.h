@@ -1,11 +1,11 @@
-// textcache.h - the string files of each language, and who waits for them.
+// textcache.h - the string files of each language, and the texts that wait for them.
 //
-// A string file holds the sentences of `stringsPerFile` consecutive ids, one record each. It is read when one of
-// them is first needed, and forgotten when none was needed for a minute. A file that is not in the archive is asked
-// of the download client once, then looked for again and again.
+// A string file contains the sentences of `stringsPerFile` consecutive ids, one record each. It is loaded when one of
+// them is first needed, and unloaded after a minute without use. A file that is not in the archive is requested from
+// the download client once, and then retried periodically.
 //
-// Record: {u16 bytes with this header, u16 base, u8 bits, u8 unused}, then the text: plain UTF-16 with base 0 and
-// 16 bits, else codes of `bits` bits, lowest first (textpack.h).
+// Record: {u16 bytes including this header, u16 base, u8 bits, u8 unused}, then the text: UTF-16 with base 0 and 16
+// bits, else codes of `bits` bits, lowest bit first (textpack.h).
 #pragma once
 #include "base/archive/file.h"
 #include "base/rtl/list.h"
@@ -20,7 +20,7 @@ struct TextRecord {
 };
 static_assert(sizeof(TextRecord) == 6);
 
-struct TextStored {  // one sentence as it lies in its file
+struct TextStored {  // one sentence of a string file
     TextRecord record;
     const u8 * payload = nullptr;
     u32 Bytes() const { return record.bytes ? record.bytes - u32{sizeof(record)} : 0; }
@@ -33,20 +33,20 @@ using TextWaiters = TList<TextWaiter, &TextWaiter::waiterLink>;
 
 struct TextFile {
     u32 fileId = 0;
-    u32 first = 0;  // the id of its first sentence
+    u32 firstId = 0;
     TextLanguage language = TEXT_ENGLISH;
     bool isLoaded = false;
-    bool isRequested = false;  // of the download client
-    HFile reading = nullptr;
+    bool isRequested = false;  // from the download client
+    HFile openFile = nullptr;  // null unless the file is being read
     u32 waitedMs = 0;
-    u32 usedMs = 0;
+    u32 lastUseMs = 0;
     TArray<u8> data;
-    TArray<u32> starts;  // of its records; fewer than there should be when it is damaged
+    TArray<u32> recordOffsets;  // incomplete if the file is damaged
     TextWaiters waiters;
     TLink link;
 
-    ~TextFile() { HandleCloseSafe(reading); }
-    TextStored Get(TextId id) const;  // empty for those that it lacks
+    ~TextFile() { HandleCloseSafe(openFile); }
+    TextStored Get(TextId id) const;  // empty if the file lacks the sentence
 };
 
 class CTextCache {
@@ -54,24 +54,24 @@ public:
     void SetDownload(TextDownloadProc download, u32 stringsPerFile);
     void SetFiles(TextLanguage language, u32 count, const u32 * fileIds);
 
-    TextFile * Find(TextLanguage language, TextId id);  // null: there is no such sentence
-    void Need(TextFile * file);                         // it is being used, or wanted
+    TextFile * Find(TextLanguage language, TextId id);  // null: no such sentence
+    void Require(TextFile * file);                      // marks the file as used, and loads it if necessary
 
-    void Update(u32 ms, TextWaiters * served);  // moves there who waited for a file that has come
+    void Update(u32 ms, TextWaiters * ready);  // ready: receives the texts whose file has been loaded
 
 private:
     using Files = TList<TextFile, &TextFile::link>;
 
     void TryOpen(TextFile * file);
-    bool TryRead(TextFile * file);  // false: it has not come yet
-    void Read(TextFile * file);
-    void ForgetUnused();
+    bool TryRead(TextFile * file);  // false: the file is not available yet
+    void LoadRecords(TextFile * file);
+    void UnloadUnused();
 
     TextDownloadProc m_download = nullptr;
     u32 m_stringsPerFile = 0;
     u32 m_nowMs = 0;
     u32 m_fileCounts[TEXT_LANGUAGE_COUNT] = {};
     std::unique_ptr<TextFile[]> m_files[TEXT_LANGUAGE_COUNT];
-    Files m_loaded;  // the one used last comes last
-    Files m_wanted;
+    Files m_loaded;  // sorted by last use, the oldest first
+    Files m_pending;
 };

@@ -44,7 +44,7 @@ void TextSetLanguageFiles(TextLanguage language, u32 count, const u32 * fileIds)
     TextGetContext()->cache.SetFiles(language, count, fileIds);
 }
 
-// --- the pool ---
+// --- pool ---
 
 CTextPool::~CTextPool() {
     for (const Block & block : m_blocks) MemFree(block.words);
@@ -53,24 +53,24 @@ CTextPool::~CTextPool() {
 const CodedChar * CTextPool::Add(const TextBuffer & text) {
     constexpr u32 BLOCK_WORDS = 16384;
     const u32 count = text.Count();
-    if (m_blocks.empty() || count > m_blocks.back().count - m_used) {
+    if (m_blocks.empty() || count > m_blocks.back().count - m_usedWords) {
         const u32 words = std::max(count, BLOCK_WORDS);
         m_blocks.push_back({static_cast<CodedChar *>(MemAlloc(usize{words} * sizeof(CodedChar))), words});
-        m_used = 0;
+        m_usedWords = 0;
     }
-    CodedChar * place = m_blocks.back().words + m_used;
-    MemCopy(place, text.Data(), usize{count} * sizeof(CodedChar));
-    m_used += count;
-    return place;
+    CodedChar * copy = m_blocks.back().words + m_usedWords;
+    MemCopy(copy, text.Data(), usize{count} * sizeof(CodedChar));
+    m_usedWords += count;
+    return copy;
 }
 
-// A crowded frame's memory goes; that of a usual one stays.
+// Keeps the first block, which is enough for most frames.
 void CTextPool::Recycle() {
     while (m_blocks.size() > 1) {
         MemFree(m_blocks.back().words);
         m_blocks.pop_back();
     }
-    m_used = 0;
+    m_usedWords = 0;
 }
 
 void TextBufferRecycle() { TextGetContext()->pool.Recycle(); }

@@ -1,13 +1,13 @@
-// textcontext.h - what the text system keeps for one property context. For src/engine/text alone.
+// textcontext.h - the text system's state in a property context. Internal to src/engine/text.
 //
-// It is made when it is first needed, and goes with the property context.
+// It is created on first use, and destroyed with the property context.
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/text/textcache.h"
 #include "engine/text/textfixup.h"
 #include <vector>
 
-class CTextPool {  // finished coded strings of this frame, one behind the other
+class CTextPool {  // stores the coded strings that were created in this frame
 public:
     CTextPool() = default;
     CTextPool(const CTextPool &) = delete;
@@ -21,7 +21,7 @@ private:
         u32 count;
     };
     std::vector<Block> m_blocks;  // the last one is being filled
-    u32 m_used = 0;
+    u32 m_usedWords = 0;          // in the last block
 };
 
 struct TextRequestKey {
@@ -33,7 +33,7 @@ inline u32 HashKey(const TextRequestKey & key) {
     return HashU64(reinterpret_cast<uptr>(key.proc) * 31 + reinterpret_cast<uptr>(key.param));
 }
 
-struct TextRequest : TextWaiter {  // a text whose sentences are not all there
+struct TextRequest : TextWaiter {  // a text that waits for a string file
     TextRequestKey key;
     THashLink link;
     TextBuffer text;
@@ -46,19 +46,19 @@ struct TextContext {
 
     TextLanguage language = TEXT_ENGLISH;
     bool isFeminine = false;
-    u32 stringCount = 0;  // of the security table
+    u32 stringCount = 0;  // number of ids in securityBits
     const u32 * securityBits = nullptr;
 
     CTextPool pool;
     CTextCache cache;
     THash<TextRequest, &TextRequest::link, &TextRequest::key> requests;
 
-    // Memory that is used again. Whoever calls back while he needs his takes it out.
+    // Reused buffers. Code that uses one during a callback must swap it out first.
     TextBuffer building;
-    TArray<char16_t> sentence;  // as its file has it, unpacked
-    TArray<char16_t> filled;    // with its parameters
-    TArray<char16_t> finished;  // with its grammar
-    TArray<u8> deciphered;
+    TArray<char16_t> sentence;  // unpacked, from its file
+    TArray<char16_t> filled;    // with parameters inserted
+    TArray<char16_t> finished;  // with corrected grammar
+    TArray<u8> decrypted;
     CTextFixup fixup;
 };
 

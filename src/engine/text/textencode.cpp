@@ -1,4 +1,4 @@
-// Builds coded strings. Each is put together in one buffer, looked at once more, then copied to where it stays.
+// Creates coded strings. Each is built in a reused buffer, validated, and copied to its destination.
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/text/textcontext.h"
@@ -8,7 +8,7 @@ static constexpr CodedChar s_empty[] = {CodedChar{VALUE_BASE}, CodedChar{WORD_EN
 
 static const char16_t * Words(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
 
-static bool IsNone(const CodedChar * text) { return !text || *text == CodedChar{}; }
+static bool IsNullOrEmpty(const CodedChar * text) { return !text || *text == CodedChar{}; }
 
 u32 TextCodedLen(const CodedChar * text) { return text ? StrLen(Words(text)) : 0; }
 
@@ -18,10 +18,10 @@ bool TextIsSame(const CodedChar * a, const CodedChar * b) {
 }
 
 const CodedChar * TextValidateCoded(const char16_t * text) {
-    return TextWordsAreSound(text) ? reinterpret_cast<const CodedChar *>(text) : nullptr;
+    return TextWordsAreValid(text) ? reinterpret_cast<const CodedChar *>(text) : nullptr;
 }
 
-// --- the parts of a string ---
+// --- elements of strings ---
 
 static void AddWord(TextBuffer * out, u32 word) { out->Add(CodedChar{static_cast<char16_t>(word)}); }
 
@@ -33,7 +33,7 @@ static void AddValue(TextBuffer * out, u32 value) {
     AddWord(out, value % VALUE_RADIX + VALUE_BASE);
 }
 
-// What a player typed can neither end the literal nor name a rule of grammar.
+// Escapes typed text, so that it can neither end the literal nor contain grammar rules.
 static void AddString(TextBuffer * out, const char16_t * text) {
     for (; text && *text; ++text) {
         if (*text < ' ' && *text != '\n') continue;
@@ -69,28 +69,28 @@ static void AddSentence(TextBuffer * out, TextId id, TextArgs args) {
     AddArgs(out, args);
 }
 
-// --- whole strings ---
+// --- complete strings ---
 
-class CTextBuilder {  // begins with a string that there is, or with none
+class CTextBuilder {  // starts with a copy of `text`, if any
 public:
     explicit CTextBuilder(const CodedChar * text) : m_context(TextGetContext()) {
         m_words.Swap(m_context->building);
         m_words.Clear();
-        if (!IsNone(text)) AddCoded(&m_words, text);
+        if (!IsNullOrEmpty(text)) AddCoded(&m_words, text);
     }
     ~CTextBuilder() { m_words.Swap(m_context->building); }
     CTextBuilder(const CTextBuilder &) = delete;
 
-    TextBuffer * Join() {  // for a further sentence
+    TextBuffer * AddSeparator() {  // call before each further sentence
         if (!m_words.IsEmpty()) AddWord(&m_words, WORD_JOIN);
         return &m_words;
     }
     TextBuffer * Words() { return &m_words; }
-    const CodedChar * Finish() { return Close() ? m_context->pool.Add(m_words) : s_empty; }
+    const CodedChar * Finish() { return Terminate() ? m_context->pool.Add(m_words) : s_empty; }
     const CodedChar * FinishIn(TextBuffer * buffer) {
-        return TextBufferSet(buffer, Close() ? m_words.Data() : s_empty);
+        return TextBufferSet(buffer, Terminate() ? m_words.Data() : s_empty);
     }
-    bool Close() {
+    bool Terminate() {
         AddWord(&m_words, WORD_END);
         return VERIFY(TextValidateCoded(::Words(m_words.Data())));
     }
@@ -104,19 +104,19 @@ const CodedChar * TextEncode(TextId id, TextArgs args) { return TextAppend(nullp
 
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args) {
     CTextBuilder builder(text);
-    AddSentence(builder.Join(), id, args);
+    AddSentence(builder.AddSeparator(), id, args);
     return builder.Finish();
 }
 
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more) {
-    if (IsNone(text) && IsNone(more)) return nullptr;
+    if (IsNullOrEmpty(text) && IsNullOrEmpty(more)) return nullptr;
     CTextBuilder builder(text);
-    if (!IsNone(more)) AddCoded(builder.Join(), more);
+    if (!IsNullOrEmpty(more)) AddCoded(builder.AddSeparator(), more);
     return builder.Finish();
 }
 
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
-    if (!VERIFY(!IsNone(text))) return s_empty;
+    if (!VERIFY(!IsNullOrEmpty(text))) return s_empty;
     const char16_t * cursor = Words(text);
     TextReadValue(&cursor);
     if (*cursor & VALUE_MORE) TextReadValue(&cursor);  // the key
@@ -127,7 +127,7 @@ const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
 }
 
 const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text) {
-    if (IsNone(text)) {
+    if (IsNullOrEmpty(text)) {
         buffer->Clear();
         return nullptr;
     }
@@ -144,24 +144,24 @@ static const CodedChar * Content(const TextBuffer & buffer) {
 
 const CodedChar * TextBufferEncode(TextBuffer * buffer, TextId id, TextArgs args) {
     CTextBuilder builder(nullptr);
-    AddSentence(builder.Join(), id, args);
+    AddSentence(builder.AddSeparator(), id, args);
     return builder.FinishIn(buffer);
 }
 
 const CodedChar * TextBufferAppend(TextBuffer * buffer, TextId id, TextArgs args) {
     CTextBuilder builder(Content(*buffer));
-    AddSentence(builder.Join(), id, args);
+    AddSentence(builder.AddSeparator(), id, args);
     return builder.FinishIn(buffer);
 }
 
 const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * text) {
-    if (IsNone(text)) return Content(*buffer);
+    if (IsNullOrEmpty(text)) return Content(*buffer);
     CTextBuilder builder(Content(*buffer));
-    AddCoded(builder.Join(), text);
+    AddCoded(builder.AddSeparator(), text);
     return builder.FinishIn(buffer);
 }
 
-// --- parameters that the client fills in ---
+// --- replacing parameters ---
 
 struct TextSubstitution {
     u32 first;
@@ -170,48 +170,49 @@ struct TextSubstitution {
     TextBuffer * out;
 };
 
-static void CopyWords(const TextSubstitution & how, const char16_t * from, const char16_t * to) {
-    how.out->AddArray(reinterpret_cast<const CodedChar *>(from), static_cast<u32>(to - from));
+static void CopyWords(const TextSubstitution & substitution, const char16_t * from, const char16_t * to) {
+    substitution.out->AddArray(reinterpret_cast<const CodedChar *>(from), static_cast<u32>(to - from));
 }
 
-static void SubstituteNumber(const TextSubstitution & how, u32 type, u32 value) {
-    const CodedChar * text = how.proc(value);
-    AddWord(how.out, VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - how.first);
-    if (text) AddCoded(how.out, text);
-    AddWord(how.out, WORD_CLOSE);
+static void SubstituteNumber(const TextSubstitution & substitution, u32 type, u32 value) {
+    const CodedChar * text = substitution.proc(value);
+    AddWord(substitution.out,
+            VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - substitution.first);
+    if (text) AddCoded(substitution.out, text);
+    AddWord(substitution.out, WORD_CLOSE);
 }
 
-static void SubstituteString(const TextSubstitution & how, const char16_t ** cursor, char16_t end) {
+static void SubstituteString(const TextSubstitution & substitution, const char16_t ** cursor, char16_t end) {
     while (**cursor != end) {
         const char16_t * from = *cursor;
         if (**cursor == WORD_LITERAL) {
             TextReadLiteral(cursor);
-            CopyWords(how, from, *cursor);
+            CopyWords(substitution, from, *cursor);
             continue;
         }
         if (**cursor == WORD_JOIN) ++*cursor;
         TextReadValue(cursor);
         if (**cursor & VALUE_MORE) TextReadValue(cursor);
-        CopyWords(how, from, *cursor);
+        CopyWords(substitution, from, *cursor);
         while (**cursor > WORD_LITERAL) {
             from = *cursor;
             const u32 type = *(*cursor)++ - u32{VALUE_BASE};
-            const bool isWanted = type >= how.first && type <= how.last;
+            const bool isReplaced = type >= substitution.first && type <= substitution.last;
             switch (TextParamGetKind(type)) {
             case TEXT_PARAM_STRING: TextReadLiteral(cursor); break;
             case TEXT_PARAM_CODED:
-                CopyWords(how, from, *cursor);
-                SubstituteString(how, cursor, WORD_CLOSE);
-                AddWord(how.out, WORD_CLOSE);
+                CopyWords(substitution, from, *cursor);
+                SubstituteString(substitution, cursor, WORD_CLOSE);
+                AddWord(substitution.out, WORD_CLOSE);
                 continue;
             default: {
                 const u32 value = static_cast<u32>(TextReadValue(cursor));
-                if (!isWanted) break;
-                SubstituteNumber(how, type, value);
+                if (!isReplaced) break;
+                SubstituteNumber(substitution, type, value);
                 continue;
             }
             }
-            CopyWords(how, from, *cursor);
+            CopyWords(substitution, from, *cursor);
         }
     }
     ++*cursor;
@@ -219,13 +220,13 @@ static void SubstituteString(const TextSubstitution & how, const char16_t ** cur
 
 const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
                                        TextParamProc proc) {
-    if (IsNone(text)) return nullptr;
+    if (IsNullOrEmpty(text)) return nullptr;
     if (!VERIFY(first <= last && last - first < 3)) return text;
     CTextBuilder builder(nullptr);
     const char16_t * cursor = Words(text);
     SubstituteString({first, last, proc, builder.Words()}, &cursor, WORD_END);
     AddWord(builder.Words(), WORD_END);
-    // Names come from outside: with them, what a server sent may have become too long or too deep.
-    const bool isSound = TextValidateCoded(Words(builder.Words()->Data()));
-    return isSound ? TextGetContext()->pool.Add(*builder.Words()) : s_empty;
+    // The inserted names may exceed the limits on length and depth.
+    const bool isValid = TextValidateCoded(Words(builder.Words()->Data()));
+    return isValid ? TextGetContext()->pool.Add(*builder.Words()) : s_empty;
 }

@@ -13,9 +13,9 @@ static bool IsOneOf(char16_t c, const char16_t * set) { return c && StrChr(set, 
 
 static bool IsAllowed(char16_t c) { return c >= ' ' || c == '\n'; }
 
-TextFixupPosition CTextFixup::Position() const {
-    for (u32 at = m_pieces.Count(); at--;) {
-        const Piece & piece = m_pieces[at];
+TextFixupPosition CTextFixup::GetRulePosition() const {
+    for (u32 index = m_pieces.Count(); index--;) {
+        const Piece & piece = m_pieces[index];
         if (piece.kind == PIECE_RULE) continue;
         const bool isWord = piece.kind == PIECE_PLAIN && IsWordChar(piece.end[-1]);
         return isWord ? TEXT_FIXUP_ATTACHED : TEXT_FIXUP_STANDALONE;
@@ -23,14 +23,14 @@ TextFixupPosition CTextFixup::Position() const {
     return TEXT_FIXUP_STANDALONE;
 }
 
-// The name of a rule goes up to its text in quotes, if it has one. A language without a rule of its own has the
+// The name of a rule ends with its quote, if it contains a text. Languages without a rule of their own use the
 // English one.
 const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_t * end) const {
     const char16_t * name = begin + 1;
     u32 chars = static_cast<u32>(end - 1 - name);
     if (const char16_t * quote = StrChr(name, '"', chars)) chars = static_cast<u32>(quote + 1 - name);
     const u32 hash = StrHashI(name, chars);
-    const TextFixupPosition position = Position();
+    const TextFixupPosition position = GetRulePosition();
     const TextFixupRule * rule = TextFixupFindRule(hash, m_language, position);
     if (!rule && m_language != TEXT_ENGLISH) rule = TextFixupFindRule(hash, TEXT_ENGLISH, position);
     if (!rule)
@@ -40,26 +40,26 @@ const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_
     return rule;
 }
 
-// A bracket that nothing closes, and a rule that there is not, are text like other text. The limits keep a text that
-// was made to be slow from being so: each rule may look at all the others.
-const char16_t * CTextFixup::SplitRule(const char16_t * at) {
+// An unclosed bracket and an unknown rule are ordinary text. The limits protect against texts that are slow to
+// process, as each rule may search all pieces.
+const char16_t * CTextFixup::SplitRule(const char16_t * begin) {
     constexpr u32 MAX_CHARS = 200, MAX_RULES = 1000;
-    const char16_t * close = StrChr(at, ']', MAX_CHARS);
-    if (close && ++m_rules <= MAX_RULES)
-        if (const TextFixupRule * rule = FindRule(at, close + 1)) {
-            m_pieces.Add({at, close + 1, PIECE_RULE, rule});
+    const char16_t * close = StrChr(begin, ']', MAX_CHARS);
+    if (close && ++m_ruleCount <= MAX_RULES)
+        if (const TextFixupRule * rule = FindRule(begin, close + 1)) {
+            m_pieces.Add({begin, close + 1, PIECE_RULE, rule});
             return close + 1;
         }
-    m_pieces.Add({at, at + 1, PIECE_ESCAPED, nullptr});
-    return at + 1;
+    m_pieces.Add({begin, begin + 1, PIECE_ESCAPED, nullptr});
+    return begin + 1;
 }
 
-// Rules count inside a tag too: a number there has marks.
+// Rules are also replaced inside tags, as the numbers there contain marks.
 void CTextFixup::Split(const char16_t * text) {
-    const char16_t * lastAngle = nullptr;  // looked for when there is a first one
+    const char16_t * lastTagEnd = nullptr;  // searched for when the first tag begins
     bool isInTag = false;
     m_pieces.Clear();
-    m_rules = 0;
+    m_ruleCount = 0;
     for (const char16_t * at = text; *at;) {
         const char16_t * begin = at;
         const PieceKind kind = isInTag ? PIECE_MARKUP : PIECE_PLAIN;
@@ -77,8 +77,8 @@ void CTextFixup::Split(const char16_t * text) {
             m_pieces.Add({at, at + 1, PIECE_ESCAPED, nullptr});
             break;
         case '<':
-            if (!lastAngle && !(lastAngle = StrRChr(at, '>'))) lastAngle = at;
-            isInTag = at < lastAngle;
+            if (!lastTagEnd && !(lastTagEnd = StrRChr(at, '>'))) lastTagEnd = at;
+            isInTag = at < lastTagEnd;
             m_pieces.Add({at, at + 1, isInTag ? PIECE_MARKUP : PIECE_ESCAPED, nullptr});
             break;
         case '>':
@@ -94,12 +94,12 @@ void CTextFixup::Split(const char16_t * text) {
     }
 }
 
-// --- what stands around a rule
+// --- surroundings of a rule
 
-// Calls back with each mark behind an article, as far as the next one, until the procedure gives false.
+// Calls `proc` for each mark after an article, up to the next article or [b], until it returns false.
 template <class T>
-void CTextFixup::WalkMarks(u32 at, const T & proc) const {
-    for (u32 i = at + 1; i < m_pieces.Count(); ++i) {
+void CTextFixup::ForEachMark(u32 index, const T & proc) const {
+    for (u32 i = index + 1; i < m_pieces.Count(); ++i) {
         const TextFixupRule * rule = m_pieces[i].rule;
         if (!rule) continue;
         if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return;
@@ -107,10 +107,10 @@ void CTextFixup::WalkMarks(u32 at, const T & proc) const {
     }
 }
 
-// One that is no number.
-bool CTextFixup::HasWordBetween(u32 at, u32 term) const {
-    while (++at < term) {
-        const Piece & piece = m_pieces[at];
+// Numbers do not count as words.
+bool CTextFixup::HasWordBetween(u32 index, u32 end) const {
+    while (++index < end) {
+        const Piece & piece = m_pieces[index];
         if (piece.kind != PIECE_PLAIN) continue;
         for (const char16_t * c = piece.begin; c != piece.end; ++c)
             if (IsWordChar(*c) && !IsDigit(*c) && (c == piece.begin || !IsWordChar(c[-1]))) return true;
@@ -118,9 +118,9 @@ bool CTextFixup::HasWordBetween(u32 at, u32 term) const {
     return false;
 }
 
-bool CTextFixup::IsPluralBefore(u32 at) const {
-    while (at--) {
-        const TextFixupRule * rule = m_pieces[at].rule;
+bool CTextFixup::IsPluralBefore(u32 index) const {
+    while (index--) {
+        const TextFixupRule * rule = m_pieces[index].rule;
         if (!rule) continue;
         if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return false;
         if ((rule->token >= FIX_PM && rule->token <= FIX_P) || rule->token == FIX_PLUR) return true;
@@ -129,24 +129,24 @@ bool CTextFixup::IsPluralBefore(u32 at) const {
     return false;
 }
 
-bool CTextFixup::IsPluralAfter(u32 at) const {
+bool CTextFixup::IsPluralAfter(u32 index) const {
     bool isPlural = false;
-    WalkMarks(at, [&](TextFixupToken token, u32 i) {
-        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !HasWordBetween(at, i));
+    ForEachMark(index, [&](TextFixupToken token, u32 i) {
+        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !HasWordBetween(index, i));
         return !isPlural && token != FIX_PLUR && token != FIX_SING;
     });
     return isPlural;
 }
 
-CTextFixup::Noun CTextFixup::LookAhead(u32 at) const {
+CTextFixup::Noun CTextFixup::FindNoun(u32 index) const {
     Noun noun;
     bool hasGender = false, isPlural = false;
-    WalkMarks(at, [&](TextFixupToken token, u32 i) {
+    ForEachMark(index, [&](TextFixupToken token, u32 i) {
         if (token >= FIX_M && token <= FIX_PN && !std::exchange(hasGender, true))
             noun.gender = static_cast<Gender>(token - FIX_M);
         noun.isProper |= token == FIX_PROPER;
         noun.hasNoArticle |= token == FIX_U;
-        if (token == FIX_P || (token == FIX_PLUR && !HasWordBetween(at, i))) isPlural = true;
+        if (token == FIX_P || (token == FIX_PLUR && !HasWordBetween(index, i))) isPlural = true;
         if (token == FIX_SING) isPlural = false;
         return true;
     });
@@ -155,10 +155,10 @@ CTextFixup::Noun CTextFixup::LookAhead(u32 at) const {
     return noun;
 }
 
-void CTextFixup::NextWord(u32 at, char16_t (&start)[2]) const {
+void CTextFixup::GetNextWordStart(u32 index, char16_t (&start)[2]) const {
     start[0] = start[1] = 0;
-    while (++at < m_pieces.Count()) {
-        const Piece & piece = m_pieces[at];
+    while (++index < m_pieces.Count()) {
+        const Piece & piece = m_pieces[index];
         if (piece.kind != PIECE_PLAIN) continue;
         for (const char16_t * c = piece.begin; c != piece.end; ++c) {
             if (!IsWordChar(*c)) continue;
@@ -169,9 +169,9 @@ void CTextFixup::NextWord(u32 at, char16_t (&start)[2]) const {
     }
 }
 
-char16_t CTextFixup::PreviousWord(u32 at) const {
-    while (at--) {
-        const Piece & piece = m_pieces[at];
+char16_t CTextFixup::GetPreviousWordEnd(u32 index) const {
+    while (index--) {
+        const Piece & piece = m_pieces[index];
         if (piece.kind != PIECE_PLAIN) continue;
         for (const char16_t * c = piece.end; c != piece.begin;)
             if (IsWordChar(*--c)) return *c;
@@ -179,10 +179,10 @@ char16_t CTextFixup::PreviousWord(u32 at) const {
     return 0;
 }
 
-// Its digits and marks follow each other; "[nosep]" stands before them.
-bool CTextFixup::HasPlainNumber(u32 at) const {
-    while (at--) {
-        const Piece & piece = m_pieces[at];
+// The rule is inside or directly after a number, which follows [nosep].
+bool CTextFixup::IsNumberWithoutSeparators(u32 index) const {
+    while (index--) {
+        const Piece & piece = m_pieces[index];
         if (!piece.rule) {
             for (const char16_t * c = piece.begin; c != piece.end; ++c)
                 if (!IsWordChar(*c)) return false;
@@ -195,7 +195,7 @@ bool CTextFixup::HasPlainNumber(u32 at) const {
     return false;
 }
 
-bool CTextFixup::IsAboutWoman() const {
+bool CTextFixup::IsSubjectFeminine() const {
     for (const Piece & piece : m_pieces) {
         if (!piece.rule) continue;
         if (piece.rule->token == FIX_TOPIC_M) return false;
@@ -208,16 +208,16 @@ bool CTextFixup::IsAboutWoman() const {
 
 void CTextFixup::Write(const char16_t * text) { m_out->AddArray(text, StrLen(text)); }
 
-void CTextFixup::WriteJoined(u32 at, const char16_t * text) {
+void CTextFixup::WriteJoined(u32 index, const char16_t * text) {
     Write(text);
-    if (at + 1 == m_pieces.Count()) return;
-    Piece & next = m_pieces[at + 1];
+    if (index + 1 == m_pieces.Count()) return;
+    Piece & next = m_pieces[index + 1];
     if (next.kind == PIECE_PLAIN && *next.begin == ' ') ++next.begin;
 }
 
 void CTextFixup::WriteQuoted(const Piece & piece) {
     const char16_t * begin = StrChr(piece.begin, '"') + 1;
-    const char16_t * end = piece.end - 1;  // the bracket
+    const char16_t * end = piece.end - 1;  // without the closing bracket
     if (end > begin && end[-1] == '"') --end;
     while (!m_out->IsEmpty() && IsWordChar(m_out->Top())) m_out->Pop();
     for (; begin < end; ++begin) {
@@ -226,24 +226,24 @@ void CTextFixup::WriteQuoted(const Piece & piece) {
     }
 }
 
-void CTextFixup::WriteRule(u32 at) {
-    const Piece & piece = m_pieces[at];
+void CTextFixup::WriteRule(u32 index) {
+    const Piece & piece = m_pieces[index];
     switch (piece.rule->rule) {
     case TEXT_FIXUP_BREAK:
     case TEXT_FIXUP_MARKER: return;
     case TEXT_FIXUP_GENDER:
-        if (IsAboutWoman()) WriteQuoted(piece);
+        if (IsSubjectFeminine()) WriteQuoted(piece);
         return;
     case TEXT_FIXUP_PLURAL:
-        if (IsPluralBefore(at)) WriteEnding(at);
+        if (IsPluralBefore(index)) WriteEnding(index);
         return;
-    case TEXT_FIXUP_ARTICLE: return WriteArticle(at);
-    case TEXT_FIXUP_PARTICLE: return WriteParticle(at);
+    case TEXT_FIXUP_ARTICLE: return WriteArticle(index);
+    case TEXT_FIXUP_PARTICLE: return WriteParticle(index);
     case TEXT_FIXUP_ESCAPE: break;
     }
     if (piece.rule->token == FIX_LBRACKET) return Write(u"[");
     if (piece.rule->token == FIX_RBRACKET) return Write(u"]");
-    if (piece.rule->token != FIX_SEP || HasPlainNumber(at)) return;
+    if (piece.rule->token != FIX_SEP || IsNumberWithoutSeparators(index)) return;
     Write(m_language >= TEXT_FRENCH && m_language <= TEXT_SPANISH ? u"." : u",");
 }
 
@@ -266,19 +266,19 @@ bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFemi
     return m_isValid;
 }
 
-// --- endings of the plural
+// --- plural endings
 
 static constexpr const char16_t * VOWELS = u"aeiouàäèëìïòöùü";
 
-void CTextFixup::WriteEnding(u32 at) {
+void CTextFixup::WriteEnding(u32 index) {
     static constexpr struct {
         TextFixupToken token;
         const char16_t * text;
     } ENDINGS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
                    {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
                    {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
-    const TextFixupRule * rule = m_pieces[at].rule;
-    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_pieces[at]);
+    const TextFixupRule * rule = m_pieces[index].rule;
+    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_pieces[index]);
     const char16_t last = m_out->IsEmpty() ? u'\0' : m_out->Top();
     if (rule->token == FIX_AL) {  // cheval, chevaux
         if (last != 'l') return;
@@ -294,8 +294,8 @@ void CTextFixup::WriteEnding(u32 at) {
 
 // --- articles
 
-// By the first letters of the next word: 0 "il", 1 "l'", 2 "lo"; 3 without one.
-static u32 GetItalianStart(char16_t first, char16_t second) {
+// Form of the article by the first letters of the next word: 0 "il", 1 "l'", 2 "lo"; 3: there is no next word.
+static u32 GetItalianArticleForm(char16_t first, char16_t second) {
     first = CharToLower(first);
     second = CharToLower(second);
     const bool isVowelNext = IsOneOf(second, VOWELS);
@@ -307,18 +307,18 @@ static u32 GetItalianStart(char16_t first, char16_t second) {
     return first == 'p' && (second == 'n' || second == 's') ? 2 : 0;
 }
 
-void CTextFixup::WriteArticle(u32 at) {
-    const TextFixupRule * rule = m_pieces[at].rule;
-    const Noun noun = LookAhead(at);
+void CTextFixup::WriteArticle(u32 index) {
+    const TextFixupRule * rule = m_pieces[index].rule;
+    const Noun noun = FindNoun(index);
     const u32 gender = noun.gender % PLURAL_MASCULINE;
     char16_t next[2];
-    bool isDefinite = noun.isProper;  // names have no other article
-    if (noun.hasNoArticle) return WriteJoined(at, u"");
-    NextWord(at, next);
+    bool isDefinite = noun.isProper;  // names only have the definite article
+    if (noun.hasNoArticle) return WriteJoined(index, u"");
+    GetNextWordStart(index, next);
 
     switch (rule->language) {
     case TEXT_ENGLISH:
-        if (noun.isProper) return WriteJoined(at, u"");
+        if (noun.isProper) return WriteJoined(index, u"");
         if (rule->token == FIX_THE) return Write(u"the");
         return Write(!next[0] ? u"a(n)" : IsOneOf(next[0], u"aeiou8") ? u"an" : u"a");
 
@@ -326,8 +326,8 @@ void CTextFixup::WriteArticle(u32 at) {
         static constexpr const char16_t * INDEFINITE[] = {u"un", u"une", u"un(e)"};
         static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
         isDefinite |= rule->token == FIX_LE;
-        if (IsPluralAfter(at)) return Write(isDefinite ? u"les" : u"des");
-        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteJoined(at, u"l'");
+        if (IsPluralAfter(index)) return Write(isDefinite ? u"les" : u"des");
+        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteJoined(index, u"l'");
         return Write(isDefinite ? DEFINITE[gender] : INDEFINITE[gender]);
     }
     case TEXT_GERMAN: {
@@ -342,9 +342,9 @@ void CTextFixup::WriteArticle(u32 at) {
         constexpr u32 CASES = FIX_EIN - FIX_DER;
         const u32 grammaticalCase = (rule->token - FIX_DER) % CASES;
         isDefinite |= rule->token < FIX_EIN;
-        const bool isPlural = IsPluralAfter(at);
+        const bool isPlural = IsPluralAfter(index);
         if (isDefinite) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
-        if (isPlural) return WriteJoined(at, u"");
+        if (isPlural) return WriteJoined(index, u"");
         return Write(INDEFINITE[grammaticalCase][gender]);
     }
     case TEXT_ITALIAN: {
@@ -359,14 +359,14 @@ void CTextFixup::WriteArticle(u32 at) {
         static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
                                                {u"un", u"un'", u"degli", u"delle"},
                                                {u"uno", u"una", u"degli", u"delle"}};
-        const u32 start = GetItalianStart(next[0], next[1]);
-        if (start == 3) return;
-        const Forms & forms = isDefinite || rule->token == FIX_IL ? DEFINITE[start] : INDEFINITE[start];
+        const u32 form = GetItalianArticleForm(next[0], next[1]);
+        if (form == 3) return;
+        const Forms & forms = isDefinite || rule->token == FIX_IL ? DEFINITE[form] : INDEFINITE[form];
         const char16_t * text = noun.gender == FEMININE           ? forms.feminine
                                 : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
                                 : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
                                                                   : forms.other;
-        return text[StrLen(text) - 1] == '\'' ? WriteJoined(at, text) : Write(text);
+        return text[StrLen(text) - 1] == '\'' ? WriteJoined(index, text) : Write(text);
     }
     case TEXT_SPANISH: {
         isDefinite |= rule->token == FIX_EL;
@@ -379,9 +379,9 @@ void CTextFixup::WriteArticle(u32 at) {
     }
 }
 
-// --- Korean particles, by the sound that the word before ends in
+// --- Korean particles, chosen by the last sound of the previous word
 
-void CTextFixup::WriteParticle(u32 at) {
+void CTextFixup::WriteParticle(u32 index) {
     enum Ending : u32 {
         CONSONANT,
         VOWEL,
@@ -393,12 +393,12 @@ void CTextFixup::WriteParticle(u32 at) {
                                                         {u"과", u"와", u"과(와)"},
                                                         {u"으로", u"로", u"(으)로"}};
     constexpr char16_t FIRST_SYLLABLE = 0xAC00, LAST_SYLLABLE = 0xD7A3;
-    constexpr u32 FINALS = 28;  // syllables come in groups of these, the one without a final sound first
-    const char16_t last = PreviousWord(at);
+    constexpr u32 FINALS = 28;  // syllables are in groups of 28; the first of each group ends in a vowel
+    const char16_t last = GetPreviousWordEnd(index);
     Ending ending = UNKNOWN;
     if (last >= FIRST_SYLLABLE && last <= LAST_SYLLABLE)
         ending = (last - FIRST_SYLLABLE) % FINALS ? CONSONANT : VOWEL;
     else if (IsDigit(last))
         ending = StrChr(u"2459", last) ? VOWEL : CONSONANT;
-    Write(PARTICLES[m_pieces[at].rule->token - FIX_I_GA][ending]);
+    Write(PARTICLES[m_pieces[index].rule->token - FIX_I_GA][ending]);
 }

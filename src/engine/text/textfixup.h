@@ -1,11 +1,11 @@
-// textfixup.h - puts the grammar right once a sentence is complete.
+// textfixup.h - corrects the grammar of a complete sentence.
 //
-// Whoever translates "You find [an] %str1%." cannot know what will be found. He writes rules in brackets, and each noun
-// brings marks that say what it is: "[f]épée", "[p]scissors". Here every rule looks at the words and marks around it,
-// writes what fits, and disappears. The rules stand in textfixuprule.h.
+// The translator of "You find [an] %str1%." cannot know what will be found. So sentences contain rules in brackets,
+// and nouns contain marks that describe them: "[f]épée", "[p]scissors". Each rule checks the words and marks around
+// it, and is replaced by the right text. textfixuprule.h lists the rules.
 //
-// The text is cut into pieces: plain text, markup, rules, and what says where sentences were joined. Nearly all of it
-// is plain, so that is copied as it is; only a rule that wants to know looks for the words in it.
+// The text is split into pieces: plain text, markup, rules, and the joints between sentences. Most of it is plain
+// text, which is copied unchanged. Rules only search it for words when they need them.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/text/text.h"
@@ -13,14 +13,14 @@
 
 class CTextFixup {
 public:
-    // Appends the finished text with its terminator. False: it holds characters that no text may hold.
+    // Appends the corrected text with its terminator. False: it contains invalid characters.
     bool Apply(const char16_t * text, TextLanguage language, bool isFeminine, TArray<char16_t> * out);
 
 private:
     enum PieceKind : u8 {
         PIECE_PLAIN,
         PIECE_MARKUP,
-        PIECE_ESCAPED,  // one character that means nothing but itself
+        PIECE_ESCAPED,  // a character without a special meaning
         PIECE_JOINT,    // between two sentences; empty
         PIECE_RULE,
     };
@@ -28,9 +28,9 @@ private:
         const char16_t * begin;
         const char16_t * end;
         PieceKind kind;
-        const TextFixupRule * rule;  // of PIECE_RULE alone
+        const TextFixupRule * rule;  // only for PIECE_RULE
     };
-    enum Gender : u32 {  // as FIX_M to FIX_PN
+    enum Gender : u32 {  // in the order of FIX_M to FIX_PN
         MASCULINE,
         FEMININE,
         NEUTER,
@@ -38,41 +38,41 @@ private:
         PLURAL_FEMININE,
         PLURAL_NEUTER,
     };
-    struct Noun {  // what the marks behind an article say
+    struct Noun {  // described by the marks after an article
         Gender gender = NEUTER;
         bool isProper = false;
         bool hasNoArticle = false;
     };
 
     void Split(const char16_t * text);
-    const char16_t * SplitRule(const char16_t * at);  // gives its end
+    const char16_t * SplitRule(const char16_t * begin);  // returns the end of the rule
     const TextFixupRule * FindRule(const char16_t * begin, const char16_t * end) const;
-    TextFixupPosition Position() const;  // of a rule behind the pieces so far
+    TextFixupPosition GetRulePosition() const;  // for a rule after the last piece
 
     template <class T>
-    void WalkMarks(u32 at, const T & proc) const;
-    bool HasWordBetween(u32 at, u32 term) const;
-    bool IsPluralBefore(u32 at) const;
-    bool IsPluralAfter(u32 at) const;
-    Noun LookAhead(u32 at) const;
-    void NextWord(u32 at, char16_t (&start)[2]) const;  // its first characters; 0: there are none
-    char16_t PreviousWord(u32 at) const;                // its last one
-    bool HasPlainNumber(u32 at) const;
-    bool IsAboutWoman() const;
+    void ForEachMark(u32 index, const T & proc) const;
+    bool HasWordBetween(u32 index, u32 end) const;
+    bool IsPluralBefore(u32 index) const;
+    bool IsPluralAfter(u32 index) const;
+    Noun FindNoun(u32 index) const;
+    void GetNextWordStart(u32 index, char16_t (&start)[2]) const;  // the first two characters; 0: none
+    char16_t GetPreviousWordEnd(u32 index) const;                  // the last character; 0: none
+    bool IsNumberWithoutSeparators(u32 index) const;
+    bool IsSubjectFeminine() const;
 
-    void WriteRule(u32 at);
-    void WriteArticle(u32 at);
-    void WriteEnding(u32 at);
-    void WriteParticle(u32 at);
+    void WriteRule(u32 index);
+    void WriteArticle(u32 index);
+    void WriteEnding(u32 index);
+    void WriteParticle(u32 index);
     void Write(const char16_t * text);
-    void WriteJoined(u32 at, const char16_t * text);  // to the next word, without the space between them
-    void WriteQuoted(const Piece & piece);            // in the place of the word before
+    void WriteJoined(u32 index, const char16_t * text);  // removes the space before the next word
+    void WriteQuoted(const Piece & piece);               // replaces the previous word
 
     const char16_t * m_text = nullptr;
     TextLanguage m_language = TEXT_ENGLISH;
     bool m_isFeminine = false;
     bool m_isValid = true;
-    u32 m_rules = 0;
+    u32 m_ruleCount = 0;
     TArray<Piece> m_pieces;
     TArray<char16_t> * m_out = nullptr;
 };

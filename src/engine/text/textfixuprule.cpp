@@ -5,7 +5,7 @@
 static constexpr u8 ANY = TEXT_FIXUP_ANY_LANGUAGE;
 
 static constexpr TextFixupRule s_rules[] = {
-    // by name; of one name, the first that fits counts
+    // sorted by nameHash; of several with the same name, the first match counts
     {0x0477E01A, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_TOPIC_M},
     {0x0B81B762, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_M},
     {0x0C5AEFEC, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_PROPER},
@@ -67,14 +67,14 @@ static constexpr TextFixupRule s_rules[] = {
     {0xF86832CC, 2, TEXT_FIXUP_PLURAL, TEXT_FIXUP_ATTACHED, FIX_X},
 };
 
-static bool Fits(u32 a, u32 b, u32 any) { return a == b || a == any || b == any; }
+static bool Matches(u32 a, u32 b, u32 any) { return a == b || a == any || b == any; }
 
 const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position) {
     const auto * rule =
         std::lower_bound(std::begin(s_rules), std::end(s_rules), nameHash,
-                         [](const TextFixupRule & each, u32 wanted) { return each.nameHash < wanted; });
+                         [](const TextFixupRule & each, u32 hash) { return each.nameHash < hash; });
     for (; rule != std::end(s_rules) && rule->nameHash == nameHash; ++rule) {
-        if (Fits(rule->language, language, ANY) && Fits(rule->position, position, TEXT_FIXUP_EITHER))
+        if (Matches(rule->language, language, ANY) && Matches(rule->position, position, TEXT_FIXUP_EITHER))
             return rule;
     }
     return nullptr;

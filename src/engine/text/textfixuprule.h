@@ -1,28 +1,28 @@
-// textfixuprule.h - what the bracketed names in sentences stand for, in each language.
+// textfixuprule.h - the grammar rules and marks of all languages.
 //
-// Sentences hold names like "[the]" or "[s]" where the language decides: articles, endings, particles. What a name
-// means depends on the language, and on whether it continues a word or begins one. Names are found by their hash
-// (StrHashI). One that ends in a quote, as in ["geese"], brings its own text.
+// Sentences contain names like "[the]" or "[s]" where the text depends on the language: articles, endings, particles.
+// The meaning of a name depends on the language, and on whether it directly follows a word. Rules are found by the
+// hash of their names (StrHashI). Those that end in a quote, as in ["geese"], contain their own text.
 #pragma once
 #include "host/types.h"
 
 enum TextFixupKind : u8 {
-    TEXT_FIXUP_BREAK,  // nothing on one side of it decides about the other side
+    TEXT_FIXUP_BREAK,  // separates the marks before it from the rules after it, and vice versa
     TEXT_FIXUP_ESCAPE,
     TEXT_FIXUP_GENDER,
     TEXT_FIXUP_PLURAL,
-    TEXT_FIXUP_MARKER,  // tells the others something
+    TEXT_FIXUP_MARKER,  // information for other rules
     TEXT_FIXUP_ARTICLE,
     TEXT_FIXUP_PARTICLE,
 };
 
 enum TextFixupPosition : u8 {
-    TEXT_FIXUP_ATTACHED,    // it continues a word
-    TEXT_FIXUP_STANDALONE,  // nothing but markup stands between it and the start or the last separator
+    TEXT_FIXUP_ATTACHED,    // directly after a word
+    TEXT_FIXUP_STANDALONE,  // all other positions
     TEXT_FIXUP_EITHER,
 };
 
-enum TextFixupToken : u8 {  // the names; a quote in one is a Q here
+enum TextFixupToken : u8 {  // by name; Q: a quote
     FIX_B,
     FIX_LBRACKET,
     FIX_RBRACKET,
@@ -34,7 +34,7 @@ enum TextFixupToken : u8 {  // the names; a quote in one is a Q here
     FIX_M,
     FIX_F,
     FIX_N,
-    FIX_PM,  // these three in the order of those above
+    FIX_PM,  // in the order of the three above
     FIX_PF,
     FIX_PN,
     FIX_P,
@@ -67,7 +67,7 @@ enum TextFixupToken : u8 {  // the names; a quote in one is a Q here
     FIX_DEN,
     FIX_DEM,
     FIX_DES,
-    FIX_EIN,  // these four in the order of those above
+    FIX_EIN,  // in the order of the four above
     FIX_EINEN,
     FIX_EINEM,
     FIX_EINES,

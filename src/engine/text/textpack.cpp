@@ -10,23 +10,23 @@ void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray
         return;
     }
     const u64 mask = (u64{1} << bits) - 1;
-    u64 rack = 0;
-    u32 rackBits = 0;
+    u64 bitBuffer = 0;
+    u32 bufferedBits = 0;
     u32 count = bytes * 8 / bits;
     char16_t * const first = text->AddUninit(count);
     char16_t * at = first;
     for (; count; --count) {
-        while (rackBits < bits) {
-            rack |= u64{*payload++} << rackBits;
-            rackBits += 8;
+        while (bufferedBits < bits) {
+            bitBuffer |= u64{*payload++} << bufferedBits;
+            bufferedBits += 8;
         }
-        const u32 code = static_cast<u32>(rack & mask);
+        const u32 code = static_cast<u32>(bitBuffer & mask);
         if (!code) break;
         *at++ = code < TEXT_PACK_COMMON_COUNT
                     ? TEXT_PACK_COMMON_CHARS[code]
                     : static_cast<char16_t>(record.base + code - TEXT_PACK_COMMON_COUNT);
-        rack >>= bits;
-        rackBits -= bits;
+        bitBuffer >>= bits;
+        bufferedBits -= bits;
     }
     text->SetCount(text->Count() - count);
 }

@@ -1,7 +1,7 @@
-// textpack.h - how sentences lie in string files: as codes of as few bits as their letters need.
+// textpack.h - unpacks the sentences of string files, which use as few bits per character as possible.
 //
-// Code 0 ends the text, 1 to 31 are the characters that all languages use, and from 32 on they count up from the
-// record's base. The lowest bit comes first. Base 0 with 16 bits is plain UTF-16.
+// Code 0 ends the text, 1 to 31 are characters that all languages use, and from 32 on the codes count up from the
+// record's base. The lowest bit comes first. Base 0 with 16 bits means UTF-16.
 #pragma once
 #include "engine/text/textcache.h"
 

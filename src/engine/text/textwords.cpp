@@ -1,6 +1,6 @@
 #include "engine/text/textwords.h"
 
-// A zero-terminated string cannot be overrun: no step here passes a zero.
+// The functions never move past a zero, so they cannot leave a zero-terminated string.
 
 static bool SkipValue(const char16_t ** cursor) {
     for (;;) {
@@ -20,14 +20,14 @@ static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth);
 
 static bool SkipParams(const char16_t ** cursor, u32 depth) {
     while (**cursor > WORD_LITERAL) {
-        bool isSound = false;
+        bool isValid = false;
         switch (TextParamGetKind(u32{*(*cursor)++} - VALUE_BASE)) {
         case TEXT_PARAM_NONE: break;
-        case TEXT_PARAM_NUMBER: isSound = SkipValue(cursor); break;
-        case TEXT_PARAM_STRING: isSound = SkipLiteral(cursor); break;
-        case TEXT_PARAM_CODED: isSound = depth && SkipString(cursor, WORD_CLOSE, depth - 1); break;
+        case TEXT_PARAM_NUMBER: isValid = SkipValue(cursor); break;
+        case TEXT_PARAM_STRING: isValid = SkipLiteral(cursor); break;
+        case TEXT_PARAM_CODED: isValid = depth && SkipString(cursor, WORD_CLOSE, depth - 1); break;
         }
-        if (!isSound) return false;
+        if (!isValid) return false;
     }
     return true;
 }
@@ -48,7 +48,7 @@ static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth) {
     return true;
 }
 
-bool TextWordsAreSound(const char16_t * words) {
+bool TextWordsAreValid(const char16_t * words) {
     if (!words || (*words & ~VALUE_MORE) < VALUE_BASE) return false;
     const char16_t * cursor = words;
     return SkipString(&cursor, WORD_END, TEXT_MAX_DEPTH) && cursor - words <= TEXT_MAX_WORDS;

@@ -1,4 +1,4 @@
-// textwords.h - the words that a coded string is made of.
+// textwords.h - the format of coded strings, which consist of 16-bit words.
 //
 //     string:   segment, more segments, WORD_END
 //     segment:  [WORD_JOIN] id [key] parameters      a sentence; the key deciphers a protected one
@@ -6,11 +6,11 @@
 //     parameter: 0x100 + its type, then by type a value, or characters and WORD_CLOSE, or a whole string that ends in
 //                WORD_CLOSE in place of WORD_END
 //
-// A value is written in base 0x7F00, the highest digit first, as words from VALUE_BASE on; all but the last have
-// VALUE_MORE. So no value contains a word that ends or joins anything. In literal text '\' takes the meaning from
-// the '[', ']' or '\' behind it.
+// A value is written in base 0x7F00, the most significant digit first. Its digits are words from VALUE_BASE on; all
+// except the last one have VALUE_MORE. So a value never contains a control word. In literal text, '\\' escapes a
+// following '[', ']' or '\\'.
 //
-// Servers send such strings: they are walked by these functions after TextWordsAreSound alone.
+// Servers send such strings: only use these functions after TextWordsAreValid has accepted them.
 #pragma once
 #include "host/types.h"
 
@@ -18,13 +18,13 @@ constexpr char16_t WORD_END = 0;
 constexpr char16_t WORD_CLOSE = 1;
 constexpr char16_t WORD_JOIN = 2;
 constexpr char16_t WORD_LITERAL = 3;
-constexpr char16_t WORD_FIRST_CHAR = 0x000A;  // of literal text
+constexpr char16_t WORD_FIRST_CHAR = 0x000A;  // the lowest character in literal text
 constexpr char16_t VALUE_BASE = 0x0100;
 constexpr char16_t VALUE_MORE = 0x8000;
 constexpr u32 VALUE_RADIX = 0x7F00;
 
-constexpr u32 TEXT_MAX_WORDS = 65535;  // of a coded string, and of what it reads as
-constexpr u32 TEXT_MAX_DEPTH = 32;     // strings within strings
+constexpr u32 TEXT_MAX_WORDS = 65535;  // limit of a coded string, and of its decoded text
+constexpr u32 TEXT_MAX_DEPTH = 32;     // limit of nested strings
 
 enum TextParamKind : u8 {
     TEXT_PARAM_NONE,
@@ -38,10 +38,10 @@ constexpr TextParamKind TextParamGetKind(u32 type) {
     return type - 1 < 15 ? TEXT_PARAM_NUMBER : TEXT_PARAM_NONE;
 }
 
-// A whole string: zero-terminated, within both limits, begun by a sentence.
-bool TextWordsAreSound(const char16_t * words);
+// Checks a complete string: it is zero-terminated, starts with a sentence, and is within both limits.
+bool TextWordsAreValid(const char16_t * words);
 
-// In a sound string; each moves the cursor on.
+// Only for valid strings. Both functions advance the cursor.
 inline u64 TextReadValue(const char16_t ** cursor) {
     u64 value = 0;
     for (;; value *= VALUE_RADIX) {
@@ -51,7 +51,7 @@ inline u64 TextReadValue(const char16_t ** cursor) {
     }
 }
 inline const char16_t *
-TextReadLiteral(const char16_t ** cursor) {  // gives its end; the cursor is behind WORD_CLOSE
+TextReadLiteral(const char16_t ** cursor) {  // returns the end of the text; the cursor is after WORD_CLOSE
     const char16_t * at = *cursor;
     while (*at != WORD_CLOSE) ++at;
     *cursor = at + 1;
