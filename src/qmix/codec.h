@@ -20,7 +20,7 @@ enum CodecType : u32 {
 
 // Format and length of the sound in a file.
 struct WaveFormat {
-    // above AUDIO_FORMAT_FLOAT: the sound keeps the encoded file, and Read returns 16-bit samples
+    // Formats above AUDIO_FORMAT_FLOAT are compressed: the sound keeps the encoded file, and Read returns 16-bit samples.
     AudioFormat format = AUDIO_FORMAT_NONE;
     u32 channels = 0;
     u32 frequency = 0;

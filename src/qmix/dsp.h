@@ -66,8 +66,8 @@ struct DSPBlock {
     u32 channels;
 };
 
-// A unit made of callbacks. Each callback may be null, and receives `param`. The mixer thread calls `read`, which
-// must not write to `in`; without it, the unit only mixes.
+// A unit made of callbacks. Each callback may be null, and receives `param`. The mixer thread calls `read` with
+// separate buffers; without it, the unit only mixes.
 struct DSPCallbacks {
     const char * name = nullptr;
     u32 channels = 0;  // output channels; 0: as many as the input has
@@ -156,7 +156,7 @@ public:
 
     void SetActive(bool active) { m_active = active; }  // inactive units are not read
     void SetBypass(bool bypass) { m_bypass = bypass; }  // passes its input on unchanged
-    // one bit per channel to process; the others pass
+    // One bit per channel to process; the others pass.
     void SetChannelMask(u32 mask) { m_channelMask = mask; }
     void SetIdle(bool idle) { m_idle = idle; }  // the source has ended
     bool IsIdle() const { return m_idle; }

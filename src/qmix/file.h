@@ -62,8 +62,8 @@ protected:
 private:
     struct Buffer {
         std::vector<u8> bytes;
-        u32 start = 0;  // offset in the underlying file
-        u32 fill = 0;   // number of valid bytes
+        u32 start = 0;        // offset in the underlying file
+        u32 filledBytes = 0;  // number of valid bytes
     };
     const Buffer * FindBuffer(u32 position) const;
     AudioResult EnsureBuffered();  // for the current position
@@ -82,11 +82,11 @@ private:
     Buffer m_buffers[2];
     u32 m_bufferCount = 1;
     u32 m_nextBuffer = 0;                  // to be filled next
-    std::atomic<u32> m_devicePosition{0};  // of the next OnRead
+    std::atomic<u32> m_sourcePosition{0};  // of the next OnRead
     AudioResult m_result = RESULT_OK;      // of the last fill
     std::atomic<bool> m_cancelled{false};
     std::atomic<bool> m_starving{false};
-    // the thread is filling the next buffer, and uses the underlying file
+    // The thread is filling the next buffer, and uses the underlying file.
     std::atomic<bool> m_filling{false};
     HostEvent m_filled;
     ThreadObj m_thread;

@@ -64,7 +64,7 @@ public:
     virtual AudioResult Close() { return RESULT_OK; }  // also called after a failed Init
     virtual AudioResult Start() { return RESULT_OK; }
     virtual AudioResult Stop() { return RESULT_OK; }
-    // called by SystemI::Update; fails when the device is lost
+    // Called by SystemI::Update; fails when the device is lost.
     virtual AudioResult Update() { return RESULT_OK; }
     virtual void * GetHandle() { return nullptr; }
 

@@ -150,7 +150,7 @@ AudioResult AudioSystemPlaySound(AudioSystem * system, i32 channelIndex, AudioSo
 AudioResult AudioSystemGetChannel(AudioSystem * system, u32 index, AudioChannel * channel) {
     if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (!channel || index >= system->channelCount) return RESULT_BAD_ARGUMENT;
-    // without a play counter: matches any sound on the channel
+    // A handle without a play counter matches any sound on the channel.
     *channel = static_cast<AudioChannel>(system->index << 28 | index << 16);
     return RESULT_OK;
 }

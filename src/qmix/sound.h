@@ -60,7 +60,7 @@ public:
     virtual ~SoundI();
     virtual bool IsStream() const { return false; }
 
-    // stops it on all channels, waits for threads that load or read it, and deletes it
+    // Stops it on all channels, waits for threads that load or read it, and deletes it.
     AudioResult Release();
     virtual AudioResult Lock(u32 offset, u32 length, void ** data1, void ** data2, u32 * length1,
                              u32 * length2) {
@@ -93,7 +93,7 @@ public:
     AudioResult AddSyncPoint(u32 offset, AudioUnit unit, const char * pointName, SyncPoint ** point);
     AudioResult DeleteSyncPoint(SyncPoint * point);
 
-    // decoded samples; callable from any thread
+    // Reads decoded samples; can be called from any thread.
     AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);
     AudioResult SeekData(u32 position);
     u32 GetFrameBytes() const;  // size of one sample of each channel; 1 for compressed data
@@ -192,7 +192,7 @@ private:
     u32 m_nextPosition = 0;
     i32 m_loopsLeft = AUDIO_LOOP_FOREVER;
     bool m_ended = false;
-    // the subsound whose codec is at m_nextPosition; null: seek first
+    // The subsound whose codec is at m_nextPosition; null: seek first.
     const SoundI * m_currentSubsound = nullptr;
 };
 

@@ -38,7 +38,7 @@ SystemI::~SystemI() {
 void SystemI::SortSpeakers() {
     speakerRingCount = 0;
     for (const Speaker & speaker : speakers)
-        if (speaker.active && speaker.index != 3) speakerRing[speakerRingCount++] = &speaker;  // 3: subwoofer
+        if (speaker.active && speaker.index != SUBWOOFER) speakerRing[speakerRingCount++] = &speaker;
     std::stable_sort(speakerRing, speakerRing + speakerRingCount,
                      [](const Speaker * a, const Speaker * b) { return a->angle < b->angle; });
 }

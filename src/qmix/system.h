@@ -18,6 +18,7 @@ namespace qmix {
 class SoundLoader;
 
 constexpr u32 MAX_LISTENERS = 4, MAX_SPEAKERS = 8, MAX_SUBSOUNDS = 65536;
+constexpr u32 SUBWOOFER = 3;  // Speaker::index
 
 struct Listener {
     Coord3f position = {};
@@ -99,7 +100,7 @@ public:
     AudioResult CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit);
 
     AudioResult SetReverbProperties(const ReverbProperties & properties);
-    // for positions outside of all zones
+    // Reverb for positions outside of all zones.
     AudioResult Set3DAmbientProperties(const ReverbProperties & properties);
     AudioResult CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone);
     void ReleaseReverbZone(ReverbI * zone);

@@ -83,7 +83,7 @@ AudioResult Voice::SetSpeakerLevels(u32, const f32 *, u32) {
         volume += std::abs(level);
         if (speaker == 0 || speaker == 4 || speaker == 6)
             pan -= level;
-        else if (speaker & 1 && speaker != 3)
+        else if (speaker & 1 && speaker != SUBWOOFER)
             pan += level;
     }
     SetPan(std::clamp(pan, -1.0f, 1.0f));

@@ -126,7 +126,7 @@ private:
     std::vector<Voice *> m_voices;
 };
 
-// each new flag replaces those of its group: loops, 2D or 3D, rolloff
+// Each new flag replaces those of its group: loops, 2D or 3D, rolloff.
 u32 ModeMerge(u32 mode, u32 newFlags);
 
 // Shared by the mixer and devices: the gain of a channel at the listener, the effect of occlusion, and the matrix

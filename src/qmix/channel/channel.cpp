@@ -194,7 +194,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
         voice->SetMode(mode);
         voice->SetLoopPoints(loopStart, loopLength);
         voice->SetLoopCount(loops);
-        // a unit keeps its position itself
+        // A unit keeps its position itself.
         return unit ? RESULT_OK : voice->SetPosition(offset, AUDIO_UNIT_PCM);
     });
     for (DSPI * const effect : m_effects) voices[0]->AddDsp(effect);
@@ -209,7 +209,7 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
     if (!paused && startPending) {
         startPending = false;
         Update3D(0);
-        // before the mixer reads the next block
+        // The mixer may read the next block immediately.
         if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
     }
@@ -223,12 +223,12 @@ AudioResult ChannelSlot::SetMute(bool mute) {
 
 AudioResult ChannelSlot::SetVolume(f32 newVolume) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    const f32 old = volume;
+    const f32 oldVolume = volume;
     volume = newVolume == newVolume ? std::clamp(newVolume, 0.0f, 1.0f) : 0;
     muted = ownMute || (group && group->IsMuted());
     const AudioResult result =
         ForEachVoice([&](Voice * voice) { return voice->SetVolume(muted ? 0 : volume); });
-    if (volume != old) UpdateAudibility();
+    if (volume != oldVolume) UpdateAudibility();
     return result;
 }
 
@@ -261,7 +261,7 @@ AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
 }
 
 AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
-    // one bit per speaker
+    // One bit per speaker.
     static constexpr u32 SPEAKER_SETS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};
     const SystemSettings & settings = system->settings;
     if (!voiceCount) return RESULT_BAD_HANDLE;
@@ -295,7 +295,7 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
         unit = AUDIO_UNIT_PCM;
     } else if (unit & SENTENCE_LENGTH_UNITS)
         unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
-    // each voice plays one channel
+    // Each voice has the bytes of one channel.
     if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);
     return ForEachVoice([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
 }

@@ -67,9 +67,9 @@ AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
         return RESULT_BAD_ARGUMENT;
     Coord3f normal = {};
     for (usize i = 1; i + 1 < corners; ++i) {
-        const Coord3f part = MathVecCross(MathSub3(wall.corners[i], wall.corners[0]),
-                                          MathSub3(wall.corners[i + 1], wall.corners[0]));
-        normal = {normal.x + part.x, normal.y + part.y, normal.z + part.z};
+        const Coord3f triangleNormal = MathVecCross(MathSub3(wall.corners[i], wall.corners[0]),
+                                                    MathSub3(wall.corners[i + 1], wall.corners[0]));
+        normal = {normal.x + triangleNormal.x, normal.y + triangleNormal.y, normal.z + triangleNormal.z};
     }
     const f32 length = std::sqrt(MathDot3(normal, normal));
     if (!(length > 0)) return RESULT_OK;  // has no area: occludes nothing

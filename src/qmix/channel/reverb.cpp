@@ -70,7 +70,7 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
         for (u32 i = ROOM_LEVEL; i < ROOM_VALUE_COUNT; ++i) instance.unit->SetParameter(i, values[i]);
         const bool isAudible = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
         instance.unit->SetActive(isAudible);
-        // else it would start with its old echoes when it is activated again
+        // Discards old echoes, which would be audible when the unit is activated again.
         if (!isAudible) instance.unit->Reset();
     }
     if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);

@@ -19,15 +19,16 @@ void DsSimulate(const DsSimulation & simulation) { s_simulation = simulation; }
 
 // --- levels of a buffer -----------------------------------------------------------------------------------
 
-static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & toBuffer, f32 distance) {
-    if (b.insideAngle >= 360 || distance <= 0) return 1;
-    const f32 length = std::sqrt(MathDot3(b.coneOrientation, b.coneOrientation));
+static f32 GetConeGain(const DsBuffer3D & buffer, const Coord3f & toBuffer, f32 distance) {
+    if (buffer.insideAngle >= 360 || distance <= 0) return 1;
+    const f32 length = std::sqrt(MathDot3(buffer.coneOrientation, buffer.coneOrientation));
     if (length <= 0) return 1;
-    const f32 cosine = std::clamp(-MathDot3(b.coneOrientation, toBuffer) / (distance * length), -1.0f, 1.0f);
+    const f32 cosine =
+        std::clamp(-MathDot3(buffer.coneOrientation, toBuffer) / (distance * length), -1.0f, 1.0f);
     const f32 angle = std::acos(cosine) * (360 / std::numbers::pi_v<f32>);  // full angle of the cone
-    const f32 inside = static_cast<f32>(b.insideAngle), outside = static_cast<f32>(b.outsideAngle);
+    const f32 inside = static_cast<f32>(buffer.insideAngle), outside = static_cast<f32>(buffer.outsideAngle);
     const f32 fraction = std::clamp((angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
-    return GainFromMillibels(fraction * static_cast<f32>(b.coneOutsideVolume));
+    return GainFromMillibels(fraction * static_cast<f32>(buffer.coneOutsideVolume));
 }
 
 struct DsSpeaker {
@@ -70,19 +71,21 @@ static void PanBetweenSpeakers(std::span<const DsSpeaker> ring, f32 angle, f32 g
     }
 }
 
-static void Compute3DLevels(const DsBuffer3D & b, const DsListener & listener,
+static void Compute3DLevels(const DsBuffer3D & buffer, const DsListener & listener,
                             std::span<const DsSpeaker> ring, bool muteBeyondMax, DsLevels * levels) {
     const DsListener origin;
-    const DsListener & l = b.headRelative ? origin : listener;
-    const Coord3f toBuffer = MathSub3(b.position, l.position);
+    const DsListener & head = buffer.headRelative ? origin : listener;
+    const Coord3f toBuffer = MathSub3(buffer.position, head.position);
     const f32 distance = std::sqrt(MathDot3(toBuffer, toBuffer));
-    const f32 min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
+    const f32 min = std::max(buffer.minDistance, 1e-6f), max = std::max(buffer.maxDistance, min);
     if (muteBeyondMax && distance > max) return;
-    const f32 d = std::clamp(distance, min, max);
-    const f32 gain = min / (min + listener.rolloffFactor * (d - min)) * GetConeGain(b, toBuffer, distance);
+    const f32 clampedDistance = std::clamp(distance, min, max);
+    const f32 gain = min / (min + listener.rolloffFactor * (clampedDistance - min)) *
+                     GetConeGain(buffer, toBuffer, distance);
 
-    const Coord3f u = l.up, f = l.forward;
-    const Coord3f right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
+    const Coord3f up = head.up, ahead = head.forward;
+    const Coord3f right = {up.y * ahead.z - up.z * ahead.y, up.z * ahead.x - up.x * ahead.z,
+                           up.x * ahead.y - up.y * ahead.x};
     const f32 scale = 1 / std::max(distance, 1e-6f);
     const f32 rightward = std::clamp(
         MathDot3(toBuffer, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
@@ -93,20 +96,23 @@ static void Compute3DLevels(const DsBuffer3D & b, const DsListener & listener,
         levels->speakers[0] = leftGain;
         levels->speakers[1] = rightGain;
     } else if (distance > 0) {
-        const f32 forward = MathDot3(toBuffer, f) * scale / std::max(std::sqrt(MathDot3(f, f)), 1e-6f);
+        const f32 forward =
+            MathDot3(toBuffer, ahead) * scale / std::max(std::sqrt(MathDot3(ahead, ahead)), 1e-6f);
         PanBetweenSpeakers(ring, std::atan2(rightward, forward) * (180 / std::numbers::pi_v<f32>), gain,
                            levels->speakers);
     } else
         for (const DsSpeaker & speaker : ring)
             levels->speakers[speaker.channel] = gain / std::sqrt(static_cast<f32>(ring.size()));
 
-    // metres per second, and the maximum fraction of it
+    // Speed of sound in metres per second, and the maximum speed of objects relative to it.
     constexpr f32 SOUND_SPEED = 340, MAX_FRACTION = 0.9f;
-    const f32 speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
-    // towards the buffer
-    const f32 listenerSpeed = std::clamp(MathDot3(l.velocity, toBuffer) * speed, -MAX_FRACTION, MAX_FRACTION);
-    // towards the listener
-    const f32 sourceSpeed = std::clamp(-MathDot3(b.velocity, toBuffer) * speed, -MAX_FRACTION, MAX_FRACTION);
+    const f32 speedScale = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
+    // Towards the buffer, relative to the speed of sound.
+    const f32 listenerSpeed =
+        std::clamp(MathDot3(head.velocity, toBuffer) * speedScale, -MAX_FRACTION, MAX_FRACTION);
+    // Towards the listener, relative to the speed of sound.
+    const f32 sourceSpeed =
+        std::clamp(-MathDot3(buffer.velocity, toBuffer) * speedScale, -MAX_FRACTION, MAX_FRACTION);
     levels->pitch = (1 + listenerSpeed) / (1 - sourceSpeed);
 }
 

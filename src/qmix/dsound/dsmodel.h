@@ -88,7 +88,7 @@ public:
     DsResult Play(u32 flags);  // flags: DS_PLAY_...; replaces them if the buffer is playing
     DsResult Stop();
     DsResult GetStatus(u32 * status);
-    // the device is reading the range between the two; either may be null
+    // The device reads the range between the two positions. Either pointer may be null.
     DsResult GetPosition(u32 * play, u32 * write);
     DsResult SetPosition(u32 play);
     DsResult SetVolume(i32 volume);

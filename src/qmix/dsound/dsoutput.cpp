@@ -5,7 +5,7 @@
 namespace qmix {
 
 constexpr u32 PROBE_BYTES = 2048;
-// of buffers without hardware mixing
+// Limits of buffers without hardware mixing.
 constexpr u32 DS_SOFTWARE_MIN_RATE = 100, DS_SOFTWARE_MAX_RATE = 200000;
 constexpr u32 BUFFER_CAPS =
     DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;

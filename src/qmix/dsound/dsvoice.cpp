@@ -202,7 +202,7 @@ AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & propert
     }
     case EAX_3: result = m_buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties)); break;
     default: {
-        // all three, but a buffer has only two slots
+        // Flags of the three instances. A buffer can only use two of them.
         constexpr u32 INSTANCES = REVERB_CHANNEL_INSTANCE0 * 7;
         const u32 instances = properties.flags & INSTANCES;
         if (instances == INSTANCES) return RESULT_NO_CALLBACK;

@@ -19,7 +19,7 @@ static void Copy(const DSPBlock & in, const DSPBlock & out) {
 
 class DelayLine {
 public:
-    void Resize(u32 frames, u32 channels) {  // and clears it
+    void Resize(u32 frames, u32 channels) {  // also clears the line
         m_frames = frames;
         m_channels = channels;
         m_oldest = 0;
@@ -28,13 +28,13 @@ public:
     void Clear() { std::ranges::fill(m_samples, i16{0}); }
     u32 GetFrames() const { return m_frames; }
     u32 GetChannels() const { return m_channels; }
-    // the next sample to replace
+    // The next sample to replace.
     i16 & Oldest(u32 channel) { return m_samples[m_oldest * m_channels + channel]; }
     void Advance() { m_oldest = m_oldest + 1 == m_frames ? 0 : m_oldest + 1; }
-    f32 GetInterpolated(f32 frame, u32 channel) const {  // interpolates; frame: counted from the oldest
-        const u32 whole = static_cast<u32>(frame), first = (m_oldest + whole) % m_frames;
+    f32 GetInterpolated(f32 frame, u32 channel) const {  // frame: counted from the oldest
+        const u32 index = static_cast<u32>(frame), first = (m_oldest + index) % m_frames;
         const u32 second = first + 1 == m_frames ? 0 : first + 1;
-        const f32 fraction = frame - static_cast<f32>(whole);
+        const f32 fraction = frame - static_cast<f32>(index);
         return static_cast<f32>(m_samples[first * m_channels + channel]) * (1 - fraction) +
                static_cast<f32>(m_samples[second * m_channels + channel]) * fraction;
     }
@@ -122,11 +122,11 @@ public:
         for (u32 channel = 0; channel < std::min(in.channels, 2u); ++channel) {
             Side & side = m_sides[channel];
             for (u32 at = channel; at < in.frames * in.channels; at += in.channels) {
-                f32 & old = side.delayLine[side.at];
+                f32 & old = side.delayLine[side.position];
                 const f32 value = in.samples[at], echo = std::abs(old) < 1e-20f ? 0 : old;
                 out.samples[at] = value * (1 - wet) + echo * wet;
                 old = echo * feedback + value;
-                side.at = side.at + 1 == side.delayLine.size() ? 0 : side.at + 1;
+                side.position = side.position + 1 == side.delayLine.size() ? 0 : side.position + 1;
             }
         }
     }
@@ -150,7 +150,7 @@ private:
     };
     struct Side {
         std::vector<f32> delayLine;
-        u32 at = 0;
+        u32 position = 0;
     };
     Side m_sides[2];
 };

@@ -11,7 +11,7 @@ namespace qmix {
 // Applies one gain to all channels, by the loudest of them.
 class EffectCompressor : public Effect {
 public:
-    explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) { OnChange(0); }
+    explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) { OnChange(THRESHOLD); }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         const f32 decayPerFrame = 10 / GetRate();
         for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
@@ -31,13 +31,19 @@ public:
 
 protected:
     void OnChange(u32) override {
-        m_threshold = std::pow(10.0f, m_values[0] * 0.05f);
-        m_attack = std::exp(-1000 / (m_values[1] * GetRate()));
-        m_release = std::exp(-1000 / (m_values[2] * GetRate()));
-        m_makeUp = std::pow(10.0f, m_values[3] * 0.05f);
+        m_threshold = std::pow(10.0f, m_values[THRESHOLD] * 0.05f);
+        m_attack = std::exp(-1000 / (m_values[ATTACK] * GetRate()));
+        m_release = std::exp(-1000 / (m_values[RELEASE] * GetRate()));
+        m_makeUp = std::pow(10.0f, m_values[MAKE_UP_GAIN] * 0.05f);
     }
 
 private:
+    enum Value : u32 {
+        THRESHOLD,
+        ATTACK,
+        RELEASE,
+        MAKE_UP_GAIN
+    };
     f32 m_threshold = 1, m_attack = 0, m_release = 0, m_makeUp = 1;
     f32 m_peaks[MAX_BLOCK_CHANNELS] = {};
     f32 m_level = 1;
@@ -53,18 +59,23 @@ public:
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        const f32 decayPerFrame = m_values[0] > 0 ? 1 / (m_values[0] * GetRate() * 0.001f) : 1;
+        const f32 decayPerFrame = m_values[FADE_MS] > 0 ? 1 / (m_values[FADE_MS] * GetRate() * 0.001f) : 1;
         for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
-            m_peak = std::max(m_peak - decayPerFrame, m_values[1]);
+            m_peak = std::max(m_peak - decayPerFrame, m_values[MIN_PEAK]);
             for (u32 channel = 0; channel < in.channels; ++channel)
                 m_peak = std::max(m_peak, std::abs(in.samples[at + channel]));
-            const f32 gain = m_peak * m_values[2] > 1 ? 1 / m_peak : m_values[2];
+            const f32 gain = m_peak * m_values[MAX_GAIN] > 1 ? 1 / m_peak : m_values[MAX_GAIN];
             for (u32 channel = 0; channel < in.channels; ++channel)
                 out.samples[at + channel] = in.samples[at + channel] * gain;
         }
     }
 
 private:
+    enum Value : u32 {
+        FADE_MS,
+        MIN_PEAK,
+        MAX_GAIN
+    };
     f32 m_peak = 1;
 };
 
@@ -73,11 +84,16 @@ public:
     explicit EffectDistortion(SystemI * system) : Effect(system, &EFFECT_DISTORTION) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         constexpr f32 MAX_SHAPE = 19994.682f;
-        const f32 level = m_values[0],
+        const f32 level = m_values[LEVEL],
                   shape = level < 1 ? std::min(2 * level / (1 - level), MAX_SHAPE) : MAX_SHAPE;
         for (u32 i = 0; i < in.frames * in.channels; ++i)
             out.samples[i] = (1 + shape) * in.samples[i] / (1 + shape * std::abs(in.samples[i]));
     }
+
+private:
+    enum Value : u32 {
+        LEVEL
+    };
 };
 
 class EffectOscillator : public Effect {
@@ -86,23 +102,27 @@ public:
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
         static constexpr const char * NAMES[] = {"sine", "square", "saw up", "saw down", "triangle", "noise"};
         Effect::OnGetParameter(index, value, text);
-        if (index == 0) std::snprintf(text, 32, "%s", NAMES[GetWave()]);
+        if (index == WAVE) std::snprintf(text, 32, "%s", NAMES[GetWave()]);
         return RESULT_OK;
     }
     void Process(const DSPBlock &, const DSPBlock & out) override {
-        for (u32 i = 0; i < out.frames; ++i) out.samples[i] = NextSample(m_values[1] / GetRate());
+        for (u32 i = 0; i < out.frames; ++i) out.samples[i] = NextSample(m_values[FREQUENCY] / GetRate());
     }
 
 protected:
     void OnChange(u32) override {
-        m_values[0] = std::trunc(m_values[0]);
+        m_values[WAVE] = std::trunc(m_values[WAVE]);
         m_direction = 1;
         const f32 end = GetWave() == SINE ? 2 * std::numbers::pi_v<f32> : 1;
-        // the phase range of the previous wave may have been larger
+        // The phase range of the previous wave may have been larger.
         if (!(std::abs(m_phase) <= end)) m_phase = 0;
     }
 
 private:
+    enum Value : u32 {
+        WAVE,
+        FREQUENCY
+    };
     enum Wave : u32 {
         SINE,
         SQUARE,
@@ -111,7 +131,7 @@ private:
         TRIANGLE,
         NOISE
     };
-    Wave GetWave() const { return static_cast<Wave>(m_values[0]); }
+    Wave GetWave() const { return static_cast<Wave>(m_values[WAVE]); }
 
     f32 NextSample(f32 step) {
         const f32 phase = m_phase;

@@ -27,11 +27,11 @@ static Biquad NormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
 // Fourth-order Butterworth filter; the resonance reduces the damping.
 static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
-    const auto section = [&](f64 damping) {
+    const auto biquad = [&](f64 damping) {
         const f64 d = damping / values[1] * edge, square = edge * edge;
         return NormalizedBiquad(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
     };
-    return {section(0.765367), section(1.847759)};
+    return {biquad(0.765367), biquad(1.847759)};
 }
 
 // The lowpass of music trackers: only feedback, no zeros.
@@ -51,8 +51,8 @@ static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
     if (cutoff < 22000)
         step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
                              : 1 / (1 + rate / (2 * PI * cutoff));
-    const Biquad section = {{step, 0, 0}, {step - 1, 0}};
-    return {section, section};
+    const Biquad biquad = {{step, 0, 0}, {step - 1, 0}};
+    return {biquad, biquad};
 }
 
 static BiquadPair ComputeHighpass(const f32 * values, f64 rate) {
@@ -92,8 +92,9 @@ public:
         for (u32 channel = 0; channel < std::min(in.channels, MAX_BLOCK_CHANNELS); ++channel) {
             ChannelState state = m_channels[channel];
             for (u32 at = channel; at < in.frames * in.channels; at += in.channels)
-                out.samples[at] = static_cast<f32>(Step(
-                    m_biquads.second, state.second, Step(m_biquads.first, state.first, f64{in.samples[at]})));
+                out.samples[at] = static_cast<f32>(
+                    FilterSample(m_biquads.second, state.second,
+                                 FilterSample(m_biquads.first, state.first, f64{in.samples[at]})));
             for (f64 * const values : {state.first, state.second})
                 for (u32 i = 0; i < 4; ++i)
                     if (std::abs(values[i]) < MIN_STATE) values[i] = 0;
@@ -122,7 +123,7 @@ private:
         f64 first[4] = {};
         f64 second[4] = {};
     };
-    static f64 Step(const Biquad & biquad, f64 * state, f64 in) {
+    static f64 FilterSample(const Biquad & biquad, f64 * state, f64 in) {
         const f64 out = biquad.feedforward[0] * in + biquad.feedforward[1] * state[0] +
                         biquad.feedforward[2] * state[1] - biquad.feedback[0] * state[2] -
                         biquad.feedback[1] * state[3];

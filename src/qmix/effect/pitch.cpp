@@ -57,7 +57,7 @@ private:
         f32 inputPhase[MAX_WINDOW / 2 + 1] = {};
         f32 outputPhase[MAX_WINDOW / 2 + 1] = {};
         f32 overlapSum[MAX_WINDOW] = {};
-        u32 at = 0;
+        u32 writeIndex = 0;
     };
     void ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index);
     void ShiftWindow(Channel & channel);
@@ -101,12 +101,12 @@ void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, 
         for (u32 at = index; at < in.frames * in.channels; at += in.channels) out.samples[at] = 0;
         return;
     }
-    if (!channel.at) channel.at = delay;
+    if (!channel.writeIndex) channel.writeIndex = delay;
     for (u32 at = index; at < in.frames * in.channels; at += in.channels) {
-        channel.in[channel.at] = in.samples[at];
-        out.samples[at] = channel.out[channel.at - delay];
-        if (++channel.at < size) continue;
-        channel.at = delay;
+        channel.in[channel.writeIndex] = in.samples[at];
+        out.samples[at] = channel.out[channel.writeIndex - delay];
+        if (++channel.writeIndex < size) continue;
+        channel.writeIndex = delay;
         ShiftWindow(channel);
     }
 }

@@ -84,12 +84,12 @@ private:
 
     struct Comb {
         std::vector<f32> buffer;
-        u32 at = 0;
+        u32 position = 0;
         f32 filtered = 0;
     };
     struct AllPass {
         std::vector<f32> buffer;
-        u32 at = 0;
+        u32 position = 0;
     };
     struct Side {
         Comb combs[COMBS];
@@ -105,16 +105,16 @@ f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
     constexpr f32 ALL_PASS_FEEDBACK = 0.5f;
     f32 sum = 0;
     for (Comb & comb : combs) {
-        const f32 old = FlushDenormal(comb.buffer[comb.at]);
+        const f32 old = FlushDenormal(comb.buffer[comb.position]);
         comb.filtered = FlushDenormal(old * (1 - damp) + comb.filtered * damp);
-        comb.buffer[comb.at] = in + comb.filtered * feedback;
-        comb.at = comb.at + 1 == comb.buffer.size() ? 0 : comb.at + 1;
+        comb.buffer[comb.position] = in + comb.filtered * feedback;
+        comb.position = comb.position + 1 == comb.buffer.size() ? 0 : comb.position + 1;
         sum += old;
     }
     for (AllPass & allPass : allPasses) {
-        const f32 old = FlushDenormal(allPass.buffer[allPass.at]);
-        allPass.buffer[allPass.at] = sum + old * ALL_PASS_FEEDBACK;
-        allPass.at = allPass.at + 1 == allPass.buffer.size() ? 0 : allPass.at + 1;
+        const f32 old = FlushDenormal(allPass.buffer[allPass.position]);
+        allPass.buffer[allPass.position] = sum + old * ALL_PASS_FEEDBACK;
+        allPass.position = allPass.position + 1 == allPass.buffer.size() ? 0 : allPass.position + 1;
         sum = old - sum;
     }
     return sum;

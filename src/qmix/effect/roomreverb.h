@@ -30,7 +30,7 @@ enum RoomValue : u32 {  // parameters of the effect, in their order; levels in m
 void ToRoomValues(const ReverbProperties & properties,  // all except ROOM_DRY
                   f32 values[ROOM_VALUE_COUNT]);        // without the dry level
 
-// coefficient of a one-pole lowpass with this gain at a frequency
+// Coefficient of a one-pole lowpass with this gain at a frequency.
 f32 LowpassPole(f32 gain, f32 hertz, f32 rate);
 
 class RoomReverb {

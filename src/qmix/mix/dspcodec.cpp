@@ -51,7 +51,7 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
             m_codec.reset();
             continue;
         }
-        // after the loop check, as Read counts a loop that ends with the block
+        // Follows the loop check, as Read counts a loop that ends with the block.
         if (framesDone == block->frames) break;
         if (!m_codec && !OpenSubsound()) break;
         u32 frames = std::min({block->frames - framesDone, end - m_nextSample, m_subsoundSamplesLeft}),
@@ -59,7 +59,7 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
         const u32 frameBytes = channels * sizeof(i16);
         m_decoded.assign(usize{frames} * channels, 0);
         m_codec->Read(m_decoded.data(), frames * frameBytes, &bytes);
-        // else the subsound is shorter than its header says: fill with silence
+        // If nothing was read, the subsound is shorter than its header says, and is continued by silence.
         if (bytes >= frameBytes) frames = bytes / frameBytes;
         FormatConvert(block->samples + framesDone * channels, AUDIO_FORMAT_FLOAT, 1, m_decoded.data(),
                       AUDIO_FORMAT_PCM16, 1, frames * channels);

@@ -21,7 +21,7 @@ private:
     u32 GetEnd(u32 loopsAhead) const;
     bool OpenSubsound();
 
-    // read by the codec; keeps it alive if the sentence changes
+    // The data that m_codec reads, kept alive in case the sentence changes.
     std::shared_ptr<const SampleMemory> m_file;
     std::unique_ptr<Codec> m_codec;  // null: open the next subsound first
     u32 m_nextSample = 0;            // to be decoded

@@ -53,7 +53,7 @@ static void PanToSpeakers(const SystemI & system, const Direction & direction, u
                           f32 (*levels)[16], u32 channel) {
     if (direction.IsNone()) {
         for (const Speaker & speaker : system.speakers)
-            if (speaker.active && speaker.index != 3)
+            if (speaker.active && speaker.index != SUBWOOFER)
                 levels[speaker.index][channel] = std::numbers::sqrt2_v<f32> / static_cast<f32>(speakers);
         return;
     }
@@ -117,7 +117,7 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     if (mode == AUDIO_SPEAKERS_MONO || mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
     f32 levels[8][16] = {}, levels2d[8][16] = {};  // rows by Speaker::index
     u32 speakers = 0;
-    for (const Speaker & speaker : system.speakers) speakers += speaker.active && speaker.index != 3;
+    for (const Speaker & speaker : system.speakers) speakers += speaker.active && speaker.index != SUBWOOFER;
     const f32 spread = channels > 1 ? voice.channel->spread * (PI / 180) : 0;
     for (u32 i = 0; i < channels; ++i) {
         Direction direction = centre;
@@ -137,7 +137,6 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
                                      : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
                                                                        : ALL;
     // Low frequencies have no direction: the subwoofer has the channel's own level.
-    constexpr u32 SUBWOOFER = 3;
     const f32 bass = channels == 1 ? voice.channel->speakerMix.lowFrequency : 0;
     *rows = std::min(system.settings.outputChannels, MAX_SPEAKERS);
     for (u32 row = 0; row < *rows; ++row)

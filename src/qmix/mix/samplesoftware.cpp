@@ -10,8 +10,9 @@ constexpr i64 ONE = static_cast<i64>(RESAMPLE_ONE);
 constexpr u32 MAX_FRAMES = 0x7FFFFFFF;  // limit of the positions
 
 AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) {
-    const bool isPacked = newMode & AUDIO_COMPRESSED;
-    if (!(isPacked || FormatBits(wave.format)) || !wave.channels || !wave.frequency) return RESULT_BAD_FORMAT;
+    const bool isCompressed = newMode & AUDIO_COMPRESSED;
+    if (!(isCompressed || FormatBits(wave.format)) || !wave.channels || !wave.frequency)
+        return RESULT_BAD_FORMAT;
     if (wave.channels > newSystem->settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (!wave.length || wave.length > MAX_FRAMES) return RESULT_BAD_ARGUMENT;
     system = newSystem;
@@ -21,7 +22,7 @@ AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u
     length = loopLength = wave.length;
     defaults.frequency = static_cast<f32>(wave.frequency);
     speakerMask = wave.speakerMask;
-    if (isPacked) {
+    if (isCompressed) {
         lengthBytes = wave.lengthBytes;
         m_compressedSubsounds = {{std::make_shared<SampleMemory>(), codec->GetDescription(), length}};
         if (inPlace) return RESULT_NOT_IN_PLACE;
@@ -159,7 +160,7 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
     const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_AFTER) << 32) - 1;
     while (frames) {
         u32 count = 1;
-        // all neighbours of these frames are available
+        // These frames have all neighbours that the interpolation needs.
         if (play.position >= first && play.position <= last) {
             const i64 distance = play.backwards ? play.position - first : last - play.position;
             count = play.step ? static_cast<u32>(std::min<i64>(distance / play.step + 1, frames)) : frames;

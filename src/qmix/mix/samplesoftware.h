@@ -43,7 +43,7 @@ public:
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
     const u8 * GetData() const { return m_data; }
     u32 GetFrameBytes() const { return m_frameBytes; }
-    // guarded by DspGraph::lock
+    // Guarded by DspGraph::lock.
     const std::vector<CompressedSubsound> & GetCompressedSubsounds() const { return m_compressedSubsounds; }
 
 protected:
@@ -80,7 +80,7 @@ public:
         u32 loopLength = 0;
         u64 startClock = 0;
         u64 endClock = 0;  // 0: never
-        // length that may be played of a ring buffer that is being filled, as `position`; -1: unlimited
+        // For a ring buffer that is being filled: the length that may be played, as `position`; -1: unlimited.
         i64 available = -1;
 
         // The range of frames in a block that plays. clock: at the start of the block.

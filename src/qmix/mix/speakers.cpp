@@ -6,7 +6,7 @@
 namespace qmix {
 
 namespace {
-enum SpeakerId : u8 {
+enum SpeakerId : u8 {  // front, back and side, each with left and right; FC: centre, LF: subwoofer
     FL,
     FR,
     FC,
@@ -86,9 +86,10 @@ static constexpr Layout LAYOUTS[] = {
     {2, {FL, FR}},
 };
 
-static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * l, f32 (*matrix)[16]) {
+static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * levelOf, f32 (*matrix)[16]) {
     const auto combine = [&](SpeakerId front, SpeakerId back, f32 centre, f32 rear) {
-        return std::sqrt(l[front] * l[front] + centre * l[FC] * l[FC] + rear * l[back] * l[back]);
+        return std::sqrt(levelOf[front] * levelOf[front] + centre * levelOf[FC] * levelOf[FC] +
+                         rear * levelOf[back] * levelOf[back]);
     };
     if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
         matrix[0][0] = combine(FL, BL, 0.5f, 0.25f);
@@ -96,17 +97,18 @@ static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * l, f32 (*matr
         return;
     }
     const Layout & layout = LAYOUTS[speakers];
-    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = l[layout.speakers[row]];
+    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = levelOf[layout.speakers[row]];
     if (speakers == AUDIO_SPEAKERS_QUAD) {
-        matrix[0][0] += l[FC];
-        matrix[1][0] += l[FC];
+        matrix[0][0] += levelOf[FC];
+        matrix[1][0] += levelOf[FC];
     }
 }
 
 // Matrix-encodes surround into two channels: the rear ones are phase-shifted.
-static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
-    const f32 left = l[FL] * l[FL], right = l[FR] * l[FR], centre = l[FC] * l[FC];
-    const f32 backLeft = l[BL] * l[BL], backRight = l[BR] * l[BR];
+static u32 BuildEncoded(const f32 * levelOf, u32 channels, f32 (*matrix)[16]) {
+    const f32 left = levelOf[FL] * levelOf[FL], right = levelOf[FR] * levelOf[FR],
+              centre = levelOf[FC] * levelOf[FC];
+    const f32 backLeft = levelOf[BL] * levelOf[BL], backRight = levelOf[BR] * levelOf[BR];
     f32 *first = matrix[0], *second = matrix[1];
     switch (channels) {
     case 1:
@@ -129,7 +131,7 @@ static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
         first[0] = left;
         second[1] = right;
         first[2] = second[2] = 0.5f * centre;
-        first[3] = second[3] = 0.5f * l[LF];
+        first[3] = second[3] = 0.5f * levelOf[LF];
         first[4] = backLeft;
         second[5] = backRight;
         return 6;
@@ -138,36 +140,36 @@ static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
 }
 
 SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order) {
-    const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
-    if (channels == 1) return {std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0};
-    const f32 left = std::min(2 * (1 - a), 1.0f), right = std::min(2 * a, 1.0f);
+    const f32 rightness = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
+    if (channels == 1) return {std::sqrt(1 - rightness), std::sqrt(rightness), 0, 0, 0, 0, 0, 0};
+    const f32 left = std::min(2 * (1 - rightness), 1.0f), right = std::min(2 * rightness, 1.0f);
     if (channels == 2 && order != 1) return {left, right, 0, 0, 0, 0, 0, 0};
     return {left, right, 1, 1, left, right, left, right};
 }
 
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder, f32 matrix[8][16]) {
-    const f32 l[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
-                     levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
+    const f32 levelOf[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
+                           levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
     std::fill_n(matrix[0], 8 * 16, 0.0f);
     if (speakers == AUDIO_SPEAKERS_RAW || !sourceChannels || sourceChannels > 16) return 0;
     if (speakers != AUDIO_SPEAKERS_MONO && (channelOrder == 2 || sourceChannels > 8)) {
         for (u32 column = 0; column < sourceChannels; ++column)
-            matrix[column & 1][column] = l[column & 1 ? FR : FL];
+            matrix[column & 1][column] = levelOf[column & 1 ? FR : FL];
         return sourceChannels;
     }
     if (speakers != AUDIO_SPEAKERS_MONO && channelOrder == 1) {
         const bool hasCentre = LAYOUTS[speakers].count > 4;
         for (u32 column = 0; column < sourceChannels; ++column)
             if (hasCentre)
-                matrix[2][column] = l[FC];
+                matrix[2][column] = levelOf[FC];
             else
-                matrix[0][column] = matrix[1][column] = 0.707f * l[FC];
+                matrix[0][column] = matrix[1][column] = 0.707f * levelOf[FC];
         return sourceChannels;
     }
-    if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(l, sourceChannels, matrix);
+    if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(levelOf, sourceChannels, matrix);
     if (sourceChannels == 1 || (sourceChannels == 2 && speakers <= AUDIO_SPEAKERS_STEREO)) {
-        BuildMonoSource(speakers, l, matrix);
+        BuildMonoSource(speakers, levelOf, matrix);
         if (sourceChannels == 2) std::swap(matrix[1][0], matrix[1][1]);
         return sourceChannels;
     }
@@ -176,7 +178,7 @@ u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, 
         for (u32 row = 0; row < LAYOUTS[speakers].count; ++row)
             for (u32 column = 0; column < sourceChannels; ++column)
                 if (const Weight & entry = downmix.rows[row][column]; entry.speaker != NONE)
-                    matrix[row][column] = l[entry.speaker] * entry.weight;
+                    matrix[row][column] = levelOf[entry.speaker] * entry.weight;
         return sourceChannels;
     }
     return 0;

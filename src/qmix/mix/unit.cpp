@@ -160,7 +160,7 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 requestedChannels, AudioSpeake
                 out.samples[frame * out.channels + channel] =
                     block->samples[frame * block->channels + channel];
         *block = out;
-        // the reader uses the data before another unit borrows the buffer
+        // The reader uses the data before another unit borrows the buffer.
         if (needsBuffer) graph.ReturnBuffer();
     }
     RecordHistory(*block);

@@ -73,9 +73,9 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
         m_wave->play.loopStart = loopStart;
         m_wave->play.loopLength = loopLength;
     }
-    const bool isPacked = sample->mode & AUDIO_COMPRESSED;
-    m_wave->SetIdle(isPacked);
-    if (isPacked) {
+    const bool isCompressed = sample->mode & AUDIO_COMPRESSED;
+    m_wave->SetIdle(isCompressed);
+    if (isCompressed) {
         minFrequency = 0;
         m_resampler = std::make_unique<DSPCodec>(system, &m_wave->play);
         m_resampler->SetActive(true);
@@ -411,7 +411,7 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpe
         const AudioResult result = ReadSource(&sourceBlock, requestedChannels, speakers);
         if (result) return result;
         if (!m_channels) m_input.assign(usize{RESAMPLE_BEFORE} * sourceBlock.channels, 0);
-        // silent blocks keep the previous number of channels
+        // Silent blocks keep the previous number of channels.
         if (sourceBlock.samples || !m_channels) m_channels = sourceBlock.channels;
         const usize values = usize{sourceBlock.frames} * m_channels;
         if (sourceBlock.samples)

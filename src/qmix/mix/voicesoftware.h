@@ -31,7 +31,7 @@ protected:
 private:
     static constexpr u64 START = u64{RESAMPLE_BEFORE} << 32;
 
-    // samples that were read, but not played yet, and RESAMPLE_BEFORE frames before them
+    // Samples that were read, but not played yet, and RESAMPLE_BEFORE frames before them.
     std::vector<f32> m_input;
     std::vector<f32> m_readBuffer;
     u32 m_channels = 0;           // 0: nothing has been read yet
@@ -92,7 +92,7 @@ private:
     std::unique_ptr<DSPI> m_lowpass;  // for occluded sounds and those behind the listener; null: disabled
     f32 m_directLevel = 1;            // gain of the direct path, from the reverb properties
     f32 m_angle = 0;                  // between the sound and the listener's forward axis, in degrees
-    // to the channel's group; has the volume and the speaker levels
+    // Connects m_head to the channel's group, with the volume and the speaker levels.
     DSPConnection * m_connection = nullptr;
 };
 
@@ -103,7 +103,7 @@ public:
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Update(u32 elapsedMs) override;
     bool IsEmulated() const override { return true; }
-    // the channel adds its effects to the next real voice
+    // The channel adds its effects to the next real voice.
     AudioResult AddDsp(DSPI *) override { return RESULT_OK; }
     AudioResult RemoveDsp(DSPI *) override { return RESULT_OK; }
 

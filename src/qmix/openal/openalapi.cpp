@@ -158,8 +158,8 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
     }
     case EAX_3: isSet = Set(EAX3_LISTENER, EAX_ALL, 0, &record, sizeof(record)); break;
     case EAX_2: {
-        const Eax2Listener record = EaxToListener2(properties);
-        isSet = Set(EAX2_LISTENER, EAX_ALL, 0, &record, sizeof(record));
+        const Eax2Listener listener = EaxToListener2(properties);
+        isSet = Set(EAX2_LISTENER, EAX_ALL, 0, &listener, sizeof(listener));
     }
     }
     return isSet ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;

@@ -193,7 +193,8 @@ AudioResult OutputOpenAl::Lock(u32 offset, u32 length, RingPieces * pieces) {
 AudioResult OutputOpenAl::Unlock(const RingPieces & pieces) {
     const u32 blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
     const u8 * data = static_cast<const u8 *>(pieces.data1);
-    for (u32 left = pieces.length1; left >= blockBytes; left -= blockBytes, data += blockBytes) {
+    for (u32 remaining = pieces.length1; remaining >= blockBytes;
+         remaining -= blockBytes, data += blockBytes) {
         u32 buffer = 0;
         m_api.sourceUnqueueBuffers(m_mixSource.name, 1, &buffer);
         m_api.bufferData(buffer, m_mixFormat, data, static_cast<i32>(blockBytes), OPENAL_RATE);

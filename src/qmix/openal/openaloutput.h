@@ -53,7 +53,7 @@ public:
 private:
     const OpenAlApi & Api() const;
     AudioResult QueueBlock(u32 block);
-    void SetSourcePositions(const Voice3DPosition & position);
+    void SetSourcePositions(const Voice3DPosition & voicePosition);
     void SetSpeakerPositions();
 
     OutputOpenAl * m_output = nullptr;

@@ -36,19 +36,19 @@ static Coord3f RotateAroundListener(const Coord3f & position, const Listener & l
     return {head.x + rotated.x, head.y + rotated.y, head.z + rotated.z};
 }
 
-void OpenAlVoice::SetSourcePositions(const Voice3DPosition & position) {
+void OpenAlVoice::SetSourcePositions(const Voice3DPosition & voicePosition) {
     const u32 count = static_cast<u32>(m_sourceNames.size());
     const f32 halfSpread = channel->spread / (system->flags & AUDIO_INIT_RIGHT_HANDED ? -2 : 2);
     for (u32 i = 0; i < count; ++i) {
         const u32 source = m_sourceNames[i];
         const Coord3f rotated =
-            RotateAroundListener(position.position, system->listeners[0],
+            RotateAroundListener(voicePosition.position, system->listeners[0],
                                  count > 1 ? VoiceSpreadPosition(i, count) * halfSpread : 0);
         const f32 coordinates[3] = {rotated.x, rotated.y,
                                     system->flags & AUDIO_INIT_RIGHT_HANDED ? rotated.z : -rotated.z};
         Api().sourcefv(source, AL_POSITION, coordinates);
-        Api().sourcef(source, AL_REFERENCE_DISTANCE, position.minDistance);
-        Api().sourcef(source, AL_MAX_DISTANCE, position.maxDistance);
+        Api().sourcef(source, AL_REFERENCE_DISTANCE, voicePosition.minDistance);
+        Api().sourcef(source, AL_MAX_DISTANCE, voicePosition.maxDistance);
     }
 }
 

@@ -61,7 +61,7 @@ private:
     static void OnInput(void * param, f32 * values, u32 count) {
         AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
         const CritSectGuard guard(&driver.m_lock);
-        // limited, as nothing reads them while the output is paused
+        // Limited, as the samples are not read while the output is paused.
         const usize maxValues = usize{driver.m_frames} * CHANNELS * 4;
         if (driver.m_recorded.size() < maxValues)
             driver.m_recorded.insert(driver.m_recorded.end(), values, values + count * CHANNELS);
@@ -125,7 +125,7 @@ void AsioHostDriver::Switch() {
     {
         const CritSectGuard guard(&m_lock);
         const usize bufferValues = usize{m_frames} * CHANNELS;
-        // silence until a complete buffer was recorded
+        // Silence until a complete buffer was recorded.
         const usize availableFrames = m_recorded.size() < bufferValues ? 0 : m_frames;
         for (const AsioBufferInfo & info : m_infos) {
             if (!info.isInput) continue;

@@ -28,7 +28,7 @@ AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode fallback);
 class RecordRing {  // for one writer and one reader thread
 public:
     void Create(u32 frames, u32 channels);
-    // drops channels that the ring does not have
+    // Drops channels that the ring does not have.
     void Write(const f32 * values, u32 count, u32 valueChannels);
     u32 GetPosition() const { return m_position; }
     u32 GetFrames() const { return m_frames; }

@@ -17,7 +17,7 @@ public:
         HostAudioDevice device;
         if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
         const bool isSmaller = device.format.channels > 1 && device.format.channels < format->channels;
-        // only reduced: the host converts to more channels
+        // Only reduces the number of speakers. If the device has more, the host converts.
         if (format->speakers != AUDIO_SPEAKERS_RAW && isSmaller)
             format->speakers = SpeakersFromChannels(device.format.channels, format->speakers);
         format->format = AUDIO_FORMAT_FLOAT;

@@ -25,7 +25,8 @@ public:
     AudioResult Open(u32 mode, const AudioExtraInfo * info) override;
     void OnSoundCreated(SoundI * sound) override;
     const void * GetInPlaceData() const override {
-        return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->GetInMemory(m_dataStart);
+        return m_isCompressed || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr
+                                                                      : file->GetInMemory(m_dataStart);
     }
 
 protected:
@@ -60,7 +61,7 @@ private:
     u32 m_frameBytes = 0;
     u32 m_factLength = 0;  // samples per channel, as stated by the file
     PackedFormat m_packed = {};
-    bool m_isPacked = false;
+    bool m_isCompressed = false;
     std::vector<u8> m_block;
     std::vector<i16> m_decoded;
     u32 m_bytesLeft = 0;  // decoded bytes after the current position
@@ -172,12 +173,12 @@ AudioResult CodecWav::ReadFormat() {
         m_format.speakerMask = ReadU32(header + 20);
         if (tag != INTEGERS && tag != FLOATS) return RESULT_BAD_FORMAT;
     }
-    m_isPacked = tag != INTEGERS && tag != FLOATS;
-    if (m_isPacked) {
+    m_isCompressed = tag != INTEGERS && tag != FLOATS;
+    if (m_isCompressed) {
         if (!PackedInit(&m_packed, header, static_cast<u32>(m_header.size()))) return RESULT_BAD_FORMAT;
         m_format.format = AUDIO_FORMAT_PCM16;
         m_format.length = PackedGetSamples(m_packed, m_dataBytes);
-        // the last block is padded
+        // The last block is padded.
         if (m_factLength) m_format.length = std::min(m_format.length, m_factLength);
         m_format.blockSamples = m_packed.blockSamples;
         m_block.resize(m_packed.blockBytes);
@@ -211,7 +212,7 @@ AudioResult CodecWav::ReadHead() {
     m_format.lengthBytes = m_dataBytes;
     m_format.loopEnd = std::min(m_format.loopEnd, m_format.length - 1);
     if (m_format.loopStart >= m_format.loopEnd) m_format.loopStart = m_format.loopEnd = 0;
-    m_bytesLeft = m_isPacked ? m_format.length * m_frameBytes : 0;
+    m_bytesLeft = m_isCompressed ? m_format.length * m_frameBytes : 0;
     return file->Seek(m_dataStart);
 }
 
@@ -234,7 +235,7 @@ AudioResult CodecWav::DecodeBlock() {
 
 AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
     u8 * const to = static_cast<u8 *>(buffer);
-    if (m_isPacked) {
+    if (m_isCompressed) {
         const u32 available = std::min(bytes, m_bytesLeft);
         while (*bytesRead < available) {
             if (m_decodedOffset == m_decodedBytes)
@@ -258,13 +259,13 @@ AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
 
 AudioResult CodecWav::OnSetPosition(u32 samples) {
     samples = std::min(samples, m_format.length);
-    const u32 block = m_isPacked ? samples / m_packed.blockSamples : samples;
-    const u64 offset = u64{block} * (m_isPacked ? m_packed.blockBytes : m_frameBytes);
+    const u32 block = m_isCompressed ? samples / m_packed.blockSamples : samples;
+    const u64 offset = u64{block} * (m_isCompressed ? m_packed.blockBytes : m_frameBytes);
     m_dataOffset = static_cast<u32>(std::min<u64>(offset, m_dataBytes));
     m_decodedOffset = m_decodedBytes = 0;
     m_bytesLeft = (m_format.length - samples) * m_frameBytes;
     const AudioResult result = file->Seek(i64{m_dataStart} + m_dataOffset);
-    const u32 samplesToSkip = m_isPacked ? samples % m_packed.blockSamples : 0;
+    const u32 samplesToSkip = m_isCompressed ? samples % m_packed.blockSamples : 0;
     if (result || !samplesToSkip) return result;
     const AudioResult decoded = DecodeBlock();
     m_decodedOffset = std::min(samplesToSkip * m_frameBytes, m_decodedBytes);

@@ -40,7 +40,7 @@ static std::unique_ptr<File> CreateFile(const SystemI & system, const void * nam
 // Finds the first codec that recognises the file. Tags that other codecs have found are kept.
 static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * file, u32 mode,
                              const AudioExtraInfo * info, std::unique_ptr<Codec> * found) {
-    constexpr u32 MPEG_TYPE = 13;
+    constexpr u32 ALSO_TAGS_TYPE = 13;  // requesting it accepts CODEC_TAGS, too
     const CodecType requiredType = mode & AUDIO_USER_DATA ? CODEC_USER
                                    : mode & AUDIO_RAW     ? CODEC_RAW
                                                           : CodecType{};
@@ -49,7 +49,8 @@ static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * fil
     for (const CodecDescription * const description : system.codecs) {
         const CodecType type = description->type;
         if (requiredType ? type != requiredType : type == CODEC_RAW || type == CODEC_USER) continue;
-        if (requestedType && type != requestedType && !(requestedType == MPEG_TYPE && type == CODEC_TAGS))
+        if (requestedType && type != requestedType &&
+            !(requestedType == ALSO_TAGS_TYPE && type == CODEC_TAGS))
             continue;
         std::unique_ptr<Codec> codec(description->create());
         codec->file = std::move(*file);
@@ -82,9 +83,9 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
 
 // Loads all samples: decoded, or compressed as in the file.
 static AudioResult FillSample(SampleSound * sample) {
-    const bool isPacked = sample->mode & AUDIO_COMPRESSED;
+    const bool isCompressed = sample->mode & AUDIO_COMPRESSED;
     const u32 frameBytes = sample->GetFrameBytes();
-    if (isPacked)
+    if (isCompressed)
         if (const AudioResult result = sample->codec->file->Seek(0)) return result;
     for (u32 offset = 0; offset < sample->lengthBytes;) {
         void * data[2];
@@ -92,14 +93,14 @@ static AudioResult FillSample(SampleSound * sample) {
         const u32 chunkBytes = std::min(sample->lengthBytes - offset, sample->GetChunkBytes());
         AudioResult result = sample->Lock(offset, chunkBytes, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
-        result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &bytesRead)
-                          : sample->codec->Read(data[0], bytes[0], &bytesRead);
+        result = isCompressed ? sample->codec->file->Read(data[0], bytes[0], &bytesRead)
+                              : sample->codec->Read(data[0], bytes[0], &bytesRead);
         if (sample->read && bytesRead) sample->read(sample, data[0], bytesRead);
         sample->Unlock(data[0], data[1], bytes[0], bytes[1]);
         if (result && result != RESULT_FILE_END) return result;
         if (result || !bytesRead) {  // shorter than its header says: a loop up to the end is shortened
             const u32 samplesRead = (offset + bytesRead) / frameBytes;
-            if (!isPacked && sample->loopStart + sample->loopLength == sample->length &&
+            if (!isCompressed && sample->loopStart + sample->loopLength == sample->length &&
                 samplesRead > sample->loopStart)
                 sample->loopLength = samplesRead - sample->loopStart;
             return RESULT_OK;

@@ -41,7 +41,7 @@ void File::SetStart(u32 bytes) {
 }
 
 u32 File::GetPercentBuffered() const {
-    const u32 ahead = m_devicePosition - std::min<u32>(m_position, m_devicePosition);
+    const u32 ahead = m_sourcePosition - std::min<u32>(m_position, m_sourcePosition);
     return std::min(
         ahead * 100 / (m_bufferCount * std::max<u32>(static_cast<u32>(m_buffers[0].bytes.size()), 1)), 100u);
 }
@@ -50,7 +50,7 @@ const File::Buffer * File::FindBuffer(u32 position) const {
     for (u32 i = 0; i < m_bufferCount; ++i) {
         if (m_filling && i == m_nextBuffer) continue;
         const Buffer & buffer = m_buffers[i];
-        if (position >= buffer.start && position - buffer.start < buffer.fill) return &buffer;
+        if (position >= buffer.start && position - buffer.start < buffer.filledBytes) return &buffer;
     }
     return nullptr;
 }
@@ -58,7 +58,7 @@ const File::Buffer * File::FindBuffer(u32 position) const {
 bool File::WouldBlock(u32 bytes) {
     if (!m_filling) return false;
     const Buffer * const buffer = FindBuffer(m_position);
-    return !buffer || buffer->start + buffer->fill - m_position < bytes;
+    return !buffer || buffer->start + buffer->filledBytes - m_position < bytes;
 }
 
 void File::WaitForFill() {
@@ -69,20 +69,20 @@ void File::WaitForFill() {
 
 AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
     buffer->start = from;
-    buffer->fill = 0;
-    if (from != m_devicePosition) {
+    buffer->filledBytes = 0;
+    if (from != m_sourcePosition) {
         const AudioResult result = OnSeek(from);
         if (result) return result;
-        m_devicePosition = from;
+        m_sourcePosition = from;
     }
     AudioResult result = RESULT_OK;
-    while (buffer->fill < buffer->bytes.size() && !result && !m_cancelled) {
+    while (buffer->filledBytes < buffer->bytes.size() && !result && !m_cancelled) {
         u32 bytesRead = 0;
-        result = OnRead(buffer->bytes.data() + buffer->fill,
-                        static_cast<u32>(buffer->bytes.size()) - buffer->fill, &bytesRead);
+        result = OnRead(buffer->bytes.data() + buffer->filledBytes,
+                        static_cast<u32>(buffer->bytes.size()) - buffer->filledBytes, &bytesRead);
         if (!bytesRead && !result) result = RESULT_FILE_END;
-        buffer->fill += bytesRead;
-        m_devicePosition += bytesRead;
+        buffer->filledBytes += bytesRead;
+        m_sourcePosition += bytesRead;
     }
     return m_cancelled ? RESULT_FILE_CANCELLED : result;
 }
@@ -90,7 +90,7 @@ AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
 // Fills the next buffer, on the file's own thread.
 void File::ReadAhead() {
     if (!m_filling) return;
-    m_result = FillBuffer(&m_buffers[m_nextBuffer], m_devicePosition);
+    m_result = FillBuffer(&m_buffers[m_nextBuffer], m_sourcePosition);
     m_filling = false;
     m_filled.Set();
 }
@@ -101,7 +101,7 @@ AudioResult File::EnsureBuffered() {
         if (buffer) {
             // Check m_filling first: the other members are only valid after the thread has finished.
             if (m_bufferCount == 2 && !m_filling && !m_result &&
-                buffer->start + buffer->fill == m_devicePosition) {
+                buffer->start + buffer->filledBytes == m_sourcePosition) {
                 m_nextBuffer = buffer == &m_buffers[0];
                 m_filling = true;
                 m_thread.Wake();
@@ -115,14 +115,14 @@ AudioResult File::EnsureBuffered() {
         if (m_cancelled) return RESULT_FILE_CANCELLED;
         if (m_result && m_result != RESULT_FILE_END) return m_result;
         const u32 block = static_cast<u32>(m_buffers[0].bytes.size());
-        const u32 from = m_seekable ? m_position - m_position % block : m_devicePosition.load();
+        const u32 from = m_seekable ? m_position - m_position % block : m_sourcePosition.load();
         if (!m_seekable && (m_result || m_position < from)) return m_result ? m_result : RESULT_FILE_NO_SEEK;
         Buffer * const next = &m_buffers[m_nextBuffer];
         m_nextBuffer = (m_nextBuffer + 1) % m_bufferCount;
         m_result = FillBuffer(next, from);
         if (m_result == RESULT_FILE_END && m_length == FILE_LENGTH_UNKNOWN)
-            m_length = m_devicePosition - m_start;  // now the length is known
-        if (next->fill == 0 || (m_seekable && m_position - from >= next->fill))
+            m_length = m_sourcePosition - m_start;  // now the length is known
+        if (next->filledBytes == 0 || (m_seekable && m_position - from >= next->filledBytes))
             return m_result ? m_result : RESULT_FILE_END;
     }
 }
@@ -130,21 +130,21 @@ AudioResult File::EnsureBuffered() {
 void File::Descramble(u8 * bytes, u32 count) const {
     for (u32 i = 0; i < count && !m_key.empty(); ++i) {
         const u32 value = bytes[i] ^ m_key[(m_position + i) % m_key.size()];
-        u32 turned = 0;
-        for (u32 bit = 0; bit < 8; ++bit) turned |= (value >> bit & 1) << (7 - bit);
-        bytes[i] = static_cast<u8>(turned);
+        u32 reversed = 0;
+        for (u32 bit = 0; bit < 8; ++bit) reversed |= (value >> bit & 1) << (7 - bit);
+        bytes[i] = static_cast<u8>(reversed);
     }
 }
 
 // Complete blocks are read directly into the caller's buffer.
 AudioResult File::ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead) {
-    if (m_position != m_devicePosition) {
+    if (m_position != m_sourcePosition) {
         const AudioResult result = OnSeek(m_position);
         if (result) return result;
-        m_devicePosition = m_position;
+        m_sourcePosition = m_position;
     }
     const AudioResult result = OnRead(buffer, bytes, bytesRead);
-    m_devicePosition += *bytesRead;
+    m_sourcePosition += *bytesRead;
     return result ? result : *bytesRead ? RESULT_OK : RESULT_FILE_END;
 }
 
@@ -155,9 +155,9 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
     if (!buffer) return RESULT_BAD_ARGUMENT;
     AudioResult result = RESULT_OK;
     if (m_length != FILE_LENGTH_UNKNOWN) {
-        const u32 left = m_start + m_length - std::min(m_position, m_start + m_length);
-        if (bytes > left) result = RESULT_FILE_END;
-        bytes = std::min(bytes, left);
+        const u32 remaining = m_start + m_length - std::min(m_position, m_start + m_length);
+        if (bytes > remaining) result = RESULT_FILE_END;
+        bytes = std::min(bytes, remaining);
     }
     for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
         u32 count = 0;
@@ -170,7 +170,7 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
             const Buffer * const source = readResult ? nullptr : FindBuffer(m_position);
             if (source) {
                 const u32 offset = m_position - source->start;
-                count = std::min(bytes, source->fill - offset);
+                count = std::min(bytes, source->filledBytes - offset);
                 std::memcpy(to, source->bytes.data() + offset, count);
             }
         }
@@ -197,7 +197,7 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
     if (!m_seekable && position != m_position) {
         WaitForFill();
         const u32 ahead = static_cast<u32>(m_buffers[0].bytes.size());
-        if (!FindBuffer(position) && (position < m_devicePosition || position - m_devicePosition >= ahead))
+        if (!FindBuffer(position) && (position < m_sourcePosition || position - m_sourcePosition >= ahead))
             return RESULT_FILE_NO_SEEK;
     }
     m_position = position;

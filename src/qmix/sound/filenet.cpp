@@ -81,7 +81,7 @@ AudioResult FileNet::SendRequest(HttpUrl * url, bool * redirected) {
     if (result) return result;
     const std::string hostAndPort = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
     std::string request = direct ? "GET " : "GET http://" + hostAndPort;
-    // a space would end the URL
+    // A space would end the URL.
     for (const char c : url->path) request += c == ' ' ? "%20" : std::string(1, c);
     request += " HTTP/1.1\r\nHost: " + hostAndPort + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
     if (!direct && !m_proxy.credentials.empty())
@@ -148,9 +148,9 @@ AudioResult FileNet::ReadBody(void * buffer, u32 bytes, u32 * bytesRead) {
         }
         if (!m_chunkBytesLeft) m_bodyBytesLeft = 0;
     }
-    const u32 left = m_response.chunked && m_bodyBytesLeft ? m_chunkBytesLeft : m_bodyBytesLeft;
-    if (!left) return RESULT_FILE_END;
-    const AudioResult result = m_socket.Receive(buffer, std::min(bytes, left), bytesRead);
+    const u32 available = m_response.chunked && m_bodyBytesLeft ? m_chunkBytesLeft : m_bodyBytesLeft;
+    if (!available) return RESULT_FILE_END;
+    const AudioResult result = m_socket.Receive(buffer, std::min(bytes, available), bytesRead);
     if (m_response.chunked) m_chunkBytesLeft -= *bytesRead;
     if (!m_response.chunked && m_bodyBytesLeft != FILE_LENGTH_UNKNOWN) m_bodyBytesLeft -= *bytesRead;
     return result;

@@ -24,9 +24,9 @@ static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
     const BlockHeader header = GetBlockHeader(format.kind);
     if (!header.bytes) return bytes / format.channels;
     if (bytes < header.bytes * format.channels) return 0;
-    const u32 rest = bytes - header.bytes * format.channels;
-    const u32 samples =
-        format.kind == PACKED_IMA_ADPCM ? rest / (4 * format.channels) * 8 : rest * 2 / format.channels;
+    const u32 remainder = bytes - header.bytes * format.channels;
+    const u32 samples = format.kind == PACKED_IMA_ADPCM ? remainder / (4 * format.channels) * 8
+                                                        : remainder * 2 / format.channels;
     return header.samples + samples;
 }
 
@@ -62,9 +62,9 @@ bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
 
 u32 PackedGetSamples(const PackedFormat & format, u64 bytes) {
     const u64 blocks = bytes / format.blockBytes;
-    const u32 rest = GetBlockSamples(format, static_cast<u32>(bytes % format.blockBytes));
+    const u32 remainder = GetBlockSamples(format, static_cast<u32>(bytes % format.blockBytes));
     return static_cast<u32>(
-        std::min<u64>(blocks * format.blockSamples + std::min(rest, format.blockSamples), 0x7FFFFFFF));
+        std::min<u64>(blocks * format.blockSamples + std::min(remainder, format.blockSamples), 0x7FFFFFFF));
 }
 
 static i16 DecodeAlaw(u32 code) {

@@ -141,35 +141,34 @@ void StreamVoice::SetRingVoices(Voice * const * voices, u32 count) {
 }
 
 // Clears the ring, which then starts at a position of the stream.
-void StreamVoice::Restart(u32 from) {
-    m_jumps.assign(1, {0, from, false});
+void StreamVoice::Restart(u32 startPosition) {
+    m_jumps.assign(1, {0, startPosition, false});
     m_decodedSamples = m_playedSamples = 0;
     m_ringPosition = 0;
     m_finished = false;
     m_isUnplayed = true;
-    position = from;
+    position = startPosition;
 }
 
 AudioResult StreamVoice::DecodeBlock() {
     SampleSound & ring = *m_stream->ring;
-    const u32 frameBytes = FormatBits(ring.format) / 8 * ring.channels, samples = m_stream->blockSamples;
-    m_block.resize(usize{samples} * frameBytes);
-    for (u32 sampleCount = 0; sampleCount < samples;) {
+    const u32 frameBytes = FormatBits(ring.format) / 8 * ring.channels, blockSamples = m_stream->blockSamples;
+    m_block.resize(usize{blockSamples} * frameBytes);
+    for (u32 filled = 0; filled < blockSamples;) {
         u32 decoded = 0, streamPosition = 0;
-        const AudioResult result = m_stream->Decode(m_block.data() + sampleCount * frameBytes,
-                                                    samples - sampleCount, &decoded, &streamPosition);
+        const AudioResult result = m_stream->Decode(m_block.data() + filled * frameBytes,
+                                                    blockSamples - filled, &decoded, &streamPosition);
         if (result) return result;
         const Jump & last = m_jumps.back();
-        const u64 playedSamples = m_decodedSamples + sampleCount;
+        const u64 atSample = m_decodedSamples + filled;
         if (!decoded) {  // silence until the end of the ring
-            if (!last.end) m_jumps.push_back({playedSamples, m_stream->length, true});
-            std::memset(m_block.data() + sampleCount * frameBytes, 0,
-                        usize{samples - sampleCount} * frameBytes);
+            if (!last.end) m_jumps.push_back({atSample, m_stream->length, true});
+            std::memset(m_block.data() + filled * frameBytes, 0, usize{blockSamples - filled} * frameBytes);
             break;
         }
-        if (last.end || last.position + (playedSamples - last.playedSamples) != streamPosition)
-            m_jumps.push_back({playedSamples, streamPosition, false});
-        sampleCount += decoded;
+        if (last.end || last.position + (atSample - last.atSample) != streamPosition)
+            m_jumps.push_back({atSample, streamPosition, false});
+        filled += decoded;
     }
     void * data[2];
     u32 bytes[2];
@@ -180,7 +179,7 @@ AudioResult StreamVoice::DecodeBlock() {
     if (result) return result;
     std::memcpy(data[0], m_block.data(), bytes[0]);
     if (data[1]) std::memcpy(data[1], m_block.data() + bytes[0], bytes[1]);
-    m_decodedSamples += samples;
+    m_decodedSamples += blockSamples;
     return ring.Unlock(data[0], data[1], bytes[0], bytes[1]);
 }
 
@@ -215,18 +214,18 @@ void StreamVoice::UpdatePosition() {
     m_playedSamples += (ringPosition % length + length - m_ringPosition) % length;
     m_ringPosition = ringPosition % length;
     if (m_playedSamples) m_isUnplayed = false;
-    while (m_jumps.size() > 1 && m_jumps[1].playedSamples <= m_playedSamples) m_jumps.pop_front();
+    while (m_jumps.size() > 1 && m_jumps[1].atSample <= m_playedSamples) m_jumps.pop_front();
     const Jump & jump = m_jumps.front();
-    position =
-        jump.end ? jump.position : jump.position + static_cast<u32>(m_playedSamples - jump.playedSamples);
+    position = jump.end ? jump.position : jump.position + static_cast<u32>(m_playedSamples - jump.atSample);
     m_finished = jump.end;  // the voices continue with silence: their effects may still ring out
 }
 
-AudioResult StreamVoice::Prime(u32 from) {
+AudioResult StreamVoice::Prime(u32 startPosition) {
     system = m_stream->system;
-    const AudioResult result = m_stream->Seek(from);
+    const AudioResult result = m_stream->Seek(startPosition);
     if (result && result != RESULT_FILE_NO_SEEK) return result;
-    Restart(result ? m_stream->GetNextPosition() : from);  // a broadcast continues at its current position
+    Restart(result ? m_stream->GetNextPosition()
+                   : startPosition);  // a broadcast continues at its current position
     return Fill();
 }
 
@@ -235,7 +234,7 @@ AudioResult StreamVoice::DecodeAgain() {
     UpdatePosition();
     if (!m_isUnplayed && !m_jumps.back().end) return RESULT_OK;  // the change will be decoded in time
     const AudioResult result = SeekTo(position);
-    // a broadcast applies the change to the following data
+    // A broadcast applies the change to the following data.
     return result == RESULT_FILE_NO_SEEK ? RESULT_OK : result;
 }
 
@@ -344,7 +343,7 @@ AudioResult StreamVoice::SetLoopCount(i32 count) {
 }
 
 AudioResult StreamVoice::SetMode(u32 newMode) {
-    // the ring always loops
+    // The ring always loops.
     constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
     Voice::SetMode(newMode);
     m_stream->SetMode(newMode);
@@ -381,7 +380,7 @@ AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 soundChannelIn
 void SystemI::UpdateStreams() {
     const CritSectGuard guard(&streamUpdateLock);
     streamTimer.Start();
-    // not a range loop: a read callback may stop streams
+    // Not a range loop: a read callback may stop streams.
     for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->Fill();
     streamTimer.Stop();
 }

@@ -13,11 +13,11 @@ class StreamVoice : public Voice {
 public:
     explicit StreamVoice(StreamSound * stream) : m_stream(stream) {}
 
-    // the voices that play the ring; call before AllocSound
+    // Sets the voices that play the ring; call before AllocSound.
     void SetRingVoices(Voice * const * voices, u32 count);
-    AudioResult Fill();           // decodes as much as fits into the ring
-    AudioResult Prime(u32 from);  // fills the ring before the voice starts
-    // after a change of the samples ahead: decodes them again, unless the ring will get there soon
+    AudioResult Fill();                    // decodes as much as fits into the ring
+    AudioResult Prime(u32 startPosition);  // fills the ring before the voice starts
+    // Call after a change of the following samples. Decodes them again if the change would be late otherwise.
     AudioResult DecodeAgain();
 
     AudioResult AllocSound(SoundI * newSound) override;
@@ -59,14 +59,14 @@ public:
 
 private:
     struct Jump {
-        u64 playedSamples;  // since the start, when the jump is reached
-        u32 position;       // position in the stream after the jump
-        bool end;           // the stream has ended
+        u64 atSample;  // since the start, when the jump is reached
+        u32 position;  // position in the stream after the jump
+        bool end;      // the stream has ended
     };
     template <class Call>
     AudioResult ForEachVoice(const Call & call);
     AudioResult SeekTo(u32 target);
-    void Restart(u32 from);
+    void Restart(u32 startPosition);
     void UpdatePosition();
     AudioResult DecodeBlock();
 
