@@ -61,7 +61,7 @@ public:
     void Rotate(f32 targetAngle, f32 rate);
     void StopRotation();
     void EnterOrLeaveGrid();  // leaves it if the agent is invisible
-    // call after the grid was cleared
+    // Call after the grid was cleared.
     void ResetGridCells() { std::fill(std::begin(m_cells), std::end(m_cells), AgentCells{}); }
     void BindTo(CAgent * target);  // moves along with the target; null: ends this
     void Remove();

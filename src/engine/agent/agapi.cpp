@@ -183,83 +183,83 @@ static u32 PredictedTime() { return AgentGetContext().worlds[WORLD_ASYNC].timers
 bool AgentValidate(u32 agent) { return FindPredicted(agent) != nullptr; }
 
 bool AgentGetDef(u32 agent, u32 * def, void ** object) {
-    const CAgent * found = AgentFind(WORLD_SYNC, agent);
-    *def = found ? found->def : 0;
-    *object = found ? found->client.object : nullptr;
-    return found != nullptr;
+    const CAgent * instance = AgentFind(WORLD_SYNC, agent);
+    *def = instance ? instance->def : 0;
+    *object = instance ? instance->client.object : nullptr;
+    return instance != nullptr;
 }
 
 AgentPoint AgentGetPoint(u32 agent) {
-    const CAgent * found = FindPredicted(agent);
-    return found ? found->PointAt(PredictedTime()) : AgentPoint{};
+    const CAgent * instance = FindPredicted(agent);
+    return instance ? instance->PointAt(PredictedTime()) : AgentPoint{};
 }
 Coord2f AgentGetPosition(u32 agent) {
     const AgentPoint point = AgentGetPoint(agent);
     return {point.x, point.y};
 }
 Coord2f AgentGetVelocity(u32 agent) {
-    const CAgent * found = FindPredicted(agent);
-    return found ? found->Velocity() : Coord2f{};
+    const CAgent * instance = FindPredicted(agent);
+    return instance ? instance->Velocity() : Coord2f{};
 }
 Coord2f AgentGetFacing(u32 agent) {
-    const CAgent * found = FindPredicted(agent);
-    return found ? found->FacingAt(PredictedTime()) : Coord2f{1, 0};
+    const CAgent * instance = FindPredicted(agent);
+    return instance ? instance->FacingAt(PredictedTime()) : Coord2f{1, 0};
 }
 u32 AgentGetTeamToken(u32 agent) {
-    const CAgent * found = FindPredicted(agent);
-    return found ? found->TeamToken() : 0;
+    const CAgent * instance = FindPredicted(agent);
+    return instance ? instance->TeamToken() : 0;
 }
 
 // --- movement
 
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value) {
-    CAgent * found = FindPredicted(agent);
-    if (!VERIFY(found && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
+    CAgent * instance = FindPredicted(agent);
+    if (!VERIFY(instance && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
                 moveSpeed <= AGENT_MAX_MOVE_SPEED))
         return;
     AgentGetContext().tracker.StartPlayerControl(agent);
-    found->SetMoveSpeed(moveSpeed, facing & AGENT_FACING_MASK);
-    found->moveValue = value;
-    found->MoveTo(AgentClamp(target));
+    instance->SetMoveSpeed(moveSpeed, facing & AGENT_FACING_MASK);
+    instance->moveValue = value;
+    instance->MoveTo(AgentClamp(target));
 }
 
 void AgentStop(u32 agent, u32 value) {
-    CAgent * found = FindPredicted(agent);
-    if (!VERIFY(found)) return;
+    CAgent * instance = FindPredicted(agent);
+    if (!VERIFY(instance)) return;
     AgentGetContext().tracker.StartPlayerControl(agent);
-    found->moveValue = value;
-    found->Stop();
+    instance->moveValue = value;
+    instance->Stop();
 }
 
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
-    CAgent * found = FindPredicted(agent);
-    if (!VERIFY(found && !(facing & ~AGENT_FACING_MASK))) return;
+    CAgent * instance = FindPredicted(agent);
+    if (!VERIFY(instance && !(facing & ~AGENT_FACING_MASK))) return;
     AgentGetContext().tracker.SetControlledAgent(agent);
-    found->SetFacing(direction, facing);
+    instance->SetFacing(direction, facing);
 }
 
 void AgentLookAt(u32 agent, u32 other) {
     constexpr u32 FORWARD = 1;
-    CAgent * found = FindPredicted(agent);
-    if (!found || found->IsMoving() || !FindPredicted(other)) return;
+    CAgent * instance = FindPredicted(agent);
+    if (!instance || instance->IsMoving() || !FindPredicted(other)) return;
     const Coord2f from = AgentGetPosition(agent), to = AgentGetPosition(other);
     const f32 x = to.x - from.x, y = to.y - from.y, distance = std::hypot(x, y);
-    if (distance > 0) found->SetFacing({x / distance, y / distance}, FORWARD);
+    if (distance > 0) instance->SetFacing({x / distance, y / distance}, FORWARD);
 }
 
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
-    CAgent * found = FindPredicted(agent);
-    if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;
+    CAgent * instance = FindPredicted(agent);
+    if (!VERIFY(instance && !std::isnan(targetAngle) && rate > 0)) return;
     AgentGetContext().tracker.SetControlledAgent(agent);
-    found->rotateValue = value;
-    found->Rotate(targetAngle, AgentClampRate(rate));
+    instance->rotateValue = value;
+    instance->Rotate(targetAngle, AgentClampRate(rate));
 }
 
 void AgentStopRotation(u32 agent, u32 value) {
-    CAgent * found = FindPredicted(agent);
-    if (!VERIFY(found)) return;
-    found->rotateValue = value;
-    found->StopRotation();
+    CAgent * instance = FindPredicted(agent);
+    if (!VERIFY(instance)) return;
+    instance->rotateValue = value;
+    instance->StopRotation();
 }
 
 void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.ReturnToServer(agent); }

@@ -34,16 +34,16 @@ bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
                                          m_sightRadiusCount ? client.sightRadii[0] : collisionRadius};
     const bool isInGrid = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
     bool hasMoved = false;
-    // until the agent reaches the edge of its cells
-    f32 leavesCellsMs = std::numeric_limits<f32>::infinity();
+    // Time until the agent reaches the edge of its cells.
+    f32 cellExitMs = std::numeric_limits<f32>::infinity();
     const Rect2f & bounds = AgentGetContext().bounds;  // agents cannot move beyond them
     const auto checkAxis = [&](f32 speed, f32 coord, f32 min, f32 max, f32 radius, i8 firstCell, i8 endCell) {
         if (speed > 0 && coord < max)
-            leavesCellsMs =
-                std::min(leavesCellsMs, (endCell * AgentGrid::CELL_SIZE - coord - radius) * 1000 / speed);
+            cellExitMs =
+                std::min(cellExitMs, (endCell * AgentGrid::CELL_SIZE - coord - radius) * 1000 / speed);
         if (speed < 0 && coord > min)
-            leavesCellsMs =
-                std::min(leavesCellsMs, (coord - radius - firstCell * AgentGrid::CELL_SIZE) * 1000 / -speed);
+            cellExitMs =
+                std::min(cellExitMs, (coord - radius - firstCell * AgentGrid::CELL_SIZE) * 1000 / -speed);
     };
     for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
         const f32 radius = radii[link];
@@ -54,8 +54,8 @@ bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
         checkAxis(m_velocity.y, point.y, bounds.y0, bounds.y1, radius, cells.y0, cells.y1);
     }
     m_timeGridEvent = 0;
-    if (IsMoving() && leavesCellsMs < std::numeric_limits<f32>::infinity())
-        m_timeGridEvent = AddDelay(time, leavesCellsMs);
+    if (IsMoving() && cellExitMs < std::numeric_limits<f32>::infinity())
+        m_timeGridEvent = AddDelay(time, cellExitMs);
     return hasMoved;
 }
 

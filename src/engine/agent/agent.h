@@ -63,7 +63,7 @@ void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);
 void AgentSetWorldBounds(const Rect2f & rect);  // bounds of the map; agents can only be added afterwards
 void AgentUpdate(u32 ms);                       // call once per frame
 void AgentRemoveAll();                          // also resets the bounds; call when the map is unloaded
-// moves all agents to their positions on the server, including the player's character
+// Moves all agents to their positions on the server, including the player's character.
 void AgentResyncAll();
 void AgentSuppressSyncWarnings();                 // the map differs from the server's
 u32 AgentGetTime();                               // on the server's clock
@@ -92,7 +92,7 @@ void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 f
 void AgentStop(u32 agent, u32 value);
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing);
 void AgentLookAt(u32 agent, u32 other);  // only while it stands; does not change who controls it
-// in radians; an infinite angle: rotates endlessly
+// targetAngle: in radians; infinite: rotates endlessly. rate: radians per second.
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);
 void AgentStopRotation(u32 agent, u32 value);
 void AgentTrackRelease(u32 agent);  // the server controls the movement again

@@ -198,7 +198,7 @@ bool AgentApply(const AgentMoveSpeedMsg & message) {
 }
 bool AgentApply(const AgentStopMsg & message) {
     return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
-        // it ends an earlier movement
+        // The message ends an earlier movement, not that of the player.
         const bool isOutdated = AgentGetContext().tracker.HasJustTakenControl(message.agent);
         twins.sync->Stop();
         if (!isOutdated) twins.async->Stop();
@@ -239,21 +239,21 @@ bool AgentApply(const AgentRotateMsg & message) {
 // --- queries of a server
 
 AgentPoint AgentGetServerPosition(u32 agent) {
-    const CAgent * found = AgentFind(WORLD_SYNC, agent);
-    return found ? found->PointAt(AgentGetTime()) : AgentPoint{};
+    const CAgent * instance = AgentFind(WORLD_SYNC, agent);
+    return instance ? instance->PointAt(AgentGetTime()) : AgentPoint{};
 }
 bool AgentIsServerMoving(u32 agent) {
-    const CAgent * found = AgentFind(WORLD_SYNC, agent);
-    return found && found->IsMoving();
+    const CAgent * instance = AgentFind(WORLD_SYNC, agent);
+    return instance && instance->IsMoving();
 }
 u32 AgentGetServerChecksum(u32 agent) {
-    const CAgent * found = AgentFind(WORLD_SYNC, agent);
-    return found ? found->PositionChecksum() : 0;
+    const CAgent * instance = AgentFind(WORLD_SYNC, agent);
+    return instance ? instance->PositionChecksum() : 0;
 }
 bool AgentGetState(u32 agent, AgentAddMsg * message) {
-    const CAgent * found = AgentFind(WORLD_SYNC, agent);
-    if (found) found->Describe(message);
-    return found != nullptr;
+    const CAgent * instance = AgentFind(WORLD_SYNC, agent);
+    if (instance) instance->Describe(message);
+    return instance != nullptr;
 }
 
 // --- connection

@@ -16,7 +16,7 @@ void AgentRegisterMessages();  // call at start-up
 // The connection for AgentClockStalled and AgentClockResumed; null: disconnected.
 void AgentSetConnection(MsgConn * conn);
 
-// all of them return true, even for an invalid message
+// All of them return true, even for an invalid message.
 bool AgentApply(const AgentClockAdvanceMsg & message);
 bool AgentApply(const AgentClockSetMsg & message);
 bool AgentApply(const AgentAddMsg & message);

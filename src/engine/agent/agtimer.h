@@ -34,7 +34,7 @@ public:
 
     u32 GetTime() const { return m_time; }
     void SetTime(u32 time);  // timers keep their remaining delay
-    // also moves a linked timer; a past time is due immediately. Returns the delay
+    // Also moves a linked timer; a past time is due immediately. Returns the delay.
     u32 Link(AgentTimer * timer, u32 target);
     // Of very long intervals, only the last minutes are simulated, as timers may repeat endlessly. beforeLater is
     // called when no more timers are due at the current time; it returns true if it has done something, which may

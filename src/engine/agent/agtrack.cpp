@@ -73,7 +73,7 @@ void AgentTracker::OnMove(const CAgent & agent) {
     if (track.isPlayerControlled && agent.world == WORLD_SYNC) {
         if (IsOnPlayerPath(&track, agent) || HasJustTakenControl(agent.id)) return;
         ReturnToServer(agent.id);
-        // the player's path is no longer valid
+        // The player's path is no longer valid.
         if (CAgent * predicted = AgentFind(WORLD_ASYNC, agent.id)) predicted->Stop();
     } else if (track.isPlayerControlled || agent.world == WORLD_SYNC) {
         RecordMovement(&track, agent);
@@ -213,7 +213,7 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
 }
 
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
-    // the player watches this one closely: it walks where others are teleported
+    // The player watches the controlled agent closely: it walks where others are teleported.
     constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
     if (IsControlledAgent(agent->id)) CatchUp(agent, time);
     const AgentPoint point = agent->PointAt(time);

@@ -17,7 +17,7 @@ public:
     void ReturnToServer(u32 agent);      // the server controls it
     void SetControlledAgent(u32 agent) { m_controlledAgent = agent; }
     bool HasJustTakenControl(u32 agent) const;  // the server may still execute an earlier order
-    // it looks where the player wants
+    // The agent whose direction the player controls.
     bool IsControlledAgent(u32 agent) const { return agent == m_controlledAgent; }
 
 private:
