@@ -146,7 +146,7 @@ EventContext * EventContextGetActive() {
 
 static bool HasHandlers(u32 id) { return id < EVENTS && id != EVENT_TIMER; }
 
-static void HandlerAdd(EventContext * context, u32 id, EventHandlerProc proc, i32 priority) {
+static void AddHandler(EventContext * context, u32 id, EventHandlerProc proc, i32 priority) {
     HandlerList & list = context->handlers[id];
     HandlerNode * next = list.Head();
     while (next && !(next->proc && next->priority < priority)) next = list.Next(next);
@@ -158,7 +158,7 @@ static void HandlerAdd(EventContext * context, u32 id, EventHandlerProc proc, i3
 
 void EventSetHandler(u32 id, EventHandlerProc handler, i32 priority) {
     EventContext * context = EventContextGetActive();
-    if (context && VERIFY(HasHandlers(id) && handler)) HandlerAdd(context, id, handler, priority);
+    if (context && VERIFY(HasHandlers(id) && handler)) AddHandler(context, id, handler, priority);
 }
 
 void EventRemoveHandler(u32 id, EventHandlerProc handler) {
@@ -197,7 +197,7 @@ static void Record(EventContext * context, const EventEntry & entry) {
         data = copy.Data();
     }
     if (context->recorder->Append(entry.id, entry.isSource, data, entry.bytes)) return;
-    LogMsg(LOG_ERROR, "The game record is full and was dropped");
+    LogMsg(LOG_ERROR, "The game record exceeds its maximum size and was discarded");
     context->recorder.reset();
 }
 
@@ -312,7 +312,7 @@ static void ReplayStream(EventContext * context) {
         case EVENT_RESERVED_24: continue;
         default: break;
         }
-        // the recording is damaged
+        // A damaged recording may start with other events.
         if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;
         HandleEvent(context, entry, true);
         if (entry.id == EVENT_TICK) return;
@@ -346,7 +346,7 @@ static void RunStep(EventContext * context) {
     if (context->IsInteractive()) EventInputPump(&context->live, context->IsPlayback());
     if (s_isQuitting) return HandleQuit(context);
     if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
-    // the context is ending, even if the stream is waiting
+    // The context is ending, even if the stream is waiting.
     if (context->live.IsClosed()) return HandleLiveEvents(context);
     if (!context->source && context->stream.IsEmpty()) return HandleQuit(context);
     ReplayStream(context);
@@ -354,7 +354,7 @@ static void RunStep(EventContext * context) {
 }
 
 // False: the context has ended and was destroyed.
-static bool Step(EventContext * context) {
+static bool StepContext(EventContext * context) {
     const PropContextScope scope(context->property);
     RunStep(context);
     if (!IsQuitting(context)) return true;
@@ -369,9 +369,9 @@ static bool Step(EventContext * context) {
 static u64 NowMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
 
 static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context's frame
-    const u64 passed = NowMicros() - context->frameStart;
+    const u64 passedMicros = NowMicros() - context->frameStart;
     const u64 period = s_framePeriod;
-    return passed < period ? static_cast<u32>(period - passed) : 0;
+    return passedMicros < period ? static_cast<u32>(period - passedMicros) : 0;
 }
 
 // The planned start of a frame is one period after that of the previous one, so delays do not lower the frame rate.
@@ -392,7 +392,7 @@ static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
     if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + MAX_IDLE_MS;
     if (!context->stream.IsEmpty()) return nowMs;
     if (context->source) return nowMs + MAX_IDLE_MS;
-    if (context->IsPlayback()) return nowMs;  // it ends
+    if (context->IsPlayback()) return nowMs;  // the playback ends
     if (!context->live.IsEmpty()) return nowMs;
     if (context->timers.Peek(&timerMs)) {
         const i32 remainingMs = static_cast<i32>(timerMs - context->gameMs);
@@ -402,7 +402,7 @@ static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
 }
 
 // A call of EventPump.
-struct PumpRun {
+struct PumpState {
     u32 worker;
     u32 sequence;             // contexts that have run since then wait for the next call
     u32 waitMs = IDLE_NEVER;  // result for the worker
@@ -410,29 +410,29 @@ struct PumpRun {
     bool isInteractive = false;
 };
 
-// Removes the context that is due, and may run on this worker, from the heap. Null: `run` has the time to wait.
-static EventContext * TakeDueContext(PumpRun * run) {
+// Removes the context that is due, and may run on this worker, from the heap. Null: `pump` has the time to wait.
+static EventContext * TakeDueContext(PumpState * pump) {
     EventContext * context = Heap().Head();
     if (!context) return nullptr;
     const RunKey key = Heap().HeadKey();
     const u32 nowMs = ExeTimeGetMs();
     if (context->IsInteractive()) {
-        if (context->worker && context->worker != run->worker) {
-            run->waitMs = 1;
+        if (context->worker && context->worker != pump->worker) {
+            pump->waitMs = 1;
             return nullptr;
         }
-        context->worker = run->worker;
-        run->isInteractive = true;
+        context->worker = pump->worker;
+        pump->isInteractive = true;
     }
-    if (!TimeIsBefore(key.sequence, run->sequence) || TimeIsBefore(nowMs, key.dueMs)) {
+    if (!TimeIsBefore(key.sequence, pump->sequence) || TimeIsBefore(nowMs, key.dueMs)) {
         constexpr u32 MAX_WAIT_MS = 16;
-        run->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, MAX_WAIT_MS) : 0;
+        pump->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, MAX_WAIT_MS) : 0;
         return nullptr;
     }
     if (context->IsInteractive()) {
         const u32 remainingMicros = GetRemainingFrameMicros(context);
         if (remainingMicros > SPIN_MICROS) {
-            run->sleepMicros = remainingMicros - SPIN_MICROS;
+            pump->sleepMicros = remainingMicros - SPIN_MICROS;
             return nullptr;
         }
     }
@@ -448,21 +448,21 @@ static void SleepMicros(u32 micros) {
 }
 
 static u32 EventPump(u32, u32 worker) {
-    PumpRun run = {.worker = worker, .sequence = ++s_sequence};
+    PumpState pump = {.worker = worker, .sequence = ++s_sequence};
     for (;;) {
         EventContext * context;
         {
             const CritSectGuard guard(&s_lock);
-            context = TakeDueContext(&run);
+            context = TakeDueContext(&pump);
         }
         if (!context) break;
         if (context->IsInteractive()) BeginFrame(context);
-        if (!Step(context)) continue;
+        if (!StepContext(context)) continue;
         const CritSectGuard guard(&s_lock);
         Heap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
     }
-    if (!run.isInteractive) return run.waitMs;
-    if (run.sleepMicros) SleepMicros(run.sleepMicros);
+    if (!pump.isInteractive) return pump.waitMs;
+    if (pump.sleepMicros) SleepMicros(pump.sleepMicros);
     return 0;
 }
 
@@ -555,7 +555,7 @@ EventContext * EventContextCreate(const EventContextParams & params) {
         context->recorder = std::make_unique<EventRecorder>();
     }
     if (context->IsInteractive()) EventInputReset();
-    if (params.createHandler) HandlerAdd(context, EVENT_CREATE, params.createHandler, 0);
+    if (params.createHandler) AddHandler(context, EVENT_CREATE, params.createHandler, 0);
     context->source = std::move(source);
     if (context->source) context->source->Attach(context);
     if (!context->IsPlayback()) PostCreate(context, params);  // a playback's stream contains its own

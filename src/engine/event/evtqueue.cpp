@@ -107,7 +107,7 @@ EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
     EventQueueBlock * unusedBlocks = nullptr;
     {
         const CritSectGuard guard(&queue->m_lock);
-        // limits an idle queue to the blocks of one burst
+        // Limits an idle queue to the blocks of one burst.
         if (queue->m_head) std::swap(unusedBlocks, queue->m_freeBlocks);
         m_head = std::exchange(queue->m_head, nullptr);
         m_tail = std::exchange(queue->m_tail, nullptr);

@@ -13,7 +13,7 @@ struct Payload {
     u32 bytes;
 };
 static constexpr Payload PAYLOADS[] = {
-    // all other events have no data
+    // All other events have no data.
     {EVENT_ACTIVATE_APP, sizeof(u32)},
     {EVENT_TIME, sizeof(u32)},
     {EVENT_TICK, sizeof(u32)},
