@@ -29,7 +29,7 @@ constexpr u32 PARTITION_VIEWS = 2;
 struct Partition;
 struct PartitionTag;
 
-// in cells; x1 and y1 are exclusive. Rows count from the partition's y1 downwards, as in maps.
+// A range of cells; x1 and y1 are exclusive. Rows count from the partition's y1 downwards, as in maps.
 struct PartitionRect {
     u32 x0 = 0;
     u32 y0 = 0;
@@ -84,12 +84,12 @@ void PartitionClear(Partition * partition);  // removes all entries
 void PartitionReset(Partition * partition);  // also frees all memory
 
 void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const Coord2f & center, f32 radius);
-// also moves an entry
+// Also moves an entry that has been added before.
 void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & rect);
-// harmless if the entry has not been added
+// Harmless if the entry has not been added.
 void PartitionRemove(Partition * partition, PartitionEntry * entry);
 
-// empty if it is outside
+// Returns an empty range if `rect` is outside.
 PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect);
 
 // Visits each entry that overlaps the cells once. The visitor may change or remove that entry.

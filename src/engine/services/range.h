@@ -27,5 +27,5 @@ Coord2f GrRangeRandomOnRing(const GrRange & radius);
 
 // A vector in a random direction, with a length in the range. If the minimum is 0, a random point in a sphere.
 Coord3f GrRangeRandomVector(const GrRange & range);
-// in the hemisphere around `direction`
+// A vector in the hemisphere around `direction`.
 Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction);
