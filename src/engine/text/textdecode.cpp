@@ -22,8 +22,8 @@ public:
     }
 
     void Read(const char16_t * words);  // `words` must be valid; the result is in context->filled
-    // if not null, the result is incomplete without this file
-    TextFile * Missing() const { return m_missing; }
+    // If not null, the result is incomplete without this file.
+    TextFile * MissingFile() const { return m_missingFile; }
     const char * Error() const { return m_error; }
 
 private:
@@ -55,7 +55,7 @@ private:
     TextContext * m_context;
     TextLanguage m_language;
     const char16_t * m_cursor = nullptr;
-    TextFile * m_missing = nullptr;
+    TextFile * m_missingFile = nullptr;
     const char * m_error = nullptr;
     u32 m_writtenChars = 0;
 };
@@ -150,7 +150,7 @@ void CTextReader::LoadSentence(TextId id, u64 key) {
     }
     m_context->cache.Require(file);
     if (!file->isLoaded) {
-        m_missing = file;
+        m_missingFile = file;
         return;
     }
     const TextStored stored = file->Get(id);
@@ -211,7 +211,7 @@ void CTextReader::WriteNumber(u32 number) {
     const u32 count = StrPrintf(digits, ArrayLength(digits), u"%u", number);
     for (u32 i = 0; i < count; ++i) {
         text[length++] = digits[i];
-        if (const u32 left = count - 1 - i; left && left % 3 == 0)
+        if (const u32 digitsLeft = count - 1 - i; digitsLeft && digitsLeft % 3 == 0)
             length += StrCopyLen(text + length, u"[sep]", ArrayLength(text) - length);
     }
     length += StrCopyLen(text + length, number == 1 ? u"[sing]" : u"[plur]", ArrayLength(text) - length);
@@ -225,7 +225,7 @@ static TextFile * Decode(TextContext * context, const char16_t * words, TextLang
                          bool isFeminine) {
     CTextReader reader(context, language);
     reader.Read(words);
-    if (reader.Missing()) return reader.Missing();
+    if (reader.MissingFile()) return reader.MissingFile();
     TArray<char16_t> & finished = context->finished;
     finished.Clear();
     const char * error = reader.Error();
@@ -261,15 +261,15 @@ void TextDecode(const CodedChar * text, TextProc proc, void * param) {
         return proc(param, u"");
     }
     TextContext * context = TextGetContext();
-    TextFile * missing = Decode(context, words, context->language, context->isFeminine);
-    if (!missing) return Deliver(context, {proc, param});
+    TextFile * missingFile = Decode(context, words, context->language, context->isFeminine);
+    if (!missingFile) return Deliver(context, {proc, param});
     auto * request = new TextRequest;
     request->key = {proc, param};
     request->language = context->language;
     request->isFeminine = context->isFeminine;
     TextBufferSet(&request->text, text);
     context->requests.Add(request);
-    missing->waiters.LinkTail(request);
+    missingFile->waiters.LinkTail(request);
 }
 
 static void DeleteRequest(TextContext * context, TextRequest * request) {
@@ -289,9 +289,9 @@ void TextUpdate(u32 ms) {
     context->cache.Update(ms, &ready);
     while (auto * request = static_cast<TextRequest *>(ready.PopHead())) {
         const auto * words = reinterpret_cast<const char16_t *>(request->text.Data());
-        TextFile * missing = Decode(context, words, request->language, request->isFeminine);
-        if (missing) {
-            missing->waiters.LinkTail(request);
+        TextFile * missingFile = Decode(context, words, request->language, request->isFeminine);
+        if (missingFile) {
+            missingFile->waiters.LinkTail(request);
             continue;
         }
         const TextRequestKey to = request->key;

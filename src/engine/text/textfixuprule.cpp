@@ -5,7 +5,7 @@
 static constexpr u8 ANY = TEXT_FIXUP_ANY_LANGUAGE;
 
 static constexpr TextFixupRule s_rules[] = {
-    // sorted by nameHash; of several with the same name, the first match counts
+    // Sorted by nameHash; of several with the same name, the first match counts.
     {0x0477E01A, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_TOPIC_M},
     {0x0B81B762, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_M},
     {0x0C5AEFEC, ANY, TEXT_FIXUP_MARKER, TEXT_FIXUP_STANDALONE, FIX_PROPER},
