@@ -4,7 +4,7 @@
 #include <cmath>
 #include <thread>
 
-TEST(QMix, StereoComesOutAsItWentIn) {
+TEST(QMix, StereoOutputMatchesSource) {
     const std::vector<i16> noise = Noise(2 * 1000);
     for (const bool loops : {false, true}) {
         Mixer mixer;
@@ -30,14 +30,14 @@ TEST(QMix, StereoComesOutAsItWentIn) {
     }
 }
 
-TEST(QMix, ChannelsHaveVolumePanAndPlace) {
+TEST(QMix, VolumePanAndPositionSetLevels) {
     const std::vector<i16> noise = Noise(RATE);
     const struct {
         const char * what;
         u32 mode;
         f32 volume, pan;
         Coord3f place;
-        f64 left, right;  // parts of the source
+        f64 left, right;  // levels relative to the source
         AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
     } cases[] = {
         {"in the middle", AUDIO_2D, 1, 0, {}, 0.7071, 0.7071},
@@ -69,13 +69,13 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
     }
 }
 
-TEST(QMix, WhatHasAPlaceAlsoSoundsDeep) {
+TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
     constexpr u32 LEFT = 0, CENTRE = 2, BASS = 3;
     const std::vector<i16> noise = Noise(RATE);
     const f64 full = Loudness(noise, 0, 0, 1);
     const struct {
         AudioSpeakerMode speakers;
-        u32 outputs, channels;  // of the loudspeakers, and of the sound
+        u32 outputs, channels;  // speaker channels and sound channels
         f64 bass;
     } cases[] = {{AUDIO_SPEAKERS_5POINT1, 6, 1, 0.25},
                  {AUDIO_SPEAKERS_7POINT1, 8, 1, 0.25},
@@ -97,7 +97,7 @@ TEST(QMix, WhatHasAPlaceAlsoSoundsDeep) {
     }
 }
 
-TEST(QMix, WhatIsBehindSoundsDull) {
+TEST(QMix, SoundsBehindListenerAreMuffled) {
     const std::vector<i16> noise = Noise(RATE);
     f64 heard[2];
     for (const bool behind : {false, true}) {
@@ -109,7 +109,7 @@ TEST(QMix, WhatIsBehindSoundsDull) {
         AudioChannelSetPaused(channel, false);
         mixer.Run(20);
         AudioChannelStop(channel);
-        AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // plays on the same voice
+        AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // reuses the voice
         mixer.Play(flat);
         mixer.Run(20);
         for (AudioSound * const each : {sound, flat}) AudioSoundRelease(each);
@@ -123,14 +123,14 @@ TEST(QMix, WhatIsBehindSoundsDull) {
     EXPECT_GT(heard[1], heard[0] / 8);
 }
 
-TEST(QMix, TheMostImportantAreHeard) {
+TEST(QMix, LoudestChannelTakesTheVoice) {
     Mixer mixer(1, 2);
     AudioSound * const quiet = mixer.Create(std::vector<i16>(RATE, 1000), 1, AUDIO_LOOP_NORMAL);
     AudioSound * const loud = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(quiet);
     AudioChannelSetVolume(first, 0.5f);
     mixer.Run(2);
-    const AudioChannel second = mixer.Play(loud);  // no voice is left
+    const AudioChannel second = mixer.Play(loud);  // the only voice is taken
     mixer.Run(4);
     AudioChannelStop(second);
     EXPECT_EQ(AudioChannelSetVolume(second, 1), RESULT_BAD_HANDLE);
@@ -138,7 +138,7 @@ TEST(QMix, TheMostImportantAreHeard) {
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(first, &playing), RESULT_OK);
     EXPECT_TRUE(playing) << "it went on in silence";
-    // A third takes the place of the least important, whose handle says so.
+    // Another sound replaces the least important channel, and its handle reports that.
     mixer.Play(loud);
     mixer.Play(loud);
     EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
@@ -150,7 +150,7 @@ TEST(QMix, TheMostImportantAreHeard) {
     for (AudioSound * const sound : {quiet, loud}) AudioSoundRelease(sound);
 }
 
-TEST(QMix, BadArgumentsGiveResults) {
+TEST(QMix, InvalidArgumentsReturnErrors) {
     Mixer mixer;
     AudioSound * sound = nullptr;
     AudioExtraInfo info;
@@ -174,8 +174,8 @@ TEST(QMix, BadArgumentsGiveResults) {
     EXPECT_EQ(AudioSystemUpdate(released), RESULT_BAD_HANDLE);
 }
 
-// Who asks for a device's own voices gets the mixer's where there are none.
-TEST(QMix, TheMixerPlaysWhatNoDeviceCould) {
+// Sounds that request hardware voices use software voices when the device has none.
+TEST(QMix, HardwareSoundsFallBackToMixer) {
     Mixer mixer;
     const std::vector<i16> level(BLOCK, 8000);
     AudioExtraInfo info;
@@ -196,7 +196,7 @@ TEST(QMix, TheMixerPlaysWhatNoDeviceCould) {
     for (u32 i = 0; i < 6; ++i) EXPECT_NEAR(heard[(i * BLOCK + BLOCK / 2) * 2], 5656, 2) << i;
 }
 
-TEST(QMix, WithoutTheMixerNothingOfItsOwnPlays) {
+TEST(QMix, SoftwareSoundsFailWithoutMixer) {
     Mixer mixer(8, 16, AUDIO_INIT_NO_SOFTWARE);
     const i16 samples[4] = {};
     AudioExtraInfo info;
@@ -213,7 +213,7 @@ TEST(QMix, WithoutTheMixerNothingOfItsOwnPlays) {
     mixer.Run(2);
 }
 
-TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
+TEST(QMix, SoundsEndInRealTimeWithoutDevice) {
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND), RESULT_OK);
@@ -231,7 +231,7 @@ TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_OK);
     EXPECT_TRUE(playing);
-    EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);  // its time begins
+    EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);  // starts the playing time
     EXPECT_TRUE(TestUntil([&] {
         AudioSystemUpdate(system);
         return AudioChannelIsPlaying(channel, &playing) == RESULT_BAD_HANDLE;
@@ -240,8 +240,8 @@ TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
     AudioSystemRelease(system);
 }
 
-// The device takes its samples while the game plays, moves, writes and releases sounds.
-TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
+// The device thread reads samples while the game thread plays, moves, writes and releases sounds.
+TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     const HostAudioDevice device = {"Loudspeakers", {RATE, 2}};
     const HostAudioSimulation simulation = {{&device, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);

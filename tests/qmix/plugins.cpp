@@ -4,7 +4,8 @@
 using namespace qmix;
 
 template <class DESCRIPTION>
-static std::string TakeAll(PluginList<DESCRIPTION> * list) {  // by their names, the first one first
+static std::string
+TakeAll(PluginList<DESCRIPTION> * list) {  // unregisters all, and returns their names in order
     std::string names;
     const DESCRIPTION * first = nullptr;
     for (; !list->Get(0, &first); list->Unregister(0)) names += std::string(first->name) + ", ";
@@ -12,7 +13,7 @@ static std::string TakeAll(PluginList<DESCRIPTION> * list) {  // by their names,
     return names;
 }
 
-TEST(Plugins, AreListedInTheirOrder) {
+TEST(Plugins, ListedInRegistrationOrder) {
     Mixer mixer;
     SystemI & system = *mixer.system;
     for (const DSPDescription * const effect : system.effects) {

@@ -8,7 +8,7 @@
 
 using namespace qmix;
 
-TEST(Profiler, TellsTheGraphAndTheLoad) {
+TEST(Profiler, SendsSubscribedGraphAndCpuLoad) {
     AudioSystem * system;
     AudioSystemCreate(&system);
     AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
@@ -27,7 +27,7 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
         wishes.append(reinterpret_cast<const char *>(&header), sizeof(header));
         wishes.append(reinterpret_cast<const char *>(body), sizeof(body));
     }
-    // The second arrives in two pieces.
+    // The second subscription arrives in two parts.
     EXPECT_EQ(send(tool, wishes.data(), 25, 0), 25);
     std::string received;
     bool sentAll = false, graph = false, load = false;

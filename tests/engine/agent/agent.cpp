@@ -1,4 +1,4 @@
-// Agents on a plain with some trees: the map's answers stand here.
+// Agents on an open plain with round obstacles. The map functions are replaced below.
 #include "engine/agent/agent.h"
 #include "base/rtl/prop.h"
 #include "engine/agent/agint.h"
@@ -43,7 +43,7 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
     return nearest;
 }
 
-// --- a world of its own
+// --- test world
 
 static std::map<u32, std::vector<AgentNotifyMsg>> s_received;
 
@@ -76,7 +76,7 @@ private:
     PropContext * m_context;
 };
 
-static AgentAddMsg Walker(u32 agent, const Coord2f & point) {
+static AgentAddMsg MakeAgent(u32 agent, const Coord2f & point) {
     return {.agent = agent,
             .def = AGENT_DEF_CHAR,
             .flags = 1,
@@ -88,62 +88,62 @@ static AgentAddMsg Walker(u32 agent, const Coord2f & point) {
             .boundingRadius = 14,
             .teamRadius = 14};
 }
-static AgentMoveToPointMsg To(u32 agent, f32 x, f32 y) {
+static AgentMoveToPointMsg MoveTo(u32 agent, f32 x, f32 y) {
     return {.agent = agent, .position = {x, y}, .currentPlane = 0};
 }
 
-static u32 CountHeard(u32 agent, u32 code) {
+static u32 CountNotifications(u32 agent, u32 code) {
     u32 count = 0;
     for (const AgentNotifyMsg & msg : s_received[agent]) count += msg.code == code;
     return count;
 }
 
-static void Pass(World & world, u32 ms) {  // with a server that is quick
+static void AdvanceTime(World & world, u32 ms) {  // the server clock keeps up
     for (; ms; ms -= std::min(ms, 50u)) {
         world.Apply(AgentClockAdvanceMsg{.time = std::min(ms, 50u)});
         world.In([=] { AgentUpdate(std::min(ms, 50u)); });
     }
 }
 
-TEST(Agents, WalkTurnAndAreHeardOf) {
+TEST(Agents, MovementAndRotationNotifyListeners) {
     World world;
     s_received.clear();
-    world.Apply(Walker(1, {0, 0}));
-    EXPECT_EQ(CountHeard(1, NOTIFY_CREATE), 1u);
+    world.Apply(MakeAgent(1, {0, 0}));
+    EXPECT_EQ(CountNotifications(1, NOTIFY_CREATE), 1u);
     world.In([] { AgentMoveToPoint(1, {1000, 0}, 0.5f, 4, 77); });
-    Pass(world, 4000);
+    AdvanceTime(world, 4000);
     world.In([] {
         EXPECT_EQ(AgentGetPoint(1).x, 500);
         EXPECT_EQ(AgentGetVelocity(1).x, 125);
-        EXPECT_EQ(AgentGetFacing(1).x, -1);  // backward
+        EXPECT_EQ(AgentGetFacing(1).x, -1);  // the agent walks backward
     });
-    Pass(world, 3999);
-    EXPECT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 0u);
-    Pass(world, 1);
-    ASSERT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 1u);
+    AdvanceTime(world, 3999);
+    EXPECT_EQ(CountNotifications(1, NOTIFY_MOVE_ARRIVED), 0u);
+    AdvanceTime(world, 1);
+    ASSERT_EQ(CountNotifications(1, NOTIFY_MOVE_ARRIVED), 1u);
     EXPECT_EQ(s_received[1].back().param, 77u);
     world.In([] {
         EXPECT_EQ(AgentGetPoint(1).x, 1000);
         AgentRotate(1, 1.5707964f, 1.5707964f, 5);
     });
-    Pass(world, 500);
+    AdvanceTime(world, 500);
     world.In([] { EXPECT_NEAR(AgentGetFacing(1).x, -std::sqrt(0.5f), 0.01); });
-    Pass(world, 500);
+    AdvanceTime(world, 500);
     world.In([] { EXPECT_NEAR(AgentGetFacing(1).y, 1, 0.001); });
-    EXPECT_EQ(CountHeard(1, NOTIFY_ROTATE_DONE), 1u);
+    EXPECT_EQ(CountNotifications(1, NOTIFY_ROTATE_DONE), 1u);
     world.Apply(AgentServerEventMsg{.agent = 1, .param = 1});
-    EXPECT_EQ(CountHeard(1, NOTIFY_SERVER_EVENT), 1u);
+    EXPECT_EQ(CountNotifications(1, NOTIFY_SERVER_EVENT), 1u);
     world.Apply(AgentRemoveMsg{.agent = 1});
-    EXPECT_EQ(CountHeard(1, NOTIFY_DESTROY), 1u);
+    EXPECT_EQ(CountNotifications(1, NOTIFY_DESTROY), 1u);
     world.In([] { EXPECT_FALSE(AgentValidate(1)); });
 }
 
-TEST(Agents, GoRoundEachOtherAndRoundTrees) {
+TEST(Agents, PathsAvoidAgentsAndTrees) {
     World world;
     s_trees = {{{1000, 10}, 40}};
-    world.Apply(Walker(1, {0, 0}));
-    world.Apply(Walker(2, {500, 5}));
-    world.Apply(To(1, 1500, 0));
+    world.Apply(MakeAgent(1, {0, 0}));
+    world.Apply(MakeAgent(2, {500, 5}));
+    world.Apply(MoveTo(1, 1500, 0));
     f32 nearest = INFINITY, nearestTree = INFINITY;
     for (u32 i = 0; i < 200; ++i) {
         world.Apply(AgentClockAdvanceMsg{.time = 50});
@@ -153,33 +153,33 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
             nearestTree = std::min(nearestTree, Dist(at, {1000, 10}));
         });
     }
-    EXPECT_GT(nearest, 83);  // their sizes, and what is kept between people
+    EXPECT_GT(nearest, 83);  // both radii and the personal distance
     EXPECT_GT(nearestTree, 53);
     world.In([] { EXPECT_EQ(AgentGetServerPosition(1).x, 1500); });
     s_received.clear();
     world.Apply(AgentMoveToAgentMsg{.agent = 1, .position = {500, 5}, .targetAgent = 2});
     s_trees.clear();
-    Pass(world, 10000);
+    AdvanceTime(world, 10000);
     world.In([] { EXPECT_NEAR(Dist(AgentGetServerPosition(1), AgentGetServerPosition(2)), 84, 1); });
 }
 
-TEST(Agents, WalkThroughWhoHasBecomeInvisible) {
+TEST(Agents, InvisibleAgentsDoNotBlock) {
     constexpr u32 INVISIBLE = 3;
     World world;
-    world.Apply(Walker(1, {0, 0}));
-    world.Apply(Walker(2, {500, 5}));
+    world.Apply(MakeAgent(1, {0, 0}));
+    world.Apply(MakeAgent(2, {500, 5}));
     world.Apply(AgentFlagsMsg{.agent = 2, .flags = INVISIBLE});
-    world.Apply(To(1, 1000, 0));
+    world.Apply(MoveTo(1, 1000, 0));
     world.Apply(AgentClockAdvanceMsg{.time = 4000});
     world.In([] { EXPECT_EQ(AgentGetServerPosition(1).y, 0); });
     world.Apply(AgentFlagsMsg{.agent = 2, .flags = 1});
-    world.Apply(To(1, 0, 0));
+    world.Apply(MoveTo(1, 0, 0));
     world.Apply(AgentClockAdvanceMsg{.time = 1800});
     world.In([] { EXPECT_NE(AgentGetServerPosition(1).y, 0) << "he is there again"; });
 }
 
-// Whose class has two radii, goes through all whom he does not see at level 2.
-TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
+// An agent whose class has two sight radii only collides with agents that it sees at level 2.
+TEST(Agents, CollisionDependsOnSightLevel) {
     constexpr u32 SEER = 40, NEIGHBOUR = 41, OTHER = 7;
     World world;
     world.In([] {
@@ -188,14 +188,14 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
             client->sightRadii[0] = 3000, client->sightRadii[1] = 1000;
         });
     });
-    AgentAddMsg seer = Walker(SEER, {0, 0});
+    AgentAddMsg seer = MakeAgent(SEER, {0, 0});
     seer.def = AGENT_DEF_ITEM;
     world.Apply(seer);
-    world.Apply(Walker(OTHER, {500, 0}));
+    world.Apply(MakeAgent(OTHER, {500, 0}));
     const auto goesRound = [&] {
         f32 nearest = INFINITY;
         world.Apply(AgentTeleportMsg{.agent = SEER, .position = {0, 0}});
-        world.Apply(To(SEER, 1000, 0));
+        world.Apply(MoveTo(SEER, 1000, 0));
         for (u32 i = 0; i < 100; ++i) {
             world.Apply(AgentClockAdvanceMsg{.time = 50});
             world.In([&] {
@@ -204,7 +204,7 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
             });
         }
         world.In([] { EXPECT_EQ(AgentGetServerPosition(SEER).x, 1000); });
-        return nearest > 27;  // both sizes
+        return nearest > 27;  // both radii
     };
     const auto see = [&](u32 agent, u32 level) {
         world.In([=] { AgentGetContext().worlds[WORLD_SYNC].sights.Set(agent, OTHER, level); });
@@ -214,8 +214,8 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
         see(SEER, level);
         EXPECT_EQ(goesRound(), level == 2) << level;
     }
-    world.Apply(AgentRemoveMsg{.agent = OTHER});  // who has his number next, was never seen
-    world.Apply(Walker(OTHER, {500, 0}));
+    world.Apply(AgentRemoveMsg{.agent = OTHER});  // a new agent with this ID has not been seen yet
+    world.Apply(MakeAgent(OTHER, {500, 0}));
     EXPECT_FALSE(goesRound());
     see(SEER, 2);
     see(NEIGHBOUR, 1);
@@ -225,11 +225,11 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
     world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sights.Get(NEIGHBOUR, OTHER), 1u); });
 }
 
-// Somebody of a kind that nobody listens to goes as others do, and another one has his number next.
-TEST(Agents, GoAlsoUnheard) {
+// Agents of a class without a notification callback are removed like others, and their ID can be reused.
+TEST(Agents, RemovalWithoutListenerFreesTheId) {
     World world;
     world.In([] { AgentSetClassFactory(AGENT_DEF_CINEMATIC, [](u32, u32, AgentClient *) {}); });
-    AgentAddMsg silent = Walker(1, {0, 0});
+    AgentAddMsg silent = MakeAgent(1, {0, 0});
     silent.def = AGENT_DEF_CINEMATIC;
     for (u32 i = 0; i < 3; ++i) {
         world.Apply(silent);
@@ -239,124 +239,125 @@ TEST(Agents, GoAlsoUnheard) {
     world.In([] { EXPECT_FALSE(AgentFind(WORLD_SYNC, 1)); });
 }
 
-// A rider and his mount; their orders wait until the clock goes on.
-TEST(Agents, GoWithWhomTheyAreBoundTo) {
+// A rider follows its mount. Deferred messages are applied when the clock advances.
+TEST(Agents, BoundAgentsMoveTogether) {
     constexpr u32 MOUNT = 1, RIDER = 2, SECOND = 3;
     World world;
     s_trees = {{{500, 10}, 40}};
-    for (const u32 agent : {MOUNT, RIDER, SECOND}) world.Apply(Walker(agent, {0, 0}));
+    for (const u32 agent : {MOUNT, RIDER, SECOND}) world.Apply(MakeAgent(agent, {0, 0}));
     const auto bind = [&](u32 agent, u32 to) {
         world.In([=] { AgentFind(WORLD_SYNC, agent)->BindTo(AgentFind(WORLD_SYNC, to)); });
     };
-    const auto putOff = [&](const auto & record) {
+    const auto defer = [&](const auto & record) {
         world.In([&] { AgentGetContext().updates.emplace_back([record] { AgentApply(record); }); });
     };
     const auto at = [&](u32 agent) { return world.In([=] { return AgentGetServerPosition(agent); }); };
     bind(RIDER, MOUNT);
     bind(SECOND, MOUNT);
-    putOff(AgentStopMsg{.agent = MOUNT});
-    putOff(To(MOUNT, 1000, 0));
+    defer(AgentStopMsg{.agent = MOUNT});
+    defer(MoveTo(MOUNT, 1000, 0));
     world.In([] { EXPECT_FALSE(AgentIsServerMoving(MOUNT)); });
     world.Apply(AgentClockAdvanceMsg{.time = 40});
-    EXPECT_EQ(at(MOUNT).x, 10);  // in their order, and before any time has passed
+    EXPECT_EQ(at(MOUNT).x, 10);  // the stop and the move were applied in order, before the time advanced
     for (u32 i = 0; i < 100; ++i) {
         world.Apply(AgentClockAdvanceMsg{.time = 50});
         EXPECT_EQ(Dist(at(MOUNT), at(RIDER)), 0) << i;
     }
     EXPECT_EQ(at(RIDER).x, 1000);
 
-    world.Apply(To(MOUNT, 0, 1000));
+    world.Apply(MoveTo(MOUNT, 0, 1000));
     world.Apply(AgentClockAdvanceMsg{.time = 1000});
     world.Apply(AgentRemoveMsg{.agent = MOUNT});
     const AgentPoint left = at(RIDER);
     EXPECT_LT(left.x, 1000);
-    bind(SECOND, RIDER);  // and the world ends with them bound
-    world.Apply(To(RIDER, left.x + 100, left.y));
+    bind(SECOND, RIDER);  // still bound when the world is destroyed
+    world.Apply(MoveTo(RIDER, left.x + 100, left.y));
     world.Apply(AgentClockAdvanceMsg{.time = 1000});
     EXPECT_EQ(at(SECOND).x, left.x + 100);
     s_trees.clear();
 }
 
-// A server that is silent: the prediction goes slower, and then waits.
-TEST(Agents, ThePredictionFollowsTheServersClock) {
+// Without server messages the prediction slows down, and then stops.
+TEST(Agents, PredictionSlowsAndWaitsForServerClock) {
     World world;
-    world.Apply(Walker(1, {-3000, 0}));
+    world.Apply(MakeAgent(1, {-3000, 0}));
     world.In([] {
         AgentMoveToPoint(1, {3000, 0}, 1, 1, 0);
         AgentUpdate(1000);
-        AgentUpdate(1250);  // 2250 without a word: half as fast
+        AgentUpdate(1250);  // after 2250 ms without a message: half speed
         EXPECT_NEAR(AgentGetPoint(1).x, -3000 + 250 * 1.625f, 1);
         for (u32 i = 0; i < 2000; ++i) AgentUpdate(1);
         const f32 x = AgentGetPoint(1).x;
         AgentUpdate(5000);
         EXPECT_EQ(AgentGetPoint(1).x, x);
     });
-    world.Apply(AgentClockAdvanceMsg{.time = 10000});  // he has gone on meanwhile
+    world.Apply(AgentClockAdvanceMsg{.time = 10000});  // the agent moved on the server meanwhile
     world.In([] { EXPECT_NEAR(AgentGetPoint(1).x, -500, 1); });
 }
 
-// The server leads the player's own character another way than he went: he alone is brought back.
-TEST(Agents, WalkOnWhileThePlayerIsCorrected) {
+// The server moves the player another way than predicted: only the player is corrected.
+TEST(Agents, PlayerCorrectionDoesNotStopOthers) {
     constexpr u32 OWN = 1, OTHER = 2, BEHIND_MS = 20;
     World world;
-    world.Apply(Walker(OWN, {0, 0}));
-    world.Apply(Walker(OTHER, {0, 1000}));
+    world.Apply(MakeAgent(OWN, {0, 0}));
+    world.Apply(MakeAgent(OTHER, {0, 1000}));
     world.Apply(AgentClockAdvanceMsg{.time = BEHIND_MS});
-    world.Apply(To(OTHER, 2000, 1000));
+    world.Apply(MoveTo(OTHER, 2000, 1000));
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
-    Pass(world, 2000);
+    AdvanceTime(world, 2000);
     world.In([] { AgentSetFacing(OWN, {1, 0}, 1); });
-    world.Apply(To(OWN, -3000, 0));
-    Pass(world, 1000);
+    world.Apply(MoveTo(OWN, -3000, 0));
+    AdvanceTime(world, 1000);
     world.In([] {
         EXPECT_NEAR(AgentGetPoint(OTHER).x, 750, 25);
         EXPECT_NEAR(AgentGetPoint(OWN).x, -250, 25);
     });
 }
 
-// The player runs on, and the server, which has not heard of it yet, ends what he did before.
-TEST(Agents, AreNotHaltedByWhatIsOver) {
+// A stop message for the previous movement arrives after the player has started a new one.
+TEST(Agents, OutdatedStopDoesNotEndNewMovement) {
     constexpr u32 OWN = 1;
     World world;
-    world.Apply(Walker(OWN, {0, 0}));
-    world.Apply(To(OWN, 0, 3000));
-    Pass(world, 200);
+    world.Apply(MakeAgent(OWN, {0, 0}));
+    world.Apply(MoveTo(OWN, 0, 3000));
+    AdvanceTime(world, 200);
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
-    Pass(world, 100);
+    AdvanceTime(world, 100);
     const auto runs = [&] {
         world.Apply(AgentStopMsg{.agent = OWN});
         return world.In([] { return AgentGetVelocity(OWN) != Coord2f{0, 0}; });
     };
     EXPECT_TRUE(runs());
-    world.Apply(To(OWN, 3000, 0));
-    Pass(world, 1000);
+    world.Apply(MoveTo(OWN, 3000, 0));
+    AdvanceTime(world, 1000);
     EXPECT_FALSE(runs()) << "this one is meant";
 }
 
-// He runs by his own steps, an order ends that, and the server has him stand: he does not run on until he leaps back.
-TEST(Agents, ComeBackToWhereTheServerHasThem) {
+// The player runs by prediction alone, and then the server takes control and has the character
+// standing still. It must return smoothly instead of running on and snapping back.
+TEST(Agents, PlayerReturnsToServerPositionAfterRelease) {
     constexpr u32 OWN = 1;
     World world;
-    world.Apply(Walker(OWN, {0, 0}));
+    world.Apply(MakeAgent(OWN, {0, 0}));
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
-    Pass(world, 300);
+    AdvanceTime(world, 300);
     world.In([] { AgentTrackRelease(OWN); });
     f32 farthest = 0;
     for (u32 i = 0; i < 30; ++i) {
-        Pass(world, 50);
+        AdvanceTime(world, 50);
         world.In([&] { farthest = std::max(farthest, AgentGetPoint(OWN).x); });
     }
     EXPECT_LT(farthest, 100);
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 0, 2); });
 }
 
-// The server follows him, but says so seldom.
-TEST(Agents, RunAsFastWhereTheClockComesEachSecond) {
+// The server agrees with the prediction, but sends its clock only once per second.
+TEST(Agents, SpeedIsUnaffectedByRareClockMessages) {
     constexpr u32 OWN = 1, CLOCK_MS = 1000, FRAME_MS = 20, ALL_MS = 4000;
     World world;
-    world.Apply(Walker(OWN, {0, 0}));
+    world.Apply(MakeAgent(OWN, {0, 0}));
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
-    world.Apply(To(OWN, 3000, 0));
+    world.Apply(MoveTo(OWN, 3000, 0));
     for (u32 ms = FRAME_MS; ms <= ALL_MS; ms += FRAME_MS) {
         world.In([] { AgentUpdate(FRAME_MS); });
         if (ms % CLOCK_MS == 0) world.Apply(AgentClockAdvanceMsg{.time = CLOCK_MS});
@@ -364,28 +365,29 @@ TEST(Agents, RunAsFastWhereTheClockComesEachSecond) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 1000, 10); });
 }
 
-// He stood here while the server led him on already: he does not stay behind.
-TEST(Agents, CatchUpWithTheServerThatLeadsThem) {
+// The player's character stands still by prediction while the server already moves it.
+TEST(Agents, PlayerCatchesUpWithServerAfterRelease) {
     constexpr u32 OWN = 1;
     constexpr f32 CLOSE = 65;
     World world;
-    world.Apply(Walker(OWN, {0, 0}));
+    world.Apply(MakeAgent(OWN, {0, 0}));
     world.In([] { AgentStop(OWN, 0); });
-    world.Apply(To(OWN, 3000, 0));
-    Pass(world, 400);
-    const auto behind = [&] {
+    world.Apply(MoveTo(OWN, 3000, 0));
+    AdvanceTime(world, 400);
+    const auto serverLead = [&] {
         return world.In([] { return AgentGetServerPosition(OWN).x - AgentGetPoint(OWN).x; });
     };
-    EXPECT_GT(behind(), CLOSE);
+    EXPECT_GT(serverLead(), CLOSE);
     world.In([] { AgentTrackRelease(OWN); });
-    Pass(world, 1500);
-    EXPECT_LT(std::fabs(behind()), CLOSE);
+    AdvanceTime(world, 1500);
+    EXPECT_LT(std::fabs(serverLead()), CLOSE);
 }
 
-// A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
-TEST(Agents, WaitAtTheEdgeOfTheWorld) {
+// A server may send a movement that leaves the world and lasts for days. The agent stops at the bounds, and its timer
+// does not fire every millisecond.
+TEST(Agents, MovementStopsAtWorldBounds) {
     World world;
-    AgentAddMsg lost = Walker(1, {0, 0});
+    AgentAddMsg lost = MakeAgent(1, {0, 0});
     lost.velocity = {1e6f, 0};
     lost.timeStopMovement = 500000000;
     world.Apply(lost);
@@ -396,8 +398,8 @@ TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     });
 }
 
-// However many weeks pass at once by the server's clock, nobody waits while agents live through them.
-TEST(Agents, LiveThroughNoWeeks) {
+// When the server clock advances by weeks at once, the timers skip most of their steps.
+TEST(Agents, HugeClockAdvanceEndsQuickly) {
     struct Pacer : AgentTimer {
         u32 steps = 0;
         void Fire() override { AgentTimerSet(this, AgentGetTime() + (++steps % 2 ? 70 : 200)); }
@@ -412,10 +414,10 @@ TEST(Agents, LiveThroughNoWeeks) {
     EXPECT_EQ(world.In(AgentGetTime), WEEKS_MS);
 }
 
-// Whoever looks nowhere is seen nowhere, and never turns back.
-TEST(Agents, AlwaysLookSomewhere) {
+// Huge directions must not overflow to a zero or infinite facing.
+TEST(Agents, FacingStaysValidForHugeDirections) {
     World world;
-    world.Apply(Walker(1, {0, 0}));
+    world.Apply(MakeAgent(1, {0, 0}));
     for (u32 facing = 1; facing <= 8; ++facing)
         for (const Coord2f & far : {Coord2f{3e38f, 0}, Coord2f{3e38f, -3e38f}, Coord2f{90000, 90000}}) {
             world.Apply(AgentFacingMsg{.agent = 1, .direction = far, .facing = facing});
@@ -427,7 +429,7 @@ TEST(Agents, AlwaysLookSomewhere) {
         }
 }
 
-// --- many of them
+// --- many agents
 
 struct Order {
     u32 time;
@@ -444,7 +446,7 @@ static std::vector<Order> MakeOrders(TestRandom & random, u32 agents, u32 until)
     return orders;
 }
 
-static void Follow(World & world, const Order & order) {
+static void ApplyOrder(World & world, const Order & order) {
     switch (order.kind) {
     case 0: world.Apply(AgentStopMsg{.agent = order.agent}); break;
     case 1:
@@ -453,11 +455,11 @@ static void Follow(World & world, const Order & order) {
     case 2:
         world.Apply(AgentMoveSpeedMsg{.agent = order.agent, .moveSpeed = 0.5f, .facing = 4});
         [[fallthrough]];
-    default: world.Apply(To(order.agent, order.point.x, order.point.y));
+    default: world.Apply(MoveTo(order.agent, order.point.x, order.point.y));
     }
 }
 
-TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
+TEST(Agents, PositionsAreIndependentOfTimeStep) {
     constexpr u32 AGENTS = 50, END = 60000;
     s_trees = {{{0, 0}, 40}, {{300, 200}, 30}, {{-500, 400}, 60}, {{700, -300}, 25}};
     TestRandom random;
@@ -465,17 +467,17 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
     std::vector<u32> sums[3];
     for (const u32 cut : {1, 50, 7000}) {
         World world;
-        world.Apply(AgentClockSetMsg{.time = 0u - 30000});  // over the clock's wrap
+        world.Apply(AgentClockSetMsg{.time = 0u - 30000});  // the clock wraps during the test
         for (u32 agent = 1; agent <= AGENTS; ++agent)
-            world.Apply(Walker(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
-                                       static_cast<f32>(agent / 10) * 200 - 1900}));
+            world.Apply(MakeAgent(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
+                                          static_cast<f32>(agent / 10) * 200 - 1900}));
         u32 time = 0;
         auto order = orders.begin();
         while (time < END) {
             const u32 next = std::min({order == orders.end() ? END : order->time, time + cut, END});
             if (next != time) world.Apply(AgentClockAdvanceMsg{.time = next - time});
             time = next;
-            for (; order != orders.end() && order->time == time; ++order) Follow(world, *order);
+            for (; order != orders.end() && order->time == time; ++order) ApplyOrder(world, *order);
         }
         for (u32 agent = 1; agent <= AGENTS; ++agent)
             world.In([&] {
@@ -491,9 +493,9 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
     EXPECT_EQ(sums[0], sums[2]);
 }
 
-// --- a server and a client, with a line between them that is sometimes slow
+// --- server and client with a variable latency
 
-TEST(Agents, ServerAndClientAgree) {
+TEST(Agents, ClientMatchesServerDespiteLatency) {
     constexpr u32 AGENTS = 20, OWN = 1, TICK = 50;
     World server, client;
     TestRandom random;
@@ -510,9 +512,9 @@ TEST(Agents, ServerAndClientAgree) {
     };
     tell(AgentClockSetMsg{.time = 1000});
     for (u32 agent = 1; agent <= AGENTS; ++agent)
-        tell(Walker(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
+        tell(MakeAgent(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
     LogCapture lines;
-    u32 jumps = 0, slowUntil = 1000;  // until he is there
+    u32 jumps = 0, slowUntil = 1000;  // until the player has reached the server position
     AgentPoint before = {};
     for (now = 0; now < 600000; now += 10) {
         if (now % TICK == 0) {
@@ -520,22 +522,22 @@ TEST(Agents, ServerAndClientAgree) {
             tell(AgentClockAdvanceMsg{.time = TICK});
             if (random.OneIn(4) && now < 560000) {
                 const u32 agent = 2 + random.Below(AGENTS - 1);
-                tell(To(agent, static_cast<f32>(random.Below(3000)) - 1500,
-                        static_cast<f32>(random.Below(3000)) - 1500));
+                tell(MoveTo(agent, static_cast<f32>(random.Below(3000)) - 1500,
+                            static_cast<f32>(random.Below(3000)) - 1500));
             }
-            // Who cannot get to his place, goes round those who stand there for as long as he may.
+            // Agents whose target is occupied keep circling until they are stopped.
             if (now == 570000)
                 for (u32 agent = 1; agent <= AGENTS; ++agent) tell(AgentStopMsg{.agent = agent});
             const u32 agent = 1 + random.Below(AGENTS);
             tell(AgentPositionCheckMsg{.agent = agent,
                                        .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
         }
-        // The player walks at once; the server hears of it later.
+        // The client predicts the movement at once. The server receives it later.
         if (now % 3000 == 0 && now && now < 560000) {
             const AgentPoint to = {static_cast<f32>(random.Below(2000)) - 1000,
                                    2000 + static_cast<f32>(random.Below(1000))};
             client.In([&] { AgentMoveToPoint(OWN, to, 1, 1, 0); });
-            tell(To(OWN, to.x, to.y));
+            tell(MoveTo(OWN, to.x, to.y));
         }
         while (!line.empty() && line.front().due <= now) {
             line.front().apply();
@@ -559,7 +561,7 @@ TEST(Agents, ServerAndClientAgree) {
     }
 }
 
-// --- anything
+// --- fuzzing
 
 template <class Record>
 static void ApplyBytes(World & world, const u8 ** data, const u8 * end) {
@@ -584,7 +586,8 @@ FUZZ_TARGET(AgentMessages) {
     };
     World world;
     const u8 * const end = data + bytes;
-    for (u32 agent = 1; agent <= 4; ++agent) world.Apply(Walker(agent, {static_cast<f32>(agent) * 100, 0}));
+    for (u32 agent = 1; agent <= 4; ++agent)
+        world.Apply(MakeAgent(agent, {static_cast<f32>(agent) * 100, 0}));
     while (data < end) {
         const u8 kind = *data++;
         if (kind & 0x80)

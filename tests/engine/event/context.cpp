@@ -1,4 +1,4 @@
-// Whole runs of the event loop, driven by hand on a clock of the test's own.
+// Complete runs of the event loop with a test clock.
 #include "base/os/exe/error.h"
 #include "base/os/exe/ops.h"
 #include "base/os/system/appinfo.h"
@@ -24,7 +24,7 @@ static u64 Calendar() { return TIME_EPOCH + (s_clockMs + s_sleptMs) * TIME_UNITS
 static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); }, Calendar,
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
-static void TakeOver() {  // the clock and the loop. Workers start: no fork after this
+static void InstallTestClock() {  // and blocks the workers; starts threads, so no fork after this
     ExeTimeSetSource(&CLOCK);
     BlockWorkers();
 }
@@ -33,23 +33,23 @@ static EventContext * s_context;
 static u64 s_hash;
 static u32 s_ticks, s_outOfSync;
 
-static void Mix(u64 value) { s_hash = (s_hash ^ value) * 0x100000001B3u; }
+static void AddToHash(u64 value) { s_hash = (s_hash ^ value) * 0x100000001B3u; }
 
 static void OnTimer(const EventHdr *, const void * data) {
-    Mix(TimeGetMs());
-    Mix(reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param));
+    AddToHash(TimeGetMs());
+    AddToHash(reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param));
 }
 
 static void OnApp(const EventHdr * hdr, const void * data) {
-    Mix(hdr->bytes);
-    for (u32 i = 0; i < hdr->bytes; ++i) Mix(static_cast<const u8 *>(data)[i]);
+    AddToHash(hdr->bytes);
+    for (u32 i = 0; i < hdr->bytes; ++i) AddToHash(static_cast<const u8 *>(data)[i]);
     EventSetTimer(RandomFloatRange(0, 0.2f), OnTimer, reinterpret_cast<void *>(uptr{s_ticks}));
 }
 
 static void OnTick(const EventHdr * hdr, const void *) {
     auto * result = static_cast<EventTickResult *>(hdr->param);
     if (!EventIsPlayback()) EXPECT_LE(Calendar() - TimeGetRealTime(), 2 * TIME_UNITS_PER_SECOND);
-    Mix(TimeGetRealTime());
+    AddToHash(TimeGetRealTime());
     result->check0 = static_cast<u32>(s_hash);
     result->check1 = ++s_ticks;
 }
@@ -63,7 +63,7 @@ static void OnCreate(const EventHdr *, const void * data) {
     EventSetHandler(EVENT_OUT_OF_SYNC, [](const EventHdr *, const void *) { ++s_outOfSync; });
 }
 
-static bool Pump() {  // one run of the idle procedures; false when the context is gone
+static bool Pump() {  // runs the idle procedures once; false after the context has ended
     PumpByHand();
     return s_context != nullptr;
 }
@@ -71,15 +71,15 @@ static bool Pump() {  // one run of the idle procedures; false when the context 
 // A session with posts at random moments, recorded to a file.
 static u64 RecordSession(const char16_t * path) {
     static constexpr char START[12] = "user\0secret";
-    TakeOver();
+    InstallTestClock();
     s_context = EventContextCreateInteractive(OnCreate, sizeof(START), START, path, [](void * data, u32) {
         std::memset(static_cast<char *>(data) + 5, 0, 6);
     });
     EventSetEndHook([] { s_context = nullptr; });
     TestRandom random;
     for (u32 step = 0; step < 500; ++step) {
-        constexpr u32 NIGHT_MS = 8 * 3600 * 1000;
-        if (step == 300) s_sleptMs = NIGHT_MS;  // the lid was closed
+        constexpr u32 SUSPENDED_MS = 8 * 3600 * 1000;
+        if (step == 300) s_sleptMs = SUSPENDED_MS;  // the computer was suspended
         s_clockMs += random.Below(40);
         u8 data[100];
         random.Fill(data, sizeof(data));
@@ -93,7 +93,7 @@ static u64 RecordSession(const char16_t * path) {
     return s_hash;
 }
 
-TEST(EventContext, RecordedRunRepeats) {
+TEST(EventContext, PlaybackRepeatsRecordedSession) {
     const TestFolder folder;
     const std::string system = folder.File("run.rec");
     const std::u16string path = Inside(system);
@@ -116,8 +116,8 @@ TEST(EventContext, RecordedRunRepeats) {
     EXPECT_NE(text.find("user"), text.npos);
     EXPECT_EQ(text.find("secret"), text.npos);
 
-    s_clockMs = 987654;  // another day
-    TakeOver();
+    s_clockMs = 987654;  // played back at another time
+    InstallTestClock();
     s_context = EventContextCreatePlayback(OnCreate, path.c_str());
     EventSetEndHook([] { s_context = nullptr; });
     while (Pump()) s_clockMs += 1;
@@ -126,8 +126,8 @@ TEST(EventContext, RecordedRunRepeats) {
     EXPECT_EQ(s_outOfSync, 0u);
 }
 
-// A stream that arrives in pieces, cut anywhere.
-struct PieceSource : EventPlaybackSource {
+// A playback stream that arrives in chunks, which may split entries.
+struct ChunkedSource : EventPlaybackSource {
     EventRecorder recorder;
     EventContext * context = nullptr;
     u32 sent = 0;
@@ -138,18 +138,18 @@ struct PieceSource : EventPlaybackSource {
     }
     void Attach(EventContext * owner) override { context = owner; }
     bool Feed(u32 waitingBytes) override {
-        constexpr u32 PIECE = 20;  // the longest entry, and more
+        constexpr u32 MAX_CHUNK_BYTES = 20;  // longer than any entry of these tests
         if (waitingBytes) return true;
         const u32 left = recorder.Entries().Count() - sent;
-        sent += EventPostStream(context, recorder.Entries().Data() + sent, std::min(left, PIECE));
+        sent += EventPostStream(context, recorder.Entries().Data() + sent, std::min(left, MAX_CHUNK_BYTES));
         return left;
     }
 };
 
-static EventContext * Play(PieceSource * source, EventHandlerProc onTick) {
+static EventContext * Play(ChunkedSource * source, EventHandlerProc onTick) {
     static EventHandlerProc s_onTick;
     s_onTick = onTick;
-    TakeOver();
+    InstallTestClock();
     const auto create = [](const EventHdr *, const void *) {
         EventSetHandler(EVENT_TICK, s_onTick);
         EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
@@ -158,8 +158,8 @@ static EventContext * Play(PieceSource * source, EventHandlerProc onTick) {
                {.kind = EVENT_CONTEXT_PLAYBACK, .createHandler = create, .source = source});
 }
 
-TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
-    auto * source = new PieceSource;
+TEST(EventContext, PlaybackWaitsForTimesAndSignals) {
+    auto * source = new ChunkedSource;
     source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
     source->Add(EVENT_TIME, u32{100});
     source->Add(EVENT_TICK, u32{100});
@@ -177,11 +177,11 @@ TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
     EXPECT_EQ(ticksAfter(1000), 1u);
     EventSignal(s_context, 3);
     EXPECT_EQ(ticksAfter(0), 2u);
-    EXPECT_FALSE(s_context);  // it ends by itself
+    EXPECT_FALSE(s_context);  // ends after the last entry
 }
 
-TEST(EventContext, APlaybackThatWaitsCanBeLeft) {
-    auto * source = new PieceSource;
+TEST(EventContext, WaitingPlaybackCanQuit) {
+    auto * source = new ChunkedSource;
     source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
     source->Add(EVENT_TICK, u32{0});
     source->Add(EVENT_SIGNAL, u32{3});  // never comes
@@ -190,8 +190,8 @@ TEST(EventContext, APlaybackThatWaitsCanBeLeft) {
     EXPECT_FALSE(s_context);
 }
 
-TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
-    TakeOver();
+TEST(EventContext, WindowlessContextSleepsUntilNextEvent) {
+    InstallTestClock();
     static u32 s_timers, s_posts;
     const EventContext * const context = s_context =
         EventContextCreate({.createHandler = [](const EventHdr *, const void *) {
@@ -203,7 +203,7 @@ TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_posts; });
             EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
         }});
-    const auto after = [](u32 milliseconds) {  // what has happened by then
+    const auto after = [](u32 milliseconds) {  // the counts after this time
         s_clockMs += milliseconds;
         for (u32 i = 0; i < 5; ++i) Pump();
         return std::array{s_timers, s_posts, s_ticks};
@@ -218,13 +218,13 @@ TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
     EventQuit();
     after(0);
     EXPECT_FALSE(s_context);
-    // Other threads may still know it.
+    // Other threads may still hold the pointer.
     EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), true, 0, nullptr, 0));
 }
 
-// Somebody asks the program to end, from another thread, while its first context is being made.
-TEST(EventContext, EndsInOrderWhenItWasNotWantedAnyMore) {
-    TakeOver();
+// The program is asked to quit while its first context is being created.
+TEST(EventContext, QuitDuringCreationEndsNormally) {
+    InstallTestClock();
     PropRegisterCreate(PROP_AGENT, [] {
         EventQuit();
         return uptr{0};
@@ -236,12 +236,12 @@ TEST(EventContext, EndsInOrderWhenItWasNotWantedAnyMore) {
     EXPECT_FALSE(EventContextCreate({}));
 }
 
-TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
+TEST(EventContext, CrashLogsMapAndSavesGameRecord) {
     const TestFolder folder;
     const pid_t child = fork();
     if (!child) {
         ErrorInstall({}, nullptr);
-        TakeOver();
+        InstallTestClock();
         OsSetDataFolder(Inside(folder.Path()).c_str());
         const auto create = [](const EventHdr *, const void *) {
             EventSetMapId(7);
@@ -266,8 +266,8 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     EXPECT_GT(TestReadFile(folder.File("run.rec")).size(), 8u);
 }
 
-TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
-    TakeOver();
+TEST(EventContext, HandlersCanChangeDuringDispatch) {
+    InstallTestClock();
     static std::string s_order;
     static constexpr auto LOW = [](const EventHdr *, const void *) { s_order += 'l'; };
     static constexpr auto SELF = [](const EventHdr *, const void *) {};
@@ -298,10 +298,10 @@ TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
     EventQuit();
     while (Pump()) {
     }
-    EXPECT_FALSE(EventContextCreateInteractive(LOW, 0, nullptr));  // the program ends
+    EXPECT_FALSE(EventContextCreateInteractive(LOW, 0, nullptr));  // the program is quitting
 }
 
-TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
+TEST(EventContext, ConcurrentPostsAllArrive) {
     static std::atomic<u32> s_handled;
     static std::atomic<bool> s_isOver;
     BlockWorkers();

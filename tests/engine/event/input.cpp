@@ -1,4 +1,4 @@
-// What the player does, as window messages, and the events that handlers get of it.
+// Window messages for keyboard and mouse, and the events that handlers receive for them.
 #include "engine/event/event.h"
 #include "testlib/byhand.h"
 #include "testlib/screen.h"
@@ -45,13 +45,13 @@ static void OnCreate(const EventHdr *, const void *) {
 
 static constexpr iptr Key(u32 scanCode, u32 flags = 0) { return scanCode << KEY_SCAN_SHIFT | flags; }
 
-TEST(EventInput, BecomesEventsByWhatIsHeld) {
+TEST(EventInput, WindowMessagesBecomeInputEvents) {
     static constexpr u32 SHIFT = 0x2A, CTRL = 0x1D, W = 0x11;
     static constexpr struct {
         HostMessage messages[3];
         const char * events;
     } STEPS[] = {
-        {{{nullptr, WM_MOUSEMOVE, 0, MessagePoint(10, 9)}}, ""},  // while the window has no size
+        {{{nullptr, WM_MOUSEMOVE, 0, MessagePoint(10, 9)}}, ""},  // ignored while the window has no size
         {{{nullptr, WM_SIZE, 0, MessagePoint(100, 50)}}, "size 100"},
         {{{nullptr, WM_MOUSEMOVE, 0, MessagePoint(10, 9)}, {nullptr, WM_MOUSEMOVE, 0, MessagePoint(10, 9)}},
          "move 5 at 0.10 0.80 holding 0"},
@@ -63,16 +63,16 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
         {{{nullptr, WM_LBUTTONUP, 0, 0}}, ""},
         {{{nullptr, WM_MOUSEWHEEL, static_cast<uptr>(-120) << 16, MessagePoint(25, 49)}},
          "wheel -120 at 0.25 0.00 holding 0"},
-        // The right button captures the mouse: what is pressed meanwhile is over nothing.
+        // The right button captures the mouse: buttons pressed meanwhile have no valid position.
         {{{nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)}}, "down 2 at 0.50 0.50 holding 4"},
         {{{nullptr, WM_LBUTTONDOWN, 0, MessagePoint(1, 1)}, {nullptr, WM_LBUTTONUP, 0, MessagePoint(50, 24)}},
          "captured, down 0 at inf 0.50 holding 5, up 0 at 0.50 0.50 holding 4"},
-        // It is free when the last button that holds it is up.
+        // The capture ends when its last button is released.
         {{{nullptr, WM_MBUTTONDOWN, 0, MessagePoint(1, 1)}}, "down 1 at inf 0.50 holding 6"},
         {{{nullptr, WM_RBUTTONUP, 0, MessagePoint(1, 1)}, {nullptr, WM_MOUSEWHEEL, 120 << 16, 0}},
          "captured, freed, up 2 at inf 0.50 holding 2"},
         {{{nullptr, WM_MBUTTONUP, 0, MessagePoint(1, 1)}}, "freed, up 1 at inf 0.50 holding 0"},
-        // It is freed as often as it was captured: also from two at once, and from one pressed twice.
+        // Each capture is released once, also with two buttons at once or one button pressed twice.
         {{{nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)},
           {nullptr, WM_MBUTTONDOWN, 0, MessagePoint(50, 24)}},
          "down 2 at 0.50 0.50 holding 4, down 1 at 0.50 0.50 holding 6"},
@@ -89,11 +89,12 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
           {nullptr, WM_KEYDOWN, 'W', Key(W, KEY_WAS_DOWN)}},
          "press 2, with 4, press 87, with 4, press 87 again, with 4"},
         {{{nullptr, WM_ACTIVATE, 0, 0}, {nullptr, WM_KEYUP, 'W', Key(W)}}, "release 2, release 87"},
-        {{{nullptr, WM_KEYDOWN, VK_CONTROL, Key(CTRL, KEY_EXTENDED)},  // the right one
+        {{{nullptr, WM_KEYDOWN, VK_CONTROL, Key(CTRL, KEY_EXTENDED)},  // the right control key
           {nullptr, WM_KEYDOWN, 'W', Key(W)},
           {nullptr, WM_ACTIVATE, 0, 0}},
          "press 115, with 2, press 87, with 2, release 87, release 115"},
-        {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}}, "press 16, release 16"},  // its press never comes
+        {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}},
+         "press 16, release 16"},  // the system only reports the release of this key
     };
     TestUseOffscreenDriver();
     BlockWorkers();

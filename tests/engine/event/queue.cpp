@@ -6,9 +6,9 @@
 #include <thread>
 #include <vector>
 
-// Each producer's events arrive in its order, none lost or doubled, also when the reader stops early,
-// puts events back, and blocks of every size come and go.
-TEST(EventQueue, KeepsEachProducersOrder) {
+// Events arrive in the order of their producer, none lost or duplicated, even when the reader stops early and puts
+// events back, and for blocks of any size.
+TEST(EventQueue, PreservesOrderPerProducer) {
     static constexpr u32 PRODUCERS = 8, EVENTS_EACH = 5000;
     EventQueue queue;
     std::vector<std::thread> producers;
@@ -60,7 +60,7 @@ static std::vector<uptr> s_fired;
 static EventTimers * s_timers;
 static u32 s_now;
 
-TEST(EventTimers, FireInTheirOrderAcrossTheWrap) {
+TEST(EventTimers, FireInOrderAcrossClockWrap) {
     EventTimers timers;
     std::multimap<i64, uptr> model;  // milliseconds since the start
     TestRandom random;
@@ -73,7 +73,7 @@ TEST(EventTimers, FireInTheirOrderAcrossTheWrap) {
         const u32 delayMs = random.Below(5000);
         timers.Add(start + static_cast<u32>(now), static_cast<f32>(delayMs) / 1000, handler,
                    reinterpret_cast<void *>(id));
-        // The delay in seconds rounds like the timer's own.
+        // Must round like EventTimers::Add.
         model.emplace(now + static_cast<i32>(static_cast<f32>(delayMs) / 1000 * 1000), id);
         if (random.OneIn(4)) {
             const auto at = std::next(model.begin(), random.Below(static_cast<u32>(model.size())) % 10);
@@ -97,7 +97,7 @@ TEST(EventTimers, FireInTheirOrderAcrossTheWrap) {
     }
 }
 
-TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
+TEST(EventTimers, SelfRenewingTimerIsLimitedPerRun) {
     EventTimers timers;
     s_timers = &timers;
     s_now = 5;
@@ -111,12 +111,12 @@ TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
     EXPECT_EQ(s_count, 1000u);
 }
 
-// A payload that says more of itself than there is, or names a key or button that does not exist.
-TEST(EventRecord, PayloadsThatLieAreRefused) {
+// Payloads whose counts exceed their data, or with an invalid key or button.
+TEST(EventRecord, RejectsInconsistentPayloads) {
     const struct {
         u32 id;
         std::vector<u32> words;
-        bool isSound;
+        bool isValid;
     } cases[] = {
         {EVENT_KEY_DOWN, {OS_KEYS - 1, 0, 0}, true},
         {EVENT_KEY_DOWN, {~0u, 0, 0}, false},
@@ -140,12 +140,12 @@ TEST(EventRecord, PayloadsThatLieAreRefused) {
         const u8 * cursor = recorder.Entries().Data();
         EventEntry entry;
         EXPECT_EQ(EventRecordParse(&cursor, cursor + recorder.Entries().Count(), &entry),
-                  test.isSound ? EventRecordResult::ENTRY : EventRecordResult::INVALID)
+                  test.isValid ? EventRecordResult::ENTRY : EventRecordResult::INVALID)
             << test.id << ' ' << test.words[0];
     }
 }
 
-// What the parser accepts is what the recorder would write.
+// Recording the parsed entries again must reproduce the input.
 FUZZ_TARGET(EventRecordParse) {
     const u8 * cursor = data;
     const u8 * end = data + bytes;

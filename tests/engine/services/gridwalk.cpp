@@ -1,4 +1,4 @@
-// Lines over grids against a look at every cell.
+// Lines across grids, compared with a test of every cell.
 #include "engine/services/gridwalk.h"
 #include "engine/services/polygon.h"
 #include "testlib/test.h"
@@ -6,7 +6,7 @@
 #include <cmath>
 #include <set>
 
-// How much of the line lies in a rectangle, as shares of its length; negative when it misses.
+// Returns the share of the line inside a rectangle, or a negative value when it misses.
 static f64 ShareInside(const Rect2f & rect, const Coord2f & from, const Coord2f & way, f64 end) {
     f64 enters = 0, leaves = end;
     const f64 start[2] = {from.x, from.y}, step[2] = {way.x, way.y};
@@ -43,7 +43,7 @@ static Cells Walk(GridWalk * walk, bool begins) {
     return cells;
 }
 
-TEST(GridWalk, VisitsWhatTheLineCrosses) {
+TEST(GridWalk, VisitsEachCrossedCellOnce) {
     static constexpr f32 SIZE = 96;
     const Rect2f rect = {-300, -200, -300 + 12 * SIZE, -200 + 9 * SIZE};
     TestRandom random;
@@ -74,7 +74,7 @@ TEST(GridWalk, VisitsWhatTheLineCrosses) {
                     return Rect2f{cell.x0 - by, cell.y0 - by, cell.x1 + by, cell.y1 + by};
                 };
                 const bool isFound = found.count({walk.column, walk.row});
-                // A line along a border belongs to either side.
+                // A line along a border may visit the cells on either side.
                 if (isMeant && ShareInside(grown(-0.01f), from, way, end) * length > 0.01)
                     EXPECT_TRUE(isFound) << "run " << run;
                 if (!isMeant || ShareInside(grown(0.01f), from, way, end) < 0)
@@ -85,7 +85,7 @@ TEST(GridWalk, VisitsWhatTheLineCrosses) {
     }
 }
 
-TEST(GridWalk, RefusesWhatIsNoLine) {
+TEST(GridWalk, RejectsInvalidLines) {
     constexpr f32 NO_NUMBER = std::numeric_limits<f32>::quiet_NaN();
     GridWalk walk;
     GridWalkInit(&walk, {0, 0, 960, 960}, 96);
@@ -94,8 +94,8 @@ TEST(GridWalk, RefusesWhatIsNoLine) {
     EXPECT_FALSE(GridWalkBeginClipped(&walk, {5, 5}, {1, 0}, {2000, 0, 3000, 10}));
 }
 
-TEST(Polygon, KnowsWhatLiesInside) {
-    const Coord2f star[] = {{0, 0}, {10, 0}, {10, 10}, {5, 4}, {0, 10}};  // with a notch from below
+TEST(Polygon, ContainsPointsAndHasCentre) {
+    const Coord2f star[] = {{0, 0}, {10, 0}, {10, 10}, {5, 4}, {0, 10}};  // a square with a notch
     const struct {
         Coord2f point;
         bool isInside;

@@ -12,8 +12,8 @@ struct Lamp {
     bool isIn = false;
 };
 
-// Lamps come, move and go; every query finds exactly those whose cells it touches, each once.
-TEST(Partition, FindsWhatIsNear) {
+// Lamps are added, moved and removed at random. Each query must return exactly those that share a cell with it, once.
+TEST(Partition, QueryFindsEntriesInCells) {
     TestRandom random;
     Partition partition;
     const f32 cell = 2 * PARTITION_TILE_SIZE;
@@ -22,7 +22,7 @@ TEST(Partition, FindsWhatIsNear) {
     EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
     std::vector<std::unique_ptr<Lamp>> lamps(60);
     const auto place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
-    const auto cells = [&](const Rect2f & rect) {  // by whole cells, clipped to the grid
+    const auto cells = [&](const Rect2f & rect) {  // whole cells, clipped to the grid
         PartitionRect out = PartitionGetCellRect(partition, rect);
         return out;
     };
@@ -57,7 +57,7 @@ TEST(Partition, FindsWhatIsNear) {
             const bool touches =
                 each->isIn && own.x0 < area.x1 && area.x0 < own.x1 && own.y0 < area.y1 && area.y0 < own.y1;
             ASSERT_EQ(found.count(each.get()), touches ? 1u : 0u) << i;
-            // Whatever overlaps inside the grid is found.
+            // Any overlap inside the grid implies a shared cell.
             const Rect2f overlap = {std::max({query.x0, each->rect.x0, -100.0f}),
                                     std::max({query.y0, each->rect.y0, 50.0f}),
                                     std::min({query.x1, each->rect.x1, side - 100}),
@@ -66,8 +66,8 @@ TEST(Partition, FindsWhatIsNear) {
         }
     }
     lamps[0] = std::make_unique<Lamp>();
-    PartitionUpdateCircle(&partition, &lamps[0]->entry, {3000, 3000}, -500);  // in no cell
-    PartitionCreate(&partition, {0, 0, 1000, 1000}, 4);                       // lets all go
+    PartitionUpdateCircle(&partition, &lamps[0]->entry, {3000, 3000}, -500);  // covers no cell
+    PartitionCreate(&partition, {0, 0, 1000, 1000}, 4);                       // removes all entries
     for (const auto & lamp : lamps) {
         if (lamp) EXPECT_EQ(lamp->entry.partition, nullptr);
     }
@@ -75,8 +75,9 @@ TEST(Partition, FindsWhatIsNear) {
     EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1e6f, 1000}, 2)));
 }
 
-// Lamps are found wherever a bit of their cells is set near the eye, once a view; also when the eye is beside the map.
-TEST(Partition, FindsWhatTheGridsShow) {
+// A lamp is returned when a visibility bit is set for one of its cells near the eye, once per view. The eye may be
+// outside the map.
+TEST(Partition, QueryFindsEntriesInVisibleCells) {
     TestRandom random;
     for (u32 tiles = 2; tiles < 64; tiles *= 2) {
         Partition partition;
@@ -115,7 +116,7 @@ TEST(Partition, FindsWhatTheGridsShow) {
                                            EXPECT_FALSE(all & views);
                                            all |= views;
                                        });
-            // In world units: the corner of the window, then each cell's distance from it.
+            // The corner of the visibility grid in world units.
             const f32 left = rect.x0 + static_cast<f32>(first.x) * 3072,
                       top = rect.y1 - static_cast<f32>(first.y) * 3072;
             const i32 eyeX = static_cast<i32>((std::clamp(eye.x, rect.x0, rect.x1 - 1) - rect.x0) / cell);
@@ -144,7 +145,7 @@ TEST(Partition, FindsWhatTheGridsShow) {
     }
 }
 
-TEST(Range, VectorsFillWhatTheyShould) {
+TEST(Range, RandomVectorsCoverRange) {
     struct Case {
         f32 range[2];
         f32 shortest, longest;
@@ -169,6 +170,6 @@ TEST(Range, VectorsFillWhatTheyShould) {
     const u32 first = EffectRandom();
     EffectRandomSeed(7);
     const f32 off[2] = {0, 0};
-    GrRangeRandomVector(GrRange(off));  // draws nothing
+    GrRangeRandomVector(GrRange(off));  // uses no random number
     EXPECT_EQ(EffectRandom(), first);
 }

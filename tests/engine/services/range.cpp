@@ -1,10 +1,10 @@
-// Random values and vectors of effects: where they fall, and how many numbers they use up.
+// Distribution of random values and vectors for effects, and how many random numbers they use.
 #include "engine/services/range.h"
 #include "base/rtl/rtlmath.h"
 #include "testlib/test.h"
 #include <cmath>
 
-TEST(GrRange, VectorsFillTheirShell) {
+TEST(GrRange, RandomVectorsFillShellUniformly) {
     static constexpr u32 DRAWS = 20000;
     static constexpr struct {
         f32 range[2];
@@ -20,7 +20,7 @@ TEST(GrRange, VectorsFillTheirShell) {
             ASSERT_GE(length, each.range[0] * (1 - ROOT_ERROR));
             ASSERT_LE(length, each.range[1] * (1 + ROOT_ERROR));
             inner += length < (each.range[0] + each.range[1]) / 2;
-            nearAxis += v.z > length / 2;  // half of the hemisphere's surface
+            nearAxis += v.z > length / 2;  // this cap has half of the hemisphere's surface
             right += v.x > 0;
         }
         EXPECT_NEAR(inner / DRAWS, each.inner, 0.015f);
@@ -29,8 +29,8 @@ TEST(GrRange, VectorsFillTheirShell) {
     }
 }
 
-// A seed repeats a picture only as long as this holds.
-TEST(GrRange, WhatCannotVaryDrawsNothing) {
+// Effects with a fixed seed depend on the number of random numbers used.
+TEST(GrRange, ConstantRangeUsesNoRandomNumber) {
     EffectRandomSeed(3);
     const u32 first = EffectRandom();
     EffectRandomSeed(3);

@@ -28,7 +28,7 @@ protected:
     TestTexts texts;
 };
 
-TEST_F(TextDecodeTest, FillsSentences) {
+TEST_F(TextDecodeTest, InsertsParametersIntoSentences) {
     const CodedChar * wolf = TextEncode(WOLF);
     const CodedChar * named = TextEncode(NAMED, {{TEXT_CODED1, wolf}, {TEXT_STR2, u"[the] \\Fang"}});
     EXPECT_EQ(texts.Read(named), "a wolf called [the] \\Fang");
@@ -45,7 +45,7 @@ TEST_F(TextDecodeTest, FillsSentences) {
     EXPECT_EQ(s_errors, 0u);
 }
 
-TEST_F(TextDecodeTest, DamageGivesTheEmptyText) {
+TEST_F(TextDecodeTest, DamagedTextDecodesAsEmpty) {
     const auto cast = [](const char16_t * words) { return reinterpret_cast<const CodedChar *>(words); };
     texts.Store(TEXT_ENGLISH, 2, TextCompileFile({{130, {u"a\tb"}}}, 128, 64));
     const struct {
@@ -69,7 +69,7 @@ TEST_F(TextDecodeTest, DamageGivesTheEmptyText) {
     EXPECT_EQ(texts.Read(text.Data()), "");
 }
 
-TEST_F(TextDecodeTest, ProtectedSentencesNeedTheirKey) {
+TEST_F(TextDecodeTest, ProtectedSentencesRequireKey) {
     constexpr u64 KEY = 0x0123456789ABCDEF;
     texts.Add(TextSentences{{20, {u"The [m]secret of ab%num1%", KEY}}, {21, {u"둘 다 비밀이다 xyz", KEY}}},
               TEXT_KOREAN);
@@ -88,33 +88,33 @@ TEST_F(TextDecodeTest, ProtectedSentencesNeedTheirKey) {
     };
     EXPECT_EQ(texts.Read(encode(20, KEY)), "The secret of ab7");
     EXPECT_EQ(texts.Read(encode(21, KEY)), "둘 다 비밀이다 xyz");
-    EXPECT_EQ(texts.Read(reinterpret_cast<const CodedChar *>(u"\x114")), "");  // no key
+    EXPECT_EQ(texts.Read(reinterpret_cast<const CodedChar *>(u"\x114")), "");  // sent without its key
     EXPECT_NE(texts.Read(encode(20, KEY + 1)), "The secret of ab7");
 }
 
-// --- files that come late
+// --- files that are still loading
 
-struct Reader {
+struct TextReceiver {
     std::vector<std::string> texts;
     std::function<void()> then;
-    static void Take(void * param, const char16_t * text) {
-        auto * self = static_cast<Reader *>(param);
+    static void OnText(void * param, const char16_t * text) {
+        auto * self = static_cast<TextReceiver *>(param);
         self->texts.push_back(TestTexts::Narrow(text));
         if (self->then) self->then();
     }
-    void Ask(const CodedChar * text) { TextDecode(text, Take, this); }
+    void Request(const CodedChar * text) { TextDecode(text, OnText, this); }
 };
 
-static std::vector<u32> s_asked;
+static std::vector<u32> s_requestedFiles;
 
-TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
-    TextSetDownloadFunc([](u32 fileId) { s_asked.push_back(fileId); }, TestTexts::PER_FILE);
-    Reader reader, other;
+TEST_F(TextDecodeTest, MissingFileIsRequestedOnceAndAwaited) {
+    TextSetDownloadFunc([](u32 fileId) { s_requestedFiles.push_back(fileId); }, TestTexts::PER_FILE);
+    TextReceiver reader, other;
     texts.RegisterFiles(TEXT_GERMAN);
     TextSetLanguage(TEXT_GERMAN);
-    reader.Ask(
+    reader.Request(
         TextEncode(TEXT_PLAIN, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_STR1, u"x"}, {TEXT_STR2, u"y"}})}}));
-    other.Ask(TextEncode(TEXT_EMPTY));
+    other.Request(TextEncode(TEXT_EMPTY));
     const auto update = [&](u32 rounds) {
         for (u32 i = 0; i < rounds; ++i) {
             TextBufferRecycle();
@@ -124,12 +124,12 @@ TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
     };
     update(1000);
     const u32 first = TestTexts::FIRST_FILE + 100 * TEXT_GERMAN;
-    EXPECT_EQ(s_asked, (std::vector<u32>{first + 1, first}));
+    EXPECT_EQ(s_requestedFiles, (std::vector<u32>{first + 1, first}));
     EXPECT_TRUE(reader.texts.empty());
 
-    // The language of the request counts, not that of the day when its files come.
+    // The text keeps the language that was set when it was requested.
     TextSetLanguage(TEXT_ENGLISH);
-    TextDecodeCancel(Reader::Take, &other);
+    TextDecodeCancel(TextReceiver::OnText, &other);
     texts.Store(TEXT_GERMAN, 0, TextCompileFile({{8, {u"%str1%!"}}}, 0, 64));
     update(20);
     EXPECT_TRUE(reader.texts.empty());
@@ -140,14 +140,14 @@ TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
     EXPECT_EQ(s_errors, 0u);
 }
 
-// Whoever shows a text measures it in the same moment.
-TEST_F(TextDecodeTest, WhatTheSystemHasInMemoryIsThereAtOnce) {
-    constexpr u32 FORGOTTEN_MS = 60001;
+// User interface layout needs the text at once.
+TEST_F(TextDecodeTest, CachedFilesDecodeImmediately) {
+    constexpr u32 UNLOAD_MS = 60001;
     EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");
-    for (const bool isInMemory : {true, false}) {  // as the disk of a test has it, in turn
-        TextUpdate(FORGOTTEN_MS);
-        Reader reader;
-        reader.Ask(TextEncode(WOLF));
+    for (const bool isInMemory : {true, false}) {  // the test disk alternates
+        TextUpdate(UNLOAD_MS);
+        TextReceiver reader;
+        reader.Request(TextEncode(WOLF));
         EXPECT_EQ(reader.texts.size(), isInMemory);
         texts.disk.Run();
         TextUpdate(16);
@@ -155,19 +155,19 @@ TEST_F(TextDecodeTest, WhatTheSystemHasInMemoryIsThereAtOnce) {
     }
 }
 
-TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
-    Reader a, b, c;
+TEST_F(TextDecodeTest, CallbackCanRequestAndCancelTexts) {
+    TextReceiver a, b, c;
     a.then = [&] {
         if (a.texts.size() == 1) {
-            TextDecodeCancel(Reader::Take, &b);
-            c.Ask(TextEncode(WOLF));
-            a.Ask(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
+            TextDecodeCancel(TextReceiver::OnText, &b);
+            c.Request(TextEncode(WOLF));
+            a.Request(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
         }
     };
     texts.RegisterFiles(TEXT_GERMAN);
     TextSetLanguage(TEXT_GERMAN);
-    a.Ask(TextEncode(WOLF));
-    b.Ask(TextEncode(WOLF));
+    a.Request(TextEncode(WOLF));
+    b.Request(TextEncode(WOLF));
     texts.Store(TEXT_GERMAN, 0, TextCompileFile({{11, {u"Wolf"}}}, 0, 64));
     texts.Store(TEXT_GERMAN, 4, TextCompileFile({{300, {u"Fern: %str1%"}}}, 256, 64));
     for (u32 i = 0; i < 20; ++i) {
@@ -179,7 +179,7 @@ TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
     EXPECT_EQ(c.texts, std::vector<std::string>{"Wolf"});
 }
 
-TEST_F(TextDecodeTest, ADamagedFileGivesWhatItHas) {
+TEST_F(TextDecodeTest, TruncatedFileKeepsCompleteSentences) {
     std::vector<u8> file = TextCompileFile({{128, {u"good"}}, {129, {u"cut off"}}}, 128, 64);
     file.resize(15);
     texts.Store(TEXT_ENGLISH, 2, file);
@@ -189,18 +189,18 @@ TEST_F(TextDecodeTest, ADamagedFileGivesWhatItHas) {
     EXPECT_EQ(s_errors, 1u);
 }
 
-TEST_F(TextDecodeTest, UnusedFilesAreForgottenAfterAMinute) {
+TEST_F(TextDecodeTest, UnusedFilesAreUnloadedAfterOneMinute) {
     EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");
     texts.Store(TEXT_ENGLISH, 0, TextCompileFile({{11, {u"fox"}}}, 0, 64));
     TextUpdate(60000);
-    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");  // used anew
+    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");  // this resets its idle time
     TextUpdate(60001);
     EXPECT_EQ(texts.Read(TextEncode(WOLF)), "fox");
 }
 
-// --- against a plain model
+// --- comparison with a reference
 
-struct Model {  // a coded string, and what it must read as
+struct Model {  // a coded string and its expected text
     TextBuffer coded;
     std::u16string text;
 };
@@ -235,7 +235,7 @@ static Model MakeModel(TestRandom * random, const std::vector<std::u16string> & 
     return model;
 }
 
-TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
+TEST_F(TextDecodeTest, MatchesReferenceWhileFilesReload) {
     TestRandom random;
     std::vector<std::u16string> sentences;
     TextSentences source;
@@ -252,18 +252,18 @@ TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
     }
     texts.Add(source, TEXT_KOREAN);
     TextSetLanguage(TEXT_KOREAN);
-    std::vector<std::unique_ptr<std::pair<Reader, Model>>> waiting;
+    std::vector<std::unique_ptr<std::pair<TextReceiver, Model>>> waiting;
     u32 answers = 0;
     for (u32 round = 0; round < 3000; ++round) {
-        auto each = std::make_unique<std::pair<Reader, Model>>();
+        auto each = std::make_unique<std::pair<TextReceiver, Model>>();
         each->second = MakeModel(&random, sentences, random.Below(4));
-        each->first.Ask(each->second.coded.Data());
+        each->first.Request(each->second.coded.Data());
         waiting.push_back(std::move(each));
         if (random.OneIn(3)) texts.disk.Run();
         if (random.OneIn(2)) TextUpdate(random.OneIn(50) ? 61000 : 16);
         if (random.OneIn(5)) {
             const u32 index = random.Below(static_cast<u32>(waiting.size()));
-            TextDecodeCancel(Reader::Take, &waiting[index]->first);
+            TextDecodeCancel(TextReceiver::OnText, &waiting[index]->first);
             waiting.erase(waiting.begin() + index);
         }
         for (usize i = waiting.size(); i--;) {
@@ -276,10 +276,10 @@ TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
         TextBufferRecycle();
     }
     EXPECT_GT(answers, 1000u);
-    for (const auto & each : waiting) TextDecodeCancel(Reader::Take, &each->first);
+    for (const auto & each : waiting) TextDecodeCancel(TextReceiver::OnText, &each->first);
 }
 
-// --- what comes from outside
+// --- fuzzing
 
 FUZZ_TARGET(TextDecode) {
     static TestTexts texts(SENTENCES);

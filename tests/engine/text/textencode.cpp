@@ -12,7 +12,7 @@ static Words ToWords(const CodedChar * text) { return Words(Raw(text), TextCoded
 static constexpr TextId SENTENCE{5};
 static constexpr TextId OTHER{32512};
 
-TEST(TextEncode, Words) {
+TEST(TextEncode, EncodesExpectedWords) {
     const CodedChar * inner = TextEncode(TextId{6});
     const struct {
         const CodedChar * text;
@@ -44,7 +44,7 @@ TEST(TextEncode, Words) {
     }
     EXPECT_EQ(TextConcat(nullptr, nullptr), nullptr);
 
-    TextBuffer buffer;  // may be its own argument
+    TextBuffer buffer;  // a buffer may be an argument of its own change
     TextBufferEncode(&buffer, SENTENCE);
     TextBufferAppend(&buffer, TextId{7}, {{TEXT_CODED1, buffer.Data()}});
     TextBufferAppendCoded(&buffer, buffer.Data());
@@ -54,7 +54,7 @@ TEST(TextEncode, Words) {
     EXPECT_TRUE(buffer.IsEmpty());
 }
 
-TEST(TextEncode, ValuesReadAsWritten) {
+TEST(TextEncode, ValuesRoundTrip) {
     TestRandom random;
     for (u32 i = 0; i < 10000; ++i) {
         const u32 value = static_cast<u32>(random.Next()) >> random.Below(32);
@@ -65,7 +65,7 @@ TEST(TextEncode, ValuesReadAsWritten) {
     }
 }
 
-TEST(TextEncode, OnlySoundWordsAreCoded) {
+TEST(TextEncode, ValidationRejectsMalformedText) {
     std::u16string deep, flat;
     for (u32 i = 0; i < 33; ++i) deep += u"\x105\x10A";
     deep += u"\x105" + std::u16string(33, 1);
@@ -73,16 +73,16 @@ TEST(TextEncode, OnlySoundWordsAreCoded) {
     flat += u"\x105";
     const Words bad[] = {u"",
                          u"abc",
-                         u"\3abc\1",          // a literal first
-                         u"\x105\1",          // ends like a nested one
-                         u"\x105\2",          // joins nothing
+                         u"\3abc\1",          // starts with a literal
+                         u"\x105\1",          // has the end mark of a nested text
+                         u"\x105\2",          // nothing follows the separator
                          u"\x105\x110\x101",  // no such parameter
-                         u"\x105\x101",       // without its value
+                         u"\x105\x101",       // parameter without a value
                          u"\x105\x107"
-                         u"abc",              // not closed
-                         u"\x105\x107\t\1",   // a character below the first
-                         u"\x105\x10A\x106",  // not closed
-                         u"\x8105",           // a digit is missing
+                         u"abc",              // missing end mark
+                         u"\x105\x107\t\1",   // a control character
+                         u"\x105\x10A\x106",  // missing end mark
+                         u"\x8105",           // incomplete number
                          deep,
                          flat};
     for (const Words & words : bad) EXPECT_FALSE(TextValidateCoded(words.c_str())) << words.size();
@@ -91,23 +91,23 @@ TEST(TextEncode, OnlySoundWordsAreCoded) {
          {Words(u"\x105\x10A\1"), Words(u"\x105\3abc\1\2\x105"), deep.substr(2, deep.size() - 3)})
         EXPECT_TRUE(TextValidateCoded(words.c_str())) << words.size();
 
-    TextBuffer buffer;  // a caller who goes on and on gets no unsound string
+    TextBuffer buffer;  // stays valid when nested too deeply
     TextBufferEncode(&buffer, SENTENCE);
     EXPECT_VERIFY(for (u32 i = 0; i < 40; ++i)
                       TextBufferEncode(&buffer, SENTENCE, {{TEXT_CODED1, buffer.Data()}}));
     EXPECT_TRUE(TextValidateCoded(Raw(buffer.Data())));
 }
 
-TEST(TextEncode, ProtectedSentencesHaveNoPlainText) {
+TEST(TextEncode, ProtectedSentencesEncodeAsEmpty) {
     const u32 bits[] = {1u << 5, 0};
     TextSetSecurity(64, bits);
     EXPECT_EQ(ToWords(TextEncode(SENTENCE)), u"\x100");
     EXPECT_EQ(ToWords(TextEncode(TextId{6})), u"\x106");
-    EXPECT_EQ(ToWords(TextEncode(TextId{69})), u"\x145");  // behind the table
+    EXPECT_EQ(ToWords(TextEncode(TextId{69})), u"\x145");  // beyond the protection table
     TextSetSecurity(0, nullptr);
 }
 
-TEST(TextEncode, AgentsBecomeTheirNames) {
+TEST(TextEncode, SubstitutesNamesForAgents) {
     const CodedChar * name = TextEncode(TextId{6}, {{TEXT_AGENT1, 1}});
     const CodedChar * text = TextEncode(
         SENTENCE,

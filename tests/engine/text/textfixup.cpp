@@ -9,7 +9,7 @@ static std::string Fix(const std::u16string & text, TextLanguage language, bool 
     return TestTexts::Narrow(out.Data());
 }
 
-TEST(TextFixup, Grammar) {
+TEST(TextFixup, AppliesGrammarPerLanguage) {
     struct Case {
         TextLanguage language;
         const char16_t * text;
@@ -58,10 +58,10 @@ TEST(TextFixup, Grammar) {
         // Korean
         {TEXT_KOREAN, u"검[을를] 가[을를] 2[을를] 3[을를] x[을를]", "검을 가를 2를 3을 x을(를)"},
         {TEXT_KOREAN, u"검[이가] 가[은는] 검[과와] 가[으로로] 검[으로로]", "검이 가는 검과 가로 검으로"},
-        // about whom a text speaks
+        // gender of the topic
         {TEXT_FRENCH, u"[topic-f]Il est content[f:\"contente\"].", "Il est contente."},
         {TEXT_FRENCH, u"[topic-m][topic-f]Il est content[f:\"contente\"].", "Il est content."},
-        // what is no rule
+        // escapes, plain brackets and unknown names
         {TEXT_ENGLISH, u"[lbracket]x[rbracket][null] \\[the\\] \\\\ a [b", "[x] [the] \\ a [b"},
         {TEXT_ENGLISH, u"I <3 [the] wolf", "I <3 the wolf"},
         {TEXT_ENGLISH, u"[xyz] of", "[xyz] of"},
@@ -73,7 +73,7 @@ TEST(TextFixup, Grammar) {
     EXPECT_EQ(Fix(u"content[f:\"contente\"]", TEXT_FRENCH, false), "content");
 }
 
-TEST(TextFixup, AllNamesHaveTheirRule) {
+TEST(TextFixup, EveryMarkupNameHasARule) {
     static constexpr struct {
         TextLanguage language;
         const char16_t * names;
@@ -99,7 +99,7 @@ TEST(TextFixup, AllNamesHaveTheirRule) {
         }
     }
     EXPECT_EQ(count, 59u);
-    // One name, two meanings: an ending, or the mark of a noun.
+    // The same name is an ending after a word, and the gender of a noun elsewhere.
     const u32 hash = StrHashI(u"n");
     EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_ATTACHED)->token, FIX_N_ENDING);
     EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_STANDALONE)->token, FIX_N);

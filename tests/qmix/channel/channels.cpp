@@ -10,7 +10,7 @@ static ChannelSlot & Slot(AudioChannel channel) {
     return *slot;
 }
 
-TEST(Channels, GroupsOfSoundsHaveALimit) {
+TEST(Channels, SoundGroupLimitsAudibleChannels) {
     for (const SoundGroupLimit limit : {SOUND_GROUP_FAIL, SOUND_GROUP_STEAL, SOUND_GROUP_MUTE}) {
         Mixer mixer;
         SoundI * const sound = mixer.Create(std::vector<i16>(RATE * 4, 8000), 1, AUDIO_LOOP_NORMAL);
@@ -40,8 +40,8 @@ TEST(Channels, GroupsOfSoundsHaveALimit) {
     }
 }
 
-// A unit plays in place of a sound, at the speed of its channel; effects stand behind it.
-TEST(Channels, PlayUnitsAndEffects) {
+// An oscillator plays instead of a sound, at the frequency of its channel, with effects behind it.
+TEST(Channels, UnitPlaysThroughAddedEffects) {
     Mixer mixer;
     DSPI * tone = nullptr;
     DSPI * echo = nullptr;
@@ -56,14 +56,15 @@ TEST(Channels, PlayUnitsAndEffects) {
     EXPECT_EQ(AudioChannelSetFrequency(channel, RATE * 2), RESULT_OK);
     mixer.Run(40);
     f32 spectrum[256];
-    EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);  // from now on
+    EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3),
+              RESULT_OK);  // the first call starts the analysis
     mixer.Run(40);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);
     const f32 * const most = std::max_element(spectrum, spectrum + 256);
     EXPECT_NEAR(static_cast<f64>(most - spectrum) * RATE / 512, 960, 60);
     EXPECT_NEAR(*most, 0.62, 0.1);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 100, 0, 3), RESULT_BAD_ARGUMENT);
-    DSPI * quieter = nullptr;  // in front of the other, and gone before the end
+    DSPI * quieter = nullptr;  // added before the other effect, and removed during playback
     ASSERT_EQ(system.CreateDsp(DSP_LOWPASS, &quieter), RESULT_OK);
     quieter->SetParameter(0, 10);
     EXPECT_EQ(Slot(channel).AddDsp(quieter), RESULT_OK);
@@ -93,8 +94,8 @@ TEST(Channels, PlayUnitsAndEffects) {
     EXPECT_EQ(heard.back(), 0);
 }
 
-// A unit goes where its channel is sent, at any speed, and stays there while the channel has no voice.
-TEST(Channels, UnitsHaveOnePlace) {
+// A unit follows the position of its channel at any frequency, and pauses while the channel is virtual.
+TEST(Channels, UnitPositionFollowsItsChannel) {
     u32 place = 0;
     DSPCallbacks callbacks;
     callbacks.channels = 2;
@@ -138,8 +139,8 @@ TEST(Channels, UnitsHaveOnePlace) {
         ASSERT_NEAR(heard[i * 2], i < 3 * BLOCK ? 500 + i / 2 : 6000 + (i - 3 * BLOCK) / 2, 1) << i;
 }
 
-// A sound is over before its channel knows it. Who stops it then silences nobody who began meanwhile.
-TEST(Channels, WhatIsOverLeavesOthersAlone) {
+// A sound can end before its channel is updated. Stopping that channel must not stop a newer sound on its voice.
+TEST(Channels, StoppingFinishedChannelKeepsOthersPlaying) {
     Mixer mixer;
     SoundI * const brief = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
     SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
@@ -156,8 +157,8 @@ TEST(Channels, WhatIsOverLeavesOthersAlone) {
     EXPECT_NEAR(mixer.Finish().back(), 4000 * std::sqrt(0.5), 2);
 }
 
-// Its effects may ring on in silence. The voice that it gives away then does not bring it back.
-TEST(Channels, WhatIsOverDoesNotBeginAnew) {
+// The channel of a finished sound stays active for its effects. Losing and regaining a voice must not restart the sound.
+TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     Mixer mixer(1);
     SoundI * const brief = mixer.Create(std::vector<i16>(100, 4000), 1, 0);
     SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
@@ -175,8 +176,8 @@ TEST(Channels, WhatIsOverDoesNotBeginAnew) {
     for (usize i = 2 * BLOCK; i < heard.size(); ++i) ASSERT_EQ(heard[i], 0) << i;
 }
 
-// An effect that comes while nobody hears its channel is there when it has a voice again.
-TEST(Channels, EffectsWaitForAVoice) {
+// An effect added to a virtual channel is connected when the channel gets a voice again.
+TEST(Channels, EffectAddedToVirtualChannelAppliesLater) {
     struct Gain {
         f32 value = 2;
         u32 calls = 0;
@@ -222,15 +223,15 @@ TEST(Channels, EffectsWaitForAVoice) {
     EXPECT_NEAR(at(7), 4000, 2);
 }
 
-// By the clock of what is mixed: a sound, and a unit in its place.
-TEST(Channels, BeginAndEndWhenTheyAreToldTo) {
+// Start and end follow the mixer clock, for sounds and for units.
+TEST(Channels, DelaysAreSampleAccurate) {
     for (const bool isUnit : {false, true}) {
         Mixer mixer;
         SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
         DSPI * tone = nullptr;
         AudioChannel channel = AUDIO_NO_CHANNEL;
         mixer.system->CreateDsp(DSP_OSCILLATOR, &tone);
-        tone->SetParameter(0, 1);  // a square
+        tone->SetParameter(0, 1);  // square wave
         if (isUnit)
             EXPECT_EQ(mixer.system->PlayDsp(AUDIO_ANY_CHANNEL, tone, true, &channel), RESULT_OK);
         else
@@ -256,8 +257,8 @@ TEST(Channels, BeginAndEndWhenTheyAreToldTo) {
     }
 }
 
-TEST(Channels, GlideBehindAWall) {
-    constexpr f32 WALL = 0.1f;  // 1 - (1 - x) is another number
+TEST(Channels, OcclusionChangesSmoothly) {
+    constexpr f32 WALL = 0.1f;  // must not be rounded by 1 - (1 - x)
     const struct {
         u32 mode;
         bool isPaused;
@@ -278,7 +279,7 @@ TEST(Channels, GlideBehindAWall) {
     }
 }
 
-TEST(Channels, PlacesInASentence) {
+TEST(Channels, SentencePositionsInEachUnit) {
     Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
     SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
@@ -309,8 +310,8 @@ TEST(Channels, PlacesInASentence) {
     part->Release();
 }
 
-// What cannot play takes no voice away; a part that plays alone counts for itself; and all of them may outlive the system.
-TEST(Channels, PlayPartsAlone) {
+// A sound without samples takes no voice, a subsound is counted separately, and sounds may outlive the system.
+TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
     Mixer mixer(1);
     const std::vector<i16> noise = Noise(1000);
     SoundI * const whole = mixer.Create({0, 0}, 1, 0, 1);
@@ -326,7 +327,7 @@ TEST(Channels, PlayPartsAlone) {
     EXPECT_EQ(part->playing, 0u);
     EXPECT_EQ(whole->playing, 0u);
     EXPECT_EQ(whole->SetSentence(nullptr, 1), RESULT_OK);
-    ChannelGroupI *group = nullptr, *inner = nullptr;  // which nobody releases
+    ChannelGroupI *group = nullptr, *inner = nullptr;  // released with the system
     EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateChannelGroup("some", &inner), RESULT_OK);
     EXPECT_EQ(group->AddGroup(inner), RESULT_OK);
@@ -336,8 +337,8 @@ TEST(Channels, PlayPartsAlone) {
     EXPECT_EQ(whole->Release(), RESULT_OK);
 }
 
-// The mixer does not wait for the next update.
-TEST(Channels, AreHeardWhereTheyAreFromTheStart) {
+// The position must apply before the next system update.
+TEST(Channels, PositionAppliesToFirstBlock) {
     for (const bool paused : {true, false}) {
         Mixer mixer;
         AudioSound * const sound =
@@ -357,8 +358,8 @@ TEST(Channels, AreHeardWhereTheyAreFromTheStart) {
     }
 }
 
-// Who is not heard needs no voice, and has one again as soon as he is.
-TEST(Channels, SilentOnesGiveTheirVoiceAway) {
+// A channel with volume 0 becomes virtual, and gets a voice again when it is audible.
+TEST(Channels, SilentChannelReleasesItsVoice) {
     Mixer mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel channel = mixer.Play(sound);
@@ -376,7 +377,7 @@ TEST(Channels, SilentOnesGiveTheirVoiceAway) {
     EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
 }
 
-TEST(Channels, LoopsAreCountedWithoutAVoice) {
+TEST(Channels, VirtualChannelCountsLoops) {
     const struct {
         u32 frames;
         i32 loops;
@@ -400,8 +401,8 @@ TEST(Channels, LoopsAreCountedWithoutAVoice) {
     }
 }
 
-// Twenty sounds and four voices: the loudest four are heard. One that comes back is where it would be by now.
-TEST(Channels, TheLoudestHaveTheVoices) {
+// With 20 sounds and 4 voices, the loudest 4 are heard. A virtual channel keeps its position up to date.
+TEST(Channels, LoudestChannelsGetVoices) {
     Mixer mixer(4, 20);
     std::vector<AudioSound *> sounds;
     std::vector<AudioChannel> channels;

@@ -3,13 +3,13 @@
 
 using namespace qmix;
 
-static f64 Sum(const std::vector<i16> & samples, u32 fromBlock, u32 toBlock) {
+static f64 GetRms(const std::vector<i16> & samples, u32 fromBlock, u32 toBlock) {
     f64 sum = 0;
     for (u32 i = fromBlock * BLOCK * 2; i < toBlock * BLOCK * 2; ++i) sum += f64{1} * samples[i] * samples[i];
     return std::sqrt(sum / ((toBlock - fromBlock) * BLOCK * 2));
 }
 
-static ReverbProperties Hall() {
+static ReverbProperties HallReverb() {
     ReverbProperties hall;
     hall.environment = 5;
     hall.room = hall.roomHf = 0;
@@ -18,8 +18,9 @@ static ReverbProperties Hall() {
     return hall;
 }
 
-// A noise of 20 blocks, and how loud the 20 behind it are, as a part of it.
-static f64 GetEcho(const std::function<void(SystemI &)> & prepare, u32 mode, const Coord3f & listener) {
+// Plays 20 blocks of noise, and returns the level of the following 20 relative to it.
+static f64 GetReverbRatio(const std::function<void(SystemI &)> & prepare, u32 mode,
+                          const Coord3f & listener) {
     Mixer mixer;
     SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, mode);
     prepare(*mixer.system);
@@ -32,19 +33,19 @@ static f64 GetEcho(const std::function<void(SystemI &)> & prepare, u32 mode, con
     mixer.Run(45);
     AudioSoundRelease(sound);
     const std::vector<i16> heard = mixer.Finish();
-    return Sum(heard, 23, 43) / Sum(heard, 1, 21);
+    return GetRms(heard, 23, 43) / GetRms(heard, 1, 21);
 }
 
-TEST(Rooms, AreHeardWhereTheyAre) {
+TEST(Reverb, DependsOnZoneDistanceAndWalls) {
     const auto everywhere = [](SystemI & system) {
-        EXPECT_EQ(system.SetReverbProperties(Hall()), RESULT_OK);
+        EXPECT_EQ(system.SetReverbProperties(HallReverb()), RESULT_OK);
     };
     const auto zone = [](ReverbZoneKind kind, bool wall) {
         return [=](SystemI & system) {
             ReverbI * room = nullptr;
             ASSERT_EQ(system.CreateReverbZone(kind, &room), RESULT_OK);
             room->SetZoneArea({100, 0, 0}, 10, 30, 20);
-            ReverbProperties hall = Hall();
+            ReverbProperties hall = HallReverb();
             EXPECT_EQ(room->SetProperties(hall), RESULT_OK);
             if (!wall) return;
             GeometryObject * const object = system.geometry.CreateObject();
@@ -55,58 +56,59 @@ TEST(Rooms, AreHeardWhereTheyAre) {
         };
     };
     const Coord3f inside = {100, 0, 0}, near = {85, 0, 0}, far = {0, 0, 0};
-    const f64 full = GetEcho(everywhere, AUDIO_3D, far);
+    const f64 full = GetReverbRatio(everywhere, AUDIO_3D, far);
     EXPECT_GT(full, 0.02);
-    EXPECT_EQ(GetEcho([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
-    EXPECT_GT(GetEcho(everywhere, AUDIO_2D, far), 0.01);
-    EXPECT_NEAR(GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / full, 1, 0.3);
-    EXPECT_NEAR(GetEcho(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, inside) / full, 1, 0.3);
-    EXPECT_LT(GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, far), full / 50);
-    EXPECT_EQ(GetEcho(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, far), 0);
-    const f64 open = GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, near);
+    EXPECT_EQ(GetReverbRatio([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
+    EXPECT_GT(GetReverbRatio(everywhere, AUDIO_2D, far), 0.01);
+    EXPECT_NEAR(GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / full, 1, 0.3);
+    EXPECT_NEAR(GetReverbRatio(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, inside) / full, 1, 0.3);
+    EXPECT_LT(GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, far), full / 50);
+    EXPECT_EQ(GetReverbRatio(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, far), 0);
+    const f64 open = GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, near);
     EXPECT_GT(open, full / 20);
     EXPECT_LT(open, full);
-    EXPECT_LT(GetEcho(zone(REVERB_ZONE_BLEND, true), AUDIO_3D, near), open / 20) << "a wall lies between";
+    EXPECT_LT(GetReverbRatio(zone(REVERB_ZONE_BLEND, true), AUDIO_3D, near), open / 20)
+        << "a wall lies between";
 }
 
-TEST(Rooms, LeaveNothingBehind) {
+TEST(Reverb, EndsWithItsZone) {
     const auto gone = [](SystemI & system) {
         ReverbI * room = nullptr;
         ASSERT_EQ(system.CreateReverbZone(REVERB_ZONE_BLEND, &room), RESULT_OK);
         room->SetZoneArea({}, 10, 30, 20);
-        EXPECT_EQ(room->SetProperties(Hall()), RESULT_OK);
+        EXPECT_EQ(room->SetProperties(HallReverb()), RESULT_OK);
         AudioSystemUpdate(&system);
         system.ReleaseReverbZone(room);
     };
-    EXPECT_EQ(GetEcho(gone, AUDIO_3D, {}), 0) << "the last zone";
+    EXPECT_EQ(GetReverbRatio(gone, AUDIO_3D, {}), 0) << "the last zone";
     const auto closed = [](SystemI & system) {
-        EXPECT_EQ(system.SetReverbProperties(Hall()), RESULT_OK);
-        for (const ReverbProperties & around : {Hall(), ReverbProperties()})
+        EXPECT_EQ(system.SetReverbProperties(HallReverb()), RESULT_OK);
+        for (const ReverbProperties & around : {HallReverb(), ReverbProperties()})
             EXPECT_EQ(system.Set3DAmbientProperties(around), RESULT_OK);
     };
-    EXPECT_GT(GetEcho(closed, AUDIO_3D, {}), 0.02)
+    EXPECT_GT(GetReverbRatio(closed, AUDIO_3D, {}), 0.02)
         << "in the room of all, once there is none between the zones";
 
     Mixer mixer;
     SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, AUDIO_2D);
-    EXPECT_EQ(mixer.system->SetReverbProperties(Hall()), RESULT_OK);
+    EXPECT_EQ(mixer.system->SetReverbProperties(HallReverb()), RESULT_OK);
     mixer.Play(sound);
     mixer.Run(20);
     EXPECT_EQ(mixer.system->SetReverbProperties({}), RESULT_OK);
     mixer.Run(10);
-    EXPECT_EQ(mixer.system->SetReverbProperties(Hall()), RESULT_OK);
+    EXPECT_EQ(mixer.system->SetReverbProperties(HallReverb()), RESULT_OK);
     mixer.Run(20);
     AudioSoundRelease(sound);
-    EXPECT_EQ(Sum(mixer.Finish(), 32, 50), 0) << "an old echo, when the room is on again";
+    EXPECT_EQ(GetRms(mixer.Finish(), 32, 50), 0) << "an old echo, when the room is on again";
 }
 
-TEST(Rooms, BlendByHowLoudTheyAre) {
+TEST(Reverb, OverlappingZonesBlendByLevel) {
     Mixer mixer;
     ReverbI * zones[2];
     for (u32 i = 0; i < 2; ++i) {
         ASSERT_EQ(mixer.system->CreateReverbZone(REVERB_ZONE_BLEND, &zones[i]), RESULT_OK);
         zones[i]->SetZoneArea({}, 5, 10, 5);
-        ReverbProperties hall = Hall();
+        ReverbProperties hall = HallReverb();
         hall.room = -1000;
         hall.decayTime = i ? 3 : 1;
         hall.hfReference = i ? 8000 : 2000;
@@ -126,8 +128,8 @@ TEST(Rooms, BlendByHowLoudTheyAre) {
     EXPECT_EQ(mixer.system->SetReverbProperties(blend), RESULT_BAD_REVERB_INSTANCE);
 }
 
-// Many walls together let through what each of them does, one after the other.
-TEST(Geometry, StopsWhatCrossesIt) {
+// The transmission of several walls is the product of their single transmissions.
+TEST(Geometry, WallsMultiplyTheirOcclusion) {
     TestRandom random;
     const auto point = [&](f32 size) {
         return Coord3f{(random.Unit() - 0.5f) * size, (random.Unit() - 0.5f) * size,

@@ -5,7 +5,7 @@
 
 using namespace qmix;
 
-// A device that plays when it is told to.
+// A simulated device that plays only on request.
 class Device {
 public:
     explicit Device(const DsSimulation & simulation = {}, u32 channels = 2) : m_channels(channels) {
@@ -56,7 +56,7 @@ private:
 constexpr u32 CAPS_2D = DS_CAPS_VOLUME | DS_CAPS_PAN | DS_CAPS_FREQUENCY,
               CAPS_3D = DS_CAPS_VOLUME | DS_CAPS_3D;
 
-TEST(DsDevice, BuffersPlayRoundAndRound) {
+TEST(DsDevice, BuffersLoopAndDuplicate) {
     Device device;
     const std::vector<i16> noise = Noise(2 * 1000);
     DsBuffer * const buffer = device.Create(noise, 2, CAPS_2D);
@@ -70,13 +70,13 @@ TEST(DsDevice, BuffersPlayRoundAndRound) {
     EXPECT_EQ(buffer->GetPosition(&play, &write), DS_OK);
     EXPECT_EQ(play, 500 * 4u);
     EXPECT_EQ(write, (play + 513 * 4) % 4000);
-    EXPECT_EQ(buffer->Play(0), DS_OK);  // to its end, and no further
+    EXPECT_EQ(buffer->Play(0), DS_OK);  // without looping
     heard = device.Play(600);
     EXPECT_NEAR(heard[499 * 2], noise[999 * 2] / 32768.0, 1e-6);
     EXPECT_EQ(heard[500 * 2], 0);
     EXPECT_EQ(buffer->GetStatus(&status), DS_OK);
     EXPECT_EQ(status, 0u);
-    // The copy has the same samples, and its own loudness.
+    // The duplicate shares the samples, but has its own volume and pan.
     device.Write(buffer, 1000 * 4 - 8, {100, 200, 300, 400, 500, 600});
     EXPECT_EQ(copy->SetVolume(-602), DS_OK);
     EXPECT_EQ(copy->SetPan(DS_PAN_RIGHT), DS_OK);
@@ -90,8 +90,8 @@ TEST(DsDevice, BuffersPlayRoundAndRound) {
     EXPECT_EQ(copy->Release(), 0u);
 }
 
-// Left and right, near and far, at once or with the next commit.
-TEST(DsDevice, SoundsHaveAPlace) {
+// Deferred changes apply with the next commit.
+TEST(DsDevice, PositionControlsLevelPanAndPitch) {
     Device device;
     const std::vector<i16> tone(RATE, 16384);
     DsBuffer * const buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_MUTE_BEYOND_MAX);
@@ -118,7 +118,7 @@ TEST(DsDevice, SoundsHaveAPlace) {
         EXPECT_NEAR(heard[0], left, 0.001) << position.x << " " << position.z;
         EXPECT_NEAR(heard[1], right, 0.001) << position.x << " " << position.z;
     }
-    // It turns with the listener, and sounds higher on its way here.
+    // The pan depends on the listener's direction, and an approaching sound has a higher pitch.
     DsListener listener;
     listener.forward = {1, 0, 0};
     place.position = {0, 0, 10};
@@ -135,12 +135,12 @@ TEST(DsDevice, SoundsHaveAPlace) {
     buffer->Release();
 }
 
-// A sound that goes round the listener passes each loudspeaker in turn, and is always as loud.
-TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
+// A sound circling the listener passes each speaker in turn at constant power.
+TEST(DsDevice, PanningCoversEverySpeaker) {
     const struct {
         u32 channels;
         AudioSpeakerMode speakers;
-        std::vector<u32> ring;  // clockwise from the front
+        std::vector<u32> ring;  // speaker channels clockwise from the front
     } cases[] = {{4, AUDIO_SPEAKERS_QUAD, {1, 3, 2, 0}},
                  {6, AUDIO_SPEAKERS_5POINT1, {2, 1, 5, 4, 0}},
                  {8, AUDIO_SPEAKERS_7POINT1, {2, 1, 7, 5, 4, 6, 0}}};
@@ -177,8 +177,8 @@ TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
     }
 }
 
-// What walls keep back changes as smoothly as the rest.
-TEST(DsDevice, WallsComeWithoutAClick) {
+// Occlusion is interpolated like other levels.
+TEST(DsDevice, OcclusionChangesWithoutClick) {
     Device device;
     const std::vector<i16> tone(RATE, 16384);
     DsBuffer * const buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_HARDWARE);
@@ -193,7 +193,7 @@ TEST(DsDevice, WallsComeWithoutAClick) {
     buffer->Release();
 }
 
-TEST(DsDevice, RoomsAndWalls) {
+TEST(DsDevice, ReverbAndOcclusionProperties) {
     Device device;
     const std::vector<i16> noise = Noise(2000);
     DsBuffer * const buffer = device.Create(noise, 1, CAPS_3D | DS_CAPS_HARDWARE);
@@ -231,7 +231,7 @@ TEST(DsDevice, RoomsAndWalls) {
     buffer->Release();
 }
 
-TEST(DsDevice, IsCountedAndLost) {
+TEST(DsDevice, LimitsBuffersAndReportsLostDevice) {
     Device device({2, 1, 3, false, false});
     const DsBufferDescription hardware = {CAPS_3D | DS_CAPS_HARDWARE, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
     DsBuffer * one = nullptr;
@@ -252,7 +252,7 @@ TEST(DsDevice, IsCountedAndLost) {
     EXPECT_EQ(one->Release(), 0u);
 }
 
-TEST(DsDevice, Records) {
+TEST(DsDevice, CaptureReturnsRecordedSamples) {
     Device device;
     const std::vector<i16> noise = Noise(1000);
     std::vector<f32> fed(noise.size());

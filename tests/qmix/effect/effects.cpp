@@ -5,8 +5,8 @@
 
 using namespace qmix;
 
-// How loud a tone is behind the filter, as a part of what it was.
-static f64 Answer(DSPI * unit, f64 hertz, f64 rate) {
+// Returns the gain of the filter for a sine tone.
+static f64 GetGain(DSPI * unit, f64 hertz, f64 rate) {
     constexpr u32 FRAMES = 48000;
     std::vector<f32> in(FRAMES), out(FRAMES);
     for (u32 i = 0; i < FRAMES; ++i) in[i] = static_cast<f32>(std::sin(2 * M_PI * hertz * i / rate));
@@ -17,7 +17,7 @@ static f64 Answer(DSPI * unit, f64 hertz, f64 rate) {
     return std::sqrt(sum / (FRAMES / 4));
 }
 
-TEST(Filters, LetTheirPitchesThrough) {
+TEST(Filters, FrequencyResponse) {
     AudioSystem * system;
     AudioSystemCreate(&system);
     AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
@@ -30,7 +30,7 @@ TEST(Filters, LetTheirPitchesThrough) {
     } cases[] = {
         {DSP_LOWPASS, {1000, 1}, 100, 1},         {DSP_LOWPASS, {1000, 1}, 1000, std::sqrt(0.5)},
         {DSP_LOWPASS, {1000, 1}, 4000, 0.0035},   {DSP_HIGHPASS, {1000, 1}, 8000, 1},
-        {DSP_HIGHPASS, {1000, 1}, 1000, 1},  // its resonance
+        {DSP_HIGHPASS, {1000, 1}, 1000, 1},  // resonance at the cutoff
         {DSP_HIGHPASS, {1000, 5}, 1000, 5},       {DSP_HIGHPASS, {1000, 1}, 100, 0.01},
         {DSP_PARAM_EQ, {2000, 1, 2}, 2000, 4},    {DSP_PARAM_EQ, {2000, 1, 1}, 2000, 1},
         {DSP_PARAM_EQ, {2000, 0.2f, 2}, 100, 1},  {DSP_LOWPASS_SIMPLE, {22000}, 15000, 1},
@@ -42,15 +42,16 @@ TEST(Filters, LetTheirPitchesThrough) {
         ASSERT_EQ(system->CreateDsp(type, &unit), RESULT_OK);
         for (u32 i = 0; i < values.size(); ++i) EXPECT_EQ(unit->SetParameter(i, values[i]), RESULT_OK);
         EXPECT_EQ(unit->SetParameter(9, 1), RESULT_BAD_ARGUMENT);
-        EXPECT_NEAR(Answer(unit, hertz, system->settings.rate), answer, std::max(0.03 * answer, 0.005))
+        EXPECT_NEAR(GetGain(unit, hertz, system->settings.rate), answer, std::max(0.03 * answer, 0.005))
             << type << " at " << hertz;
         delete unit;
     }
     AudioSystemRelease(system);
 }
 
-// What becomes of a signal, in blocks as the mixer has them.
-static std::vector<f32> Pass(DSPI * unit, const std::vector<f32> & in, u32 channels, u32 block = 512) {
+// Processes a signal in blocks, like the mixer.
+static std::vector<f32> ProcessBlocks(DSPI * unit, const std::vector<f32> & in, u32 channels,
+                                      u32 block = 512) {
     std::vector<f32> out(in.size());
     for (u32 at = 0; at < in.size(); at += block * channels) {
         const u32 frames = std::min<u32>(block, static_cast<u32>(in.size() - at) / channels);
@@ -60,21 +61,21 @@ static std::vector<f32> Pass(DSPI * unit, const std::vector<f32> & in, u32 chann
     return out;
 }
 
-class Effects : public testing::Test {
+class EffectsTest : public testing::Test {
 protected:
-    Effects() {
+    EffectsTest() {
         AudioSystemCreate(&system);
         AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
         AudioSystemInit(system, 4, 0, nullptr);
     }
-    ~Effects() override { AudioSystemRelease(system); }
+    ~EffectsTest() override { AudioSystemRelease(system); }
     std::unique_ptr<DSPI> Create(DSPType type, const std::vector<f32> & values = {}) {
         DSPI * unit = nullptr;
         EXPECT_EQ(system->CreateDsp(type, &unit), RESULT_OK);
         for (u32 i = 0; i < values.size(); ++i) EXPECT_EQ(unit->SetParameter(i, values[i]), RESULT_OK);
         return std::unique_ptr<DSPI>(unit);
     }
-    std::vector<f32> Click(u32 frames, u32 channels) {
+    std::vector<f32> Impulse(u32 frames, u32 channels) {
         std::vector<f32> click(usize{frames} * channels);
         std::fill_n(click.begin(), channels, 1.0f);
         return click;
@@ -89,13 +90,13 @@ protected:
     AudioSystem * system;
 };
 
-static f64 Level(const std::vector<f32> & samples, usize from, usize to) {
+static f64 GetRms(const std::vector<f32> & samples, usize from, usize to) {
     f64 sum = 0;
     for (usize i = from; i < to; ++i) sum += f64{samples[i]} * samples[i];
     return std::sqrt(sum / static_cast<f64>(to - from));
 }
 
-TEST_F(Effects, TellTheirParameters) {
+TEST_F(EffectsTest, ParametersAreClampedAndFormatted) {
     const struct {
         DSPType type;
         u32 index;
@@ -125,12 +126,12 @@ TEST_F(Effects, TellTheirParameters) {
     }
     for (const DSPDescription * const * each = EFFECTS; *each; ++each) {
         const std::unique_ptr<DSPI> unit = Create((*each)->type);
-        const std::vector<f32> out = Pass(unit.get(), std::vector<f32>(6000, 0.1f), 6);
+        const std::vector<f32> out = ProcessBlocks(unit.get(), std::vector<f32>(6000, 0.1f), 6);
         for (const f32 value : out) ASSERT_TRUE(std::abs(value) < 10) << (*each)->name;
     }
 }
 
-TEST_F(Effects, FiltersKeepToTheRate) {
+TEST_F(EffectsTest, FilterFrequencyIsLimitedByRate) {
     system->settings.rate = 32000;
     const struct {
         DSPType type;
@@ -141,29 +142,33 @@ TEST_F(Effects, FiltersKeepToTheRate) {
         EXPECT_EQ(Create(type, {set})->GetParameter(0, &value, nullptr, 0), RESULT_OK);
         EXPECT_EQ(value, expected) << type;
     }
-    // A highpass that moves far forgets what it heard, which would go on in the silence.
+    // A large change of the cutoff clears the filter history. Otherwise the old signal would decay audibly.
     for (const f32 to : {5500.0f, 8000.0f}) {
         const std::unique_ptr<DSPI> highpass = Create(DSP_HIGHPASS, {5000});
-        Pass(highpass.get(), Tone(1000, 3000), 1);
+        ProcessBlocks(highpass.get(), Tone(1000, 3000), 1);
         highpass->SetParameter(0, to);
-        EXPECT_EQ(Level(Pass(highpass.get(), std::vector<f32>(100), 1), 0, 100) > 0, to == 5500);
+        EXPECT_EQ(GetRms(ProcessBlocks(highpass.get(), std::vector<f32>(100), 1), 0, 100) > 0, to == 5500);
     }
 }
 
-TEST_F(Effects, EchoesComeBack) {
+TEST_F(EffectsTest, EchoesHaveExpectedDelayAndLevel) {
     const struct {
         DSPType type;
         std::vector<f32> values;
         f32 dry, first, second;
     } cases[] = {{DSP_ECHO, {100, 0.5f, 0, 1, 1}, 1, 1, 0.5f},
                  {DSP_ECHO, {100, 1, 0, 0, 0.5f}, 0, 0.5f, 0.5f},
-                 {DSP_ECHO, {100, 1, 1, 1, 1}, 1, 0, 0},  // its memory has one channel: two pass
+                 {DSP_ECHO,
+                  {100, 1, 1, 1, 1},
+                  1,
+                  0,
+                  0},  // stereo passes unchanged through a delay line for one channel
                  {DSP_IT_ECHO, {100, 0, 100, 100}, 0, 1, 0},
                  {DSP_IT_ECHO, {50, 50, 100, 100}, 0.5f, 0.5f, 0.25f}};
     for (const auto & [type, values, dry, first, second] : cases) {
         const std::unique_ptr<DSPI> unit = Create(type, values);
-        unit->SetParameter(2, values[2]);  // how many channels holds until another value is set
-        const std::vector<f32> out = Pass(unit.get(), Click(12000, 2), 2);
+        unit->SetParameter(2, values[2]);  // setting another parameter resets the channel count
+        const std::vector<f32> out = ProcessBlocks(unit.get(), Impulse(12000, 2), 2);
         for (u32 channel = 0; channel < 2; ++channel) {
             EXPECT_NEAR(out[channel], dry, 1e-4) << type;
             EXPECT_NEAR(out[4800 * 2 + channel], first, 1e-4) << type;
@@ -173,8 +178,8 @@ TEST_F(Effects, EchoesComeBack) {
     }
 }
 
-// A room's tail loses 60 dB in the time that it was given, whatever its size.
-TEST_F(Effects, RoomsDieAwayInTheirTime) {
+// The reverb tail loses 60 dB within the decay time, at any density.
+TEST_F(EffectsTest, ReverbDecaysInDecayTime) {
     for (const f32 seconds : {0.5f, 1.0f, 2.5f})
         for (const f32 density : {0.0f, 100.0f}) {
             const std::unique_ptr<DSPI> unit = Create(DSP_SFX_REVERB);
@@ -183,76 +188,76 @@ TEST_F(Effects, RoomsDieAwayInTheirTime) {
             std::vector<f32> noise(RATE * 2 * 4);
             TestRandom random;
             for (u32 i = 0; i < RATE / 10; ++i) noise[i] = random.Unit() - 0.5f;
-            Pass(unit.get(), std::vector<f32>(2048), 2);  // the changes have slid in
-            const std::vector<f32> out = Pass(unit.get(), noise, 2);
+            ProcessBlocks(unit.get(), std::vector<f32>(2048), 2);  // lets parameter changes finish
+            const std::vector<f32> out = ProcessBlocks(unit.get(), noise, 2);
             const usize from = RATE / 2, to = from + static_cast<usize>(static_cast<f32>(RATE) * seconds),
                         part = RATE / 8;
-            const f64 lost = 20 * std::log10(Level(out, from, from + part) / Level(out, to, to + part));
-            const f64 time = seconds / 2 * 60 / lost;  // two channels: half the frames
+            const f64 lost = 20 * std::log10(GetRms(out, from, from + part) / GetRms(out, to, to + part));
+            const f64 time = seconds / 2 * 60 / lost;  // indices count samples of two channels
             EXPECT_NEAR(time / f64{seconds}, 1, 0.15) << seconds << " s, density " << density;
         }
     const std::unique_ptr<DSPI> dry = Create(DSP_SFX_REVERB);
-    const std::vector<f32> tone = Tone(4000, 440), out = Pass(dry.get(), tone, 1);
+    const std::vector<f32> tone = Tone(4000, 440), out = ProcessBlocks(dry.get(), tone, 1);
     for (u32 i = 0; i < out.size(); ++i) ASSERT_NEAR(out[i], tone[i], 1e-4) << "nothing echoes as it comes";
 }
 
-TEST_F(Effects, FrozenCombsGoOn) {
+TEST_F(EffectsTest, FrozenReverbDoesNotDecay) {
     const std::unique_ptr<DSPI> unit = Create(DSP_REVERB, {0.5f, 0.5f, 1, 0, 1, 0});
-    Pass(unit.get(), Click(8000, 2), 2);
+    ProcessBlocks(unit.get(), Impulse(8000, 2), 2);
     unit->SetParameter(5, 1);
-    const std::vector<f32> out = Pass(unit.get(), std::vector<f32>(RATE * 4), 2);
-    EXPECT_GT(Level(out, 0, RATE), 0.0001);
-    EXPECT_NEAR(Level(out, out.size() - RATE, out.size()) / Level(out, 0, RATE), 1, 0.1);
+    const std::vector<f32> out = ProcessBlocks(unit.get(), std::vector<f32>(RATE * 4), 2);
+    EXPECT_GT(GetRms(out, 0, RATE), 0.0001);
+    EXPECT_NEAR(GetRms(out, out.size() - RATE, out.size()) / GetRms(out, 0, RATE), 1, 0.1);
     unit->SetParameter(5, 0);
-    const std::vector<f32> later = Pass(unit.get(), std::vector<f32>(RATE * 16), 2);
-    EXPECT_LT(Level(later, later.size() - RATE, later.size()), Level(out, 0, RATE) / 100);
+    const std::vector<f32> later = ProcessBlocks(unit.get(), std::vector<f32>(RATE * 16), 2);
+    EXPECT_LT(GetRms(later, later.size() - RATE, later.size()), GetRms(out, 0, RATE) / 100);
 }
 
-static f64 Find(const std::vector<f32> & samples, usize from, f64 hertz) {  // the level of a tone in it
+static f64 GetToneLevel(const std::vector<f32> & samples, usize from, f64 hertz) {
     std::complex<f64> sum = 0;
     for (usize i = from; i < samples.size(); ++i)
         sum += f64{samples[i]} * std::polar(1.0, 2 * M_PI * hertz * static_cast<f64>(i) / RATE);
     return std::abs(sum) * 2 / static_cast<f64>(samples.size() - from);
 }
 
-TEST_F(Effects, ThePitchIsMoved) {
+TEST_F(EffectsTest, PitchShiftAndModulation) {
     for (const f32 pitch : {0.5f, 1.0f, 2.0f}) {
         const std::unique_ptr<DSPI> unit = Create(DSP_PITCH_SHIFTER, {pitch});
-        const std::vector<f32> out = Pass(unit.get(), Tone(RATE, 937.5), 1);
-        // Upwards only every second pitch has something.
-        EXPECT_NEAR(Find(out, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
-        if (pitch != 1) EXPECT_LT(Find(out, RATE / 2, 937.5), 0.05) << pitch;
+        const std::vector<f32> out = ProcessBlocks(unit.get(), Tone(RATE, 937.5), 1);
+        // Shifting up leaves every second frequency band empty.
+        EXPECT_NEAR(GetToneLevel(out, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
+        if (pitch != 1) EXPECT_LT(GetToneLevel(out, RATE / 2, 937.5), 0.05) << pitch;
     }
-    // Chorus and flange go on moving after minutes.
+    // Chorus and flange still modulate after a long time.
     for (const DSPType type : {DSP_CHORUS, DSP_FLANGE}) {
         const std::unique_ptr<DSPI> unit = Create(type);
         unit->SetParameter(type == DSP_CHORUS ? 5 : 3, 20);
         const std::vector<f32> tone = Tone(RATE, 1000);
         std::vector<f32> out;
-        for (u32 i = 0; i < 30; ++i) out = Pass(unit.get(), tone, 1);
+        for (u32 i = 0; i < 30; ++i) out = ProcessBlocks(unit.get(), tone, 1);
         f64 least = 1, most = 0;
         for (u32 at = 0; at + 480 <= RATE; at += 480) {
-            least = std::min(least, Level(out, at, at + 480));
-            most = std::max(most, Level(out, at, at + 480));
+            least = std::min(least, GetRms(out, at, at + 480));
+            most = std::max(most, GetRms(out, at, at + 480));
         }
         EXPECT_GT(most - least, 0.02) << type;
     }
 }
 
-TEST_F(Effects, LoudnessIsHeldAndRaised) {
+TEST_F(EffectsTest, DynamicsReachTargetLevel) {
     const std::unique_ptr<DSPI> compressor = Create(DSP_COMPRESSOR, {-20, 10, 20, 6});
-    const std::vector<f32> loud = Pass(compressor.get(), Tone(RATE, 1000, 1), 1),
-                           quiet = Pass(compressor.get(), Tone(RATE, 1000, 0.05f), 1);
-    EXPECT_NEAR(Level(loud, RATE / 2, RATE), 0.1 * 1.995 * std::sqrt(0.5), 0.01);
-    EXPECT_NEAR(Level(quiet, RATE / 2, RATE), 0.05 * 1.995 * std::sqrt(0.5), 0.002);
+    const std::vector<f32> loud = ProcessBlocks(compressor.get(), Tone(RATE, 1000, 1), 1),
+                           quiet = ProcessBlocks(compressor.get(), Tone(RATE, 1000, 0.05f), 1);
+    EXPECT_NEAR(GetRms(loud, RATE / 2, RATE), 0.1 * 1.995 * std::sqrt(0.5), 0.01);
+    EXPECT_NEAR(GetRms(quiet, RATE / 2, RATE), 0.05 * 1.995 * std::sqrt(0.5), 0.002);
     const std::unique_ptr<DSPI> normalize = Create(DSP_NORMALIZE, {100, 0.01f, 20});
-    EXPECT_NEAR(Level(Pass(normalize.get(), Tone(RATE, 1000, 0.1f), 1), RATE / 2, RATE), std::sqrt(0.5),
-                0.02);
+    EXPECT_NEAR(GetRms(ProcessBlocks(normalize.get(), Tone(RATE, 1000, 0.1f), 1), RATE / 2, RATE),
+                std::sqrt(0.5), 0.02);
     const std::unique_ptr<DSPI> distortion = Create(DSP_DISTORTION, {1});
-    EXPECT_NEAR(Level(Pass(distortion.get(), Tone(RATE, 1000), 1), 0, RATE), 1, 0.03);
+    EXPECT_NEAR(GetRms(ProcessBlocks(distortion.get(), Tone(RATE, 1000), 1), 0, RATE), 1, 0.03);
 }
 
-TEST_F(Effects, AnOscillatorPlaysOnAChannel) {
+TEST_F(EffectsTest, OscillatorWaveforms) {
     const struct {
         f32 wave;
         f64 hertz, level;
@@ -262,6 +267,6 @@ TEST_F(Effects, AnOscillatorPlaysOnAChannel) {
         unit->SetParameter(0, wave);
         std::vector<f32> out(RATE);
         unit->Process({out.data(), RATE, 1}, {out.data(), RATE, 1});
-        EXPECT_NEAR(Find(out, 0, hertz), level, 0.02) << wave;
+        EXPECT_NEAR(GetToneLevel(out, 0, hertz), level, 0.02) << wave;
     }
 }

@@ -18,8 +18,8 @@ private:
     f32 m_value;
 };
 
-// Units that are connected, taken apart and silenced at random give what their inputs add up to.
-TEST(Graph, AddsUpWhateverIsConnected) {
+// Units are connected, disconnected and deactivated at random. The output must be the sum of their active inputs.
+TEST(Graph, MixesAllConnectedInputs) {
     constexpr u32 MIXERS = 7, SOURCES = 4, UNITS = MIXERS + SOURCES;
     struct Edge {
         u32 reader, source;
@@ -76,7 +76,7 @@ TEST(Graph, AddsUpWhateverIsConnected) {
                 break;
             case 2: units[source]->SetActive(active[source] = !active[source]); break;
             }
-            if (random.OneIn(2)) continue;  // several changes wait for a block together
+            if (random.OneIn(2)) continue;  // several changes apply in the same block
             std::vector<i16> heard(BLOCK * 2);
             ASSERT_EQ(graph.Mix(heard.data(), BLOCK), RESULT_OK);
             const f64 expected = std::clamp(value(0) * 32768, -32768.0, 32767.0);

@@ -3,15 +3,15 @@
 
 using namespace qmix;
 
-// A made-up format: every bit of the samples is turned round. Who wants it packed gets it so.
-class CodecTurned : public Codec {
+// A test format that inverts all sample bits, and supports playback without decoding in advance.
+class InvertingCodec : public Codec {
 public:
     struct Header {
         u32 mark = 0x4E525554;
         u32 channels = 0;
         u32 frames = 0;
     };
-    CodecTurned() : Codec(&DESCRIPTION) {}
+    InvertingCodec() : Codec(&DESCRIPTION) {}
     AudioResult Open(u32 mode, const AudioExtraInfo *) override {
         Header header;
         u32 got = 0;
@@ -47,12 +47,12 @@ protected:
         return file->Seek(i64{sizeof(Header)} + samples * m_format.channels * 2);
     }
 };
-const CodecDescription CodecTurned::DESCRIPTION = {"Turned", static_cast<CodecType>(99),
-                                                   []() -> Codec * { return new CodecTurned; }};
+const CodecDescription InvertingCodec::DESCRIPTION = {"Turned", static_cast<CodecType>(99),
+                                                      []() -> Codec * { return new InvertingCodec; }};
 
-static SoundI * CreateTurned(Mixer & mixer, const std::vector<i16> & samples, u32 channels, u32 mode,
-                             u32 subsounds = 0) {
-    const std::vector<u8> file = CodecTurned::Pack(samples, channels);
+static SoundI * CreateInverted(Mixer & mixer, const std::vector<i16> & samples, u32 channels, u32 mode,
+                               u32 subsounds = 0) {
+    const std::vector<u8> file = InvertingCodec::Pack(samples, channels);
     AudioExtraInfo info;
     info.length = static_cast<u32>(file.size());
     info.subsounds = subsounds;
@@ -62,18 +62,18 @@ static SoundI * CreateTurned(Mixer & mixer, const std::vector<i16> & samples, u3
     return sound;
 }
 
-// What stays packed is heard as if it had been decoded, whatever is done to it.
-TEST(Packed, SoundsLikeWhatIsDecoded) {
+// A sample that is decoded during playback sounds like one decoded on loading, after any seeks and frequency changes.
+TEST(CompressedSample, MatchesDecodedSample) {
     const std::vector<i16> noise = Noise(2 * 3000);
     for (u32 round = 0; round < 20; ++round) {
         std::vector<i16> heard[2];
         for (const u32 packed : {0u, 1u}) {
             TestRandom random(TestSeed() + round);
             Mixer mixer;
-            ASSERT_EQ(mixer.system->codecs.Register(&CodecTurned::DESCRIPTION), RESULT_OK);
-            SoundI * const sound = CreateTurned(mixer, noise, 2, packed ? AUDIO_COMPRESSED : 0);
+            ASSERT_EQ(mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION), RESULT_OK);
+            SoundI * const sound = CreateInverted(mixer, noise, 2, packed ? AUDIO_COMPRESSED : 0);
             EXPECT_EQ(sound->format, packed ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16);
-            EXPECT_EQ(sound->lengthBytes, noise.size() * 2 + (packed ? sizeof(CodecTurned::Header) : 0));
+            EXPECT_EQ(sound->lengthBytes, noise.size() * 2 + (packed ? sizeof(InvertingCodec::Header) : 0));
             EXPECT_EQ(sound->ControlCodec(7), RESULT_OK);
             EXPECT_EQ(sound->ControlCodec(7, 1), RESULT_BAD_FORMAT);
             if (random.OneIn(2)) {
@@ -104,11 +104,11 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
     }
 }
 
-TEST(Packed, ALoopThatEndsWithABlockHasItsLastRound) {
+TEST(CompressedSample, LastLoopPlaysWhenEndingOnBlock) {
     const std::vector<i16> noise = Noise(2 * 2 * BLOCK);
     Mixer mixer;
-    ASSERT_EQ(mixer.system->codecs.Register(&CodecTurned::DESCRIPTION), RESULT_OK);
-    SoundI * const sound = CreateTurned(mixer, noise, 2, AUDIO_COMPRESSED | AUDIO_LOOP_NORMAL);
+    ASSERT_EQ(mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION), RESULT_OK);
+    SoundI * const sound = CreateInverted(mixer, noise, 2, AUDIO_COMPRESSED | AUDIO_LOOP_NORMAL);
     sound->SetLoopCount(1);
     mixer.Play(sound);
     mixer.Run(5);
@@ -118,8 +118,8 @@ TEST(Packed, ALoopThatEndsWithABlockHasItsLastRound) {
     EXPECT_NE(heard[1], 0);
 }
 
-// The system's method also reads what is packed, and a unit in place of a sound.
-TEST(Packed, EverythingIsResampledAlike) {
+// The resampling method of the system also applies to compressed samples and units.
+TEST(CompressedSample, AllSourcesResampleAlike) {
     struct Source {
         const std::vector<i16> samples = Noise(2 * 3000);
         u32 at = 0;
@@ -142,10 +142,10 @@ TEST(Packed, EverythingIsResampledAlike) {
                     out.samples[i] = static_cast<f32>(from.samples[from.at++]) / 32768;
             };
             Mixer mixer;
-            mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);
+            mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION);
             mixer.system->settings.resample = method;
             SoundI * const sound =
-                CreateTurned(mixer, source.samples, 2, kind == PACKED ? AUDIO_COMPRESSED : 0);
+                CreateInverted(mixer, source.samples, 2, kind == PACKED ? AUDIO_COMPRESSED : 0);
             DSPI * unit = nullptr;
             ASSERT_EQ(mixer.system->CreateDspShort(&callbacks, &unit), RESULT_OK);
             AudioChannel channel = AUDIO_NO_CHANNEL;
@@ -171,14 +171,14 @@ TEST(Packed, EverythingIsResampledAlike) {
     }
 }
 
-TEST(Packed, PartsFollowEachOther) {
+TEST(CompressedSample, SubsoundsPlayInSequence) {
     Mixer mixer;
-    mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);
+    mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION);
     const std::vector<i16> first = Noise(700), second(300, 5000);
-    SoundI * const whole = CreateTurned(mixer, first, 1, AUDIO_COMPRESSED, 2);
-    SoundI * const parts[] = {CreateTurned(mixer, first, 1, AUDIO_COMPRESSED),
-                              CreateTurned(mixer, second, 1, AUDIO_COMPRESSED)};
-    SoundI * const plain = CreateTurned(mixer, second, 1, 0);
+    SoundI * const whole = CreateInverted(mixer, first, 1, AUDIO_COMPRESSED, 2);
+    SoundI * const parts[] = {CreateInverted(mixer, first, 1, AUDIO_COMPRESSED),
+                              CreateInverted(mixer, second, 1, AUDIO_COMPRESSED)};
+    SoundI * const plain = CreateInverted(mixer, second, 1, 0);
     EXPECT_EQ(whole->SetSubsound(0, parts[0]), RESULT_OK);
     EXPECT_EQ(whole->SetSubsound(1, parts[1]), RESULT_OK);
     const u32 order[] = {1, 0, 1};
@@ -188,7 +188,7 @@ TEST(Packed, PartsFollowEachOther) {
     AudioChannelSetPan(channel, -1);
     AudioChannelSetPaused(channel, false);
     mixer.Run(3);
-    parts[0]->Release();  // while it is heard: the rest follows
+    parts[0]->Release();  // released while playing: the next one follows
     mixer.Run(5);
     for (SoundI * const sound : {whole, parts[1], plain}) sound->Release();
     const std::vector<i16> heard = mixer.Finish();

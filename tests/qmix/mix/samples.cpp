@@ -6,7 +6,7 @@
 
 using namespace qmix;
 
-TEST(Samples, ConvertWithTheirEnds) {
+TEST(Samples, ConversionClampsToRange) {
     const f32 values[] = {0, 1, -1, 0.5f, 1.5f, -1.5f, NAN, 0.99999f, 0.25f, -0.25f};
     const i64 fulls[] = {1 << 7, 1 << 15, 1 << 23, i64{1} << 31};
     for (u32 bits = 8; bits <= 32; bits += 8) {
@@ -36,7 +36,7 @@ TEST(Samples, ConvertWithTheirEnds) {
     EXPECT_TRUE(cut[0] == 1 && cut[1] == -1);
 }
 
-TEST(Samples, LengthsInEachFormat) {
+TEST(Samples, LengthConversionPerFormat) {
     const struct {
         AudioFormat format;
         u32 samples, channels, bytes;
@@ -57,8 +57,8 @@ TEST(Samples, LengthsInEachFormat) {
     EXPECT_EQ(value, 999u);
 }
 
-// Methods reproduce curves that they are made for; the vector forms give the same bits as the plain ones.
-TEST(Samples, ResampleMethods) {
+// Every interpolation reproduces a straight line exactly, and the SIMD code gives the same bits as the scalar code.
+TEST(Samples, ResamplingIsExactAndSimdMatches) {
     TestRandom random;
     f32 line[40], output[64];
     for (i32 i = 0; i < 40; ++i) line[i] = static_cast<f32>(i - 4) / 64;

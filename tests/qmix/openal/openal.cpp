@@ -5,8 +5,8 @@
 
 using namespace qmix;
 
-// The system's library plays into a file, as fast as time goes by. It reads its settings once.
-static const std::string & HeardFile() {
+// Configures the OpenAL library to write to a file in real time. The library reads its configuration only once.
+static const std::string & GetOutputFile() {
     static const TestFolder folder;
     static const std::string heard = [] {
         const std::string file = folder.File("heard.wav");
@@ -19,9 +19,9 @@ static const std::string & HeardFile() {
     return heard;
 }
 
-// A tone of the mixer, and one that has a place.
-TEST(OpenAl, PlaysOnTheSystemsDevice) {
-    const std::string & heard = HeardFile();
+// Plays one sound through the mixer, and one on a positional source.
+TEST(OpenAl, PlaysMixedAnd3DSounds) {
+    const std::string & heard = GetOutputFile();
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
@@ -49,8 +49,7 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
         if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, &still), RESULT_OK);
         return sound;
     };
-    // How loud the tone is in the newest samples. Only these are read, and so few that a busy machine has them without
-    // a gap: whoever looks longer keeps the device waiting.
+    // The level of the tone in the newest samples. Reads few samples, so that they have no gap on a busy machine.
     const auto levels = [&](f64 * left, f64 * right) {
         constexpr u32 FRAMES = 1000, HEADER = 68;
         std::ifstream file(heard, std::ios::binary | std::ios::ate);
@@ -87,10 +86,10 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
     AudioSystemRelease(system);
 }
 
-// What a device with rooms is told, by each generation of them.
-static std::string s_extension, s_told;
-static ReverbChannelProperties s_source;  // the newest
-static std::vector<Coord3f> s_places;
+// Records the properties that are set on a simulated device with EAX.
+static std::string s_extension, s_propertyLog;
+static ReverbChannelProperties s_source;  // the last properties set
+static std::vector<Coord3f> s_sourcePositions;
 
 static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes) {
     if (source && bytes == sizeof(s_source)) std::memcpy(&s_source, data, bytes);
@@ -103,8 +102,9 @@ static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void * data, 
                  {&EAX5_SLOTS[0], "slot0"},     {&EAX5_SLOTS[1], "slot1"}};
     for (const auto & [guid, name] : NAMES)
         if (*guid == *set)
-            s_told += std::string(name) + "." + std::to_string(property) +
-                      (source ? " of " + std::to_string(source) : "") + " " + std::to_string(bytes) + "|";
+            s_propertyLog += std::string(name) + "." + std::to_string(property) +
+                             (source ? " of " + std::to_string(source) : "") + " " + std::to_string(bytes) +
+                             "|";
     return 0;
 }
 static i32 EaxGet(const AudioGuid *, u32, u32, void * data, u32 bytes) {
@@ -112,7 +112,7 @@ static i32 EaxGet(const AudioGuid *, u32, u32, void * data, u32 bytes) {
     return 0;
 }
 
-TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
+TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
     OpenAlApi api = {};
     api.isExtensionPresent = [](const char * name) -> u8 { return s_extension == name; };
     api.getProcAddress = [](const char * name) {
@@ -134,7 +134,7 @@ TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
     };
     for (const auto & [extension, told] : CASES) {
         s_extension = extension;
-        s_told.clear();
+        s_propertyLog.clear();
         OpenAlEax eax;
         eax.Detect(&api);
         eax.Mute(9);
@@ -146,16 +146,16 @@ TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
         EXPECT_EQ(eax.SetSource(5, source), eax.version ? RESULT_OK : RESULT_UNSUPPORTED);
         constexpr EaxSpeakerLevel FRONT[] = {{1, -600}, {3, 0}};
         if (eax.version == EAX_5) EXPECT_EQ(eax.SetSpeakers(5, true, FRONT, 2), RESULT_OK);
-        EXPECT_EQ(s_told, told) << extension;
+        EXPECT_EQ(s_propertyLog, told) << extension;
         source.flags = REVERB_CHANNEL_INSTANCE0 * 7;
         if (eax.version == EAX_4 || eax.version == EAX_5)
             EXPECT_EQ(eax.SetSource(5, source), RESULT_NO_CALLBACK) << "a source is heard in two rooms";
     }
 }
 
-// Such a device keeps back what walls do, until another sound has the source.
-TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
-    HeardFile();
+// A device with EAX applies the occlusion. The properties are reset when another sound uses the source.
+TEST(OpenAl, OcclusionUsesEaxProperties) {
+    GetOutputFile();
     OpenAlApi api;
     ASSERT_TRUE(OpenAlLoad(&api));
     s_extension = "EAX3.0";
@@ -165,7 +165,7 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
                                              : reinterpret_cast<void *>(EaxGet);
     };
     api.sourcefv = [](u32, i32 name, const f32 * values) {
-        if (name == AL_POSITION) s_places.push_back({values[0], values[1], values[2]});
+        if (name == AL_POSITION) s_sourcePositions.push_back({values[0], values[1], values[2]});
     };
     OpenAlOverrideApi(&api);
     AudioSystem * system;
@@ -192,12 +192,14 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
         EXPECT_EQ(s_source.directHf, -602);
         EXPECT_EQ(s_source.room, -1204);
         const Coord3f front = {0, 0, 10};
-        slot->spread = 90;  // the channels stand apart
-        s_places.clear();
+        slot->spread = 90;  // separates the positions of the channels
+        s_sourcePositions.clear();
         EXPECT_EQ(slot->Set3DAttributes(&front, nullptr), RESULT_OK);
-        ASSERT_EQ(s_places.size(), 2u);
-        EXPECT_TRUE(std::abs(s_places[0].x + 7.07f) < 0.01f && std::abs(s_places[0].z + 7.07f) < 0.01f);
-        EXPECT_TRUE(std::abs(s_places[1].x - 7.07f) < 0.01f && std::abs(s_places[1].z + 7.07f) < 0.01f);
+        ASSERT_EQ(s_sourcePositions.size(), 2u);
+        EXPECT_TRUE(std::abs(s_sourcePositions[0].x + 7.07f) < 0.01f &&
+                    std::abs(s_sourcePositions[0].z + 7.07f) < 0.01f);
+        EXPECT_TRUE(std::abs(s_sourcePositions[1].x - 7.07f) < 0.01f &&
+                    std::abs(s_sourcePositions[1].z + 7.07f) < 0.01f);
         AudioChannelStop(channel);
     }
     AudioSoundRelease(sound);

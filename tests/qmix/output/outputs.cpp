@@ -13,10 +13,10 @@ static constexpr HostAudioDevice DEVICES[] = {
 static constexpr AudioOutputType TYPES[] = {AUDIO_OUTPUT_WASAPI, AUDIO_OUTPUT_WINMM, AUDIO_OUTPUT_ASIO,
                                             AUDIO_OUTPUT_DSOUND};
 
-class Outputs : public testing::TestWithParam<AudioOutputType> {
+class OutputTest : public testing::TestWithParam<AudioOutputType> {
 protected:
-    Outputs() { HostAudioSimulate(&host); }
-    ~Outputs() override {
+    OutputTest() { HostAudioSimulate(&host); }
+    ~OutputTest() override {
         if (system) AudioSystemRelease(system);
         HostAudioSimulate(nullptr);
     }
@@ -26,9 +26,9 @@ protected:
         EXPECT_EQ(AudioSystemSetMixBuffer(system, 256, 4), RESULT_OK);
         return AudioSystemInit(system, 8, 0, nullptr);
     }
-    // Plays until it has so many samples behind the first that is heard. The device waits for the mixer, which fills
-    // a queue ahead of it, or a ring behind it.
-    std::vector<f32> Hear(u32 frames) {
+    // Plays until this many frames follow the first audible one. The device waits for the mixer, which fills a queue
+    // ahead of it or a ring buffer behind it.
+    std::vector<f32> GetOutput(u32 frames) {
         constexpr u32 STEP = 64;
         const i64 ahead = GetParam() == AUDIO_OUTPUT_WASAPI ? i64{STEP} : -i64{BLOCK};
         i64 played = 0;
@@ -61,14 +61,14 @@ protected:
     AudioSystem * system = nullptr;
 };
 
-static std::vector<i16> Tone(u32 periods) {  // of 48 samples
+static std::vector<i16> Tone(u32 periods) {  // 48 samples each
     std::vector<i16> tone(48 * periods);
     for (u32 i = 0; i < tone.size(); ++i)
         tone[i] = static_cast<i16>(std::lround(16000 * std::sin(2 * M_PI * i / 48)));
     return tone;
 }
 
-TEST_P(Outputs, PlayATone) {
+TEST_P(OutputTest, PlaysTone) {
     ASSERT_EQ(Start(), RESULT_OK);
     u32 count = 0;
     EXPECT_EQ(AudioSystemGetDriverCount(system, &count), RESULT_OK);
@@ -76,7 +76,7 @@ TEST_P(Outputs, PlayATone) {
         EXPECT_EQ(count, 2u) << "none comes twice";
     SoundI * const sound = Create(Tone(10));
     EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, nullptr), RESULT_OK);
-    const std::vector<f32> heard = Hear(RATE / 4);
+    const std::vector<f32> heard = GetOutput(RATE / 4);
     f64 sine = 0, cosine = 0, power = 0;
     const u32 frames = 48 * 20;
     for (u32 i = 0; i < frames; ++i) {
@@ -91,8 +91,8 @@ TEST_P(Outputs, PlayATone) {
     AudioSoundRelease(sound);
 }
 
-// What the device hears goes into a sound, once or round and round.
-TEST_P(Outputs, Record) {
+// Records from the device into a sound, once or in a loop.
+TEST_P(OutputTest, RecordsOnceAndLooped) {
     ASSERT_EQ(Start(), RESULT_OK);
     const u32 channels = GetParam() == AUDIO_OUTPUT_ASIO ? 2 : 1;
     for (const bool loop : {false, true}) {
@@ -130,7 +130,7 @@ TEST_P(Outputs, Record) {
     }
 }
 
-TEST_P(Outputs, WithoutADeviceSayIt) {
+TEST_P(OutputTest, InitFailsWithoutDevice) {
     host.counts[0] = 0;
     EXPECT_NE(Start(), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
@@ -141,10 +141,10 @@ TEST_P(Outputs, WithoutADeviceSayIt) {
     EXPECT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK) << "a second time it works";
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Outputs, testing::ValuesIn(TYPES));
+INSTANTIATE_TEST_SUITE_P(All, OutputTest, testing::ValuesIn(TYPES));
 
-// Sounds with a place, on a device that plays one channel in a place: each has a sample and a voice of its own.
-TEST(DirectSound, PlaysChannelsTogether) {
+// The device positions only mono buffers, so each channel of a 3D sound gets its own sample and voice.
+TEST(DirectSound, MultichannelSoundUsesVoicePerChannel) {
     const HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
     HostAudioSimulate(&host);
     const struct {
@@ -196,7 +196,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
             AudioSystemRelease(system);
             continue;
         }
-        // Whoever locks it sees them side by side.
+        // Locking the sound returns interleaved channels.
         void * data[2];
         u32 bytes[2];
         ASSERT_EQ(sound->Lock(16, 24, &data[0], &data[1], &bytes[0], &bytes[1]), RESULT_OK);
@@ -208,7 +208,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
         EXPECT_TRUE(values[3] == 8000 && values[4] == 0 && values[15] == 0 && values[16] == 1000);
         sound->Unlock(data[0], data[1], bytes[0], bytes[1]);
 
-        // A further room needs a reverb in its slot.
+        // Another reverb instance loads the reverb effect into its slot.
         ReverbProperties room;
         room.instance = 1;
         EXPECT_EQ(system->output->SetReverb(room), RESULT_OK);
@@ -226,8 +226,8 @@ TEST(DirectSound, PlaysChannelsTogether) {
     HostAudioSimulate(nullptr);
 }
 
-// The device goes while something plays: it ends in its time.
-TEST(LostDevice, TimeGoesOn) {
+// The device is lost during playback. The sound must still end.
+TEST(LostDevice, SoundStillEnds) {
     HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
     HostAudioSimulate(&host);
     AudioSystem * system;
@@ -254,12 +254,12 @@ TEST(LostDevice, TimeGoesOn) {
     HostAudioSimulate(nullptr);
 }
 
-// A card whose samples are of another kind on each channel.
-class OddCard : public AsioDriver {
+// An ASIO driver with a different sample format for each channel.
+class MixedFormatDriver : public AsioDriver {
 public:
-    static inline OddCard * card = nullptr;
-    OddCard() { card = this; }
-    ~OddCard() override { card = nullptr; }
+    static inline MixedFormatDriver * card = nullptr;
+    MixedFormatDriver() { card = this; }
+    ~MixedFormatDriver() override { card = nullptr; }
     bool Init(void *) override { return true; }
     AsioResult Start() override { return ASIO_OK; }
     AsioResult Stop() override { return ASIO_OK; }
@@ -290,7 +290,7 @@ private:
     void * m_param = nullptr;
 };
 
-TEST(Asio, CardsAreFoundByTheirClass) {
+TEST(Asio, FindsRegisteredDriversAndConvertsSamples) {
     const TestFolder folder;
     setenv("XDG_CONFIG_DIRS", folder.Path().c_str(), 1);
     const auto add = [](const char16_t * name, const char16_t * classId, const char16_t * description) {
@@ -304,7 +304,7 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     add(u"Software\\ASIO\\Odd Card", u"{2}", u"A card with a very long name");
     const HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
     HostAudioSimulate(&host);
-    AsioRegisterFactory(u"{2}", []() -> AsioDriver * { return new OddCard; });
+    AsioRegisterFactory(u"{2}", []() -> AsioDriver * { return new MixedFormatDriver; });
     const AsioDriverList list;
     char name[16];
     EXPECT_EQ(list.GetCount(), 2u);
@@ -312,7 +312,7 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     EXPECT_STREQ(name, "A card with ...");
     EXPECT_EQ(list.GetName(2, name, sizeof(name)), ASIO_NO_SUCH_DRIVER);
 
-    // Each channel gets its samples as the card has them; one more than there are is silent.
+    // Each channel is converted to its format. The third channel of the driver stays silent.
     qmix::SystemI * system = nullptr;
     AudioSystemCreate(&system);
     AudioSystemSelectOutput(system, AUDIO_OUTPUT_ASIO);
@@ -327,17 +327,17 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(system, level.data(), MODE, &info, &sound), RESULT_OK);
     AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, nullptr);
-    std::memset(OddCard::card->memory, 1, sizeof(OddCard::card->memory));
-    OddCard::card->Switch();
+    std::memset(MixedFormatDriver::card->memory, 1, sizeof(MixedFormatDriver::card->memory));
+    MixedFormatDriver::card->Switch();
     const u8 big[] = {0x40, 0, 0};
     f64 value;
-    std::memcpy(&value, OddCard::card->memory[1], 8);
-    EXPECT_EQ(std::memcmp(OddCard::card->memory[0], big, 3), 0);
+    std::memcpy(&value, MixedFormatDriver::card->memory[1], 8);
+    EXPECT_EQ(std::memcmp(MixedFormatDriver::card->memory[0], big, 3), 0);
     EXPECT_EQ(value, 0.5);
-    EXPECT_EQ(OddCard::card->memory[2][0], 0);
+    EXPECT_EQ(MixedFormatDriver::card->memory[2][0], 0);
     AudioSoundRelease(sound);
     AudioSystemRelease(system);
-    EXPECT_EQ(OddCard::card, nullptr);
+    EXPECT_EQ(MixedFormatDriver::card, nullptr);
     AsioRegisterFactory(u"{2}", nullptr);
     HostAudioSimulate(nullptr);
 }

@@ -13,8 +13,8 @@ static void RunCommand(const std::string & command) {
     ASSERT_EQ(program.Wait(), 0) << command << "\n" << program.Output();
 }
 
-// What a file holds, as floats: read through its codec.
-static std::vector<f32> Read(SoundI * sound, u32 samples) {
+// Reads decoded samples through the codec, as floats.
+static std::vector<f32> ReadSamples(SoundI * sound, u32 samples) {
     const u32 frame = FormatBits(sound->format) / 8 * sound->channels;
     std::vector<u8> bytes(samples * frame);
     u32 got = 0;
@@ -25,7 +25,7 @@ static std::vector<f32> Read(SoundI * sound, u32 samples) {
     return values;
 }
 
-TEST(Files, WavFilesOfEveryKind) {
+TEST(Files, DecodesEveryWavEncoding) {
     const struct {
         const char * encoding;
         u32 channels;
@@ -57,12 +57,12 @@ TEST(Files, WavFilesOfEveryKind) {
         ASSERT_EQ(mixer.system->CreateSound(file.c_str(), AUDIO_OPEN_ONLY, nullptr, &sound), RESULT_OK)
             << encoding;
         EXPECT_EQ(sound->format, format) << encoding;
-        ASSERT_EQ(sound->length, 15435u) << encoding;  // the other one also reads what fills the last block
+        ASSERT_EQ(sound->length, 15435u) << encoding;  // sox also returns the padding of the last block
         for (u32 i = 0; i < 20; ++i) {
             const u32 at = i ? random.Below(sound->length) : 0,
                       count = i ? random.Below(3000) : sound->length;
             ASSERT_EQ(sound->SeekData(at), RESULT_OK);
-            const std::vector<f32> values = Read(sound, count);
+            const std::vector<f32> values = ReadSamples(sound, count);
             ASSERT_EQ(values.size(), std::min(count, sound->length - at) * channels)
                 << encoding << " at " << at;
             for (u32 j = 0; j < values.size(); ++j)
@@ -106,8 +106,8 @@ static std::string Chunk(const char * id, const std::vector<u32> & words, const 
     return chunk;
 }
 
-// As a sample and as a stream, waited for or not: at the rate of the output the result is the source.
-TEST(Files, ComeOutAsTheyWentIn) {
+// Samples and streams, opened with and without blocking: the output must equal the file at the same rate.
+TEST(Files, OutputMatchesFileInEveryMode) {
     const std::vector<i16> noise = Noise(2 * 30000);
     const std::vector<u8> wav = MakeWav(noise, 2);
     const TestFolder folder;
@@ -144,10 +144,10 @@ TEST(Files, ComeOutAsTheyWentIn) {
     }
 }
 
-TEST(Files, LoopsAndMarksFallOnTheirSamples) {
+TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
     const std::vector<i16> noise = Noise(20000);
     std::vector<u32> sampler(15);
-    sampler[7] = 1;  // loops
+    sampler[7] = 1;  // number of loops
     sampler[11] = 5000;
     sampler[12] = 14999;
     std::string more = Chunk("cue ", {2, 1, 0, 0, 0, 0, 700, 2, 0, 0, 0, 0, 300}) + Chunk("smpl", sampler) +
@@ -179,8 +179,8 @@ TEST(Files, LoopsAndMarksFallOnTheirSamples) {
     }
 }
 
-// Random moves in a stream, and in one that plays several sounds, against what they hold.
-TEST(Files, StreamsGoWhereTheyAreSent) {
+// Random seeks in a stream and in a sentence of several streams.
+TEST(Files, StreamsSeekAccurately) {
     TestRandom random;
     std::vector<std::vector<i16>> parts;
     std::vector<std::vector<u8>> files;
@@ -244,8 +244,8 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
     }
 }
 
-// Whoever is asked for samples may stop the channel that wants them, and release all other sounds.
-TEST(Files, StreamsEndWhileTheyAreRead) {
+// The read callback stops its own channel and releases all other sounds.
+TEST(Files, ReadCallbackCanStopStreams) {
     Mixer mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
     static std::vector<SoundI *> s_sounds;
     static u32 s_reads;
@@ -277,8 +277,8 @@ TEST(Files, StreamsEndWhileTheyAreRead) {
     s_sounds[0]->Release();
 }
 
-// It may be sent backwards while nobody hears it. With a voice it knows no way back, and goes on slowly.
-TEST(Files, StreamsComeBackForwards) {
+// A virtual channel accepts a negative frequency. With a voice the stream plays forwards at the lowest frequency.
+TEST(Files, StreamsNeverPlayBackwards) {
     Mixer mixer(1);
     const std::vector<u8> file = MakeWav(Noise(2 * RATE), 2);
     AudioExtraInfo info;
@@ -326,8 +326,8 @@ TEST(Files, RestartedStreamKeepsItsHandle) {
     AudioSoundRelease(stream);
 }
 
-// Parts of a sentence change while it plays: whoever hears a later one stays in it.
-TEST(Files, SamplesFollowEachOther) {
+// Removing an earlier subsound of a sentence keeps the position within the current one.
+TEST(Files, SentencePlaysSubsoundsInSequence) {
     Mixer mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
     SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
@@ -341,7 +341,7 @@ TEST(Files, SamplesFollowEachOther) {
     EXPECT_EQ(whole->SetSentence(nullptr, 2), RESULT_OK);
     EXPECT_EQ(whole->length, 8000u);
     const AudioChannel channel = mixer.Play(whole);
-    mixer.Run(10);  // in the second
+    mixer.Run(10);  // the second subsound is playing
     EXPECT_EQ(whole->SetSubsound(0, nullptr), RESULT_OK);
     u32 position = 0;
     EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM), RESULT_OK);
@@ -355,7 +355,7 @@ TEST(Files, SamplesFollowEachOther) {
     EXPECT_EQ(heard[8001 * 2], 0);
 }
 
-TEST(Files, TagsAroundTheSamples) {
+TEST(Files, ReadsTagsBeforeAndAfterSamples) {
     std::string front = "ID3\x03";
     const auto frame = [](const char * id, const std::string & text) {
         const u32 size = static_cast<u32>(text.size());
@@ -376,7 +376,7 @@ TEST(Files, TagsAroundTheSamples) {
     const std::vector<u8> wav = MakeWav(noise, 1);
     Mixer mixer;
     AudioExtraInfo info;
-    info.fileOffset = 1000;  // something else lies before
+    info.fileOffset = 1000;  // preceded by other data
     const std::string file =
         std::string(info.fileOffset, 'x') + front + std::string(wav.begin(), wav.end()) + behind;
     info.length = static_cast<u32>(file.size());
@@ -402,8 +402,8 @@ TEST(Files, TagsAroundTheSamples) {
     AudioSoundRelease(sound);
 }
 
-// The caller may bring the bytes himself, for one sound or for all.
-TEST(Files, ComeFromTheCaller) {
+// File callbacks can be set for one sound or for the whole system.
+TEST(Files, ReadsThroughCallerCallbacks) {
     static std::vector<u8> s_file;
     static u32 s_position, s_open;
     const std::vector<i16> noise = Noise(9000);
@@ -434,7 +434,7 @@ TEST(Files, ComeFromTheCaller) {
         EXPECT_EQ(mixer.system->CreateSound("silence", 0, &info, &sound), RESULT_FILE_NOT_FOUND);
         ASSERT_EQ(mixer.system->CreateSound("noise", AUDIO_OPEN_ONLY, &info, &sound), RESULT_OK);
         EXPECT_EQ(sound->SeekData(0), RESULT_OK);
-        const std::vector<f32> read = Read(sound, 9000);
+        const std::vector<f32> read = ReadSamples(sound, 9000);
         ASSERT_EQ(read.size(), noise.size());
         for (u32 i = 0; i < read.size(); ++i) ASSERT_EQ(read[i], noise[i] / 32768.0f) << i;
         sound->Release();
@@ -442,8 +442,8 @@ TEST(Files, ComeFromTheCaller) {
     }
 }
 
-// Any read after any seek gives the bytes that lie there, with a thread that reads ahead and without.
-TEST(Files, ReadsAndSeeks) {
+// With and without a thread that reads ahead.
+TEST(Files, ReadsMatchAfterRandomSeeks) {
     TestRandom random;
     std::vector<u8> bytes(100000);
     random.Fill(bytes.data(), bytes.size());
@@ -479,7 +479,7 @@ TEST(Files, ReadsAndSeeks) {
     EXPECT_EQ(missing->Open("/", 0, false), RESULT_FILE_ERROR) << "that is there";
 }
 
-TEST(Files, UrlsAndWhatTheyAreRefusedFor) {
+TEST(Files, ParsesAndRejectsUrls) {
     const struct {
         const char * text;
         AudioResult result;
@@ -525,7 +525,7 @@ TEST(Files, EmptyStreamTitlesReplacePreviousOnes) {
     }
 }
 
-static void OpenAnything(const u8 * data, usize bytes, u32 mode) {
+static void PlayFuzzedFile(const u8 * data, usize bytes, u32 mode) {
     static AudioSystem * const system = [] {
         AudioSystem * made = nullptr;
         AudioSystemCreate(&made);
@@ -543,8 +543,9 @@ static void OpenAnything(const u8 * data, usize bytes, u32 mode) {
 }
 
 FUZZ_TARGET(AudioWavFile) {
-    OpenAnything(data, bytes, AUDIO_SAMPLE);
-    if (bytes % 8 == 0) OpenAnything(data, bytes, AUDIO_STREAM);  // these wait for a thread
+    PlayFuzzedFile(data, bytes, AUDIO_SAMPLE);
+    if (bytes % 8 == 0)
+        PlayFuzzedFile(data, bytes, AUDIO_STREAM);  // fewer, because streams wait for a thread
 }
 
 FUZZ_TARGET(AudioHttpAnswer) {

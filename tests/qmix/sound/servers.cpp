@@ -10,15 +10,15 @@
 using namespace qmix;
 
 enum ServerEnd {
-    ENDS_WELL,
-    BREAKS_OFF,
-    FALLS_SILENT,  // answers when it may, and then says nothing more
+    CLOSES,
+    RESETS,
+    FALLS_SILENT,  // answers when allowed, then keeps the connection open
 };
 
-// Answers each connection by the next of its texts, and tells what it was asked.
+// Sends the next answer on each connection, and records the requests.
 class Server {
 public:
-    explicit Server(std::vector<std::string> answers, ServerEnd end = ENDS_WELL)
+    explicit Server(std::vector<std::string> answers, ServerEnd end = CLOSES)
         : port(TestFreePort()), mayAnswer(end != FALLS_SILENT), m_end(end) {
         sockaddr_in address = {};
         address.sin_family = AF_INET;
@@ -43,7 +43,7 @@ public:
     std::string Url(const char * path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
 
     const u16 port;
-    std::vector<std::string> asked;  // after Join
+    std::vector<std::string> requests;  // valid after Join
     std::atomic<bool> mayAnswer;
     std::atomic<bool> waiting = false;
 
@@ -58,7 +58,7 @@ private:
             if (got <= 0) break;
             text.append(buffer, static_cast<usize>(got));
         }
-        asked.push_back(text);
+        requests.push_back(text);
         EXPECT_TRUE(TestUntil([&] { return mayAnswer.load(); }));
         for (usize sent = 0; sent < answer.size();) {
             const ssize_t part = send(connection, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
@@ -66,10 +66,11 @@ private:
             sent += static_cast<usize>(part);
         }
         waiting = true;
-        // Until the other side has enough of it.
+        // Waits until the client closes the connection.
         if (m_end == FALLS_SILENT) recv(connection, buffer, sizeof(buffer), 0);
-        const linger atOnce = {1, 0};
-        if (m_end == BREAKS_OFF) setsockopt(connection, SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
+        const linger resetOnClose = {1, 0};
+        if (m_end == RESETS)
+            setsockopt(connection, SOL_SOCKET, SO_LINGER, &resetOnClose, sizeof(resetOnClose));
         close(connection);
     }
 
@@ -78,7 +79,7 @@ private:
     std::thread m_thread;
 };
 
-static std::string Header(u32 dataBytes) {  // of mono samples
+static std::string Header(u32 dataBytes) {  // a WAV header for 16-bit mono
     std::string text = "RIFF";
     const auto add = [&](auto value) { text.append(reinterpret_cast<char *>(&value), sizeof(value)); };
     add(36 + dataBytes);
@@ -95,8 +96,8 @@ static std::string Header(u32 dataBytes) {  // of mono samples
     return text;
 }
 
-// A redirect, chunks that end anywhere, and titles between the samples: the sound is whole, the tags arrive.
-TEST(Servers, ABroadcastIsHeardWhole) {
+// The server redirects, sends chunks of any size, and inserts titles between the samples.
+TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
     const std::vector<i16> noise = Noise(30000);
     const std::string plain =
         Header(60000) + std::string(reinterpret_cast<const char *>(noise.data()), 60000);
@@ -148,25 +149,25 @@ TEST(Servers, ABroadcastIsHeardWhole) {
     for (u32 i = 0; i < 130 * BLOCK; ++i)
         ASSERT_NEAR(heard[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
     server.Join();
-    ASSERT_EQ(server.asked.size(), 2u);
-    EXPECT_NE(server.asked[0].find("GET /live%20at%20night HTTP/1.1"), std::string::npos);
-    EXPECT_NE(server.asked[1].find("GET /moved%20to HTTP/1.1"), std::string::npos);
-    EXPECT_NE(server.asked[1].find("Authorization: Basic bWU6c2VjcmV0"), std::string::npos)
+    ASSERT_EQ(server.requests.size(), 2u);
+    EXPECT_NE(server.requests[0].find("GET /live%20at%20night HTTP/1.1"), std::string::npos);
+    EXPECT_NE(server.requests[1].find("GET /moved%20to HTTP/1.1"), std::string::npos);
+    EXPECT_NE(server.requests[1].find("Authorization: Basic bWU6c2VjcmV0"), std::string::npos)
         << "the same server";
 }
 
-TEST(Servers, WhatTheyRefuse) {
+TEST(Servers, FailuresReturnMatchingErrors) {
     const struct {
         std::string answer;
         AudioResult result;
-        ServerEnd end = ENDS_WELL;
+        ServerEnd end = CLOSES;
     } cases[] = {{"HTTP/1.1 404 Not Found\r\n\r\n", RESULT_FILE_NOT_FOUND},
                  {"HTTP/1.1 403 Forbidden\r\n\r\n", RESULT_HTTP_FORBIDDEN},
                  {"HTTP/1.0 503 Busy\r\n\r\n", RESULT_HTTP_SERVER_FAILED},
                  {"HTTP/1.1 302 Found\r\nLocation: https://other.invalid/\r\n\r\n", RESULT_NO_CALLBACK},
                  {"SSH-2.0-server\r\n\r\n", RESULT_BAD_ARGUMENT},
                  {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", RESULT_BAD_FORMAT},
-                 {"HTTP/1.1 200 OK\r\n\r\nRIFF", RESULT_SOCKET_FAILED, BREAKS_OFF},
+                 {"HTTP/1.1 200 OK\r\n\r\nRIFF", RESULT_SOCKET_FAILED, RESETS},
                  {"", RESULT_FILE_END}};
     Mixer mixer;
     for (const auto & [answer, result, end] : cases) {
@@ -183,8 +184,8 @@ TEST(Servers, WhatTheyRefuse) {
               RESULT_CONNECT_FAILED);
 }
 
-// A server that says nothing more holds up nobody: not the update, not who releases the sound.
-TEST(Servers, ASilentOneHoldsUpNobody) {
+// Neither the update nor the release of a sound waits for a server that stops sending.
+TEST(Servers, SilentServerDoesNotBlock) {
     const std::string head = "HTTP/1.1 200 OK\r\n\r\n";
     for (const std::string & answer : {std::string(), head + Header(1 << 20) + std::string(100000, 'x')}) {
         Server server({answer}, FALLS_SILENT);
