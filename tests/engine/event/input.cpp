@@ -93,8 +93,7 @@ TEST(EventInput, WindowMessagesBecomeInputEvents) {
           {nullptr, WM_KEYDOWN, 'W', Key(W)},
           {nullptr, WM_ACTIVATE, 0, 0}},
          "press 115, with 2, press 87, with 2, release 87, release 115"},
-        {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}},
-         "press 16, release 16"},  // the system only reports the release of this key
+        {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}}, "press 16, release 16"},  // only its release is reported
     };
     TestUseOffscreenDriver();
     BlockWorkers();

@@ -1,9 +1,8 @@
-// A player's music program, as one may be installed: it plays one tone, lower in a fight, and only for a
-// second in mode 3.
+// A music plugin for tests. It plays a single tone: lower in combat (mode 2), and only for a second in mode 3.
 #include "engine/sound/sndformat.h"
 #include <cstring>
 
-struct MusicPluginParams {  // as the game gives it
+struct MusicPluginParams {  // must match the layout that the game passes
     u32 version;
     i32 mode;
     i32 state;
@@ -11,9 +10,9 @@ struct MusicPluginParams {  // as the game gives it
 };
 
 static constexpr u32 RATE = 22050;
-static u32           s_period;  // 0: silent
+static u32           s_period;  // in samples; 0: silent
 static u32           s_at;
-static u32           s_left;  // bytes
+static u32           s_left;  // remaining bytes
 
 extern "C" {
 i32  ComposerInitialize() { return 1; }

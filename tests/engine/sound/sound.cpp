@@ -14,9 +14,9 @@
 #include <thread>
 
 SndDevice * SndMuteDevice() {
-    static Recorder * const device = [] {
+    static RecordingDevice * const device = [] {
         struct Access : SoundTest {
-            static Recorder * Get() { return &s_device; }
+            static RecordingDevice * Get() { return &s_device; }
         };
         return Access::Get();
     }();
@@ -26,7 +26,7 @@ SndDevice * SndMuteDevice() {
 static constexpr HostAudioDevice MAX_SPEAKERS = {"Speakers", {44100, 2}};
 constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002, FILE_LATE = 2003;
 
-TEST_F(SoundTest, ScriptsPlayWhatTheySay) {
+TEST_F(SoundTest, ScriptCommandsPlayExpectedSounds) {
     static constexpr struct {
         const char * text;
         const char * plays;
@@ -39,10 +39,10 @@ TEST_F(SoundTest, ScriptsPlayWhatTheySay) {
         {"again:\n play tone1\n wait 100\n push_var 0\n add 1\n store_var 0\n less 3\n jump_if_not_zero "
          "again",
          "1|1 +100|1 +200|"},
-        {"play tone1\n wait 0\n play tone2", "1|"},  // a pause that is none ends it
+        {"play tone1\n wait 0\n play tone2", "1|"},  // a pause of 0 ends the script
         {"play tone1\n again:\n jump again", "1|"},
         {"play tone1\n wait_sounds\n play tone2", "1|2 +500|"},
-        // No sound of this category can start, but the script waits all the same.
+        // The refused sound does not start, but the script still waits for its length.
         {"play tone1\n wait 300\n category refused\n play tone1\n wait_sounds\n play tone2", "1|2 +800|"},
         {"play tone3\n set_var speed 7\n get_var speed\n equal 7\n jump_if_zero end\n play tone1\n end:",
          "3|1|"},
@@ -57,18 +57,18 @@ TEST_F(SoundTest, ScriptsPlayWhatTheySay) {
     for (const auto & [text, plays] : CASES) {
         WriteScript(++file, text);
         s_device.startMs = ExeTimeGetMs();
-        const HSound sound = SndPlay3d(PathOf(file).c_str(), SND_TYPE_EFFECT, {70, 0, 0}, 0);
+        const HSound sound = SndPlay3d(GetPath(file).c_str(), SND_TYPE_EFFECT, {70, 0, 0}, 0);
         SndSoundSetScriptVar(sound, SndNameToId("asked"), 1);
-        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << text;
-        Pass(1500);
+        EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); })) << text;
+        AdvanceTime(1500);
         EXPECT_EQ(std::exchange(s_device.plays, {}), plays) << text;
         HandleClose(sound);
         SndStopAll(0);
     }
 }
 
-// The sandbox's own scripts: "fire 1 sea 2" names tones for their files.
-static std::string ScriptOf(const char * name, const char * tones) {
+// Returns a script of the sandbox with test tones as its files. Example for tones: "fire 1 sea 2".
+static std::string LoadSandboxScript(const char * name, const char * tones) {
     std::ifstream file(std::string("sandbox/content/sounds/") + name);
     std::string text;
     std::istringstream words(tones);
@@ -77,35 +77,36 @@ static std::string ScriptOf(const char * name, const char * tones) {
     return text + std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-TEST_F(SoundTest, OthersStepSofterThanWhomOneWatches) {
+TEST_F(SoundTest, FootstepsOfOthersAreQuieter) {
     constexpr i32 HALF = -600;
     Start();
     DecodeAll();
-    WriteScript(FILE_SCRIPT, ScriptOf("step.script", "step3 1"));
+    WriteScript(FILE_SCRIPT, LoadSandboxScript("step.script", "step3 1"));
     i32 volumes[2] = {};
     for (const u32 flag : {0u, u32{SND_FLAG_IMPORTANT}}) {
-        SndPlay3d(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE | flag, {}, 0);
-        ASSERT_TRUE(Until([] { return !s_device.plays.empty(); }));
+        SndPlay3d(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE | flag, {}, 0);
+        ASSERT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
         const usize at = s_device.plays.find("volume ");
         volumes[flag != 0] = at == std::string::npos ? 0 : std::atoi(s_device.plays.c_str() + at + 7);
-        Pass(2000);
+        AdvanceTime(2000);
         s_device.plays.clear();
     }
     EXPECT_LE(volumes[0], volumes[1] + HALF);
 }
 
-TEST_F(SoundTest, OnlyHammersAreHeardOfASmith) {
+TEST_F(SoundTest, ForgePlaysHammersOnlyInTowns) {
     constexpr i32 TOWN = 5, DESERTED = 21;
     constexpr u32 LONG = 600'000;
     Start();
     DecodeAll();
-    WriteScript(FILE_SCRIPT, ScriptOf("forge.script", "sea 1 wind 1 surf 1 fire 1 crowd 1 crickets 1 gull0 1 "
-                                                      "hammer0 2 hammer1 2 hammer2 2"));
+    WriteScript(FILE_SCRIPT,
+                LoadSandboxScript("forge.script", "sea 1 wind 1 surf 1 fire 1 crowd 1 crickets 1 gull0 1 "
+                                                  "hammer0 2 hammer1 2 hammer2 2"));
     for (const i32 map : {TOWN, DESERTED}) {
         SndSetGlobalVar(SND_VAR_MAP, map);
-        const HSound sound = SndPlay3d(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT, {}, 0);
-        ASSERT_TRUE(Until([] { return !s_device.plays.empty(); }));
-        Pass(LONG, 50);
+        const HSound sound = SndPlay3d(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT, {}, 0);
+        ASSERT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
+        AdvanceTime(LONG, 50);
         std::istringstream plays(std::exchange(s_device.plays, {}));
         u32 others = 0, hammers = 0;
         for (std::string play; std::getline(plays, play, '|');) ++(play[0] == '2' ? hammers : others);
@@ -117,31 +118,31 @@ TEST_F(SoundTest, OnlyHammersAreHeardOfASmith) {
     SndSetGlobalVar(SND_VAR_MAP, 0);
 }
 
-TEST_F(SoundTest, AScriptThatPlaysItselfHoldsNobodyUp) {
+TEST_F(SoundTest, RecursiveScriptIsLimited) {
     Start();
     DecodeAll();
     const std::string self = "file self " + std::to_string(FILE_SCRIPT) + "\n";
     WriteScript(FILE_SCRIPT, self + "play tone1\n play self\n play self\n play self");
-    SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
-    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
-    Pass(5000);
+    SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
+    AdvanceTime(5000);
     EXPECT_LE(SndGetStat(SND_STAT_SCRIPTS), 1024u);
 }
 
-TEST_F(SoundTest, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
+TEST_F(SoundTest, ClosedScriptDoesNotStartAfterLoading) {
     Start();
     DecodeAll();
     WriteScript(FILE_SCRIPT, "loop 0\n play tone1\n wait_sounds");
-    HandleClose(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));  // its file is still on its way
-    const HSound detached = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    HandleClose(SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));  // closed while loading
+    const HSound detached = SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
     SndSoundDetach(detached);
     HandleClose(detached);
-    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
-    Pass(100);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
+    AdvanceTime(100);
     EXPECT_EQ(SndGetStat(SND_STAT_SCRIPTS), 1u);
 }
 
-TEST_F(SoundTest, AScriptOfTheArchiveNamesNoFileOnDisk) {
+TEST_F(SoundTest, ArchiveScriptCannotPlayFilesOnDisk) {
     Start();
     char16_t name[] = u"C:\\secret.mp3";
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
@@ -154,45 +155,45 @@ TEST_F(SoundTest, AScriptOfTheArchiveNamesNoFileOnDisk) {
     RiffSave(riff, &image);
     Write(FILE_SCRIPT, {image.begin(), image.end()});
     LogCapture log;
-    const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
-    EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound); }));
-    EXPECT_EQ(log.Take(), "") << "a file that does not exist would be missed";
+    const HSound sound = SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    EXPECT_TRUE(UpdateUntil([&] { return !SndSoundIsPlaying(sound); }));
+    EXPECT_EQ(log.Take(), "") << "a missing file would be logged";
     HandleClose(sound);
 }
 
-TEST_F(SoundTest, VolumesReachWhatPlays) {
+TEST_F(SoundTest, VolumeChangesAffectPlayingSounds) {
     Start();
     DecodeAll();
-    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING);
-    const HSound click = SndPlay(PathOf(FILE_TONE + 3).c_str(), SND_TYPE_UI);
-    EXPECT_EQ(s_device.Heard(), "1:0 3:0 ");
+    const HSound sound = SndPlay(GetPath(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING);
+    const HSound click = SndPlay(GetPath(FILE_TONE + 3).c_str(), SND_TYPE_UI);
+    EXPECT_EQ(s_device.GetAudible(), "1:0 3:0 ");
     SndSetVolume(SND_TYPE_EFFECT, 0.5f);
-    EXPECT_EQ(s_device.Heard(), "1:-602 3:0 ");
+    EXPECT_EQ(s_device.GetAudible(), "1:-602 3:0 ");
     SndSoundSetVolume(sound, 0.5f);
-    EXPECT_EQ(s_device.Heard(), "1:-1204 3:0 ");
+    EXPECT_EQ(s_device.GetAudible(), "1:-1204 3:0 ");
     SndFadeType(SND_TYPE_UI, 0, 100);
-    Pass(50);
-    EXPECT_EQ(s_device.Heard(), "1:-1204 3:-443 ");  // after a step of 40 ms
+    AdvanceTime(50);
+    EXPECT_EQ(s_device.GetAudible(), "1:-1204 3:-443 ");  // fades change in steps of 40 ms
     SndFadeType(SND_TYPE_UI, 1, 0);
     SndSetMasterVolume(0.1f);
-    Pass(50);
-    EXPECT_EQ(s_device.Heard(), "1:-3204 3:-2000 ");
+    AdvanceTime(50);
+    EXPECT_EQ(s_device.GetAudible(), "1:-3204 3:-2000 ");
     SndSetMasterVolume(1);
-    Pass(50);
+    AdvanceTime(50);
     SndSetAppActive(false);
-    EXPECT_EQ(s_device.Heard(), "") << "nobody is at the game";
+    EXPECT_EQ(s_device.GetAudible(), "") << "the game is in the background";
     SndSetAppActive(true);
-    EXPECT_EQ(s_device.Heard(), "1:-1204 3:0 ");
+    EXPECT_EQ(s_device.GetAudible(), "1:-1204 3:0 ");
     HandleClose(click);
     HandleClose(sound);
-    EXPECT_EQ(s_device.Heard(), "3:0 ") << "only what loops ends with its handle";
+    EXPECT_EQ(s_device.GetAudible(), "3:0 ") << "closing a handle only stops looping sounds";
     SndSetMasterVolume(0);
     SndResetOptions();
-    Pass(50);
-    EXPECT_EQ(s_device.Heard(), "3:-193 ") << "as loud as new";
+    AdvanceTime(50);
+    EXPECT_EQ(s_device.GetAudible(), "3:-193 ") << "default volumes";
 }
 
-// The world of these tests: one wall, between the listener and everything.
+// The test map has one wall, between the listener and all sounds.
 static bool s_hasWall;
 bool MapIsCreated() { return s_hasWall; }
 bool MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, f32) {
@@ -200,23 +201,23 @@ bool MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, 
     return true;
 }
 
-// Whether it was looked at before, and whatever the clock says: from the first look on a wall dulls what is behind it.
-TEST_F(SoundTest, WallsDullWhatPlaysAlready) {
+// Occlusion must start for sounds that play already, and with any clock value.
+TEST_F(SoundTest, WallsOccludePlayingSounds) {
     s_hasWall = true;
     for (const u32 now : {1000u, 0x80001000u}) {
         s_now = now;
         Start();
         SndSetHardware3d(true);
         SndSetEnvironmentEnabled(true);
-        SndSetQuality(2);  // too low for walls
+        SndSetQuality(2);  // no occlusion at this quality
         DecodeAll();
         const HSound sound =
-            SndPlay3d(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {500, 0, 0}, 10);
-        SndSetListener({0, 0, 0}, {0, 1, 0});  // now it is near
-        Pass(500);
+            SndPlay3d(GetPath(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {500, 0, 0}, 10);
+        SndSetListener({0, 0, 0}, {0, 1, 0});  // moves the listener near the sound
+        AdvanceTime(500);
         EXPECT_EQ(s_device.occlusion, 0);
         SndSetQuality(3);
-        Pass(3000);
+        AdvanceTime(3000);
         EXPECT_LT(s_device.occlusion, -500) << now;
         HandleClose(sound);
         SndDestroy();
@@ -226,18 +227,19 @@ TEST_F(SoundTest, WallsDullWhatPlaysAlready) {
     SndResetOptions();
 }
 
-TEST_F(SoundTest, TheNearestOfAKindAreHeard) {
+TEST_F(SoundTest, CategoryLimitKeepsNearestSound) {
     Start("[default]\nMaxSounds=1\nMinSounds=1\n");
     DecodeAll();
     SndSetListener({0, 0, 0}, {0, 1, 0});
     const auto loop = [](u32 tone, f32 x) {
-        return SndPlay3d(PathOf(FILE_TONE + tone).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {x, 0, 0}, 10);
+        return SndPlay3d(GetPath(FILE_TONE + tone).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {x, 0, 0},
+                         10);
     };
     const HSound sounds[] = {loop(1, 900), loop(2, 500), loop(3, 5000)};
     const auto moveTo = [](f32 x) {
         SndSetListener({x, 0, 0}, {0, 1, 0});
-        Pass(200);
-        return s_device.Heard();
+        AdvanceTime(200);
+        return s_device.GetAudible();
     };
     EXPECT_EQ(moveTo(100), "2:0 ");
     EXPECT_EQ(moveTo(950), "1:0 ");
@@ -246,10 +248,12 @@ TEST_F(SoundTest, TheNearestOfAKindAreHeard) {
     for (const HSound sound : sounds) HandleClose(sound);
 }
 
-TEST_F(SoundTest, BetterSoundsTakeTheVoicesOfOthers) {
+TEST_F(SoundTest, HigherPriorityTakesVoices) {
     Start();
     DecodeAll();
-    const auto play = [](SndType type) { SndPlay(PathOf(FILE_TONE + 3).c_str(), type | SND_FLAG_NO_HANDLE); };
+    const auto play = [](SndType type) {
+        SndPlay(GetPath(FILE_TONE + 3).c_str(), type | SND_FLAG_NO_HANDLE);
+    };
     for (u32 i = 0; i < 300; ++i) play(SND_TYPE_BACKGROUND);
     EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), 255u);
     s_device.plays.clear();
@@ -260,12 +264,12 @@ TEST_F(SoundTest, BetterSoundsTakeTheVoicesOfOthers) {
     EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), 255u);
 }
 
-TEST_F(SoundTest, MissingAndDamagedFilesAreSilentAndSaidOnce) {
+TEST_F(SoundTest, UnplayableFilesAreReportedOnce) {
     Start();
     LogCapture log;
     const auto play = [](u32 file) {
-        const HSound sound = SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG);
-        EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound) || !s_device.plays.empty(); }));
+        const HSound sound = SndPlay(GetPath(file).c_str(), SND_TYPE_DIALOG);
+        EXPECT_TRUE(UpdateUntil([&] { return !SndSoundIsPlaying(sound) || !s_device.plays.empty(); }));
         HandleClose(sound);
     };
     Write(FILE_OTHER_SCRIPT, std::vector<u8>(5000, 77));
@@ -276,23 +280,23 @@ TEST_F(SoundTest, MissingAndDamagedFilesAreSilentAndSaidOnce) {
     EXPECT_EQ(s_device.plays, "1|") << "it has been downloaded meanwhile";
 }
 
-// The sea of a newcomer's first town: nobody asks for it twice.
-TEST_F(SoundTest, WhatPlaysForeverBeginsWhenItsFileComes) {
+// Ambient loops are requested only once, even when their file is still downloading.
+TEST_F(SoundTest, LoopStartsWhenItsFileArrives) {
     Start();
     DecodeAll();
     WriteScript(FILE_SCRIPT, "file sea 2003\n loop 0\n play sea\n again:\n wait 60000\n jump again");
-    const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
-    EXPECT_TRUE(Until([] { return SndGetStat(SND_STAT_SCRIPTS) == 1; }));
-    Pass(5000);
+    const HSound sound = SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    EXPECT_TRUE(UpdateUntil([] { return SndGetStat(SND_STAT_SCRIPTS) == 1; }));
+    AdvanceTime(5000);
     EXPECT_EQ(s_device.plays, "");
     Write(FILE_LATE, EncodeTone(0.25f, 440));
-    Pass(1000);
-    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    AdvanceTime(1000);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
     HandleClose(sound);
 }
 
-// Whatever the thread's pace is: to the last sample, and round and round without a gap.
-TEST_F(SoundTest, AStreamIsTheWholeFile) {
+// Streams must be complete at any speed of the decoder thread, and loop without a gap.
+TEST_F(SoundTest, StreamPlaysEverySample) {
     constexpr usize RING = 152 * 4608;
     Start();
     const std::vector<u8> data = EncodeTone(9, 300, {44100, 2, STEREO, 320, vbr_off, false});
@@ -309,19 +313,19 @@ TEST_F(SoundTest, AStreamIsTheWholeFile) {
         whole.insert(whole.end(), frame, end);
     }
     for (const u32 loop : {0u, SND_FLAG_LOOPING}) {
-        s_device.written = 0;  // before it begins: its first samples may be written at once
+        s_device.written = 0;  // reset before playing, which may write samples at once
         s_device.heard.clear();
-        const HSound sound = SndPlay(PathOf(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
-        EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+        const HSound sound = SndPlay(GetPath(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
+        EXPECT_TRUE(UpdateUntil([] { return !s_device.GetAudible().empty(); }));
         TestRandom random;
         while (s_device.heard.size() < whole.size() * 2 && SndSoundIsPlaying(sound)) {
             const u32 ms = 500 + random.Below(2500);
-            Pass(ms, ms);
-            // Silence follows the end, up to that of the ring.
+            AdvanceTime(ms, ms);
+            // After the end, the rest of the ring buffer is filled with silence.
             const usize ahead = s_device.heard.size() + 3200 * 44100 / 1000 * 4,
                         rounds = whole.size() / RING + 1;
             const usize wanted = loop ? ahead : std::min(ahead, rounds * RING);
-            ASSERT_TRUE(Until([&] { return s_device.written >= wanted || !SndSoundIsPlaying(sound); }));
+            ASSERT_TRUE(UpdateUntil([&] { return s_device.written >= wanted || !SndSoundIsPlaying(sound); }));
         }
         ASSERT_GE(s_device.heard.size(), whole.size());
         for (usize i = 0; i < s_device.heard.size(); ++i) {
@@ -334,37 +338,37 @@ TEST_F(SoundTest, AStreamIsTheWholeFile) {
     }
 }
 
-TEST_F(SoundTest, MusicGivesWayToTheNext) {
+TEST_F(SoundTest, NewMusicReplacesPrevious) {
     Start();
     const auto open = [](u32 tone) {
         SndPlayRequest request;
         request.flags = SND_TYPE_MUSIC;
-        return SndMusicOpen(PathOf(FILE_TONE + tone).c_str(), request);
+        return SndMusicOpen(GetPath(FILE_TONE + tone).c_str(), request);
     };
     open(1);
-    EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.GetAudible().empty(); }));
     const u32 second = open(2), third = open(3);
-    EXPECT_TRUE(Until([&] { return !SndMusicIsAlive(second); })) << "two wait, the newer one is played";
-    Pass(2000);
+    EXPECT_TRUE(UpdateUntil([&] { return !SndMusicIsAlive(second); })) << "only the newest request is played";
+    AdvanceTime(2000);
     EXPECT_TRUE(SndMusicIsAlive(third));
-    EXPECT_TRUE(Until([] { return s_device.Count() == 1; })) << "the first has faded";
+    EXPECT_TRUE(UpdateUntil([] { return s_device.Count() == 1; })) << "the first has faded";
     SndMusicClose(third);
-    Pass(2000);
-    EXPECT_TRUE(Until([] { return s_device.Count() == 0; }));
+    AdvanceTime(2000);
+    EXPECT_TRUE(UpdateUntil([] { return s_device.Count() == 0; }));
 }
 
-TEST_F(SoundTest, MusicThatFadesInBeginsSoftly) {
+TEST_F(SoundTest, FadeInStartsQuietly) {
     Start();
     SndPlayRequest request;
     request.flags = SND_TYPE_MUSIC | SND_FLAG_VOLUME | SND_FLAG_VOLUME_ENVELOPE;
     request.envelopes[SND_ENVELOPE_VOLUME].AddKey(-3000, 0);
     request.envelopes[SND_ENVELOPE_VOLUME].AddKey(0, 1000);
-    SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
-    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    SndMusicOpen(GetPath(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
     EXPECT_NE(s_device.plays.find("volume -3000"), std::string::npos) << s_device.plays;
 }
 
-TEST_F(SoundTest, AnInstalledPlayerMakesTheMusic) {
+TEST_F(SoundTest, InstalledPluginPlaysMusic) {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "composerplugin.so", m_folder.File("ls_Thalvenar.dll"));
     setenv("XDG_CONFIG_HOME", m_folder.File("user").c_str(), 1);
@@ -374,8 +378,8 @@ TEST_F(SoundTest, AnInstalledPlayerMakesTheMusic) {
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
     SndPlayRequest request;
     request.flags = SND_TYPE_MUSIC;
-    const u32 music = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
-    EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+    const u32 music = SndMusicOpen(GetPath(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.GetAudible().empty(); }));
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_PLAYING);
     EXPECT_EQ((*s_device.sounds.begin())->format.samplesPerSecond, 22050u);
     EXPECT_EQ((*s_device.sounds.begin())->volume, -100);
@@ -383,20 +387,20 @@ TEST_F(SoundTest, AnInstalledPlayerMakesTheMusic) {
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
     constexpr i32 SHORT = 3;
     SndSetMusic(SHORT, 0);
-    const u32 piece = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
-    EXPECT_TRUE(Until([] { return SndGetPluginState() == SND_PLUGIN_PLAYING; }));
+    const u32 piece = SndMusicOpen(GetPath(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(UpdateUntil([] { return SndGetPluginState() == SND_PLUGIN_PLAYING; }));
     EXPECT_TRUE(TestUntil([&] {
-        Pass(100);
+        AdvanceTime(100);
         return !SndMusicIsAlive(piece);
     })) << "it has played to its end";
     OsRegSetString(key, u"MusicPath", Inside(m_folder.File("elsewhere")).c_str());
     OsRegCloseKey(key);
-    SndSetOptimizeStereo(!SndGetOptimizeStereo());  // a new device, and it is looked for again
+    SndSetOptimizeStereo(!SndGetOptimizeStereo());  // restarts the device, which searches the plugin again
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_FAILED);
 }
 
-// Whatever happens in whatever order, at the end nothing is left, and every file still plays.
-TEST_F(SoundTest, NothingIsLeftOver) {
+// After random operations all sounds must be released, and every file must still play.
+TEST_F(SoundTest, RandomUseLeaksNoSounds) {
     Start();
     WriteScript(FILE_SCRIPT,
                 "category steps\n again:\n random 0 2\n play\n random 10 90\n wait\n jump again");
@@ -408,18 +412,18 @@ TEST_F(SoundTest, NothingIsLeftOver) {
         const u32 files[] = {FILE_TONE + 1, FILE_TONE + 2,     FILE_TONE + 3,
                              FILE_SCRIPT,   FILE_OTHER_SCRIPT, FILE_LATE};
         const f32 x = random.Unit() * 3000;
-        if (i == 1500) Write(FILE_LATE, EncodeTone(0.25f, 440));  // it has been downloaded meanwhile
+        if (i == 1500) Write(FILE_LATE, EncodeTone(0.25f, 440));  // simulates a finished download
         switch (random.Below(12)) {
         case 0:
         case 1:
         case 2:
-            sounds.push_back(SndPlay3d(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
+            sounds.push_back(SndPlay3d(GetPath(files[random.Below(ArrayLength(files))]).c_str(),
                                        random.Below(SND_NUM_TYPES) |
                                            (random.OneIn(3) ? SND_FLAG_LOOPING : 0) | SND_FLAG_MOVING,
                                        {x, 0, 0}, 5));
             break;
         case 3:
-            SndPlay(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
+            SndPlay(GetPath(files[random.Below(ArrayLength(files))]).c_str(),
                     random.Below(SND_NUM_TYPES) | SND_FLAG_NO_HANDLE);
             break;
         case 4:
@@ -441,7 +445,7 @@ TEST_F(SoundTest, NothingIsLeftOver) {
         case 9:
             if (random.OneIn(20)) SndSetOptimizeStereo(!SndGetOptimizeStereo());
             break;
-        default: Pass(random.Below(60));
+        default: AdvanceTime(random.Below(60));
         }
     }
     for (const HSound sound : sounds) HandleClose(sound);
@@ -451,12 +455,12 @@ TEST_F(SoundTest, NothingIsLeftOver) {
         EXPECT_EQ(SndGetStat(stat), 0u) << stat;
     for (const u32 file : {FILE_TONE + 1, FILE_TONE + 2, FILE_TONE + 3, FILE_LATE}) {
         s_device.plays.clear();
-        SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
-        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << file;
+        SndPlay(GetPath(file).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
+        EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); })) << file;
     }
 }
 
-TEST_F(SoundTest, ScriptsBeginAgainOnAnotherDevice) {
+TEST_F(SoundTest, ScriptsRestartOnNewDevice) {
     constexpr u32 SCRIPTS = 9;
     HostAudioSimulation machine = {};
     HostAudioSimulate(&machine);
@@ -464,58 +468,59 @@ TEST_F(SoundTest, ScriptsBeginAgainOnAnotherDevice) {
     WriteScript(FILE_OTHER_SCRIPT, "play tone2\n wait 9000");
     WriteScript(FILE_SCRIPT, "file other 2001\n play other\n loop 0\n play tone1\n wait 60000");
     std::vector<HSound> sounds;
-    for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));
+    for (u32 i = 0; i < SCRIPTS; ++i)
+        sounds.push_back(SndPlay(GetPath(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));
     const auto haveAllPlayed = [] {
         u32 count = 0;
         std::istringstream plays(s_device.plays);
         for (std::string one; std::getline(plays, one, '|');) count += one.starts_with('1');
         return count >= SCRIPTS;
     };
-    EXPECT_TRUE(Until(haveAllPlayed));
+    EXPECT_TRUE(UpdateUntil(haveAllPlayed));
     s_device.isLost = true;
-    Pass(3000);
-    EXPECT_TRUE(s_device.isLost) << "there is no other one yet";
+    AdvanceTime(3000);
+    EXPECT_TRUE(s_device.isLost) << "no other device is available yet";
     s_device.plays.clear();
     machine.devices[HOST_AUDIO_PLAYBACK] = &MAX_SPEAKERS;
     machine.counts[HOST_AUDIO_PLAYBACK] = 1;
-    Pass(4000);
+    AdvanceTime(4000);
     EXPECT_FALSE(s_device.isLost);
-    EXPECT_TRUE(Until(haveAllPlayed)) << s_device.plays;
+    EXPECT_TRUE(UpdateUntil(haveAllPlayed)) << s_device.plays;
     for (const HSound sound : sounds) HandleClose(sound);
     HostAudioSimulate(nullptr);
 }
 
-TEST_F(SoundTest, PlaysUnheardUntilADeviceOpens) {
+TEST_F(SoundTest, SilentDeviceIsUsedUntilOutputOpens) {
     HostAudioSimulation machine = {.devices = {&MAX_SPEAKERS}, .counts = {1}};
     HostAudioSimulate(&machine);
     m_deviceType = SND_DEVICE_DSOUND;
     Start();
-    machine.failNthOpen = 1;  // each time
+    machine.failNthOpen = 1;  // every attempt fails
     SndSetOptimizeStereo(!SndGetOptimizeStereo());
-    Pass(9000);
-    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_UI | SND_FLAG_LOOPING);
-    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    AdvanceTime(9000);
+    const HSound sound = SndPlay(GetPath(FILE_TONE + 1).c_str(), SND_TYPE_UI | SND_FLAG_LOOPING);
+    EXPECT_TRUE(UpdateUntil([] { return !s_device.plays.empty(); }));
     machine.failNthOpen = 0;
-    Pass(4000);
+    AdvanceTime(4000);
     EXPECT_EQ(SndGetDevice(), SndDirectSoundDevice());
     HandleClose(sound);
     SndDestroy();
     HostAudioSimulate(nullptr);
 }
 
-TEST_F(SoundTest, WithoutADeviceTheGameRunsSilent) {
+TEST_F(SoundTest, FailedDeviceDisablesSound) {
     LogCapture log;
     s_device.isFailing = true;
     Start();
     s_device.isFailing = false;
     EXPECT_EQ(log.Take(), "Sound failed to init|");
-    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_UI);
+    const HSound sound = SndPlay(GetPath(FILE_TONE + 1).c_str(), SND_TYPE_UI);
     EXPECT_TRUE(SndIsDisabled() && sound && !SndSoundIsPlaying(sound));
     SndUpdate();
     HandleClose(sound);
 }
 
-// The first byte says how many strings' bytes come before the code.
+// The first byte is the length of the strings before the code.
 FUZZ_TARGET(SoundScript) {
     if (!bytes) return;
     const usize stringBytes = std::min<usize>(data[0], bytes - 1);
@@ -534,8 +539,8 @@ FUZZ_TARGET(SoundScript) {
     }
 }
 
-// Files of sounds, whole and as streams, with what may stand in front of them. By hand it wants -detect_leaks=0: what the
-// decode thread has freed waits for that thread.
+// Decodes the file as a sample and as a stream. Run it with -detect_leaks=0, because the decoder thread releases its
+// memory late.
 FUZZ_TARGET(SoundFile) {
     static struct Stage : SoundTest {
         Stage() {
@@ -546,7 +551,7 @@ FUZZ_TARGET(SoundFile) {
         void TestBody() override {}
         void Decode(const std::vector<u8> & file) {
             Write(FILE_LONG, file);
-            const auto open = [] { return FileOpen(PathOf(FILE_LONG).c_str(), FILE_OPEN_READ); };
+            const auto open = [] { return FileOpen(GetPath(FILE_LONG).c_str(), FILE_OPEN_READ); };
             const DecodeTaskRef tasks[] = {SndDecodeFile(open(), 0, nullptr),
                                            SndStreamFile(open(), SND_FLAG_LOOPING, nullptr)};
             for (const DecodeTaskRef & task : tasks)
@@ -556,7 +561,7 @@ FUZZ_TARGET(SoundFile) {
     stage.Decode({data, data + bytes});
 }
 
-// Both profiles, and what is made of them in a frame.
+// Loads the data as sound categories and as sound environments.
 FUZZ_TARGET(SoundProfiles) {
     static const TestFolder folder;
     TestWriteFile(folder.File("any.ini"), data, bytes);

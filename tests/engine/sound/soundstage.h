@@ -1,6 +1,6 @@
-// soundstage.h - the sound engine with an archive of tones, a device that writes down what it plays, and a clock.
+// soundstage.h - fixture for sound engine tests: an archive of tones, a device that logs playback, and a test clock.
 //
-// Tone n lasts n times ten frames of 1152 samples: so the device tells which one it plays.
+// Tone n lasts n * 10 frames of 1152 samples, so that the device can identify it by its length.
 #pragma once
 #include "base/archive/file.h"
 #include "base/os/system/exetime.h"
@@ -15,7 +15,7 @@
 #include <set>
 
 constexpr u32 TONES = 3, TONE_RATE = 44100, TONE_FRAMES = 10;
-constexpr u32 FILE_TONE = 1000;  // and the next ones
+constexpr u32 FILE_TONE = 1000;  // tone n has the file ID FILE_TONE + n
 
 struct RecordedSound : SndDeviceSound {
     u32 flags = 0;
@@ -28,10 +28,10 @@ struct RecordedSound : SndDeviceSound {
     bool loops = false;
 };
 
-class Recorder : public SndDevice {
+class RecordingDevice : public SndDevice {
 public:
     bool Init() override {
-        m_last = ExeTimeGetMs();  // the first sound may play before the first update
+        m_last = ExeTimeGetMs();  // sounds may start before the first update
         return !isFailing;
     }
     bool IsDeviceLost() override { return isLost; }
@@ -81,13 +81,13 @@ public:
     void UnlockSound(SndDeviceSound *, const SndRegions &) override { CritSectLeave(&lock); }
     void PlaySound(const SndPlayParams & params, const SndWaveFormat &, SndDeviceSound * sound) override {
         const CritSectGuard guard(&lock);
-        RecordedSound & its = *static_cast<RecordedSound *>(sound);
-        its.params = params;
-        its.volume = params.effectiveVolume;
-        its.played = 0;
-        its.isPlaying = true;
-        its.loops = params.flags & SND_LOOPING_MASK;
-        plays += Describe(its) + "|";
+        RecordedSound & recorded = *static_cast<RecordedSound *>(sound);
+        recorded.params = params;
+        recorded.volume = params.effectiveVolume;
+        recorded.played = 0;
+        recorded.isPlaying = true;
+        recorded.loops = params.flags & SND_LOOPING_MASK;
+        plays += Describe(recorded) + "|";
     }
     bool IsPlaying(SndDeviceSound * sound) override {
         const CritSectGuard guard(&lock);
@@ -95,8 +95,8 @@ public:
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
         const CritSectGuard guard(&lock);
-        const RecordedSound & its = *static_cast<RecordedSound *>(sound);
-        *bytes = static_cast<u32>(its.played % its.samples.size());
+        const RecordedSound & recorded = *static_cast<RecordedSound *>(sound);
+        *bytes = static_cast<u32>(recorded.played % recorded.samples.size());
         return true;
     }
     void StopLooping(SndDeviceSound * sound) override {
@@ -111,13 +111,13 @@ public:
         static_cast<RecordedSound *>(sound)->volume = std::max(volume, SND_SILENT);
     }
 
-    static u32 ToneOf(const RecordedSound & sound) {
+    static u32 GetTone(const RecordedSound & sound) {
         return static_cast<u32>((sound.samples.size() / 2304 + 2) / TONE_FRAMES);
     }
-    // "2 volume -602 pan -25 pitch 150 at 100,0 loop +30": tone 2, 30 ms after the start
+    // Example: "2 volume -602 pan -25 pitch 150 at 100 loop +30" for tone 2, started after 30 ms.
     std::string Describe(const RecordedSound & sound) const {
         const SndPlayParams & p = sound.params;
-        std::string text = std::to_string(ToneOf(sound));
+        std::string text = std::to_string(GetTone(sound));
         const auto add = [&](const char * name, f32 value) {
             text += std::string(" ") + name + " " + std::to_string(std::lround(value));
         };
@@ -133,13 +133,13 @@ public:
         const CritSectGuard guard(&lock);
         return sounds.size();
     }
-    // The volumes of all that sounds now, by tone: "1:0 2:-602"
-    std::string Heard() {
+    // Returns the volume of each audible tone. Example: "1:0 2:-602 ".
+    std::string GetAudible() {
         const CritSectGuard guard(&lock);
         std::set<std::string> all;
         for (const RecordedSound * const sound : sounds)
             if (sound->isPlaying && sound->volume > SND_SILENT)
-                all.insert(std::to_string(ToneOf(*sound)) + ":" + std::to_string(sound->volume) + " ");
+                all.insert(std::to_string(GetTone(*sound)) + ":" + std::to_string(sound->volume) + " ");
         std::string text;
         for (const std::string & each : all) text += each;
         return text;
@@ -149,12 +149,12 @@ public:
     std::set<RecordedSound *> sounds;
     std::string plays;
     u32 startMs = 0;
-    std::atomic<u32> created = 0;  // without duplicates
+    std::atomic<u32> created = 0;  // excluding duplicates
     std::atomic<u64> written = 0;
-    std::vector<u8> heard;  // of streams
+    std::vector<u8> heard;  // samples of played streams
     bool isFailing = false;
     bool isLost = false;
-    i32 occlusion = 0;  // of the last sound that was told of walls
+    i32 occlusion = 0;  // last value set for any sound
 
 private:
     void Advance(RecordedSound * sound, u64 bytes) {
@@ -181,7 +181,7 @@ inline std::vector<u8> EncodeTone(f32 seconds, f32 pitch,
 
 class SoundTest : public testing::Test {
 protected:
-    static inline Recorder s_device;
+    static inline RecordingDevice s_device;
     static inline std::atomic<u32> s_now = 1000;
 
     void SetUp() override {
@@ -229,26 +229,26 @@ protected:
         ASSERT_EQ(script.error, "");
         Write(fileId, script.image);
     }
-    static std::u16string PathOf(u32 fileId) {
+    static std::u16string GetPath(u32 fileId) {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(fileId, path);
         return path;
     }
 
-    static void Pass(u32 ms, u32 step = 10) {
+    static void AdvanceTime(u32 ms, u32 step = 10) {
         for (u32 passed = 0; passed < ms; passed += step) {
             s_now += step;
             SndUpdate();
         }
     }
-    // The clock stands still until all that loads and decodes has come.
-    static bool Until(const std::function<bool()> & condition) {
+    // Updates until the condition holds. The test clock stands still meanwhile.
+    static bool UpdateUntil(const std::function<bool()> & condition) {
         return TestUntil([&] {
             SndUpdate();
             return condition();
         });
     }
-    // Each tone in every form, so that all that follows starts at once.
+    // Decodes each tone in every variant, so that later sounds start without delay.
     void DecodeAll() {
         const u32 before = s_device.created;
         u32 count = 0;
@@ -258,11 +258,11 @@ protected:
                     for (const u32 place : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
                         SndPlayRequest request;
                         request.flags = SND_TYPE_DIALOG | loop | pitch | place;
-                        m_decoding.push_back(SndPlayWithParams(PathOf(FILE_TONE + tone).c_str(), &request));
+                        m_decoding.push_back(SndPlayWithParams(GetPath(FILE_TONE + tone).c_str(), &request));
                         ++count;
                     }
-        ASSERT_TRUE(
-            Until([&] { return SndGetStat(SND_STAT_DECODES) == 0 && s_device.created >= before + count; }));
+        ASSERT_TRUE(UpdateUntil(
+            [&] { return SndGetStat(SND_STAT_DECODES) == 0 && s_device.created >= before + count; }));
         for (const HSound sound : std::exchange(m_decoding, {})) {
             SndSoundStop(sound, 0);
             HandleClose(sound);

@@ -91,7 +91,7 @@ TEST(TextEncode, ValidationRejectsMalformedText) {
          {Words(u"\x105\x10A\1"), Words(u"\x105\3abc\1\2\x105"), deep.substr(2, deep.size() - 3)})
         EXPECT_TRUE(TextValidateCoded(words.c_str())) << words.size();
 
-    TextBuffer buffer;  // stays valid when nested too deeply
+    TextBuffer buffer;  // must stay valid when nested too deeply
     TextBufferEncode(&buffer, SENTENCE);
     EXPECT_VERIFY(for (u32 i = 0; i < 40; ++i)
                       TextBufferEncode(&buffer, SENTENCE, {{TEXT_CODED1, buffer.Data()}}));

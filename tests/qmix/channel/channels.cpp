@@ -57,7 +57,7 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
     mixer.Run(40);
     f32 spectrum[256];
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3),
-              RESULT_OK);  // the first call starts the analysis
+              RESULT_OK);  // starts the analysis
     mixer.Run(40);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);
     const f32 * const most = std::max_element(spectrum, spectrum + 256);

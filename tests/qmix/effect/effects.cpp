@@ -158,11 +158,7 @@ TEST_F(EffectsTest, EchoesHaveExpectedDelayAndLevel) {
         f32 dry, first, second;
     } cases[] = {{DSP_ECHO, {100, 0.5f, 0, 1, 1}, 1, 1, 0.5f},
                  {DSP_ECHO, {100, 1, 0, 0, 0.5f}, 0, 0.5f, 0.5f},
-                 {DSP_ECHO,
-                  {100, 1, 1, 1, 1},
-                  1,
-                  0,
-                  0},  // stereo passes unchanged through a delay line for one channel
+                 {DSP_ECHO, {100, 1, 1, 1, 1}, 1, 0, 0},  // stereo bypasses a delay line for one channel
                  {DSP_IT_ECHO, {100, 0, 100, 100}, 0, 1, 0},
                  {DSP_IT_ECHO, {50, 50, 100, 100}, 0.5f, 0.5f, 0.25f}};
     for (const auto & [type, values, dry, first, second] : cases) {

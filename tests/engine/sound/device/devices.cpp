@@ -9,7 +9,7 @@ static constexpr SndWaveFormat MONO = {SND_FORMAT_PCM, 1, 10000, 20000, 2, 16, 0
 
 static u32 s_now;
 
-TEST(SndDevice, MuteSoundsKeepTheTime) {
+TEST(SndDevice, MuteDeviceSimulatesPlayback) {
     ExeTimeSource source = {};
     source.ms = [] { return s_now; };
     source.utc = [] { return u64{0}; };
@@ -40,11 +40,11 @@ TEST(SndDevice, MuteSoundsKeepTheTime) {
     EXPECT_FALSE(SndNullDevice()->CreateSound(0, MONO, 2000, nullptr));
 }
 
-// Facing +y with -z up, +x is on the right.
+// The listener faces +y with -z up, so +x is on the right.
 static void PlayAround(SndDevice & device) {
     HostAudioSimulation simulation = {};
     HostAudioSimulate(&simulation);
-    EXPECT_FALSE(device.Init()) << "there is no device";
+    EXPECT_FALSE(device.Init()) << "no output device";
     const HostAudioDevice speakers = {"Loudspeakers", {48000, 2}};
     simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     ASSERT_TRUE(device.Init());
@@ -84,11 +84,11 @@ static void PlayAround(SndDevice & device) {
     device.Shutdown();
     HostAudioSimulate(nullptr);
 }
-TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndMixerDevice()); }
-TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDirectSoundDevice()); }
+TEST(SndDevice, MixerDevicePositionsSounds) { PlayAround(*SndMixerDevice()); }
+TEST(SndDevice, DirectDevicePositionsSounds) { PlayAround(*SndDirectSoundDevice()); }
 
-// Who wants two loudspeakers hears what is behind him from the front, whichever device plays.
-TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
+// With forced stereo, sounds behind the listener play on the front speakers.
+TEST(SndDevice, ForcedStereoUsesFrontSpeakers) {
     const HostAudioDevice speakers = {"Loudspeakers", {48000, 6}};
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
@@ -96,7 +96,7 @@ TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
         for (const bool forced : {false, true}) {
             device->SetForceStereo(forced);
             ASSERT_TRUE(device->Init());
-            EXPECT_EQ(device->GetSpeakerMode(), 3u) << "there are six, whatever is wanted";
+            EXPECT_EQ(device->GetSpeakerMode(), 3u) << "reports the real speakers";
             device->Set3dSettings(1, 0.3f, 100, 1080);
             device->UpdateListener({}, {0, 1, 0});
             const std::vector<i16> samples(10000, 8000);
@@ -121,8 +121,8 @@ TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
     HostAudioSimulate(nullptr);
 }
 
-// A short sound in a hall, and in the open; a wall takes the highs first.
-TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
+// Compares short noise without reverb, with reverb, and behind a wall.
+TEST(SndDevice, DirectDeviceAppliesReverbAndOcclusion) {
     const HostAudioDevice speakers = {"Loudspeakers", {44100, 2}};
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
@@ -162,7 +162,7 @@ TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
     const Energy open = play(-10000, 0), hall = play(0, 0), behindWall = play(-10000, -2000);
     EXPECT_GT(open.during, 1);
     EXPECT_EQ(open.after, 0);
-    EXPECT_GT(hall.after, open.during / 100) << "it rings";
+    EXPECT_GT(hall.after, open.during / 100) << "reverb tail";
     EXPECT_LT(behindWall.during, open.during / 4);
     device.ReleaseSound(original);
     device.Shutdown();

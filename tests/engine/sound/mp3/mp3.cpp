@@ -23,27 +23,27 @@ static std::vector<i16> Decode(const Bytes & data, SndWaveFormat * format = null
     }
 }
 
-// At most two steps of 16 bits lie between the two decoders, wherever the judge stays within the range.
-static void ExpectAsJudged(const Bytes & data, const std::string & what) {
+// Compares with the reference decoder, clamped to 16 bits. The samples may differ by 2.
+static void ExpectMatchesReference(const Bytes & data, const std::string & what) {
     const std::vector<i16> ours = Decode(data);
-    const std::vector<f32> judged = Mp3ReferenceDecode(data);
-    ASSERT_EQ(ours.size(), judged.size()) << what;
+    const std::vector<f32> reference = Mp3ReferenceDecode(data);
+    ASSERT_EQ(ours.size(), reference.size()) << what;
     ASSERT_FALSE(ours.empty()) << what;
     EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << what << " is silent";
     f32 worst = 0;
     usize at = 0;
     for (usize i = 0; i < ours.size(); ++i) {
-        const f32 distance = std::abs(ours[i] - std::clamp(judged[i] * 32767, -32768.0f, 32767.0f));
+        const f32 distance = std::abs(ours[i] - std::clamp(reference[i] * 32767, -32768.0f, 32767.0f));
         if (distance > worst) worst = distance, at = i;
     }
     EXPECT_LE(worst, 2) << what << " at " << at << " of " << ours.size();
 
     Mp3SynthUseSimd(false);
-    EXPECT_TRUE(Decode(data) == ours) << what << ": the plain form differs";
+    EXPECT_TRUE(Decode(data) == ours) << what << ": scalar and SIMD code differ";
     Mp3SynthUseSimd(true);
 }
 
-// A tune with clicks, hiss and silence: long and short blocks, and bits saved for later.
+// A signal with clicks, noise and silence, so that encoders use long and short blocks and the bit reservoir.
 static std::vector<f32> Tune(u32 rate, f32 pitch) {
     TestRandom random;
     std::vector<f32> samples(rate);
@@ -58,7 +58,7 @@ static std::vector<f32> Tune(u32 rate, f32 pitch) {
     return samples;
 }
 
-TEST(Mp3, DecodesWhatIsEncodedElsewhere) {
+TEST(Mp3, MatchesReferenceForEncodedFiles) {
     for (const i32 rate : {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000}) {
         const std::vector<f32> left = Tune(static_cast<u32>(rate), 440),
                                right = Tune(static_cast<u32>(rate), 330);
@@ -70,31 +70,31 @@ TEST(Mp3, DecodesWhatIsEncodedElsewhere) {
             {rate, 2, JOINT_STEREO, kbits, vbr_mtrh},
         };
         for (const Mp3EncodeOptions & options : cases)
-            ExpectAsJudged(Mp3Encode(options, left, right),
-                           std::to_string(rate) + " Hz, case " + std::to_string(&options - cases));
+            ExpectMatchesReference(Mp3Encode(options, left, right),
+                                   std::to_string(rate) + " Hz, case " + std::to_string(&options - cases));
     }
 }
 
-TEST(Mp3, DecodesWhatEncodersNeverWrite) {
+TEST(Mp3, MatchesReferenceForUnusualFrames) {
     TestRandom random;
     static constexpr u32 STEREO = 0, JOINT = 1, MONO = 3;
     static constexpr u32 MODES[][2] = {{MONO, 0}, {STEREO, 0}, {JOINT, 1}, {JOINT, 2}, {JOINT, 3}};
     for (u32 rate = 0; rate < 9; ++rate)
         for (const Mp3Blocks blocks : {MP3_BLOCKS_LONG, MP3_BLOCKS_SHORT, MP3_BLOCKS_MIXED, MP3_BLOCKS_ANY})
             for (const auto & [mode, extension] : MODES) {
-                // Decoders read the mixed blocks of MPEG-2 in different ways, and nobody writes them.
+                // Decoders disagree about mixed blocks in MPEG-2, and no encoder writes them.
                 if (rate >= 3 && blocks >= MP3_BLOCKS_MIXED) continue;
                 const Mp3FrameShape shape = {rate / 3, rate % 3, mode, extension, blocks};
-                ExpectAsJudged(Mp3WriteFrames(shape, 10, &random),
-                               std::to_string(MP3_RATES[rate / 3][rate % 3]) + " Hz, mode " +
-                                   std::to_string(mode) + ", extension " + std::to_string(extension) +
-                                   ", blocks " + std::to_string(blocks));
+                ExpectMatchesReference(Mp3WriteFrames(shape, 10, &random),
+                                       std::to_string(MP3_RATES[rate / 3][rate % 3]) + " Hz, mode " +
+                                           std::to_string(mode) + ", extension " + std::to_string(extension) +
+                                           ", blocks " + std::to_string(blocks));
             }
 }
 
 static constexpr Mp3FrameShape MONO_SHAPE = {0, 0, 3, 0, MP3_BLOCKS_LONG};
 
-// The value 1 in some lines of an otherwise silent channel.
+// A channel with the value 1 in the given frequency lines, and silence elsewhere.
 static Mp3Part Lines(const std::set<u32> & lines) {
     Mp3Part part = {};
     part.info.globalGain = 200;
@@ -120,28 +120,28 @@ static std::vector<i16> Channel(const std::vector<i16> & samples, u32 channel) {
     return one;
 }
 
-// A right channel without any sound: its lowest band is stored as it is, the others lie between the channels.
-TEST(Mp3, IntensityStereoBeginsBehindTheLowestBand) {
+// With a silent right channel, only the lowest band is plain stereo. The other bands use intensity positions.
+TEST(Mp3, IntensityStereoStartsAboveLowestBand) {
     const auto mono = [&](const std::set<u32> & lines) {
         const Mp3Part parts[2][2] = {{Lines(lines)}, {}};
         return Decode(Mp3WriteFrame(MONO_SHAPE, parts));
     };
     const Mp3Part parts[2][2] = {{Lines({1, 40}), {}}, {}};
-    // Positions that are not written are 0: all on the right.
+    // Missing positions are 0, which is fully right.
     const std::vector<i16> mpeg1 = Decode(Mp3WriteFrame({0, 0, 1, 1, MP3_BLOCKS_LONG}, parts));
     EXPECT_TRUE(Channel(mpeg1, 0) == mono({1}));
     EXPECT_TRUE(Channel(mpeg1, 1) == mono({40}));
-    // In MPEG-2 what has no room for a position has none.
+    // In MPEG-2, scale factors of 0 bits are no positions.
     const std::vector<i16> mpeg2 = Decode(Mp3WriteFrame({1, 0, 1, 1, MP3_BLOCKS_LONG}, parts));
     EXPECT_TRUE(Channel(mpeg2, 1) == std::vector<i16>(MP3_LINES));
     EXPECT_GT(*std::max_element(mpeg2.begin(), mpeg2.end()), 1000);
 }
 
-TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
+TEST(Mp3, ReservedTablesDecodeLikeNextTable) {
     for (const auto & [unused, neighbour] : {std::pair{4u, 5u}, {14u, 15u}}) {
         std::vector<i16> samples[2];
         for (const u32 table : {unused, neighbour}) {
-            TestRandom random;  // the same for both
+            TestRandom random;  // same data for both tables
             Mp3Part parts[2][2] = {};
             parts[0][0].info = {.pairs = 20, .globalGain = 180, .tables = {table, table, table}};
             for (u32 i = 0; i < 1000; ++i) parts[0][0].data.Write(random.Below(2), 1);
@@ -152,11 +152,11 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
     }
 }
 
-// The last four values may reach into the next granule's data, which begins where the length says.
-TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
+// The last values of a granule may read beyond its end. The next granule must still start at the stored length.
+TEST(Mp3, GranuleLengthLimitsOverread) {
     constexpr u32 FOUR_ONES = 0b0000, SIGNS = 0b0011;
     std::vector<i16> samples[2];
-    for (const u32 missing : {0u, 4u}) {  // bits of the first granule's signs, and they are those that follow
+    for (const u32 missing : {0u, 4u}) {  // sign bits, read from the next granule instead
         Mp3Part parts[2][2] = {};
         for (u32 granule = 0; granule < 2; ++granule)
             parts[granule][0].info = {.globalGain = 200, .quadrupleTable = 1};
@@ -168,8 +168,8 @@ TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
     EXPECT_TRUE(samples[0] == samples[1]);
 }
 
-// MPEG-2 stores the right channel's scale factors as positions wherever a header says so, also without joint stereo.
-TEST(Mp3, PositionsAreReadInPlainStereoToo) {
+// The MPEG-2 intensity bit changes the scale factors of the right channel, even without joint stereo.
+TEST(Mp3, PlainStereoReadsIntensityScaleFactors) {
     constexpr u32 SIZES_2_1_1 = 2 * (36 * 2 + 6 * 1 + 1), BITS = 7 * (2 + 1 + 1);
     Mp3Part right = Lines({5, 40});
     const Mp3Part alone[2][2] = {{right}, {}};
@@ -183,7 +183,7 @@ TEST(Mp3, PositionsAreReadInPlainStereoToo) {
                 Decode(Mp3WriteFrame({1, 0, 3, 0, MP3_BLOCKS_LONG}, alone)));
 }
 
-TEST(Mp3, FindsFramesAmongOtherData) {
+TEST(Mp3, FindsFramesBetweenOtherData) {
     const Mp3Part parts[2][2] = {{Lines({5}), Lines({9})}, {Lines({7}), {}}};
     const Bytes mono = Mp3WriteFrame(MONO_SHAPE, parts),
                 stereo = Mp3WriteFrame({0, 0, 0, 0, MP3_BLOCKS_LONG}, parts);
@@ -220,7 +220,7 @@ TEST(Mp3, FindsFramesAmongOtherData) {
     EXPECT_EQ(Mp3GetFrameBytes(24000, 1, 2), 1152u);
 }
 
-TEST(Mp3, AFrameWithoutRoomIsLostAlone) {
+TEST(Mp3, SmallBufferLosesOnlyOneFrame) {
     const Mp3Part parts[2][2] = {{Lines({5})}, {Lines({7})}};
     const Bytes frame = Mp3WriteFrame(MONO_SHAPE, parts), data = Join({frame, frame});
     const auto stream = std::make_unique<Mp3Stream>();

@@ -8,7 +8,7 @@ static bool IsIntensity(const Mp3FrameShape & shape, u32 channel) {
     return channel == 1 && shape.mode == 1 && shape.modeExtension & 1;
 }
 
-// 7 is no position in MPEG-1; in MPEG-2 the highest value is none, and decoders disagree about 7.
+// Position 7 is invalid in MPEG-1. In MPEG-2 the highest value is invalid, and decoders disagree about 7.
 static void WriteScale(u32 bits, bool intensity, TestRandom * random, Mp3BitWriter * data) {
     u32 scale = random->Below(1u << bits);
     if (intensity) scale = random->Below(std::min(7u, (1u << bits) - 1));
@@ -93,7 +93,7 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
         region1 = info.blockType == 2 && !info.mixed ? bands.shortBand[3] * 3u : bands.longBand[8];
         region2 = MP3_LINES;
     }
-    // The right channel of intensity stereo ends early: positions begin behind it.
+    // Intensity positions start above the last used band of the right channel, so leave room for them.
     const u32 most = IsIntensity(shape, channel) ? 4 + random->Below(60) : 1 + random->Below(MP3_LINES / 2);
     for (; info.pairs < most && part->data.bits < PART_BITS - 300; ++info.pairs) {
         const u32 line = info.pairs * 2;
@@ -104,7 +104,7 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
     }
     info.quadrupleTable = random->Below(2);
     const u32 room = (MP3_LINES - info.pairs * 2) / 4;
-    // Decoders disagree where positions begin when that channel is silent.
+    // Decoders disagree where positions start when the right channel is silent.
     const bool mustSound = IsIntensity(shape, channel);
     for (u32 i = std::max(random->Below(std::min(room, 30u) + 1), u32{mustSound}); i; --i) {
         const u32 ones = mustSound && i == 1 ? 1 + random->Below(15) : random->Below(16);
@@ -115,7 +115,7 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
         for (u32 bit = 8; bit; bit >>= 1)
             if (ones & bit) part->data.Write(random->Below(2), 1);
     }
-    // Loud enough for faults to be heard, and no louder than full.
+    // Loud enough to show errors, without clipping.
     info.globalGain = 210 - static_cast<u32>(4 * (4 / 3.0 * std::log2(highest) + 5));
 }
 
@@ -188,7 +188,7 @@ std::vector<u8> Mp3WriteFrames(const Mp3FrameShape & shape, u32 frames, TestRand
     for (; frames; --frames) {
         Mp3Part parts[2][2];
         for (auto & granule : parts) {
-            // Both channels have the same blocks, or the joint spectrum would make no sense.
+            // Joint stereo needs the same block types in both channels.
             const Mp3Blocks blocks =
                 shape.blocks == MP3_BLOCKS_ANY ? static_cast<Mp3Blocks>(random->Below(3)) : shape.blocks;
             static constexpr u32 LONG_TYPES[] = {0, 0, 1, 3};

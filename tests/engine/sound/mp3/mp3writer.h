@@ -1,4 +1,4 @@
-// mp3writer.h - frames that no encoder writes: every table of codes, intensity stereo, mixed blocks.
+// mp3writer.h - writes valid MP3 frames that encoders do not produce, with any Huffman table and block type.
 #pragma once
 #include "engine/sound/mp3/mp3int.h"
 #include "testlib/test.h"
@@ -33,10 +33,10 @@ struct Mp3FrameShape {
     Mp3Blocks blocks;
 };
 
-// Random values in random codes, in one frame after the other.
+// Writes frames with random values and Huffman tables.
 std::vector<u8> Mp3WriteFrames(const Mp3FrameShape & shape, u32 frames, TestRandom * random);
 
-// A frame around main data of the caller's own.
+// Writes one frame with the given main data.
 struct Mp3Part {
     Mp3Granule info;
     Mp3BitWriter data;
