@@ -73,10 +73,11 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
     while ((m_flags & AGENT_FLAG_COLLIDE) && (m_velocity.x != 0 || m_velocity.y != 0)) {
         Coord2f centre = {};
         f32 obstacleRadius = 0;
-        const f32 ms = 1000 * MapQueryPathObstacle(point, m_velocity, m_boundingRadius, CollisionRect(),
-                                                   &centre, &obstacleRadius);
-        if (!(ms < 0.5f)) {  // also true for NaN
-            if (ms < static_cast<f32>(AGENT_NEVER)) m_timeObstacleEvent = AddDelay(time, std::round(ms));
+        const f32 contactMs = 1000 * MapQueryPathObstacle(point, m_velocity, m_boundingRadius,
+                                                          CollisionRect(), &centre, &obstacleRadius);
+        if (!(contactMs < 0.5f)) {  // also true for NaN
+            if (contactMs < static_cast<f32>(AGENT_NEVER))
+                m_timeObstacleEvent = AddDelay(time, std::round(contactMs));
             break;
         }
         hasChanged = true;
