@@ -240,22 +240,23 @@ AudioResult SystemI::Set3DSettings(f32 newDoppler, f32 newUnits, f32 newRolloff)
     return RESULT_OK;
 }
 
-AudioResult SystemI::Set3DListener(u32 listener, const Coord3f * position, const Coord3f * velocity,
+AudioResult SystemI::Set3DListener(u32 index, const Coord3f * position, const Coord3f * velocity,
                                    const Coord3f * forward, const Coord3f * up) {
-    if (listener >= MAX_LISTENERS) return RESULT_BAD_ARGUMENT;
-    Listener & l = listeners[listener];
+    if (index >= MAX_LISTENERS) return RESULT_BAD_ARGUMENT;
+    Listener & listener = listeners[index];
     const auto set = [](Coord3f * to, const Coord3f * from, bool * changed) {
         if (!from || *from == *to) return;
         *to = *from;
         *changed = true;
     };
-    set(&l.position, position, &l.moved);
-    set(&l.velocity, velocity, &l.moved);
-    set(&l.forward, forward, &l.turned);
-    set(&l.up, up, &l.turned);
+    set(&listener.position, position, &listener.moved);
+    set(&listener.velocity, velocity, &listener.moved);
+    set(&listener.forward, forward, &listener.turned);
+    set(&listener.up, up, &listener.turned);
     const f32 sign = flags & AUDIO_INIT_RIGHT_HANDED ? -1.0f : 1.0f;
-    const Coord3f u = {l.up.x, l.up.y, l.up.z * sign}, f = {l.forward.x, l.forward.y, l.forward.z * sign};
-    l.right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
+    const Coord3f u = {listener.up.x, listener.up.y, listener.up.z * sign},
+                  f = {listener.forward.x, listener.forward.y, listener.forward.z * sign};
+    listener.right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
     return RESULT_OK;
 }
 

@@ -79,7 +79,7 @@ public:
     AudioResult SetSpeakerMode(AudioSpeakerMode mode);
     AudioResult SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active);
     AudioResult Set3DSettings(f32 doppler, f32 unitsPerMetre, f32 rolloff);
-    AudioResult Set3DListener(u32 listener, const Coord3f * position, const Coord3f * velocity,
+    AudioResult Set3DListener(u32 index, const Coord3f * position, const Coord3f * velocity,
                               const Coord3f * forward, const Coord3f * up);
 
     AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);

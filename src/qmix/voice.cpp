@@ -62,17 +62,18 @@ AudioResult Voice::SetPaused(bool paused) {
 // For voices without a speaker matrix: approximates it by a volume and a pan.
 AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!channel) return RESULT_BAD_HANDLE;
-    const SpeakerLevels & l = levels;
     if (channel->voiceCount > 1) {
-        const f32 speakerLevels[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
-                                     l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
+        const f32 speakerLevels[] = {levels.frontLeft,    levels.frontRight, levels.centre,
+                                     levels.lowFrequency, levels.backLeft,   levels.backRight,
+                                     levels.sideLeft,     levels.sideRight};
         if (soundChannel >= MAX_SPEAKERS) return RESULT_OK;
         SetPan(soundChannel & 1 ? 1 : -1);
         return SetVolume(speakerLevels[soundChannel]);
     }
-    const f32 left = l.frontLeft + l.backLeft + l.sideLeft, right = l.frontRight + l.backRight + l.sideRight;
+    const f32 left = levels.frontLeft + levels.backLeft + levels.sideLeft,
+              right = levels.frontRight + levels.backRight + levels.sideRight;
     SetPan(std::clamp(right - left, -1.0f, 1.0f));
-    return SetVolume(channel->volume * std::min(left + right + l.centre + l.lowFrequency, 1.0f));
+    return SetVolume(channel->volume * std::min(left + right + levels.centre + levels.lowFrequency, 1.0f));
 }
 
 AudioResult Voice::SetSpeakerLevels(u32, const f32 *, u32) {

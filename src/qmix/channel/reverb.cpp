@@ -62,18 +62,18 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
         return RESULT_BAD_REVERB_INSTANCE;
     Instance & instance = m_instances[properties.instance];
     instance.properties = ClampReverb(properties);
-    const ReverbProperties & p = instance.properties;
+    const ReverbProperties & clamped = instance.properties;
     if (instance.unit) {
         // All parameters after the dry level.
         f32 values[ROOM_VALUE_COUNT];
-        ToRoomValues(p, values);
+        ToRoomValues(clamped, values);
         for (u32 i = ROOM_LEVEL; i < ROOM_VALUE_COUNT; ++i) instance.unit->SetParameter(i, values[i]);
-        const bool isAudible = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
+        const bool isAudible = m_kind != REVERB_NO_ZONE || clamped.environment != REVERB_NO_ENVIRONMENT;
         instance.unit->SetActive(isAudible);
         // Discards old echoes, which would be audible when the unit is activated again.
         if (!isAudible) instance.unit->Reset();
     }
-    if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);
+    if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(clamped);
     return RESULT_OK;
 }
 

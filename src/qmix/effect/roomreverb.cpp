@@ -108,20 +108,20 @@ void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) con
 }
 
 void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
-    Settings & s = m_settings;
-    s.dry = values[ROOM_DRY] <= -10000 ? 0 : FromDecibels(values[ROOM_DRY] * 0.01f);
-    s.input = 1 - GetPole(FromDecibels(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
-    s.reflections = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
-    s.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
+    Settings & settings = m_settings;
+    settings.dry = values[ROOM_DRY] <= -10000 ? 0 : FromDecibels(values[ROOM_DRY] * 0.01f);
+    settings.input = 1 - GetPole(FromDecibels(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
+    settings.reflections = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
+    settings.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
     const f32 start = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
     for (u32 i = 0; i < LINES; ++i) {
         const f32 delay = i ? TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
-        s.tailTaps[i] = std::max(static_cast<u32>((start + delay) * m_rate), 1u) - 1;
+        settings.tailTaps[i] = std::max(static_cast<u32>((start + delay) * m_rate), 1u) - 1;
     }
     const f32 angle = values[ROOM_DIFFUSION] * 0.01f * PI / 4;
-    s.rotation = std::tan(angle);
-    s.normalization = std::pow(std::cos(angle), 3.0f);
-    SetLines(values, &s);
+    settings.rotation = std::tan(angle);
+    settings.normalization = std::pow(std::cos(angle), 3.0f);
+    SetLines(values, &settings);
     SetShelf(values[ROOM_LF] * 0.01f, values[ROOM_LF_REFERENCE]);
     m_changed = true;
 }

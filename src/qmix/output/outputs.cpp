@@ -59,12 +59,12 @@ public:
 
 private:
     static void MixDueBlocks(void * param) {
-        OutputNoSound & o = *static_cast<OutputNoSound *>(param);
-        const u64 ms = (HostCounter() - o.m_startTicks) / (HOST_COUNTER_FREQUENCY / 1000);
-        const u64 dueFrames = ms * o.system->settings.rate / 1000;
-        for (; o.m_mixedFrames + o.system->settings.blockSamples <= dueFrames;
-             o.m_mixedFrames += o.system->settings.blockSamples)
-            o.OutputStepped::Update();
+        OutputNoSound & self = *static_cast<OutputNoSound *>(param);
+        const u64 ms = (HostCounter() - self.m_startTicks) / (HOST_COUNTER_FREQUENCY / 1000);
+        const u64 dueFrames = ms * self.system->settings.rate / 1000;
+        for (; self.m_mixedFrames + self.system->settings.blockSamples <= dueFrames;
+             self.m_mixedFrames += self.system->settings.blockSamples)
+            self.OutputStepped::Update();
     }
 
     u64 m_startTicks = 0;

@@ -35,7 +35,7 @@ public:
         // Once per block, but at least four times per queue length, for short queues.
         const u32 queueMs = m_capacity * 1000 / settings.rate;
         const u32 periodMs = queueMs / std::max(settings.blocks, 4u);
-        return m_thread.Start("QMIX mixer thread", Fill, this, std::max(periodMs, 1u), true)
+        return m_thread.Start("QMIX mixer thread", MixAhead, this, std::max(periodMs, 1u), true)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }
@@ -74,30 +74,31 @@ private:
         m_lastDiscard = now;
     }
 
-    static void Fill(void * param) {
-        OutputWasapi & o = *static_cast<OutputWasapi *>(param);
-        const u32 frames = o.system->settings.blockSamples;
-        if (o.m_lost)
-            o.DiscardPlayed();
+    static void MixAhead(void * param) {
+        OutputWasapi & self = *static_cast<OutputWasapi *>(param);
+        const u32 frames = self.system->settings.blockSamples;
+        if (self.m_lost)
+            self.DiscardPlayed();
         else
-            o.m_isDiscarding = false;
-        while (o.m_capacity - (o.m_written - o.m_consumed) >= frames) {
-            o.system->graph.Mix(o.m_block.data(), frames);
-            const u64 at = o.m_written % o.m_capacity;  // a multiple of the block size, so no block wraps
-            std::copy(o.m_block.begin(), o.m_block.end(),
-                      o.m_queue.begin() + static_cast<iptr>(at * o.m_channels));
-            o.m_written += frames;
+            self.m_isDiscarding = false;
+        while (self.m_capacity - (self.m_written - self.m_consumed) >= frames) {
+            self.system->graph.Mix(self.m_block.data(), frames);
+            // The capacity is a multiple of the block size, so no block wraps.
+            const u64 at = self.m_written % self.m_capacity;
+            std::copy(self.m_block.begin(), self.m_block.end(),
+                      self.m_queue.begin() + static_cast<iptr>(at * self.m_channels));
+            self.m_written += frames;
         }
     }
 
     static void OnAudioCallback(void * param, f32 * frames, u32 count) {
-        OutputWasapi & o = *static_cast<OutputWasapi *>(param);
-        const u32 ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_consumed, count));
+        OutputWasapi & self = *static_cast<OutputWasapi *>(param);
+        const u32 ready = static_cast<u32>(std::min<u64>(self.m_written - self.m_consumed, count));
         for (u32 i = 0; i < ready; ++i)
-            std::copy_n(o.m_queue.data() + (o.m_consumed + i) % o.m_capacity * o.m_channels, o.m_channels,
-                        frames + i * o.m_channels);
-        std::fill_n(frames + ready * o.m_channels, (count - ready) * o.m_channels, 0.0f);
-        o.m_consumed += ready;
+            std::copy_n(self.m_queue.data() + (self.m_consumed + i) % self.m_capacity * self.m_channels,
+                        self.m_channels, frames + i * self.m_channels);
+        std::fill_n(frames + ready * self.m_channels, (count - ready) * self.m_channels, 0.0f);
+        self.m_consumed += ready;
     }
 
     u32 m_device = 0;  // host index

@@ -67,17 +67,17 @@ public:
 
 private:
     static void OnAudioCallback(void * param, f32 * to, u32 count) {
-        OutputWinMm & o = *static_cast<OutputWinMm *>(param);
-        const u32 channels = o.system->settings.outputChannels;
-        const CritSectGuard guard(&o.m_lock);
+        OutputWinMm & self = *static_cast<OutputWinMm *>(param);
+        const u32 channels = self.system->settings.outputChannels;
+        const CritSectGuard guard(&self.m_lock);
         while (count) {
-            const u32 frame = static_cast<u32>(o.m_played % o.m_frames),
-                      chunkFrames = std::min(count, o.m_frames - frame);
-            f32 * const from = o.m_ring.data() + frame * channels;
+            const u32 frame = static_cast<u32>(self.m_played % self.m_frames),
+                      chunkFrames = std::min(count, self.m_frames - frame);
+            f32 * const from = self.m_ring.data() + frame * channels;
             std::copy_n(from, chunkFrames * channels, to);
             std::fill_n(from, chunkFrames * channels, 0.0f);
             to += chunkFrames * channels;
-            o.m_played += chunkFrames;
+            self.m_played += chunkFrames;
             count -= chunkFrames;
         }
     }

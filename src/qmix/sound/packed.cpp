@@ -103,14 +103,15 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
     for (u32 i = 2 * channels; i < samples * channels; ++i) {
         const u32 at = i - 2 * channels;
         const i32 code = at & 1 ? codes[at / 2] & 15 : codes[at / 2] >> 4;
-        State & s = states[i % channels];
-        const i64 predicted =
-            (i64{s.previous} * s.coefficients[0] + i64{s.beforePrevious} * s.coefficients[1]) >> 8;
-        const i64 value = predicted + i64{code & 8 ? code - 16 : code} * s.step;
-        s.beforePrevious = s.previous;
-        s.previous = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
-        s.step = static_cast<i32>(std::clamp<i64>(i64{s.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
-        to[i] = static_cast<i16>(s.previous);
+        State & state = states[i % channels];
+        const i64 predicted = (i64{state.previous} * state.coefficients[0] +
+                               i64{state.beforePrevious} * state.coefficients[1]) >>
+                              8;
+        const i64 value = predicted + i64{code & 8 ? code - 16 : code} * state.step;
+        state.beforePrevious = state.previous;
+        state.previous = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
+        state.step = static_cast<i32>(std::clamp<i64>(i64{state.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
+        to[i] = static_cast<i16>(state.previous);
     }
     return samples;
 }
