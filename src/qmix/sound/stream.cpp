@@ -224,8 +224,8 @@ AudioResult StreamVoice::Prime(u32 startPosition) {
     system = m_stream->system;
     const AudioResult result = m_stream->Seek(startPosition);
     if (result && result != RESULT_FILE_NO_SEEK) return result;
-    Restart(result ? m_stream->GetNextPosition()
-                   : startPosition);  // a broadcast continues at its current position
+    // A broadcast cannot seek, and continues at its current position.
+    Restart(result ? m_stream->GetNextPosition() : startPosition);
     return Fill();
 }
 
