@@ -4,7 +4,7 @@
 #include "engine/gr/math/grvec.h"
 #include <algorithm>
 
-static f32 Root(f32 value) { return value > 0 ? MathFastSqrt(value) : 0; }
+static f32 SqrtOrZero(f32 value) { return value > 0 ? MathFastSqrt(value) : 0; }
 
 static Coord3f Min(const Coord3f & a, const Coord3f & b) {
     return {std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)};
@@ -15,7 +15,7 @@ static Coord3f Max(const Coord3f & a, const Coord3f & b) {
 
 GrBound GrBoundFromBox(const Coord3f & min, const Coord3f & max) {
     const Coord3f extent = (max - min) * 0.5f;
-    return {(min + max) * 0.5f, Root(MathLengthSq3(extent)), extent};
+    return {(min + max) * 0.5f, SqrtOrZero(MathLengthSq3(extent)), extent};
 }
 
 GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
@@ -29,10 +29,11 @@ GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
         max = Max(max, point);
     }
     const Coord3f center = (min + max) * 0.5f;
-    f32 farthest = 0;
+    f32 maxDistanceSq = 0;
     for (u32 i = 0; i < count; ++i)
-        farthest = std::max(farthest, MathLengthSq3(MemLoad<Coord3f>(source + usize{i} * stride) - center));
-    return {center, Root(farthest), max - center};
+        maxDistanceSq =
+            std::max(maxDistanceSq, MathLengthSq3(MemLoad<Coord3f>(source + usize{i} * stride) - center));
+    return {center, SqrtOrZero(maxDistanceSq), max - center};
 }
 
 GrBound GrSphereBox::Bound() const {
@@ -42,7 +43,7 @@ GrBound GrSphereBox::Bound() const {
     const Coord3f top = {high[0], high[1], high[2]};
     const Coord3f center = (Coord3f{low[0], low[1], low[2]} + top) * 0.5f;
     const Coord3f extent = top - center;
-    return {center, Root(MathLengthSq3(extent)), extent};
+    return {center, SqrtOrZero(MathLengthSq3(extent)), extent};
 }
 
 GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres) {
@@ -62,32 +63,34 @@ bool GrBoundOverlapsBox(const GrBound & bound, const Coord3f & min, const Coord3
     return low.x < high.x && low.y < high.y && low.z < high.z;
 }
 
-struct RayMiss {
-    f32 along;       // where the ray passes the centre, not before its start
-    f32 distanceSq;  // from there to the centre
+struct ClosestApproach {
+    // Distance from the ray's start to the point nearest to the centre, at least 0.
+    f32 rayDistance;
+    f32 centerDistanceSq;
 };
 
-static RayMiss MeasureRay(const GrBound & bound, const Coord3f & origin, const Coord3f & direction) {
+static ClosestApproach FindClosestApproach(const GrBound & bound, const Coord3f & origin,
+                                           const Coord3f & direction) {
     const Coord3f toCenter = bound.center - origin;
-    const f32 along = MathDot3(toCenter, direction);
-    if (along <= 0) return {0, MathLengthSq3(toCenter)};
-    return {along, MathLengthSq3(toCenter - direction * along)};
+    const f32 rayDistance = MathDot3(toCenter, direction);
+    if (rayDistance <= 0) return {0, MathLengthSq3(toCenter)};
+    return {rayDistance, MathLengthSq3(toCenter - direction * rayDistance)};
 }
 
 f32 GrBoundRayDistance(const GrBound & bound, const Coord3f & origin, const Coord3f & direction) {
-    const RayMiss miss = MeasureRay(bound, origin, direction);
-    const f32 halfSq = bound.sphereRadius * bound.sphereRadius - miss.distanceSq;
-    if (!(halfSq >= 0)) return std::numeric_limits<f32>::infinity();
-    return std::max(0.0f, miss.along - Root(halfSq));
+    const ClosestApproach closest = FindClosestApproach(bound, origin, direction);
+    const f32 halfChordSq = bound.sphereRadius * bound.sphereRadius - closest.centerDistanceSq;
+    if (!(halfChordSq >= 0)) return std::numeric_limits<f32>::infinity();
+    return std::max(0.0f, closest.rayDistance - SqrtOrZero(halfChordSq));
 }
 
 bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const Coord3f & direction,
                           f32 slope) {
-    const RayMiss miss = MeasureRay(bound, origin, direction);
-    return miss.along * slope + bound.sphereRadius >= Root(miss.distanceSq);
+    const ClosestApproach closest = FindClosestApproach(bound, origin, direction);
+    return closest.rayDistance * slope + bound.sphereRadius >= SqrtOrZero(closest.centerDistanceSq);
 }
 
-// The corner of the box that lies farthest inside the plane decides.
+// If the corner farthest inside the plane is outside, the whole box is.
 static bool IsBoxOutside(const GrBound & bound, const GrPlane & plane) {
     const Coord3f & n = plane.n;
     const Coord3f & e = bound.boxExtent;
@@ -96,11 +99,11 @@ static bool IsBoxOutside(const GrBound & bound, const GrPlane & plane) {
     return MathDot3(n, corner) + plane.d > 0;
 }
 
-static bool IsHidden(const GrBound & bound, const GrFrustum & frustum) {
-    static constexpr u32 PLANES = 5;
-    for (u32 i = 0; i + PLANES <= frustum.occluderPlaneCount; i += PLANES) {
+static bool IsOccluded(const GrBound & bound, const GrFrustum & frustum) {
+    static constexpr u32 PLANES_PER_OCCLUDER = 5;
+    for (u32 i = 0; i + PLANES_PER_OCCLUDER <= frustum.occluderPlaneCount; i += PLANES_PER_OCCLUDER) {
         const GrPlane * planes = frustum.occluderPlanes + i;
-        if (std::all_of(planes, planes + PLANES, [&](const GrPlane & plane) {
+        if (std::all_of(planes, planes + PLANES_PER_OCCLUDER, [&](const GrPlane & plane) {
                 return GrBoundPlaneDistance(bound, plane) <= -bound.sphereRadius;
             }))
             return true;
@@ -108,7 +111,8 @@ static bool IsHidden(const GrBound & bound, const GrFrustum & frustum) {
     return false;
 }
 
-static __m128 SideDistances(const Coord3f & p, const GrPlane * planes) {  // of four planes
+// Distances of a point from the four side planes.
+static __m128 DistancesToSides(const Coord3f & p, const GrPlane * planes) {
     __m128 x = _mm_loadu_ps(&planes[0].n.x), y = _mm_loadu_ps(&planes[1].n.x),
            z = _mm_loadu_ps(&planes[2].n.x), d = _mm_loadu_ps(&planes[3].n.x);
     _MM_TRANSPOSE4_PS(x, y, z, d);
@@ -120,28 +124,29 @@ bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) 
     static constexpr u32 FAR_PLANE = 4;
     const f32 radius = bound.sphereRadius;
     const f32 minExtent = std::min({bound.boxExtent.x, bound.boxExtent.y, bound.boxExtent.z});
-    u32 straddled = 0;  // planes that cut the sphere: the box must be looked at
+    u32 crossedPlanes = 0;  // a bit for each plane that the sphere crosses: test the box, too
     *depth = 0;
 
-    const f32 toFar = GrBoundPlaneDistance(bound, frustum.planes[FAR_PLANE]);
-    if (toFar > radius || toFar < -frustum.depth - radius) return false;
-    if (toFar > minExtent) straddled |= 1u << FAR_PLANE;
-    f32 toSides[4];
-    _mm_storeu_ps(toSides, SideDistances(bound.center, frustum.planes));
+    const f32 farDistance = GrBoundPlaneDistance(bound, frustum.planes[FAR_PLANE]);
+    if (farDistance > radius || farDistance < -frustum.depth - radius) return false;
+    if (farDistance > minExtent) crossedPlanes |= 1u << FAR_PLANE;
+    f32 sideDistances[4];
+    _mm_storeu_ps(sideDistances, DistancesToSides(bound.center, frustum.planes));
     for (u32 side = 0; side < 2; ++side) {
-        // Wholly inside one of them, only the opposite one can cut it.
-        const u32 plane = toSides[side] < -radius ? side + 2 : side;
-        const f32 distance = toSides[plane];
+        // If the sphere is completely inside one side plane, it can only cross the opposite one.
+        const u32 plane = sideDistances[side] < -radius ? side + 2 : side;
+        const f32 distance = sideDistances[plane];
         if (distance > radius) return false;
-        if (distance > minExtent) straddled |= 1u << plane;
+        if (distance > minExtent) crossedPlanes |= 1u << plane;
     }
-    for (; straddled; straddled &= straddled - 1) {
-        if (IsBoxOutside(bound, frustum.planes[__builtin_ctz(straddled)])) return false;
+    for (; crossedPlanes; crossedPlanes &= crossedPlanes - 1) {
+        if (IsBoxOutside(bound, frustum.planes[__builtin_ctz(crossedPlanes)])) return false;
     }
-    if (IsHidden(bound, frustum)) return false;
+    if (IsOccluded(bound, frustum)) return false;
 
-    const f32 nearest = toFar + frustum.depth - radius;
-    const f32 mapped = static_cast<f32>(nearest * (1023.0 / 1024) / frustum.depth + 1.0 / 1024);
-    *depth = mapped == mapped ? mapped : 1.0f / 1024;
+    const f32 frontDistance = farDistance + frustum.depth - radius;
+    const f32 normalizedDepth =
+        static_cast<f32>(frontDistance * (1023.0 / 1024) / frustum.depth + 1.0 / 1024);
+    *depth = normalizedDepth == normalizedDepth ? normalizedDepth : 1.0f / 1024;
     return true;
 }

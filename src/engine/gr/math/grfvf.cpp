@@ -5,33 +5,33 @@
 #include <smmintrin.h>
 #include <type_traits>
 
-static constexpr u32 VECTOR_BYTES = 12;
+static constexpr u32 VECTOR3_BYTES = 12;
 static constexpr u32 WORD_BYTES = 4;
 static constexpr u32 TEXCOORD_BYTES = 8;
-static constexpr u32 GROUP_OFFSET = VECTOR_BYTES;  // a format with groups has a position before them
-static constexpr GrFvf VECTORS = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
+static constexpr u32 GROUP_OFFSET = VECTOR3_BYTES;  // the group index follows the position
+static constexpr GrFvf TANGENT_SPACE = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
 
 // --- matrices -----------------------------------------------------------------------------------------
 
-// The matrix of the vertex at hand by its columns, so that one product makes all three coordinates. The
-// order of the sums is that of GrMatrixTransformPoint, and so are the bits.
-class Placement {
+// The matrix of the current vertex group, stored by columns, so that one multiplication yields all three coordinates.
+// Adds in the same order as GrMatrixTransformPoint, so the results are identical to the bit.
+class GroupTransform {
 public:
-    explicit Placement(const GrMatrix * matrices) : m_matrices(matrices) {}
+    explicit GroupTransform(const GrMatrix * matrices) : m_matrices(matrices) {}
 
-    void Select(u32 group) {
+    void SelectGroup(u32 group) {
         if (group == m_group) return;
         m_group = group;
         const f32(&m)[3][4] = m_matrices[group].m;
         for (u32 i = 0; i < 4; ++i) m_columns[i] = _mm_setr_ps(m[0][i], m[1][i], m[2][i], 0);
     }
-    __m128 Vector(__m128 v) const {
+    __m128 TransformVector(__m128 v) const {
         const __m128 x = _mm_mul_ps(m_columns[0], _mm_shuffle_ps(v, v, _MM_SHUFFLE(0, 0, 0, 0)));
         const __m128 y = _mm_mul_ps(m_columns[1], _mm_shuffle_ps(v, v, _MM_SHUFFLE(1, 1, 1, 1)));
         const __m128 z = _mm_mul_ps(m_columns[2], _mm_shuffle_ps(v, v, _MM_SHUFFLE(2, 2, 2, 2)));
         return _mm_add_ps(_mm_add_ps(x, y), z);
     }
-    __m128 Point(__m128 p) const { return _mm_add_ps(Vector(p), m_columns[3]); }
+    __m128 TransformPoint(__m128 p) const { return _mm_add_ps(TransformVector(p), m_columns[3]); }
 
 private:
     const GrMatrix * m_matrices;
@@ -39,8 +39,8 @@ private:
     __m128 m_columns[4];
 };
 
-// Three floats. With another vertex behind this one a fourth may be read and written along: components are
-// written in their order, so the next one mends it.
+// Loads or stores three floats. Unless this is the last vertex, the fourth lane may touch the next four bytes:
+// attributes are written in order, so the next one overwrites it.
 template <bool IS_LAST>
 static __m128 LoadVector(const u8 * at) {
     if constexpr (!IS_LAST) return MemLoad<__m128>(at);
@@ -57,7 +57,7 @@ static void StoreVector(u8 * at, __m128 v) {
 
 // --- packed vectors -----------------------------------------------------------------------------------
 
-// A byte of the mantissa of a number between 1 and 2.
+// Packs each component into a byte: maps -1..1 to 1..2, and takes the top eight bits of the mantissa.
 static u32 PackVector(__m128 v) {
     constexpr f32 SCALE = 0.5f - 0x1p-21f;
     const __m128i bits = _mm_castps_si128(_mm_add_ps(_mm_mul_ps(v, _mm_set1_ps(SCALE)), _mm_set1_ps(1.5f)));
@@ -68,79 +68,81 @@ static u32 PackVector(__m128 v) {
 
 u32 GrVectorPack(const Coord3f & v) { return PackVector(_mm_setr_ps(v.x, v.y, v.z, 0)); }
 
-static constexpr bool BuildsFrame(GrFvf destFvf, GrFvf sourceFvf) {
-    return destFvf & ~sourceFvf & GR_FVF_TANGENT_FRAME && (sourceFvf & VECTORS) == VECTORS;
+static constexpr bool PacksTangentFrame(GrFvf destFvf, GrFvf sourceFvf) {
+    return destFvf & ~sourceFvf & GR_FVF_TANGENT_FRAME && (sourceFvf & TANGENT_SPACE) == TANGENT_SPACE;
 }
 
-// --- the conversion -----------------------------------------------------------------------------------
+// --- conversion ---------------------------------------------------------------------------------------
 
-// One loop for all formats. With formats known to the compiler every test below falls away.
+// One loop for all formats. If the formats are compile-time constants, all conditions are resolved at compile time.
 template <bool IS_LAST, class Dest, class Source, class Transform>
-static inline void ConvertRun(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
-                              const u8 *& source, u32 count, const GrMatrix * matrices) {
-    const GrFvf to = destType, from = sourceType;
+static inline void ConvertVertices(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
+                                   const u8 *& source, u32 count, const GrMatrix * matrices) {
+    const GrFvf toFvf = destType, fromFvf = sourceType;
     const bool transform = transformType;
-    Placement placement(matrices);
-    if (transform && count) placement.Select(0);
+    GroupTransform groupTransform(matrices);
+    if (transform && count) groupTransform.SelectGroup(0);
 
     for (; count; --count) {
         const u8 * vertex = source;
-        if (transform && from & GR_FVF_GROUP) placement.Select(vertex[GROUP_OFFSET]);
-        const auto turn = [&](const u8 * at) {
-            return transform ? placement.Vector(LoadVector<IS_LAST>(at)) : LoadVector<IS_LAST>(at);
+        if (transform && fromFvf & GR_FVF_GROUP) groupTransform.SelectGroup(vertex[GROUP_OFFSET]);
+        const auto loadVector = [&](const u8 * at) {
+            return transform ? groupTransform.TransformVector(LoadVector<IS_LAST>(at))
+                             : LoadVector<IS_LAST>(at);
         };
-        // Inlined by force: where the formats are known late, both pointers would live in memory otherwise.
-        const auto take = [&](GrFvf bit, u32 bytes, const auto & write) __attribute__((always_inline)) {
-            if (to & bit) {
-                if (from & bit)
-                    write(dest, source);
-                else
-                    std::memset(dest, 0, bytes);
-                dest += bytes;
-            }
-            if (from & bit) source += bytes;
-        };
+        // Forced inline: otherwise both pointers would be kept in memory when the formats are only known at run time.
+        const auto convertAttribute = [&](GrFvf bit, u32 bytes, const auto & write)
+                                          __attribute__((always_inline)) {
+                                              if (toFvf & bit) {
+                                                  if (fromFvf & bit)
+                                                      write(dest, source);
+                                                  else
+                                                      std::memset(dest, 0, bytes);
+                                                  dest += bytes;
+                                              }
+                                              if (fromFvf & bit) source += bytes;
+                                          };
         const auto copyWord = [](u8 * out, const u8 * in) { std::memcpy(out, in, WORD_BYTES); };
-        const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector<IS_LAST>(out, turn(in)); };
+        const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector<IS_LAST>(out, loadVector(in)); };
 
-        take(GR_FVF_POSITION, VECTOR_BYTES, [&](u8 * out, const u8 * in) {
+        convertAttribute(GR_FVF_POSITION, VECTOR3_BYTES, [&](u8 * out, const u8 * in) {
             const __m128 point = LoadVector<IS_LAST>(in);
-            StoreVector<IS_LAST>(out, transform ? placement.Point(point) : point);
+            StoreVector<IS_LAST>(out, transform ? groupTransform.TransformPoint(point) : point);
         });
-        take(GR_FVF_GROUP, WORD_BYTES, copyWord);
+        convertAttribute(GR_FVF_GROUP, WORD_BYTES, copyWord);
         const u8 * normal = source;
-        take(GR_FVF_NORMAL, VECTOR_BYTES, copyVector);
-        take(GR_FVF_DIFFUSE, WORD_BYTES, copyWord);
+        convertAttribute(GR_FVF_NORMAL, VECTOR3_BYTES, copyVector);
+        convertAttribute(GR_FVF_DIFFUSE, WORD_BYTES, copyWord);
         const u8 * tangent = source;
-        take(GR_FVF_TANGENT, VECTOR_BYTES, copyVector);
+        convertAttribute(GR_FVF_TANGENT, VECTOR3_BYTES, copyVector);
         const u8 * bitangent = source;
-        take(GR_FVF_BITANGENT, VECTOR_BYTES, copyVector);
+        convertAttribute(GR_FVF_BITANGENT, VECTOR3_BYTES, copyVector);
 
-        if (BuildsFrame(to, from)) {
-            MemStore(dest, PackVector(turn(normal)));
-            MemStore(dest + 4, PackVector(turn(tangent)));
-            MemStore(dest + 8, PackVector(turn(bitangent)));
-            dest += VECTOR_BYTES;
+        if (PacksTangentFrame(toFvf, fromFvf)) {
+            MemStore(dest, PackVector(loadVector(normal)));
+            MemStore(dest + 4, PackVector(loadVector(tangent)));
+            MemStore(dest + 8, PackVector(loadVector(bitangent)));
+            dest += VECTOR3_BYTES;
         } else {
-            take(GR_FVF_TANGENT_FRAME, VECTOR_BYTES,
-                 [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR_BYTES); });
+            convertAttribute(GR_FVF_TANGENT_FRAME, VECTOR3_BYTES,
+                             [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR3_BYTES); });
         }
-        const auto takeTwoSets = [&](GrFvf first) __attribute__((always_inline)) {
+        const auto convertTwoTexSets = [&](GrFvf first) __attribute__((always_inline)) {
             const auto copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
             const GrFvf both = first | first << 1;
-            if ((to & from & both) == both) {
+            if ((toFvf & fromFvf & both) == both) {
                 MemStore(dest, MemLoad<__m128i>(source));
                 dest += 2 * TEXCOORD_BYTES;
                 source += 2 * TEXCOORD_BYTES;
             } else {
-                take(first, TEXCOORD_BYTES, copy);
-                take(first << 1, TEXCOORD_BYTES, copy);
+                convertAttribute(first, TEXCOORD_BYTES, copy);
+                convertAttribute(first << 1, TEXCOORD_BYTES, copy);
             }
         };
-        takeTwoSets(0x0100);
-        takeTwoSets(0x0400);
-        takeTwoSets(0x1000);
-        takeTwoSets(0x4000);
+        convertTwoTexSets(0x0100);
+        convertTwoTexSets(0x0400);
+        convertTwoTexSets(0x1000);
+        convertTwoTexSets(0x4000);
     }
 }
 
@@ -148,8 +150,8 @@ template <class Dest, class Source, class Transform>
 static inline void Convert(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest, const u8 * source,
                            u32 count, const GrMatrix * matrices) {
     if (!count) return;
-    ConvertRun<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
-    ConvertRun<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
+    ConvertVertices<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
+    ConvertVertices<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
 }
 
 struct Converter {
@@ -160,25 +162,31 @@ struct Converter {
 };
 
 template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
-static void ConvertKnown(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices) {
+static void ConvertSpecialized(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices) {
     Convert(std::integral_constant<GrFvf, DEST>(), std::integral_constant<GrFvf, SOURCE>(),
             std::bool_constant<TRANSFORM>(), dest, source, count, matrices);
 }
 
 template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
-static constexpr Converter KNOWN = {DEST, SOURCE, TRANSFORM, ConvertKnown<DEST, SOURCE, TRANSFORM>};
+static constexpr Converter SPECIALIZED = {DEST, SOURCE, TRANSFORM,
+                                          ConvertSpecialized<DEST, SOURCE, TRANSFORM>};
 
-// The pairs that models, terrain and effects ask for every frame.
+// Format pairs that models, terrain and effects convert every frame.
 static constexpr Converter CONVERTERS[] = {
-    KNOWN<0x0005, 0x0007, true>,  KNOWN<0x0105, 0x0105, true>,  KNOWN<0x0101, 0x0103, true>,
-    KNOWN<0x0105, 0x0107, true>,  KNOWN<0x0305, 0x0305, true>,  KNOWN<0x0305, 0x0307, true>,
-    KNOWN<0x0705, 0x0705, true>,  KNOWN<0x0705, 0x0707, true>,  KNOWN<0x0F05, 0x0F05, true>,
-    KNOWN<0x0F05, 0x0F07, true>,  KNOWN<0x0005, 0x0107, true>,  KNOWN<0x0005, 0x0307, true>,
-    KNOWN<0x0005, 0x0707, true>,  KNOWN<0x0005, 0x0F07, true>,  KNOWN<0x0705, 0x0105, true>,
-    KNOWN<0x0705, 0x0305, true>,  KNOWN<0x0105, 0x0305, true>,  KNOWN<0x0141, 0x0135, false>,
-    KNOWN<0x0341, 0x0335, false>, KNOWN<0x0341, 0x0337, true>,  KNOWN<0x0343, 0x0337, false>,
-    KNOWN<0x0741, 0x0735, false>, KNOWN<0x0741, 0x0737, true>,  KNOWN<0x0743, 0x0737, false>,
-    KNOWN<0x0F41, 0x0F37, true>,  KNOWN<0x0F43, 0x0F37, false>, KNOWN<0x0F41, 0x0F35, false>,
+    SPECIALIZED<0x0005, 0x0007, true>,  SPECIALIZED<0x0105, 0x0105, true>,
+    SPECIALIZED<0x0101, 0x0103, true>,  SPECIALIZED<0x0105, 0x0107, true>,
+    SPECIALIZED<0x0305, 0x0305, true>,  SPECIALIZED<0x0305, 0x0307, true>,
+    SPECIALIZED<0x0705, 0x0705, true>,  SPECIALIZED<0x0705, 0x0707, true>,
+    SPECIALIZED<0x0F05, 0x0F05, true>,  SPECIALIZED<0x0F05, 0x0F07, true>,
+    SPECIALIZED<0x0005, 0x0107, true>,  SPECIALIZED<0x0005, 0x0307, true>,
+    SPECIALIZED<0x0005, 0x0707, true>,  SPECIALIZED<0x0005, 0x0F07, true>,
+    SPECIALIZED<0x0705, 0x0105, true>,  SPECIALIZED<0x0705, 0x0305, true>,
+    SPECIALIZED<0x0105, 0x0305, true>,  SPECIALIZED<0x0141, 0x0135, false>,
+    SPECIALIZED<0x0341, 0x0335, false>, SPECIALIZED<0x0341, 0x0337, true>,
+    SPECIALIZED<0x0343, 0x0337, false>, SPECIALIZED<0x0741, 0x0735, false>,
+    SPECIALIZED<0x0741, 0x0737, true>,  SPECIALIZED<0x0743, 0x0737, false>,
+    SPECIALIZED<0x0F41, 0x0F37, true>,  SPECIALIZED<0x0F43, 0x0F37, false>,
+    SPECIALIZED<0x0F41, 0x0F35, false>,
 };
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
@@ -188,8 +196,9 @@ void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, 
     const u8 * in = static_cast<const u8 *>(source);
     if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
     transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
-    if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // it would be moved twice
-    if (!transform && !BuildsFrame(destFvf, sourceFvf)) return GrFvfCopy(out, destFvf, in, sourceFvf, count);
+    if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // the device would transform it again
+    if (!transform && !PacksTangentFrame(destFvf, sourceFvf))
+        return GrFvfCopy(out, destFvf, in, sourceFvf, count);
 
     for (const Converter & converter : CONVERTERS)
         if (converter.dest == destFvf && converter.source == sourceFvf && converter.transform == transform)
@@ -202,7 +211,7 @@ void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf s
     ConvertFvf(dest, 0, destFvf, source, sourceFvf, count, matrices, false);
 }
 
-// --- the rest -----------------------------------------------------------------------------------------
+// --- helpers -------------------------------------------------------------------------------------------
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount) {
     return GR_FVF_POSITION | GR_FVF_TEXCOORDS(texSets) | (hasNormals ? GR_FVF_NORMAL : 0) |
@@ -220,8 +229,8 @@ void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normal
     for (u32 i = 0; i < count; ++i) {
         const Coord3f & n = normals[i];
         MemStore(out, positions[i]);
-        MemStore(out + VECTOR_BYTES, backFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
-        out += 2 * VECTOR_BYTES;
+        MemStore(out + VECTOR3_BYTES, backFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
+        out += 2 * VECTOR3_BYTES;
         std::memcpy(out, texCoords + usize{i} * 2 * texSets, texBytes);
         out += texBytes;
     }
@@ -236,14 +245,15 @@ void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, 
     u8 * at = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
     for (; count; --count, at += stride) {
         const Coord2f uv = MemLoad<Coord2f>(at);
-        Coord2f moved;
+        Coord2f transformed;
         if (!matrix.flags)
-            moved = {uv.x + m[0][3], uv.y + m[1][3]};
+            transformed = {uv.x + m[0][3], uv.y + m[1][3]};
         else if (matrix.flags == GR_MATRIX_SCALE)
-            moved = {m[0][0] * uv.x + m[0][3], m[1][1] * uv.y + m[1][3]};
+            transformed = {m[0][0] * uv.x + m[0][3], m[1][1] * uv.y + m[1][3]};
         else
-            moved = {m[0][0] * uv.x + m[0][1] * uv.y + m[0][3], m[1][0] * uv.x + m[1][1] * uv.y + m[1][3]};
-        MemStore(at, moved);
+            transformed = {m[0][0] * uv.x + m[0][1] * uv.y + m[0][3],
+                           m[1][0] * uv.x + m[1][1] * uv.y + m[1][3]};
+        MemStore(at, transformed);
     }
 }
 

@@ -1,28 +1,30 @@
-// grfvf.h - vertex arrays of any layout, converted into any other.
+// grfvf.h - converts vertex arrays between formats.
 //
-// A GrFvf says what a vertex holds (grtypes.h). What only the destination has is zero, what only the source
-// has is dropped; a packed tangent frame is made from the three vectors, never taken apart. Positions and
-// vectors can go through a matrix on the way: the one of the vertex's group when the source has groups,
-// else the first. Leaving groups behind always does that. Directions are turned, not normalised again.
+// A GrFvf lists the attributes of a vertex (grtypes.h). Attributes that only the destination has become zero; those
+// that only the source has are dropped. A packed tangent frame is built from normal, tangent and bitangent, but never
+// unpacked. Positions and vectors can be transformed on the way: by the matrix of the vertex's group if the source
+// has groups, else by the first matrix. If the destination has no groups but the source does, they are always
+// transformed. Transformed directions are not normalised again.
 //
-// Common pairs have a loop of their own; all give the same bytes. Functions of their arguments alone.
+// Common format pairs have specialised loops with identical results. All functions are pure.
 #pragma once
 #include "engine/gr/grtypes.h"
 #include "engine/gr/math/grmatrix.h"
 
-// destFirst: the vertex of dest to begin with. The matrices are read only when something goes through them.
+// destFirst: index of the first vertex to write. matrices: only read if the vertices are transformed.
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                 const GrMatrix * matrices, bool transform);
 
-// Position, normal and as many texture sets, from separate arrays; the sets of a vertex lie together.
+// Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. backFace: negates the
+// normals.
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
                   u32 texSets, bool backFace, u32 count);
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount);
-u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // bytes from the start of a vertex
-u32 GrVectorPack(const Coord3f & v);             // -1..1 in a byte each, as tangent frames hold them
+u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // in bytes, from the start of the vertex
+u32 GrVectorPack(const Coord3f & v);  // one byte per component, from -1 to 1, as in packed tangent frames
 
-// Texture set texSet of some vertices through the first two rows of a matrix.
+// Transforms one texture set of some vertices by the first two rows of a matrix.
 void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, u32 count,
                              const GrMatrix & matrix);
 

@@ -4,47 +4,49 @@
 #include <numeric>
 #include <utility>
 
-// Functions marked with it are entered only where the processor has AVX2.
-#define WIDE __attribute__((target("avx2")))
-#define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
+// Functions marked AVX2 are only called if the CPU supports it.
+#define AVX2 __attribute__((target("avx2")))
+#define AVX2_INLINE __attribute__((target("avx2"), always_inline)) inline
 
 static constexpr u32 WORD_BYTES = 4;
-static constexpr u32 LAST_BIT = 0x8000;  // of those that stand for a part
+static constexpr u32 LAST_ATTRIBUTE = 0x8000;  // highest bit of a GrFvf that stands for an attribute
 
-// --- part by part -------------------------------------------------------------------------------------
+// --- copying by attribute -------------------------------------------------------------------------------------
 
 template <u32 BYTES>
-static void CopyPart(u8 * dest, u32 destStride, const u8 * source, u32 sourceStride, u32 count) {
+static void CopyAttribute(u8 * dest, u32 destStride, const u8 * source, u32 sourceStride, u32 count) {
     for (; count; --count, dest += destStride, source += sourceStride) std::memcpy(dest, source, BYTES);
 }
 
-static void CopyParts(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf sourceFvf, u32 count) {
-    static constexpr u8 NOTHING[12] = {};
-    static constexpr decltype(&CopyPart<0>) COPY[] = {CopyPart<0>, CopyPart<4>, CopyPart<8>, CopyPart<12>};
+static void CopyAttributes(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf sourceFvf, u32 count) {
+    static constexpr u8 ZEROS[12] = {};
+    static constexpr decltype(&CopyAttribute<0>) COPY[] = {CopyAttribute<0>, CopyAttribute<4>,
+                                                           CopyAttribute<8>, CopyAttribute<12>};
     const u32 destStride = GrFvfGetStride(destFvf), sourceStride = GrFvfGetStride(sourceFvf);
-    for (GrFvf bit = 1; bit <= LAST_BIT; bit <<= 1) {
+    for (GrFvf bit = 1; bit <= LAST_ATTRIBUTE; bit <<= 1) {
         const u32 bytes = GrFvfGetStride(bit);
-        const bool isThere = sourceFvf & bit;
+        const bool hasAttribute = sourceFvf & bit;
         if (destFvf & bit) {
-            COPY[bytes / WORD_BYTES](dest, destStride, isThere ? source : NOTHING, isThere ? sourceStride : 0,
-                                     count);
+            COPY[bytes / WORD_BYTES](dest, destStride, hasAttribute ? source : ZEROS,
+                                     hasAttribute ? sourceStride : 0, count);
             dest += bytes;
         }
-        if (isThere) source += bytes;
+        if (hasAttribute) source += bytes;
     }
 }
 
-// --- streamed -----------------------------------------------------------------------------------------
+// --- copying with AVX2 -----------------------------------------------------------------------------------------
 
 namespace {
 
-constexpr i32 LANES = 8;  // words of a vector
+constexpr i32 LANES = 8;  // 32-bit words per AVX2 vector
 constexpr u32 VECTOR_BYTES = LANES * WORD_BYTES;
-constexpr i32 NOWHERE = -1;
+constexpr i32 NO_SOURCE = -1;
 
 bool HasAvx2() { return __builtin_cpu_supports("avx2"); }
 
-// So many vertices that they fill whole vectors.
+// The smallest number of vertices that fill whole vectors. After it, the mapping from source to destination words
+// repeats.
 template <GrFvf TO, GrFvf FROM>
 struct Period {
     static constexpr i32 TO_WORDS = GrFvfGetStride(TO) / WORD_BYTES;
@@ -52,77 +54,77 @@ struct Period {
     static constexpr i32 VERTICES = LANES / std::gcd(LANES, TO_WORDS);
     static constexpr i32 VECTORS = VERTICES * TO_WORDS / LANES;
 
-    // Where the source has what belongs to this word of the destination.
-    static constexpr i32 Source(i32 word) {
+    // Index of the source word that is copied to this word of the destination.
+    static constexpr i32 SourceWord(i32 word) {
         i32 to = word / TO_WORDS * TO_WORDS, from = word / TO_WORDS * FROM_WORDS;
         for (GrFvf bit = 1;; bit <<= 1) {
             const i32 words = GrFvfGetStride(bit) / WORD_BYTES;
-            if (TO & bit && word < to + words) return FROM & bit ? from + word - to : NOWHERE;
+            if (TO & bit && word < to + words) return FROM & bit ? from + word - to : NO_SOURCE;
             if (TO & bit) to += words;
             if (FROM & bit) from += words;
         }
     }
 };
 
-// What one load of the source serves of a vector: its lanes from a given one up to `end`.
-struct Window {
-    i32 from;  // the first word that is loaded
+// A load of eight source words, and the lanes of the destination vector that it fills: from a given lane up to `end`.
+struct SourceLoad {
+    i32 from;  // index of the first source word
     i32 end;
-    i32 zeros;         // a bit a lane
-    bool isInPlace;    // each word is loaded into its lane
-    i32 order[LANES];  // else: the loaded word of each lane
+    i32 zeroLanes;     // one bit per lane that becomes zero
+    bool isAligned;    // the words are loaded directly into their lanes
+    i32 order[LANES];  // otherwise: which loaded word each lane takes
 };
 
-// first: the word of the destination in lane 0, as everywhere below.
+// first: index of the destination word in lane 0, here and below.
 template <class Map>
-constexpr Window OpenWindow(i32 first, i32 lane, i32 from, bool isInPlace) {
-    Window window = {from, lane, 0, isInPlace, {}};
-    for (; window.end < LANES; ++window.end) {
-        const i32 word = Map::Source(first + window.end), order = word - from;
-        if (word == NOWHERE)
-            window.zeros |= 1 << window.end;
-        else if (order >= LANES || (isInPlace && order != window.end))
+constexpr SourceLoad MakeLoad(i32 first, i32 lane, i32 from, bool isAligned) {
+    SourceLoad load = {from, lane, 0, isAligned, {}};
+    for (; load.end < LANES; ++load.end) {
+        const i32 word = Map::SourceWord(first + load.end), order = word - from;
+        if (word == NO_SOURCE)
+            load.zeroLanes |= 1 << load.end;
+        else if (order >= LANES || (isAligned && order != load.end))
             break;
         else
-            window.order[window.end] = order;
+            load.order[load.end] = order;
     }
-    return window;
+    return load;
 }
 
-// The one that serves most.
+// Chooses the load that fills the most lanes.
 template <class Map>
-constexpr Window FindWindow(i32 first, i32 lane) {
+constexpr SourceLoad FindBestLoad(i32 first, i32 lane) {
     i32 used = lane;
-    while (used < LANES - 1 && Map::Source(first + used) == NOWHERE) ++used;
-    const i32 from = Map::Source(first + used);
-    const Window inPlace = OpenWindow<Map>(first, lane, from - used, true);
-    const Window moved = OpenWindow<Map>(first, lane, from, false);
-    return inPlace.end >= moved.end ? inPlace : moved;
+    while (used < LANES - 1 && Map::SourceWord(first + used) == NO_SOURCE) ++used;
+    const i32 from = Map::SourceWord(first + used);
+    const SourceLoad aligned = MakeLoad<Map>(first, lane, from - used, true);
+    const SourceLoad permuted = MakeLoad<Map>(first, lane, from, false);
+    return aligned.end >= permuted.end ? aligned : permuted;
 }
 
-// A vector from its lane LANE on; the lanes before hold anything.
+// Assembles a destination vector from lane LANE on. The lanes before it are undefined.
 template <class Map, i32 FIRST, i32 LANE = 0>
-WIDE_INLINE __m256i Assemble(const u8 * source) {
-    static constexpr Window WINDOW = FindWindow<Map>(FIRST, LANE);
-    constexpr auto & ORDER = WINDOW.order;
+AVX2_INLINE __m256i AssembleVector(const u8 * source) {
+    static constexpr SourceLoad LOAD = FindBestLoad<Map>(FIRST, LANE);
+    constexpr auto & ORDER = LOAD.order;
     constexpr i32 BYTES = WORD_BYTES;
-    __m256i words = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + WINDOW.from * BYTES));
-    if constexpr (!WINDOW.isInPlace)
+    __m256i words = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + LOAD.from * BYTES));
+    if constexpr (!LOAD.isAligned)
         words = _mm256_permutevar8x32_epi32(words, _mm256_setr_epi32(ORDER[0], ORDER[1], ORDER[2], ORDER[3],
                                                                      ORDER[4], ORDER[5], ORDER[6], ORDER[7]));
-    if constexpr (WINDOW.zeros) words = _mm256_blend_epi32(words, _mm256_setzero_si256(), WINDOW.zeros);
-    if constexpr (WINDOW.end < LANES) {
-        const __m256i rest = Assemble<Map, FIRST, WINDOW.end>(source);
-        words = _mm256_blend_epi32(words, rest, 0xFF & 0xFF << WINDOW.end);
+    if constexpr (LOAD.zeroLanes) words = _mm256_blend_epi32(words, _mm256_setzero_si256(), LOAD.zeroLanes);
+    if constexpr (LOAD.end < LANES) {
+        const __m256i rest = AssembleVector<Map, FIRST, LOAD.end>(source);
+        words = _mm256_blend_epi32(words, rest, 0xFF & 0xFF << LOAD.end);
     }
     return words;
 }
 
 template <class Map, i32... VECTOR>
-WIDE void StreamPeriods(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, VECTOR...>) {
+AVX2 void StreamPeriods(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, VECTOR...>) {
     for (; count; --count) {
         (_mm256_storeu_si256(reinterpret_cast<__m256i *>(dest) + VECTOR,
-                             Assemble<Map, VECTOR * LANES>(source)),
+                             AssembleVector<Map, VECTOR * LANES>(source)),
          ...);
         dest += Map::VECTORS * VECTOR_BYTES;
         source += Map::VERTICES * Map::FROM_WORDS * WORD_BYTES;
@@ -130,8 +132,8 @@ WIDE void StreamPeriods(u8 * dest, const u8 * source, u32 count, std::integer_se
 }
 
 template <i32 FROM>
-u32 Word(const u8 * source) {
-    if constexpr (FROM == NOWHERE)
+u32 LoadWord(const u8 * source) {
+    if constexpr (FROM == NO_SOURCE)
         return 0;
     else
         return MemLoad<u32>(source + FROM * WORD_BYTES);
@@ -139,34 +141,34 @@ u32 Word(const u8 * source) {
 template <class Map, i32... WORD>
 void CopyVertices(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, WORD...>) {
     for (; count; --count) {
-        (MemStore(dest + WORD * WORD_BYTES, Word<Map::Source(WORD)>(source)), ...);
+        (MemStore(dest + WORD * WORD_BYTES, LoadWord<Map::SourceWord(WORD)>(source)), ...);
         dest += Map::TO_WORDS * WORD_BYTES;
         source += Map::FROM_WORDS * WORD_BYTES;
     }
 }
 
-// Vectors read up to seven words before and behind those that they need, so vertices at both ends go one by one;
-// at the start as many more as it takes to write aligned vectors.
+// AVX2 loads may read up to seven words before and after the words that they need, so the vertices at both ends are
+// copied one by one. More are copied at the start until the destination is aligned.
 template <GrFvf TO, GrFvf FROM>
 void Stream(u8 * dest, const u8 * source, u32 count) {
     using Map = Period<TO, FROM>;
     static constexpr u32 TO_BYTES = GrFvfGetStride(TO), FROM_BYTES = GrFvfGetStride(FROM);
-    static constexpr u32 MARGIN = (VECTOR_BYTES - WORD_BYTES + FROM_BYTES - 1) / FROM_BYTES;
-    const auto copy = [&](u32 vertices) {
+    static constexpr u32 MARGIN_VERTICES = (VECTOR_BYTES - WORD_BYTES + FROM_BYTES - 1) / FROM_BYTES;
+    const auto copySingly = [&](u32 vertices) {
         CopyVertices<Map>(dest, source, vertices, std::make_integer_sequence<i32, Map::TO_WORDS>());
         dest += usize{vertices} * TO_BYTES;
         source += usize{vertices} * FROM_BYTES;
         count -= vertices;
     };
-    if (!HasAvx2() || count < 2 * (MARGIN + Map::VERTICES)) return copy(count);
-    copy(MARGIN);
-    for (u32 i = 1; i < Map::VERTICES && reinterpret_cast<uptr>(dest) % VECTOR_BYTES; ++i) copy(1);
-    const u32 periods = (count - MARGIN) / Map::VERTICES, streamed = periods * Map::VERTICES;
+    if (!HasAvx2() || count < 2 * (MARGIN_VERTICES + Map::VERTICES)) return copySingly(count);
+    copySingly(MARGIN_VERTICES);
+    for (u32 i = 1; i < Map::VERTICES && reinterpret_cast<uptr>(dest) % VECTOR_BYTES; ++i) copySingly(1);
+    const u32 periods = (count - MARGIN_VERTICES) / Map::VERTICES, streamed = periods * Map::VERTICES;
     StreamPeriods<Map>(dest, source, periods, std::make_integer_sequence<i32, Map::VECTORS>());
     dest += usize{streamed} * TO_BYTES;
     source += usize{streamed} * FROM_BYTES;
     count -= streamed;
-    copy(count);
+    copySingly(count);
 }
 
 struct Streamer {
@@ -193,5 +195,5 @@ void GrFvfCopy(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf sourceFvf, u32
     for (const Streamer & streamer : STREAMERS)
         if (streamer.dest == destFvf && streamer.source == sourceFvf)
             return streamer.stream(dest, source, count);
-    CopyParts(dest, destFvf, source, sourceFvf, count);
+    CopyAttributes(dest, destFvf, source, sourceFvf, count);
 }

@@ -1,9 +1,9 @@
-// grfvfcopy.h - vertices whose parts only change places, for the conversion in grfvf.h.
+// grfvfcopy.h - converts vertices between formats if no value changes (used by grfvf.h).
 //
-// Between the usual formats they are streamed: the destination is written in whole vectors, each put together from
-// where the source keeps its words, no word twice. All else goes part by part.
+// Common format pairs are copied with AVX2: each vector of the destination is assembled from as few loads as
+// possible. All others are copied attribute by attribute.
 #pragma once
 #include "engine/gr/grtypes.h"
 
-// Parts that the source lacks become zero. Only the words of `count` vertices are read and written.
+// Attributes that the source lacks become zero. Never accesses memory outside of the `count` vertices.
 void GrFvfCopy(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf sourceFvf, u32 count);

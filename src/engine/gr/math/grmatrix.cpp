@@ -41,8 +41,8 @@ GrMatrix GrMatrixTranslateLocal(const GrMatrix & m, const Coord3f & offset) {
 Coord3f GrMatrixUntransformVector(const GrMatrix & m, const Coord3f & v) {
     VERIFY(!(m.flags & GR_MATRIX_NON_UNIFORM_SCALE));
     if (!m.flags) return v;
-    const Coord3f back = {MathDot3(Column(m, 0), v), MathDot3(Column(m, 1), v), MathDot3(Column(m, 2), v)};
-    return m.flags & GR_MATRIX_SCALE ? back * (1 / MathLengthSq3(Column(m, 0))) : back;
+    const Coord3f rotated = {MathDot3(Column(m, 0), v), MathDot3(Column(m, 1), v), MathDot3(Column(m, 2), v)};
+    return m.flags & GR_MATRIX_SCALE ? rotated * (1 / MathLengthSq3(Column(m, 0))) : rotated;
 }
 
 Coord3f GrMatrixUntransformPoint(const GrMatrix & m, const Coord3f & p) {
@@ -50,12 +50,12 @@ Coord3f GrMatrixUntransformPoint(const GrMatrix & m, const Coord3f & p) {
 }
 
 GrMatrix GrMatrixInvert(const GrMatrix & m) {
-    static constexpr f32 SMALLEST_DETERMINANT = 1e-8f;
+    static constexpr f32 MIN_DETERMINANT = 1e-8f;
     const Coord3f cofactors[3] = {MathVecCross(Row(m, 1), Row(m, 2)), MathVecCross(Row(m, 2), Row(m, 0)),
                                   MathVecCross(Row(m, 0), Row(m, 1))};
     const f32 determinant = MathDot3(Row(m, 0), cofactors[0]);
     GrMatrix out = {{}, m.flags};
-    if (!(determinant > SMALLEST_DETERMINANT)) return out;
+    if (!(determinant > MIN_DETERMINANT)) return out;
     const f32 scale = 1 / determinant;
     SetRow(&out, 0, Coord3f{cofactors[0].x, cofactors[1].x, cofactors[2].x} * scale);
     SetRow(&out, 1, Coord3f{cofactors[0].y, cofactors[1].y, cofactors[2].y} * scale);
@@ -75,26 +75,26 @@ GrMatrix GrMatrixInvertUniform(const GrMatrix & m) {
 
 f32 GrMatrixMaxScale(const GrMatrix & m) {
     if (!(m.flags & GR_MATRIX_SCALE)) return 1;
-    f32 largest = MathLengthSq3(Row(m, 0));
+    f32 maxLengthSq = MathLengthSq3(Row(m, 0));
     if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE)
-        largest = std::fmax(largest, std::fmax(MathLengthSq3(Row(m, 1)), MathLengthSq3(Row(m, 2))));
-    return MathFastSqrt(largest);
+        maxLengthSq = std::fmax(maxLengthSq, std::fmax(MathLengthSq3(Row(m, 1)), MathLengthSq3(Row(m, 2))));
+    return MathFastSqrt(maxLengthSq);
 }
 
-void GrMatrixStrip(GrMatrix * m, u32 what) {
-    if (what & GR_STRIP_TRANSLATION) GrMatrixSetTranslation(m, {});
-    if (what & GR_STRIP_ROTATION) {
+void GrMatrixStrip(GrMatrix * m, u32 components) {
+    if (components & GR_STRIP_TRANSLATION) GrMatrixSetTranslation(m, {});
+    if (components & GR_STRIP_ROTATION) {
         for (u32 row = 0; row < 3; ++row) {
-            const f32 length = what & GR_STRIP_SCALE ? 1 : MathFastSqrt(MathLengthSq3(Row(*m, row)));
+            const f32 length = components & GR_STRIP_SCALE ? 1 : MathFastSqrt(MathLengthSq3(Row(*m, row)));
             SetRow(m, row, {});
             m->m[row][row] = length;
         }
         m->flags &= ~GR_MATRIX_ROTATION;
-    } else if (what & GR_STRIP_SCALE) {
+    } else if (components & GR_STRIP_SCALE) {
         for (u32 row = 0; row < 3; ++row)
             SetRow(m, row, Row(*m, row) * MathFastRecipSqrt(MathLengthSq3(Row(*m, row))));
     }
-    if (what & GR_STRIP_SCALE) m->flags &= ~(GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE);
+    if (components & GR_STRIP_SCALE) m->flags &= ~(GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE);
 }
 
 static bool Differ(f32 a, f32 b) { return std::fabs(a - b) > SCALE_TOLERANCE; }

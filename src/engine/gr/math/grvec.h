@@ -1,4 +1,4 @@
-// grvec.h - written arithmetic on points and directions; each step is rounded to single precision.
+// grvec.h - operators for points and directions. Each operation is rounded to single precision.
 #pragma once
 #include "base/rtl/rtlmath.h"
 
