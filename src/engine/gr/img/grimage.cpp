@@ -13,10 +13,10 @@ namespace {
 struct Reader {
     bool (*probe)(const ImgFileData & file, ImgFileInfo * info);
     void (*decode)(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);
-    bool writesAll;  // also what the file lacks: the image need not be cleared before
+    bool fillsImage;  // also zeroes what the file lacks, so the image need not be cleared first
 };
 
-// In the order of asking: those that are surest of their kind first.
+// In probing order: formats with a reliable signature first.
 constexpr Reader READERS[] = {
     {ImgYtexProbe, ImgYtexDecode, true}, {ImgDdsProbe, ImgDdsDecode, false},
     {ImgBmpProbe, ImgBmpDecode, false},  {ImgDcxProbe, ImgDcxDecode, false},
@@ -25,7 +25,7 @@ constexpr Reader READERS[] = {
 };
 
 struct Writer {
-    const char16_t * ending;
+    const char16_t * extension;
     bool (*write)(const ImgFileImage & image, TArray<u8> * file);
 };
 
@@ -35,21 +35,22 @@ constexpr Writer WRITERS[] = {
     {u"raw", ImgRawWrite},       {u"rle", ImgBmpWriteRle},    {u"tga", ImgTgaWrite},
 };
 
-// The one gate for what files say of their size: everything behind it may multiply and allocate.
-bool PassGate(ImgFileInfo * info, u32 faces) {
-    if (!ImgFileFits(info->format, info->dims, faces)) return false;
+// Checks the size that a file declares, and clamps its level count. Later code may multiply and allocate without
+// checks.
+bool ValidateInfo(ImgFileInfo * info, u32 faces) {
+    if (!ImgIsSizeAllowed(info->format, info->dims, faces)) return false;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }
 
 const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
     for (const Reader & reader : READERS)
-        if (reader.probe(file, info)) return PassGate(info, 1) ? &reader : nullptr;
+        if (reader.probe(file, info)) return ValidateInfo(info, 1) ? &reader : nullptr;
     return nullptr;
 }
 
-// A P 8 image in the format of `info`, which needs no palette.
-ImgBits Depalettise(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
+// Converts a P 8 image to info.format, which needs no palette.
+ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
     ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
     u32 passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
                         info.dims, info.levels, 0);
@@ -58,13 +59,13 @@ ImgBits Depalettise(ImgBits image, const u32 * palette, const ImgFileInfo & info
 }
 
 template <class T>
-void Give(T * out, T value) {
+void SetOptional(T * out, T value) {
     if (out) *out = value;
 }
 
 }  // namespace
 
-bool ImgFileFits(GrFormat format, Coord2u dims, u32 faces) {
+bool ImgIsSizeAllowed(GrFormat format, Coord2u dims, u32 faces) {
     if (!dims.x || !dims.y || dims.x > IMG_MAX_SIDE || dims.y > IMG_MAX_SIDE) return false;
     return ImgCalcChainSize(format, dims, ImgCalcLevelCount(dims)) * faces <= IMG_MAX_BYTES;
 }
@@ -72,11 +73,11 @@ bool ImgFileFits(GrFormat format, Coord2u dims, u32 faces) {
 bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
                    Coord2u * dims, u32 * levels) {
     if (!VERIFY(bits || !palette)) return false;
-    Give(bits, ImgBits{});
-    Give<u32 *>(palette, nullptr);
-    Give(format, GR_FORMATS);
-    Give(dims, Coord2u{});
-    Give(levels, 0u);
+    SetOptional(bits, ImgBits{});
+    SetOptional<u32 *>(palette, nullptr);
+    SetOptional(format, GR_FORMATS);
+    SetOptional(dims, Coord2u{});
+    SetOptional(levels, 0u);
     if (!data || !bytes) return false;
 
     ImgFileData file(data, bytes);
@@ -84,24 +85,24 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     const Reader * reader = FindReader(file, &info);
     if (!reader) return false;
 
-    const bool dissolvesPalette = ImgFmtIsPaletted(info.format) && !palette;
-    if (dissolvesPalette && !ImgFileFits(GR_FORMAT_ARGB8888, info.dims, 1)) return false;
+    const bool removesPalette = ImgFmtIsPaletted(info.format) && !palette;
+    if (removesPalette && !ImgIsSizeAllowed(GR_FORMAT_ARGB8888, info.dims, 1)) return false;
 
-    if (bits || (format && dissolvesPalette)) {  // the format then depends on what the palette holds
+    if (bits || (format && removesPalette)) {  // the format depends on whether the palette is opaque
         u32 * filePalette = nullptr;
         ImgBits image =
-            ImgAlloc(info.format, info.dims, 0, &filePalette, reader->writesAll ? 0 : MEM_FLAG_ZERO);
+            ImgAlloc(info.format, info.dims, 0, &filePalette, reader->fillsImage ? 0 : MEM_FLAG_ZERO);
         reader->decode(file, info, image, filePalette);
-        if (dissolvesPalette) {
+        if (removesPalette) {
             info.format = ImgPalHasAlpha(filePalette) ? GR_FORMAT_ARGB8888 : GR_FORMAT_RGB888;
-            MemFree(std::exchange(image, bits ? Depalettise(image, filePalette, info) : nullptr));
+            MemFree(std::exchange(image, bits ? RemovePalette(image, filePalette, info) : nullptr));
         }
-        Give(bits, image);
-        Give(palette, filePalette);
+        SetOptional(bits, image);
+        SetOptional(palette, filePalette);
     }
-    Give(format, info.format);
-    Give(dims, info.dims);
-    Give(levels, info.levels);
+    SetOptional(format, info.format);
+    SetOptional(dims, info.dims);
+    SetOptional(levels, info.levels);
     return true;
 }
 
@@ -118,20 +119,20 @@ bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFo
 
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
                        u32 * levels) {
-    Give(faces, ImgCubeBits{});
-    Give(format, GR_FORMATS);
-    Give(dims, Coord2u{});
-    Give(levels, 0u);
+    SetOptional(faces, ImgCubeBits{});
+    SetOptional(format, GR_FORMATS);
+    SetOptional(dims, Coord2u{});
+    SetOptional(levels, 0u);
     ImgFileData file(data, data ? bytes : 0);
     ImgFileInfo info;
-    if (!ImgDdsProbeCube(file, &info) || !PassGate(&info, IMG_CUBE_FACES)) return false;
+    if (!ImgDdsProbeCube(file, &info) || !ValidateInfo(&info, IMG_CUBE_FACES)) return false;
     if (faces) {
         *faces = ImgAllocCube(info.format, info.dims, 0, MEM_FLAG_ZERO);
         ImgDdsDecodeCube(file, info, *faces);
     }
-    Give(format, info.format);
-    Give(dims, info.dims);
-    Give(levels, info.levels);
+    SetOptional(format, info.format);
+    SetOptional(dims, info.dims);
+    SetOptional(levels, info.levels);
     return true;
 }
 
@@ -139,12 +140,12 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
                    GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !ImgFmtIsPaletted(format)))
         return false;
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     if (!levels) return false;
     const char16_t * dot = StrRChr(fileName, u'.');
-    const char16_t * ending = dot ? dot + 1 : fileName;
+    const char16_t * extension = dot ? dot + 1 : fileName;
     for (const Writer & writer : WRITERS) {
-        if (StrCmpI(ending, writer.ending) != 0) continue;
+        if (StrCmpI(extension, writer.extension) != 0) continue;
         constexpr u32 CHUNK = 65536;
         file->SetCount(0);
         file->SetChunk(CHUNK);
@@ -180,7 +181,7 @@ void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgB
                 const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
     u32 passes =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
-               ImgCutLevels(dims, levels), bltFlags);
+               ImgClampLevelCount(dims, levels), bltFlags);
     GrImageReportSlowBlt("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
 }
 
@@ -193,7 +194,7 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, 
         !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & mask.x)) ||
         !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & mask.y)))
         return;
-    levels = std::min(ImgCutLevels(destDims, levels), ImgCutLevels(sourceDims, levels));
+    levels = std::min(ImgClampLevelCount(destDims, levels), ImgClampLevelCount(sourceDims, levels));
     u32 passes =
         ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
                    {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims, levels, bltFlags);
@@ -203,24 +204,25 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,
                       u32 levels, f32 sharpness) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided)) return;
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     if (levelsProvided >= levels) return;
 
-    bool inPlace = format == GR_FORMAT_ARGB8888;
-    ImgBits work = inPlace ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
-    if (!work) return;
-    u32 last = levelsProvided - 1;  // the others are made from it
-    if (!inPlace)
-        ImgBlt({work + last, nullptr, GR_FORMAT_ARGB8888, nullptr}, {bits + last, palette, format, nullptr},
-               ImgCalcLevelDims(dims, last), 1, 0);
+    bool isArgb = format == GR_FORMAT_ARGB8888;
+    ImgBits argbLevels = isArgb ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
+    if (!argbLevels) return;
+    u32 sourceLevel = levelsProvided - 1;  // the smaller levels are scaled from it
+    if (!isArgb)
+        ImgBlt({argbLevels + sourceLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
+               {bits + sourceLevel, palette, format, nullptr}, ImgCalcLevelDims(dims, sourceLevel), 1, 0);
     for (u32 level = levelsProvided; level < levels; level++)
-        ImgScale(reinterpret_cast<u32 *>(work[level]), ImgCalcLevelDims(dims, level),
-                 reinterpret_cast<u32 *>(work[level - 1]), ImgCalcLevelDims(dims, level - 1), sharpness);
-    if (inPlace) return;
+        ImgScale(reinterpret_cast<u32 *>(argbLevels[level]), ImgCalcLevelDims(dims, level),
+                 reinterpret_cast<u32 *>(argbLevels[level - 1]), ImgCalcLevelDims(dims, level - 1),
+                 sharpness);
+    if (isArgb) return;
     ImgBlt({bits + levelsProvided, palette, format, nullptr},
-           {work + levelsProvided, nullptr, GR_FORMAT_ARGB8888, nullptr},
+           {argbLevels + levelsProvided, nullptr, GR_FORMAT_ARGB8888, nullptr},
            ImgCalcLevelDims(dims, levelsProvided), levels - levelsProvided, 0);
-    MemFree(work);
+    MemFree(argbLevels);
 }
 
 void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord2u destDims,
@@ -230,17 +232,18 @@ void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord
         !VERIFY(sourceFormat < GR_FORMATS) || !VERIFY(sourceDims.x && sourceDims.y))
         return;
     constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
-    ImgBits from = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
-    ImgBits to = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
-    if ((from || sourceFormat == ARGB) && (to || destFormat == ARGB)) {
-        if (from)
-            ImgBlt({from, nullptr, ARGB, nullptr}, {&source, sourcePalette, sourceFormat, nullptr},
+    ImgBits argbSource = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
+    ImgBits argbDest = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
+    if ((argbSource || sourceFormat == ARGB) && (argbDest || destFormat == ARGB)) {
+        if (argbSource)
+            ImgBlt({argbSource, nullptr, ARGB, nullptr}, {&source, sourcePalette, sourceFormat, nullptr},
                    sourceDims, 1, 0);
-        ImgScale(reinterpret_cast<u32 *>(to ? to[0] : dest), destDims,
-                 reinterpret_cast<const u32 *>(from ? from[0] : source), sourceDims, sharpness);
-        if (to)
-            ImgBlt({&dest, destPalette, destFormat, nullptr}, {to, nullptr, ARGB, nullptr}, destDims, 1, 0);
+        ImgScale(reinterpret_cast<u32 *>(argbDest ? argbDest[0] : dest), destDims,
+                 reinterpret_cast<const u32 *>(argbSource ? argbSource[0] : source), sourceDims, sharpness);
+        if (argbDest)
+            ImgBlt({&dest, destPalette, destFormat, nullptr}, {argbDest, nullptr, ARGB, nullptr}, destDims, 1,
+                   0);
     }
-    MemFree(from);
-    MemFree(to);
+    MemFree(argbSource);
+    MemFree(argbDest);
 }

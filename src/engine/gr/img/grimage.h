@@ -1,15 +1,15 @@
-// grimage.h - image files in and out, and what else the renderer does with whole images.
+// grimage.h - reads and writes image files; converts, scales and copies whole images.
 //
-// The one door between file bytes and image blocks (img.h): decoding knows a file by its content, not by
-// its name; encoding goes by the name's ending. Image files are downloaded, so nothing in them is trusted:
-// sides are at most IMG_MAX_SIDE and the whole image, in every format that it passes through, at most IMG_MAX_BYTES
-// before anything is allocated; what a truncated file lacks reads as zeros.
+// Decoding recognises a file by its content, not by its name; encoding chooses the file type by the extension. Image
+// files are downloaded, so they are untrusted: before anything is allocated, each side is limited to IMG_MAX_SIDE,
+// and the image to IMG_MAX_BYTES in every format that it passes through. The missing part of a truncated file reads
+// as zeros.
 //
 //     read     ytex, yttx, dds, bmp, dcx, pcx, psd, tga
-//     written  the same, rle (a packed bmp), raw and jpg
+//     written  the same, rle (a run-length coded bmp), raw and jpg
 //
-// Whoever receives an image frees it with GrImageFree. Functions that return a bool give false when they
-// fail and leave nothing behind. "levels" of 0 mean the full chain. Any thread may call.
+// The caller frees images with GrImageFree. Functions that return a bool return false on failure, without any output.
+// 0 levels stand for the full mip chain. Any thread may call.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/mem.h"
@@ -27,9 +27,9 @@ inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 
 // ---- Files ----
 
-// Every out value may be null, but a palette is only given together with the bits. Without a palette asked
-// for, a P 8 image comes as RGB 888, or as ARGB 8888 if its palette is not opaque. The image has room for
-// its full chain; `levels` tells how many it holds. Unknown data gives false, GR_FORMATS and zeros.
+// All outputs are optional, but a palette is only returned together with the bits. If no palette is requested, a P 8
+// image is converted to RGB 888, or to ARGB 8888 if its palette has transparent entries. The image has memory for its
+// full mip chain; `levels` is how many levels the file had. For unknown data: false, GR_FORMATS and zeros.
 bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
                    Coord2u * dims, u32 * levels);
 bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFormat * format, Coord2u * dims,
@@ -37,39 +37,40 @@ bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFo
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
                        u32 * levels);
 
-// The name may be an ending alone: u"picture.tga", u".tga" and u"tga" mean the same.
+// fileName may also be just an extension: u"picture.tga", u".tga" and u"tga" are equivalent.
 bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
                    GrFormat format, Coord2u dims, u32 levels);
 bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims,
                  u32 levels);
 
-// Gives a ytex file that holds its largest level alone the rest of its chain. With a job, each call does one
-// step of the work and returns true until the last one, whose result is that of the whole and which clears
-// the job; start with a null job. Without one everything is done at once.
+// Adds the missing mip levels to a ytex file that only has its largest level. With a job, each call does one step and
+// returns true; start with a null job, which is null again after the last step. The last call returns whether the
+// file was completed. Without a job, everything is done in one call.
 struct ImgMipJob;
 bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, ImgMipJob ** job);
 
 // ---- Images ----
 
-// Writes to the log that a conversion went the long way, by ARGB 8888, so that whoever made the images can choose
-// formats that convert directly. Takes what ImgBlt or ImgBltRect returned.
+// Logs a conversion that needed an intermediate ARGB 8888 image, so that artists can choose formats that convert
+// directly. passes: the result of ImgBlt or ImgBltRect.
 void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
                           u32 bltFlags);
 
-// Converts whole levels of the same size.
+// Converts complete levels. Both images have the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
                 const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags);
 
-// Copies a rectangle of every level. All sides are powers of two, all edges lie on the destination's blocks.
+// Copies a rectangle on every level. All image sides must be powers of two; all edges must be multiples of the
+// destination's block size.
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
                     Coord2u destDims, ImgBits source, const u32 * sourcePalette, GrFormat sourceFormat,
                     const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
 
-// Fills the levels from levelsProvided on with the filter of ImgScale; any dims will do.
+// Builds the levels from levelsProvided on with ImgScale. Sides need not be powers of two.
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,
                       u32 levels, f32 sharpness);
 
-// One level of any format into one level of another size.
+// Scales one level of any format into one level of any format.
 void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord2u destDims,
                   const u8 * source, const u32 * sourcePalette, GrFormat sourceFormat, Coord2u sourceDims,
                   f32 sharpness);

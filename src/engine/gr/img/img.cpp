@@ -5,37 +5,37 @@
 
 namespace {
 
-constexpr u32 MIN_LEVEL_SLOTS = 12;  // room for levels that are added later
+constexpr u32 MIN_LEVEL_SLOTS = 12;  // so that levels can be added later without moving the pixels
 constexpr u32 SPARE_LEVEL_SLOTS = 5;
 constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * sizeof(u32);
 constexpr u64 LEVEL_ALIGN = 4;
-constexpr u64 MAX_SLACK = 4096;  // what the heap may add to a block
+constexpr u64 MAX_HEAP_OVERHEAD = 4096;  // the heap may return larger blocks than requested
 
 constexpr u64 AlignUp(u64 value, u64 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
 
-// Where everything lies in an image block: level table, palette, levels from the smallest to the largest.
+// Layout of an image block: level table, palette, then the levels from the smallest to the largest.
 struct Layout {
     u32 levels;
     u32 slots;
-    u64 levelsStart;
+    u64 pixelsOffset;
     u64 bytes;
 };
 
 Layout MakeLayout(GrFormat format, Coord2u dims, u32 levels, u32 slots, bool palette) {
     Layout layout = {levels, slots, slots * sizeof(u8 *) + (palette ? PALETTE_BYTES : 0), 0};
-    layout.bytes = layout.levelsStart;
+    layout.bytes = layout.pixelsOffset;
     for (u32 level = levels; level--;)
         layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
     return layout;
 }
 
-Layout MakeFreshLayout(GrFormat format, Coord2u dims, u32 levels, bool palette) {
+Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levels, bool palette) {
     return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS), palette);
 }
 
-template <class Visit>  // Visit(slot, the pointer that belongs there)
+template <class Visit>  // Visit(slot, expected pointer)
 void ForEachSlot(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout, Visit visit) {
-    u8 * bits = reinterpret_cast<u8 *>(image) + layout.levelsStart;
+    u8 * bits = reinterpret_cast<u8 *>(image) + layout.pixelsOffset;
     for (u32 level = layout.levels; level--;) {
         visit(image[level], bits);
         bits += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
@@ -47,25 +47,25 @@ void SetLevelPointers(ImgBits image, GrFormat format, Coord2u dims, const Layout
     ForEachSlot(image, format, dims, layout, [](u8 *& slot, u8 * bits) { slot = bits; });
 }
 
-bool AreLevelPointersRight(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
-    bool right = true;
-    ForEachSlot(image, format, dims, layout, [&](u8 * slot, u8 * bits) { right &= slot == bits; });
-    return right;
+bool AreLevelPointersValid(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
+    bool areValid = true;
+    ForEachSlot(image, format, dims, layout, [&](u8 * slot, u8 * bits) { areValid &= slot == bits; });
+    return areValid;
 }
 
-// How many slots a block has whose smallest level begins there; 0 if no block could.
-u32 SlotsBefore(ImgBits image, const u8 * levelsStart, bool palette) {
+// Size of the level table of an image whose smallest level is at this address; 0 if that is impossible.
+u32 CountLevelSlots(ImgBits image, const u8 * pixelsOffset, bool palette) {
     u64 bytes =
-        reinterpret_cast<uptr>(levelsStart) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
+        reinterpret_cast<uptr>(pixelsOffset) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
     constexpr u64 MAX_SLOTS = 2 * MAX_LEVEL_COUNT;
     return bytes % sizeof(u8 *) == 0 && bytes / sizeof(u8 *) <= MAX_SLOTS
                ? static_cast<u32>(bytes / sizeof(u8 *))
                : 0;
 }
 
-u64 CubeFaceBytes(const Layout & layout) { return AlignUp(layout.bytes, alignof(u8 *)); }
+u64 GetCubeFaceBytes(const Layout & layout) { return AlignUp(layout.bytes, alignof(u8 *)); }
 
-ImgBits CubeFace(ImgCubeBits cube, u32 face, u64 faceBytes) {
+ImgBits GetCubeFace(ImgCubeBits cube, u32 face, u64 faceBytes) {
     return reinterpret_cast<ImgBits>(reinterpret_cast<u8 *>(cube + IMG_CUBE_FACES) + face * faceBytes);
 }
 
@@ -79,9 +79,9 @@ u32 ImgCalcLevelCount(Coord2u dims) {
     return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }
 
-u32 ImgCutLevels(Coord2u dims, u32 levels) {
-    u32 all = ImgCalcLevelCount(dims);
-    return levels ? std::min(levels, all) : all;
+u32 ImgClampLevelCount(Coord2u dims, u32 levels) {
+    u32 fullCount = ImgCalcLevelCount(dims);
+    return levels ? std::min(levels, fullCount) : fullCount;
 }
 
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
@@ -89,7 +89,7 @@ Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
 }
 
 u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level) {
-    constexpr u64 TOO_LARGE = u64{1} << 56;  // no heap holds it, and no sum of levels wraps
+    constexpr u64 TOO_LARGE = u64{1} << 56;  // exceeds any heap, but a sum of levels cannot overflow
     Coord2u levelDims = ImgCalcLevelDims(dims, level);
     u64 width = AlignUp(levelDims.x, blockSize.x);
     u64 height = AlignUp(levelDims.y, blockSize.y);
@@ -111,11 +111,11 @@ u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels) {
 ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
     if (palette) *palette = nullptr;
     if (!VERIFY(format < GR_FORMATS)) return nullptr;
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     if (!levels) return nullptr;
 
     bool hasPalette = palette && ImgFmtIsPaletted(format);
-    Layout layout = MakeFreshLayout(format, dims, levels, hasPalette);
+    Layout layout = MakeNewLayout(format, dims, levels, hasPalette);
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
     ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
     SetLevelPointers(image, format, dims, layout);
@@ -125,16 +125,16 @@ ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 
 
 ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format))) return nullptr;
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     if (!levels) return nullptr;
 
-    Layout layout = MakeFreshLayout(format, dims, levels, false);
-    u64 faceBytes = CubeFaceBytes(layout);
+    Layout layout = MakeNewLayout(format, dims, levels, false);
+    u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
     ImgCubeBits cube = static_cast<ImgCubeBits>(MemAlloc(bytes, memFlags));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++) {
-        cube[face] = CubeFace(cube, face, faceBytes);
+        cube[face] = GetCubeFace(cube, face, faceBytes);
         SetLevelPointers(cube[face], format, dims, layout);
     }
     return cube;
@@ -143,13 +143,13 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags
 ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(image) || !VERIFY(format < GR_FORMATS)) return image;
     if (!VERIFY(!ImgFmtIsPaletted(format))) return image;
-    u32 formerLevels = 0;
-    while (image[formerLevels]) formerLevels++;
-    levels = ImgCutLevels(dims, levels);
-    if (!levels || !VERIFY(formerLevels) || levels == formerLevels) return image;
+    u32 oldLevels = 0;
+    while (image[oldLevels]) oldLevels++;
+    levels = ImgClampLevelCount(dims, levels);
+    if (!levels || !VERIFY(oldLevels) || levels == oldLevels) return image;
 
-    // The smallest levels lie first, so those that stay keep their places in the block.
-    u32 slots = SlotsBefore(image, image[formerLevels - 1], false);
+    // The smallest levels are stored first, so the remaining ones need not move.
+    u32 slots = CountLevelSlots(image, image[oldLevels - 1], false);
     if (slots > levels) {
         Layout layout = MakeLayout(format, dims, levels, slots, false);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
@@ -160,10 +160,9 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
 
     ImgBits moved = ImgAlloc(format, dims, levels, nullptr);
     if (!moved) return image;
-    for (u32 fromSmallest = 1; fromSmallest <= std::min(levels, formerLevels); fromSmallest++) {
+    for (u32 fromSmallest = 1; fromSmallest <= std::min(levels, oldLevels); fromSmallest++) {
         u32 level = levels - fromSmallest;
-        MemCopy(moved[level], image[formerLevels - fromSmallest],
-                ImgCalcFormatLevelSize(format, dims, level));
+        MemCopy(moved[level], image[oldLevels - fromSmallest], ImgCalcFormatLevelSize(format, dims, level));
     }
     MemFree(image);
     return moved;
@@ -172,33 +171,33 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
 bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool palette) {
     if (!VERIFY(format < GR_FORMATS) || !image) return false;
     palette = palette && ImgFmtIsPaletted(format);
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     u64 size = MemSize(image);
     if (!levels || (levels + 1) * sizeof(u8 *) >= size) return false;
 
-    u32 slots = SlotsBefore(image, image[levels - 1], palette);
+    u32 slots = CountLevelSlots(image, image[levels - 1], palette);
     if (slots <= levels) return false;
     Layout layout = MakeLayout(format, dims, levels, slots, palette);
-    return size >= layout.bytes && size <= layout.bytes + MAX_SLACK &&
-           AreLevelPointersRight(image, format, dims, layout);
+    return size >= layout.bytes && size <= layout.bytes + MAX_HEAP_OVERHEAD &&
+           AreLevelPointersValid(image, format, dims, layout);
 }
 
 bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format)) || !cube) return false;
-    levels = ImgCutLevels(dims, levels);
+    levels = ImgClampLevelCount(dims, levels);
     u64 size = MemSize(cube);
     if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
 
-    ImgBits first = CubeFace(cube, 0, 0);
-    u32 slots = SlotsBefore(first, first[levels - 1], false);
+    ImgBits first = GetCubeFace(cube, 0, 0);
+    u32 slots = CountLevelSlots(first, first[levels - 1], false);
     if (slots <= levels) return false;
     Layout layout = MakeLayout(format, dims, levels, slots, false);
-    u64 faceBytes = CubeFaceBytes(layout);
+    u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
-    if (size < bytes || size > bytes + MAX_SLACK) return false;
+    if (size < bytes || size > bytes + MAX_HEAP_OVERHEAD) return false;
     for (u32 face = 0; face < IMG_CUBE_FACES; face++)
-        if (cube[face] != CubeFace(cube, face, faceBytes) ||
-            !AreLevelPointersRight(cube[face], format, dims, layout))
+        if (cube[face] != GetCubeFace(cube, face, faceBytes) ||
+            !AreLevelPointersValid(cube[face], format, dims, layout))
             return false;
     return true;
 }

@@ -13,56 +13,58 @@ struct Color {
     u32 channels[3];  // blue, green, red in 8 bits
 };
 
-class FixedMatrix {  // 16.16
+// A colour matrix in 16.16 fixed point.
+class FixedMatrix {
 public:
     explicit FixedMatrix(const ImgColorMatrix & matrix) {
-        constexpr f32 LARGEST = 1 << 30;  // keeps the sums of a pixel inside 64 bits
+        constexpr f32 MAX_VALUE = 1 << 30;  // avoids overflow of the 64-bit sums
         for (u32 row = 0; row < 3; row++)
             for (u32 column = 0; column < 4; column++) {
                 f32 value = matrix.m[row][column] * 65536.0f;
-                m_m[row][column] =
-                    std::isnan(value) ? 0 : static_cast<i64>(std::clamp(value, -LARGEST, LARGEST));
+                m_values[row][column] =
+                    std::isnan(value) ? 0 : static_cast<i64>(std::clamp(value, -MAX_VALUE, MAX_VALUE));
             }
     }
 
     Color Apply(const Color & color) const {
         Color result;
         for (u32 row = 0; row < 3; row++) {
-            i64 sum = m_m[row][3];
-            for (u32 column = 0; column < 3; column++) sum += m_m[row][column] * color.channels[column];
+            i64 sum = m_values[row][3];
+            for (u32 column = 0; column < 3; column++) sum += m_values[row][column] * color.channels[column];
             result.channels[row] = static_cast<u32>(std::clamp<i64>(sum, 0, 0xFFFFFF) >> 16);
         }
         return result;
     }
 
-    u32 ApplyToGrey(u32 luminance) const {
+    u32 ApplyToLuminance(u32 luminance) const {
         Color color = Apply({{luminance, luminance, luminance}});
         return ImgLuminance(ImgArgb(0, color.channels[2], color.channels[1], color.channels[0]));
     }
 
 private:
-    i64 m_m[3][4];
+    i64 m_values[3][4];
 };
 
 using AdjustProc = void (*)(u8 * bits, Coord2u dims, const FixedMatrix & matrix);
 
-constexpr u32 Mask(u32 width) { return (1u << width) - 1; }
+constexpr u32 FieldMask(u32 width) { return (1u << width) - 1; }
 
-// Widths of the fields from bit 0 upward; KEPT are the bits of the alpha.
-template <u32 BLUE, u32 GREEN, u32 RED, u32 KEPT>
+// BLUE, GREEN, RED: field widths, from bit 0 upward.
+template <u32 BLUE, u32 GREEN, u32 RED, u32 ALPHA_MASK>
 u32 AdjustPixel(u32 pixel, const FixedMatrix & matrix) {
-    Color color =
-        matrix.Apply({{ImgWidth<BLUE, 8>(pixel & Mask(BLUE)), ImgWidth<GREEN, 8>(pixel >> BLUE & Mask(GREEN)),
-                       ImgWidth<RED, 8>(pixel >> (BLUE + GREEN) & Mask(RED))}});
-    return (pixel & KEPT) | ImgWidth<8, BLUE>(color.channels[0]) |
-           ImgWidth<8, GREEN>(color.channels[1]) << BLUE |
-           ImgWidth<8, RED>(color.channels[2]) << (BLUE + GREEN);
+    Color color = matrix.Apply({{ImgConvertField<BLUE, 8>(pixel & FieldMask(BLUE)),
+                                 ImgConvertField<GREEN, 8>(pixel >> BLUE & FieldMask(GREEN)),
+                                 ImgConvertField<RED, 8>(pixel >> (BLUE + GREEN) & FieldMask(RED))}});
+    return (pixel & ALPHA_MASK) | ImgConvertField<8, BLUE>(color.channels[0]) |
+           ImgConvertField<8, GREEN>(color.channels[1]) << BLUE |
+           ImgConvertField<8, RED>(color.channels[2]) << (BLUE + GREEN);
 }
 
-// Luminance in the lowest bits.
-template <u32 WIDTH, u32 KEPT>
-u32 AdjustGrey(u32 pixel, const FixedMatrix & matrix) {
-    return (pixel & KEPT) | ImgWidth<8, WIDTH>(matrix.ApplyToGrey(ImgWidth<WIDTH, 8>(pixel & Mask(WIDTH))));
+// The luminance is in the lowest bits.
+template <u32 WIDTH, u32 ALPHA_MASK>
+u32 AdjustLuminance(u32 pixel, const FixedMatrix & matrix) {
+    return (pixel & ALPHA_MASK) | ImgConvertField<8, WIDTH>(matrix.ApplyToLuminance(
+                                      ImgConvertField<WIDTH, 8>(pixel & FieldMask(WIDTH))));
 }
 
 template <u32 BYTES, u32 (*ADJUST)(u32, const FixedMatrix &)>
@@ -76,40 +78,41 @@ void AdjustPacked(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
     }
 }
 
-constexpr u32 ODD_BITS = 0x55555555;  // the lower bit of every index
+constexpr u32 LOW_INDEX_BITS = 0x55555555;  // the lower bit of each of the 16 indices
 
-struct Ends {
+struct Endpoints {
     u32 color0, color1;
 };
 
-Ends AdjustEnds(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
+Endpoints AdjustEndpoints(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
     return {AdjustPixel<5, 6, 5, 0>(half.color0, matrix), AdjustPixel<5, 6, 5, 0>(half.color1, matrix)};
 }
 
-// The order of the end colours is the mode of a block, and must outlive their change.
+// The order of the two endpoint colours selects the mode of a DXT1 block, so it must be preserved.
 ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
     bool fourColors = half.color0 > half.color1;
-    Ends ends = AdjustEnds(half, matrix);
+    Endpoints endpoints = AdjustEndpoints(half, matrix);
     u32 indices = half.indices;
-    if (fourColors ? ends.color0 < ends.color1 : ends.color0 >= ends.color1) {
-        std::swap(ends.color0, ends.color1);
-        // In three-colour mode 2 and 3 stay.
-        u32 endIndices = fourColors ? ODD_BITS : ODD_BITS & ~(indices >> 1);
-        indices ^= endIndices;
+    if (fourColors ? endpoints.color0 < endpoints.color1 : endpoints.color0 >= endpoints.color1) {
+        std::swap(endpoints.color0, endpoints.color1);
+        // In three-colour mode, only the indices 0 and 1 are swapped.
+        u32 swappedBits = fourColors ? LOW_INDEX_BITS : LOW_INDEX_BITS & ~(indices >> 1);
+        indices ^= swappedBits;
     }
-    if (fourColors && ends.color0 == ends.color1) indices = 0;  // else index 3 would turn transparent
-    return {static_cast<u16>(ends.color0), static_cast<u16>(ends.color1), indices};
+    if (fourColors && endpoints.color0 == endpoints.color1)
+        indices = 0;  // equal endpoints select three-colour mode, where index 3 is transparent
+    return {static_cast<u16>(endpoints.color0), static_cast<u16>(endpoints.color1), indices};
 }
 
 ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
-    Ends ends = AdjustEnds(half, matrix);
+    Endpoints endpoints = AdjustEndpoints(half, matrix);
     u32 indices = half.indices;
-    if (ends.color0 < ends.color1) {
-        std::swap(ends.color0, ends.color1);
-        indices ^= ODD_BITS;
+    if (endpoints.color0 < endpoints.color1) {
+        std::swap(endpoints.color0, endpoints.color1);
+        indices ^= LOW_INDEX_BITS;
     }
-    if (ends.color0 == ends.color1) indices = 0;
-    return {static_cast<u16>(ends.color0), static_cast<u16>(ends.color1), indices};
+    if (endpoints.color0 == endpoints.color1) indices = 0;
+    return {static_cast<u16>(endpoints.color0), static_cast<u16>(endpoints.color1), indices};
 }
 
 usize CountBlocks(Coord2u dims) { return usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4); }
@@ -133,7 +136,7 @@ void AdjustDxtl(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
 }
 
 constexpr AdjustProc ARGB8888 = AdjustPacked<4, AdjustPixel<8, 8, 8, 0xFF000000>>;
-constexpr AdjustProc LUMINANCE8 = AdjustPacked<1, AdjustGrey<8, 0>>;
+constexpr AdjustProc LUMINANCE8 = AdjustPacked<1, AdjustLuminance<8, 0>>;
 constexpr AdjustProc DXT_WITH_ALPHA = AdjustBlocks<16, AdjustOpaqueHalf>;
 
 constexpr AdjustProc ADJUSTERS[GR_FORMATS] = {
@@ -145,9 +148,9 @@ constexpr AdjustProc ADJUSTERS[GR_FORMATS] = {
     AdjustPacked<2, AdjustPixel<5, 6, 5, 0>>,
     AdjustPacked<2, AdjustPixel<5, 5, 5, 0>>,
     nullptr,  // R 32F
-    AdjustPacked<2, AdjustGrey<8, 0xFF00>>,
-    AdjustPacked<1, AdjustGrey<4, 0xF0>>,
-    LUMINANCE8,  // AL 8: its alpha goes along
+    AdjustPacked<2, AdjustLuminance<8, 0xFF00>>,
+    AdjustPacked<1, AdjustLuminance<4, 0xF0>>,
+    LUMINANCE8,  // AL 8: alpha and luminance are the same byte
     LUMINANCE8,
     nullptr,  // A 8
     nullptr,  // P 8
@@ -192,15 +195,15 @@ void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix) {
 }
 
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix) {
-    // Turns the grey axis up, so that hue is an angle around it and saturation the distance from it.
+    // Rotates the grey axis onto the third axis: hue becomes the angle around it, saturation the distance from it.
     constexpr f32 A = 0.70710678f, B = 0.40824829f, C = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
     constexpr ImgColorMatrix TO_GREY_AXIS = {{{A, 0, -A, 0}, {-B, 2 * B, -B, 0}, {C, C, C, 0}}};
-    constexpr ImgColorMatrix BACK = {{{A, -B, C, 0}, {0, 2 * B, C, 0}, {-A, -B, C, 0}}};
+    constexpr ImgColorMatrix FROM_GREY_AXIS = {{{A, -B, C, 0}, {0, 2 * B, C, 0}, {-A, -B, C, 0}}};
     f32 cosine = saturation * std::cos(angle);
     f32 sine = saturation * std::sin(angle);
     ImgMatrixConcat(TO_GREY_AXIS, matrix);
     ImgMatrixConcat({{{cosine, sine, 0, 0}, {-sine, cosine, 0, 0}, {0, 0, intensity, 0}}}, matrix);
-    ImgMatrixConcat(BACK, matrix);
+    ImgMatrixConcat(FROM_GREY_AXIS, matrix);
 }
 
 void ImgAdjustColors(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount,

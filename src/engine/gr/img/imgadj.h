@@ -1,27 +1,28 @@
-// imgadj.h - changes the colours of an image: brightness, contrast, gain, hue and saturation.
+// imgadj.h - changes brightness, contrast, gain, hue and saturation of an image.
 //
-// Start from the identity, add builders, then apply the matrix:
+// Start from the identity, add changes, then apply the matrix:
 //
 //     ImgColorMatrix matrix;
 //     ImgMatrixIdentity(&matrix);
-//     ImgMatrixBrightnessContrast(0.1f, 1.2f, &matrix);  // acts after what the matrix holds already
+//     ImgMatrixBrightnessContrast(0.1f, 1.2f, &matrix);  // applied after the previous changes
 //     ImgAdjustColors(image, format, dims, levels, matrix);
 //
-// Alpha stays as it is. Block formats change their end colours, not their pixels.
+// Alpha is preserved. In block formats, only the endpoint colours are changed, not each pixel.
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
 struct ImgColorMatrix {
-    f32 m[3][4];  // rows give, columns take blue, green and red; the last column adds, 256 being full
+    // Rows (output) and columns (input) are blue, green and red. The last column is an offset; 256: full intensity.
+    f32 m[3][4];
 };
 
 void ImgMatrixIdentity(ImgColorMatrix * matrix);
 void ImgMatrixConcat(const ImgColorMatrix & a, ImgColorMatrix * matrix);  // matrix = a x matrix
 void ImgMatrixBrightnessContrast3(f32 blue, f32 green, f32 red, f32 contrast, ImgColorMatrix * matrix);
-void ImgMatrixBrightnessContrast(f32 brightness, f32 contrast, ImgColorMatrix * matrix);  // 0, 1: as it is
+void ImgMatrixBrightnessContrast(f32 brightness, f32 contrast, ImgColorMatrix * matrix);  // 0, 1: no change
 void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix);
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix);  // radians
 
-// Any format with colour or luminance but P 8 and R 32F.
+// Supports all formats with colour or luminance except P 8 and R 32F.
 void ImgAdjustColors(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount,
                      const ImgColorMatrix & matrix);

@@ -1,24 +1,25 @@
-// Windows bitmaps, of 8 bits a pixel also run-length coded. Rows lie from the bottom up, each filled to a
-// multiple of 4 bytes.
+// Windows bitmaps. With 8 bits per pixel, they can be run-length coded. Rows are stored from bottom to top, padded to
+// a multiple of 4 bytes.
 #include "engine/gr/img/imgfile.h"
 #include <algorithm>
 
 namespace {
 
 enum Compression : u32 {
-    PLAIN = 0,
+    UNCOMPRESSED = 0,
     RLE8 = 1,
     BIT_FIELDS = 3
 };
 
 constexpr u16 MAGIC = 0x4D42;  // "BM"
 constexpr u32 FILE_HEADER_BYTES = 14;
-constexpr u32 SHORTEST_INFO_BYTES = 16;  // up to the bit count
+constexpr u32 MIN_INFO_BYTES = 16;  // up to the bit count
 constexpr u32 INFO_BYTES = 40;
 constexpr u32 INFO_BYTES_WITH_ALPHA_MASK = 56;
 constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * 4;
 
-struct Masks {  // behind the header, or part of a longer one, where that of alpha may follow
+// Follow a short header, and are part of a longer one, where the alpha mask may follow.
+struct Masks {
     u32 red, green, blue;
 };
 
@@ -29,8 +30,8 @@ struct Header {
     u16 magic;
     u32 fileBytes;
     u32 reserved;
-    u32 offset;     // of the pixels
-    u32 infoBytes;  // of the header from here on
+    u32 offset;     // of the pixel data
+    u32 infoBytes;  // size of the rest of the header
     u32 width, height;
     u16 planes;
     u16 bitCount;
@@ -48,24 +49,25 @@ struct Header {
 #pragma pack(pop)
 static_assert(sizeof(Header) == FILE_HEADER_BYTES + INFO_BYTES);
 
-Header ReadHeader(const ImgFileData & file) {  // what a short one lacks is zero
+// Missing fields of a short header are zero.
+Header ReadHeader(const ImgFileData & file) {
     Header header = {};
-    file.Copy(&header, 0, FILE_HEADER_BYTES + SHORTEST_INFO_BYTES);
+    file.Copy(&header, 0, FILE_HEADER_BYTES + MIN_INFO_BYTES);
     if (header.infoBytes >= INFO_BYTES) file.Copy(&header, 0, sizeof header);
     return header;
 }
 
-bool IsSound(const Header & header, u64 fileBytes) {
+bool IsValid(const Header & header, u64 fileBytes) {
     u32 bits = header.bitCount;
-    bool bitsKnown = bits == 8 || bits == 16 || bits == 24 || bits == 32;
-    bool compressionKnown = header.compression == PLAIN || header.compression == BIT_FIELDS ||
-                            (header.compression == RLE8 && bits == 8);
+    bool isKnownDepth = bits == 8 || bits == 16 || bits == 24 || bits == 32;
+    bool isKnownCompression = header.compression == UNCOMPRESSED || header.compression == BIT_FIELDS ||
+                              (header.compression == RLE8 && bits == 8);
     return header.magic == MAGIC && header.fileBytes == fileBytes && header.reserved == 0 &&
-           header.planes == 1 && bitsKnown && compressionKnown && header.infoBytes >= SHORTEST_INFO_BYTES &&
+           header.planes == 1 && isKnownDepth && isKnownCompression && header.infoBytes >= MIN_INFO_BYTES &&
            header.offset >= header.PaletteOffset() && header.offset <= fileBytes;
 }
 
-GrFormat FormatOf(const ImgFileData & file, const Header & header) {
+GrFormat GetFormat(const ImgFileData & file, const Header & header) {
     if (header.compression != BIT_FIELDS || !file.Has(sizeof header, sizeof(Masks)))
         return header.bitCount == 8    ? GR_FORMAT_P8
                : header.bitCount == 16 ? GR_FORMAT_RGB555
@@ -82,37 +84,40 @@ GrFormat FormatOf(const ImgFileData & file, const Header & header) {
 // ---- Run lengths ----
 
 constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1,
-             DELTA = 2;  // behind a count of 0; larger values count literals
+             DELTA = 2;  // second byte after a count of 0; larger values: number of literal bytes
 
-u32 LiteralBytes(u32 count) { return (count + 1) & ~1u; }
+u32 PaddedLiteralBytes(u32 count) { return (count + 1) & ~1u; }
 
-// Writes pixels from the bottom row up, left to right, and stops with the image. What the coded rows hold beyond
-// its width is dropped.
-class Rows {
+// Writes pixels from bottom to top and left to right, and ignores pixels beyond the image. codedWidth may exceed the
+// image's width: the surplus is dropped.
+class BottomUpWriter {
 public:
-    Rows(u8 * bits, Coord2u dims, u32 codedWidth) : m_bits(bits), m_dims(dims), m_codedWidth(codedWidth) {}
+    BottomUpWriter(u8 * bits, Coord2u dims, u32 codedWidth)
+        : m_bits(bits), m_dims(dims), m_codedWidth(codedWidth) {}
 
     bool IsFull() const { return m_y == m_dims.y; }
     void Fill(u64 count, u8 value) {
-        Put(count, [=](u8 * dest, u64, u32 length) { MemSet(dest, value, length); });
+        WritePixels(count, [=](u8 * dest, u64, u32 length) { MemSet(dest, value, length); });
     }
     void Copy(const ImgFileData & file, u64 offset, u32 count) {
-        Put(count, [&](u8 * dest, u64 done, u32 length) { file.Copy(dest, offset + done, length); });
+        WritePixels(count, [&](u8 * dest, u64 pixelsDone, u32 length) {
+            file.Copy(dest, offset + pixelsDone, length);
+        });
     }
-    void EndLine(u8 filling) {  // a row that was just filled needs no other end
-        if (m_x || !m_rowEnded) Fill(m_codedWidth - m_x, filling);
+    void EndLine(u8 fillIndex) {  // ignored if the row is already complete
+        if (m_x || !m_rowEnded) Fill(m_codedWidth - m_x, fillIndex);
         m_rowEnded = false;
     }
 
 private:
-    template <class Write>  // Write(dest, pixels done before, length), for the piece in each row
-    void Put(u64 count, Write write) {
-        for (u64 done = 0; done < count && !IsFull();) {
-            u32 length = static_cast<u32>(std::min<u64>(count - done, m_codedWidth - m_x));
+    template <class Write>  // Write(dest, pixels already written, length), called for each row
+    void WritePixels(u64 count, Write write) {
+        for (u64 pixelsDone = 0; pixelsDone < count && !IsFull();) {
+            u32 length = static_cast<u32>(std::min<u64>(count - pixelsDone, m_codedWidth - m_x));
             if (m_x < m_dims.x)
-                write(m_bits + usize{m_dims.y - 1 - m_y} * m_dims.x + m_x, done,
+                write(m_bits + usize{m_dims.y - 1 - m_y} * m_dims.x + m_x, pixelsDone,
                       std::min(length, m_dims.x - m_x));
-            done += length;
+            pixelsDone += length;
             m_x += length;
             if (m_x < m_codedWidth) return;
             m_x = 0;
@@ -129,76 +134,77 @@ private:
     bool m_rowEnded = false;
 };
 
-// Some writers also code the bytes that fill each row to a multiple of 4. Their first line gives them away.
+// Some encoders also code the padding of each row. Detects this from the length of the first line.
 u32 FindCodedWidth(const ImgFileData & file, u64 offset, u32 width) {
     const u32 padded = static_cast<u32>(PadRow(width));
     for (u32 pixels = 0; pixels <= padded;) {
         u32 count = file.Get<u8>(offset), value = file.Get<u8>(offset + 1);
         if (!count && value <= DELTA) return pixels == padded && value == END_OF_LINE ? padded : width;
         pixels += count ? count : value;
-        offset += 2 + (count ? 0 : LiteralBytes(value));
+        offset += 2 + (count ? 0 : PaddedLiteralBytes(value));
     }
     return width;
 }
 
 void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
-    constexpr u8 MISSING = 255;
+    constexpr u8 FILL_INDEX = 255;
     const u32 codedWidth = FindCodedWidth(file, offset, dims.x);
-    Rows rows(bits, dims, codedWidth);
-    while (!rows.IsFull() && offset < file.Size()) {
+    BottomUpWriter writer(bits, dims, codedWidth);
+    while (!writer.IsFull() && offset < file.Size()) {
         u32 count = file.Get<u8>(offset);
         u8 value = file.Get<u8>(offset + 1);
         offset += 2;
         if (count) {
-            rows.Fill(count, value);
+            writer.Fill(count, value);
         } else if (value == END_OF_LINE) {
-            rows.EndLine(MISSING);
+            writer.EndLine(FILL_INDEX);
         } else if (value == END_OF_BITMAP) {
             break;
         } else if (value == DELTA) {
-            rows.Fill(file.Get<u8>(offset) + u64{file.Get<u8>(offset + 1)} * codedWidth, 0);
+            writer.Fill(file.Get<u8>(offset) + u64{file.Get<u8>(offset + 1)} * codedWidth, 0);
             offset += 2;
         } else {
-            rows.Copy(file, offset, value);
-            offset += LiteralBytes(value);
+            writer.Copy(file, offset, value);
+            offset += PaddedLiteralBytes(value);
         }
     }
-    rows.Fill(~u64{0}, MISSING);
+    writer.Fill(~u64{0}, FILL_INDEX);
 }
 
-class RleWriter {  // into space that was reserved; what does not fit is counted only
+// Writes run-length codes into a buffer of fixed size. IsFitting() tells whether all of them fitted.
+class RleWriter {
 public:
-    RleWriter(u8 * out, usize bytes) : m_out(out), m_left(bytes) {}
+    RleWriter(u8 * out, usize bytes) : m_out(out), m_freeBytes(bytes) {}
 
     void WriteRow(const u8 * row, u32 width) {
-        constexpr u32 LONGEST_LITERAL = 254, SHORTEST_RUN = 4;
-        u32 literal = 0;  // where it begins
+        constexpr u32 MAX_LITERAL = 254, MIN_RUN = 4;
+        u32 literalStart = 0;  // x where the current literal begins
         u32 x = 0;
         while (x < width) {
             u32 run = 1;
             while (run < 255 && x + run < width && row[x + run] == row[x]) run++;
-            if (run >= SHORTEST_RUN) {
-                WriteLiteral(row + literal, x - literal);
+            if (run >= MIN_RUN) {
+                WriteLiteral(row + literalStart, x - literalStart);
                 WritePair(run, row[x]);
                 x += run;
-                literal = x;
-            } else if (++x - literal == LONGEST_LITERAL) {
-                WriteLiteral(row + literal, x - literal);
-                literal = x;
+                literalStart = x;
+            } else if (++x - literalStart == MAX_LITERAL) {
+                WriteLiteral(row + literalStart, x - literalStart);
+                literalStart = x;
             }
         }
-        WriteLiteral(row + literal, x - literal);
+        WriteLiteral(row + literalStart, x - literalStart);
     }
     void WritePair(u32 first, u32 second) {
         WriteByte(first);
         WriteByte(second);
     }
-    bool Fits() const { return m_fits; }
+    bool IsFitting() const { return m_isFitting; }
     u8 * End() const { return m_out; }
 
 private:
     void WriteLiteral(const u8 * bytes, u32 count) {
-        if (count <= 2) {  // shorter literals would be commands
+        if (count <= 2) {  // literals of 1 or 2 bytes would be read as commands
             for (u32 i = 0; i < count; i++) WritePair(1, bytes[i]);
             return;
         }
@@ -207,49 +213,51 @@ private:
         if (count % 2) WriteByte(0);
     }
     void WriteByte(u32 value) {
-        m_fits = m_left > 0;
-        if (!m_fits) return;
+        m_isFitting = m_freeBytes > 0;
+        if (!m_isFitting) return;
         *m_out++ = static_cast<u8>(value);
-        m_left--;
+        m_freeBytes--;
     }
 
     u8 * m_out;
-    usize m_left;
-    bool m_fits = true;
+    usize m_freeBytes;
+    bool m_isFitting = true;
 };
 
 // ---- Writing ----
 
 struct Layout {
-    bool paletted;
+    bool hasPalette;
     bool hasMasks;
     u32 bitCount;
-    u32 headerBytes;  // with masks and palette
-    u32 offset;       // of plain rows
-    u64 pixelRow;     // bytes in memory
-    u64 fileRow;
+    u32 headerBytes;  // including masks and palette
+    u32 offset;       // of uncompressed rows
+    u64 memoryRowBytes;
+    u64 fileRowBytes;
 };
 
 bool MakeLayout(const ImgFileImage & image, Layout * layout) {
-    u32 kinds = ImgFmtClassify(image.format);
-    bool packed = kinds & IMG_FMT_PACKED_COLOR;
-    bool paletted = kinds & IMG_FMT_PALETTED;
-    if (image.levels != 1 || !(packed || paletted) || (packed && (kinds & IMG_FMT_ALPHA))) return false;
+    u32 formatFlags = ImgFmtClassify(image.format);
+    bool isPackedColor = formatFlags & IMG_FMT_PACKED_COLOR;
+    bool hasPalette = formatFlags & IMG_FMT_PALETTED;
+    if (image.levels != 1 || !(isPackedColor || hasPalette) ||
+        (isPackedColor && (formatFlags & IMG_FMT_ALPHA)))
+        return false;
 
-    layout->paletted = paletted;
-    layout->hasMasks = packed && image.format != GR_FORMAT_RGB888 && image.format != GR_FORMAT_RGB555;
+    layout->hasPalette = hasPalette;
+    layout->hasMasks = isPackedColor && image.format != GR_FORMAT_RGB888 && image.format != GR_FORMAT_RGB555;
     layout->bitCount = ImgFmtGetBitCount(image.format);
     layout->headerBytes = sizeof(Header);
     if (layout->hasMasks) layout->headerBytes += sizeof(Masks);
-    if (paletted) layout->headerBytes += PALETTE_BYTES;
+    if (hasPalette) layout->headerBytes += PALETTE_BYTES;
     layout->offset = (layout->headerBytes + 3) & ~3u;
-    layout->pixelRow = u64{image.dims.x} * layout->bitCount / 8;
-    layout->fileRow = PadRow(layout->pixelRow);
-    return layout->offset + layout->fileRow * image.dims.y < MAX_ALLOC;
+    layout->memoryRowBytes = u64{image.dims.x} * layout->bitCount / 8;
+    layout->fileRowBytes = PadRow(layout->memoryRowBytes);
+    return layout->offset + layout->fileRowBytes * image.dims.y < MAX_ALLOC;
 }
 
-const u8 * RowFromBottom(const ImgFileImage & image, const Layout & layout, u32 row) {
-    return image.bits[0] + (image.dims.y - 1 - row) * layout.pixelRow;
+const u8 * GetRowFromBottom(const ImgFileImage & image, const Layout & layout, u32 row) {
+    return image.bits[0] + (image.dims.y - 1 - row) * layout.memoryRowBytes;
 }
 
 void WriteMasksAndPalette(const ImgFileImage & image, const Layout & layout, u8 * out) {
@@ -257,19 +265,19 @@ void WriteMasksAndPalette(const ImgFileImage & image, const Layout & layout, u8 
         ImgMasks masks = ImgFmtGetMasks(image.format);
         MemStore(out, Masks{masks.red, masks.green, masks.blue});
     }
-    for (u32 i = 0; layout.paletted && i < IMG_PALETTE_ENTRIES; i++)
+    for (u32 i = 0; layout.hasPalette && i < IMG_PALETTE_ENTRIES; i++)
         MemStore(out + 4 * i, image.palette[i] & 0xFFFFFF);
 }
 
-// Bytes written; 0, and zeros there, if they would be more than `mostBytes`.
-u64 WritePackedRows(const ImgFileImage & image, const Layout & layout, u8 * out, u64 mostBytes) {
-    RleWriter rle(out, mostBytes);
-    for (u32 y = 0; y < image.dims.y && rle.Fits(); y++) {
-        rle.WriteRow(RowFromBottom(image, layout, y), image.dims.x);
+// Returns the number of bytes written. If they would exceed maxBytes, returns 0 and clears the buffer.
+u64 WriteRleRows(const ImgFileImage & image, const Layout & layout, u8 * out, u64 maxBytes) {
+    RleWriter rle(out, maxBytes);
+    for (u32 y = 0; y < image.dims.y && rle.IsFitting(); y++) {
+        rle.WriteRow(GetRowFromBottom(image, layout, y), image.dims.x);
         rle.WritePair(0, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
     }
-    if (rle.Fits()) return static_cast<u64>(rle.End() - out);
-    MemZero(out, mostBytes);
+    if (rle.IsFitting()) return static_cast<u64>(rle.End() - out);
+    MemZero(out, maxBytes);
     return 0;
 }
 
@@ -286,7 +294,7 @@ void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression 
     header.bitCount = static_cast<u16>(layout.bitCount);
     header.compression = compression;
     header.dataBytes = fileBytes - offset;
-    header.colorsUsed = layout.paletted ? IMG_PALETTE_ENTRIES : 0;
+    header.colorsUsed = layout.hasPalette ? IMG_PALETTE_ENTRIES : 0;
     header.colorsImportant = header.colorsUsed;
     MemStore(out, header);
 }
@@ -294,21 +302,22 @@ void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression 
 bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
     Layout layout;
     if (!MakeLayout(image, &layout)) return false;
-    u64 dataBytes = layout.fileRow * image.dims.y;
+    u64 dataBytes = layout.fileRowBytes * image.dims.y;
     file->SetCountZero(static_cast<u32>(layout.offset + dataBytes));
     u8 * out = file->Data();
     WriteMasksAndPalette(image, layout, out + sizeof(Header));
 
-    u64 packedBytes = compress && layout.paletted
-                          ? WritePackedRows(image, layout, out + layout.headerBytes, dataBytes - 1)
-                          : 0;
-    Compression compression = packedBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : PLAIN;
-    u32 offset = packedBytes ? layout.headerBytes : layout.offset;
-    if (packedBytes)
-        dataBytes = packedBytes;
+    u64 rleBytes = compress && layout.hasPalette
+                       ? WriteRleRows(image, layout, out + layout.headerBytes, dataBytes - 1)
+                       : 0;
+    Compression compression = rleBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : UNCOMPRESSED;
+    u32 offset = rleBytes ? layout.headerBytes : layout.offset;
+    if (rleBytes)
+        dataBytes = rleBytes;
     else
         for (u32 y = 0; y < image.dims.y; y++)
-            MemCopy(out + offset + y * layout.fileRow, RowFromBottom(image, layout, y), layout.pixelRow);
+            MemCopy(out + offset + y * layout.fileRowBytes, GetRowFromBottom(image, layout, y),
+                    layout.memoryRowBytes);
     u32 fileBytes = static_cast<u32>(offset + dataBytes);
     WriteHeader(image, layout, compression, offset, fileBytes, out);
     file->SetCount(fileBytes);
@@ -319,8 +328,8 @@ bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
 
 bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     const Header header = ReadHeader(file);
-    if (!IsSound(header, file.Size())) return false;
-    *info = {FormatOf(file, header), {header.width, header.height}, 1};
+    if (!IsValid(header, file.Size())) return false;
+    *info = {GetFormat(file, header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
     if (info->format == GR_FORMAT_P8) {
         bool fits = header.offset - header.PaletteOffset() >= u64{header.colorsUsed} * 4;
@@ -328,7 +337,8 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     }
     if (!file.Has(header.offset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
-    u64 available = header.dataBytes ? header.dataBytes : file.Size() - header.offset;  // 0: all there is
+    u64 available =
+        header.dataBytes ? header.dataBytes : file.Size() - header.offset;  // 0: up to the end of the file
     return header.height && available / header.height >= header.RowBytes();
 }
 

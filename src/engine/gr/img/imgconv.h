@@ -1,16 +1,17 @@
-// imgconv.h - the converters between pixel formats, one for each pair and kind of blit.
+// imgconv.h - table of converters between pixel formats. Internal to the image module.
 //
-// Inside the image module. A converter is found by its exact triple of destination, source and
-// GR_BLT_* flags; imgrow.cpp holds those between formats without blocks, imgblock.cpp the others.
-// Who calls them has checked formats, palettes and sizes.
+// There is one converter per combination of destination format, source format and GR_BLT_* flags: imgrow.cpp has
+// those between formats without blocks, imgblock.cpp all others. Callers must have checked formats, palettes and
+// sizes.
 #pragma once
 #include "engine/gr/img/imgpal.h"
 
-struct ImgConversion {  // one area of one level
-    u8 * destBits;      // the first pixel or block
+// A rectangle of one level to convert.
+struct ImgConversion {
+    u8 * destBits;  // first pixel or block
     const u32 * destPalette;
-    const ImgInversePalette * inverse;  // of destPalette
-    usize destPitch;                    // bytes from one row of blocks to the next
+    const ImgInversePalette * inverse;  // inverse of destPalette
+    usize destPitch;                    // bytes between rows of blocks
     const u8 * sourceBits;
     const u32 * sourcePalette;
     usize sourcePitch;
@@ -26,30 +27,31 @@ struct ImgConverter {
     ImgConvertProc convert;
 };
 
-// Null if there is none.
+// Both return null if there is none.
 ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
 ImgConvertProc ImgFindBlockConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
 
 void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows);
 
-class ImgConverterIndex {  // finds a converter at once: many blits are of a few pixels
+// Finds a converter in constant time, because many blits only copy a few pixels.
+class ImgConverterIndex {
 public:
     template <u32 COUNT>
     constexpr explicit ImgConverterIndex(const ImgConverter (&converters)[COUNT]) : m_converters(converters) {
         static_assert(COUNT < 255);
-        u8 place = 0;
+        u8 entry = 0;
         for (const ImgConverter & converter : converters)
-            m_places[converter.destFormat][converter.sourceFormat][converter.bltFlags] = ++place;
+            m_entries[converter.destFormat][converter.sourceFormat][converter.bltFlags] = ++entry;
     }
     ImgConvertProc Find(u32 dest, u32 source, u32 flags) const {
-        bool known = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
-        u32 place = known ? m_places[dest][source][flags] : 0;
-        return place ? m_converters[place - 1].convert : nullptr;
+        bool isKnown = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
+        u32 entry = isKnown ? m_entries[dest][source][flags] : 0;
+        return entry ? m_converters[entry - 1].convert : nullptr;
     }
 
 private:
     static constexpr u32 FLAGS = 8;
 
     const ImgConverter * m_converters;
-    u8 m_places[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // from 1
+    u8 m_entries[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // index + 1; 0: no converter
 };

@@ -8,4 +8,4 @@ bool ImgCpuSupports(ImgCpu kind) {
     return kind == IMG_CPU_BASELINE || __builtin_cpu_supports("avx2");
 }
 
-void ImgCpuSetLimit(ImgCpu most) { s_limit = most; }
+void ImgCpuSetLimit(ImgCpu limit) { s_limit = limit; }

@@ -1,19 +1,20 @@
-// imgcpu.h - which vector instructions the image module uses.
+// imgcpu.h - vector instruction sets of the image module.
 //
-// The program is compiled for processors without AVX2. The wide forms (imgwide.h) are compiled for more, function
-// by function, and entered only where ImgCpuSupports says so. Every form gives the same bits; tests and benchmarks set
-// a limit to walk the paths that a lesser processor would take.
+// The program is compiled for CPUs without AVX2. The functions of imgsimd.h are compiled for newer instruction sets
+// and only called if ImgCpuSupports allows it. All variants produce identical results. Tests and benchmarks set a
+// limit to run the code paths of older CPUs.
 #pragma once
 #include "host/types.h"
 
-enum ImgCpu : u32 {  // each has all that those before it have
+// Each level includes the previous ones.
+enum ImgCpu : u32 {
     IMG_CPU_BASELINE,
     IMG_CPU_AVX2,
-    IMG_CPU_AVX512,  // AVX-512 VBMI: vectors as long as a cache line, and any byte picked out of two of them
+    IMG_CPU_AVX512,  // AVX-512 VBMI: 64-byte vectors, and byte permutations across two of them
 };
 
 bool ImgCpuSupports(ImgCpu kind);
-void ImgCpuSetLimit(ImgCpu most);  // while no thread works on an image
+void ImgCpuSetLimit(ImgCpu limit);  // only while no other thread uses the image module
 
 #define IMG_AVX2 __attribute__((target("avx2")))
 #define IMG_AVX2_INLINE __attribute__((target("avx2"), always_inline)) inline

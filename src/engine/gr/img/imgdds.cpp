@@ -1,5 +1,5 @@
-// DirectDraw surfaces: the levels of an image as they lie in memory, behind a header of 128 bytes. A cube map
-// holds six images, each with all its levels.
+// DDS files: a header of 128 bytes, then the levels of an image as in memory. A cube map has six images, each with
+// all its levels.
 #include "engine/gr/img/imgfile.h"
 #include <algorithm>
 
@@ -30,53 +30,56 @@ constexpr u32 HEADER_BYTES = 124;  // without the magic
 constexpr u32 OLD_HEADER_BYTES = 120;
 constexpr u32 PIXEL_BYTES = 32;
 
-constexpr u32 FLAGS_NEEDED = 0x1006;  // height, width, pixel format
+constexpr u32 REQUIRED_FLAGS = 0x1006;  // height, width, pixel format
 constexpr u32 FLAG_CAPS = 1, FLAG_PITCH = 8, FLAG_LEVELS = 0x20000, FLAG_BYTES = 0x80000;
 constexpr u32 PIXEL_ALPHA = 1, PIXEL_ALPHA_ONLY = 2, PIXEL_FOUR_CC = 4, PIXEL_RGB = 0x40,
               PIXEL_LUMINANCE = 0x20000, PIXEL_BUMP = 0x80000;
 constexpr u32 CAPS_TEXTURE = 0x1000, CAPS_LEVELS = 0x400008;
 constexpr u32 CAPS2_CUBE = 0x200, CAPS2_ALL_FACES = 0xFC00;
 
-constexpr u32 MOST_LEVELS = 32;  // of a file that makes sense
+constexpr u32 MAX_LEVELS = 32;
 
-GrFormat FormatOf(const Header & header) {
+GrFormat GetFormat(const Header & header) {
     u32 flags = header.pixelFlags;
-    if (flags & PIXEL_FOUR_CC) return ImgFormatOfFourCc(header.fourCc);
+    if (flags & PIXEL_FOUR_CC) return ImgFourCcToFormat(header.fourCc);
     if (flags & PIXEL_BUMP) {
-        bool known = header.bitCount == 16 && header.red == 0xFF && header.green == 0xFF00;
-        return known ? GR_FORMAT_VU88 : GR_FORMATS;
+        bool isSupported = header.bitCount == 16 && header.red == 0xFF && header.green == 0xFF00;
+        return isSupported ? GR_FORMAT_VU88 : GR_FORMATS;
     }
     ImgMasks masks = {header.blue, header.green, header.red, header.alpha};
     if (flags & PIXEL_LUMINANCE) masks.blue = masks.green = 0;
     if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
     if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
     GrFormat format = ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
-    return format == GR_FORMAT_XRGB8888 && header.bitCount == 24 ? GR_FORMAT_RGB888 : format;  // same masks
+    return format == GR_FORMAT_XRGB8888 && header.bitCount == 24
+               ? GR_FORMAT_RGB888
+               : format;  // both formats have the same masks
 }
 
-u32 DeclaredLevels(const Header & header) {
-    return header.flags & FLAG_LEVELS ? std::min(header.levels, MOST_LEVELS) : 1;
+u32 GetDeclaredLevels(const Header & header) {
+    return header.flags & FLAG_LEVELS ? std::min(header.levels, MAX_LEVELS) : 1;
 }
 
-// A file that was cut has as many levels as it holds whole.
+// A truncated file only has the levels that it completely contains.
 bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
     if (header.magic != MAGIC || header.pixelBytes != PIXEL_BYTES) return false;
     if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
-    if ((header.flags & FLAGS_NEEDED) != FLAGS_NEEDED || ((header.flags & FLAG_LEVELS) && !header.levels))
+    if ((header.flags & REQUIRED_FLAGS) != REQUIRED_FLAGS || ((header.flags & FLAG_LEVELS) && !header.levels))
         return false;
     if (((header.pixelFlags & PIXEL_FOUR_CC) != 0) != (header.fourCc != 0)) return false;
     bool isCube = header.caps2 & CAPS2_CUBE;
     if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (cube && !isCube)) return false;
 
-    *info = {FormatOf(header), {header.width, header.height}, 0};
+    *info = {GetFormat(header), {header.width, header.height}, 0};
     if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
-    u64 start = u64{header.headerBytes} + sizeof header.magic;
-    u64 available = file.Size() > start ? file.Size() - start : 0;
-    u32 declared = DeclaredLevels(header);
-    u64 before = cube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declared) : 0;
+    u64 pixelOffset = u64{header.headerBytes} + sizeof header.magic;
+    u64 available = file.Size() > pixelOffset ? file.Size() - pixelOffset : 0;
+    u32 declared = GetDeclaredLevels(header);
+    u64 previousFaceBytes =
+        cube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declared) : 0;
     for (info->levels = declared; info->levels; info->levels--)
-        if (before + ImgCalcChainSize(info->format, info->dims, info->levels) <= available) break;
+        if (previousFaceBytes + ImgCalcChainSize(info->format, info->dims, info->levels) <= available) break;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }
@@ -89,13 +92,14 @@ void DecodeFace(const ImgFileData & file, u64 offset, const ImgFileInfo & info, 
     }
 }
 
-u32 PixelFlagsOf(GrFormat format) {
-    u32 kinds = ImgFmtClassify(format);
-    if (kinds & IMG_FMT_COMPRESSED) return PIXEL_FOUR_CC;
-    if (kinds & IMG_FMT_VU) return PIXEL_BUMP;
-    if ((kinds & IMG_FMT_ALPHA) && !(kinds & (IMG_FMT_COLOR | IMG_FMT_LUMINANCE))) return PIXEL_ALPHA_ONLY;
-    return (kinds & IMG_FMT_COLOR ? PIXEL_RGB : 0) | (kinds & IMG_FMT_ALPHA ? PIXEL_ALPHA : 0) |
-           (kinds & IMG_FMT_LUMINANCE ? PIXEL_LUMINANCE : 0);
+u32 GetPixelFlags(GrFormat format) {
+    u32 formatFlags = ImgFmtClassify(format);
+    if (formatFlags & IMG_FMT_COMPRESSED) return PIXEL_FOUR_CC;
+    if (formatFlags & IMG_FMT_VU) return PIXEL_BUMP;
+    if ((formatFlags & IMG_FMT_ALPHA) && !(formatFlags & (IMG_FMT_COLOR | IMG_FMT_LUMINANCE)))
+        return PIXEL_ALPHA_ONLY;
+    return (formatFlags & IMG_FMT_COLOR ? PIXEL_RGB : 0) | (formatFlags & IMG_FMT_ALPHA ? PIXEL_ALPHA : 0) |
+           (formatFlags & IMG_FMT_LUMINANCE ? PIXEL_LUMINANCE : 0);
 }
 
 }  // namespace
@@ -111,38 +115,39 @@ void ImgDdsDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 void ImgDdsDecodeCube(const ImgFileData & file, const ImgFileInfo & info, ImgCubeBits cube) {
     Header header = file.Get<Header>(0);
     u64 offset = u64{header.headerBytes} + sizeof header.magic;
-    u64 faceBytes = ImgCalcChainSize(info.format, info.dims, DeclaredLevels(header));
+    u64 faceBytes = ImgCalcChainSize(info.format, info.dims, GetDeclaredLevels(header));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++)
         DecodeFace(file, offset + face * faceBytes, info, cube[face]);
 }
 
 bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
-    u32 kinds = ImgFmtClassify(image.format);
+    u32 formatFlags = ImgFmtClassify(image.format);
     u64 bytes = sizeof(Header) + ImgCalcChainSize(image.format, image.dims, image.levels);
-    if ((kinds & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC) return false;
+    if ((formatFlags & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC) return false;
 
-    bool blocks = kinds & IMG_FMT_COMPRESSED;
-    bool chain = image.levels > 1;
+    bool isCompressed = formatFlags & IMG_FMT_COMPRESSED;
+    bool hasMips = image.levels > 1;
     u32 bitCount = ImgFmtGetBitCount(image.format);
     ImgMasks masks = ImgFmtGetMasks(image.format);
     Header header = {};
     header.magic = MAGIC;
     header.headerBytes = HEADER_BYTES;
-    header.flags = FLAGS_NEEDED | FLAG_CAPS | (blocks ? FLAG_BYTES : FLAG_PITCH) | (chain ? FLAG_LEVELS : 0);
+    header.flags =
+        REQUIRED_FLAGS | FLAG_CAPS | (isCompressed ? FLAG_BYTES : FLAG_PITCH) | (hasMips ? FLAG_LEVELS : 0);
     header.height = image.dims.y;
     header.width = image.dims.x;
-    header.pitchOrBytes = static_cast<u32>(blocks ? ImgCalcFormatLevelSize(image.format, image.dims, 0)
-                                                  : u64{image.dims.x} * bitCount / 8);
-    header.levels = chain ? image.levels : 0;
+    header.pitchOrBytes = static_cast<u32>(isCompressed ? ImgCalcFormatLevelSize(image.format, image.dims, 0)
+                                                        : u64{image.dims.x} * bitCount / 8);
+    header.levels = hasMips ? image.levels : 0;
     header.pixelBytes = PIXEL_BYTES;
-    header.pixelFlags = PixelFlagsOf(image.format);
-    header.fourCc = ImgFourCcOfFormat(image.format);
+    header.pixelFlags = GetPixelFlags(image.format);
+    header.fourCc = ImgFormatToFourCc(image.format);
     header.bitCount = bitCount;
     header.red = masks.red;
     header.green = masks.green;
     header.blue = masks.blue;
     header.alpha = masks.alpha;
-    header.caps = CAPS_TEXTURE | (chain ? CAPS_LEVELS : 0);
+    header.caps = CAPS_TEXTURE | (hasMips ? CAPS_LEVELS : 0);
 
     file->SetCount(static_cast<u32>(bytes));
     MemStore(file->Data(), header);

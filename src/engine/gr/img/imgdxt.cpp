@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr u32 TEXELS = 16;
+constexpr u32 BLOCK_TEXELS = 16;
 constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 
 constexpr ImgDxtCoding CODINGS[] = {
@@ -34,13 +34,14 @@ u32 ChangeColors(u32 pixel, Change change) {
     return (pixel & 0xFF000000) | Rgb(change(Red(pixel)), change(Green(pixel)), change(Blue(pixel)));
 }
 
-// ---- Luminance and chrominance, in 24 bits, where distances follow the eye ----
+// ---- YCbCr colours, 24 bits per channel, for perceptual distances ----
 
 struct Ycc {
     u32 y, cb, cr;
 };
 
-struct Rgb24 {  // channels of a Ycc, back in 8 bits
+// RGB colour with 8 bits per channel.
+struct Rgb24 {
     u32 red, green, blue;
 };
 
@@ -55,84 +56,86 @@ Rgb24 DxtYccToRgb(const Ycc & color) {
             ShiftAndClamp(y + 121613 * cb - BLUE)};
 }
 
-struct Ycc4 {  // of four pixels; luma doubled, for it counts twice in every distance
+// Four colours. Luma is doubled, because it has twice the weight in distances.
+struct Ycc4 {
     __m128i y2, cb, cr;
 };
 
 Ycc4 ToYcc(__m128i pixels) {
     auto times = [](__m128i channel, i32 factor) { return _mm_mullo_epi32(channel, _mm_set1_epi32(factor)); };
     __m128i byte = _mm_set1_epi32(0xFF);
-    __m128i middle = _mm_set1_epi32(8388480);
+    __m128i isMiddle = _mm_set1_epi32(8388480);
     __m128i blue = _mm_and_si128(pixels, byte);
     __m128i green = _mm_and_si128(_mm_srli_epi32(pixels, 8), byte);
     __m128i red = _mm_and_si128(_mm_srli_epi32(pixels, 16), byte);
     __m128i y = _mm_add_epi32(_mm_add_epi32(times(red, 13992), times(green, 47053)), times(blue, 4748));
     __m128i cb = _mm_sub_epi32(times(blue, 32897), _mm_add_epi32(times(red, 7540), times(green, 25356)));
     __m128i cr = _mm_sub_epi32(times(red, 32897), _mm_add_epi32(times(green, 29881), times(blue, 3015)));
-    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, middle), _mm_add_epi32(cr, middle)};
+    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, isMiddle), _mm_add_epi32(cr, isMiddle)};
 }
 
 // ---- The colour half ----
 
-// What the search for the end colours needs to know of the 16 pixels.
-struct Tile {
+// The 16 pixels of a block, as needed by the search for its endpoint colours.
+struct BlockColors {
     Ycc4 colors[4];
-    __m128i opaque[4];  // all bits set where a pixel counts
-    u32 transparent;    // index 3 where a pixel does not
-    u32 count;          // of opaque pixels
-    i32 sums[3];        // of their blue, green and red
+    __m128i opaque[4];  // all bits set for opaque pixels
+    u32 transparent;    // index 3 for each transparent pixel
+    u32 count;
+    i32 sums[3];  // blue, green and red of all opaque pixels
 };
 
-Tile MakeTile(const u32 pixels[TEXELS], u32 threshold) {
-    Tile tile = {};
+BlockColors MakeBlockColors(const u32 pixels[BLOCK_TEXELS], u32 threshold) {
+    BlockColors blockColors = {};
     __m128i bluesAndReds = _mm_setzero_si128();  // two sums of 16 bits in each lane
     __m128i greens = _mm_setzero_si128();
     __m128i limit = _mm_set1_epi32(static_cast<i32>(threshold));
     __m128i masks[4];
     for (u32 i = 0; i < 4; i++) {
-        __m128i four = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels + 4 * i));
-        tile.colors[i] = ToYcc(four);
-        __m128i alpha = _mm_srli_epi32(four, 24);
-        masks[i] = tile.opaque[i] = _mm_cmpeq_epi32(_mm_max_epu32(alpha, limit), alpha);
-        __m128i counted = _mm_and_si128(four, tile.opaque[i]);
-        bluesAndReds = _mm_add_epi16(bluesAndReds, _mm_and_si128(counted, _mm_set1_epi32(0xFF00FF)));
-        greens = _mm_add_epi16(greens, _mm_and_si128(_mm_srli_epi32(counted, 8), _mm_set1_epi32(0xFF)));
+        __m128i fourPixels = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels + 4 * i));
+        blockColors.colors[i] = ToYcc(fourPixels);
+        __m128i alpha = _mm_srli_epi32(fourPixels, 24);
+        masks[i] = blockColors.opaque[i] = _mm_cmpeq_epi32(_mm_max_epu32(alpha, limit), alpha);
+        __m128i opaquePixels = _mm_and_si128(fourPixels, blockColors.opaque[i]);
+        bluesAndReds = _mm_add_epi16(bluesAndReds, _mm_and_si128(opaquePixels, _mm_set1_epi32(0xFF00FF)));
+        greens = _mm_add_epi16(greens, _mm_and_si128(_mm_srli_epi32(opaquePixels, 8), _mm_set1_epi32(0xFF)));
     }
     __m128i bytes = _mm_packs_epi16(_mm_packs_epi32(masks[0], masks[1]), _mm_packs_epi32(masks[2], masks[3]));
     u32 opaque = static_cast<u32>(_mm_movemask_epi8(bytes));
-    tile.count = static_cast<u32>(std::popcount(opaque));
-    for (u32 i = 0; i < TEXELS; i++) tile.transparent |= (~opaque >> i & 1) * 3u << (2 * i);
+    blockColors.count = static_cast<u32>(std::popcount(opaque));
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) blockColors.transparent |= (~opaque >> i & 1) * 3u << (2 * i);
 
-    u32 lanes[4], greenLanes[4];
-    _mm_storeu_si128(reinterpret_cast<__m128i *>(lanes), bluesAndReds);
+    u32 blueRedLanes[4], greenLanes[4];
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(blueRedLanes), bluesAndReds);
     _mm_storeu_si128(reinterpret_cast<__m128i *>(greenLanes), greens);
     for (u32 i = 0; i < 4; i++) {
-        tile.sums[0] += static_cast<i32>(lanes[i] & 0xFFFF);
-        tile.sums[1] += static_cast<i32>(greenLanes[i]);
-        tile.sums[2] += static_cast<i32>(lanes[i] >> 16);
+        blockColors.sums[0] += static_cast<i32>(blueRedLanes[i] & 0xFFFF);
+        blockColors.sums[1] += static_cast<i32>(greenLanes[i]);
+        blockColors.sums[2] += static_cast<i32>(blueRedLanes[i] >> 16);
     }
-    return tile;
+    return blockColors;
 }
 
-struct Line {  // through the colours of a block: its ends where the widest channel ends
+// A line through the colours of a block, from the minimum to the maximum of the widest channel.
+struct ColorLine {
     Ycc low, high;
 };
 
-u32 Extrapolate(f64 value) { return static_cast<u32>(std::clamp(value, 0.0, 4294967295.0)); }
+u32 ClampToU32(f64 value) { return static_cast<u32>(std::clamp(value, 0.0, 4294967295.0)); }
 
-// Least squares of the two narrower channels over the widest one.
-Line DxtFitEndpoints(const Tile & tile) {
-    u32 channels[3][TEXELS];  // luma, chroma blue, chroma red of the opaque pixels
+// Fits the two narrower channels to the widest one by least squares.
+ColorLine DxtFitEndpoints(const BlockColors & blockColors) {
+    u32 channels[3][BLOCK_TEXELS];  // luma, chroma blue, chroma red of the opaque pixels
     u32 count = 0;
-    for (u32 i = 0; i < TEXELS; i++) {
-        const Ycc4 & four = tile.colors[i / 4];
-        const u32 * y2 = reinterpret_cast<const u32 *>(&four.y2);
-        const u32 * cb = reinterpret_cast<const u32 *>(&four.cb);
-        const u32 * cr = reinterpret_cast<const u32 *>(&four.cr);
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) {
+        const Ycc4 & fourPixels = blockColors.colors[i / 4];
+        const u32 * y2 = reinterpret_cast<const u32 *>(&fourPixels.y2);
+        const u32 * cb = reinterpret_cast<const u32 *>(&fourPixels.cb);
+        const u32 * cr = reinterpret_cast<const u32 *>(&fourPixels.cr);
         channels[0][count] = y2[i % 4] / 2;
         channels[1][count] = cb[i % 4];
         channels[2][count] = cr[i % 4];
-        count += (tile.transparent >> (2 * i) & 3) == 0;
+        count += (blockColors.transparent >> (2 * i) & 3) == 0;
     }
 
     u32 lows[3], highs[3];
@@ -156,50 +159,51 @@ Line DxtFitEndpoints(const Tile & tile) {
     u32 low[3], high[3];
     low[major] = lows[major];
     high[major] = highs[major];
-    for (u32 other = 0; other < 3; other++) {
-        if (other == major) continue;
-        f64 squares = 0, products = 0, otherSum = 0;
+    for (u32 minor = 0; minor < 3; minor++) {
+        if (minor == major) continue;
+        f64 squareSum = 0, productSum = 0, minorSum = 0;
         for (u32 i = 0; i < count; i++) {
             f64 distance = channels[major][i] - mean;
-            squares += distance * distance;
-            products += distance * channels[other][i];
-            otherSum += channels[other][i];
+            squareSum += distance * distance;
+            productSum += distance * channels[minor][i];
+            minorSum += channels[minor][i];
         }
-        constexpr f64 STEEPEST = 100;
-        bool steady = squares >= 1 && std::abs(products / squares) <= STEEPEST;
-        f64 slope = steady ? products / squares : 0;
-        f64 intercept = (otherSum - slope * sum) / n;
-        low[other] = Extrapolate(slope * lows[major] + intercept);
-        high[other] = Extrapolate(slope * highs[major] + intercept);
+        constexpr f64 MAX_SLOPE = 100;
+        bool isStable = squareSum >= 1 && std::abs(productSum / squareSum) <= MAX_SLOPE;
+        f64 slope = isStable ? productSum / squareSum : 0;
+        f64 intercept = (minorSum - slope * sum) / n;
+        low[minor] = ClampToU32(slope * lows[major] + intercept);
+        high[minor] = ClampToU32(slope * highs[major] + intercept);
     }
     return {{low[0], low[1], low[2]}, {high[0], high[1], high[2]}};
 }
 
-struct Ends {
+struct Endpoints {
     u32 color0, color1;  // RGB 565
 };
 
-Ends OrderEnds(Ends ends, bool threeColors) {
-    if ((ends.color0 < ends.color1) != threeColors) std::swap(ends.color0, ends.color1);
-    return ends;
+Endpoints OrderEndpoints(Endpoints endpoints, bool threeColors) {
+    if ((endpoints.color0 < endpoints.color1) != threeColors) std::swap(endpoints.color0, endpoints.color1);
+    return endpoints;
 }
 
-Ends FirstEnds(const Tile & tile) {
-    Line line = DxtFitEndpoints(tile);
-    Rgb24 down = DxtYccToRgb(line.low);
-    Rgb24 up = DxtYccToRgb(line.high);
-    u32 low = Make565(down.red * 31 / 255, down.green * 63 / 255, down.blue * 31 / 255);
-    u32 high = Make565((up.red * 31 + 254) / 255, (up.green * 63 + 254) / 255, (up.blue * 31 + 254) / 255);
+Endpoints EstimateEndpoints(const BlockColors & blockColors) {
+    ColorLine line = DxtFitEndpoints(blockColors);
+    Rgb24 lowRgb = DxtYccToRgb(line.low);
+    Rgb24 highRgb = DxtYccToRgb(line.high);
+    u32 low = Make565(lowRgb.red * 31 / 255, lowRgb.green * 63 / 255, lowRgb.blue * 31 / 255);
+    u32 high = Make565((highRgb.red * 31 + 254) / 255, (highRgb.green * 63 + 254) / 255,
+                       (highRgb.blue * 31 + 254) / 255);
     if (low == high) {
         if ((high & 31) == 31)
             low--;
         else
             high++;
     }
-    return OrderEnds({low, high}, tile.count < TEXELS);
+    return OrderEndpoints({low, high}, blockColors.count < BLOCK_TEXELS);
 }
 
-struct Fit {
+struct IndexFit {
     u32 error;
     u32 indices;
 };
@@ -214,23 +218,23 @@ u32 PackIndices(const __m128i indices[4]) {
     return static_cast<u32>(_mm_cvtsi128_si32(packed));
 }
 
-// Gives every opaque pixel its nearest colour, the first of equals. In three-colour mode the fourth
-// colour equals the third, so that no opaque pixel takes it.
-Fit DxtAssignIndices(const Tile & tile, const u32 palette[4]) {
-    Ycc4 ends = ToYcc(_mm_loadu_si128(reinterpret_cast<const __m128i *>(palette)));
-    Ycc4 entries[4] = {{_mm_shuffle_epi32(ends.y2, 0x00), _mm_shuffle_epi32(ends.cb, 0x00),
-                        _mm_shuffle_epi32(ends.cr, 0x00)},
-                       {_mm_shuffle_epi32(ends.y2, 0x55), _mm_shuffle_epi32(ends.cb, 0x55),
-                        _mm_shuffle_epi32(ends.cr, 0x55)},
-                       {_mm_shuffle_epi32(ends.y2, 0xAA), _mm_shuffle_epi32(ends.cb, 0xAA),
-                        _mm_shuffle_epi32(ends.cr, 0xAA)},
-                       {_mm_shuffle_epi32(ends.y2, 0xFF), _mm_shuffle_epi32(ends.cb, 0xFF),
-                        _mm_shuffle_epi32(ends.cr, 0xFF)}};
+// Assigns the nearest palette colour to each opaque pixel, the first one if several are equally near. In three-colour
+// mode the fourth colour equals the third, so it is never used for opaque pixels.
+IndexFit DxtAssignIndices(const BlockColors & blockColors, const u32 palette[4]) {
+    Ycc4 endpoints = ToYcc(_mm_loadu_si128(reinterpret_cast<const __m128i *>(palette)));
+    Ycc4 entries[4] = {{_mm_shuffle_epi32(endpoints.y2, 0x00), _mm_shuffle_epi32(endpoints.cb, 0x00),
+                        _mm_shuffle_epi32(endpoints.cr, 0x00)},
+                       {_mm_shuffle_epi32(endpoints.y2, 0x55), _mm_shuffle_epi32(endpoints.cb, 0x55),
+                        _mm_shuffle_epi32(endpoints.cr, 0x55)},
+                       {_mm_shuffle_epi32(endpoints.y2, 0xAA), _mm_shuffle_epi32(endpoints.cb, 0xAA),
+                        _mm_shuffle_epi32(endpoints.cr, 0xAA)},
+                       {_mm_shuffle_epi32(endpoints.y2, 0xFF), _mm_shuffle_epi32(endpoints.cb, 0xFF),
+                        _mm_shuffle_epi32(endpoints.cr, 0xFF)}};
     __m128i indices[4];
     __m128i error = _mm_setzero_si128();
     for (u32 i = 0; i < 4; i++) {
         auto distance = [&](const Ycc4 & entry) {
-            const Ycc4 & colors = tile.colors[i];
+            const Ycc4 & colors = blockColors.colors[i];
             __m128i chroma = _mm_add_epi32(_mm_abs_epi32(_mm_sub_epi32(colors.cb, entry.cb)),
                                            _mm_abs_epi32(_mm_sub_epi32(colors.cr, entry.cr)));
             return _mm_add_epi32(chroma, _mm_abs_epi32(_mm_sub_epi32(colors.y2, entry.y2)));
@@ -243,27 +247,27 @@ Fit DxtAssignIndices(const Tile & tile, const u32 palette[4]) {
             best = _mm_min_epi32(best, next);
         }
         indices[i] = index;
-        error = _mm_add_epi32(error, _mm_and_si128(best, tile.opaque[i]));
+        error = _mm_add_epi32(error, _mm_and_si128(best, blockColors.opaque[i]));
     }
     error = _mm_add_epi32(error, _mm_shuffle_epi32(error, 0x4E));
     error = _mm_add_epi32(error, _mm_shuffle_epi32(error, 0xB1));
-    return {static_cast<u32>(_mm_cvtsi128_si32(error)), PackIndices(indices) | tile.transparent};
+    return {static_cast<u32>(_mm_cvtsi128_si32(error)), PackIndices(indices) | blockColors.transparent};
 }
 
-// Whether the opaque pixels are brighter in a channel than the colours that stand for them.
-bool IsPaletteTooDark(const Tile & tile, const u32 palette[4], u32 indices, u32 channel) {
+// Whether the opaque pixels are on average brighter in a channel than their palette colours.
+bool IsPaletteTooDark(const BlockColors & blockColors, const u32 palette[4], u32 indices, u32 channel) {
     u32 low = indices & 0x55555555;
     u32 high = indices >> 1 & 0x55555555;
     u32 counts[4] = {0, static_cast<u32>(std::popcount(low & ~high)),
                      static_cast<u32>(std::popcount(high & ~low)),
-                     tile.transparent ? 0 : static_cast<u32>(std::popcount(low & high))};
-    counts[0] = tile.count - counts[1] - counts[2] - counts[3];
+                     blockColors.transparent ? 0 : static_cast<u32>(std::popcount(low & high))};
+    counts[0] = blockColors.count - counts[1] - counts[2] - counts[3];
     u32 sum = 0;
     for (u32 i = 0; i < 4; i++) sum += counts[i] * (palette[i] >> (8 * channel) & 0xFF);
-    return tile.sums[channel] > static_cast<i32>(sum);
+    return blockColors.sums[channel] > static_cast<i32>(sum);
 }
 
-ImgDxtColorHalf TransparentHalf(u32 pixel) {
+ImgDxtColorHalf MakeTransparentHalf(u32 pixel) {
     u32 color =
         Make565(g_imgPrecTable[IMG_PREC_8_TO_5 + Red(pixel)], g_imgPrecTable[IMG_PREC_8_TO_6 + Green(pixel)],
                 g_imgPrecTable[IMG_PREC_8_TO_5 + Blue(pixel)]);
@@ -271,54 +275,55 @@ ImgDxtColorHalf TransparentHalf(u32 pixel) {
     return {static_cast<u16>(color - 1), static_cast<u16>(color), ALL_INDICES_3};
 }
 
-// Pixels whose alpha is below the threshold become transparent.
-ImgDxtColorHalf DxtEncodeColor(const u32 pixels[TEXELS], u32 threshold) {
-    Tile tile = MakeTile(pixels, threshold);
-    if (tile.count == 0) return TransparentHalf(pixels[0]);
+// Encodes a colour half. Pixels with alpha below the threshold become transparent.
+ImgDxtColorHalf DxtEncodeColor(const u32 pixels[BLOCK_TEXELS], u32 threshold) {
+    BlockColors blockColors = MakeBlockColors(pixels, threshold);
+    if (blockColors.count == 0) return MakeTransparentHalf(pixels[0]);
 
-    constexpr u32 MOVES = 6;  // blue, green and red of either end
-    constexpr u32 STEPS[3] = {0x1, 0x20, 0x800};
-    constexpr u32 FIELDS[3] = {0x1F, 0x7E0, 0xF800};
-    bool threeColors = tile.count < TEXELS;
-    u32 goodEnough = tile.count << 19;
-    Ends candidate = FirstEnds(tile);
-    Ends best = candidate;
-    Fit bestFit = {0xFFFFFFFF, 0};
+    constexpr u32 ADJUSTMENTS = 6;  // blue, green and red of both endpoints
+    constexpr u32 CHANNEL_STEPS[3] = {0x1, 0x20, 0x800};
+    constexpr u32 CHANNEL_MASKS[3] = {0x1F, 0x7E0, 0xF800};
+    bool threeColors = blockColors.count < BLOCK_TEXELS;
+    u32 acceptableError = blockColors.count << 19;
+    Endpoints candidate = EstimateEndpoints(blockColors);
+    Endpoints best = candidate;
+    IndexFit bestFit = {0xFFFFFFFF, 0};
     u32 bestPalette[4] = {};
-    for (u32 move = 0;; move++) {
+    for (u32 adjustment = 0;; adjustment++) {
         u32 palette[4];
         ImgDxtGetPalette(palette,
                          {static_cast<u16>(candidate.color0), static_cast<u16>(candidate.color1), 0});
-        Fit fit = DxtAssignIndices(tile, palette);
+        IndexFit fit = DxtAssignIndices(blockColors, palette);
         if (fit.error < bestFit.error) {
             best = candidate;
             bestFit = fit;
             std::copy_n(palette, 4, bestPalette);
-            if (fit.error < goodEnough) break;
-            if (move > 0) move--;  // what helped is done again
+            if (fit.error < acceptableError) break;
+            if (adjustment > 0) adjustment--;  // repeat a successful adjustment
         }
-        if (move == MOVES) break;
+        if (adjustment == ADJUSTMENTS) break;
 
-        u32 field = move / 2;
-        u32 step =
-            IsPaletteTooDark(tile, bestPalette, bestFit.indices, field) ? STEPS[field] : 0 - STEPS[field];
-        u32 & end = move % 2 ? candidate.color1 : candidate.color0;
+        u32 channel = adjustment / 2;
+        u32 step = IsPaletteTooDark(blockColors, bestPalette, bestFit.indices, channel)
+                       ? CHANNEL_STEPS[channel]
+                       : 0 - CHANNEL_STEPS[channel];
+        u32 & endpoint = adjustment % 2 ? candidate.color1 : candidate.color0;
         candidate = best;
-        end = (end & ~FIELDS[field]) | ((end + step) & FIELDS[field]);
-        candidate = OrderEnds(candidate, threeColors);
+        endpoint = (endpoint & ~CHANNEL_MASKS[channel]) | ((endpoint + step) & CHANNEL_MASKS[channel]);
+        candidate = OrderEndpoints(candidate, threeColors);
     }
     return {static_cast<u16>(best.color0), static_cast<u16>(best.color1), bestFit.indices};
 }
 
-void Premultiply(u32 pixels[TEXELS]) {
-    for (u32 i = 0; i < TEXELS; i++) {
+void Premultiply(u32 pixels[BLOCK_TEXELS]) {
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         pixels[i] = ChangeColors(pixels[i], [=](u32 c) { return (c * alpha + 128) / 255; });
     }
 }
 
-void Unpremultiply(u32 pixels[TEXELS]) {
-    for (u32 i = 0; i < TEXELS; i++) {
+void Unpremultiply(u32 pixels[BLOCK_TEXELS]) {
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         if (alpha == 0 || alpha == 255) continue;
         pixels[i] =
@@ -329,13 +334,13 @@ void Unpremultiply(u32 pixels[TEXELS]) {
 }  // namespace
 
 ImgDxtCoding ImgDxtGetCoding(GrFormat format) {
-    bool known = VERIFY(format >= GR_FORMAT_DXT1 && format < GR_FORMATS);
-    return CODINGS[known ? format - GR_FORMAT_DXT1 : 0];
+    bool isKnown = VERIFY(format >= GR_FORMAT_DXT1 && format < GR_FORMATS);
+    return CODINGS[isKnown ? format - GR_FORMAT_DXT1 : 0];
 }
 
-u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding) {
-    u32 pixels[TEXELS];
-    std::copy_n(source, TEXELS, pixels);
+u32 ImgDxtEncodeBlock(u8 * block, const u32 source[BLOCK_TEXELS], ImgDxtCoding coding) {
+    u32 pixels[BLOCK_TEXELS];
+    std::copy_n(source, BLOCK_TEXELS, pixels);
     if (coding.color == IMG_DXT_COLOR_SCALED)
         for (u32 & pixel : pixels)
             pixel = (pixel & 0xFFFFFF) | std::max({Red(pixel), Green(pixel), Blue(pixel)}) << 24;
@@ -347,7 +352,8 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
         std::memcpy(block, &half, sizeof half);
         bytes = sizeof half;
         if (coding.color == IMG_DXT_COLOR_NONE) return bytes;
-        if (coding.color != IMG_DXT_COLOR_PLAIN) {  // the colours must fit the alpha that readers will see
+        if (coding.color !=
+            IMG_DXT_COLOR_PLAIN) {  // derive the colours from the alpha that decoders will get
             if (explicitAlpha)
                 ImgDxtDecodeAlpha4(pixels, half);
             else
@@ -361,26 +367,27 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
             if (Alpha(pixel) == 0) pixel = 0;
     }
 
-    constexpr u32 TRANSPARENT_BELOW = 128;
-    ImgDxtColorHalf half = DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_1BIT ? TRANSPARENT_BELOW : 0);
+    constexpr u32 MIN_OPAQUE_ALPHA = 128;
+    ImgDxtColorHalf half = DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_1BIT ? MIN_OPAQUE_ALPHA : 0);
     std::memcpy(block + bytes, &half, sizeof half);
     return bytes + sizeof half;
 }
 
 void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half) {
-    // Each channel in a lane of 10 bits, so that all three are weighted at once.
+    // Uses 10 bits per channel, so that all three are interpolated at once.
     constexpr u32 ONES = 0x100401;
     auto widen = [](u32 color) {
         u32 red = color >> 11, green = color >> 5 & 63, blue = color & 31;
         return (red << 3 | red >> 2) << 20 | (green << 2 | green >> 4) << 10 | (blue << 3 | blue >> 2);
     };
-    auto pack = [](u32 lanes) {
-        return 0xFF000000 | (lanes >> 4 & 0xFF0000) | (lanes >> 2 & 0xFF00) | (lanes & 0xFF);
+    auto pack = [](u32 blueRedLanes) {
+        return 0xFF000000 | (blueRedLanes >> 4 & 0xFF0000) | (blueRedLanes >> 2 & 0xFF00) |
+               (blueRedLanes & 0xFF);
     };
-    auto third = [](u32 lanes) {  // exact for sums of three bytes
+    auto third = [](u32 blueRedLanes) {  // divides each channel by 3; exact for sums of three bytes
         constexpr u32 THIRD = 43691;
-        return (lanes >> 20) * THIRD >> 17 << 20 | (lanes >> 10 & 1023) * THIRD >> 17 << 10 |
-               (lanes & 1023) * THIRD >> 17;
+        return (blueRedLanes >> 20) * THIRD >> 17 << 20 | (blueRedLanes >> 10 & 1023) * THIRD >> 17 << 10 |
+               (blueRedLanes & 1023) * THIRD >> 17;
     };
     u32 color0 = widen(half.color0);
     u32 color1 = widen(half.color1);
@@ -407,15 +414,15 @@ void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1) {
     }
 }
 
-void ImgDxtDecodeBlock(u32 pixels[TEXELS], const u8 * block, ImgDxtCoding coding) {
+void ImgDxtDecodeBlock(u32 pixels[BLOCK_TEXELS], const u8 * block, ImgDxtCoding coding) {
     if (coding.color == IMG_DXT_COLOR_NONE) {
-        std::fill_n(pixels, TEXELS, 0);
+        std::fill_n(pixels, BLOCK_TEXELS, 0);
     } else {
         ImgDxtColorHalf half;
         std::memcpy(&half, block + (coding.alpha >= IMG_DXT_ALPHA_EXPLICIT ? 8 : 0), sizeof half);
         u32 palette[4];
         ImgDxtGetPalette(palette, half);
-        for (u32 i = 0; i < TEXELS; i++) pixels[i] = palette[half.indices >> (2 * i) & 3];
+        for (u32 i = 0; i < BLOCK_TEXELS; i++) pixels[i] = palette[half.indices >> (2 * i) & 3];
     }
 
     u64 alphas;
@@ -430,27 +437,27 @@ void ImgDxtDecodeBlock(u32 pixels[TEXELS], const u8 * block, ImgDxtCoding coding
     if (coding.color == IMG_DXT_COLOR_PREMULTIPLIED) Unpremultiply(pixels);
     if (coding.color == IMG_DXT_COLOR_SCALED) {
         Premultiply(pixels);
-        for (u32 i = 0; i < TEXELS; i++) pixels[i] |= 0xFF000000;
+        for (u32 i = 0; i < BLOCK_TEXELS; i++) pixels[i] |= 0xFF000000;
     }
 }
 
 // ---- Alpha halves ----
 
-u64 ImgDxtEncodeAlpha4(const u32 pixels[TEXELS]) {
+u64 ImgDxtEncodeAlpha4(const u32 pixels[BLOCK_TEXELS]) {
     u64 half = 0;
-    for (u32 i = 0; i < TEXELS; i++) half |= u64{(Alpha(pixels[i]) * 15 + 128) / 255} << (4 * i);
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) half |= u64{(Alpha(pixels[i]) * 15 + 128) / 255} << (4 * i);
     return half;
 }
 
-void ImgDxtDecodeAlpha4(u32 pixels[TEXELS], u64 half) {
-    for (u32 i = 0; i < TEXELS; i++)
+void ImgDxtDecodeAlpha4(u32 pixels[BLOCK_TEXELS], u64 half) {
+    for (u32 i = 0; i < BLOCK_TEXELS; i++)
         pixels[i] = (pixels[i] & 0xFFFFFF) | static_cast<u32>(half >> (4 * i) & 15) * 0x11000000;
 }
 
-u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
-    u32 inner0 = 255, inner1 = 0;  // the range without 0 and 255, which one mode has for nothing
+u64 ImgDxtEncodeAlpha8(const u32 pixels[BLOCK_TEXELS]) {
+    u32 inner0 = 255, inner1 = 0;  // range without 0 and 255: the mode with six values has them as constants
     u32 outer0 = 255, outer1 = 0;
-    for (u32 i = 0; i < TEXELS; i++) {
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         outer0 = std::min(outer0, alpha);
         outer1 = std::max(outer1, alpha);
@@ -464,7 +471,7 @@ u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
     if (inner1 > inner0 && 5 * (high - low) <= 7 * (inner1 - inner0)) {
         constexpr u8 REMAP[8] = {1, 7, 6, 5, 4, 3, 2, 0};
         u32 range = high - low;
-        for (u32 i = 0; i < TEXELS; i++)
+        for (u32 i = 0; i < BLOCK_TEXELS; i++)
             indices |= u64{REMAP[(Alpha(pixels[i]) - low + range / 14) * 7 / range]} << (3 * i);
         return high | low << 8 | indices << 16;
     }
@@ -473,7 +480,7 @@ u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
     low = std::min(inner0, 254u);
     high = std::max(low + 1, inner1);
     u32 range = high - low;
-    for (u32 i = 0; i < TEXELS; i++) {
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         u64 index = alpha == 0     ? INDEX_OF_0
                     : alpha == 255 ? INDEX_OF_255
@@ -483,15 +490,15 @@ u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
     return low | high << 8 | indices << 16;
 }
 
-void ImgDxtDecodeAlpha8(u32 pixels[TEXELS], u64 half) {
+void ImgDxtDecodeAlpha8(u32 pixels[BLOCK_TEXELS], u64 half) {
     u8 palette[8];
     ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
-    for (u32 i = 0; i < TEXELS; i++)
+    for (u32 i = 0; i < BLOCK_TEXELS; i++)
         pixels[i] = (pixels[i] & 0xFFFFFF) | u32{palette[half >> (16 + 3 * i) & 7]} << 24;
 }
 
 u32 ImgDxtGetUniformAlpha(u64 half) {
-    constexpr u64 ONE_EACH = 0x249249249249;  // an index of 1 for every pixel
+    constexpr u64 ONE_EACH = 0x249249249249;  // index 1 for every pixel
     u64 indices = half >> 16;
     if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED_ALPHA;
     u8 palette[8];
@@ -499,22 +506,22 @@ u32 ImgDxtGetUniformAlpha(u64 half) {
     return palette[indices & 7];
 }
 
-u64 ImgDxtSolidAlpha(u32 alpha) { return VERIFY(alpha <= 0xFF) ? alpha | alpha << 8 : 0; }
+u64 ImgDxtEncodeSolidAlpha(u32 alpha) { return VERIFY(alpha <= 0xFF) ? alpha | alpha << 8 : 0; }
 
 // ---- One colour for all pixels ----
 
 namespace {
 
-constexpr u32 TWELFTHS = 12;  // a colour between two codes lies at 0, 4, 6, 8 or 12 twelfths
+constexpr u32 TWELFTHS = 12;  // interpolated colours are at 0, 4, 6, 8 or 12 twelfths
 
-struct Channel {
-    u32 first, second;  // codes of the two end colours
-    u32 position;       // twelfths of the way from the first to the second; no matter if they are equal
+struct ChannelEndpoints {
+    u32 first, second;  // field values of the two endpoints
+    u32 position;       // in twelfths from first to second; irrelevant if they are equal
 };
 
-Channel SplitChannel(u32 value, u32 bits) {
+ChannelEndpoints FindChannelEndpoints(u32 value, u32 bits) {
     auto widen = [=](u32 code) { return code << (8 - bits) | code >> (2 * bits - 8); };
-    u32 code = (value - (value >> bits)) >> (8 - bits);  // the largest that does not exceed the value
+    u32 code = (value - (value >> bits)) >> (8 - bits);  // the largest code that does not exceed the value
     u32 position = (value - widen(code)) * TWELFTHS / (widen(code + 1) - widen(code));
     if (position < 2) return {code, code, 0};
     if (position < 6) return {code, code + 1, position};
@@ -525,22 +532,22 @@ Channel SplitChannel(u32 value, u32 bits) {
 }  // namespace
 
 ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
-    Channel blue = SplitChannel(Blue(color), 5);
-    Channel green = SplitChannel(Green(color), 6);
-    Channel red = SplitChannel(Red(color), 5);
+    ChannelEndpoints blue = FindChannelEndpoints(Blue(color), 5);
+    ChannelEndpoints green = FindChannelEndpoints(Green(color), 6);
+    ChannelEndpoints red = FindChannelEndpoints(Red(color), 5);
     u32 color0 = Make565(red.first, green.first, blue.first);
     u32 color1 = Make565(red.second, green.second, blue.second);
 
-    u32 sum = 0, between = 0;
-    for (const Channel & channel : {blue, green, red}) {
+    u32 sum = 0, interpolatedChannels = 0;
+    for (const ChannelEndpoints & channel : {blue, green, red}) {
         if (channel.first == channel.second) continue;
         sum += channel.position;
-        between++;
+        interpolatedChannels++;
     }
-    u32 position = between ? (sum + between / 2) / between : 0;
-    bool middle = position == 5 || position == 6 || between == 0;
-    threeColors = threeColors && middle;
-    if (between == 0 && !threeColors) {  // equal ends would mean three colours
+    u32 position = interpolatedChannels ? (sum + interpolatedChannels / 2) / interpolatedChannels : 0;
+    bool isMiddle = position == 5 || position == 6 || interpolatedChannels == 0;
+    threeColors = threeColors && isMiddle;
+    if (interpolatedChannels == 0 && !threeColors) {  // equal endpoints would select three-colour mode
         if (color1 == 0xFFFF) {
             color0--;
             position = TWELFTHS;

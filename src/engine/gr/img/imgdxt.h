@@ -1,21 +1,21 @@
-// imgdxt.h - the codec of DXT blocks: 4 x 4 pixels in 8 or 16 bytes.
+// imgdxt.h - encodes and decodes DXT blocks: 4 x 4 pixels in 8 or 16 bytes.
 //
-// A block has up to two halves of 8 bytes. The colour half holds two end colours and an index of 2
-// bits for each pixel; the alpha half, which comes first, holds 16 alphas of 4 bits or two end values
-// and an index of 3 bits for each pixel. How a format uses them is its coding:
+// A block has up to two halves of 8 bytes. The colour half has two endpoint colours and a 2-bit index per pixel. The
+// alpha half, which comes first, has either an explicit 4-bit alpha per pixel, or two endpoint values and a 3-bit
+// index per pixel. The formats use them as follows:
 //
 //     DXT1          colour half; index 3 is transparent if colour0 <= colour1
 //     DXT2, DXT3    explicit alpha, colour half
 //     DXT4, DXT5    interpolated alpha, colour half
 //     DXTA          interpolated alpha
-//     DXTL          like DXT5, the alpha being the brightest channel and the colour divided by it
-//     DXTN          like DXT5; who converts moves red into the alpha and back
+//     DXTL          like DXT5; alpha is the brightest channel, and the colour is divided by it
+//     DXTN          like DXT5; converters move red into the alpha half and back
 //
-// DXT2 and DXT4 hold colours multiplied by alpha. Pixels are ARGB 8888, row by row; texel 0 has the
-// lowest bits everywhere.
+// The colours of DXT2 and DXT4 are premultiplied by alpha. Decoded pixels are ARGB 8888, row by row; pixel 0 has the
+// lowest bits in every half.
 //
-// The encoder fits a line through the block's colours and then moves one field of one end colour at a
-// time while that helps. Stored files and their checksums rely on the very blocks it makes.
+// The encoder fits a line through the colours of a block, then changes one channel of one endpoint at a time as long
+// as that reduces the error. Do not change its output: stored files and their checksums depend on it.
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
@@ -28,15 +28,15 @@ struct ImgDxtColorHalf {
 static_assert(sizeof(ImgDxtColorHalf) == 8);
 
 enum ImgDxtAlpha : u8 {
-    IMG_DXT_ALPHA_1BIT,          // alpha below 128 takes the transparent index
-    IMG_DXT_ALPHA_EXPLICIT,      // a first half of 4-bit alphas
-    IMG_DXT_ALPHA_INTERPOLATED,  // a first half of interpolated alphas
+    IMG_DXT_ALPHA_1BIT,          // no alpha half: pixels with alpha below 128 get the transparent index
+    IMG_DXT_ALPHA_EXPLICIT,      // alpha half with 4-bit alphas
+    IMG_DXT_ALPHA_INTERPOLATED,  // alpha half with interpolated alphas
 };
 
 enum ImgDxtColor : u8 {
     IMG_DXT_COLOR_PLAIN,
     IMG_DXT_COLOR_PREMULTIPLIED,
-    IMG_DXT_COLOR_SCALED,  // by the brightest channel, which becomes the alpha
+    IMG_DXT_COLOR_SCALED,  // divided by the brightest channel, which is stored as alpha
     IMG_DXT_COLOR_NONE,    // no colour half
 };
 
@@ -45,28 +45,29 @@ struct ImgDxtCoding {
     ImgDxtColor color;
 };
 
-ImgDxtCoding ImgDxtGetCoding(GrFormat format);  // a block format
+ImgDxtCoding ImgDxtGetCoding(GrFormat format);  // format: a DXT format
 
-u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16], ImgDxtCoding coding);  // bytes written: 8 or 16
+u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16],
+                      ImgDxtCoding coding);  // returns the block's size: 8 or 16
 void ImgDxtDecodeBlock(u32 pixels[16], const u8 * block, ImgDxtCoding coding);
 
-// The colours of the four indices. Alpha is 255, and 0 for the transparent index 3; the 16-byte formats
-// take theirs from the alpha half and clear these.
+// The colours of the four indices. Alpha is 255, or 0 for the transparent index 3. For 16-byte formats, replace it by
+// the alpha half's.
 void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half);
-// The alphas of the eight indices of an interpolated half.
+// The alphas of the eight indices of an interpolated alpha half.
 void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1);
 
-// The alpha that all pixels of an interpolated half share, or IMG_DXT_MIXED_ALPHA.
+// The alpha of all pixels of an interpolated alpha half, or IMG_DXT_MIXED_ALPHA if they differ.
 constexpr u32 IMG_DXT_MIXED_ALPHA = 256;
 u32 ImgDxtGetUniformAlpha(u64 half);
 
-// The alpha halves alone, from and to the top bytes of the pixels.
+// Encode and decode alpha halves. Pixels have alpha in the top byte; their colours are ignored or preserved.
 u64 ImgDxtEncodeAlpha4(const u32 pixels[16]);
 u64 ImgDxtEncodeAlpha8(const u32 pixels[16]);
 void ImgDxtDecodeAlpha4(u32 pixels[16], u64 half);
 void ImgDxtDecodeAlpha8(u32 pixels[16], u64 half);
 
-// A half of one colour or alpha for all pixels. The three-colour mode comes closer to some colours, but
-// only DXT1 may use it: hardware knows it nowhere else.
+// Halves with one colour or alpha for all pixels. threeColors: allows the three-colour mode, which approximates some
+// colours better, but which hardware only supports in DXT1.
 ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors);
-u64 ImgDxtSolidAlpha(u32 alpha);
+u64 ImgDxtEncodeSolidAlpha(u32 alpha);

@@ -1,15 +1,15 @@
-// imgfile.h - what the readers and writers of image files share.
+// imgfile.h - interface of the image file formats. Internal to the image module.
 //
-// Inside the image module. Each kind of file has a probe, which looks at headers alone, a decoder and a
-// writer; grimage.cpp lists them. Between probe and decoder stands the one gate for sizes: a decoder is only
-// called with sides and levels that passed it, and with an image that is all zeros (but for readers that write
-// all of it), so it may stop wherever the data ends. It still trusts no offset and no length in the file. A
-// writer is given an empty file, and may leave anything in it when it fails.
+// Each format has a probe, which only reads headers, a decoder and a writer; grimage.cpp lists them. The size that a
+// probe returns is validated before the decoder is called, and the image is cleared first (unless the decoder fills
+// it completely), so a decoder may stop where the data ends. It must still check every offset and length in the file.
+// A writer starts with an empty file, and may leave incomplete data in it when it fails.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/img/img.h"
 
-class ImgFileData {  // reads that cannot leave the file: what is missing is zero
+// Bounds-checked reads from a file. Missing data reads as zeros.
+class ImgFileData {
 public:
     ImgFileData(const void * data, u64 bytes) : m_data(static_cast<const u8 *>(data)), m_bytes(bytes) {}
 
@@ -20,15 +20,16 @@ public:
         return Has(offset, sizeof(T)) ? MemLoad<T>(m_data + offset) : T{};
     }
     bool Has(u64 offset, u64 bytes) const { return offset <= m_bytes && bytes <= m_bytes - offset; }
-    const u8 * At(u64 offset) const { return m_data + offset; }  // the caller asked Has
+    const u8 * At(u64 offset) const { return m_data + offset; }  // check Has first
 
-    u64 Copy(void * dest, u64 offset, u64 bytes) const {  // as much as there is
+    // Copies as many bytes as the file has, and returns their number.
+    u64 Copy(void * dest, u64 offset, u64 bytes) const {
         if (offset >= m_bytes) return 0;
         bytes = std::min(bytes, m_bytes - offset);
         MemCopy(dest, m_data + offset, bytes);
         return bytes;
     }
-    ImgFileData Part(u64 offset, u64 bytes) const {
+    ImgFileData SubRange(u64 offset, u64 bytes) const {
         offset = std::min(offset, m_bytes);
         return {m_data + offset, std::min(bytes, m_bytes - offset)};
     }
@@ -44,9 +45,10 @@ struct ImgFileInfo {
     u32 levels = 0;
 };
 
-struct ImgFileImage {  // to write
+// The image to write.
+struct ImgFileImage {
     u8 * const * bits;
-    const u32 * palette;  // of P 8
+    const u32 * palette;  // P 8 only
     GrFormat format;
     Coord2u dims;
     u32 levels;
@@ -54,8 +56,8 @@ struct ImgFileImage {  // to write
     bool HasSidesOf16Bits() const { return dims.x <= 0xFFFF && dims.y <= 0xFFFF; }
 };
 
-// The gate: whether a file may ask for the full chain of such an image, or of so many faces.
-bool ImgFileFits(GrFormat format, Coord2u dims, u32 faces);
+// Whether an image of this size with its full mip chain, or a cube map of such faces, is within the limits.
+bool ImgIsSizeAllowed(GrFormat format, Coord2u dims, u32 faces);
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info);
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);
@@ -91,10 +93,9 @@ bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file);
 
 bool ImgJpegWrite(const ImgFileImage & image, TArray<u8> * file);
 
-// The four characters that name a block format in files, 0 for another format; and back, GR_FORMATS for an
-// unknown name.
-u32 ImgFourCcOfFormat(GrFormat format);
-GrFormat ImgFormatOfFourCc(u32 fourCc);
+// FourCC code of a block format, 0 for other formats; and back, GR_FORMATS for unknown codes.
+u32 ImgFormatToFourCc(GrFormat format);
+GrFormat ImgFourCcToFormat(u32 fourCc);
 
 constexpr u32 ImgFourCc(const char (&name)[5]) {
     return static_cast<u32>(name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24);

@@ -2,7 +2,7 @@
 #include "base/rtl/mem.h"
 #include "engine/gr/img/imgblt.h"
 #include "engine/gr/img/imgdxt.h"
-#include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgsimd.h"
 #include <algorithm>
 
 namespace {
@@ -13,22 +13,22 @@ struct Flip {
 
 // ---- Packed formats ----
 
-// Exchanges pixel i of the first run with pixel count - 1 - i of the last one.
-void ExchangeMirrored(u8 * first, u8 * last, usize count, usize pixelBytes) {
-    ImgExchangeProc exchangeWide = ImgWideFindPixelExchange(static_cast<u32>(pixelBytes));
-    for (usize i = exchangeWide ? exchangeWide(first, last, count) : 0; i < count; i++) {
+// Swaps pixel i of the first run with pixel count - 1 - i of the last one.
+void SwapMirrored(u8 * first, u8 * last, usize count, usize pixelBytes) {
+    ImgSwapProc swapSimd = ImgSimdFindPixelSwap(static_cast<u32>(pixelBytes));
+    for (usize i = swapSimd ? swapSimd(first, last, count) : 0; i < count; i++) {
         u8 * pixel = first + i * pixelBytes;
         std::swap_ranges(pixel, pixel + pixelBytes, last + (count - 1 - i) * pixelBytes);
     }
 }
 
 void MirrorRow(u8 * row, usize width, usize pixelBytes) {
-    ExchangeMirrored(row, row + (width - width / 2) * pixelBytes, width / 2, pixelBytes);
+    SwapMirrored(row, row + (width - width / 2) * pixelBytes, width / 2, pixelBytes);
 }
 
-void ExchangeRows(u8 * a, u8 * b, usize bytes) {
-    usize done = ImgWideExchangeBytes(a, b, bytes);
-    std::swap_ranges(a + done, a + bytes, b + done);
+void SwapRows(u8 * a, u8 * b, usize bytes) {
+    usize simdBytes = ImgSimdSwapBytes(a, b, bytes);
+    std::swap_ranges(a + simdBytes, a + bytes, b + simdBytes);
 }
 
 void FlipPixels(u8 * bits, usize pixelBytes, Coord2u dims, Flip flip) {
@@ -41,16 +41,16 @@ void FlipPixels(u8 * bits, usize pixelBytes, Coord2u dims, Flip flip) {
         u8 * upper = bits + y * pitch;
         u8 * lower = bits + (dims.y - 1 - y) * pitch;
         if (flip.x)
-            ExchangeMirrored(upper, lower, dims.x, pixelBytes);
+            SwapMirrored(upper, lower, dims.x, pixelBytes);
         else
-            ExchangeRows(upper, lower, pitch);
+            SwapRows(upper, lower, pitch);
     }
     if (flip.x && dims.y % 2) MirrorRow(bits + dims.y / 2 * pitch, dims.x, pixelBytes);
 }
 
 // ---- Blocks ----
 
-// Mirrors the texels of a half, BITS for each, texel 0 lowest. Those outside of the area stay.
+// Mirrors the indices of a block half: BITS per texel, texel 0 lowest. Texels outside of the area are preserved.
 template <u32 BITS>
 u64 MirrorIndices(u64 indices, Coord2u area, Flip flip) {
     constexpr u64 MASK = (1 << BITS) - 1;
@@ -64,63 +64,65 @@ u64 MirrorIndices(u64 indices, Coord2u area, Flip flip) {
     return result;
 }
 
-class BlockFlipper {  // of one level
+class BlockFlipper {
 public:
     BlockFlipper(GrFormat format, Coord2u dims, Flip flip)
-        : m_coding(ImgDxtGetCoding(format)), m_flip(flip), m_area{std::min(dims.x, 4u), std::min(dims.y, 4u)},
-          m_bytes(ImgFmtGetBitCount(format) * 2), m_across((dims.x + 3) / 4), m_down((dims.y + 3) / 4) {
-        if (m_area == Coord2u{4, 4}) m_exchangeWide = ImgWideFindBlockExchange(format, flip.x, flip.y);
+        : m_coding(ImgDxtGetCoding(format)), m_flip(flip),
+          m_texelArea{std::min(dims.x, 4u), std::min(dims.y, 4u)},
+          m_blockBytes(ImgFmtGetBitCount(format) * 2), m_columns((dims.x + 3) / 4), m_rows((dims.y + 3) / 4) {
+        if (m_texelArea == Coord2u{4, 4}) m_swapSimd = ImgSimdFindBlockSwap(format, flip.x, flip.y);
     }
 
-    void Run(u8 * bits) const {
-        usize pitch = m_across * m_bytes;
-        usize exchanged = m_flip.y ? m_down / 2 : 0;
-        for (usize y = 0; y < exchanged; y++)
-            Exchange(bits + y * pitch, bits + (m_down - 1 - y) * pitch, m_across);
-        for (usize y = exchanged; y < m_down - exchanged; y++) FlipRow(bits + y * pitch);
+    void FlipLevel(u8 * bits) const {
+        usize pitch = m_columns * m_blockBytes;
+        usize swappedRows = m_flip.y ? m_rows / 2 : 0;
+        for (usize y = 0; y < swappedRows; y++)
+            SwapBlocks(bits + y * pitch, bits + (m_rows - 1 - y) * pitch, m_columns);
+        for (usize y = swappedRows; y < m_rows - swappedRows; y++) FlipRow(bits + y * pitch);
     }
 
 private:
     void FlipRow(u8 * row) const {
-        usize half = m_flip.x ? m_across / 2 : 0;
-        Exchange(row, row + (m_across - half) * m_bytes, half);
-        for (usize i = half; i < m_across - half; i++) Mirror(row + i * m_bytes);
+        usize swappedBlocks = m_flip.x ? m_columns / 2 : 0;
+        SwapBlocks(row, row + (m_columns - swappedBlocks) * m_blockBytes, swappedBlocks);
+        for (usize i = swappedBlocks; i < m_columns - swappedBlocks; i++) Mirror(row + i * m_blockBytes);
     }
 
-    // Two runs of blocks change places; to mirror in x, the first one with the last one.
-    void Exchange(u8 * first, u8 * last, usize count) const {
-        for (usize i = m_exchangeWide ? m_exchangeWide(first, last, count) : 0; i < count; i++) {
-            u8 * a = first + i * m_bytes;
-            u8 * b = last + (m_flip.x ? count - 1 - i : i) * m_bytes;
-            std::swap_ranges(a, a + m_bytes, b);
+    // Swaps two runs of blocks, and mirrors each block. When mirroring in x, the order of the blocks is reversed,
+    // too.
+    void SwapBlocks(u8 * first, u8 * last, usize count) const {
+        for (usize i = m_swapSimd ? m_swapSimd(first, last, count) : 0; i < count; i++) {
+            u8 * a = first + i * m_blockBytes;
+            u8 * b = last + (m_flip.x ? count - 1 - i : i) * m_blockBytes;
+            std::swap_ranges(a, a + m_blockBytes, b);
             Mirror(a);
             Mirror(b);
         }
     }
 
-    void Mirror(u8 * block) const {  // end colours and end values stay
+    void Mirror(u8 * block) const {  // the endpoints do not change
         u64 alphas = MemLoad<u64>(block);
         if (m_coding.alpha == IMG_DXT_ALPHA_EXPLICIT)
-            MemStore(block, MirrorIndices<4>(alphas, m_area, m_flip));
+            MemStore(block, MirrorIndices<4>(alphas, m_texelArea, m_flip));
         if (m_coding.alpha == IMG_DXT_ALPHA_INTERPOLATED)
-            MemStore(block, (alphas & 0xFFFF) | MirrorIndices<3>(alphas >> 16, m_area, m_flip) << 16);
+            MemStore(block, (alphas & 0xFFFF) | MirrorIndices<3>(alphas >> 16, m_texelArea, m_flip) << 16);
         if (m_coding.color == IMG_DXT_COLOR_NONE) return;
-        u8 * indices = block + m_bytes - sizeof(u32);
-        MemStore(indices, static_cast<u32>(MirrorIndices<2>(MemLoad<u32>(indices), m_area, m_flip)));
+        u8 * indices = block + m_blockBytes - sizeof(u32);
+        MemStore(indices, static_cast<u32>(MirrorIndices<2>(MemLoad<u32>(indices), m_texelArea, m_flip)));
     }
 
     ImgDxtCoding m_coding;
     Flip m_flip;
-    Coord2u m_area;  // texels that count: fewer than 4 x 4 where a level is smaller than a block
-    usize m_bytes;
-    usize m_across;
-    usize m_down;
-    ImgExchangeProc m_exchangeWide = nullptr;
+    Coord2u m_texelArea;  // used texels of a block: fewer than 4 x 4 if the level is smaller than a block
+    usize m_blockBytes;
+    usize m_columns;
+    usize m_rows;
+    ImgSwapProc m_swapSimd = nullptr;
 };
 
 // ---- Levels ----
 
-// Blocks that end inside the level cannot change places without their texels changing blocks.
+// If the last block is incomplete, mirroring moves texels between blocks, so the level is encoded again.
 void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
     ImgBits pixels = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
     if (!pixels) return;
@@ -130,7 +132,7 @@ void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
     MemFree(pixels);
 }
 
-bool EndsOnBlocks(u32 side) { return side % 4 == 0 || side < 4; }
+bool IsBlockAligned(u32 levelDims) { return levelDims % 4 == 0 || levelDims < 4; }
 
 }  // namespace
 
@@ -138,12 +140,12 @@ void ImgFlip(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount,
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(dims.x) || !VERIFY(dims.y) || (!flipX && !flipY)) return;
     Flip flip = {flipX, flipY};
     for (u32 level = 0; level < levelCount; level++) {
-        Coord2u side = ImgCalcLevelDims(dims, level);
+        Coord2u levelDims = ImgCalcLevelDims(dims, level);
         if (!(ImgFmtClassify(format) & IMG_FMT_COMPRESSED))
-            FlipPixels(levels[level], ImgFmtGetBitCount(format) / 8, side, flip);
-        else if ((flipX && !EndsOnBlocks(side.x)) || (flipY && !EndsOnBlocks(side.y)))
-            FlipDecoded(levels[level], format, side, flip);
+            FlipPixels(levels[level], ImgFmtGetBitCount(format) / 8, levelDims, flip);
+        else if ((flipX && !IsBlockAligned(levelDims.x)) || (flipY && !IsBlockAligned(levelDims.y)))
+            FlipDecoded(levels[level], format, levelDims, flip);
         else
-            BlockFlipper(format, side, flip).Run(levels[level]);
+            BlockFlipper(format, levelDims, flip).FlipLevel(levels[level]);
     }
 }

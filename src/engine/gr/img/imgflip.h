@@ -1,7 +1,7 @@
-// imgflip.h - mirrors an image in place, with all its levels.
+// imgflip.h - mirrors all levels of an image in place.
 //
-// Blocks change places and mirror their indices, without loss. Only a level of more than one block
-// whose edge cuts through the last one (a side of 6 pixels, say) is decoded and encoded again.
+// Block formats are mirrored without loss, by swapping blocks and their indices. Only levels with an incomplete last
+// block (a side of 6 pixels, for example) are decoded and encoded again.
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 

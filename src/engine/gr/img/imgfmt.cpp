@@ -12,7 +12,7 @@ constexpr u32 DXT = IMG_FMT_COMPRESSED;
 struct Format {
     const char16_t * name;
     u8 bitCount;
-    u8 alphaBits;  // what callers go by; XRGB 8888 promises 8 without having the field
+    u8 alphaBits;  // as reported to callers: 8 for XRGB 8888, although it has no alpha field
     u8 widths[4];  // of blue, green, red and alpha, from bit 0 upward
     u16 flags;
 };
@@ -44,7 +44,7 @@ constexpr Format FORMATS[GR_FORMATS] = {
 };
 
 constexpr ImgMasks MasksFromWidths(GrFormat format) {
-    if (format == GR_FORMAT_R32F) return {};  // one float, no fields
+    if (format == GR_FORMAT_R32F) return {};  // a float, no bit fields
     u32 masks[4] = {};
     u32 shift = 0;
     for (u32 i = 0; i < 4; i++) {
@@ -55,7 +55,7 @@ constexpr ImgMasks MasksFromWidths(GrFormat format) {
     return {masks[0], masks[1], masks[2], masks[3]};
 }
 
-constexpr ImgMasks MasksOf(GrFormat format) {
+constexpr ImgMasks GetMasks(GrFormat format) {
     switch (format) {
     case GR_FORMAT_AL8: return {0, 0, 0xFF, 0xFF};
     case GR_FORMAT_VU88: return {0, 0xFF00, 0xFF, 0};
@@ -63,9 +63,9 @@ constexpr ImgMasks MasksOf(GrFormat format) {
     }
 }
 
-u32 FieldTo8Bits(u32 field, u32 width) {
+u32 ExpandTo8Bits(u32 field, u32 width) {
     switch (width) {
-    case 0: return 0xFF;  // an absent channel is full
+    case 0: return 0xFF;  // a missing channel has full intensity
     case 1: return field ? 0xFF : 0;
     case 4: return g_imgPrecTable[IMG_PREC_4_TO_8 + field];
     case 5: return g_imgPrecTable[IMG_PREC_5_TO_8 + field];
@@ -74,7 +74,7 @@ u32 FieldTo8Bits(u32 field, u32 width) {
     }
 }
 
-u32 FieldFrom8Bits(u32 value, u32 width) {
+u32 ReduceFrom8Bits(u32 value, u32 width) {
     switch (width) {
     case 0: return 0;
     case 1: return value >> 7;
@@ -85,7 +85,7 @@ u32 FieldFrom8Bits(u32 value, u32 width) {
     }
 }
 
-constexpr u32 PACKED = IMG_FMT_PACKED_COLOR | IMG_FMT_PACKED_LUMINANCE;
+constexpr u32 PACKED_FLAGS = IMG_FMT_PACKED_COLOR | IMG_FMT_PACKED_LUMINANCE;
 
 }  // namespace
 
@@ -107,14 +107,14 @@ Coord2u ImgFmtGetBlockSize(GrFormat format) {
 }
 
 ImgMasks ImgFmtGetMasks(GrFormat format) {
-    return VERIFY(format < GR_FORMATS) ? MasksOf(format) : ImgMasks{};
+    return VERIFY(format < GR_FORMATS) ? GetMasks(format) : ImgMasks{};
 }
 
 GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance) {
-    u32 wanted = luminance ? IMG_FMT_PACKED_LUMINANCE : IMG_FMT_PACKED_COLOR;
+    u32 requiredFlag = luminance ? IMG_FMT_PACKED_LUMINANCE : IMG_FMT_PACKED_COLOR;
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i);
-        if ((FORMATS[i].flags & wanted) && MasksOf(format) == masks) return format;
+        if ((FORMATS[i].flags & requiredFlag) && GetMasks(format) == masks) return format;
     }
     return GR_FORMATS;
 }
@@ -122,12 +122,12 @@ GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance) {
 u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value) {
     u32 destFlags = ImgFmtClassify(destFormat);
     u32 sourceFlags = ImgFmtClassify(sourceFormat);
-    if (!VERIFY(destFlags & PACKED) || !VERIFY(sourceFlags & PACKED)) return 0;
+    if (!VERIFY(destFlags & PACKED_FLAGS) || !VERIFY(sourceFlags & PACKED_FLAGS)) return 0;
 
     u32 channels[4];  // blue, green, red, alpha
     for (u32 i = 0, shift = 0; i < 4; i++) {
         u32 width = FORMATS[sourceFormat].widths[i];
-        channels[i] = FieldTo8Bits(value >> (shift & 31) & ((1u << width) - 1), width);
+        channels[i] = ExpandTo8Bits(value >> (shift & 31) & ((1u << width) - 1), width);
         shift += width;
     }
     if (sourceFormat == GR_FORMAT_AL8) channels[3] = channels[2];
@@ -140,7 +140,7 @@ u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value) {
     u32 result = 0;
     for (u32 i = 0, shift = 0; i < 4; i++) {
         u32 width = FORMATS[destFormat].widths[i];
-        if (width) result |= FieldFrom8Bits(channels[i], width) << shift;
+        if (width) result |= ReduceFrom8Bits(channels[i], width) << shift;
         shift += width;
     }
     return result;

@@ -1,11 +1,10 @@
-// imgfmt.h - the pixel formats: what each one is made of.
+// imgfmt.h - pixel formats and their properties.
 //
-// A format is a number below GR_FORMATS; texture files, archives and logs hold these numbers. Every
-// pixel of a packed format is one little-endian number, its fields from bit 0 upward in the order
-// blue, green, red, alpha; luminance stands in the place of red. The DXT formats store blocks of
-// 4 x 4 pixels; their insides are told in imgdxt.h.
+// The values of GrFormat are stored in texture files, archives and logs: never renumber them. A pixel of a packed
+// format is a little-endian number with the fields blue, green, red and alpha from bit 0 upward; luminance takes the
+// place of red. DXT formats store blocks of 4 x 4 pixels (imgdxt.h).
 //
-// All functions may run on any thread. A number that is no format fails a VERIFY.
+// All functions are thread-safe. Invalid formats fail a VERIFY.
 #pragma once
 #include "host/types.h"
 
@@ -20,20 +19,20 @@ enum GrFormat : u32 {
     GR_FORMAT_R32F,
     GR_FORMAT_AL88,
     GR_FORMAT_AL44,
-    GR_FORMAT_AL8,  // one byte is luminance and alpha at once
+    GR_FORMAT_AL8,  // one byte is both luminance and alpha
     GR_FORMAT_L8,
     GR_FORMAT_A8,
     GR_FORMAT_P8,    // index into a palette of 256 ARGB 8888 entries
     GR_FORMAT_VU88,  // slopes of a bump map
-    GR_FORMAT_DXT1,  // colour, or one transparent index
+    GR_FORMAT_DXT1,  // 1-bit alpha
     GR_FORMAT_DXT2,  // explicit alpha, colour premultiplied
     GR_FORMAT_DXT3,  // explicit alpha
     GR_FORMAT_DXT4,  // interpolated alpha, colour premultiplied
     GR_FORMAT_DXT5,  // interpolated alpha
     GR_FORMAT_DXTA,  // interpolated alpha alone
-    GR_FORMAT_DXTL,  // opaque; the alpha half holds the brightness of each pixel
-    GR_FORMAT_DXTN,  // normal map; red in the alpha half
-    GR_FORMATS       // also stands for "no format"
+    GR_FORMAT_DXTL,  // opaque; the alpha half stores the brightness
+    GR_FORMAT_DXTN,  // normal map; the alpha half stores red
+    GR_FORMATS       // also: no or unknown format
 };
 
 constexpr u32 IMG_FMT_COMPRESSED = 0x001;  // blocks of 4 x 4 pixels
@@ -45,13 +44,14 @@ constexpr u32 IMG_FMT_ALPHA = 0x020;
 constexpr u32 IMG_FMT_ALPHA_1BIT = 0x040;
 constexpr u32 IMG_FMT_ALPHA_MULTIBIT = 0x080;
 constexpr u32 IMG_FMT_LUMINANCE = 0x100;
-constexpr u32 IMG_FMT_BLOCK_PAIR = 0x200;  // two halves a block, though neither colour nor alpha
+constexpr u32 IMG_FMT_BLOCK_PAIR = 0x200;  // has two block halves, but is neither colour nor alpha
 constexpr u32 IMG_FMT_VU = 0x400;
 
 constexpr u32 DXT_BLOCK_CX = 4;
 constexpr u32 DXT_BLOCK_CY = 4;
 
-struct ImgMasks {  // the bits of each channel in a pixel; all zero for formats without packed fields
+// Bit masks of the channels of a pixel; all zero for formats without packed fields.
+struct ImgMasks {
     u32 blue;
     u32 green;
     u32 red;
@@ -62,14 +62,14 @@ struct ImgMasks {  // the bits of each channel in a pixel; all zero for formats 
 u32 ImgFmtClassify(GrFormat format);  // IMG_FMT_*
 u32 ImgFmtGetBitCount(GrFormat format);
 u32 ImgFmtGetAlphaBits(GrFormat format);
-const char16_t * ImgFmtGetName(GrFormat format);  // for people: u"ARGB 8888"
+const char16_t * ImgFmtGetName(GrFormat format);  // for display: u"ARGB 8888"
 Coord2u ImgFmtGetBlockSize(GrFormat format);      // {4, 4} for the DXT formats, else {1, 1}
 ImgMasks ImgFmtGetMasks(GrFormat format);
 
 inline bool ImgFmtIsPaletted(GrFormat format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
 
-// The lowest packed format with these masks, GR_FORMATS if none has them.
+// The first packed format with these masks, or GR_FORMATS.
 GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance);
 
-// One pixel of a packed format in another one. Luminance is the plain mean of the three colours.
+// Converts a pixel between two packed formats. Luminance is the unweighted mean of the three colours.
 u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value);

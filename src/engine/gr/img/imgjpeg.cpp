@@ -1,4 +1,4 @@
-// Screenshots as JPEG. There is no reader.
+// Writes screenshots as JPEG. Reading is not supported.
 #include "engine/gr/img/imgfile.h"
 #include "host/media/jpeg.h"
 

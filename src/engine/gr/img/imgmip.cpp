@@ -2,12 +2,13 @@
 #include "base/rtl/mem.h"
 #include "engine/gr/img/img.h"
 #include "engine/gr/img/imgdxt.h"
-#include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgsimd.h"
 #include <algorithm>
 
 namespace {
 
-struct Step {  // from one level to the next
+// A mip level, and the next larger one that it is built from.
+struct LevelStep {
     u8 * dest;
     usize destPitch;
     Coord2u destDims;
@@ -15,9 +16,10 @@ struct Step {  // from one level to the next
     usize sourcePitch;
 };
 
-using ShrinkProc = void (*)(const Step & step);
+using ShrinkProc = void (*)(const LevelStep & step);
 
-struct Builder {  // null where a format has no filter
+// Functions for levels that shrink in both directions, or only in one. Null if a format has no filter.
+struct Shrinkers {
     ShrinkProc shrinkXY;
     ShrinkProc shrinkX;
     ShrinkProc shrinkY;
@@ -33,11 +35,11 @@ struct Field {
 
 constexpr Field NO_ALPHA = {0, 0};
 
-// The rounded mean of every field; if alphas differ, the colours are weighted by them. One bit of alpha
-// stays set if half of the pixels have it.
-template <u32 BYTES_, Field ALPHA, Field... COLORS>
+// Averages the fields of several pixels. If their alphas differ, the colours are weighted by alpha. A 1-bit alpha is
+// set if at least half of the pixels have it.
+template <u32 PIXEL_BYTES, Field ALPHA, Field... COLORS>
 struct Filter {
-    static constexpr u32 BYTES = BYTES_;
+    static constexpr u32 BYTES = PIXEL_BYTES;
 
     static u32 Load(const u8 * bits) {
         u32 pixel = 0;
@@ -50,12 +52,12 @@ struct Filter {
     static u32 Average(const u32 (&pixels)[COUNT]) {
         u32 alpha = 0;
         if constexpr (ALPHA.width != 0) {
-            bool equal = true;
+            bool isEqualAlpha = true;
             for (u32 pixel : pixels) {
                 alpha += ALPHA.Get(pixel);
-                equal &= ALPHA.Get(pixel) == ALPHA.Get(pixels[0]);
+                isEqualAlpha &= ALPHA.Get(pixel) == ALPHA.Get(pixels[0]);
             }
-            if (!equal) {
+            if (!isEqualAlpha) {
                 u32 mean = ALPHA.width == 1 ? alpha * 2 >= COUNT : alpha / COUNT;
                 return mean << ALPHA.shift | (... | (WeightedMean(pixels, COLORS, alpha) << COLORS.shift));
             }
@@ -92,13 +94,13 @@ using Filter8Bit = Filter<1, NO_ALPHA, Field{0, 8}>;
 // ---- Packed formats ----
 
 template <class FILTER, u32 STEP_X, u32 STEP_Y>
-void ShrinkPixels(const Step & step) {
+void ShrinkPixels(const LevelStep & step) {
     for (u32 y = 0; y < step.destDims.y; y++) {
         u8 * dest = step.dest + y * step.destPitch;
         const u8 * source = step.source + y * STEP_Y * step.sourcePitch;
         u32 x = 0;
         if constexpr (std::is_same_v<FILTER, FilterArgb8888> && STEP_X * STEP_Y == 4)
-            x = ImgWideHalveArgb(dest, source, source + step.sourcePitch, step.destDims.x);
+            x = ImgSimdHalveArgb(dest, source, source + step.sourcePitch, step.destDims.x);
         for (; x < step.destDims.x; x++) {
             u32 pixels[STEP_X * STEP_Y];
             for (u32 i = 0; i < STEP_X * STEP_Y; i++)
@@ -110,8 +112,8 @@ void ShrinkPixels(const Step & step) {
 }
 
 template <class FILTER>
-constexpr Builder PACKED = {ShrinkPixels<FILTER, 2, 2>, ShrinkPixels<FILTER, 2, 1>,
-                            ShrinkPixels<FILTER, 1, 2>};
+constexpr Shrinkers PACKED = {ShrinkPixels<FILTER, 2, 2>, ShrinkPixels<FILTER, 2, 1>,
+                              ShrinkPixels<FILTER, 1, 2>};
 
 // ---- Block formats ----
 
@@ -122,7 +124,7 @@ u32 Unpremultiply(u32 texel) {
     return alpha << 24 | divide(16) | divide(8) | divide(0);
 }
 
-// The texels of a format are averaged as ARGB 8888, each by the filter that suits what its alpha means.
+// Averages texels as ARGB 8888, with the filter that suits the format's meaning of alpha.
 template <GrFormat FORMAT, u32 COUNT>
 u32 AverageTexels(u32 (&texels)[COUNT]) {
     using Transparent1Bit = Filter<4, Field{31, 1}, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
@@ -138,7 +140,7 @@ u32 AverageTexels(u32 (&texels)[COUNT]) {
 }
 
 template <GrFormat FORMAT>
-constexpr ImgDxtCoding Encoding() {
+constexpr ImgDxtCoding GetEncoding() {
     constexpr ImgDxtAlpha ALPHA = FORMAT == GR_FORMAT_DXT1 ? IMG_DXT_ALPHA_1BIT
                                   : FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT3
                                       ? IMG_DXT_ALPHA_EXPLICIT
@@ -147,85 +149,92 @@ constexpr ImgDxtCoding Encoding() {
     return {ALPHA, FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
 }
 
-// A block is filtered from the 1, 2 or 4 blocks above it, each of which gives a part of it. Parts beyond
-// the edge of the level repeat what was decoded last.
+// Each block is built from the 1, 2 or 4 source blocks that it covers; each of them yields one part of it. Parts
+// beyond the edge of the level repeat the texels that were decoded last.
 template <GrFormat FORMAT, u32 STEP_X, u32 STEP_Y>
-void ShrinkBlocks(const Step & step) {
+void ShrinkBlocks(const LevelStep & step) {
     constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 || FORMAT == GR_FORMAT_DXTA ? 8 : 16;
-    constexpr u32 PART_X = 4 / STEP_X;
-    constexpr u32 PART_Y = 4 / STEP_Y;
-    constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
-    constexpr ImgDxtCoding DECODING = {ENCODING.alpha,
-                                       FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
+    constexpr u32 PART_COLUMNS = 4 / STEP_X;
+    constexpr u32 PART_ROWS = 4 / STEP_Y;
+    constexpr ImgDxtCoding ENCODE_CODING = GetEncoding<FORMAT>();
+    constexpr ImgDxtCoding DECODE_CODING = {
+        ENCODE_CODING.alpha, FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
 
     for (u32 y = 0; y < step.destDims.y; y += 4)
         for (u32 x = 0; x < step.destDims.x; x += 4) {
             const u8 * source =
                 step.source + y / 4 * STEP_Y * step.sourcePitch + x / 4 * STEP_X * BLOCK_BYTES;
-            u32 above[16];
+            u32 sourceTexels[16];
             u32 texels[16];
-            for (u32 partY = 0; partY < 4; partY += PART_Y)
-                for (u32 partX = 0; partX < 4; partX += PART_X) {
+            for (u32 partY = 0; partY < 4; partY += PART_ROWS)
+                for (u32 partX = 0; partX < 4; partX += PART_COLUMNS) {
                     if (x + partX < step.destDims.x && y + partY < step.destDims.y)
-                        ImgDxtDecodeBlock(
-                            above, source + partY / PART_Y * step.sourcePitch + partX / PART_X * BLOCK_BYTES,
-                            DECODING);
-                    for (u32 i = 0; i < PART_X * PART_Y; i++) {
-                        u32 column = i % PART_X;
-                        u32 row = i / PART_X;
-                        u32 group[STEP_X * STEP_Y];
+                        ImgDxtDecodeBlock(sourceTexels,
+                                          source + partY / PART_ROWS * step.sourcePitch +
+                                              partX / PART_COLUMNS * BLOCK_BYTES,
+                                          DECODE_CODING);
+                    for (u32 i = 0; i < PART_COLUMNS * PART_ROWS; i++) {
+                        u32 column = i % PART_COLUMNS;
+                        u32 row = i / PART_COLUMNS;
+                        u32 texelGroup[STEP_X * STEP_Y];
                         for (u32 k = 0; k < STEP_X * STEP_Y; k++)
-                            group[k] = above[4 * (row * STEP_Y + k / STEP_X) + column * STEP_X + k % STEP_X];
-                        texels[4 * (partY + row) + partX + column] = AverageTexels<FORMAT>(group);
+                            texelGroup[k] =
+                                sourceTexels[4 * (row * STEP_Y + k / STEP_X) + column * STEP_X + k % STEP_X];
+                        texels[4 * (partY + row) + partX + column] = AverageTexels<FORMAT>(texelGroup);
                     }
                 }
-            ImgDxtEncodeBlock(step.dest + y / 4 * step.destPitch + x / 4 * BLOCK_BYTES, texels, ENCODING);
+            ImgDxtEncodeBlock(step.dest + y / 4 * step.destPitch + x / 4 * BLOCK_BYTES, texels,
+                              ENCODE_CODING);
         }
 }
 
-// Where whole groups of blocks halve in both directions, rows of texels take the wide forms.
+// Halves both directions. Complete groups of blocks use SIMD.
 template <GrFormat FORMAT>
-void ShrinkBlocksXY(const Step & step) {
+void ShrinkBlocksSimd(const LevelStep & step) {
     constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
-    constexpr u32 GROUP = 4;  // blocks made at a time, from twice as many above in two rows
-    constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
+    constexpr u32 GROUP_BLOCKS = 4;  // blocks built at once, from two rows of twice as many
+    constexpr ImgDxtCoding ENCODE_CODING = GetEncoding<FORMAT>();
 
-    u32 groups = step.destDims.x / (4 * GROUP);
+    u32 groupCount = step.destDims.x / (4 * GROUP_BLOCKS);
     for (u32 y = 0; y < step.destDims.y; y += 4) {
-        Step row = step;
+        LevelStep row = step;
         row.dest += y / 4 * step.destPitch;
         row.source += y / 2 * step.sourcePitch;
         row.destDims.y = std::min(step.destDims.y - y, 4u);
-        for (u32 group = 0; group < groups && row.destDims.y == 4; group++) {
-            u8 above[8][2 * GROUP * 16];
-            if (!ImgWideDecodeDxt(FORMAT, above[0], sizeof above[0], row.source, 2 * GROUP)) break;
-            ImgWideDecodeDxt(FORMAT, above[4], sizeof above[0], row.source + step.sourcePitch, 2 * GROUP);
-            u32 texels[4][GROUP * 4];
+        for (u32 texelGroup = 0; texelGroup < groupCount && row.destDims.y == 4; texelGroup++) {
+            u8 sourceTexels[8][2 * GROUP_BLOCKS * 16];
+            if (!ImgSimdDecodeDxt(FORMAT, sourceTexels[0], sizeof sourceTexels[0], row.source,
+                                  2 * GROUP_BLOCKS))
+                break;
+            ImgSimdDecodeDxt(FORMAT, sourceTexels[4], sizeof sourceTexels[0], row.source + step.sourcePitch,
+                             2 * GROUP_BLOCKS);
+            u32 texels[4][GROUP_BLOCKS * 4];
             for (u32 i = 0; i < 4; i++)
-                ImgWideHalveArgb(reinterpret_cast<u8 *>(texels[i]), above[2 * i], above[2 * i + 1],
-                                 GROUP * 4);
-            for (u32 block = 0; block < GROUP; block++, row.dest += BLOCK_BYTES) {
-                u32 tile[16];
-                for (u32 i = 0; i < 16; i++) tile[i] = texels[i / 4][block * 4 + i % 4];
-                if constexpr (FORMAT == GR_FORMAT_DXT1)  // half of four opaque texels suffice
-                    for (u32 & texel : tile) texel |= texel >> 24 >= 127 ? 0xFF000000 : 0;
-                ImgDxtEncodeBlock(row.dest, tile, ENCODING);
+                ImgSimdHalveArgb(reinterpret_cast<u8 *>(texels[i]), sourceTexels[2 * i],
+                                 sourceTexels[2 * i + 1], GROUP_BLOCKS * 4);
+            for (u32 block = 0; block < GROUP_BLOCKS; block++, row.dest += BLOCK_BYTES) {
+                u32 blockTexels[16];
+                for (u32 i = 0; i < 16; i++) blockTexels[i] = texels[i / 4][block * 4 + i % 4];
+                if constexpr (FORMAT ==
+                              GR_FORMAT_DXT1)  // opaque if at least two of the four source texels are
+                    for (u32 & texel : blockTexels) texel |= texel >> 24 >= 127 ? 0xFF000000 : 0;
+                ImgDxtEncodeBlock(row.dest, blockTexels, ENCODE_CODING);
             }
-            row.source += 2 * GROUP * BLOCK_BYTES;
-            row.destDims.x -= 4 * GROUP;
+            row.source += 2 * GROUP_BLOCKS * BLOCK_BYTES;
+            row.destDims.x -= 4 * GROUP_BLOCKS;
         }
         if (row.destDims.x) ShrinkBlocks<FORMAT, 2, 2>(row);
     }
 }
 
 template <GrFormat FORMAT>
-constexpr Builder WIDE_BLOCKS = {ShrinkBlocksXY<FORMAT>, ShrinkBlocks<FORMAT, 2, 1>,
-                                 ShrinkBlocks<FORMAT, 1, 2>};
+constexpr Shrinkers SIMD_BLOCKS = {ShrinkBlocksSimd<FORMAT>, ShrinkBlocks<FORMAT, 2, 1>,
+                                   ShrinkBlocks<FORMAT, 1, 2>};
 template <GrFormat FORMAT>
-constexpr Builder BLOCKS = {ShrinkBlocks<FORMAT, 2, 2>, ShrinkBlocks<FORMAT, 2, 1>,
-                            ShrinkBlocks<FORMAT, 1, 2>};
+constexpr Shrinkers BLOCKS = {ShrinkBlocks<FORMAT, 2, 2>, ShrinkBlocks<FORMAT, 2, 1>,
+                              ShrinkBlocks<FORMAT, 1, 2>};
 
-constexpr Builder BUILDERS[GR_FORMATS] = {
+constexpr Shrinkers SHRINKERS[GR_FORMATS] = {
     PACKED<FilterArgb8888>,
     PACKED<FilterArgb8888>,  // XRGB 8888: the unused byte counts as alpha
     PACKED<FilterArgb4444>,
@@ -241,37 +250,41 @@ constexpr Builder BUILDERS[GR_FORMATS] = {
     PACKED<Filter8Bit>,
     {},  // P 8
     {},  // VU 88
-    WIDE_BLOCKS<GR_FORMAT_DXT1>,
+    SIMD_BLOCKS<GR_FORMAT_DXT1>,
     BLOCKS<GR_FORMAT_DXT2>,
-    WIDE_BLOCKS<GR_FORMAT_DXT3>,
+    SIMD_BLOCKS<GR_FORMAT_DXT3>,
     BLOCKS<GR_FORMAT_DXT4>,
-    WIDE_BLOCKS<GR_FORMAT_DXT5>,
+    SIMD_BLOCKS<GR_FORMAT_DXT5>,
     BLOCKS<GR_FORMAT_DXTA>,
     BLOCKS<GR_FORMAT_DXTL>,
     {},  // DXTN
 };
 
-constexpr bool Halves(u32 side) { return side == 1 || side % 2 == 0; }
+constexpr bool CanHalve(u32 side) { return side == 1 || side % 2 == 0; }
 
 }  // namespace
 
-bool ImgMipHasFilter(GrFormat format) { return VERIFY(format < GR_FORMATS) && BUILDERS[format].shrinkXY; }
+bool ImgMipHasFilter(GrFormat format) { return VERIFY(format < GR_FORMATS) && SHRINKERS[format].shrinkXY; }
 
 void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u32 * pitches,
                     u32 levelsProvided, u32 levelsRequested) {
     if (!VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested)) return;
     if (!VERIFY(ImgMipHasFilter(format))) return;
-    const Builder & builder = BUILDERS[format];
+    const Shrinkers & shrinkers = SHRINKERS[format];
 
-    auto pitchOf = [&](u32 level) -> usize {
+    auto getPitch = [&](u32 level) -> usize {
         return pitches ? pitches[level]
                        : ImgCalcFormatLevelSize(format, {ImgCalcLevelDims(dims, level).x, 1}, 0);
     };
     for (u32 level = levelsProvided; level < levelsRequested; level++) {
-        Coord2u above = ImgCalcLevelDims(dims, level - 1);
+        Coord2u sourceTexels = ImgCalcLevelDims(dims, level - 1);
         Coord2u next = ImgCalcLevelDims(dims, level);
-        if (!VERIFY(Halves(above.x)) || !VERIFY(Halves(above.y)) || !VERIFY(above != next)) return;
-        Step step = {levels[level], pitchOf(level), next, levels[level - 1], pitchOf(level - 1)};
-        (next.y == above.y ? builder.shrinkX : next.x == above.x ? builder.shrinkY : builder.shrinkXY)(step);
+        if (!VERIFY(CanHalve(sourceTexels.x)) || !VERIFY(CanHalve(sourceTexels.y)) ||
+            !VERIFY(sourceTexels != next))
+            return;
+        LevelStep step = {levels[level], getPitch(level), next, levels[level - 1], getPitch(level - 1)};
+        (next.y == sourceTexels.y   ? shrinkers.shrinkX
+         : next.x == sourceTexels.x ? shrinkers.shrinkY
+                                    : shrinkers.shrinkXY)(step);
     }
 }

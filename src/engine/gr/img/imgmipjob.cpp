@@ -1,17 +1,17 @@
-// Completes the chain of a downloaded texture, which comes with its largest level alone. The work is cut into
-// steps of one level each, so that whoever drives it can let others run in between.
+// Completes the mip chain of a downloaded texture, which only has its largest level. The work is divided into steps
+// of one level each, so that the caller can spread it over time.
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgscale.h"
 
 struct ImgMipJob {
-    ImgBits image;  // in the file's format
-    ImgBits work;   // ARGB 8888
+    ImgBits image;      // in the file's format
+    ImgBits argbImage;  // ARGB 8888
     GrFormat format;
     Coord2u dims;
-    u32 levels;     // of the full chain
-    u32 scaled;     // levels that are there in `work`
-    u32 converted;  // levels that are there in `image`
+    u32 levels;           // length of the full mip chain
+    u32 scaledLevels;     // levels available in argbImage
+    u32 convertedLevels;  // levels available in image
 };
 
 namespace {
@@ -25,52 +25,54 @@ enum class Step {
 };
 
 Step Decode(ImgMipJob * job, const void * data, usize bytes) {
-    u32 provided;
-    if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &provided))
+    u32 fileLevels;
+    if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
-    if (!ImgFileFits(GR_FORMAT_ARGB8888, job->dims, 1)) return Step::FAILED;  // up to 8 times its blocks
+    if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims, 1))
+        return Step::FAILED;  // ARGB needs up to 8 times the memory of the blocks
     GrImageDecode(data, bytes, &job->image, nullptr, nullptr, nullptr, nullptr);
     job->levels = ImgCalcLevelCount(job->dims);
-    job->scaled = job->converted = provided;
+    job->scaledLevels = job->convertedLevels = fileLevels;
     return Step::MORE;
 }
 
 Step BeginScaling(ImgMipJob * job) {
-    job->work = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, 0, nullptr);
-    u32 last = job->scaled - 1;
-    ImgBlt({job->work + last, nullptr, GR_FORMAT_ARGB8888, nullptr},
-           {job->image + last, nullptr, job->format, nullptr}, ImgCalcLevelDims(job->dims, last), 1, 0);
+    job->argbImage = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, 0, nullptr);
+    u32 lastLevel = job->scaledLevels - 1;
+    ImgBlt({job->argbImage + lastLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
+           {job->image + lastLevel, nullptr, job->format, nullptr}, ImgCalcLevelDims(job->dims, lastLevel), 1,
+           0);
     return Step::MORE;
 }
 
 Step ScaleLevel(ImgMipJob * job) {
-    u32 level = job->scaled++;
-    ImgScale(reinterpret_cast<u32 *>(job->work[level]), ImgCalcLevelDims(job->dims, level),
-             reinterpret_cast<u32 *>(job->work[level - 1]), ImgCalcLevelDims(job->dims, level - 1),
+    u32 level = job->scaledLevels++;
+    ImgScale(reinterpret_cast<u32 *>(job->argbImage[level]), ImgCalcLevelDims(job->dims, level),
+             reinterpret_cast<u32 *>(job->argbImage[level - 1]), ImgCalcLevelDims(job->dims, level - 1),
              SHARPNESS);
     return Step::MORE;
 }
 
 Step ConvertLevel(ImgMipJob * job) {
-    u32 level = job->converted++;
+    u32 level = job->convertedLevels++;
     ImgBlt({job->image + level, nullptr, job->format, nullptr},
-           {job->work + level, nullptr, GR_FORMAT_ARGB8888, nullptr}, ImgCalcLevelDims(job->dims, level), 1,
-           0);
+           {job->argbImage + level, nullptr, GR_FORMAT_ARGB8888, nullptr}, ImgCalcLevelDims(job->dims, level),
+           1, 0);
     return Step::MORE;
 }
 
-Step DoStep(ImgMipJob * job, const void * data, usize bytes, TArray<u8> * file) {
+Step RunStep(ImgMipJob * job, const void * data, usize bytes, TArray<u8> * file) {
     if (!job->image) return Decode(job, data, bytes);
-    if (!job->work) return BeginScaling(job);
-    if (job->scaled < job->levels) return ScaleLevel(job);
-    if (job->converted < job->levels) return ConvertLevel(job);
+    if (!job->argbImage) return BeginScaling(job);
+    if (job->scaledLevels < job->levels) return ScaleLevel(job);
+    if (job->convertedLevels < job->levels) return ConvertLevel(job);
     return GrImageEncode(file, u"ytex", job->image, nullptr, job->format, job->dims, 0) ? Step::DONE
                                                                                         : Step::FAILED;
 }
 
-void Free(ImgMipJob * job) {
+void FreeJob(ImgMipJob * job) {
     GrImageFree(job->image);
-    GrImageFree(job->work);
+    GrImageFree(job->argbImage);
     MemFree(job);
 }
 
@@ -78,16 +80,16 @@ void Free(ImgMipJob * job) {
 
 bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, ImgMipJob ** job) {
     if (ImgFileData(data, bytes).Get<u32>(0) != ImgFourCc("YTEX")) return false;
-    ImgMipJob * current = job ? *job : nullptr;
-    if (!current) current = static_cast<ImgMipJob *>(MemAlloc(sizeof(ImgMipJob), MEM_FLAG_ZERO));
+    ImgMipJob * activeJob = job ? *job : nullptr;
+    if (!activeJob) activeJob = static_cast<ImgMipJob *>(MemAlloc(sizeof(ImgMipJob), MEM_FLAG_ZERO));
     Step step;
     do {
-        step = DoStep(current, data, bytes, file);
+        step = RunStep(activeJob, data, bytes, file);
     } while (step == Step::MORE && !job);
     if (step != Step::MORE) {
-        Free(current);
-        current = nullptr;
+        FreeJob(activeJob);
+        activeJob = nullptr;
     }
-    if (job) *job = current;
+    if (job) *job = activeJob;
     return step != Step::FAILED;
 }

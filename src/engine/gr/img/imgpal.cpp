@@ -7,8 +7,8 @@
 
 namespace {
 
-// Space is cut into cells of 32 levels a side that overlap by half. The nearest entry of a colour is
-// looked for among the entries inside the one cell whose middle is next to the colour.
+// The colour space is divided into cells of 32 levels per side that overlap by half. The nearest entry for a colour
+// is searched only in the cell whose centre is nearest to the colour.
 constexpr u32 CELLS = 15;
 constexpr u32 CELL_STEP = 16;
 constexpr u32 MAX_CELLS_PER_ENTRY = 8;
@@ -35,33 +35,33 @@ public:
                                          static_cast<i32>(color >> 8 & 0xFF), static_cast<i32>(color & 0xFF)},
                                         static_cast<u8>(i)};
         }
-        CountAndFill();
+        BuildCandidateLists();
     }
 
-    // Of equally near entries the first.
+    // If several entries are equally near, returns the first one.
     u8 FindNearest(i32 red, i32 green, i32 blue) const {
-        u32 cell = (CellNextTo(red) * CELLS + CellNextTo(green)) * CELLS + CellNextTo(blue);
+        u32 cell = (FindNearestCell(red) * CELLS + FindNearestCell(green)) * CELLS + FindNearestCell(blue);
         u32 first = m_starts[cell], end = m_starts[cell + 1];
-        if (end == first + 1) return m_entries[m_candidates[first]].index;  // as in most cells
+        if (end == first + 1) return m_entries[m_candidates[first]].index;  // true for most cells
         u8 nearest = 0;
-        i32 least = 0x7FFFFFFF;
+        i32 minDistance = 0x7FFFFFFF;
         for (u32 i = first; i < end; i++) {
             const Entry & entry = m_entries[m_candidates[i]];
             i32 distance = Distance(entry, red, green, blue);
-            if (distance >= least) continue;
-            least = distance;
+            if (distance >= minDistance) continue;
+            minDistance = distance;
             nearest = entry.index;
         }
         return nearest;
     }
 
 private:
-    static u32 CellNextTo(i32 value) {
+    static u32 FindNearestCell(i32 value) {
         return static_cast<u32>(std::clamp((value + 8) / 16 - 1, 0, i32{CELLS} - 1));
     }
 
     template <class Visit>
-    void ForEachCellOf(const Entry & entry, Visit visit) {
+    void ForEachCellContaining(const Entry & entry, Visit visit) {
         auto first = [&](u32 c) {
             return static_cast<u32>(std::max(entry.channels[c] / i32{CELL_STEP} - 1, 0));
         };
@@ -74,9 +74,10 @@ private:
                     visit((red * CELLS + green) * CELLS + blue);
     }
 
-    void CountAndFill() {
+    void BuildCandidateLists() {
         u16 counts[CELLS * CELLS * CELLS] = {};
-        for (u32 i = 0; i < m_count; i++) ForEachCellOf(m_entries[i], [&](u32 cell) { counts[cell]++; });
+        for (u32 i = 0; i < m_count; i++)
+            ForEachCellContaining(m_entries[i], [&](u32 cell) { counts[cell]++; });
         u16 ends[CELLS * CELLS * CELLS];
         u16 start = 0;
         for (u32 cell = 0; cell < CELLS * CELLS * CELLS; cell++) {
@@ -85,39 +86,42 @@ private:
         }
         m_starts[CELLS * CELLS * CELLS] = start;
         for (u32 i = 0; i < m_count; i++)
-            ForEachCellOf(m_entries[i], [&](u32 cell) { m_candidates[ends[cell]++] = static_cast<u8>(i); });
+            ForEachCellContaining(m_entries[i],
+                                  [&](u32 cell) { m_candidates[ends[cell]++] = static_cast<u8>(i); });
         if (m_count) FillEmptyCells(counts);
     }
 
-    // With the entry nearest to the middle of the cell; of equally near ones the last. Distances stand above the
-    // place in the palette, counted from its end, so that one comparison decides.
+    // Assigns the entry nearest to the cell's centre; the last one if several are equally near. The distance is
+    // stored in the upper bits and 255 minus the entry's index in the lower ones, so that one comparison decides.
     void FillEmptyCells(const u16 counts[CELLS * CELLS * CELLS]) {
-        constexpr i32 FAR = 1 << 28;
-        i32 toMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
+        constexpr i32 MAX_DISTANCE = 1 << 28;
+        i32 distancesToMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
         for (u32 c = 0; c < 3; c++)
             for (u32 step = 0; step < CELLS; step++)
                 for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
                     i32 middle = static_cast<i32>((step + 1) * CELL_STEP);
-                    toMiddle[c][step][i] = i < m_count ? Square(m_entries[i].channels[c] - middle) << 8 : FAR;
+                    distancesToMiddle[c][step][i] =
+                        i < m_count ? Square(m_entries[i].channels[c] - middle) << 8 : MAX_DISTANCE;
                 }
         for (u32 redGreen = 0; redGreen < CELLS * CELLS; redGreen++) {
-            i32 keys[IMG_PALETTE_ENTRIES];
+            i32 distanceKeys[IMG_PALETTE_ENTRIES];
             for (i32 i = 0; i < i32{IMG_PALETTE_ENTRIES}; i++)
-                keys[i] = toMiddle[0][redGreen / CELLS][i] + toMiddle[1][redGreen % CELLS][i] + 255 - i;
+                distanceKeys[i] = distancesToMiddle[0][redGreen / CELLS][i] +
+                                  distancesToMiddle[1][redGreen % CELLS][i] + 255 - i;
             for (u32 blue = 0; blue < CELLS; blue++) {
                 u32 cell = redGreen * CELLS + blue;
                 if (counts[cell]) continue;
-                i32 least = FAR;
+                i32 minDistance = MAX_DISTANCE;
                 for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
-                    least = std::min(least, keys[i] + toMiddle[2][blue][i]);
-                m_candidates[m_starts[cell]] = static_cast<u8>(255 - (least & 255));
+                    minDistance = std::min(minDistance, distanceKeys[i] + distancesToMiddle[2][blue][i]);
+                m_candidates[m_starts[cell]] = static_cast<u8>(255 - (minDistance & 255));
             }
         }
     }
 
     Entry m_entries[IMG_PALETTE_ENTRIES];
     u32 m_count = 0;
-    u16 m_starts[CELLS * CELLS * CELLS + 1];  // of each cell in the candidates
+    u16 m_starts[CELLS * CELLS * CELLS + 1];  // index of each cell's first candidate
     u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELLS * CELLS * CELLS];
 };
 
@@ -129,48 +133,49 @@ void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInversePalette * in
         inverse->entries[code] =
             grid.FindNearest(static_cast<i32>(widen5[code >> 11]), static_cast<i32>(widen6[code >> 5 & 63]),
                              static_cast<i32>(widen5[code & 31]));
-    const u32 * clearest = std::min_element(palette, palette + IMG_PALETTE_ENTRIES,
-                                            [](u32 a, u32 b) { return a >> 24 < b >> 24; });
-    inverse->transparent = static_cast<u8>(clearest - palette);
+    const u32 * mostTransparent = std::min_element(palette, palette + IMG_PALETTE_ENTRIES,
+                                                   [](u32 a, u32 b) { return a >> 24 < b >> 24; });
+    inverse->transparent = static_cast<u8>(mostTransparent - palette);
 }
 
-struct Shared {
-    ImgInversePalette inverse;  // first, so that its address is ours
+struct SharedInverse {
+    ImgInversePalette inverse;  // must be the first member: ImgPalDestroyInverse casts its address back
     u32 palette[IMG_PALETTE_ENTRIES];
-    u32 users;
+    u32 refCount;
 };
 
 CritSect s_lock;
-Shared * s_last;  // one of its users is this pointer
+SharedInverse * s_lastInverse;  // owns a reference
 
-void Release(Shared * shared) {
-    if (shared && --shared->users == 0) MemFree(shared);
+void Release(SharedInverse * sharedInverse) {
+    if (sharedInverse && --sharedInverse->refCount == 0) MemFree(sharedInverse);
 }
 
-const ImgInversePalette * UseLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
+const ImgInversePalette * AcquireLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
     CritSectGuard guard(&s_lock);
-    if (!s_last || MemCmp(s_last->palette, palette, sizeof s_last->palette) != 0) return nullptr;
-    s_last->users++;
-    return &s_last->inverse;
+    if (!s_lastInverse || MemCmp(s_lastInverse->palette, palette, sizeof s_lastInverse->palette) != 0)
+        return nullptr;
+    s_lastInverse->refCount++;
+    return &s_lastInverse->inverse;
 }
 
 }  // namespace
 
 const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
-    if (const ImgInversePalette * last = UseLast(palette)) return last;
-    Shared * shared = static_cast<Shared *>(MemAlloc(sizeof(Shared)));
-    MemCopy(shared->palette, palette, sizeof shared->palette);
-    shared->users = 2;
-    BuildInverse(palette, &shared->inverse);
+    if (const ImgInversePalette * last = AcquireLast(palette)) return last;
+    SharedInverse * sharedInverse = static_cast<SharedInverse *>(MemAlloc(sizeof(SharedInverse)));
+    MemCopy(sharedInverse->palette, palette, sizeof sharedInverse->palette);
+    sharedInverse->refCount = 2;
+    BuildInverse(palette, &sharedInverse->inverse);
     CritSectGuard guard(&s_lock);
-    Release(std::exchange(s_last, shared));
-    return &shared->inverse;
+    Release(std::exchange(s_lastInverse, sharedInverse));
+    return &sharedInverse->inverse;
 }
 
 void ImgPalDestroyInverse(const ImgInversePalette * inverse) {
     if (!VERIFY(inverse)) return;
     CritSectGuard guard(&s_lock);
-    Release(reinterpret_cast<Shared *>(const_cast<ImgInversePalette *>(inverse)));
+    Release(reinterpret_cast<SharedInverse *>(const_cast<ImgInversePalette *>(inverse)));
 }
 
 bool ImgPalHasAlpha(const u32 palette[IMG_PALETTE_ENTRIES]) {

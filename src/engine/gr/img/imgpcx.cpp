@@ -1,4 +1,4 @@
-// PCX images of 8 bits a plane, and DCX files: pages of PCX images, which here are the levels of one.
+// PCX images with 8 bits per plane. DCX files contain several PCX images (pages), which are used as mip levels here.
 #include "engine/gr/img/imgfile.h"
 #include <algorithm>
 
@@ -25,9 +25,9 @@ constexpr u16 COLORS = 1, GREYS = 2;  // paletteInfo
 constexpr u8 PALETTE_MARK = 12;
 constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
 constexpr u8 RUN = 0xC0;
-constexpr u32 LONGEST_RUN = 63;
+constexpr u32 MAX_RUN = 63;
 
-GrFormat FormatOf(const ImgFileData & file, const Header & header) {
+GrFormat GetFormat(const ImgFileData & file, const Header & header) {
     if (header.planes == 3) return GR_FORMAT_RGB888;
     if (header.planes != 1) return GR_FORMATS;
     if (header.paletteInfo == GREYS) return GR_FORMAT_L8;
@@ -53,7 +53,7 @@ void EncodePlaneRow(const u8 * source, u32 width, u32 step, TArray<u8> * file) {
     for (u32 x = 0; x < width;) {
         u8 value = source[x * step];
         u32 run = 1;
-        while (run < LONGEST_RUN && x + run < width && source[(x + run) * step] == value) run++;
+        while (run < MAX_RUN && x + run < width && source[(x + run) * step] == value) run++;
         if (run > 1 || value >= RUN) file->Add(static_cast<u8>(RUN | run));
         file->Add(value);
         x += run;
@@ -72,7 +72,7 @@ void WritePalette(const ImgFileImage & image, TArray<u8> * file) {
 }  // namespace
 
 bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
-    Header header = file.Get<Header>(0);  // all zeros if it is cut
+    Header header = file.Get<Header>(0);  // all zeros if the file is truncated
     if (header.manufacturer != MANUFACTURER || header.version < VERSION || header.encoding != RUN_LENGTHS ||
         header.bitsPerPlane != 8 || header.reserved)
         return false;
@@ -81,10 +81,10 @@ bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (header.rowBytes != dims.x || (header.paletteInfo != COLORS && header.paletteInfo != GREYS))
         return false;
 
-    *info = {FormatOf(file, header), dims, 1};
-    u64 smallest =
+    *info = {GetFormat(file, header), dims, 1};
+    u64 minBytes =
         sizeof header + u64{header.planes} * dims.y + (info->format == GR_FORMAT_P8 ? PALETTE_BYTES : 0);
-    return info->format != GR_FORMATS && file.Size() >= smallest;
+    return info->format != GR_FORMATS && file.Size() >= minBytes;
 }
 
 void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
@@ -94,22 +94,24 @@ void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
         palette[i] = 0xFF000000 | u32{file.Get<u8>(end + 1 + 3 * i)} << 16 |
                      u32{file.Get<u8>(end + 2 + 3 * i)} << 8 | file.Get<u8>(end + 3 + 3 * i);
 
-    ImgFileData pixels = file.Part(0, end);
+    ImgFileData pixels = file.SubRange(0, end);
     u64 offset = sizeof(Header);
     u32 planes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++)
-        for (u32 plane = planes; plane--;)  // red first, and it is the last byte of a pixel
+        for (u32 plane = planes;
+             plane--;)  // planes are stored red first, but red is the last byte of a pixel
             DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planes + plane, info.dims.x,
                            planes);
 }
 
-bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {  // appends, for the sake of pages
-    bool known =
+// Appends to the file, because DCX files have several pages.
+bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {
+    bool isSupported =
         image.format == GR_FORMAT_RGB888 || image.format == GR_FORMAT_L8 || image.format == GR_FORMAT_P8;
-    if (image.levels != 1 || !known || !image.HasSidesOf16Bits()) return false;
+    if (image.levels != 1 || !isSupported || !image.HasSidesOf16Bits()) return false;
     u32 planes = ImgFmtGetBitCount(image.format) / 8;
-    u64 largest = u64{2} * image.dims.x * image.dims.y * planes + sizeof(Header) + PALETTE_BYTES;
-    if (file->Count() + largest >= MAX_ALLOC) return false;
+    u64 maxBytes = u64{2} * image.dims.x * image.dims.y * planes + sizeof(Header) + PALETTE_BYTES;
+    if (file->Count() + maxBytes >= MAX_ALLOC) return false;
 
     Header header = {};
     header.manufacturer = MANUFACTURER;
@@ -131,7 +133,8 @@ bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {  // appends, f
                            file);
     if (planes == 1) {
         WritePalette(image, file);
-        u8 * lastColors = file->end() - sizeof header.colors;  // who knows 16 colours only gets some of them
+        // Readers that only support 16 colours get the last ones of the palette.
+        u8 * lastColors = file->end() - sizeof header.colors;
         MemCopy(file->Data() + start + offsetof(Header, colors), lastColors, sizeof header.colors);
     }
     return true;
@@ -150,11 +153,12 @@ u32 CountPages(const ImgFileData & file) {
     return pages;
 }
 
-ImgFileData PageOf(const ImgFileData & file, u32 page, u32 pages) {  // empty if its place is impossible
+// Returns an empty range if the page's offset is invalid.
+ImgFileData GetPage(const ImgFileData & file, u32 page, u32 pages) {
     u64 start = file.Get<u32>(4 + u64{page} * 4);
     u64 end = page + 1 < pages ? file.Get<u32>(8 + u64{page} * 4) : file.Size();
     if (start < 4 + u64{pages} * 4 || end <= start || end > file.Size()) return {nullptr, 0};
-    return file.Part(start, end - start);
+    return file.SubRange(start, end - start);
 }
 
 }  // namespace
@@ -165,7 +169,7 @@ bool ImgDcxProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (!pages) return false;
     for (u32 page = 0; page < pages; page++) {
         ImgFileInfo level;
-        if (!ImgPcxProbe(PageOf(file, page, pages), &level)) return false;
+        if (!ImgPcxProbe(GetPage(file, page, pages), &level)) return false;
         if (page == 0) *info = level;
         if (level.format != info->format || level.dims != ImgCalcLevelDims(info->dims, std::min(page, 31u)))
             return false;
@@ -177,7 +181,7 @@ bool ImgDcxProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgDcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     u32 pages = CountPages(file);
     for (u32 level = 0; level < info.levels; level++)
-        ImgPcxDecode(PageOf(file, level, pages), {info.format, ImgCalcLevelDims(info.dims, level), 1},
+        ImgPcxDecode(GetPage(file, level, pages), {info.format, ImgCalcLevelDims(info.dims, level), 1},
                      image + level, level == 0 ? palette : nullptr);
 }
 

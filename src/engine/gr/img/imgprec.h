@@ -1,14 +1,15 @@
-// imgprec.h - one table for all changes of channel width between 4, 5, 6 and 8 bits.
+// imgprec.h - table of all conversions between channel widths of 4, 5, 6 and 8 bits.
 //
 //     u32 green = g_imgPrecTable[IMG_PREC_6_TO_8 + field];
 //
-// Widening repeats the top bits below, so that full stays full; narrowing rounds, so that what was
-// widened comes back.
+// Widening repeats the top bits at the bottom, so that full intensity remains full. Narrowing rounds, so that it
+// reverses widening.
 #pragma once
 #include "host/types.h"
 #include <array>
 
-enum ImgPrec : u32 {  // where each conversion starts; the entry before the first is unused
+// First entry of each conversion. Entry 0 is unused.
+enum ImgPrec : u32 {
     IMG_PREC_4_TO_5 = 1,
     IMG_PREC_4_TO_6 = IMG_PREC_4_TO_5 + 16,
     IMG_PREC_4_TO_8 = IMG_PREC_4_TO_6 + 16,

@@ -1,5 +1,5 @@
-// Photoshop documents of 8 bits a channel: the merged picture, channel by channel. Numbers are big-endian.
-// Also the writer of bare pixels.
+// Photoshop documents with 8 bits per channel: reads and writes the merged image, which is stored channel by channel.
+// Numbers are big-endian. Also writes raw pixels.
 #include "engine/gr/img/imgfile.h"
 #include <algorithm>
 
@@ -21,7 +21,8 @@ struct BigEndian {
 using Big16 = BigEndian<u16>;
 using Big32 = BigEndian<u32>;
 
-// Three sections follow, each behind its length: palette, resources, layers. Then the compression and the pixels.
+// Followed by three sections, each preceded by its length (palette, resources, layers), then by the compression type
+// and the pixels.
 struct Header {
     Big32 signature;
     Big16 version;
@@ -37,7 +38,7 @@ constexpr u32 SIGNATURE = 0x38425053;  // "8BPS"
 constexpr u16 VERSION = 1, DEPTH = 8;
 constexpr u32 SECTIONS = 3;
 constexpr u32 PALETTE_OFFSET = sizeof(Header) + sizeof(Big32);
-constexpr u32 PALETTE_BYTES = 3 * IMG_PALETTE_ENTRIES;  // all reds, all greens, all blues
+constexpr u32 PALETTE_BYTES = 3 * IMG_PALETTE_ENTRIES;  // all reds, then greens, then blues
 
 enum ColorMode : u16 {
     GREYS = 1,
@@ -45,7 +46,7 @@ enum ColorMode : u16 {
     RGB = 3
 };
 enum Compression : u16 {
-    PLAIN = 0,
+    UNCOMPRESSED = 0,
     PACK_BITS = 1
 };
 
@@ -55,10 +56,12 @@ u64 FindCompression(const ImgFileData & file) {
     return offset;
 }
 
-// Files have red first, pixels blue.
-u32 ByteOfChannel(u32 channel, u32 pixelBytes) { return pixelBytes == 1 ? 0 : channel < 3 ? 2 - channel : 3; }
+// Byte offset of a channel in a pixel. Files start with red, pixels with blue.
+u32 GetChannelOffset(u32 channel, u32 pixelBytes) {
+    return pixelBytes == 1 ? 0 : channel < 3 ? 2 - channel : 3;
+}
 
-GrFormat FormatOf(u16 mode, u16 channels) {
+GrFormat GetFormat(u16 mode, u16 channels) {
     if (mode == GREYS && channels) return GR_FORMAT_L8;
     if (mode == INDEXED && channels == 1) return GR_FORMAT_P8;
     if (mode == RGB && channels == 3) return GR_FORMAT_RGB888;
@@ -67,17 +70,17 @@ GrFormat FormatOf(u16 mode, u16 channels) {
 }
 
 void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 step) {
-    constexpr u8 NOTHING = 128;
+    constexpr u8 NO_OPERATION = 128;
     u64 offset = 0;
     for (u32 x = 0; x < width && offset < row.Size();) {
-        u8 head = row.Get<u8>(offset++);
-        if (head == NOTHING) continue;
-        bool literal = head < NOTHING;
-        for (u32 count = literal ? head + 1 : 257 - head; count && x < width; count--) {
+        u8 control = row.Get<u8>(offset++);
+        if (control == NO_OPERATION) continue;
+        bool isLiteral = control < NO_OPERATION;
+        for (u32 count = isLiteral ? control + 1 : 257 - control; count && x < width; count--) {
             dest[x++ * step] = row.Get<u8>(offset);
-            offset += literal;
+            offset += isLiteral;
         }
-        offset += !literal;
+        offset += !isLiteral;
     }
 }
 
@@ -102,11 +105,11 @@ void WritePalette(const u32 * palette, u8 * file) {
 }  // namespace
 
 bool ImgPsdProbe(const ImgFileData & file, ImgFileInfo * info) {
-    const Header header = file.Get<Header>(0);  // all zeros if it is cut
+    const Header header = file.Get<Header>(0);  // all zeros if the file is truncated
     if (header.signature != SIGNATURE || header.version != VERSION || header.depth != DEPTH) return false;
     if (header.mode == INDEXED && file.Get<Big32>(sizeof header) != PALETTE_BYTES) return false;
     if (file.Get<Big16>(FindCompression(file)) > PACK_BITS) return false;
-    *info = {FormatOf(header.mode, header.channels), {header.width, header.height}, 1};
+    *info = {GetFormat(header.mode, header.channels), {header.width, header.height}, 1};
     return info->format != GR_FORMATS;
 }
 
@@ -116,15 +119,16 @@ void ImgPsdDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
     const bool packed = file.Get<Big16>(offset) == PACK_BITS;
     offset += sizeof(Big16);
 
-    const u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;  // further channels are left out
-    u64 nextCount = offset;                                     // bytes of every row of every channel
+    const u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;  // additional channels are ignored
+    u64 rowLengthOffset = offset;  // packed: the rows' lengths precede the pixels
     if (packed) offset += u64{file.Get<Header>(0).channels} * info.dims.y * sizeof(Big16);
     for (u32 channel = 0; channel < pixelBytes; channel++)
-        for (u32 y = 0; y < info.dims.y && offset < file.Size(); y++, nextCount += sizeof(Big16)) {
-            u8 * dest = image[0] + usize{y} * info.dims.x * pixelBytes + ByteOfChannel(channel, pixelBytes);
-            u32 bytes = packed ? u32{file.Get<Big16>(nextCount)} : info.dims.x;
+        for (u32 y = 0; y < info.dims.y && offset < file.Size(); y++, rowLengthOffset += sizeof(Big16)) {
+            u8 * dest =
+                image[0] + usize{y} * info.dims.x * pixelBytes + GetChannelOffset(channel, pixelBytes);
+            u32 bytes = packed ? u32{file.Get<Big16>(rowLengthOffset)} : info.dims.x;
             if (packed)
-                DecodePackedRow(file.Part(offset, bytes), dest, info.dims.x, pixelBytes);
+                DecodePackedRow(file.SubRange(offset, bytes), dest, info.dims.x, pixelBytes);
             else
                 for (u32 x = 0; x < info.dims.x; x++) dest[x * pixelBytes] = file.Get<u8>(offset + x);
             offset += bytes;
@@ -141,11 +145,11 @@ bool ImgPsdWrite(const ImgFileImage & image, TArray<u8> * file) {
     default: return false;
     }
     const u32 channels = ImgFmtGetBitCount(image.format) / 8;
-    const u64 plane = u64{image.dims.x} * image.dims.y;
-    const u64 start =
+    const u64 channelBytes = u64{image.dims.x} * image.dims.y;
+    const u64 pixelOffset =
         sizeof(Header) + SECTIONS * sizeof(Big32) + sizeof(Big16) + (mode == INDEXED ? PALETTE_BYTES : 0);
-    if (image.levels != 1 || start + plane * channels >= MAX_ALLOC) return false;
-    file->SetCountZero(static_cast<u32>(start + plane * channels));
+    if (image.levels != 1 || pixelOffset + channelBytes * channels >= MAX_ALLOC) return false;
+    file->SetCountZero(static_cast<u32>(pixelOffset + channelBytes * channels));
 
     Header header = {};
     header.signature = SIGNATURE;
@@ -157,10 +161,10 @@ bool ImgPsdWrite(const ImgFileImage & image, TArray<u8> * file) {
     header.mode = mode;
     MemStore(file->Data(), header);
     if (mode == INDEXED) WritePalette(image.palette, file->Data());
-    u8 * out = file->Data() + start;
+    u8 * out = file->Data() + pixelOffset;
     for (u32 channel = 0; channel < channels; channel++) {
-        const u8 * source = image.bits[0] + ByteOfChannel(channel, channels);
-        for (u64 i = 0; i < plane; i++) *out++ = source[i * channels];
+        const u8 * source = image.bits[0] + GetChannelOffset(channel, channels);
+        for (u64 i = 0; i < channelBytes; i++) *out++ = source[i * channels];
     }
     return true;
 }

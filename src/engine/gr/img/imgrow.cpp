@@ -1,34 +1,37 @@
 #include "engine/gr/img/imgblt.h"
 #include "engine/gr/img/imgconv.h"
 #include "engine/gr/img/imgpixel.h"
-#include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgsimd.h"
 
 namespace {
 
-// Rows without padding are one long row.
-ImgConversion JoinRows(const ImgConversion & c, u32 destBytes, u32 sourceBytes) {
-    ImgConversion joined = c;
-    bool tight = c.destPitch == usize{c.dims.x} * destBytes && c.sourcePitch == usize{c.dims.x} * sourceBytes;
-    if (tight && u64{c.dims.x} * c.dims.y < 0xFFFFFFFF) joined.dims = {c.dims.x * c.dims.y, 1};
-    return joined;
+// Treats an image without padding as one long row.
+ImgConversion MergeRows(const ImgConversion & conversion, u32 destBytes, u32 sourceBytes) {
+    ImgConversion singleRow = conversion;
+    bool hasNoPadding = conversion.destPitch == usize{conversion.dims.x} * destBytes &&
+                        conversion.sourcePitch == usize{conversion.dims.x} * sourceBytes;
+    if (hasNoPadding && u64{conversion.dims.x} * conversion.dims.y < 0xFFFFFFFF)
+        singleRow.dims = {conversion.dims.x * conversion.dims.y, 1};
+    return singleRow;
 }
 
 template <GrFormat FORMAT>
-void Copy(const ImgConversion & c) {
-    ImgCopyRows(c, usize{c.dims.x} * ImgPixel<FORMAT>::BYTES, c.dims.y);
+void Copy(const ImgConversion & conversion) {
+    ImgCopyRows(conversion, usize{conversion.dims.x} * ImgPixel<FORMAT>::BYTES, conversion.dims.y);
 }
 
 template <GrFormat DEST, GrFormat SOURCE>
 void Convert(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion c = JoinRows(conversion, Dest::BYTES, Source::BYTES);
-    for (u32 y = 0; y < c.dims.y; y++) {
-        u8 * dest = c.destBits + y * c.destPitch;
-        const u8 * source = c.sourceBits + y * c.sourcePitch;
-        for (u32 x = ImgWideConvert<DEST, SOURCE>(dest, source, c.dims.x); x < c.dims.x; x++)
+    const ImgConversion merged = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    for (u32 y = 0; y < merged.dims.y; y++) {
+        u8 * dest = merged.destBits + y * merged.destPitch;
+        const u8 * source = merged.sourceBits + y * merged.sourcePitch;
+        for (u32 x = ImgSimdConvert<DEST, SOURCE>(dest, source, merged.dims.x); x < merged.dims.x; x++)
             Dest::Write(dest + usize{x} * Dest::BYTES,
-                        Source::Read(source + usize{x} * Source::BYTES, c.sourcePalette), c.inverse);
+                        Source::Read(source + usize{x} * Source::BYTES, merged.sourcePalette),
+                        merged.inverse);
     }
 }
 
@@ -36,25 +39,26 @@ template <GrFormat DEST, GrFormat SOURCE>
 void Blend(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion c = JoinRows(conversion, Dest::BYTES, Source::BYTES);
-    for (u32 y = 0; y < c.dims.y; y++) {
-        u8 * dest = c.destBits + y * c.destPitch;
-        const u8 * source = c.sourceBits + y * c.sourcePitch;
-        for (u32 x = ImgWideBlend<DEST, SOURCE>(dest, source, c.dims.x); x < c.dims.x; x++) {
+    const ImgConversion merged = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    for (u32 y = 0; y < merged.dims.y; y++) {
+        u8 * dest = merged.destBits + y * merged.destPitch;
+        const u8 * source = merged.sourceBits + y * merged.sourcePitch;
+        for (u32 x = ImgSimdBlend<DEST, SOURCE>(dest, source, merged.dims.x); x < merged.dims.x; x++) {
             u8 * pixel = dest + usize{x} * Dest::BYTES;
-            u32 over = Source::Read(source + usize{x} * Source::BYTES, c.sourcePalette);
-            Dest::Write(pixel, ImgBlend(over, Dest::Read(pixel, c.destPalette)), c.inverse);
+            u32 sourceColor = Source::Read(source + usize{x} * Source::BYTES, merged.sourcePalette);
+            Dest::Write(pixel, ImgBlend(sourceColor, Dest::Read(pixel, merged.destPalette)), merged.inverse);
         }
     }
 }
 
-// Palette entries are there or not: a mixture might be far from every entry.
-void BlendPaletted(const ImgConversion & c) {
-    for (u32 y = 0; y < c.dims.y; y++)
-        for (u32 x = 0; x < c.dims.x; x++) {
-            u8 * pixel = c.destBits + y * c.destPitch + x;
-            u32 over = c.sourcePalette[c.sourceBits[y * c.sourcePitch + x]];
-            ImgPixel<GR_FORMAT_P8>::Write(pixel, over >> 31 ? over : c.destPalette[*pixel], c.inverse);
+// Pixels are either replaced or kept: a blended colour could be far from every palette entry.
+void BlendPaletted(const ImgConversion & conversion) {
+    for (u32 y = 0; y < conversion.dims.y; y++)
+        for (u32 x = 0; x < conversion.dims.x; x++) {
+            u8 * pixel = conversion.destBits + y * conversion.destPitch + x;
+            u32 sourceColor = conversion.sourcePalette[conversion.sourceBits[y * conversion.sourcePitch + x]];
+            ImgPixel<GR_FORMAT_P8>::Write(
+                pixel, sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel], conversion.inverse);
         }
 }
 
@@ -120,7 +124,8 @@ constexpr ImgConverter CONVERTERS[] = {
     CONVERT<GR_FORMAT_ARGB4444, GR_FORMAT_A8>,
 
     BLEND<ARGB, ARGB>,
-    {GR_FORMAT_XRGB8888, GR_FORMAT_XRGB8888, GR_BLT_ALPHA_BLEND, Blend<ARGB, ARGB>},  // by the unused byte
+    {GR_FORMAT_XRGB8888, GR_FORMAT_XRGB8888, GR_BLT_ALPHA_BLEND,
+     Blend<ARGB, ARGB>},  // uses the unused byte as alpha
     {GR_FORMAT_XRGB8888, ARGB, GR_BLT_ALPHA_BLEND, Blend<ARGB, ARGB>},
     BLEND<GR_FORMAT_ARGB4444, GR_FORMAT_ARGB4444>,
     BLEND<GR_FORMAT_ARGB4444, ARGB>,
@@ -155,11 +160,12 @@ ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u
     return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }
 
-void ImgCopyRows(const ImgConversion & c, usize rowBytes, u32 rows) {
-    if (c.destPitch == rowBytes && c.sourcePitch == rowBytes) {
-        MemCopy(c.destBits, c.sourceBits, rowBytes * rows);
+void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows) {
+    if (conversion.destPitch == rowBytes && conversion.sourcePitch == rowBytes) {
+        MemCopy(conversion.destBits, conversion.sourceBits, rowBytes * rows);
         return;
     }
     for (u32 y = 0; y < rows; y++)
-        MemCopy(c.destBits + y * c.destPitch, c.sourceBits + y * c.sourcePitch, rowBytes);
+        MemCopy(conversion.destBits + y * conversion.destPitch,
+                conversion.sourceBits + y * conversion.sourcePitch, rowBytes);
 }

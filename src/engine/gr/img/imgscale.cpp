@@ -10,121 +10,125 @@ namespace {
 
 // ---- Scaling ----
 
-constexpr i64 TAPS = 4;
+constexpr i64 TAP_COUNT = 4;
 
-struct Taps {   // where a pixel comes from in one direction
-    i64 first;  // may lie outside: the image repeats
-    f32 weights[TAPS];
+// The source pixels of a destination pixel in one dimension, with their weights.
+struct Taps {
+    i64 first;  // may be outside of the image, which wraps around
+    f32 weights[TAP_COUNT];
 };
 
-Taps MakeTaps(u32 dest, u32 destSide, u32 sourceSide, f32 a) {
+Taps MakeTaps(u32 dest, u32 destSide, u32 sourceSide, f32 sharpness) {
     f32 center =
         (static_cast<f32>(dest) + 0.5f) * static_cast<f32>(sourceSide) / static_cast<f32>(destSide) - 0.5f;
-    f32 whole = std::floor(center);
-    f32 t = center - whole;
+    f32 base = std::floor(center);
+    f32 t = center - base;
     f32 t2 = t * t;
     f32 t3 = t2 * t;
-    return {static_cast<i64>(whole) - 1,
-            {-a * t3 + 2 * a * t2 - a * t, (2 - a) * t3 + (a - 3) * t2 + 1,
-             (a - 2) * t3 + (3 - 2 * a) * t2 + a * t, a * t3 - a * t2}};
+    return {static_cast<i64>(base) - 1,
+            {-sharpness * t3 + 2 * sharpness * t2 - sharpness * t,
+             (2 - sharpness) * t3 + (sharpness - 3) * t2 + 1,
+             (sharpness - 2) * t3 + (3 - 2 * sharpness) * t2 + sharpness * t,
+             sharpness * t3 - sharpness * t2}};
 }
 
 u32 Wrap(i64 position, u32 side) {
-    i64 rest = position % side;
-    return static_cast<u32>(rest < 0 ? rest + side : rest);
+    i64 remainder = position % side;
+    return static_cast<u32>(remainder < 0 ? remainder + side : remainder);
 }
 
-struct Sums {  // of blue, green, red and alpha; and of the same times alpha
-    __m128 plain, weighted;
+// Sums of blue, green, red and alpha; and of the same channels multiplied by alpha.
+struct Sums {
+    __m128 sums, weightedSums;
 };
 
 __m128 Broadcast(f32 value) { return _mm_set1_ps(value); }
-__m128 AddTimes(__m128 sum, __m128 value, __m128 factor) {
+__m128 MultiplyAdd(__m128 sum, __m128 value, __m128 factor) {
     return _mm_add_ps(sum, _mm_mul_ps(value, factor));
 }
 
 u32 ToPixel(const Sums & sums) {
     __m128 full = Broadcast(255);
-    __m128 alpha =
-        _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.plain, sums.plain, 0xFF), _mm_setzero_ps()), full);
+    __m128 alpha = _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.sums, sums.sums, 0xFF), _mm_setzero_ps()), full);
     i32 rounded = _mm_cvtss_si32(alpha);
-    __m128 colors = rounded == 0 || rounded == 255 ? sums.plain : _mm_div_ps(sums.weighted, alpha);
+    __m128 colors = rounded == 0 || rounded == 255 ? sums.sums : _mm_div_ps(sums.weightedSums, alpha);
     colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), full);
     __m128i channels = _mm_cvtps_epi32(colors);
     channels = _mm_packus_epi16(_mm_packs_epi32(channels, channels), channels);
     return (static_cast<u32>(_mm_cvtsi128_si32(channels)) & 0xFFFFFF) | static_cast<u32>(rounded) << 24;
 }
 
-// Filters rows first and columns then. Each source row is filtered once, and the last four are kept.
+// Filters horizontally first, then vertically. Each source row is filtered once; the last four are cached.
 class Scaler {
 public:
     Scaler(const u32 * source, Coord2u sourceDims, Coord2u destDims, f32 sharpness)
         : m_source(source), m_sourceDims(sourceDims), m_width(destDims.x) {
-        m_rows = static_cast<Sums *>(MemAlloc(TAPS * m_width * sizeof(Sums)));
-        m_columns = static_cast<Column *>(MemAlloc(m_width * sizeof(Column)));
+        m_rows = static_cast<Sums *>(MemAlloc(TAP_COUNT * m_width * sizeof(Sums)));
+        m_horizontalTaps = static_cast<HorizontalTaps *>(MemAlloc(m_width * sizeof(HorizontalTaps)));
         for (u32 x = 0; x < m_width; x++) {
             Taps taps = MakeTaps(x, m_width, sourceDims.x, sharpness);
-            for (u32 i = 0; i < TAPS; i++) {
-                m_columns[x].source[i] = Wrap(taps.first + i, sourceDims.x);
-                m_columns[x].weights[i] = taps.weights[i];
+            for (u32 i = 0; i < TAP_COUNT; i++) {
+                m_horizontalTaps[x].source[i] = Wrap(taps.first + i, sourceDims.x);
+                m_horizontalTaps[x].weights[i] = taps.weights[i];
             }
         }
     }
     ~Scaler() {
         MemFree(m_rows);
-        MemFree(m_columns);
+        MemFree(m_horizontalTaps);
     }
     Scaler(const Scaler &) = delete;
     Scaler & operator=(const Scaler &) = delete;
 
-    void MakeRow(u32 * dest, const Taps & taps) {
-        const Sums * rows[TAPS];
-        for (u32 i = 0; i < TAPS; i++) rows[i] = FilteredRow(taps.first + i);
+    void ScaleRow(u32 * dest, const Taps & taps) {
+        const Sums * rows[TAP_COUNT];
+        for (u32 i = 0; i < TAP_COUNT; i++) rows[i] = GetFilteredRow(taps.first + i);
         for (u32 x = 0; x < m_width; x++) {
             Sums sums = {_mm_setzero_ps(), _mm_setzero_ps()};
-            for (u32 i = 0; i < TAPS; i++) {
+            for (u32 i = 0; i < TAP_COUNT; i++) {
                 __m128 weight = Broadcast(taps.weights[i]);
-                sums.plain = AddTimes(sums.plain, rows[i][x].plain, weight);
-                sums.weighted = AddTimes(sums.weighted, rows[i][x].weighted, weight);
+                sums.sums = MultiplyAdd(sums.sums, rows[i][x].sums, weight);
+                sums.weightedSums = MultiplyAdd(sums.weightedSums, rows[i][x].weightedSums, weight);
             }
             dest[x] = ToPixel(sums);
         }
     }
 
 private:
-    struct Column {
-        u32 source[TAPS];
-        f32 weights[TAPS];
+    struct HorizontalTaps {
+        u32 source[TAP_COUNT];
+        f32 weights[TAP_COUNT];
     };
 
-    const Sums * FilteredRow(i64 row) {
-        u32 slot = static_cast<u32>(row & (TAPS - 1));
+    const Sums * GetFilteredRow(i64 row) {
+        u32 slot = static_cast<u32>(row & (TAP_COUNT - 1));
         Sums * filtered = m_rows + usize{slot} * m_width;
-        if (m_held[slot] == row) return filtered;
-        m_held[slot] = row;
+        if (m_cachedRows[slot] == row) return filtered;
+        m_cachedRows[slot] = row;
         const u32 * source = m_source + usize{Wrap(row, m_sourceDims.y)} * m_sourceDims.x;
         for (u32 x = 0; x < m_width; x++) {
             Sums sums = {_mm_setzero_ps(), _mm_setzero_ps()};
-            for (u32 i = 0; i < TAPS; i++) {
-                __m128i bytes = _mm_cvtsi32_si128(static_cast<i32>(source[m_columns[x].source[i]]));
+            for (u32 i = 0; i < TAP_COUNT; i++) {
+                __m128i bytes = _mm_cvtsi32_si128(static_cast<i32>(source[m_horizontalTaps[x].source[i]]));
                 __m128 pixel = _mm_cvtepi32_ps(_mm_cvtepu8_epi32(bytes));
-                __m128 share = _mm_mul_ps(pixel, Broadcast(m_columns[x].weights[i]));
-                sums.plain = _mm_add_ps(sums.plain, share);
-                sums.weighted = AddTimes(sums.weighted, share, _mm_shuffle_ps(pixel, pixel, 0xFF));
+                __m128 weighted = _mm_mul_ps(pixel, Broadcast(m_horizontalTaps[x].weights[i]));
+                sums.sums = _mm_add_ps(sums.sums, weighted);
+                sums.weightedSums =
+                    MultiplyAdd(sums.weightedSums, weighted, _mm_shuffle_ps(pixel, pixel, 0xFF));
             }
             filtered[x] = sums;
         }
         return filtered;
     }
 
-    static constexpr i64 NO_ROW = -1000;  // rows begin at -2
+    static constexpr i64 NO_ROW = -1000;  // valid rows start at -2
 
     const u32 * m_source;
     Coord2u m_sourceDims;
     u32 m_width;
     Sums * m_rows;
-    Column * m_columns;
-    i64 m_held[TAPS] = {NO_ROW, NO_ROW, NO_ROW, NO_ROW};
+    HorizontalTaps * m_horizontalTaps;
+    i64 m_cachedRows[TAP_COUNT] = {NO_ROW, NO_ROW, NO_ROW, NO_ROW};
 };
 
 // ---- Unpacking ----
@@ -145,7 +149,7 @@ void UnpackDxt5(u8 * bits, Coord2u dims, bool lower) {
     usize blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
     for (usize i = 0; i < blocks; i++, bits += BLOCK_BYTES) {
         u64 half = MemLoad<u64>(bits);
-        if (half == 0) continue;  // transparent, and stays so
+        if (half == 0) continue;  // completely transparent: no change
         u32 pixels[16] = {};
         ImgDxtDecodeAlpha8(pixels, half);
         for (u32 & pixel : pixels) pixel = StretchAlpha(pixel, lower);
@@ -159,7 +163,7 @@ void ImgScale(u32 * dest, Coord2u destDims, const u32 * source, Coord2u sourceDi
     if (!VERIFY(destDims.x && destDims.y) || !VERIFY(sourceDims.x && sourceDims.y)) return;
     Scaler scaler(source, sourceDims, destDims, sharpness);
     for (u32 y = 0; y < destDims.y; y++)
-        scaler.MakeRow(dest + usize{y} * destDims.x, MakeTaps(y, destDims.y, sourceDims.y, sharpness));
+        scaler.ScaleRow(dest + usize{y} * destDims.x, MakeTaps(y, destDims.y, sourceDims.y, sharpness));
 }
 
 u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv) {
@@ -173,7 +177,7 @@ u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv) {
     u32 alpha0 = half & 0xFF;
     u32 alpha1 = half >> 8 & 0xFF;
     u32 index = half >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
-    if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounds with 3 where the block decoder has 2
+    if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounds with 3, unlike the block decoder, which uses 2
         return ((6 - index) * alpha0 + (index - 1) * alpha1 + 3) / 5;
     u8 palette[8];
     ImgDxtGetAlphaPalette(palette, alpha0, alpha1);

@@ -1,5 +1,5 @@
-// Targa images: with a palette, in true colour or grey, plain or run-length coded. They have no mark at their
-// start, so this reader is asked last.
+// Targa images: paletted, true colour or grey, uncompressed or run-length coded. They have no signature at their
+// start, so this format is probed last.
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgpal.h"
 #include "engine/gr/img/imgprec.h"
@@ -33,21 +33,21 @@ constexpr char SIGNATURE[18] = {'T', 'R', 'U', 'E', 'V', 'I', 'S', 'I', 'O',
 
 constexpr u8 INDEXED = 1, TRUE_COLOR = 2, GREYS = 3, RUN_LENGTHS = 8;
 constexpr u8 ALPHA_BITS = 0x0F, RIGHT_TO_LEFT = 0x10, TOP_TO_BOTTOM = 0x20;
-constexpr u32 LONGEST_PACKET = 128;
+constexpr u32 MAX_PACKET_PIXELS = 128;
 
-u32 BytesOf(u32 bits) { return (bits + 7) / 8; }
+u32 BitsToBytes(u32 bits) { return (bits + 7) / 8; }
 
-u64 PaletteBytes(const Header & header) {
-    return header.hasPalette & 1 ? u64{header.entries} * BytesOf(header.entryBits) : 0;
+u64 GetPaletteBytes(const Header & header) {
+    return header.hasPalette & 1 ? u64{header.entries} * BitsToBytes(header.entryBits) : 0;
 }
-u64 PixelOffset(const Header & header) { return sizeof header + header.idBytes + PaletteBytes(header); }
+u64 GetPixelOffset(const Header & header) { return sizeof header + header.idBytes + GetPaletteBytes(header); }
 
-bool IsDepth(u32 bits) { return bits == 15 || bits == 16 || bits == 24 || bits == 32; }
+bool IsValidDepth(u32 bits) { return bits == 15 || bits == 16 || bits == 24 || bits == 32; }
 
-GrFormat FormatOf(const Header & header) {
+GrFormat GetFormat(const Header & header) {
     u32 alphaBits = header.descriptor & ALPHA_BITS;
-    u32 mostAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
-    if (alphaBits > mostAlphaBits) return GR_FORMATS;
+    u32 maxAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
+    if (alphaBits > maxAlphaBits) return GR_FORMATS;
     u32 kind = header.type & ~RUN_LENGTHS;
     if (kind == INDEXED) return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
     if (kind != TRUE_COLOR && (kind != GREYS || header.bitCount != 8)) return GR_FORMATS;
@@ -61,22 +61,22 @@ GrFormat FormatOf(const Header & header) {
     }
 }
 
-bool GetFooter(const ImgFileData & file, Footer * footer) {
+bool ReadFooter(const ImgFileData & file, Footer * footer) {
     if (file.Size() <= sizeof *footer) return false;
     *footer = file.Get<Footer>(file.Size() - sizeof *footer);
     return MemCmp(footer->signature, SIGNATURE, sizeof SIGNATURE) == 0;
 }
 
-u64 EndOfPixels(const ImgFileData & file) {
+u64 FindPixelEnd(const ImgFileData & file) {
     Footer footer;
-    if (!GetFooter(file, &footer)) return file.Size();
+    if (!ReadFooter(file, &footer)) return file.Size();
     u64 end = file.Size() - sizeof footer;
     if (footer.extensionOffset && footer.extensionOffset < end) end = footer.extensionOffset;
     if (footer.developerOffset && footer.developerOffset < end) end = footer.developerOffset;
     return end;
 }
 
-u32 PaletteEntry(const ImgFileData & file, u64 offset, u32 bits) {
+u32 ReadPaletteEntry(const ImgFileData & file, u64 offset, u32 bits) {
     if (bits == 32) return file.Get<u32>(offset);
     if (bits == 24) return 0xFF000000 | file.Get<u16>(offset) | u32{file.Get<u8>(offset + 2)} << 16;
     u32 entry = file.Get<u16>(offset);
@@ -91,17 +91,17 @@ void ReadPalette(const ImgFileData & file, const Header & header, u32 palette[IM
     u64 offset = sizeof header + header.idBytes;
     for (u32 i = 0; i < header.entries && header.firstEntry + i < IMG_PALETTE_ENTRIES; i++)
         palette[header.firstEntry + i] =
-            PaletteEntry(file, offset + u64{i} * BytesOf(header.entryBits), header.entryBits);
+            ReadPaletteEntry(file, offset + u64{i} * BitsToBytes(header.entryBits), header.entryBits);
 }
 
-// Puts the pixels of a file, which come in rows of any direction, to their places.
-class Canvas {
+// Writes the pixels of a file, whose rows and columns can be stored in any direction.
+class PixelWriter {
 public:
-    Canvas(u8 * bits, Coord2u dims, u32 pixelBytes, u8 descriptor)
+    PixelWriter(u8 * bits, Coord2u dims, u32 pixelBytes, u8 descriptor)
         : m_bits(bits), m_dims(dims), m_pixelBytes(pixelBytes), m_descriptor(descriptor) {}
 
     bool IsFull() const { return m_y == m_dims.y; }
-    void Put(const u8 * pixel) {
+    void WritePixel(const u8 * pixel) {
         u32 x = m_descriptor & RIGHT_TO_LEFT ? m_dims.x - 1 - m_x : m_x;
         u32 y = m_descriptor & TOP_TO_BOTTOM ? m_y : m_dims.y - 1 - m_y;
         std::memcpy(m_bits + (usize{y} * m_dims.x + x) * m_pixelBytes, pixel, m_pixelBytes);
@@ -119,47 +119,48 @@ private:
     u32 m_y = 0;
 };
 
-void DecodePlain(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
-    for (u64 offset = 0; !canvas->IsFull() && pixels.Has(offset, pixelBytes); offset += pixelBytes)
-        canvas->Put(pixels.At(offset));
+void DecodePlain(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBytes) {
+    for (u64 offset = 0; !writer->IsFull() && pixels.Has(offset, pixelBytes); offset += pixelBytes)
+        writer->WritePixel(pixels.At(offset));
 }
 
-void DecodePackets(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
-    for (u64 offset = 0; !canvas->IsFull() && offset < pixels.Size();) {
-        u8 head = pixels.Get<u8>(offset++);
-        bool repeats = head & 0x80;
-        for (u32 count = (head & 0x7F) + 1; count && !canvas->IsFull(); count--) {
+void DecodePackets(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBytes) {
+    for (u64 offset = 0; !writer->IsFull() && offset < pixels.Size();) {
+        u8 control = pixels.Get<u8>(offset++);
+        bool isRun = control & 0x80;
+        for (u32 count = (control & 0x7F) + 1; count && !writer->IsFull(); count--) {
             if (!pixels.Has(offset, pixelBytes)) return;
-            canvas->Put(pixels.At(offset));
-            if (!repeats || count == 1) offset += pixelBytes;
+            writer->WritePixel(pixels.At(offset));
+            if (!isRun || count == 1) offset += pixelBytes;
         }
     }
 }
 
 // ---- Writing ----
 
-class PacketWriter {  // gives up when plain pixels would be shorter
+// Writes run-length packets. Fails if they would be longer than uncompressed pixels.
+class PacketWriter {
 public:
-    PacketWriter(u8 * out, u64 bytes) : m_out(out), m_left(bytes) {}
+    PacketWriter(u8 * out, u64 bytes) : m_out(out), m_freeBytes(bytes) {}
 
-    // Pixels follow each other in the order of the file; pixelAt(i) is where the i-th lies.
+    // pixelAt(i): address of the i-th pixel in file order.
     template <class PixelAt>
     bool Write(u64 count, u32 pixelBytes, PixelAt pixelAt) {
         auto equalsNext = [&](u64 i) {
             return i + 1 < count && std::memcmp(pixelAt(i), pixelAt(i + 1), pixelBytes) == 0;
         };
         for (u64 i = 0; i < count;) {
-            bool repeats = equalsNext(i);
+            bool isRun = equalsNext(i);
             u32 length = 1;
-            while (length < LONGEST_PACKET && i + length < count && equalsNext(i + length - 1) == repeats &&
-                   (repeats || !equalsNext(i + length)))
+            while (length < MAX_PACKET_PIXELS && i + length < count && equalsNext(i + length - 1) == isRun &&
+                   (isRun || !equalsNext(i + length)))
                 length++;
-            u32 stored = repeats ? 1 : length;
-            if (m_left < 1 + u64{stored} * pixelBytes) return false;
-            *m_out++ = static_cast<u8>((length - 1) | (repeats ? 0x80 : 0));
-            for (u32 k = 0; k < stored; k++, m_out += pixelBytes)
+            u32 storedPixels = isRun ? 1 : length;
+            if (m_freeBytes < 1 + u64{storedPixels} * pixelBytes) return false;
+            *m_out++ = static_cast<u8>((length - 1) | (isRun ? 0x80 : 0));
+            for (u32 k = 0; k < storedPixels; k++, m_out += pixelBytes)
                 std::memcpy(m_out, pixelAt(i + k), pixelBytes);
-            m_left -= 1 + u64{stored} * pixelBytes;
+            m_freeBytes -= 1 + u64{storedPixels} * pixelBytes;
             i += length;
         }
         return true;
@@ -168,10 +169,10 @@ public:
 
 private:
     u8 * m_out;
-    u64 m_left;
+    u64 m_freeBytes;
 };
 
-bool IsWritten(GrFormat format) {
+bool CanWrite(GrFormat format) {
     switch (format) {
     case GR_FORMAT_ARGB8888:
     case GR_FORMAT_ARGB1555:
@@ -189,16 +190,17 @@ bool IsWritten(GrFormat format) {
 bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (file.Size() < sizeof(Header)) return false;
     Header header = file.Get<Header>(0);
-    *info = {FormatOf(header), {header.width, header.height}, 1};
+    *info = {GetFormat(header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
     bool paletteFits = header.entries && header.firstEntry + header.entries <= i32{IMG_PALETTE_ENTRIES} &&
-                       IsDepth(header.entryBits);
+                       IsValidDepth(header.entryBits);
     if ((header.hasPalette & 1) && !paletteFits) return false;
 
-    u64 bytes = PixelOffset(header);
-    if (!(header.type & RUN_LENGTHS)) bytes += u64{header.width} * header.height * BytesOf(header.bitCount);
+    u64 bytes = GetPixelOffset(header);
+    if (!(header.type & RUN_LENGTHS))
+        bytes += u64{header.width} * header.height * BitsToBytes(header.bitCount);
     Footer footer;
-    if (GetFooter(file, &footer)) {
+    if (ReadFooter(file, &footer)) {
         for (u32 offset : {footer.extensionOffset, footer.developerOffset})
             if (offset && (offset < bytes || offset >= file.Size())) return false;
         bytes += sizeof footer;
@@ -209,47 +211,47 @@ bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     Header header = file.Get<Header>(0);
     if (palette) ReadPalette(file, header, palette);
-    u32 pixelBytes = BytesOf(header.bitCount);
-    u64 start = PixelOffset(header);
-    u64 end = std::max(EndOfPixels(file), start);
-    ImgFileData pixels = file.Part(start, end - start);
-    Canvas canvas(image[0], info.dims, pixelBytes, header.descriptor);
-    (header.type & RUN_LENGTHS ? DecodePackets : DecodePlain)(pixels, &canvas, pixelBytes);
+    u32 pixelBytes = BitsToBytes(header.bitCount);
+    u64 pixelOffset = GetPixelOffset(header);
+    u64 end = std::max(FindPixelEnd(file), pixelOffset);
+    ImgFileData pixels = file.SubRange(pixelOffset, end - pixelOffset);
+    PixelWriter writer(image[0], info.dims, pixelBytes, header.descriptor);
+    (header.type & RUN_LENGTHS ? DecodePackets : DecodePlain)(pixels, &writer, pixelBytes);
 }
 
 bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
-    if (image.levels != 1 || !IsWritten(image.format)) return false;
+    if (image.levels != 1 || !CanWrite(image.format)) return false;
     if (!image.HasSidesOf16Bits()) return false;
-    bool paletted = image.format == GR_FORMAT_P8;
+    bool hasPalette = image.format == GR_FORMAT_P8;
     u32 pixelBytes = ImgFmtGetBitCount(image.format) / 8;
     Header header = {};
     header.width = static_cast<u16>(image.dims.x);
     header.height = static_cast<u16>(image.dims.y);
     header.bitCount = static_cast<u8>(pixelBytes * 8);
-    header.type = paletted ? INDEXED : pixelBytes == 1 ? GREYS : TRUE_COLOR;
-    header.descriptor = static_cast<u8>(paletted ? 8 : ImgFmtGetAlphaBits(image.format));
-    if (paletted) {
+    header.type = hasPalette ? INDEXED : pixelBytes == 1 ? GREYS : TRUE_COLOR;
+    header.descriptor = static_cast<u8>(hasPalette ? 8 : ImgFmtGetAlphaBits(image.format));
+    if (hasPalette) {
         header.hasPalette = 1;
         header.entries = IMG_PALETTE_ENTRIES;
         header.entryBits = ImgPalHasAlpha(image.palette) ? 32 : 24;
     }
-    u64 start = PixelOffset(header);
+    u64 pixelOffset = GetPixelOffset(header);
     u64 count = u64{image.dims.x} * image.dims.y;
-    if (start + count * pixelBytes + sizeof(Footer) >= MAX_ALLOC) return false;
-    file->SetCount(static_cast<u32>(start + count * pixelBytes + sizeof(Footer)));
+    if (pixelOffset + count * pixelBytes + sizeof(Footer) >= MAX_ALLOC) return false;
+    file->SetCount(static_cast<u32>(pixelOffset + count * pixelBytes + sizeof(Footer)));
 
     for (u32 i = 0; i < header.entries; i++)
-        std::memcpy(file->Data() + sizeof header + i * BytesOf(header.entryBits), image.palette + i,
-                    BytesOf(header.entryBits));
+        std::memcpy(file->Data() + sizeof header + i * BitsToBytes(header.entryBits), image.palette + i,
+                    BitsToBytes(header.entryBits));
 
     usize rowBytes = usize{image.dims.x} * pixelBytes;
-    u8 * out = file->Data() + start;
+    u8 * out = file->Data() + pixelOffset;
     auto rowAt = [&](u64 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * rowBytes; };
     auto pixelAt = [&](u64 i) { return rowAt(i / image.dims.x) + i % image.dims.x * pixelBytes; };
-    PacketWriter packets(out, count ? count * pixelBytes - 1 : 0);
-    if (packets.Write(count, pixelBytes, pixelAt)) {
+    PacketWriter packetWriter(out, count ? count * pixelBytes - 1 : 0);
+    if (packetWriter.Write(count, pixelBytes, pixelAt)) {
         header.type |= RUN_LENGTHS;
-        out = packets.End();
+        out = packetWriter.End();
     } else {
         for (u32 y = 0; y < image.dims.y; y++, out += rowBytes) MemCopy(out, rowAt(y), rowBytes);
     }

@@ -189,7 +189,7 @@ static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     } else if (alpha == 0xFF) {
         MemStore(block, ImgDxtEncodeSolid(color, true));
     } else {
-        MemStore(block, ImgDxtSolidAlpha(alpha));
+        MemStore(block, ImgDxtEncodeSolidAlpha(alpha));
         MemStore(block + 8, ImgDxtEncodeSolid(color, false));
     }
     return alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;

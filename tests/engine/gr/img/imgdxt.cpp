@@ -111,7 +111,7 @@ TEST(ImgDxt, AlphaHalves) {
         }
     }
     for (u32 alpha = 0; alpha < 256; alpha++)
-        EXPECT_EQ(ImgDxtGetUniformAlpha(ImgDxtSolidAlpha(alpha)), alpha);
+        EXPECT_EQ(ImgDxtGetUniformAlpha(ImgDxtEncodeSolidAlpha(alpha)), alpha);
     EXPECT_EQ(ImgDxtGetUniformAlpha(0x0000000000FF0000 | 10), IMG_DXT_MIXED_ALPHA);
 }
 

@@ -1,5 +1,5 @@
 // Each operation that has wide forms, on each kind of processor that this one can stand for, against the plain form.
-#include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgsimd.h"
 #include "engine/gr/img/imgblt.h"
 #include "engine/gr/img/imgcpu.h"
 #include "engine/gr/img/imgflip.h"
@@ -12,7 +12,7 @@ namespace {
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
 
-class ImgWide : public testing::TestWithParam<ImgCpu> {
+class ImgSimd : public testing::TestWithParam<ImgCpu> {
 protected:
     void SetUp() override {
         if (!ImgCpuSupports(GetParam())) GTEST_SKIP() << "this processor lacks the instructions";
@@ -41,20 +41,20 @@ protected:
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Each, ImgWide, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
+INSTANTIATE_TEST_SUITE_P(Each, ImgSimd, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
                          [](const auto & test) { return test.param == IMG_CPU_AVX2 ? "Avx2" : "Lines"; });
 
 // Or the others would compare a form with itself.
-TEST_P(ImgWide, TheLimitChoosesTheForm) {
+TEST_P(ImgSimd, TheLimitChoosesTheForm) {
     u8 source[64] = {}, dest[32];
     ImgCpuSetLimit(IMG_CPU_BASELINE);
-    EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 0u);
+    EXPECT_EQ(ImgSimdArgbTo565(dest, source, 16), 0u);
     ImgCpuSetLimit(GetParam());
-    EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 16u);
+    EXPECT_EQ(ImgSimdArgbTo565(dest, source, 16), 16u);
     EXPECT_EQ(ImgCpuSupports(IMG_CPU_AVX512), GetParam() == IMG_CPU_AVX512);
 }
 
-TEST_P(ImgWide, ConvertsAndBlends) {
+TEST_P(ImgSimd, ConvertsAndBlends) {
     auto compare = [&](GrFormat dest, GrFormat source, u32 flags, Coord2u dims) {
         const u32 lead = m_random.Below(64);
         const std::vector<u8> from = RandomLevel(source, dims, lead);
@@ -77,7 +77,7 @@ TEST_P(ImgWide, ConvertsAndBlends) {
 }
 
 // Stretches of one alpha and soft ones take turns, as the loops for them do.
-TEST_P(ImgWide, Halves) {
+TEST_P(ImgSimd, Halves) {
     for (u32 i = 0; i < 1200; i++) {
         const GrFormat format =
             i % 20 ? ARGB : (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
@@ -97,7 +97,7 @@ TEST_P(ImgWide, Halves) {
     }
 }
 
-TEST_P(ImgWide, Flips) {
+TEST_P(ImgSimd, Flips) {
     for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i % GR_FORMATS);
         const u32 block = ImgFmtGetBlockSize(format).x;
