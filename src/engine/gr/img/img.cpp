@@ -54,9 +54,9 @@ bool AreLevelPointersValid(ImgBits image, GrFormat format, Coord2u dims, const L
 }
 
 // Size of the level table of an image whose smallest level is at this address; 0 if that is impossible.
-u32 CountLevelSlots(ImgBits image, const u8 * pixelsOffset, bool palette) {
+u32 CountLevelSlots(ImgBits image, const u8 * smallestLevel, bool palette) {
     u64 bytes =
-        reinterpret_cast<uptr>(pixelsOffset) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
+        reinterpret_cast<uptr>(smallestLevel) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
     constexpr u64 MAX_SLOTS = 2 * MAX_LEVEL_COUNT;
     return bytes % sizeof(u8 *) == 0 && bytes / sizeof(u8 *) <= MAX_SLOTS
                ? static_cast<u32>(bytes / sizeof(u8 *))

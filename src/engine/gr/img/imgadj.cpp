@@ -99,8 +99,8 @@ ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix &
         u32 swappedBits = fourColors ? LOW_INDEX_BITS : LOW_INDEX_BITS & ~(indices >> 1);
         indices ^= swappedBits;
     }
-    if (fourColors && endpoints.color0 == endpoints.color1)
-        indices = 0;  // equal endpoints select three-colour mode, where index 3 is transparent
+    // Equal endpoints select three-colour mode, where index 3 is transparent.
+    if (fourColors && endpoints.color0 == endpoints.color1) indices = 0;
     return {static_cast<u16>(endpoints.color0), static_cast<u16>(endpoints.color1), indices};
 }
 

@@ -138,7 +138,8 @@ struct RectSpan {
         u64 coarseUnit = std::max(destUnit, sourceUnit);
         u64 coarseStart = destUnit == coarseUnit ? destStart : sourceStart;
         u64 alignmentGap = (coarseUnit - coarseStart % coarseUnit) %
-                           coarseUnit;  // from the start to the next block boundary in both images
+                           // From the start to the next block boundary of both images.
+                           coarseUnit;
         Level at = {static_cast<u32>(destStart / destUnit),
                     static_cast<u32>((destEnd + destUnit - 1) / destUnit),
                     static_cast<u32>((destStart + alignmentGap) / destUnit),

@@ -83,8 +83,8 @@ GrFormat GetFormat(const ImgFileData & file, const Header & header) {
 
 // ---- Run lengths ----
 
-constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1,
-             DELTA = 2;  // second byte after a count of 0; larger values: number of literal bytes
+// Second byte after a count of 0; larger values: number of literal bytes.
+constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1, DELTA = 2;
 
 u32 PaddedLiteralBytes(u32 count) { return (count + 1) & ~1u; }
 
@@ -338,7 +338,8 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (!file.Has(header.offset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
     u64 available =
-        header.dataBytes ? header.dataBytes : file.Size() - header.offset;  // 0: up to the end of the file
+        // dataBytes 0: up to the end of the file.
+        header.dataBytes ? header.dataBytes : file.Size() - header.offset;
     return header.height && available / header.height >= header.RowBytes();
 }
 

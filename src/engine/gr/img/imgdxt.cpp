@@ -64,14 +64,14 @@ struct Ycc4 {
 Ycc4 ToYcc(__m128i pixels) {
     auto times = [](__m128i channel, i32 factor) { return _mm_mullo_epi32(channel, _mm_set1_epi32(factor)); };
     __m128i byte = _mm_set1_epi32(0xFF);
-    __m128i isMiddle = _mm_set1_epi32(8388480);
+    __m128i middle = _mm_set1_epi32(8388480);
     __m128i blue = _mm_and_si128(pixels, byte);
     __m128i green = _mm_and_si128(_mm_srli_epi32(pixels, 8), byte);
     __m128i red = _mm_and_si128(_mm_srli_epi32(pixels, 16), byte);
     __m128i y = _mm_add_epi32(_mm_add_epi32(times(red, 13992), times(green, 47053)), times(blue, 4748));
     __m128i cb = _mm_sub_epi32(times(blue, 32897), _mm_add_epi32(times(red, 7540), times(green, 25356)));
     __m128i cr = _mm_sub_epi32(times(red, 32897), _mm_add_epi32(times(green, 29881), times(blue, 3015)));
-    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, isMiddle), _mm_add_epi32(cr, isMiddle)};
+    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, middle), _mm_add_epi32(cr, middle)};
 }
 
 // ---- The colour half ----
@@ -353,7 +353,8 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[BLOCK_TEXELS], ImgDxtCoding c
         bytes = sizeof half;
         if (coding.color == IMG_DXT_COLOR_NONE) return bytes;
         if (coding.color !=
-            IMG_DXT_COLOR_PLAIN) {  // derive the colours from the alpha that decoders will get
+            // Derive the colours from the alpha that decoders will get.
+            IMG_DXT_COLOR_PLAIN) {
             if (explicitAlpha)
                 ImgDxtDecodeAlpha4(pixels, half);
             else
@@ -380,14 +381,13 @@ void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half) {
         u32 red = color >> 11, green = color >> 5 & 63, blue = color & 31;
         return (red << 3 | red >> 2) << 20 | (green << 2 | green >> 4) << 10 | (blue << 3 | blue >> 2);
     };
-    auto pack = [](u32 blueRedLanes) {
-        return 0xFF000000 | (blueRedLanes >> 4 & 0xFF0000) | (blueRedLanes >> 2 & 0xFF00) |
-               (blueRedLanes & 0xFF);
+    auto pack = [](u32 channels) {
+        return 0xFF000000 | (channels >> 4 & 0xFF0000) | (channels >> 2 & 0xFF00) | (channels & 0xFF);
     };
-    auto third = [](u32 blueRedLanes) {  // divides each channel by 3; exact for sums of three bytes
+    auto third = [](u32 channels) {  // divides each channel by 3; exact for sums of three bytes
         constexpr u32 THIRD = 43691;
-        return (blueRedLanes >> 20) * THIRD >> 17 << 20 | (blueRedLanes >> 10 & 1023) * THIRD >> 17 << 10 |
-               (blueRedLanes & 1023) * THIRD >> 17;
+        return (channels >> 20) * THIRD >> 17 << 20 | (channels >> 10 & 1023) * THIRD >> 17 << 10 |
+               (channels & 1023) * THIRD >> 17;
     };
     u32 color0 = widen(half.color0);
     u32 color1 = widen(half.color1);

@@ -47,8 +47,8 @@ struct ImgDxtCoding {
 
 ImgDxtCoding ImgDxtGetCoding(GrFormat format);  // format: a DXT format
 
-u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16],
-                      ImgDxtCoding coding);  // returns the block's size: 8 or 16
+// Returns the block's size: 8 or 16.
+u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16], ImgDxtCoding coding);
 void ImgDxtDecodeBlock(u32 pixels[16], const u8 * block, ImgDxtCoding coding);
 
 // The colours of the four indices. Alpha is 255, or 0 for the transparent index 3. For 16-byte formats, replace it by

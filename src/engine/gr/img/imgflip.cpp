@@ -132,7 +132,7 @@ void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
     MemFree(pixels);
 }
 
-bool IsBlockAligned(u32 levelDims) { return levelDims % 4 == 0 || levelDims < 4; }
+bool IsBlockAligned(u32 side) { return side % 4 == 0 || side < 4; }
 
 }  // namespace
 

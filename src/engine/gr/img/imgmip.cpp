@@ -201,7 +201,7 @@ void ShrinkBlocksSimd(const LevelStep & step) {
         row.dest += y / 4 * step.destPitch;
         row.source += y / 2 * step.sourcePitch;
         row.destDims.y = std::min(step.destDims.y - y, 4u);
-        for (u32 texelGroup = 0; texelGroup < groupCount && row.destDims.y == 4; texelGroup++) {
+        for (u32 group = 0; group < groupCount && row.destDims.y == 4; group++) {
             u8 sourceTexels[8][2 * GROUP_BLOCKS * 16];
             if (!ImgSimdDecodeDxt(FORMAT, sourceTexels[0], sizeof sourceTexels[0], row.source,
                                   2 * GROUP_BLOCKS))
@@ -215,8 +215,8 @@ void ShrinkBlocksSimd(const LevelStep & step) {
             for (u32 block = 0; block < GROUP_BLOCKS; block++, row.dest += BLOCK_BYTES) {
                 u32 blockTexels[16];
                 for (u32 i = 0; i < 16; i++) blockTexels[i] = texels[i / 4][block * 4 + i % 4];
-                if constexpr (FORMAT ==
-                              GR_FORMAT_DXT1)  // opaque if at least two of the four source texels are
+                // Opaque if at least two of the four source texels are.
+                if constexpr (FORMAT == GR_FORMAT_DXT1)
                     for (u32 & texel : blockTexels) texel |= texel >> 24 >= 127 ? 0xFF000000 : 0;
                 ImgDxtEncodeBlock(row.dest, blockTexels, ENCODE_CODING);
             }
@@ -277,14 +277,13 @@ void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u3
                        : ImgCalcFormatLevelSize(format, {ImgCalcLevelDims(dims, level).x, 1}, 0);
     };
     for (u32 level = levelsProvided; level < levelsRequested; level++) {
-        Coord2u sourceTexels = ImgCalcLevelDims(dims, level - 1);
+        Coord2u sourceDims = ImgCalcLevelDims(dims, level - 1);
         Coord2u next = ImgCalcLevelDims(dims, level);
-        if (!VERIFY(CanHalve(sourceTexels.x)) || !VERIFY(CanHalve(sourceTexels.y)) ||
-            !VERIFY(sourceTexels != next))
+        if (!VERIFY(CanHalve(sourceDims.x)) || !VERIFY(CanHalve(sourceDims.y)) || !VERIFY(sourceDims != next))
             return;
         LevelStep step = {levels[level], getPitch(level), next, levels[level - 1], getPitch(level - 1)};
-        (next.y == sourceTexels.y   ? shrinkers.shrinkX
-         : next.x == sourceTexels.x ? shrinkers.shrinkY
-                                    : shrinkers.shrinkXY)(step);
+        (next.y == sourceDims.y   ? shrinkers.shrinkX
+         : next.x == sourceDims.x ? shrinkers.shrinkY
+                                  : shrinkers.shrinkXY)(step);
     }
 }

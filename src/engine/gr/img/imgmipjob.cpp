@@ -28,8 +28,8 @@ Step Decode(ImgMipJob * job, const void * data, usize bytes) {
     u32 fileLevels;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
-    if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims, 1))
-        return Step::FAILED;  // ARGB needs up to 8 times the memory of the blocks
+    // ARGB needs up to 8 times the memory of the blocks.
+    if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims, 1)) return Step::FAILED;
     GrImageDecode(data, bytes, &job->image, nullptr, nullptr, nullptr, nullptr);
     job->levels = ImgCalcLevelCount(job->dims);
     job->scaledLevels = job->convertedLevels = fileLevels;

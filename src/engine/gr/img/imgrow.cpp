@@ -125,7 +125,8 @@ constexpr ImgConverter CONVERTERS[] = {
 
     BLEND<ARGB, ARGB>,
     {GR_FORMAT_XRGB8888, GR_FORMAT_XRGB8888, GR_BLT_ALPHA_BLEND,
-     Blend<ARGB, ARGB>},  // uses the unused byte as alpha
+     // Uses the unused byte as alpha.
+     Blend<ARGB, ARGB>},
     {GR_FORMAT_XRGB8888, ARGB, GR_BLT_ALPHA_BLEND, Blend<ARGB, ARGB>},
     BLEND<GR_FORMAT_ARGB4444, GR_FORMAT_ARGB4444>,
     BLEND<GR_FORMAT_ARGB4444, ARGB>,

@@ -39,7 +39,7 @@ u32 Wrap(i64 position, u32 side) {
 
 // Sums of blue, green, red and alpha; and of the same channels multiplied by alpha.
 struct Sums {
-    __m128 sums, weightedSums;
+    __m128 channels, weighted;
 };
 
 __m128 Broadcast(f32 value) { return _mm_set1_ps(value); }
@@ -49,9 +49,10 @@ __m128 MultiplyAdd(__m128 sum, __m128 value, __m128 factor) {
 
 u32 ToPixel(const Sums & sums) {
     __m128 full = Broadcast(255);
-    __m128 alpha = _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.sums, sums.sums, 0xFF), _mm_setzero_ps()), full);
+    __m128 alpha =
+        _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.channels, sums.channels, 0xFF), _mm_setzero_ps()), full);
     i32 rounded = _mm_cvtss_si32(alpha);
-    __m128 colors = rounded == 0 || rounded == 255 ? sums.sums : _mm_div_ps(sums.weightedSums, alpha);
+    __m128 colors = rounded == 0 || rounded == 255 ? sums.channels : _mm_div_ps(sums.weighted, alpha);
     colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), full);
     __m128i channels = _mm_cvtps_epi32(colors);
     channels = _mm_packus_epi16(_mm_packs_epi32(channels, channels), channels);
@@ -87,8 +88,8 @@ public:
             Sums sums = {_mm_setzero_ps(), _mm_setzero_ps()};
             for (u32 i = 0; i < TAP_COUNT; i++) {
                 __m128 weight = Broadcast(taps.weights[i]);
-                sums.sums = MultiplyAdd(sums.sums, rows[i][x].sums, weight);
-                sums.weightedSums = MultiplyAdd(sums.weightedSums, rows[i][x].weightedSums, weight);
+                sums.channels = MultiplyAdd(sums.channels, rows[i][x].channels, weight);
+                sums.weighted = MultiplyAdd(sums.weighted, rows[i][x].weighted, weight);
             }
             dest[x] = ToPixel(sums);
         }
@@ -112,9 +113,8 @@ private:
                 __m128i bytes = _mm_cvtsi32_si128(static_cast<i32>(source[m_horizontalTaps[x].source[i]]));
                 __m128 pixel = _mm_cvtepi32_ps(_mm_cvtepu8_epi32(bytes));
                 __m128 weighted = _mm_mul_ps(pixel, Broadcast(m_horizontalTaps[x].weights[i]));
-                sums.sums = _mm_add_ps(sums.sums, weighted);
-                sums.weightedSums =
-                    MultiplyAdd(sums.weightedSums, weighted, _mm_shuffle_ps(pixel, pixel, 0xFF));
+                sums.channels = _mm_add_ps(sums.channels, weighted);
+                sums.weighted = MultiplyAdd(sums.weighted, weighted, _mm_shuffle_ps(pixel, pixel, 0xFF));
             }
             filtered[x] = sums;
         }

@@ -99,8 +99,8 @@ IMG_AVX2_INLINE __m256i DropAlpha(const u8 * source, __m256i indices) {
                                        indices);
 }
 
-IMG_AVX2_INLINE void To888(u8 * dest,
-                           const u8 * source) {  // four source vectors yield three destination vectors
+// Four source vectors yield three destination vectors.
+IMG_AVX2_INLINE void To888(u8 * dest, const u8 * source) {
     __m256i a = DropAlpha(source, _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 3));
     __m256i b = DropAlpha(source + 32, _mm256_setr_epi32(2, 4, 5, 6, 3, 3, 0, 1));
     __m256i c = DropAlpha(source + 64, _mm256_setr_epi32(5, 6, 3, 3, 0, 1, 2, 4));
@@ -213,8 +213,8 @@ IMG_AVX2 u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
         __m256i destPixels = Load(dest + usize{x} * 4);
         __m256i alpha = _mm256_srli_epi32(sourcePixels, 24);
         __m256i weight = _mm256_sub_epi32(_mm256_slli_epi32(alpha, 4), alpha);
-        weight = _mm256_mulhi_epu16(_mm256_add_epi32(weight, Broadcast32(129)),
-                                    Broadcast32(257));  // as ImgBlendWeight
+        // As ImgBlendWeight.
+        weight = _mm256_mulhi_epu16(_mm256_add_epi32(weight, Broadcast32(129)), Broadcast32(257));
         __m256i minorWeight = _mm256_min_epi16(weight, _mm256_sub_epi32(Broadcast32(15), weight));
         __m256i isSourceMajor = _mm256_cmpgt_epi32(weight, Broadcast32(7));
         __m256i major = _mm256_blendv_epi8(destPixels, sourcePixels, isSourceMajor);
@@ -353,8 +353,8 @@ IMG_AVX2 u32 HalveVaryingAlpha(const HalveJob job, u32 x) {
 }
 
 struct ChannelIndices {
-    alignas(
-        64) u8 vector[4][64];  // for each channel: indices of its bytes in 32 pixels, one per 16-bit element
+    // For each channel: indices of its bytes in 32 pixels, one per 16-bit element.
+    alignas(64) u8 vector[4][64];
 };
 
 constexpr ChannelIndices MakeChannelIndices() {

@@ -46,7 +46,7 @@ struct HalfLayout {
     }
 
     // Source index of a byte when runs of this many texels are swapped.
-    constexpr u32 SwapRuns(u32 byte, u32 texels) const {
+    constexpr u32 GetSwappedByte(u32 byte, u32 texels) const {
         u32 first = firstBit / 8, distance = texels * texelBits / 8;
         if (byte < first || !AreWholeBytes(texels)) return byte;
         return (byte - first) / distance % 2 ? byte - distance : byte + distance;
@@ -68,8 +68,8 @@ struct MirrorBlocks {
         for (u32 i = 0; i < 16; i++) {
             const HalfLayout & layout = LAYOUTS[i / 8];
             u32 byte = i % 8;
-            if (FLIP_X) byte = layout.SwapRuns(byte, 2);
-            if (FLIP_Y) byte = layout.SwapRuns(layout.SwapRuns(byte, 4), 8);
+            if (FLIP_X) byte = layout.GetSwappedByte(byte, 2);
+            if (FLIP_Y) byte = layout.GetSwappedByte(layout.GetSwappedByte(byte, 4), 8);
             order[i] = static_cast<u8>(i / 8 * 8 + byte);
         }
         return order;
@@ -194,8 +194,8 @@ struct RgbVectors {
 constexpr u32 LINE_BYTES = 64;
 
 struct MirrorIndices {
-    alignas(
-        LINE_BYTES) u8 vector[3][LINE_BYTES];  // for each destination line: indices into two source vectors
+    // For each destination line: indices into two source vectors.
+    alignas(LINE_BYTES) u8 vector[3][LINE_BYTES];
 };
 
 constexpr MirrorIndices MakeMirrorIndices() {
@@ -216,8 +216,8 @@ struct RgbLines {
                  _mm512_loadu_si512(bits + 2 * LINE_BYTES)}};
     }
     IMG_AVX512_INLINE void StoreMirrored(u8 * bits) const {
-        constexpr u64 THIRD_VECTOR_BYTE = u64{1}
-                                          << 62;  // the middle line also needs one byte of the third vector
+        // The middle line also needs one byte of the third vector.
+        constexpr u64 THIRD_VECTOR_BYTE = u64{1} << 62;
         const __m512i top = _mm512_load_si512(MIRROR_INDICES.vector[0]);
         const __m512i middle = _mm512_load_si512(MIRROR_INDICES.vector[1]);
         const __m512i bottom = _mm512_load_si512(MIRROR_INDICES.vector[2]);
@@ -235,9 +235,9 @@ IMG_AVX512 usize SwapRgbAvx512(u8 * first, u8 * last, usize count) {
     for (; i + LINE_BYTES <= count; i += LINE_BYTES) {
         u8 * a = first + i * RGB_BYTES;
         u8 * b = last + (count - LINE_BYTES - i) * RGB_BYTES;
-        const RgbLines mirroredA = RgbLines::Load(a), mirroredB = RgbLines::Load(b);
-        mirroredA.StoreMirrored(b);
-        mirroredB.StoreMirrored(a);
+        const RgbLines linesA = RgbLines::Load(a), linesB = RgbLines::Load(b);
+        linesA.StoreMirrored(b);
+        linesB.StoreMirrored(a);
     }
     return i;
 }

@@ -47,8 +47,8 @@ void GrMatrixStrip(GrMatrix * m, u32 components);
 
 // Builders that compute the flags.
 GrMatrix GrMatrixFromRows(const f32 (&rows)[3][4]);
-GrMatrix GrMatrixFromTexAxes(const Coord3f & u,
-                             const Coord3f & v);  // u, v: factors of u and v, then the offset
+// u, v: factors of u and v, then the offset.
+GrMatrix GrMatrixFromTexAxes(const Coord3f & u, const Coord3f & v);
 
 // World to ray space: x and y are the offsets from the ray, z is the distance along it.
 GrMatrix GrMatrixRayFrame(const Coord3f & origin, const Coord3f & direction, const Coord3f & up);
