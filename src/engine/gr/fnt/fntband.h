@@ -1,15 +1,16 @@
-// fntband.h - how a line of text is cut into pieces that fit into textures.
+// fntband.h - splits a line of text into pieces that fit into textures.
 //
-// A line is drawn in bands of up to 256 columns. Bands lie below each other in pages, so that even a long line
-// takes few textures. Neighbours share a column, and filtering never needs one that is not there. The columns
-// on both sides of the text belong to it, since effects reach there.
+// A line is split into bands of up to 256 columns. The bands are stacked in pages, so that even a long line needs few
+// textures. Neighbouring bands share a column, so that filtering has no seams. One more column on each side of the
+// text is included, because effects extend there.
 #pragma once
 #include "host/types.h"
 
-constexpr u32 FONT_MAX_CX = 256;  // of a band and of a page
+constexpr u32 FONT_MAX_CX = 256;  // size limit of bands and pages
 constexpr u32 FONT_MAX_CY = 256;
 
-struct FontRect {  // columns and rows of the text; right and bottom lie outside
+// A range of columns and rows of the text; right and bottom are exclusive.
+struct FontRect {
     i32 left;
     i32 top;
     i32 right;
@@ -19,9 +20,9 @@ struct FontRect {  // columns and rows of the text; right and bottom lie outside
 
 struct FontBand {
     FontRect rect;
-    Coord2u dims;  // of its image: powers of two
+    Coord2u dims;  // size of its image; powers of two
     u32 page;
-    u32 row;  // where it begins in the page
+    u32 row;  // first row in the page
 
     i32 Columns() const { return rect.right - rect.left; }
     i32 Rows() const { return rect.bottom - rect.top; }
@@ -29,18 +30,18 @@ struct FontBand {
 
 class FontBands {
 public:
-    explicit FontBands(const FontRect & visible);  // what is drawn of the text; at most 255 rows
+    explicit FontBands(const FontRect & visible);  // visible: the part of the text to draw; at most 255 rows
 
-    u32 Count() const { return m_count; }  // at least one
-    u32 PageCount() const { return (m_count + m_perPage - 1) / m_perPage; }
+    u32 Count() const { return m_count; }  // at least 1
+    u32 PageCount() const { return (m_count + m_bandsPerPage - 1) / m_bandsPerPage; }
     Coord2u PageDims(u32 page) const;
-    FontBand Band(u32 index) const;
-    u32 FirstOf(u32 page) const { return page < PageCount() ? page * m_perPage : m_count; }  // band
-    FontRect Whole() const;  // all bands, with the columns on both sides of the text
+    FontBand GetBand(u32 index) const;
+    u32 FirstBand(u32 page) const { return page < PageCount() ? page * m_bandsPerPage : m_count; }
+    FontRect FullRect() const;  // all bands, including the columns on both sides of the text
 
 private:
     FontRect m_visible;
-    Coord2u m_dims;  // of every band but the last
-    u32 m_perPage;
+    Coord2u m_dims;  // size of all bands except the last one
+    u32 m_bandsPerPage;
     u32 m_count;
 };

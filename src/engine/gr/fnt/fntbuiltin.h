@@ -1,12 +1,12 @@
-// fntbuiltin.h - the font that is built into the program: one range of glyphs, compiled during the build.
+// fntbuiltin.h - the built-in font: one range of glyphs, compiled during the build.
 #pragma once
 #include "host/types.h"
 
 struct FontBuiltIn {
-    u32 first;  // character
+    u32 first;  // first character
     u32 cellWidth;
     u32 cellHeight;
     u32 bytes;
-    const u8 * data;  // as fntrle.h tells
+    const u8 * data;  // encoded as described in fntrle.h
 };
 extern const FontBuiltIn g_fontBuiltIn;

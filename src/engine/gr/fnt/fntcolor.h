@@ -1,13 +1,13 @@
-// fntcolor.h - ramps: what pixel each grey of a glyph becomes in a colour.
+// fntcolor.h - colour ramps: the pixel for each grey level of a glyph.
 //
-// A font has four thresholds. Up to the first, a grey is transparent; it gains opacity up to the second, and is
-// a little darker than the text there; it has the text's colour at the third, and is lighter at the fourth. So
-// a glyph may bring its own shading.
+// A font has four thresholds. Greys up to the first one are transparent. Opacity rises up to the second one, where
+// the colour is slightly darker than the text colour. At the third one it is the text colour, at the fourth one it is
+// lighter. So glyphs can have their own shading.
 //
-// Effects lay the text over black. For them a ramp has sixteen more levels, each with the greys over a black of
-// another strength. Whoever converts glyphs only looks pixels up.
+// Effects draw the text over black. For them, a ramp has 16 more levels: the same greys over black of increasing
+// strength. Converting a glyph then only takes table lookups.
 //
-// Ramps are kept while they are used. Interactive thread only.
+// Ramps are cached. Interactive thread only.
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
@@ -15,21 +15,21 @@ struct FontThresholds {
     u8 value[4];
     bool operator==(const FontThresholds &) const = default;
 };
-constexpr FontThresholds FONT_LINEAR_THRESHOLDS = {{0, 255, 255, 255}};  // grey is opacity
+constexpr FontThresholds FONT_LINEAR_THRESHOLDS = {{0, 255, 255, 255}};  // the grey level is the opacity
 
 constexpr u32 FONT_RAMP_GREYS = 256;
-constexpr u32 FONT_RAMP_NORMAL = 0;           // the text alone, by grey
-constexpr u32 FONT_RAMP_BLENDED_BLACK = 256;  // over black of strength 0, 16, ... 240
+constexpr u32 FONT_RAMP_NORMAL = 0;           // index of the text without black, by grey level
+constexpr u32 FONT_RAMP_BLENDED_BLACK = 256;  // index of the levels over black of strength 0, 16, ... 240
 constexpr u32 FONT_RAMP_BLACKS = 16;
 constexpr u32 FONT_RAMP_ENTRIES = FONT_RAMP_GREYS * (1 + FONT_RAMP_BLACKS);
 
-// FONT_RAMP_ENTRIES pixels of the format, each in the low bits of a word; good until the frame ends.
+// Returns FONT_RAMP_ENTRIES pixels, one per u32, in its low bits. Valid until the end of the frame.
 const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thresholds);
 
-// How ramps that are made from now on get their pixels from ARGB; the image library does it until then.
+// Sets the function that converts ARGB to pixels for new ramps. Default: ImgFmtConvertPixel.
 using FontPixelProc = u32 (*)(GrFormat format, u32 argb);
-FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the previous one
+FontPixelProc FontSetPixelProc(FontPixelProc proc);  // returns the previous one
 
-void FontPurgeRamps();  // once a frame: drops those that nobody asked for since 6000 frames
-void FontClearRamps();  // all
+void FontPurgeRamps();  // call once per frame: frees ramps unused for 6000 frames
+void FontClearRamps();
 u32 FontRampCount();

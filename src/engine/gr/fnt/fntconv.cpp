@@ -12,47 +12,53 @@ FontGreyImage::FontGreyImage(i32 width, i32 height) : m_pitch(width + 2 * BORDER
 
 // --- Effects ----------------------------------------------------------------------------------------
 
-// Eight pixels at a time, 16 bits each. An effect gives their indices into the ramp.
-static constexpr i32 BLOCK = 8;
+// Effects process eight pixels at once, with 16 bits each, and return their indices into the colour ramp.
+static constexpr i32 BLOCK_PIXELS = 8;
 
-static __m128i Load(const u8 * greys) {
+static __m128i LoadGreys(const u8 * greys) {
     return _mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(greys)));
 }
 
-static __m128i Plain(const u8 * greys, i32) { return Load(greys); }
-static __m128i Inverse(const u8 * greys, i32) { return _mm_sub_epi16(_mm_set1_epi16(255), Load(greys)); }
-static __m128i Bold(const u8 * greys, i32) { return _mm_max_epi16(Load(greys), Load(greys - 1)); }
+static __m128i PlainEffect(const u8 * greys, i32) { return LoadGreys(greys); }
+static __m128i InverseEffect(const u8 * greys, i32) {
+    return _mm_sub_epi16(_mm_set1_epi16(255), LoadGreys(greys));
+}
+static __m128i BoldEffect(const u8 * greys, i32) {
+    return _mm_max_epi16(LoadGreys(greys), LoadGreys(greys - 1));
+}
 
-// The level of the ramp for this strength of black: 0 for none, else 1 + black / 16.
-static __m128i OverBlack(__m128i greys, __m128i black) {
+// Adds the ramp level for this strength of black: 0 for none, otherwise 1 + black / 16.
+static __m128i AddBlackLevel(__m128i greys, __m128i black) {
     const __m128i level = _mm_add_epi16(_mm_srli_epi16(black, 4), _mm_set1_epi16(1));
     const __m128i isBlack = _mm_cmpgt_epi16(black, _mm_setzero_si128());
     static_assert(FONT_RAMP_GREYS == 1 << 8);
     return _mm_or_si128(greys, _mm_slli_epi16(_mm_and_si128(level, isBlack), 8));
 }
 
-static __m128i Shadow(const u8 * greys, i32 pitch) { return OverBlack(Load(greys), Load(greys - pitch - 1)); }
-static __m128i ShadowAbove(const u8 * greys, i32 pitch) {
-    return OverBlack(Load(greys), Load(greys + pitch + 1));
+static __m128i ShadowEffect(const u8 * greys, i32 pitch) {
+    return AddBlackLevel(LoadGreys(greys), LoadGreys(greys - pitch - 1));
+}
+static __m128i ShadowAboveEffect(const u8 * greys, i32 pitch) {
+    return AddBlackLevel(LoadGreys(greys), LoadGreys(greys + pitch + 1));
 }
 
-// Black all around, as strong as the greys nearby.
-template <i32 REACH, i32 DIVISOR>
-static __m128i Halo(const u8 * greys, i32 pitch) {
-    static_assert(REACH <= FontGreyImage::BORDER);
+// Surrounds the text with black, whose strength is derived from the sum of the neighbouring greys.
+template <i32 RADIUS, i32 DIVISOR>
+static __m128i HaloEffect(const u8 * greys, i32 pitch) {
+    static_assert(RADIUS <= FontGreyImage::BORDER);
     __m128i sum = _mm_setzero_si128();
-    for (i32 y = -REACH; y <= REACH; ++y) {
-        for (i32 x = -REACH; x <= REACH; ++x) sum = _mm_add_epi16(sum, Load(greys + y * pitch + x));
+    for (i32 y = -RADIUS; y <= RADIUS; ++y) {
+        for (i32 x = -RADIUS; x <= RADIUS; ++x) sum = _mm_add_epi16(sum, LoadGreys(greys + y * pitch + x));
     }
-    const __m128i quotient = _mm_mulhi_epu16(sum, _mm_set1_epi16(static_cast<i16>(65536 / DIVISOR + 1)));
-    return OverBlack(Load(greys), _mm_min_epi16(quotient, _mm_set1_epi16(255)));
+    const __m128i average = _mm_mulhi_epu16(sum, _mm_set1_epi16(static_cast<i16>(65536 / DIVISOR + 1)));
+    return AddBlackLevel(LoadGreys(greys), _mm_min_epi16(average, _mm_set1_epi16(255)));
 }
 
 // --- Conversion -------------------------------------------------------------------------------------
 
 namespace {
 
-struct Job {
+struct ConvertJob {
     const FontGreyImage & greys;
     i32 left;
     i32 columns;
@@ -60,37 +66,37 @@ struct Job {
     u8 * dest;
     u32 destPitch;
 };
-using ConvertProc = void (*)(const Job & job);
+using ConvertProc = void (*)(const ConvertJob & job);
 
 }  // namespace
 
-// Pixels of two bytes, which all texts have, never pass through memory.
+// Optimised for 2-byte pixels, which all texts use: they remain in registers.
 template <i32... LANE>
-static __m128i LookUp(__m128i indices, const u32 * ramp, std::integer_sequence<i32, LANE...>) {
+static __m128i LookUpPixels(__m128i indices, const u32 * ramp, std::integer_sequence<i32, LANE...>) {
     return _mm_setr_epi16(static_cast<i16>(ramp[_mm_extract_epi16(indices, LANE)])...);
 }
 
 template <class Pixel>
 static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
     if constexpr (sizeof(Pixel) == sizeof(u16))
-        return MemStore(dest, LookUp(indices, ramp, std::make_integer_sequence<i32, BLOCK>()));
-    alignas(16) u16 index[BLOCK];
+        return MemStore(dest, LookUpPixels(indices, ramp, std::make_integer_sequence<i32, BLOCK_PIXELS>()));
+    alignas(16) u16 index[BLOCK_PIXELS];
     _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
-    for (i32 i = 0; i < BLOCK; ++i) dest[i] = static_cast<Pixel>(ramp[index[i]]);
+    for (i32 i = 0; i < BLOCK_PIXELS; ++i) dest[i] = static_cast<Pixel>(ramp[index[i]]);
 }
 
 template <auto EFFECT, class Pixel>
-static void Convert(const Job & job) {
+static void Convert(const ConvertJob & job) {
     Pixel * row = reinterpret_cast<Pixel *>(job.dest);
     for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
         const u8 * greys = job.greys.At(job.left, y);
         i32 x = 0;
-        for (; x + BLOCK <= job.columns; x += BLOCK)
+        for (; x + BLOCK_PIXELS <= job.columns; x += BLOCK_PIXELS)
             WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, row + x);
         if (x == job.columns) continue;
-        Pixel rest[BLOCK];
-        WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, rest);
-        std::copy_n(rest, job.columns - x, row + x);
+        Pixel lastPixels[BLOCK_PIXELS];
+        WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, lastPixels);
+        std::copy_n(lastPixels, job.columns - x, row + x);
     }
 }
 
@@ -99,19 +105,19 @@ static constexpr struct {
     u32 bytesPerPixel;
     ConvertProc convert;
 } s_converters[] = {
-    {0, 1, Convert<Plain, u8>},
-    {0, 2, Convert<Plain, u16>},
-    {0, 4, Convert<Plain, u32>},
-    {GR_FONT_BOLD, 2, Convert<Bold, u16>},
-    {GR_FONT_INVERSE, 1, Convert<Inverse, u8>},
-    {GR_FONT_INVERSE, 2, Convert<Inverse, u16>},
-    {GR_FONT_INVERSE, 4, Convert<Inverse, u32>},
-    {GR_FONT_OUTLINE, 2, Convert<Halo<1, 2>, u16>},
-    {GR_FONT_SHADOW, 1, Convert<Shadow, u8>},
-    {GR_FONT_SHADOW, 2, Convert<Shadow, u16>},
-    {GR_FONT_SHADOW, 4, Convert<Shadow, u32>},
-    {GR_FONT_SHADOW_ABOVE, 2, Convert<ShadowAbove, u16>},
-    {GR_FONT_GLOW, 2, Convert<Halo<2, 12>, u16>},
+    {0, 1, Convert<PlainEffect, u8>},
+    {0, 2, Convert<PlainEffect, u16>},
+    {0, 4, Convert<PlainEffect, u32>},
+    {GR_FONT_BOLD, 2, Convert<BoldEffect, u16>},
+    {GR_FONT_INVERSE, 1, Convert<InverseEffect, u8>},
+    {GR_FONT_INVERSE, 2, Convert<InverseEffect, u16>},
+    {GR_FONT_INVERSE, 4, Convert<InverseEffect, u32>},
+    {GR_FONT_OUTLINE, 2, Convert<HaloEffect<1, 2>, u16>},
+    {GR_FONT_SHADOW, 1, Convert<ShadowEffect, u8>},
+    {GR_FONT_SHADOW, 2, Convert<ShadowEffect, u16>},
+    {GR_FONT_SHADOW, 4, Convert<ShadowEffect, u32>},
+    {GR_FONT_SHADOW_ABOVE, 2, Convert<ShadowAboveEffect, u16>},
+    {GR_FONT_GLOW, 2, Convert<HaloEffect<2, 12>, u16>},
 };
 
 static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
@@ -122,7 +128,7 @@ static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
 }
 
 void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
-                 const FontPage & page, Coord2u at) {
+                 const FontPage & page, Coord2u position) {
     static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
                                    GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
     const u32 effect = flags & EFFECTS;
@@ -134,12 +140,12 @@ void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, 
     }
     if (!VERIFY(convert)) return;
     for (u32 i = 0; i < page.levelCount; ++i) {
-        const i32 first = left >> i, count = std::max(1, columns >> i);
-        const u32 width = std::max(1u, page.width >> i), column = at.x >> i;
-        if (!VERIFY(first >= 0 && first + count <= greys[i].Width()) ||
-            !VERIFY(column + static_cast<u32>(count) <= width))
+        const i32 firstColumn = left >> i, columnCount = std::max(1, columns >> i);
+        const u32 width = std::max(1u, page.width >> i), column = position.x >> i;
+        if (!VERIFY(firstColumn >= 0 && firstColumn + columnCount <= greys[i].Width()) ||
+            !VERIFY(column + static_cast<u32>(columnCount) <= width))
             return;
-        u8 * dest = page.levels[i] + (usize{at.y >> i} * width + column) * page.bytesPerPixel;
-        convert({greys[i], first, count, ramp, dest, width});
+        u8 * dest = page.levels[i] + (usize{position.y >> i} * width + column) * page.bytesPerPixel;
+        convert({greys[i], firstColumn, columnCount, ramp, dest, width});
     }
 }

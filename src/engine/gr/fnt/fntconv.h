@@ -1,21 +1,22 @@
-// fntconv.h - drawn greys become coloured pixels, with their effects.
+// fntconv.h - converts drawn grey levels to coloured pixels, with effects.
 //
-// A line of text is first drawn in greys, all of it, then converted piece by piece into pages of pixels. An effect
-// says for each pixel which entry of the colour ramp (fntcolor.h) it takes, from the pixel's own grey and from
-// those around it; since the whole line is there, nobody sees where pieces meet.
+// A line of text is first drawn completely as a grey image, then converted band by band into pages of pixels. An
+// effect selects the entry of the colour ramp (fntcolor.h) for each pixel, from its own grey level and those of its
+// neighbours. As the complete line is available, there are no visible seams between bands.
 //
-// Effects are the GR_FONT_... flags of grfont.h, one at a time: for several at once, and for pixels of another
-// size than an effect knows, the text is converted plainly.
+// Effects are the GR_FONT_... flags of grfont.h, one at a time. Combinations of effects, and effects that do not
+// support the pixel size, fall back to plain text.
 #pragma once
 #include "base/rtl/array.h"
 
-class FontGreyImage {  // a picture in a frame of nothing: effects look around without care
+// A grey image with an empty border, so that effects can read neighbours without bounds checks.
+class FontGreyImage {
 public:
     static constexpr i32 BORDER = 2;
-    // Writers may touch so many bytes behind a row, and leave them as they are.
+    // Code that draws may read and rewrite this many bytes after a row, but must not change them.
     static constexpr u32 SLACK = 32;
 
-    FontGreyImage(i32 width, i32 height);  // all 0
+    FontGreyImage(i32 width, i32 height);  // initially all 0
 
     u8 * At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
     const u8 * At(i32 x, i32 y) const { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
@@ -29,14 +30,15 @@ private:
     i32 m_height;
 };
 
-struct FontPage {         // coloured pixels, and the same again at half the size, a quarter ...
-    u8 * const * levels;  // without gaps between the rows
+// Coloured pixels and their mip levels.
+struct FontPage {
+    u8 * const * levels;  // rows have no padding
     u32 levelCount;
-    u32 width;  // of the largest
+    u32 width;  // of the largest level
     u32 bytesPerPixel;
 };
 
-// Converts `columns` of the picture, from the column `left` on and from top to bottom, to this place of the page.
-// For each level of the page there is a picture of its size.
+// Converts the columns from `left` on, in full height, and writes them to `position` in the page. greys: one image
+// per level of the page.
 void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
-                 const FontPage & page, Coord2u at);
+                 const FontPage & page, Coord2u position);

@@ -1,66 +1,68 @@
 #include "engine/gr/fnt/fntgeo.h"
 #include <algorithm>
 
-FontProfile FontProfileOfCell(u32 width) {
+FontProfile FontMakeCellProfile(u32 width) {
     FontProfile profile = {};
     std::fill_n(profile.extent, FONT_ZONES, static_cast<u8>(width));
     return profile;
 }
 
-FontProfile FontProfileOfLetter(const u8 * pixels, u32 top, u32 width, u32 height, u32 cellHeight,
-                                u32 threshold) {
+FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 height, u32 cellHeight,
+                                  u32 threshold) {
     FontProfile profile = {};
     profile.isLetter = true;
     for (u32 zone = 0, y = 0; zone < FONT_ZONES; ++zone) {
-        u32 first = width, last = 0;
+        u32 firstInk = width, lastInk = 0;
         for (; y < height && FONT_ZONES * (top + y) / cellHeight == zone; ++y) {
             const u8 * row = pixels + y * width;
             for (u32 x = 0; x < width; ++x) {
                 if (row[x] < threshold) continue;
-                first = std::min(first, x);
-                last = std::max(last, x);
+                firstInk = std::min(firstInk, x);
+                lastInk = std::max(lastInk, x);
             }
         }
-        if (first > last) continue;
-        profile.left[zone] = static_cast<u8>(first);
-        profile.extent[zone] = static_cast<u8>(last - first + 1);
+        if (firstInk > lastInk) continue;
+        profile.left[zone] = static_cast<u8>(firstInk);
+        profile.extent[zone] = static_cast<u8>(lastInk - firstInk + 1);
     }
     return profile;
 }
 
-i32 FontCursor::End() const { return std::max(m_pen, *std::max_element(m_edges, m_edges + FONT_ZONES)); }
+i32 FontCursor::MaxEdge() const {
+    return std::max(m_pen, *std::max_element(m_inkEdges, m_inkEdges + FONT_ZONES));
+}
 
-i32 FontCursor::Blank(i32 width) {
-    const i32 x = End();
+i32 FontCursor::AddBlank(i32 width) {
+    const i32 x = MaxEdge();
     m_pen = x + width;
-    std::fill_n(m_edges, FONT_ZONES, m_pen);
+    std::fill_n(m_inkEdges, FONT_ZONES, m_pen);
     return x;
 }
 
-i32 FontCursor::Place(const FontProfile & glyph, i32 spacing, bool atInk) {
-    if (!glyph.isLetter && !atInk) return m_pen = std::max(m_pen, m_edges[0]) + spacing;
+i32 FontCursor::PlaceGlyph(const FontProfile & glyph, i32 spacing, bool fitsInk) {
+    if (!glyph.isLetter && !fitsInk) return m_pen = std::max(m_pen, m_inkEdges[0]) + spacing;
     i32 inkEnd = 0;
     for (u32 i = 0; i < FONT_ZONES; ++i) {
         if (!glyph.extent[i]) continue;
-        const i32 edge = m_edges[i], left = glyph.left[i];
+        const i32 edge = m_inkEdges[i], left = glyph.left[i];
         m_pen = std::max(m_pen, left <= edge ? edge - left : edge);
         inkEnd = std::max(inkEnd, left + glyph.extent[i]);
     }
     m_pen += spacing;
-    const i32 overlap = inkEnd / 3;
-    for (const i32 edge : m_edges) m_pen = std::max(m_pen, edge - overlap);
+    const i32 maxOverlap = inkEnd / 3;
+    for (const i32 edge : m_inkEdges) m_pen = std::max(m_pen, edge - maxOverlap);
     return m_pen;
 }
 
-i32 FontCursor::Commit(const FontProfile & glyph, i32 spacing) {
+i32 FontCursor::AdvancePast(const FontProfile & glyph, i32 spacing) {
     m_pen += spacing;
     if (!glyph.isLetter) {
-        std::fill_n(m_edges, FONT_ZONES, std::max(m_edges[0] + spacing, m_pen + glyph.extent[0]));
-        return m_edges[0];
+        std::fill_n(m_inkEdges, FONT_ZONES, std::max(m_inkEdges[0] + spacing, m_pen + glyph.extent[0]));
+        return m_inkEdges[0];
     }
     for (u32 i = 0; i < FONT_ZONES; ++i) {
         const i32 inkEnd = glyph.extent[i] ? glyph.left[i] + glyph.extent[i] : 0;
-        m_edges[i] = std::max(m_edges[i] + spacing, m_pen + inkEnd);
+        m_inkEdges[i] = std::max(m_inkEdges[i] + spacing, m_pen + inkEnd);
     }
-    return End();
+    return MaxEdge();
 }

@@ -1,15 +1,15 @@
-// fntgeo.h - how letters are set beside each other.
+// fntgeo.h - letter spacing (kerning) from glyph shapes.
 //
-// A line is cut into four zones from top to bottom. The profile of a glyph says where its ink begins and ends in
-// each of them, the cursor where the ink of the line so far ends. So an 'o' comes nearer to a 'T' than an 'l'
-// does, but never with more than a third of its width. Glyphs other than letters keep the whole of their cell,
-// with the white that was drawn around them: digits stand in columns.
+// A line is divided into four horizontal zones. A glyph's profile has the extent of its ink in each zone; the cursor
+// has the end of the line's ink in each zone. So an 'o' is placed closer to a 'T' than an 'l' is, but letters overlap
+// by at most a third of their width. Glyphs other than letters keep their full cell width, so that digits form
+// columns.
 #pragma once
 #include "host/types.h"
 
 constexpr u32 FONT_ZONES = 4;
 
-// Where a glyph should stand for that: only what hangs below the line reaches into the lowest zone.
+// Base line of glyphs: only descenders reach into the lowest zone.
 constexpr u32 FontBaseLine(u32 cellHeight) {
     return (cellHeight * (FONT_ZONES - 1) + FONT_ZONES - 1) / FONT_ZONES;
 }
@@ -27,22 +27,23 @@ constexpr bool FontIsLetter(u32 c) {
     return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 0xC0 && c <= 0x17F);
 }
 
-FontProfile FontProfileOfCell(u32 width);
-// Ink is what is at least as bright as the threshold. cellHeight: of the line, not less than top + height.
-FontProfile FontProfileOfLetter(const u8 * pixels, u32 top, u32 width, u32 height, u32 cellHeight,
-                                u32 threshold);
+FontProfile FontMakeCellProfile(u32 width);
+// Ink: pixels with at least the threshold's brightness. cellHeight: height of the line, at least top + height.
+FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 height, u32 cellHeight,
+                                  u32 threshold);
 
 class FontCursor {
 public:
-    i32 Blank(i32 width);  // gives its column
-    // The column of the next glyph. atInk: it follows a letter or a blank, and so is set by its ink.
-    i32 Place(const FontProfile & glyph, i32 spacing, bool atInk);
-    // After Place: the glyph is there. Gives the first column free of everything.
-    i32 Commit(const FontProfile & glyph, i32 spacing);
+    i32 AddBlank(i32 width);  // returns its column
+    // Returns the column of the next glyph. fitsInk: the previous character is a letter or a blank, so the glyph is
+    // placed by its ink.
+    i32 PlaceGlyph(const FontProfile & glyph, i32 spacing, bool fitsInk);
+    // Call after PlaceGlyph. Returns the first column after all glyphs.
+    i32 AdvancePast(const FontProfile & glyph, i32 spacing);
 
 private:
-    i32 End() const;
+    i32 MaxEdge() const;
 
-    i32 m_pen = 0;  // no glyph starts before it
-    i32 m_edges[FONT_ZONES] = {};
+    i32 m_pen = 0;  // minimum column of the next glyph
+    i32 m_inkEdges[FONT_ZONES] = {};
 };

@@ -1,6 +1,6 @@
-// fnthist.h - how often each grey occurs in the glyphs of a font.
+// fnthist.h - histogram of the grey levels in a font's glyphs.
 //
-// A font that finds its own measures asks where most of the ink lies.
+// Fonts that calculate their own thresholds use it to find where most of the ink is.
 #pragma once
 #include "host/types.h"
 
@@ -11,8 +11,7 @@ struct FontHistogram {
 
     u64 Sum(u32 first, u32 last) const;
 
-    // The first grey of first..last at which more than `percent` of the pixels in there are counted: `first`
-    // when there are none, `last` when no grey gets there.
+    // The grey level below which `percent` of the pixels in first..last are. Returns `first` if there are none.
     u32 Percentile(u32 percent, u32 first, u32 last) const;
-    u32 Mode(u32 first, u32 last) const;  // the most frequent, the darkest of equal ones
+    u32 Mode(u32 first, u32 last) const;  // most frequent grey; the darkest one of several
 };

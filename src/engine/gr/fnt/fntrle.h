@@ -1,12 +1,11 @@
-// fntrle.h - the code that glyphs are stored in: small grey pictures as runs of four-bit units.
+// fntrle.h - run-length code of glyphs: small grey images as 4-bit units.
 //
-// A glyph begins on a byte; its units are the low half of each byte, then the high half. First come the empty
-// rows above it, its width and its height, each less than 128, then the type: black and white pictures
-// (FONT_RLE_BLACK, FONT_RLE_WHITE: named after the first pixel) are runs that take turns, grey ones are single
-// pixels with runs of only black and white. The next glyph follows at once.
+// A glyph begins at a byte boundary; the low half of each byte is the first unit. It consists of the number of empty
+// rows above it, its width and height (each less than 128), its type, and the pixels. Black and white glyphs
+// (FONT_RLE_BLACK, FONT_RLE_WHITE: the colour of the first pixel) are alternating runs. Grey ones are single pixels,
+// with runs of only black and white. The next glyph follows immediately.
 //
-// Glyphs come from files, so each is checked once, by FontRleParse, before anything else is done with it. What
-// it found is decoded without further checks.
+// Glyphs come from files. FontRleParse validates each of them once, so that the other functions need no checks.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -17,22 +16,22 @@ enum : u8 {
 };
 
 struct FontGlyph {
-    u32 pixels;  // the unit where they start
-    u8 top;      // empty rows above
+    u32 pixels;  // index of their first unit
+    u8 top;      // number of empty rows above
     u8 width;    // 0: no glyph
     u8 height;
     u8 type;
 };
 
 constexpr u32 FONT_GLYPH_MAX_SIDE = 128;
-constexpr u32 FONT_GLYPH_SLACK = 32;     // how far FontRleDecode writes behind the last pixel
-constexpr u32 FONT_GLYPH_DATA_PAD = 16;  // how far it reads behind the last glyph
+constexpr u32 FONT_GLYPH_SLACK = 32;     // bytes that FontRleDecode may write after the last pixel
+constexpr u32 FONT_GLYPH_DATA_PAD = 16;  // bytes that it may read after the last glyph
 
-// Of the glyph at `offset`; gives the offset of the next one, 0 if the code is broken.
+// Parses the glyph at `offset`. Returns the offset of the next one, or 0 if the data is invalid.
 u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph);
 
-// width * height pixels, rows from the top, without gaps.
+// Writes width * height pixels, from top to bottom, without padding.
 void FontRleDecode(const u8 * data, const FontGlyph & glyph, u8 * pixels);
 
-// Appends a glyph. Pixels take the nearest of the 16 greys that the code knows.
+// Appends a glyph. Pixels are rounded to the nearest of the 16 supported greys.
 void FontRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8> * data);

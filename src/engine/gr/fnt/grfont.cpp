@@ -9,66 +9,68 @@
 #include "engine/gr/fnt/fnthist.h"
 #include "engine/gr/fnt/grfontint.h"
 
-static TList<GrFont, &GrFont::link> & Fonts() {
+static TList<GrFont, &GrFont::link> & GetFonts() {
     static TList<GrFont, &GrFont::link> s_fonts;
     return s_fonts;
 }
 
-static u32 s_frameTime;  // ms, of the last frame's end
+static u32 s_frameEndMs;  // time when the last frame ended
 
-// --- Measures ---------------------------------------------------------------------------------------
+// --- Thresholds and profiles ---------------------------------------------------------------------------------------
 
 GrFont::GrFont(bool automatic, Coord2u cell)
-    : m_recent{~0u, ~0u}, m_cell(cell), m_spacing(FontLetterSpacing(cell.y)),
+    : m_recentRanges{~0u, ~0u}, m_cell(cell), m_spacing(FontLetterSpacing(cell.y)),
       m_spaceWidth(FontSpaceWidth(cell.y)), m_isAutomatic(automatic) {
-    Fonts().LinkTail(this);
+    GetFonts().LinkTail(this);
 }
 
 GrFont::~GrFont() {
     FontClearRamps();
     link.Unlink();
-    if (Fonts().IsEmpty()) GrFontReleaseSheets();
+    if (GetFonts().IsEmpty()) GrFontReleaseSheets();
 }
 
-static u8 * Decode(const u8 * data, const FontGlyph & glyph) {
+static u8 * DecodeGlyph(const u8 * data, const FontGlyph & glyph) {
     static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     FontRleDecode(data, glyph, s_pixels);
     return s_pixels;
 }
 
-// Where grey stops being edge, where it is the body of a letter, and where highlight. Ranges without greys have
-// no say: those that are not loaded, blank ones, black and white ones.
+// Finds the greys that separate edge, body and highlight of letters. Ignores ranges without greys: those that are not
+// loaded, blank, or black and white.
 void GrFont::CalcThresholds() {
-    static constexpr u32 LAST = 255;
-    u32 edge = 0, body = LAST, light = 0;
+    static constexpr u32 MAX_GREY = 255;
+    u32 edgeGrey = 0, bodyGrey = MAX_GREY, highlightGrey = 0;
     for (const GrFontRange & range : m_ranges) {
         FontHistogram histogram;
         for (const GrGlyph & glyph : range.glyphs)
             if (glyph.code.width)
-                histogram.Add(Decode(range.data.Data(), glyph.code),
+                histogram.Add(DecodeGlyph(range.data.Data(), glyph.code),
                               u32{glyph.code.width} * glyph.code.height);
-        if (!histogram.Sum(1, LAST - 1)) continue;
-        body = std::min(body, histogram.Mode(histogram.Percentile(50, 1, LAST - 1), LAST - 1));
-        edge = std::max(edge, histogram.Percentile(90, 1, body > 1 ? body - 1 : body));
-        light = std::max(light, histogram.Percentile(95, body + 1, LAST));
+        if (!histogram.Sum(1, MAX_GREY - 1)) continue;
+        bodyGrey =
+            std::min(bodyGrey, histogram.Mode(histogram.Percentile(50, 1, MAX_GREY - 1), MAX_GREY - 1));
+        edgeGrey = std::max(edgeGrey, histogram.Percentile(90, 1, bodyGrey > 1 ? bodyGrey - 1 : bodyGrey));
+        highlightGrey = std::max(highlightGrey, histogram.Percentile(95, bodyGrey + 1, MAX_GREY));
     }
     m_thresholds = FONT_LINEAR_THRESHOLDS;
-    if (edge)
-        m_thresholds = {
-            {0, static_cast<u8>(edge), static_cast<u8>(body), static_cast<u8>(std::max(light, body))}};
+    if (edgeGrey)
+        m_thresholds = {{0, static_cast<u8>(edgeGrey), static_cast<u8>(bodyGrey),
+                         static_cast<u8>(std::max(highlightGrey, bodyGrey))}};
 }
 
 void GrFont::RefreshMeasures() {
-    if (!m_dirty) return;
-    m_dirty = false;
+    if (!m_isDirty) return;
+    m_isDirty = false;
     if (m_isAutomatic) CalcThresholds();
-    const u32 ink = (m_thresholds.value[0] + m_thresholds.value[1]) / 2;
+    const u32 inkThreshold = (m_thresholds.value[0] + m_thresholds.value[1]) / 2;
     for (GrFontRange & range : m_ranges) {
         for (u32 i = 0; i < range.glyphs.Count(); ++i) {
             const FontGlyph & code = range.glyphs[i].code;
             if (code.width && FontIsLetter(range.first + i))
-                range.glyphs[i].profile = FontProfileOfLetter(Decode(range.data.Data(), code), code.top,
-                                                              code.width, code.height, m_cell.y, ink);
+                range.glyphs[i].profile =
+                    FontMakeLetterProfile(DecodeGlyph(range.data.Data(), code), code.top, code.width,
+                                          code.height, m_cell.y, inkThreshold);
         }
     }
 }
@@ -76,16 +78,16 @@ void GrFont::RefreshMeasures() {
 // --- Ranges -----------------------------------------------------------------------------------------
 
 GrFontRange * GrFont::AddRange(u32 first) {
-    std::fill_n(m_recent, ArrayLength(m_recent), ~0u);
+    std::fill_n(m_recentRanges, ArrayLength(m_recentRanges), ~0u);
     GrFontRange & range = m_ranges.emplace_back();
     range.first = first;
-    range.lastUse = s_frameTime;
+    range.lastUseMs = s_frameEndMs;
     return &range;
 }
 
-void GrFont::AddRange(u32 first, u32 term, const char16_t * filename, u32 lineHeight) {
+void GrFont::AddRange(u32 first, u32 endChar, const char16_t * filename, u32 lineHeight) {
     GrFontRange * range = AddRange(first);
-    range->term = term;
+    range->endChar = endChar;
     if (lineHeight < m_cell.y) range->lineHeight = lineHeight;
     range->filename.AddArray(filename, StrLen(filename) + 1);
 }
@@ -93,67 +95,68 @@ void GrFont::AddRange(u32 first, u32 term, const char16_t * filename, u32 lineHe
 void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
     GrFontRange * range = AddRange(first);
     range->state = GrFontRange::BUILT_IN;
-    range->term = 0x10000;
+    range->endChar = 0x10000;
     SetData(range, data, bytes);
-    range->term = first + range->glyphs.Count();
+    range->endChar = first + range->glyphs.Count();
 }
 
 void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     range->data.SetAlloc(bytes + FONT_GLYPH_DATA_PAD);
     range->data.AddArray(data, bytes);
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
-    GrFontForgetPixels();
-    const u32 number = static_cast<u32>(range - m_ranges.data());
-    u32 tooHigh = 0;
-    for (u32 at = 0, c = range->first; at < bytes && c < range->term; ++c) {
+    GrFontClearPixelCache();
+    const u32 rangeIndex = static_cast<u32>(range - m_ranges.data());
+    u32 oversizedGlyphs = 0;
+    for (u32 offset = 0, c = range->first; offset < bytes && c < range->endChar; ++c) {
         GrGlyph glyph = {};
-        at = FontRleParse(data, bytes, at, &glyph.code);
-        if (!at) {
-            LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->first, range->term, c);
+        offset = FontRleParse(data, bytes, offset, &glyph.code);
+        if (!offset) {
+            LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->first, range->endChar,
+                   c);
             break;
         }
         if (u32{glyph.code.top} + glyph.code.height > (range->lineHeight ? range->lineHeight : m_cell.y)) {
             glyph.code.width = 0;
-            ++tooHigh;
+            ++oversizedGlyphs;
         }
-        glyph.range = number;
-        glyph.profile = FontProfileOfCell(Drawn(glyph).width);
+        glyph.range = rangeIndex;
+        glyph.profile = FontMakeCellProfile(GetScaledGlyph(glyph).width);
         range->glyphs.Add(glyph);
     }
-    if (tooHigh)
+    if (oversizedGlyphs)
         LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x: %u characters are higher than a line", range->first,
-               range->term, tooHigh);
-    m_dirty = true;
+               range->endChar, oversizedGlyphs);
+    m_isDirty = true;
 }
 
-FontGlyph GrFont::Drawn(const GrGlyph & glyph) const {
-    FontGlyph drawn = glyph.code;
-    const u32 from = m_ranges[glyph.range].lineHeight;
-    if (!from) return drawn;
-    const auto grow = [&](u32 pixels) { return pixels * m_cell.y / from; };
-    const auto side = [](u32 pixels) { return static_cast<u8>(std::min(pixels, FONT_GLYPH_MAX_SIDE)); };
-    drawn.top = static_cast<u8>(grow(drawn.top));
-    drawn.height = side(grow(u32{glyph.code.top} + glyph.code.height) - drawn.top);
-    drawn.width = side(grow(drawn.width));
-    return drawn;
+FontGlyph GrFont::GetScaledGlyph(const GrGlyph & glyph) const {
+    FontGlyph scaled = glyph.code;
+    const u32 originalHeight = m_ranges[glyph.range].lineHeight;
+    if (!originalHeight) return scaled;
+    const auto scale = [&](u32 pixels) { return pixels * m_cell.y / originalHeight; };
+    const auto clampSide = [](u32 pixels) { return static_cast<u8>(std::min(pixels, FONT_GLYPH_MAX_SIDE)); };
+    scaled.top = static_cast<u8>(scale(scaled.top));
+    scaled.height = clampSide(scale(u32{glyph.code.top} + glyph.code.height) - scaled.top);
+    scaled.width = clampSide(scale(scaled.width));
+    return scaled;
 }
 
 static u32 s_lateRanges;
 
 u32 GrFontCountLateRanges() { return s_lateRanges; }
 
-void GrFont::LoadAwaited() {
+void GrFont::RetryPendingRanges() {
     for (GrFontRange & range : m_ranges)
-        if (range.state == GrFontRange::AWAITED) LoadIfNeeded(&range);
+        if (range.state == GrFontRange::PENDING) LoadIfNeeded(&range);
 }
 
 void GrFont::LoadIfNeeded(GrFontRange * range) {
-    static constexpr u32 MS_BETWEEN_TRIES = 500;
+    static constexpr u32 RETRY_INTERVAL_MS = 500;
     switch (range->state) {
     case GrFontRange::NOT_LOADED:
     case GrFontRange::UNLOADED: return Load(range);
-    case GrFontRange::AWAITED:
-        if (s_frameTime - range->lastTry >= MS_BETWEEN_TRIES) Load(range);
+    case GrFontRange::PENDING:
+        if (s_frameEndMs - range->lastTryMs >= RETRY_INTERVAL_MS) Load(range);
         return;
     default: return;
     }
@@ -164,55 +167,57 @@ void GrFont::Load(GrFontRange * range) {
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     if (bytes) {
-        s_lateRanges += range->state == GrFontRange::AWAITED;
+        s_lateRanges += range->state == GrFontRange::PENDING;
         range->state = GrFontRange::LOADED;
         SetData(range, static_cast<const u8 *>(data), bytes);
     } else {
-        const bool mayCome = !file && ExtractArchiveFileId(range->filename.Data());
-        if (!mayCome) LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->term);
-        range->state = mayCome ? GrFontRange::AWAITED : GrFontRange::FAILED;
-        range->lastTry = s_frameTime;
+        const bool mayBeDownloaded = !file && ExtractArchiveFileId(range->filename.Data());
+        if (!mayBeDownloaded)
+            LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->endChar);
+        range->state = mayBeDownloaded ? GrFontRange::PENDING : GrFontRange::FAILED;
+        range->lastTryMs = s_frameEndMs;
     }
     if (file) FileUnlock(file, data);
     HandleCloseSafe(file);
 }
 
-const GrGlyph * GrFont::FindIn(u32 number, char16_t c) {
-    GrFontRange & range = m_ranges[number];
+const GrGlyph * GrFont::FindInRange(u32 rangeIndex, char16_t c) {
+    GrFontRange & range = m_ranges[rangeIndex];
     LoadIfNeeded(&range);
-    range.lastUse = s_frameTime;
+    range.lastUseMs = s_frameEndMs;
     const u32 index = c - range.first;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;
     return glyph && glyph->code.width ? glyph : nullptr;
 }
 
-// Most characters of a text come from one or two ranges.
+// Checks the two most recent ranges first, because most texts only use one or two.
 const GrGlyph * GrFont::Find(char16_t c) {
     if (c == ' ') return nullptr;
-    if (m_recent[0] < m_ranges.size() && m_ranges[m_recent[0]].Contains(c)) return FindIn(m_recent[0], c);
-    if (m_recent[1] < m_ranges.size() && m_ranges[m_recent[1]].Contains(c)) {
-        std::swap(m_recent[0], m_recent[1]);
-        return FindIn(m_recent[0], c);
+    if (m_recentRanges[0] < m_ranges.size() && m_ranges[m_recentRanges[0]].Contains(c))
+        return FindInRange(m_recentRanges[0], c);
+    if (m_recentRanges[1] < m_ranges.size() && m_ranges[m_recentRanges[1]].Contains(c)) {
+        std::swap(m_recentRanges[0], m_recentRanges[1]);
+        return FindInRange(m_recentRanges[0], c);
     }
     for (u32 i = 0; i < m_ranges.size(); ++i) {
         if (!m_ranges[i].Contains(c)) continue;
-        m_recent[1] = std::exchange(m_recent[0], i);
-        return FindIn(i, c);
+        m_recentRanges[1] = std::exchange(m_recentRanges[0], i);
+        return FindInRange(i, c);
     }
     return nullptr;
 }
 
-void GrFont::PurgeRanges(u32 now) {
-    static constexpr u32 UNUSED_MS = 300000;
+void GrFont::PurgeRanges(u32 nowMs) {
+    static constexpr u32 UNUSED_TIMEOUT_MS = 300000;
     for (GrFontRange & range : m_ranges) {
-        if (range.state != GrFontRange::LOADED || now - range.lastUse <= UNUSED_MS) continue;
+        if (range.state != GrFontRange::LOADED || nowMs - range.lastUseMs <= UNUSED_TIMEOUT_MS) continue;
         range.glyphs.SetAlloc(0);
         range.data.SetAlloc(0);
         range.state = GrFontRange::UNLOADED;
     }
 }
 
-// --- For everybody ----------------------------------------------------------------------------------
+// --- Interface --------------------------------------------------------------------------------------
 
 static GrFont * FontFromHandle(HGrFont handle) {
     auto * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
@@ -233,9 +238,9 @@ HGrFont GrFontCreateDefault() {
     return handle;
 }
 
-void GrFontAddRange(HGrFont handle, u32 first, u32 term, const char16_t * filename, u32 lineHeight) {
+void GrFontAddRange(HGrFont handle, u32 first, u32 endChar, const char16_t * filename, u32 lineHeight) {
     GrFont * font = FontFromHandle(handle);
-    if (font && VERIFY(filename && first <= term)) font->AddRange(first, term, filename, lineHeight);
+    if (font && VERIFY(filename && first <= endChar)) font->AddRange(first, endChar, filename, lineHeight);
 }
 
 Coord2u GrFontGetMetrics(HGrFont handle) {
@@ -258,30 +263,30 @@ void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 max
 }
 
 void GrFontPurgeRanges() {
-    for (GrFont * font : Fonts()) font->PurgeRanges(s_frameTime);
+    for (GrFont * font : GetFonts()) font->PurgeRanges(s_frameEndMs);
 }
 
-// A text is made once and drawn until it changes. Whoever makes many anew in frame after frame finds it in the log.
-static u32 s_builds;  // in this frame
+// Logs when too many texts are built in successive frames. Callers should keep a model until its text changes.
+static u32 s_buildsThisFrame;
 
-void GrFontCountBuild() { ++s_builds; }
+void GrFontCountBuild() { ++s_buildsThisFrame; }
 
-static void ReportFrequentBuilds(u32 now) {
-    static constexpr u32 MANY = 50;  // in a frame
-    static constexpr u32 TOO_MANY = 800;
-    static constexpr u32 PAUSE_MS = 100;
+static void ReportFrequentBuilds(u32 nowMs) {
+    static constexpr u32 BUSY_FRAME_BUILDS = 50;
+    static constexpr u32 REPORT_SCORE = 800;
+    static constexpr u32 RESET_PAUSE_MS = 100;
     static u32 s_busyFrames, s_score;
-    const u32 builds = std::exchange(s_builds, 0);
+    const u32 builds = std::exchange(s_buildsThisFrame, 0);
     if (s_busyFrames) s_score += builds;
-    if (builds > MANY)
+    if (builds > BUSY_FRAME_BUILDS)
         ++s_busyFrames;
     else if (s_busyFrames)
         --s_busyFrames;
-    if (s_score >= TOO_MANY) {
+    if (s_score >= REPORT_SCORE) {
         LogMsgAt(LOG_INFO, __FILE__, __LINE__,
                  "GrFontBuildModel(): Extremely frequent calls. %u pages allocated.", GrFontSheetCount());
         s_score = 0;
-    } else if (now - s_frameTime > PAUSE_MS) {
+    } else if (nowMs - s_frameEndMs > RESET_PAUSE_MS) {
         s_score = 0;
     } else if (s_score) {
         --s_score;
@@ -289,9 +294,9 @@ static void ReportFrequentBuilds(u32 now) {
 }
 
 void GrFontFrameEnd() {
-    const u32 now = TimeGetMs();
+    const u32 nowMs = TimeGetMs();
     GrPerfCount(GR_COUNTER_GLYPH_SHEETS, GrFontSheetCount());
-    ReportFrequentBuilds(now);
-    s_frameTime = now;
-    for (GrFont * font : Fonts()) font->LoadAwaited();
+    ReportFrequentBuilds(nowMs);
+    s_frameEndMs = nowMs;
+    for (GrFont * font : GetFonts()) font->RetryPendingRanges();
 }

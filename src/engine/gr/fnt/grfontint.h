@@ -1,7 +1,7 @@
-// grfontint.h - fonts, for the renderer's own modules.
+// grfontint.h - fonts. Internal to the renderer.
 //
-// Glyphs stay as they are stored; they are decoded when they are drawn. What a line needs to know about them
-// stands in a table a range, made when the range is read.
+// Glyphs remain encoded, and are decoded when they are drawn. The data that a line's layout needs is in a table per
+// range, which is built when the range is read.
 #pragma once
 #include "base/rtl/list.h"
 #include "engine/gr/fnt/fntband.h"
@@ -15,29 +15,30 @@
 struct GrGlyph {
     FontGlyph code;
     FontProfile profile;
-    u32 range;  // which one of the font holds its pixels
+    u32 range;  // index of the range that stores its pixels
 };
 
-struct GrFontRange {  // characters from first up to term
+// The characters from first to endChar - 1.
+struct GrFontRange {
     enum State {
         LOADED,
-        FAILED,  // stays empty
+        FAILED,  // remains empty
         NOT_LOADED,
-        AWAITED,  // a file of the archive that is not downloaded yet: asked for now and then
+        PENDING,  // archive file that is not downloaded yet: retried regularly
         BUILT_IN,
-        UNLOADED,  // for want of use
+        UNLOADED,  // was not used for a while
     };
-    bool Contains(char16_t c) const { return first <= c && c < term; }
+    bool Contains(char16_t c) const { return first <= c && c < endChar; }
 
     State state = NOT_LOADED;
     u32 first = 0;
-    u32 term = 0;
-    u32 lineHeight = 0;  // that its glyphs were made for, when this font's is larger
-    u32 lastUse = 0;     // ms
-    u32 lastTry = 0;     // to read it, while it is awaited
+    u32 endChar = 0;
+    u32 lineHeight = 0;  // line height of its glyphs if they must be enlarged, otherwise 0
+    u32 lastUseMs = 0;
+    u32 lastTryMs = 0;  // last attempt to read a pending range
     TArray<char16_t> filename;
     TArray<u8> data;
-    TArray<GrGlyph> glyphs;  // by character; those without width are missing
+    TArray<GrGlyph> glyphs;  // by character; width 0: missing
 };
 
 class GrFont final : public CHandleObject {
@@ -48,71 +49,72 @@ public:
     GrFont(bool automatic, Coord2u cell);
     ~GrFont() override;
 
-    void AddRange(u32 first, u32 term, const char16_t * filename, u32 lineHeight = 0);
+    void AddRange(u32 first, u32 endChar, const char16_t * filename, u32 lineHeight = 0);
     void AddBuiltInRange(u32 first, const u8 * data, u32 bytes);
     void PurgeRanges(u32 now);
-    void LoadAwaited();
+    void RetryPendingRanges();
 
-    const GrGlyph * Find(char16_t c);  // null: none. Reads the range when it must
+    const GrGlyph * Find(char16_t c);  // null if missing; loads the range if necessary
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
-    // Its code, with the place and the size that it has in a line.
-    FontGlyph Drawn(const GrGlyph & glyph) const;
-    void RefreshMeasures();                   // once it is dirty
-    bool IsDirty() const { return m_dirty; }  // glyphs came
+    // The encoded glyph, with its position and size scaled to the font's line height.
+    FontGlyph GetScaledGlyph(const GrGlyph & glyph) const;
+    void RefreshMeasures();                     // recalculates thresholds and profiles if glyphs were added
+    bool IsDirty() const { return m_isDirty; }  // glyphs were added
 
     Coord2u Cell() const { return m_cell; }
     i32 Height() const { return static_cast<i32>(m_cell.y); }
-    i32 Spacing() const { return m_spacing; }  // between letters
+    i32 Spacing() const { return m_spacing; }
     i32 SpaceWidth() const { return m_spaceWidth; }
     const FontThresholds & Thresholds() const { return m_thresholds; }
 
-    TLink link;  // every font
+    TLink link;  // in the list of all fonts
 
 private:
     GrFontRange * AddRange(u32 first);
     void LoadIfNeeded(GrFontRange * range);
     void Load(GrFontRange * range);
     void SetData(GrFontRange * range, const u8 * data, u32 bytes);
-    const GrGlyph * FindIn(u32 range, char16_t c);
+    const GrGlyph * FindInRange(u32 range, char16_t c);
     void CalcThresholds();
 
     std::vector<GrFontRange> m_ranges;
-    u32 m_recent[2];  // ranges that were asked last
+    u32 m_recentRanges[2];  // indices of the last used ranges
     Coord2u m_cell;
     i32 m_spacing;
     i32 m_spaceWidth;
     FontThresholds m_thresholds = FONT_LINEAR_THRESHOLDS;
     bool m_isAutomatic;
-    bool m_dirty = true;
+    bool m_isDirty = true;
 };
 
 // --- A line of text -----------------------------------------------------------------------------------
 
-struct GrFontItem {  // a glyph in its place
+// A glyph and its position.
+struct GrFontItem {
     const GrGlyph * glyph;
     i32 x;
-    bool isMarked;  // the accelerator
+    bool isAccelerator;  // underlined
 };
 
 struct GrFontExtent {
-    u32 chars;  // that fit
-    i32 width;  // of these
+    u32 chars;  // number of characters that fit
+    i32 width;  // width of these characters
 };
 
-constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // a line ends there
+constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // in font pixels; longer lines are cut
 
-// items may be null. Its glyphs are good as long as nobody asks the font for others.
+// Lays out a line. items may be null; its glyphs are valid until the font loads another range.
 GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                           TArray<GrFontItem> * items);
 
-// Draws what of the line lies in the rectangle, which is as large as the picture.
+// Draws the part of a line that is inside the rectangle. The image has the rectangle's size.
 void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
                     FontGreyImage * greys);
 
-void GrFontForgetPixels();  // of glyphs that were drawn: other codes may lie at their places now
+void GrFontClearPixelCache();  // the cache's keys are addresses, so clear it when glyph data changes
 
-void GrFontCountBuild();  // a text became a model
+void GrFontCountBuild();  // counts built text models, to report excessive use
 
-// The sheets of pixels that all texts share.
-void GrFontReleaseSheets();  // the last font is gone
+// Texture sheets that all texts share.
+void GrFontReleaseSheets();  // call after the last font was destroyed
 u32 GrFontSheetCount();

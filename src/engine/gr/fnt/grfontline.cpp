@@ -1,20 +1,20 @@
 #include "engine/gr/fnt/grfontint.h"
 #include <smmintrin.h>
 
-// --- Setting ----------------------------------------------------------------------------------------
+// --- Layout ----------------------------------------------------------------------------------------
 
-static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
-                           TArray<GrFontItem> * items) {
+static GrFontExtent LayOutLine(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
+                               TArray<GrFontItem> * items) {
     const i32 boldness = flags & GR_FONT_BOLD ? 1 : 0;
     const i32 spacing = font->Spacing() + boldness;
     FontCursor cursor;
-    bool atInk = true;     // behind a letter or a blank
-    bool isMark = false;   // the character before was one
-    bool hasLine = false;  // only the first accelerator gets one
+    bool fitsInk = true;             // the previous character is a letter or a blank
+    bool isAfterUnderscore = false;  // the previous character is an accelerator mark
+    bool hasAccelerator = false;     // only the first accelerator is underlined
     GrFontExtent extent = {0, 0};
     for (u32 i = 0; i < count && text[i]; ++i) {
-        if (text[i] == '_' && flags & GR_FONT_ACCELERATOR && !isMark) {
-            isMark = true;
+        if (text[i] == '_' && flags & GR_FONT_ACCELERATOR && !isAfterUnderscore) {
+            isAfterUnderscore = true;
             extent.chars = i + 1;
             continue;
         }
@@ -22,107 +22,108 @@ static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 
         i32 x, end;
         if (glyph) {
             const bool isLetter = glyph->profile.isLetter;
-            x = cursor.Place(glyph->profile, isLetter && !atInk ? spacing : 0, atInk);
-            end = cursor.Commit(glyph->profile, isLetter ? spacing : boldness);
-            atInk = isLetter;
+            x = cursor.PlaceGlyph(glyph->profile, isLetter && !fitsInk ? spacing : 0, fitsInk);
+            end = cursor.AdvancePast(glyph->profile, isLetter ? spacing : boldness);
+            fitsInk = isLetter;
         } else {
-            x = cursor.Blank(font->SpaceWidth());
+            x = cursor.AddBlank(font->SpaceWidth());
             end = x + font->SpaceWidth();
-            atInk = true;
+            fitsInk = true;
         }
         if (end > maxWidth) break;
-        const bool isMarked = glyph && isMark && text[i] != '_' && !hasLine;
-        hasLine |= isMarked;
-        if (items && glyph) items->Add({glyph, x, isMarked});
+        const bool isAccelerator = glyph && isAfterUnderscore && text[i] != '_' && !hasAccelerator;
+        hasAccelerator |= isAccelerator;
+        if (items && glyph) items->Add({glyph, x, isAccelerator});
         extent = {i + 1, end};
-        isMark = false;
+        isAfterUnderscore = false;
     }
     return extent;
 }
 
-// Glyphs that came on the way may have changed the measures.
+// Repeats the layout if it has loaded glyphs, because these may change the thresholds and profiles.
 GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                           TArray<GrFontItem> * items) {
     GrFontExtent extent;
     do {
         font->RefreshMeasures();
         if (items) items->Clear();
-        extent = Layout(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
+        extent = LayOutLine(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
     } while (font->IsDirty());
     return extent;
 }
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-static constexpr i32 BLOCK = 16;  // pixels at a time
+static constexpr i32 BLOCK_PIXELS = 16;  // pixels processed at once
 
-// The brighter one of each two pixels. Reads and writes whole blocks, but changes only what counts.
-static void Brighten(u8 * dest, const u8 * source, i32 count) {
-    alignas(BLOCK) static constexpr u8 s_masks[2 * BLOCK] = {255, 255, 255, 255, 255, 255, 255, 255,
-                                                             255, 255, 255, 255, 255, 255, 255, 255};
-    for (; count > 0; count -= BLOCK, dest += BLOCK, source += BLOCK) {
+// Takes the brighter one of two pixels. Reads and writes complete blocks, but only changes `count` pixels.
+static void BlendMax(u8 * dest, const u8 * source, i32 count) {
+    alignas(BLOCK_PIXELS) static constexpr u8 s_masks[2 * BLOCK_PIXELS] = {
+        255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
+    for (; count > 0; count -= BLOCK_PIXELS, dest += BLOCK_PIXELS, source += BLOCK_PIXELS) {
         const auto load = [](const u8 * at) {
             return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
         };
-        const __m128i mask = load(s_masks + BLOCK - std::min(BLOCK, count));
+        const __m128i mask = load(s_masks + BLOCK_PIXELS - std::min(BLOCK_PIXELS, count));
         _mm_storeu_si128(reinterpret_cast<__m128i *>(dest),
                          _mm_max_epu8(load(dest), _mm_and_si128(load(source), mask)));
     }
 }
 
-// The letters of texts are few, so the pixels of those drawn last are kept, by the place of their code.
+// Cache of recently drawn glyphs, since texts use few different letters. The key is derived from the address of the
+// encoded glyph.
 namespace {
 
-struct DrawnGlyph {
+struct CachedGlyph {
     static constexpr u32 MAX_PIXELS = 24 * 24;
-    uptr place;
+    uptr key;
     u8 pixels[MAX_PIXELS + FONT_GLYPH_SLACK];
 };
-DrawnGlyph s_drawn[128];
+CachedGlyph s_glyphCache[128];
 
 }  // namespace
 
-void GrFontForgetPixels() {
-    for (DrawnGlyph & glyph : s_drawn) glyph.place = 0;
+void GrFontClearPixelCache() {
+    for (CachedGlyph & glyph : s_glyphCache) glyph.key = 0;
 }
 
-static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
-    static u8 s_large[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
-    if (u32{glyph.width} * glyph.height > DrawnGlyph::MAX_PIXELS) {
-        FontRleDecode(data, glyph, s_large);
-        return s_large;
+static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
+    static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+    if (u32{glyph.width} * glyph.height > CachedGlyph::MAX_PIXELS) {
+        FontRleDecode(data, glyph, s_pixels);
+        return s_pixels;
     }
-    const uptr place = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // there are two units in a byte
-    DrawnGlyph & drawn = s_drawn[place * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_drawn) - 1)];
-    if (drawn.place != place) {
-        drawn.place = place;
-        FontRleDecode(data, glyph, drawn.pixels);
+    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // two units per byte
+    CachedGlyph & cached = s_glyphCache[key * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_glyphCache) - 1)];
+    if (cached.key != key) {
+        cached.key = key;
+        FontRleDecode(data, glyph, cached.pixels);
     }
-    return drawn.pixels;
+    return cached.pixels;
 }
 
-// Between the middles of the pixels on both sides.
-static const u8 * Enlarge(const u8 * pixels, const FontGlyph & from, const FontGlyph & to) {
-    static u8 s_large[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+// Scales a glyph with bilinear filtering.
+static const u8 * ScaleGlyph(const u8 * pixels, const FontGlyph & from, const FontGlyph & to) {
+    static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     constexpr i32 ONE = 256;
-    const auto place = [](i32 at, i32 count, i32 of) {  // in 1/ONE of a pixel
+    const auto key = [](i32 at, i32 count, i32 of) {  // source position in 1/ONE of a pixel
         return std::clamp((2 * at + 1) * of * (ONE / 2) / count - ONE / 2, 0, (of - 1) * ONE);
     };
     for (i32 y = 0; y < to.height; ++y) {
-        const i32 row = place(y, to.height, from.height), down = row % ONE;
+        const i32 row = key(y, to.height, from.height), rowFraction = row % ONE;
         const u8 * upper = pixels + row / ONE * from.width;
-        const u8 * lower = down ? upper + from.width : upper;
+        const u8 * lower = rowFraction ? upper + from.width : upper;
         for (i32 x = 0; x < to.width; ++x) {
-            const i32 column = place(x, to.width, from.width), left = column / ONE,
+            const i32 column = key(x, to.width, from.width), left = column / ONE,
                       right = left + !!(column % ONE);
-            const auto mix = [](i32 a, i32 b, i32 share) { return a * (ONE - share) + b * share; };
-            s_large[y * to.width + x] =
-                static_cast<u8>(mix(mix(upper[left], upper[right], column % ONE),
-                                    mix(lower[left], lower[right], column % ONE), down) /
-                                (ONE * ONE));
+            const auto interpolate = [](i32 a, i32 b, i32 weight) { return a * (ONE - weight) + b * weight; };
+            s_pixels[y * to.width + x] = static_cast<u8>(
+                interpolate(interpolate(upper[left], upper[right], column % ONE),
+                            interpolate(lower[left], lower[right], column % ONE), rowFraction) /
+                (ONE * ONE));
         }
     }
-    return s_large;
+    return s_pixels;
 }
 
 static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const FontRect & rect,
@@ -131,11 +132,11 @@ static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const F
     const i32 top = std::max<i32>(glyph.top, rect.top);
     const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
     for (i32 y = top; y < bottom; ++y)
-        Brighten(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
+        BlendMax(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
                  right - left);
 }
 
-static void DrawRule(i32 from, i32 to, i32 row, const FontRect & rect, FontGreyImage * greys) {
+static void DrawHorizontalLine(i32 from, i32 to, i32 row, const FontRect & rect, FontGreyImage * greys) {
     from = std::max(from, rect.left);
     to = std::min(to, rect.right);
     if (from < to) MemSet(greys->At(from - rect.left, row), 0xFF, static_cast<usize>(to - from));
@@ -146,16 +147,16 @@ void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 f
     const i32 rows = rect.bottom - rect.top;
     if (!rows) return;
     for (const GrFontItem & item : items) {
-        const FontGlyph & stored = item.glyph->code;
-        const FontGlyph glyph = font.Drawn(*item.glyph);
+        const FontGlyph & storedGlyph = item.glyph->code;
+        const FontGlyph glyph = font.GetScaledGlyph(*item.glyph);
         if (item.x + glyph.width <= rect.left) continue;
         if (item.x >= rect.right) break;
-        const u8 * pixels = GlyphPixels(font.Data(*item.glyph), stored);
-        const bool isGrown = glyph.width != stored.width || glyph.height != stored.height;
-        DrawGlyph(isGrown ? Enlarge(pixels, stored, glyph) : pixels, glyph, item.x, rect, greys);
-        if (item.isMarked && !(flags & GR_FONT_UNDERLINE))
-            DrawRule(item.x, item.x + glyph.width, rows - 1, rect, greys);
+        const u8 * pixels = GetGlyphPixels(font.Data(*item.glyph), storedGlyph);
+        const bool isScaled = glyph.width != storedGlyph.width || glyph.height != storedGlyph.height;
+        DrawGlyph(isScaled ? ScaleGlyph(pixels, storedGlyph, glyph) : pixels, glyph, item.x, rect, greys);
+        if (item.isAccelerator && !(flags & GR_FONT_UNDERLINE))
+            DrawHorizontalLine(item.x, item.x + glyph.width, rows - 1, rect, greys);
     }
-    if (flags & GR_FONT_UNDERLINE) DrawRule(rect.left, rect.right, rows - 1, rect, greys);
-    if (flags & GR_FONT_STRIKE) DrawRule(rect.left, rect.right, rows / 2, rect, greys);
+    if (flags & GR_FONT_UNDERLINE) DrawHorizontalLine(rect.left, rect.right, rows - 1, rect, greys);
+    if (flags & GR_FONT_STRIKE) DrawHorizontalLine(rect.left, rect.right, rows / 2, rect, greys);
 }

@@ -10,23 +10,23 @@ static constexpr u32 PIXEL_BYTES = 2;
 
 // --- Sheets -----------------------------------------------------------------------------------------
 
-static std::vector<std::unique_ptr<GrTextureSheet>> & Sheets() {
+static std::vector<std::unique_ptr<GrTextureSheet>> & GetSheets() {
     static std::vector<std::unique_ptr<GrTextureSheet>> s_sheets;
     return s_sheets;
 }
 
-void GrFontReleaseSheets() { Sheets().clear(); }
-u32 GrFontSheetCount() { return static_cast<u32>(Sheets().size()); }
+void GrFontReleaseSheets() { GetSheets().clear(); }
+u32 GrFontSheetCount() { return static_cast<u32>(GetSheets().size()); }
 
-// The first sheet with room takes the pixels: the top left part of an image.
+// Copies the top left part of an image into the first sheet with enough space.
 static GrRef<GrTexture> AddToSheets(Coord2u dims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
-    for (const auto & sheet : Sheets()) {
+    for (const auto & sheet : GetSheets()) {
         if (GrTexture * texture = sheet->AllocBits(dims, image, FORMAT, imageDims, 1, rect))
             return GrRef<GrTexture>(texture);
     }
     static constexpr Coord2u SHEET_DIMS = {FONT_MAX_CX, FONT_MAX_CY};
-    Sheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
-    return GrRef<GrTexture>(Sheets().back()->AllocBits(dims, image, FORMAT, imageDims, 1, rect));
+    GetSheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
+    return GrRef<GrTexture>(GetSheets().back()->AllocBits(dims, image, FORMAT, imageDims, 1, rect));
 }
 
 // --- Building ---------------------------------------------------------------------------------------
@@ -42,7 +42,8 @@ static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 constexpr u32 QUAD_VERTICES = 4;
 constexpr u32 QUAD_INDICES = 6;
 
-struct Place {  // of a line, in the caller's units
+// Position, height and clip rectangle of a line, in the caller's units.
+struct LinePlacement {
     f32 height;
     Coord3f position;
     Rect2f clip;
@@ -57,32 +58,34 @@ static i32 ClampPixels(f32 pixels, i32 limit) {
     return !(pixels > 0) ? 0 : pixels < static_cast<f32>(limit) ? static_cast<i32>(pixels) : limit;
 }
 
-// The part of a text of these pixels that lies inside the clip rectangle; all 0 when nothing does.
-static FontRect ClipText(i32 columns, i32 rows, const Place & place) {
-    const f32 lines = static_cast<f32>(rows);
-    const f32 scale = lines / place.height;  // pixels a unit
-    const f32 width = static_cast<f32>(columns) / scale;
-    const Coord3f & at = place.position;
-    const Rect2f & clip = place.clip;
+// The part of a text that is inside the clip rectangle, in font pixels; all 0 if there is none.
+static FontRect ClipText(i32 columns, i32 rows, const LinePlacement & placement) {
+    const f32 rowCount = static_cast<f32>(rows);
+    const f32 pixelsPerUnit = rowCount / placement.height;
+    const f32 width = static_cast<f32>(columns) / pixelsPerUnit;
+    const Coord3f & position = placement.position;
+    const Rect2f & clip = placement.clip;
     FontRect rect = {0, 0, columns, rows};
-    if (at.x < clip.x0) rect.left = ClampPixels((clip.x0 - at.x) * scale, columns);
-    if (at.x + width > clip.x1) rect.right = ClampPixels(std::ceil((clip.x1 - at.x) * scale), columns);
-    if (at.y < clip.y0) rect.bottom = rows - ClampPixels((clip.y0 - at.y) * scale, rows);
-    if (at.y + place.height > clip.y1) rect.top = ClampPixels((at.y + place.height - clip.y1) * scale, rows);
+    if (position.x < clip.x0) rect.left = ClampPixels((clip.x0 - position.x) * pixelsPerUnit, columns);
+    if (position.x + width > clip.x1)
+        rect.right = ClampPixels(std::ceil((clip.x1 - position.x) * pixelsPerUnit), columns);
+    if (position.y < clip.y0) rect.bottom = rows - ClampPixels((clip.y0 - position.y) * pixelsPerUnit, rows);
+    if (position.y + placement.height > clip.y1)
+        rect.top = ClampPixels((position.y + placement.height - clip.y1) * pixelsPerUnit, rows);
     return rect.left < rect.right && rect.top < rect.bottom ? rect : FontRect{0, 0, 0, 0};
 }
 
-// Half a texel inside, so that filtering does not reach what lies beside the rectangle in the sheet.
-static void WriteQuad(const FontBand & band, f32 left, const Place & place, f32 scale, const GrRectu & rect,
-                      Vertex * quad) {
+// The texture coordinates are half a texel inside, so that filtering does not read neighbouring texts of the sheet.
+static void WriteQuad(const FontBand & band, f32 left, const LinePlacement & placement, f32 pixelsPerUnit,
+                      const GrRectu & rect, Vertex * quad) {
     static constexpr f32 TEXEL = 1.0f / FONT_MAX_CX;
     const f32 columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
-    const f32 x[] = {left, left + scale * (columns - 1)};
-    const f32 y[] = {place.Bottom() + scale * rows, place.Bottom()};
+    const f32 x[] = {left, left + pixelsPerUnit * (columns - 1)};
+    const f32 y[] = {placement.Bottom() + pixelsPerUnit * rows, placement.Bottom()};
     const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.row) + 0.5f;
     for (u32 i = 0; i < QUAD_VERTICES; ++i) {
         const u32 right = i % 2, below = i / 2;
-        quad[i] = {x[right], y[below], place.position.z, (right ? u + columns - 1 : u) * TEXEL,
+        quad[i] = {x[right], y[below], placement.position.z, (right ? u + columns - 1 : u) * TEXEL,
                    (below ? v + rows : v) * TEXEL};
     }
 }
@@ -109,7 +112,8 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
 
 namespace {
 
-struct Text {  // drawn, and how it is to be coloured
+// A text drawn in greys, and the colours to convert it to.
+struct DrawnText {
     FontGreyImage greys;
     u32 flags;
     const u32 * ramp;
@@ -117,38 +121,41 @@ struct Text {  // drawn, and how it is to be coloured
 
 }  // namespace
 
-// The bands of a page, coloured, in a place of the sheets.
-static GrRef<GrTexture> CreatePage(const Text & text, const FontBands & bands, u32 page, GrRectu * rect) {
+// Converts the bands of a page to coloured pixels, and adds them to a sheet.
+static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBands & bands, u32 page,
+                                          GrRectu * rect) {
     const Coord2u dims = bands.PageDims(page);
     const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
-    for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
-        const FontBand band = bands.Band(i);
-        FontConvert(&text.greys, band.rect.left - bands.Band(0).rect.left, band.Columns(), text.flags,
+    for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
+        const FontBand band = bands.GetBand(i);
+        FontConvert(&text.greys, band.rect.left - bands.GetBand(0).rect.left, band.Columns(), text.flags,
                     text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.row});
     }
-    // A single band takes only the rows it needs, and one more for effects.
-    static constexpr u32 STEP = 4;
-    const u32 rows = static_cast<u32>(bands.Band(0).Rows());
-    const u32 used = bands.Count() == 1 ? std::min(dims.y, (rows + STEP) / STEP * STEP) : dims.y;
-    GrRef<GrTexture> texture = AddToSheets({dims.x, used}, image, dims, rect);
+    // A single band only takes the rows that it needs, plus one for effects.
+    static constexpr u32 ROW_STEP = 4;
+    const u32 rows = static_cast<u32>(bands.GetBand(0).Rows());
+    const u32 usedRows =
+        bands.Count() == 1 ? std::min(dims.y, (rows + ROW_STEP) / ROW_STEP * ROW_STEP) : dims.y;
+    GrRef<GrTexture> texture = AddToSheets({dims.x, usedRows}, image, dims, rect);
     MemFree(image);
     return texture;
 }
 
-static GrModel * CreateModel(const Text & text, const FontBands & bands, const Place & place, f32 scale) {
-    f32 left = place.Left();
+static GrModel * CreateModel(const DrawnText & text, const FontBands & bands, const LinePlacement & placement,
+                             f32 pixelsPerUnit) {
+    f32 left = placement.Left();
     std::vector<GrRef<GrGeoset>> quads;
     std::vector<GrRef<GrMaterial>> materials;
     TArray<GrIdObject *> modelGeometry;
     TArray<GrMaterial *> modelMaterials;
     for (u32 page = 0; page < bands.PageCount(); ++page) {
         GrRectu rect;
-        materials.push_back(CreateMaterial(CreatePage(text, bands, page, &rect).Get()));
+        materials.push_back(CreateMaterial(CreatePageTexture(text, bands, page, &rect).Get()));
         TArray<Vertex> vertices;
-        for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
-            const FontBand band = bands.Band(i);
-            WriteQuad(band, left, place, scale, rect, vertices.AddUninit(QUAD_VERTICES));
-            left += scale * static_cast<f32>(band.Columns() - 1);
+        for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
+            const FontBand band = bands.GetBand(i);
+            WriteQuad(band, left, placement, pixelsPerUnit, rect, vertices.AddUninit(QUAD_VERTICES));
+            left += pixelsPerUnit * static_cast<f32>(band.Columns() - 1);
         }
         quads.push_back(CreateQuads(vertices));
         modelGeometry.Add(quads.back().Get());
@@ -165,15 +172,15 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, 
     GrFontCountBuild();
     TArray<GrFontItem> items;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
-    const Place place = {height, position, clip};
-    const FontBands bands(ClipText(extent.width, font->Height(), place));
-    const FontRect rect = bands.Whole();
-    Text drawn = {{rect.right - rect.left, rect.bottom - rect.top + 1},
-                  flags,
-                  FontGetRamp(FORMAT, color, font->Thresholds())};
-    GrFontDrawLine(*font, items, flags, rect, &drawn.greys);
+    const LinePlacement placement = {height, position, clip};
+    const FontBands bands(ClipText(extent.width, font->Height(), placement));
+    const FontRect rect = bands.FullRect();
+    DrawnText drawnText = {{rect.right - rect.left, rect.bottom - rect.top + 1},
+                           flags,
+                           FontGetRamp(FORMAT, color, font->Thresholds())};
+    GrFontDrawLine(*font, items, flags, rect, &drawnText.greys);
 
-    GrModel * model = CreateModel(drawn, bands, place, height / static_cast<f32>(font->Height()));
+    GrModel * model = CreateModel(drawnText, bands, placement, height / static_cast<f32>(font->Height()));
     model->renderGroup = RENDER_GROUP;
     model->combiner.SetTransform(0, GR_MATRIX_IDENTITY, model->tag);
     return GrModelMakeHandle(model);

@@ -12,7 +12,7 @@ TEST(FontBands, CoverTheTextWithinTheirPages) {
         const FontBands bands({left, 0, left + width, height});
         i32 next = left - 1;
         for (u32 i = 0; i < bands.Count(); ++i) {
-            const FontBand band = bands.Band(i);
+            const FontBand band = bands.GetBand(i);
             const Coord2u page = bands.PageDims(band.page);
             ASSERT_EQ(band.rect.left, next);
             ASSERT_LE(static_cast<u32>(band.Columns()), band.dims.x);
@@ -24,7 +24,7 @@ TEST(FontBands, CoverTheTextWithinTheirPages) {
             next = band.rect.right - 1;  // neighbours share a column
         }
         ASSERT_EQ(next, left + width);
-        ASSERT_EQ(bands.Band(bands.Count() - 1).page + 1, bands.PageCount());
+        ASSERT_EQ(bands.GetBand(bands.Count() - 1).page + 1, bands.PageCount());
     }
 }
 
