@@ -6,7 +6,7 @@
 #include "engine/model/mdlcloth.h"
 #include <cmath>
 
-// --- What is worn -------------------------------------------------------------------------------------
+// --- What is worn ------------------------------------------------------------------------------------
 
 MdlDress::~MdlDress() {
     for (HGrTexture texture : textures) HandleCloseSafe(texture);
@@ -51,7 +51,7 @@ bool MdlBody::HasNewFiles() const {
     });
 }
 
-// --- The parts ----------------------------------------------------------------------------------------
+// --- The parts ---------------------------------------------------------------------------------------
 
 static u32 Multiply(u32 a, u32 b) {  // each channel
     u32 out = 0;
@@ -110,7 +110,7 @@ void MdlBody::CollectParts() {
     SortParts();
 }
 
-// --- Their materials ----------------------------------------------------------------------------------
+// --- Their materials ---------------------------------------------------------------------------------
 
 i32 MdlBody::ScrollTransform(const Coord2f & rate) {
     static constexpr u32 MOST = 16;
@@ -177,7 +177,7 @@ bool MdlBody::IsJoined() {
     return m_joined.mesh;
 }
 
-// --- The renderer's models ----------------------------------------------------------------------------
+// --- The renderer's models ---------------------------------------------------------------------------
 
 MdlBody::Drawn & MdlBody::Need(Look look, const MdlEmission * emission) {
     Drawn & drawn = m_drawn[look];
@@ -330,7 +330,7 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
     if (!emission->IsEmpty() && !frame.isSolidOnly) draw(DUST);
 }
 
-// --- What waits to be closed --------------------------------------------------------------------------
+// --- What waits to be closed -------------------------------------------------------------------------
 
 static TArray<HandleRec *> s_retired[2];  // the older ones last
 

@@ -8,7 +8,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/tex/grtexcube.h"
 
-// --- The cache ----------------------------------------------------------------------------------------
+// --- The cache ---------------------------------------------------------------------------------------
 
 static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
 static bool s_isRetained;
@@ -56,7 +56,7 @@ void ModelDataFreeUnused() {
     }
 }
 
-// --- One file -----------------------------------------------------------------------------------------
+// --- One file ----------------------------------------------------------------------------------------
 
 ModelData::ModelData(const char16_t * name) : name(StrDup(name)) {}
 

@@ -8,7 +8,7 @@ void MdlEmission::Clear() {
     m_parts.Clear();
 }
 
-// --- Making -------------------------------------------------------------------------------------------
+// --- Making ------------------------------------------------------------------------------------------
 
 template <class Key, class T>
 static void SplitKeys(const Key * keys, u32 count, T Key::* value, TArray<f32> * times, TArray<T> * values) {
@@ -120,7 +120,7 @@ void MdlEmission::SetSource(HGrModel model, u32 submodelCount) {
     }
 }
 
-// --- A frame ------------------------------------------------------------------------------------------
+// --- A frame -----------------------------------------------------------------------------------------
 
 void MdlEmission::UpdateClouds(const Frame & frame) {
     const MdlEmitter * emitter = m_data->File().emitters.Data();

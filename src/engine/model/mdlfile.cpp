@@ -4,7 +4,7 @@
 #include "engine/gr/ddi.h"
 #include <cmath>
 
-// --- Numbers ------------------------------------------------------------------------------------------
+// --- Numbers -----------------------------------------------------------------------------------------
 
 static constexpr f32 FARTHEST = 100000;  // from the origin, and the most of anything
 static constexpr f32 SMALLEST = 0.0001f;
@@ -28,7 +28,7 @@ static u64 CountItems(const TArray<T> & owners, u32 T::* count) {
 
 static bool IsIndex(u32 index, u32 count) { return index == MDL_NONE || index < count; }
 
-// --- What each part of a file must be -------------------------------------------------------------------
+// --- What each part of a file must be ----------------------------------------------------------------
 
 static const char * CheckHeader(const MdlFile & file) {
     const MdlHeader & header = file.header;
@@ -399,7 +399,7 @@ const char * MdlFileCheck(const MdlFile & file) {
     return nullptr;
 }
 
-// --- Chunks -------------------------------------------------------------------------------------------
+// --- Chunks ------------------------------------------------------------------------------------------
 
 template <class T>
 static bool ReadChunk(HRiff riff, u32 chunk, TArray<T> * array) {

@@ -26,7 +26,7 @@ constexpr u32 MDL_MAX_BONES = 256;
 constexpr u32 MDL_MAX_SWITCHES = 32;
 constexpr u32 MDL_CYLINDERS = 3;  // 0 all that is drawn, 1 the body, 2 nobody reads
 
-// --- The thing itself -------------------------------------------------------------------------------
+// --- The thing itself --------------------------------------------------------------------------------
 
 constexpr u32 MDL_FLAG_METAL = 0x10;  // what one hears and sees when walking on it
 constexpr u32 MDL_FLAG_WOOD = 0x80;
@@ -66,7 +66,7 @@ struct MdlSound {  // a key may have several, to choose from
     u32 fileId;
 };
 
-// --- What it looks like -----------------------------------------------------------------------------
+// --- What it looks like ------------------------------------------------------------------------------
 
 // A surface is made of layers, the lowest first. Then come its tint, those that keep their own colours, the light,
 // and those that shine by themselves. The whole meets what is in the picture already.
@@ -116,7 +116,7 @@ struct MdlGroup {   // follows its bones in equal parts; one that is named twice
     u32 bones[4];
 };
 
-// --- How it moves -----------------------------------------------------------------------------------
+// --- How it moves ------------------------------------------------------------------------------------
 
 struct MdlSequence {  // in the order of their ids
     u32 id;
@@ -146,7 +146,7 @@ struct MdlValue {
     f32 v[4];
 };
 
-// --- What comes out of it ---------------------------------------------------------------------------
+// --- What comes out of it ----------------------------------------------------------------------------
 //
 // An emitter with a switch runs only while the sequence that plays has it on; with MDL_NONE it always runs.
 // What hangs from no bone lives in the world: what was released there stays behind.
@@ -232,7 +232,7 @@ struct MdlClothVertex {
     u32 bone;
 };
 
-// --- What one walks on and runs into ----------------------------------------------------------------
+// --- What one walks on and runs into -----------------------------------------------------------------
 //
 // Also what a file's stream MDL_COLLISION_STREAM holds, when it has one: a small file for who needs no more.
 
@@ -284,7 +284,7 @@ struct MdlSolid {
     u32 planeCount;  // whose normals point out
 };
 
-// --- The file ---------------------------------------------------------------------------------------
+// --- The file ----------------------------------------------------------------------------------------
 
 constexpr u32 MDL_CHUNK_HEADER = 4000;
 constexpr u32 MDL_CHUNK_SOLIDS = 4011;

@@ -29,7 +29,7 @@ void CModel::Start() {
     if (m_asked) PlaySequence(m_asked->id, m_asked->flags);
 }
 
-// --- Place and look -----------------------------------------------------------------------------------
+// --- Place and look ----------------------------------------------------------------------------------
 
 void CModel::SetPlace(const Coord3f & position, const ModelRows & rows) {
     m_position = position;
@@ -91,7 +91,7 @@ u32 CModel::Glow() const {
     return Add(sum, color);
 }
 
-// --- Matrices -----------------------------------------------------------------------------------------
+// --- Matrices ----------------------------------------------------------------------------------------
 
 GrMatrix CModel::FindPlace() {
     if (!m_parent) {
@@ -188,7 +188,7 @@ void CModel::TurnBillboards() {
     }
 }
 
-// --- What it carries ----------------------------------------------------------------------------------
+// --- What it carries ---------------------------------------------------------------------------------
 
 bool CModel::Link(u32 key, CModel * child, u32 flags) {
     for (const CModel * above = this; above; above = above->m_parent) {
@@ -259,7 +259,7 @@ void CModel::MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
     }
 }
 
-// --- A frame ------------------------------------------------------------------------------------------
+// --- A frame -----------------------------------------------------------------------------------------
 
 // 0 up to some times its own size away; each further level twice as far.
 u32 CModel::FindLevel(u32 flags) const {

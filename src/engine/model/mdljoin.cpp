@@ -54,7 +54,7 @@ bool MdlCanJoin(const MdlSurface & surface, HGrGeoset geoset) {
     });
 }
 
-// --- The picture --------------------------------------------------------------------------------------
+// --- The picture -------------------------------------------------------------------------------------
 
 static constexpr u32 SIDE = 64, COLUMNS = 4;  // of the places in it
 static constexpr Coord2u DIMS = {SIDE * COLUMNS, SIDE * MDL_JOIN_PARTS / COLUMNS};
@@ -122,7 +122,7 @@ HGrMaterial MdlJoined::CreateMaterial() const {
     return MdlMaterialCreate({&MATERIAL, &LAYER, {picture}, {-1}, false, true}, MDL_LOOK_SOLID);
 }
 
-// --- The mesh -----------------------------------------------------------------------------------------
+// --- The mesh ----------------------------------------------------------------------------------------
 
 static MainBones FindMainBones(const u32 * bones, u32 count) {
     MainBones main = {{bones[0], bones[0]}};

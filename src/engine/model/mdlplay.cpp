@@ -35,7 +35,7 @@ bool MdlPlayer::IsStill() const {
            (!HasSequence(m_index) || HasEnded() || !m_data->Clip(m_index).trackCount);
 }
 
-// --- Layers -------------------------------------------------------------------------------------------
+// --- Layers ------------------------------------------------------------------------------------------
 
 void MdlPlayer::PlayLayered(u32 index, f32 fadeIn, f32 hold, f32 fadeOut) {
     if (HasSequence(index)) m_layers.push_back({index, 0, 1, MODEL_PLAY_ONCE, true, fadeIn, hold, fadeOut});
@@ -67,7 +67,7 @@ f32 MdlPlayer::Layer::Weight() const {
     return left >= fadeOut ? 1 : left > 0 ? Ease(left / fadeOut) : 0;
 }
 
-// --- Time ---------------------------------------------------------------------------------------------
+// --- Time --------------------------------------------------------------------------------------------
 
 static f32 Wrap(f32 time, f32 length) { return time < length ? time : std::fmod(time, length); }
 

@@ -19,7 +19,7 @@ static const ModelData * DataOf(HModel handle) {
     return model ? model->Data() : nullptr;
 }
 
-// --- Making -------------------------------------------------------------------------------------------
+// --- Making ------------------------------------------------------------------------------------------
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags) {
     VERIFY(PropIsInteractive());
@@ -47,7 +47,7 @@ void ModelGetFileName(HModel handle, u32 chars, char16_t * name) {
     StrCopy(name, model ? model->FileName() : u"", chars);
 }
 
-// --- What the file says -------------------------------------------------------------------------------
+// --- What the file says ------------------------------------------------------------------------------
 
 u32 ModelGetFlags(HModel model) {
     const ModelData * data = DataOf(model);
@@ -76,7 +76,7 @@ f32 ModelGetLinkScale(HModel model) {
     return data ? data->File().header.linkScale : 1;
 }
 
-// --- Place --------------------------------------------------------------------------------------------
+// --- Place -------------------------------------------------------------------------------------------
 
 ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
     const Coord3f left = MathVecCross(forward, up);
@@ -122,7 +122,7 @@ f32 ModelGetScale(HModel handle) {
     return model ? model->Scale() : 1;
 }
 
-// --- Look ---------------------------------------------------------------------------------------------
+// --- Look --------------------------------------------------------------------------------------------
 
 void ModelSetAlpha(HModel handle, u32 alpha) {
     if (CModel * model = ModelFromHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
@@ -154,7 +154,7 @@ void ModelSetTextureMode(HModel handle, u32 mode) {
     if (CModel * model = ModelFromHandle(handle)) model->Body().SetPlain(mode);
 }
 
-// --- Clothes ------------------------------------------------------------------------------------------
+// --- Clothes -----------------------------------------------------------------------------------------
 
 static MdlDress * DressOf(HModel handle, u32 skin) {
     CModel * model = ModelFromHandle(handle);
@@ -173,7 +173,7 @@ void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount
     model->Body().SetDress(slot + 1, std::move(dress));
 }
 
-// --- Textures of its own ------------------------------------------------------------------------------
+// --- Textures of its own -----------------------------------------------------------------------------
 
 // The first layer that shows the slot has its texture in the file.
 static u32 FindTexture(const MdlDress & dress, u32 blit) {
@@ -215,7 +215,7 @@ void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
     HandleClose(file);
 }
 
-// --- What it carries ----------------------------------------------------------------------------------
+// --- What it carries ---------------------------------------------------------------------------------
 
 u32 ModelGetAttachKey(HModel model) {
     const ModelData * data = DataOf(model);
@@ -266,7 +266,7 @@ void ModelUnlink(HModel parentHandle, u32 key, HModel childHandle) {
     if (parent && child) parent->Unlink(key, child);
 }
 
-// --- Sequences ----------------------------------------------------------------------------------------
+// --- Sequences ---------------------------------------------------------------------------------------
 
 static TArray<ModelSeqFallback> s_fallbacks;  // by id
 
@@ -358,7 +358,7 @@ f32 ModelStopEmitters(HModel handle, bool stop) {
     return model ? model->StopEmitters(stop) : 0;
 }
 
-// --- A frame ------------------------------------------------------------------------------------------
+// --- A frame -----------------------------------------------------------------------------------------
 
 void ModelAnimate(HModel handle, f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
     if (CModel * model = ModelFromHandle(handle)) model->Animate(seconds, renderables, flags);

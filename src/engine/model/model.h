@@ -26,7 +26,7 @@
 
 HANDLE_TYPE(HModel);
 
-// --- Making -----------------------------------------------------------------------------------------
+// --- Making ------------------------------------------------------------------------------------------
 
 constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;  // stands on shadowed ground: darker
 constexpr u32 MODEL_LOAD_FULL_DETAIL =
@@ -41,7 +41,7 @@ bool ModelIsLoaded(HModel model);
 bool ModelHasPose(HModel model);  // it was animated once
 void ModelGetFileName(HModel model, u32 chars, char16_t * name);
 
-// --- What the file says -----------------------------------------------------------------------------
+// --- What the file says ------------------------------------------------------------------------------
 
 u32 ModelGetFlags(HModel model);      // MDL_FLAG_...
 u32 ModelGetFileFlags(HModel model);  // MDL_FILE_...
@@ -55,7 +55,7 @@ ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder);
 void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends
 f32 ModelGetLinkScale(HModel model);                                    // of what it carries
 
-// --- Place and look ---------------------------------------------------------------------------------
+// --- Place and look ----------------------------------------------------------------------------------
 //
 // A model stands by two rows of its matrix, named after the axes that they are while it stands upright. What
 // leans needs ModelRowsFromAxes.
@@ -104,7 +104,7 @@ void ModelEffectRemove(HModel model, u32 effect);
 void ModelSetDisplayMode(HModel model, u32 mode);  // for who looks for faults: 0, or one of some colours
 void ModelSetTextureMode(HModel model, u32 mode);  // 0, or 2 for light alone
 
-// --- Clothes ----------------------------------------------------------------------------------------
+// --- Clothes -----------------------------------------------------------------------------------------
 //
 // A skin is another file whose meshes take the place of a slot and bend with this model's skeleton, as
 // clothes and faces do. Both files have the same bones.
@@ -114,7 +114,7 @@ constexpr u32 MODEL_SKINS = 16;
 // colors: ARGB, for the materials that name one. Null file: takes it off.
 void ModelSetSkin(HModel model, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors);
 
-// --- Textures of its own ----------------------------------------------------------------------------
+// --- Textures of its own -----------------------------------------------------------------------------
 
 enum ModelBlit : u32 {
     MODEL_BLIT_TEAM,    // colours of an effect
@@ -134,7 +134,7 @@ bool ModelGetBlitTexture(HModel model, u32 blit, HGrTexture * own, HGrTexture * 
 void ModelSetBlitTexture(HModel model, u32 blit, HGrTexture texture, u32 skin = MODEL_NO_SKIN);
 void ModelBlitTexRestore(HModel model, u32 blit, u32 skin = MODEL_NO_SKIN);  // copies the file's into its own
 
-// --- What it carries --------------------------------------------------------------------------------
+// --- What it carries ---------------------------------------------------------------------------------
 
 constexpr u32 MODEL_ATTACH_CHEST = 0x8EBF;  // where no other is named
 
@@ -149,7 +149,7 @@ constexpr u32 MODEL_LINK_AUTO_UNLINK =
 void ModelLink(HModel parent, u32 key, HModel child, u32 flags);
 void ModelUnlink(HModel parent, u32 key, HModel child);
 
-// --- Sequences --------------------------------------------------------------------------------------
+// --- Sequences ---------------------------------------------------------------------------------------
 //
 // Several may have one id; they stand side by side, sorted by id. A new instance repeats the one with id 0,
 // or its first.
@@ -194,7 +194,7 @@ void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // on
 // Seconds until the last particle of it and of all that it carries is gone.
 f32 ModelStopEmitters(HModel model, bool stop);
 
-// --- A frame ----------------------------------------------------------------------------------------
+// --- A frame -----------------------------------------------------------------------------------------
 
 constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // a reflection or a shadow: no change of detail
 constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only what throws a shadow

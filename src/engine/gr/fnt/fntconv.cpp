@@ -10,7 +10,7 @@ FontGreyImage::FontGreyImage(i32 width, i32 height) : m_pitch(width + 2 * BORDER
     m_data.SetCountZero(static_cast<u32>(m_pitch * (height + 2 * BORDER)) + SLACK);
 }
 
-// --- Effects ----------------------------------------------------------------------------------------
+// --- Effects -----------------------------------------------------------------------------------------
 
 // Effects process eight pixels at once, with 16 bits each, and return their indices into the colour ramp.
 static constexpr i32 BLOCK_PIXELS = 8;
@@ -54,7 +54,7 @@ static __m128i HaloEffect(const u8 * greys, i32 pitch) {
     return AddBlackLevel(LoadGreys(greys), _mm_min_epi16(average, _mm_set1_epi16(255)));
 }
 
-// --- Conversion -------------------------------------------------------------------------------------
+// --- Conversion --------------------------------------------------------------------------------------
 
 namespace {
 

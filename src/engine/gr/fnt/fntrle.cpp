@@ -7,7 +7,7 @@ static constexpr u8 s_greyLevels[MAX_UNIT + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 
 
 static constexpr bool IsRun(u32 unit) { return unit == 0 || unit == MAX_UNIT; }
 
-// --- Checking ---------------------------------------------------------------------------------------
+// --- Checking ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -109,7 +109,7 @@ u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph) {
     return units.IsPastEnd() ? 0 : static_cast<u32>((units.UnitIndex() + 1) / 2);
 }
 
-// --- Decoding ---------------------------------------------------------------------------------------
+// --- Decoding ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -198,7 +198,7 @@ void FontRleDecode(const u8 * data, const FontGlyph & glyph, u8 * pixels) {
     }
 }
 
-// --- Encoding ---------------------------------------------------------------------------------------
+// --- Encoding ----------------------------------------------------------------------------------------
 
 namespace {
 

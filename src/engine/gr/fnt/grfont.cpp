@@ -16,7 +16,7 @@ static TList<GrFont, &GrFont::link> & GetFonts() {
 
 static u32 s_frameEndMs;  // time when the last frame ended
 
-// --- Thresholds and profiles ---------------------------------------------------------------------------------------
+// --- Thresholds and profiles -------------------------------------------------------------------------
 
 GrFont::GrFont(bool automatic, Coord2u cell)
     : m_recentRanges{~0u, ~0u}, m_cell(cell), m_spacing(FontLetterSpacing(cell.y)),
@@ -75,7 +75,7 @@ void GrFont::RefreshMeasures() {
     }
 }
 
-// --- Ranges -----------------------------------------------------------------------------------------
+// --- Ranges ------------------------------------------------------------------------------------------
 
 GrFontRange * GrFont::AddRange(u32 first) {
     std::fill_n(m_recentRanges, ArrayLength(m_recentRanges), ~0u);
@@ -217,7 +217,7 @@ void GrFont::PurgeRanges(u32 nowMs) {
     }
 }
 
-// --- Interface --------------------------------------------------------------------------------------
+// --- Interface ---------------------------------------------------------------------------------------
 
 static GrFont * FontFromHandle(HGrFont handle) {
     auto * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);

@@ -1,7 +1,7 @@
 #include "engine/gr/fnt/grfontint.h"
 #include <smmintrin.h>
 
-// --- Layout ----------------------------------------------------------------------------------------
+// --- Layout ------------------------------------------------------------------------------------------
 
 static GrFontExtent LayOutLine(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                                TArray<GrFontItem> * items) {
@@ -52,7 +52,7 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
     return extent;
 }
 
-// --- Drawing ----------------------------------------------------------------------------------------
+// --- Drawing -----------------------------------------------------------------------------------------
 
 static constexpr i32 BLOCK_PIXELS = 16;  // pixels processed at once
 

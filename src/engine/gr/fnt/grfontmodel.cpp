@@ -8,7 +8,7 @@
 static constexpr GrFormat FORMAT = GR_FORMAT_ARGB4444;
 static constexpr u32 PIXEL_BYTES = 2;
 
-// --- Sheets -----------------------------------------------------------------------------------------
+// --- Sheets ------------------------------------------------------------------------------------------
 
 static std::vector<std::unique_ptr<GrTextureSheet>> & GetSheets() {
     static std::vector<std::unique_ptr<GrTextureSheet>> s_sheets;
@@ -29,7 +29,7 @@ static GrRef<GrTexture> AddToSheets(Coord2u dims, ImgBits image, Coord2u imageDi
     return GrRef<GrTexture>(GetSheets().back()->AllocBits(dims, image, FORMAT, imageDims, 1, rect));
 }
 
-// --- Building ---------------------------------------------------------------------------------------
+// --- Building ----------------------------------------------------------------------------------------
 
 namespace {
 

@@ -9,9 +9,9 @@ bool g_grClothIsEnabled = true;
 
 static constexpr u32 MAX_TEX_SETS = 4;
 
-// --- Making -------------------------------------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------------
 
-static bool IsBelow(const u16 * indices, u32 count, u32 limit) {
+static bool AreBelow(const u16 * indices, u32 count, u32 limit) {
     return std::all_of(indices, indices + count, [=](u16 index) { return index < limit; });
 }
 
@@ -21,25 +21,25 @@ GrCloth::GrCloth(const GrClothDef & def)
       m_texSets(def.texSets), m_flags(def.flags), m_numLocked(def.numLocked) {
     const u32 stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
     const u8 * vertex = static_cast<const u8 *>(def.vertices);
-    const u32 grouped = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
+    const u32 groupedVertices = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
     for (u32 i = 0; i < def.vertexCount; ++i, vertex += stride) {
         const auto position = MemLoad<Coord3f>(vertex);
-        const u32 group = def.groups && i < grouped ? def.groups[i] : 0;
-        m_rest.Add(position);
+        const u32 group = def.groups && i < groupedVertices ? def.groups[i] : 0;
+        m_restPositions.Add(position);
         m_levels[0].positions.Add(position);
         m_levels[0].previous.Add(position);
         m_groups.Add(group < GroupCount() ? group : 0);
         MemCopy(m_texCoords.AddUninit(m_texSets * 2), vertex + sizeof(Coord3f), m_texSets * sizeof(Coord2f));
     }
     m_normals.SetCountZero(def.vertexCount);
-    m_formerNormals.SetCountZero(def.vertexCount);
+    m_previousNormals.SetCountZero(def.vertexCount);
     SetTriangles(&m_levels[0], def.indexCount, def.indices);
 }
 
-// The back has vertices of its own, behind those of the front, and runs the other way round.
+// The back side has its own vertices, stored after those of the front, with reversed winding order.
 void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices) {
     const u32 vertexCount = level->positions.Count();
-    indexCount -= indexCount % 3;  // a rest would shift the corners of every triangle of the back
+    indexCount -= indexCount % 3;  // an incomplete triangle would shift the corners of all back triangles
     level->frontIndexCount = indexCount;
     level->indices.Clear();
     level->indices.AddArray(indices, indexCount);
@@ -49,24 +49,24 @@ void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * ind
     }
 }
 
-// Constraints go by their particles. Those that share none may change places without changing what comes out:
-// so they are drawn together into rounds, and none waits for the one before it.
-static void PutInOrder(TArray<GrClothConstraint> * constraints, u32 particleCount) {
+// Sorts constraints by their particles, then groups them into rounds without shared particles. Constraints of a round
+// are independent of each other, so the CPU can process them in parallel, with the same result.
+static void SortIntoRounds(TArray<GrClothConstraint> * constraints, u32 particleCount) {
     std::sort(constraints->begin(), constraints->end(),
               [](const GrClothConstraint & a, const GrClothConstraint & b) {
                   return a.a != b.a ? a.a < b.a : a.b < b.b;
               });
     struct Entry {
-        u32 key;  // the round
+        u32 key;  // index of the round
         GrClothConstraint constraint;
     };
     TArray<Entry> entries, scratch;
-    TArray<u32> nextRounds;  // of each particle
+    TArray<u32> nextRounds;  // per particle: first round in which it is not used yet
     nextRounds.SetCountZero(particleCount);
-    for (const GrClothConstraint & each : *constraints) {
-        const u32 round = std::max(nextRounds[each.a], nextRounds[each.b]);
-        nextRounds[each.a] = nextRounds[each.b] = round + 1;
-        entries.Add({round, each});
+    for (const GrClothConstraint & constraint : *constraints) {
+        const u32 round = std::max(nextRounds[constraint.a], nextRounds[constraint.b]);
+        nextRounds[constraint.a] = nextRounds[constraint.b] = round + 1;
+        entries.Add({round, constraint});
     }
     GrSortByKey(entries.Data(), entries.Count(), &scratch);
     for (u32 i = 0; i < entries.Count(); ++i) (*constraints)[i] = entries[i].constraint;
@@ -77,23 +77,24 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
     GrClothLevel & level = m_levels[index];
     level.constraints.Clear();
     for (u32 i = 0; i < count; ++i) {
-        const GrClothConstraint & each = constraints[i];
+        const GrClothConstraint & constraint = constraints[i];
         const u32 limit = level.positions.Count();
-        const bool hasLength = each.length > 0 && std::isfinite(each.length);
-        if (each.a < limit && each.b < limit && each.a != each.b && hasLength) level.constraints.Add(each);
+        const bool hasLength = constraint.length > 0 && std::isfinite(constraint.length);
+        if (constraint.a < limit && constraint.b < limit && constraint.a != constraint.b && hasLength)
+            level.constraints.Add(constraint);
     }
-    PutInOrder(&level.constraints, level.positions.Count());
+    SortIntoRounds(&level.constraints, level.positions.Count());
 }
 
-// --- Levels of detail -----------------------------------------------------------------------------------
+// --- Levels of detail --------------------------------------------------------------------------------
 
 void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents) {
-    const u32 fineCount = m_rest.Count();
+    const u32 fineCount = m_restPositions.Count();
     if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineCount ||
-        !IsBelow(indices, indexCount, vertexCount))
+        !AreBelow(indices, indexCount, vertexCount))
         return;
     for (u32 i = 0; i < fineCount - vertexCount; ++i) {
-        if (!IsBelow(parents[i].parent, 3, vertexCount)) return;
+        if (!AreBelow(parents[i].parent, 3, vertexCount)) return;
     }
     GrClothLevel & coarse = m_levels[1];
     coarse.positions.AddArray(m_levels[0].positions.Data(), vertexCount);
@@ -106,41 +107,41 @@ void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const
 void GrCloth::SetLod(u32 index) {
     index = std::min(index, m_levelCount - 1);
     if (index == m_level) return;
-    const GrClothLevel & from = Current();
-    GrClothLevel & to = m_levels[index];
-    const u32 shared = std::min(from.positions.Count(), to.positions.Count());
-    MemCopy(to.positions.Data(), from.positions.Data(), shared * sizeof(GrClothPoint));
-    MemCopy(to.previous.Data(), from.previous.Data(), shared * sizeof(GrClothPoint));
-    m_normals.SetCount(to.positions.Count());
-    m_formerNormals.SetCount(to.positions.Count());
-    for (u32 i = shared; i < to.positions.Count(); ++i) {
-        const GrClothLodParent & parent = m_lodParents[i - shared];
+    const GrClothLevel & source = Current();
+    GrClothLevel & dest = m_levels[index];
+    const u32 sharedCount = std::min(source.positions.Count(), dest.positions.Count());
+    MemCopy(dest.positions.Data(), source.positions.Data(), sharedCount * sizeof(GrClothPoint));
+    MemCopy(dest.previous.Data(), source.previous.Data(), sharedCount * sizeof(GrClothPoint));
+    m_normals.SetCount(dest.positions.Count());
+    m_previousNormals.SetCount(dest.positions.Count());
+    for (u32 i = sharedCount; i < dest.positions.Count(); ++i) {
+        const GrClothLodParent & parent = m_lodParents[i - sharedCount];
         Coord3f position = {}, normal = {};
         for (u32 corner = 0; corner < 3; ++corner) {
-            position = position + Coord3f(from.positions[parent.parent[corner]]) * parent.weight[corner];
+            position = position + Coord3f(source.positions[parent.parent[corner]]) * parent.weight[corner];
             normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
         }
-        to.positions[i] = to.previous[i] = position;
-        m_normals[i] = m_formerNormals[i] = normal;
+        dest.positions[i] = dest.previous[i] = position;
+        m_normals[i] = m_previousNormals[i] = normal;
     }
     m_level = index;
-    m_toStep = 0;
+    m_secondsToStep = 0;
 }
 
 void GrCloth::SetSoftLock(u32 count, const f32 * weights) {
-    if (!VERIFY(count == m_rest.Count() - m_numLocked)) return;
+    if (!VERIFY(count == m_restPositions.Count() - m_numLocked)) return;
     m_softLock.Clear();
     m_softLock.AddArray(weights, count);
 }
 
-// --- Vertices -------------------------------------------------------------------------------------------
+// --- Vertices ----------------------------------------------------------------------------------------
 
 u32 GrCloth::GetIndexCount() const { return g_grClothIsEnabled ? Level().indices.Count() : 0; }
 u32 GrCloth::GetVertexCount() const {
     return g_grClothIsEnabled ? ParticleCount() * (IsTwoSided() ? 2 : 1) : 0;
 }
 
-static Coord3f Mix(const Coord3f & a, const Coord3f & b, f32 share) { return a + (b - a) * share; }
+static Coord3f Lerp(const Coord3f & a, const Coord3f & b, f32 t) { return a + (b - a) * t; }
 
 bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     static TArray<Coord3f> s_positions;
@@ -148,31 +149,32 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->fvf == GetFvf()) || !VERIFY(out->indexCount == GetIndexCount()) ||
         !VERIFY(out->vertexCount == GetVertexCount()))
         return false;
-    if (!out->vertexCount) return true;  // cloth is switched off
+    if (!out->vertexCount) return true;  // cloth is disabled
     const GrClothLevel & level = Level();
     const u32 count = ParticleCount();
     const GrMatrix * groups = out->groupMatrices;
-    const f32 passed = 1 - m_toStep / STEP;  // of the way from the previous step to the last one
-    // From where the model was then to where it is now
-    const GrMatrix follow =
-        GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(GrMatrixMix(m_formerAnchor, m_anchor, passed)));
+    const f32 stepFraction = 1 - m_secondsToStep / STEP;  // fraction of the time between the last two steps
+    // Moves the cloth from the model's pose at that time to the current one.
+    const GrMatrix modelDelta = GrMatrixMultiply(
+        groups[m_groups[0]], GrMatrixInvert(GrMatrixLerp(m_previousAnchor, m_anchor, stepFraction)));
 
     s_positions.SetCount(count);
     s_normals.SetCount(count);
     for (u32 i = 0; i < count; ++i) {
         const bool isLocked = i < m_numLocked;
-        const f32 locked = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
+        const f32 lockWeight = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
         Coord3f position = {};
         if (!isLocked)
             position = GrMatrixTransformPoint(
-                follow, Mix(level.previous.Data()[i], level.positions.Data()[i], passed));
-        if (locked)
+                modelDelta, Lerp(level.previous.Data()[i], level.positions.Data()[i], stepFraction));
+        if (lockWeight)
             position =
-                Mix(position, GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]), locked);
-        const Coord3f normal =
-            m_level ? m_normals.Data()[i] : Mix(m_formerNormals.Data()[i], m_normals.Data()[i], passed);
+                Lerp(position, GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_restPositions.Data()[i]),
+                     lockWeight);
+        const Coord3f normal = m_level ? m_normals.Data()[i]
+                                       : Lerp(m_previousNormals.Data()[i], m_normals.Data()[i], stepFraction);
         s_positions.Data()[i] = position;
-        s_normals.Data()[i] = GrMatrixTransformVector(follow, normal);
+        s_normals.Data()[i] = GrMatrixTransformVector(modelDelta, normal);
     }
     u8 * vertices = static_cast<u8 *>(out->vertices);
     GrVertexPack(vertices, s_positions.Data(), s_normals.Data(), m_texCoords.Data(), m_texSets, false, count);
@@ -184,7 +186,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     return true;
 }
 
-// --- For everybody --------------------------------------------------------------------------------------
+// --- Interface ---------------------------------------------------------------------------------------
 
 static GrCloth * ClothFromHandle(HGrCloth handle) {
     return static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(handle));
@@ -195,7 +197,7 @@ HGrCloth GrClothCreate(const GrClothDef & def) {
     if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
         def.numLocked > def.vertexCount ||
         def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
-        !IsBelow(def.indices, def.indexCount, def.vertexCount) ||
+        !AreBelow(def.indices, def.indexCount, def.vertexCount) ||
         !GrAreGroupTransformsValid(std::max(def.groupCount, 1u), def.groupTransformCounts,
                                    def.transformIndexCount, def.transformIndices))
         return nullptr;

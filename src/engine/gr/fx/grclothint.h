@@ -1,10 +1,11 @@
-// grclothint.h - the cloth itself.
+// grclothint.h - the cloth object. Internal to the renderer.
 #pragma once
 #include "engine/gr/fx/grcloth.h"
 #include "engine/gr/model/grdynint.h"
 #include "engine/gr/model/grmodelint.h"
 
-struct alignas(16) GrClothPoint {  // loaded and stored as a whole
+// Aligned, so that SIMD can load and store it at once.
+struct alignas(16) GrClothPoint {
     f32 x, y, z, unused;
     GrClothPoint() = default;
     GrClothPoint(const Coord3f & p) : x(p.x), y(p.y), z(p.z), unused(0) {}
@@ -12,10 +13,10 @@ struct alignas(16) GrClothPoint {  // loaded and stored as a whole
 };
 
 struct GrClothLevel {
-    TArray<GrClothPoint> positions;  // in the world once simulated; before, as the cloth was made
-    TArray<GrClothPoint> previous;   // a step earlier
+    TArray<GrClothPoint> positions;  // in world space after the first simulation step, in model space before
+    TArray<GrClothPoint> previous;   // in the previous step
     TArray<GrClothConstraint> constraints;
-    TArray<u16> indices;  // of both sides
+    TArray<u16> indices;  // for both sides
     u32 frontIndexCount = 0;
 };
 
@@ -49,16 +50,16 @@ private:
     bool IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
     void SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
 
-    bool Follow(const GrMatrix & anchor);
-    void Place(const GrMatrix & anchor);
-    void Carry(const Coord3f & way);
+    bool FollowAnchor(const GrMatrix & anchor);
+    void PlaceAtAnchor(const GrMatrix & anchor);
+    void Translate(const Coord3f & delta);
     void SetScale(f32 scale);
-    void Move(const Coord3f & acceleration);
-    void Relax();
-    void Collide(const GrModel & model, const Coord3f & way);
-    void Pin(const GrMatrix * groups);
-    void FindNormals();
-    void FindBound();
+    void Integrate(const Coord3f & acceleration);
+    void RelaxConstraints();
+    void ResolveCollisions(const GrModel & model, const Coord3f & delta);
+    void PinLockedVertices(const GrMatrix * groups);
+    void UpdateNormals();
+    void UpdateBound();
 
     u32 m_texSets;
     u32 m_flags;
@@ -67,30 +68,30 @@ private:
     GrClothLevel m_levels[LEVELS];
     u32 m_levelCount = 1;
     u32 m_level = 0;
-    TArray<GrClothLodParent> m_lodParents;  // of the vertices that only the fine level has
-    TArray<Coord3f> m_rest;                 // positions as given
-    TArray<u32> m_groups;                   // of the skeleton, one a vertex
-    TArray<f32> m_softLock;                 // one a free vertex, or none
+    TArray<GrClothLodParent> m_lodParents;  // for the vertices that only level 0 has
+    TArray<Coord3f> m_restPositions;        // in model space
+    TArray<u32> m_groups;                   // index of the transform group of each vertex
+    TArray<f32> m_softLock;                 // one per free vertex, or empty
     TArray<f32> m_texCoords;
     TArray<Coord3f> m_normals;
-    TArray<Coord3f> m_formerNormals;
+    TArray<Coord3f> m_previousNormals;
 
     bool m_isPlaced = false;
-    TArray<GrMatrix> m_wearer;               // the skeleton's groups in this picture,
-    TArray<GrMatrix> m_wearerBefore;         // and in the last one
-    Coord3f m_place = {};                    // where it stands
-    Coord3f m_stepPlace = {};                // the same at the last step,
-    Coord3f m_stepWay = {};                  // and how far that was from the step before
-    f32 m_toStep = 0;                        // seconds
-    GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // of the first locked vertex's group, at the last step
-    GrMatrix m_formerAnchor = GR_MATRIX_IDENTITY;
+    TArray<GrMatrix> m_groupMatrices;          // of the skeleton, in this frame
+    TArray<GrMatrix> m_previousGroupMatrices;  // in the previous frame
+    Coord3f m_modelPosition = {};
+    Coord3f m_stepModelPosition = {};
+    Coord3f m_stepModelDelta = {};  // the model's movement in the last step
+    f32 m_secondsToStep = 0;
+    GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // matrix of vertex 0's group at the last step
+    GrMatrix m_previousAnchor = GR_MATRIX_IDENTITY;
     f32 m_scale = 1;
 };
 
-inline GrMatrix GrMatrixMix(const GrMatrix & a, const GrMatrix & b, f32 share) {
+inline GrMatrix GrMatrixLerp(const GrMatrix & a, const GrMatrix & b, f32 t) {
     GrMatrix out;
     for (u32 i = 0; i < 12; ++i)
-        out.m[i / 4][i % 4] = a.m[i / 4][i % 4] + (b.m[i / 4][i % 4] - a.m[i / 4][i % 4]) * share;
+        out.m[i / 4][i % 4] = a.m[i / 4][i % 4] + (b.m[i / 4][i % 4] - a.m[i / 4][i % 4]) * t;
     out.flags = a.flags | b.flags;
     return out;
 }

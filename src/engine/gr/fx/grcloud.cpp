@@ -7,9 +7,10 @@
 
 static constexpr u32 MAX_PARTICLES = GR_MAX_VERTICES / 4;
 
-// --- The way of an emitter between two frames -----------------------------------------------------------
+// --- The path of an emitter between two frames -------------------------------------------------------
 
-struct GrHermite {  // from one point to another, with the velocities that it has there
+// A curve between two points, with given velocities at both.
+struct GrHermite {
     Coord3f c0, c1, c2, c3;
 
     GrHermite(const Coord3f & p0, const Coord3f & p1, const Coord3f & t0, const Coord3f & t1)
@@ -18,7 +19,7 @@ struct GrHermite {  // from one point to another, with the velocities that it ha
     Coord3f SpeedAt(f32 s) const { return (c3 * (3 * s) + c2 * 2) * s + c1; }
 };
 
-// --- Particles --------------------------------------------------------------------------------------
+// --- Particles ---------------------------------------------------------------------------------------
 
 GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
     : GrDynamicGeometry(def.transform), m_force(def.force), m_acceleration(def.acceleration),
@@ -27,7 +28,7 @@ GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
     m_colors.Add(0xFFFFFFFF);
 }
 
-void GrCloud::Step(u32 first, f32 seconds, GrEffectBox * box) {
+void GrCloud::SimulateParticles(u32 first, f32 seconds, GrEffectBox * box) {
     for (u32 i = m_particles.Count(); i-- > first;) {
         GrCloudParticle & particle = m_particles.Data()[i];
         const Coord3f position = particle.position;
@@ -35,72 +36,75 @@ void GrCloud::Step(u32 first, f32 seconds, GrEffectBox * box) {
         particle.age += seconds;
         bool isAlive = !(particle.lifetime < particle.age);
         if (isAlive) {
-            const Coord3f change = (particle.acceleration - velocity * m_drag) * seconds;
-            particle.position = position + (velocity + change * 0.5f) * seconds;
-            particle.velocity = velocity + change;
-            isAlive = obstacles.IsEmpty() || Collide(&particle, seconds, position, velocity);
+            const Coord3f velocityChange = (particle.acceleration - velocity * m_drag) * seconds;
+            particle.position = position + (velocity + velocityChange * 0.5f) * seconds;
+            particle.velocity = velocity + velocityChange;
+            isAlive = obstacles.IsEmpty() || CollideWithObstacles(&particle, seconds, position, velocity);
         }
         if (isAlive)
             box->Add(particle.position);
         else
-            m_particles.DeleteUnordered(i);  // the last one comes in its place, and has had its step
+            m_particles.DeleteUnordered(i);  // replaced by the last one, which was already simulated
     }
 }
 
-static void RemovePart(Coord3f * v, const Coord3f & n, f32 times) { *v = *v - n * (MathDot3(n, *v) * times); }
+static void RemoveComponent(Coord3f * v, const Coord3f & n, f32 factor) {
+    *v = *v - n * (MathDot3(n, *v) * factor);
+}
 
-bool GrCloud::Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
-                      Coord3f oldVelocity) const {
+bool GrCloud::CollideWithObstacles(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
+                                   Coord3f oldVelocity) const {
     Coord3f & position = particle->position;
     Coord3f & velocity = particle->velocity;
     for (const GrCloudObstacle & obstacle : obstacles) {
         const Coord3f & n = obstacle.plane.n;
-        const f32 now = MathDot3(n, position) + obstacle.plane.d;
-        const f32 before = MathDot3(n, oldPosition) + obstacle.plane.d;
-        if (now > 0 || !(before > 0)) continue;  // only the way out of the free side counts
+        const f32 distance = MathDot3(n, position) + obstacle.plane.d;
+        const f32 oldDistance = MathDot3(n, oldPosition) + obstacle.plane.d;
+        if (distance > 0 || !(oldDistance > 0)) continue;  // only particles that leave the free side collide
         if (obstacle.type == GR_CLOUD_OBSTACLE_KILL) return false;
 
-        const f32 share = before / (before - now);
-        position = oldPosition * (1 - share) + position * share;
-        velocity = oldVelocity * (1 - share) + velocity * share;
+        const f32 t = oldDistance / (oldDistance - distance);
+        position = oldPosition * (1 - t) + position * t;
+        velocity = oldVelocity * (1 - t) + velocity * t;
         if (MathDot3(n, position + velocity) + obstacle.plane.d > 0) {
-            RemovePart(&velocity, n, 1);
-            RemovePart(&particle->acceleration, n, 1);
-            RemovePart(&oldVelocity, n, 1);
+            RemoveComponent(&velocity, n, 1);
+            RemoveComponent(&particle->acceleration, n, 1);
+            RemoveComponent(&oldVelocity, n, 1);
         }
         if (obstacle.type == GR_CLOUD_OBSTACLE_STICK) {
             velocity = particle->acceleration = oldVelocity = {};
             continue;
         }
         if (obstacle.type == GR_CLOUD_OBSTACLE_BOUNCE) {
-            RemovePart(&velocity, n, 2);
-            RemovePart(&oldVelocity, n, 2);
+            RemoveComponent(&velocity, n, 2);
+            RemoveComponent(&oldVelocity, n, 2);
         }
         velocity = velocity * (1 - obstacle.friction);
         oldVelocity = oldVelocity * (1 - obstacle.friction);
-        position = position + velocity * (seconds * (1 - share));
+        position = position + velocity * (seconds * (1 - t));
     }
     return true;
 }
 
-// --- Emitters -----------------------------------------------------------------------------------------
+// --- Emitters ----------------------------------------------------------------------------------------
 
 u32 GrCloud::AddEmitter(const GrCloudEmitterDef & def) {
-    static constexpr f32 MOST_RESERVED = 128;
+    static constexpr f32 MAX_RESERVED_PER_EMITTER = 128;
     if (!VERIFY(def.period > 0) || !VERIFY(def.mass[0] > 0) || !VERIFY(def.shape < GR_CLOUD_SHAPES))
         return GR_CLOUD_NO_EMITTER;
-    // More than this could not be drawn.
+    // Limits the rate, because more particles could not be drawn.
     const f32 period = std::max(def.period, MaxLife() / MAX_PARTICLES);
     emitters.push_back({def.shape, period, period, GrRange(def.extent), def.velocity, GrRange(def.inherit),
                         GrRange(def.offsetSpeed), GrRange(def.randomVelocity), GrRange(def.mass)});
-    f32 reserved = 0;
+    f32 reservedParticles = 0;
     for (const GrCloudEmitter & emitter : emitters)
-        reserved += std::min(MOST_RESERVED, MaxLife() / emitter.period + 1);
-    m_particles.Reserve(m_particles.Count() + static_cast<u32>(reserved));
+        reservedParticles += std::min(MAX_RESERVED_PER_EMITTER, MaxLife() / emitter.period + 1);
+    m_particles.Reserve(m_particles.Count() + static_cast<u32>(reservedParticles));
     return static_cast<u32>(emitters.size() - 1);
 }
 
-struct GrCloudPoints {  // the vertices of a model's part, one at a time in its current pose
+// Returns vertices of a random submodel in its current pose.
+struct GrCloudMeshSampler {
     struct Point {
         Coord3f at;
         Coord3f normal;
@@ -108,14 +112,14 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
     const GrGeoset * geoset = nullptr;
     TArray<GrMatrix> matrices;
 
-    explicit GrCloudPoints(const GrCloudEmitter & emitter) {
+    explicit GrCloudMeshSampler(const GrCloudEmitter & emitter) {
         if (emitter.shape != GR_CLOUD_SHAPE_MODEL || !emitter.model || emitter.submodels.IsEmpty()) return;
-        const u32 submodel = emitter.submodels[EffectRandom() % emitter.submodels.Count()];
+        const u32 submodelIndex = emitter.submodels[EffectRandom() % emitter.submodels.Count()];
         GrModel * model = emitter.model.Get();
-        GrSubmodel * part = model->Submodel(submodel);
-        if (!part || !part->geoset || !part->geoset->Data().vertexTotal) return;
-        geoset = part->geoset.Get();
-        model->UpdateCombiner().GetMatrices(submodel, &matrices);
+        GrSubmodel * submodel = model->Submodel(submodelIndex);
+        if (!submodel || !submodel->geoset || !submodel->geoset->Data().vertexTotal) return;
+        geoset = submodel->geoset.Get();
+        model->UpdateCombiner().GetMatrices(submodelIndex, &matrices);
     }
     Point Get(u32 index) const {
         const GrGeosetData & data = geoset->Data();
@@ -126,18 +130,21 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
     }
 };
 
-// Where a particle starts, as an offset from the emitter's way. `start` is that way's point.
-static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints & points, Coord3f * start) {
+// Picks where a particle starts, as an offset from *start. *start is the position on the emitter's path; emitters on
+// a mesh replace it by a vertex.
+static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampler & sampler,
+                          Coord3f * start) {
     const auto & m = emitter.transform.m;
     const Coord3f x = {m[0][0], m[0][1], m[0][2]};
     const Coord3f y = {m[1][0], m[1][1], m[1][2]};
-    const bool isOff = emitter.extent.IsOff();
-    if (points.geoset) {
-        const GrCloudPoints::Point point = points.Get(EffectRandom() % points.geoset->Data().vertexTotal);
+    const bool isPoint = emitter.extent.IsOff();
+    if (sampler.geoset) {
+        const GrCloudMeshSampler::Point point =
+            sampler.Get(EffectRandom() % sampler.geoset->Data().vertexTotal);
         *start = point.at;
-        return isOff ? Coord3f{} : GrRangeRandomVectorHemisphere(emitter.extent, point.normal);
+        return isPoint ? Coord3f{} : GrRangeRandomVectorHemisphere(emitter.extent, point.normal);
     }
-    if (isOff) return {};
+    if (isPoint) return {};
     switch (emitter.shape) {
     case GR_CLOUD_SHAPE_DISC: {
         const Coord2f offset = GrRangeRandomOnRing(emitter.extent);
@@ -155,14 +162,15 @@ static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints
     }
 }
 
-// share: how much of the frame had passed at its birth. The order of the random draws is part of the picture.
-GrCloudParticle GrCloud::Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points,
-                              const GrHermite & way, f32 share, f32 seconds) const {
-    Coord3f start = way.At(share);
-    const Coord3f offset = PlaceParticle(emitter, points, &start);
+// t: when in the frame the particle is emitted, from 0 to 1. Keep the order of the random calls: the effect's
+// appearance depends on it.
+GrCloudParticle GrCloud::CreateParticle(const GrCloudEmitter & emitter, const GrCloudMeshSampler & sampler,
+                                        const GrHermite & path, f32 t, f32 seconds) const {
+    Coord3f start = path.At(t);
+    const Coord3f offset = PickOffset(emitter, sampler, &start);
     Coord3f velocity = emitter.velocity;
     if (!emitter.inherit.IsOff())
-        velocity = velocity + way.SpeedAt(share) * (GrRangeRandom(emitter.inherit) / seconds);
+        velocity = velocity + path.SpeedAt(t) * (GrRangeRandom(emitter.inherit) / seconds);
     if (!emitter.offsetSpeed.IsOff()) velocity = velocity + offset * GrRangeRandom(emitter.offsetSpeed);
     if (!emitter.randomVelocity.IsOff()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
     const Coord3f acceleration = m_force * (1 / GrRangeRandom(emitter.mass)) + m_acceleration;
@@ -170,44 +178,45 @@ GrCloudParticle GrCloud::Bear(const GrCloudEmitter & emitter, const GrCloudPoint
     return {start + offset, velocity, acceleration, 0, lifetime, EffectRandom() % GR_CLOUD_ROTATIONS};
 }
 
-void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
+void GrCloud::EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
     emitter->accumulator += seconds;
     if (emitter->period > emitter->accumulator) return;
     const Coord3f position = GrMatrixGetTranslation(emitter->transform);
-    const Coord3f velocity = (position - emitter->formerPosition) * (1 / seconds);
-    const GrCloudPoints points(*emitter);
-    const GrHermite way(emitter->formerPosition, position, emitter->formerVelocity * seconds,
-                        velocity * seconds);
+    const Coord3f velocity = (position - emitter->previousPosition) * (1 / seconds);
+    const GrCloudMeshSampler sampler(*emitter);
+    const GrHermite path(emitter->previousPosition, position, emitter->previousVelocity * seconds,
+                         velocity * seconds);
 
-    emitter->accumulator = GrEffectSkipUnborn(emitter->accumulator, MaxLife(), emitter->period);
+    emitter->accumulator = GrEffectSkipExpired(emitter->accumulator, MaxLife(), emitter->period);
     while (emitter->accumulator >= emitter->period) {
         emitter->accumulator -= emitter->period;
         const f32 age = emitter->accumulator;
-        const GrCloudParticle particle = Bear(*emitter, points, way, (seconds - age) / seconds, seconds);
-        if (m_particles.Count() < MAX_PARTICLES) Step(m_particles.Add(particle), age, box);
+        const GrCloudParticle particle =
+            CreateParticle(*emitter, sampler, path, (seconds - age) / seconds, seconds);
+        if (m_particles.Count() < MAX_PARTICLES) SimulateParticles(m_particles.Add(particle), age, box);
     }
 }
 
-// Also while it releases nothing: its way begins where it was a frame ago.
-static void Move(GrCloudEmitter * emitter, f32 seconds) {
+// Called for idle emitters, too: the next path begins at the previous position.
+static void StorePreviousState(GrCloudEmitter * emitter, f32 seconds) {
     const Coord3f position = GrMatrixGetTranslation(emitter->transform);
-    emitter->formerVelocity = (position - emitter->formerPosition) * (1 / seconds);
-    emitter->formerPosition = position;
+    emitter->previousVelocity = (position - emitter->previousPosition) * (1 / seconds);
+    emitter->previousPosition = position;
 }
 
 bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
-    static constexpr f32 MARGIN = 1.5f;  // in particles
+    static constexpr f32 MARGIN = 1.5f;  // in particle sizes
     isUpdated = true;
     GrPerfCount(GR_COUNTER_PARTICLES, m_particles.Count());
     if (!(seconds > 0)) return m_particles.Count();
     GrEffectBox box;
-    Step(0, seconds, &box);
+    SimulateParticles(0, seconds, &box);
     for (u32 i = std::min(enableCount, static_cast<u32>(emitters.size())); i--;) {
-        if (enable[i]) Emit(&emitters[i], seconds, &box);
+        if (enable[i]) EmitParticles(&emitters[i], seconds, &box);
     }
-    for (GrCloudEmitter & emitter : emitters) Move(&emitter, seconds);
-    const f32 grow = m_size * MARGIN;
-    const Coord3f margin = {grow, grow, grow};
+    for (GrCloudEmitter & emitter : emitters) StorePreviousState(&emitter, seconds);
+    const f32 marginSize = m_size * MARGIN;
+    const Coord3f margin = {marginSize, marginSize, marginSize};
     if (box.IsEmpty())
         ClearBound();
     else
@@ -217,13 +226,13 @@ bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
 
 f32 GrCloud::Stop() {
     emitters.clear();
-    f32 longest = 0;
+    f32 maxSeconds = 0;
     for (const GrCloudParticle & particle : m_particles)
-        longest = std::max(longest, particle.lifetime - particle.age);
-    return longest;
+        maxSeconds = std::max(maxSeconds, particle.lifetime - particle.age);
+    return maxSeconds;
 }
 
-// --- For everybody --------------------------------------------------------------------------------------
+// --- Interface ---------------------------------------------------------------------------------------
 
 static GrCloud * CloudFromHandle(HGrCloud handle) {
     return static_cast<GrCloud *>(GrIdDeref<GrDynamicGeometry>(handle));
@@ -246,7 +255,7 @@ void GrCloudSetEmitterTransform(HGrCloud handle, u32 index) {
     if (!cloud || index >= cloud->emitters.size()) return;
     GrCloudEmitter & emitter = cloud->emitters[index];
     emitter.transform = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    if (!cloud->isUpdated) emitter.formerPosition = GrMatrixGetTranslation(emitter.transform);
+    if (!cloud->isUpdated) emitter.previousPosition = GrMatrixGetTranslation(emitter.transform);
 }
 
 void GrCloudSetEmitterModel(HGrCloud handle, u32 index, HGrModel modelHandle, u32 submodelCount,
@@ -282,9 +291,9 @@ void GrCloudSetScaleRamp(HGrCloud handle, u32 keyCount, const f32 * times, const
 }
 
 void GrCloudSetFlipbook(HGrCloud handle, u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
-    static constexpr u32 MOST = 65536;  // pictures
+    static constexpr u32 MAX_FRAMES = 65536;
     GrCloud * cloud = CloudFromHandle(handle);
-    if (cloud && VERIFY(columns && rows && count && count <= MOST))
+    if (cloud && VERIFY(columns && rows && count && count <= MAX_FRAMES))
         cloud->SetFlipbook(columns, rows, first, count, fps);
 }
 

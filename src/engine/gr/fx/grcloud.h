@@ -1,36 +1,37 @@
-// grcloud.h - clouds of particles: smoke, dust, spray, sparks.
+// grcloud.h - particle clouds: smoke, dust, spray, sparks.
 //
-// A cloud has emitters, which release particles at a steady rate however the frames fall; forces and drag
-// move them, planes stop or turn them, and in the end they vanish. Colour and size follow their age; each is
-// drawn as a quad that faces the eye, a quad that lies flat, or a triangle. The cloud stands as geometry in a
-// model, whose material gives the texture.
+// Emitters release particles at a constant rate, independent of the frame rate. Forces and drag move the particles,
+// planes stop or deflect them, until their lifetime ends. Their colour and size depend on their age. Each particle is
+// drawn as a quad that faces the camera, a horizontal quad, or a triangle. The cloud is used as geometry of a model,
+// whose material has the texture.
 //
-// A frame: GrCloudSetEmitterTransform for each emitter, then GrCloudUpdate. When its owner goes away,
-// GrCloudStop, and updates until no particle is left.
+// Each frame, call GrCloudSetEmitterTransform for each emitter, then GrCloudUpdate. Before you destroy a cloud, call
+// GrCloudStop, and continue the updates until no particles are left.
 //
-// One thread, the one that draws. Ranges are {least, most}.
+// Only for the rendering thread. Ranges are {min, max}.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_CLOUD_QUAD_GEOMETRY = 0x1;  // quads in place of triangles
-constexpr u32 GR_CLOUD_FLAT_QUADS = 0x2;     // ... that lie in the world's x-y plane
+constexpr u32 GR_CLOUD_QUAD_GEOMETRY = 0x1;  // quads instead of triangles
+constexpr u32 GR_CLOUD_FLAT_QUADS = 0x2;     // horizontal quads, in the world's x-y plane
 
 struct GrCloudDef {
-    u32 transform;  // of the model, which places the cloud
-    f32 size;       // of a particle, in world units
-    Coord3f force;  // moves light particles more
+    u32 transform;  // index of the model's transform for the cloud
+    f32 size;       // of a particle
+    Coord3f force;  // divided by each particle's mass
     Coord3f acceleration;
-    f32 drag;         // share of the velocity lost in a second
+    f32 drag;         // fraction of the velocity lost per second
     f32 lifetime[2];  // seconds, above 0
     u32 flags;
-    // A probability needs a cloud, which then lives as long as this one. No particle is reborn into it.
+    // rebirthCloud is kept alive by this cloud. Rebirth is not implemented.
     f32 rebirthProbability = 0;
     HGrCloud rebirthCloud = nullptr;
 };
-HGrCloud GrCloudCreate(const GrCloudDef & def);  // null when it breaks these rules
+HGrCloud GrCloudCreate(const GrCloudDef & def);  // null if the definition is invalid
 
-enum GrCloudShape : u32 {  // where particles start, around the emitter's way
+// Where particles start, relative to the emitter's path.
+enum GrCloudShape : u32 {
     GR_CLOUD_SHAPE_DISC,
     GR_CLOUD_SHAPE_LINE,
     GR_CLOUD_SHAPE_MODEL,  // at random vertices of a model
@@ -40,21 +41,23 @@ enum GrCloudShape : u32 {  // where particles start, around the emitter's way
 };
 struct GrCloudEmitterDef {
     GrCloudShape shape;
-    f32 period;             // seconds from one particle to the next
-    f32 extent[2];          // size of the shape; {0, 0}: a point
-    Coord3f velocity;       // of every particle at its start
-    f32 inherit[2];         // ... with so much of the emitter's own
-    f32 offsetSpeed[2];     // ... and so much of the offset
-    f32 randomVelocity[2];  // ... and so fast in any direction
+    f32 period;             // seconds between particles
+    f32 extent[2];          // size of the shape; {0, 0}: one point
+    Coord3f velocity;       // initial velocity of every particle, ...
+    f32 inherit[2];         // ... plus this fraction of the emitter's velocity
+    f32 offsetSpeed[2];     // ... plus the particle's offset times this factor
+    f32 randomVelocity[2];  // ... plus this speed in a random direction
     f32 mass[2];            // above 0
 };
 constexpr u32 GR_CLOUD_NO_EMITTER = ~0u;
-u32 GrCloudAddEmitter(HGrCloud cloud, const GrCloudEmitterDef & def);  // its index, or NO_EMITTER
-void GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter);          // the current model transform
+// Returns its index, or GR_CLOUD_NO_EMITTER.
+u32 GrCloudAddEmitter(HGrCloud cloud, const GrCloudEmitterDef & def);
+void GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter);  // sets it to the current model transform
 void GrCloudSetEmitterModel(HGrCloud cloud, u32 emitter, HGrModel model, u32 submodelCount,
                             const u32 * submodels);
 
-enum GrCloudObstacleType : u32 {  // what a plane does to a particle that comes from its free side
+// What happens to a particle that crosses the plane from its free side.
+enum GrCloudObstacleType : u32 {
     GR_CLOUD_OBSTACLE_BOUNCE,
     GR_CLOUD_OBSTACLE_SLIDE,
     GR_CLOUD_OBSTACLE_STICK,
@@ -64,16 +67,16 @@ enum GrCloudObstacleType : u32 {  // what a plane does to a particle that comes 
 struct GrCloudObstacle {
     GrPlane plane;  // the normal points to the free side
     GrCloudObstacleType type;
-    f32 friction;  // share of the velocity lost
+    f32 friction;  // fraction of the velocity lost
 };
 void GrCloudSetObstacles(HGrCloud cloud, u32 count, const GrCloudObstacle * obstacles);
 
-// Over the age in seconds, keys in the order of their times.
+// Keys over the age in seconds, in ascending order.
 void GrCloudSetColorRamp(HGrCloud cloud, u32 keyCount, const f32 * times, const u32 * colors);  // ARGB
 void GrCloudSetScaleRamp(HGrCloud cloud, u32 keyCount, const f32 * times, const f32 * scales);
-// The texture holds columns * rows pictures; `count` of them from `first` on are shown in turn.
+// The texture has columns * rows images. `count` of them, starting at `first`, are shown in sequence.
 void GrCloudSetFlipbook(HGrCloud cloud, u32 columns, u32 rows, u32 first, u32 count, f32 fps);
 
-// enable: one flag an emitter; those behind the end are idle. True while there are particles.
+// enable: one flag per emitter; emitters without a flag are off. Returns true while there are particles.
 bool GrCloudUpdate(HGrCloud cloud, f32 seconds, u32 enableCount, const u32 * enable);
-f32 GrCloudStop(HGrCloud cloud);  // no more particles; seconds until the last one is gone
+f32 GrCloudStop(HGrCloud cloud);  // stops all emitters; returns the seconds until the last particle vanishes

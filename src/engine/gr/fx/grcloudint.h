@@ -1,4 +1,4 @@
-// grcloudint.h - the cloud itself.
+// grcloudint.h - the cloud object. Internal to the renderer.
 #pragma once
 #include "engine/gr/fx/grcloud.h"
 #include "engine/gr/fx/greffect.h"
@@ -7,10 +7,10 @@
 #include "engine/services/range.h"
 #include <vector>
 
-struct GrCloudPoints;
+struct GrCloudMeshSampler;
 struct GrHermite;
 
-constexpr u32 GR_CLOUD_ROTATIONS = 16;  // ways in which a flat quad may lie
+constexpr u32 GR_CLOUD_ROTATIONS = 16;  // number of possible rotations of a flat quad
 
 struct GrCloudParticle {
     Coord3f position;  // in the space of the emitters
@@ -31,8 +31,8 @@ struct GrCloudEmitter {
     GrRange offsetSpeed;
     GrRange randomVelocity;
     GrRange mass;
-    Coord3f formerPosition = {};  // a frame ago
-    Coord3f formerVelocity = {};
+    Coord3f previousPosition = {};  // in the previous frame
+    Coord3f previousVelocity = {};
     GrMatrix transform = GR_MATRIX_IDENTITY;
     GrRef<GrModel> model;
     TArray<u32> submodels;
@@ -42,7 +42,7 @@ struct GrCloudFlipbook {
     u32 first = 0;
     u32 count = 0;
     f32 fps = 0;
-    TArray<Coord2f> corners;  // four a picture
+    TArray<Coord2f> corners;  // texture coordinates: four per image
 };
 
 class GrCloud final : public GrDynamicGeometry {
@@ -69,19 +69,19 @@ public:
 private:
     bool IsQuads() const { return m_flags & GR_CLOUD_QUAD_GEOMETRY; }
     f32 MaxLife() const { return m_lifetime.min + m_lifetime.span; }
-    u32 SetRampRate();  // gives the sample count
+    u32 UpdateRampRate();  // returns the number of samples
 
-    void Step(u32 first, f32 seconds, GrEffectBox * box);
-    bool Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
-                 Coord3f oldVelocity) const;
-    GrCloudParticle Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points, const GrHermite & way,
-                         f32 share, f32 seconds) const;
-    void Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
+    void SimulateParticles(u32 first, f32 seconds, GrEffectBox * box);
+    bool CollideWithObstacles(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
+                              Coord3f oldVelocity) const;
+    GrCloudParticle CreateParticle(const GrCloudEmitter & emitter, const GrCloudMeshSampler & sampler,
+                                   const GrHermite & path, f32 t, f32 seconds) const;
+    void EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
 
     void WriteQuads(const GrDynasetOutput & out, const u32 * order) const;
     void WriteTriangles(const GrDynasetOutput & out, const u32 * order) const;
-    u32 ColorOf(const GrCloudParticle & particle, u32 drawFlags) const;
-    f32 ScaleOf(const GrCloudParticle & particle) const;
+    u32 GetColor(const GrCloudParticle & particle, u32 drawFlags) const;
+    f32 GetScale(const GrCloudParticle & particle) const;
 
     Coord3f m_force;
     Coord3f m_acceleration;
@@ -90,9 +90,9 @@ private:
     u32 m_flags;
     f32 m_size;
     GrRef<GrCloud> m_rebirth;
-    f32 m_rampRate = 0;    // samples a second of age
+    f32 m_rampRate = 0;    // samples per second of age
     TArray<u32> m_colors;  // never empty
-    TArray<f32> m_scales;  // empty: all have m_size
+    TArray<f32> m_scales;  // empty: all particles have m_size
     TArray<GrCloudParticle> m_particles;
     GrCloudFlipbook m_flipbook;
 };

@@ -1,26 +1,26 @@
-// From particles to vertices, at the moment when the device draws them.
+// Writes the vertices of a cloud when the device draws it.
 #include "engine/gr/fx/grcloudint.h"
 #include "engine/gr/math/grsort.h"
 #include <bit>
 
 static constexpr u32 CORNERS = 4;
 static constexpr u32 QUARTER_TURN = GR_CLOUD_ROTATIONS / CORNERS;
-static constexpr u32 LAST_PICTURE = 1u << 24;  // of a flipbook: a float counts no farther
+static constexpr u32 MAX_FLIPBOOK_FRAMES = 1u << 24;  // floats cannot represent all larger integers
 
-// --- Colour and size over age -----------------------------------------------------------------------------
+// --- Colour and size over age ------------------------------------------------------------------------
 
-u32 GrCloud::SetRampRate() {
-    static constexpr f32 MOST_SAMPLES = 256;
-    const f32 count = GrEffectSampleCount(MaxLife(), MOST_SAMPLES);
+u32 GrCloud::UpdateRampRate() {
+    static constexpr f32 MAX_SAMPLES = 256;
+    const f32 count = GrEffectSampleCount(MaxLife(), MAX_SAMPLES);
     m_rampRate = (count - 1) / MaxLife();
     return static_cast<u32>(count);
 }
 
 void GrCloud::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
-    const bool isOneForAll = keyCount == 1 && m_scales.IsEmpty();
-    const u32 count = isOneForAll ? 1 : SetRampRate();
+    const bool isSingleColor = keyCount == 1 && m_scales.IsEmpty();
+    const u32 count = isSingleColor ? 1 : UpdateRampRate();
     m_colors.SetCount(count);
-    if (isOneForAll) m_rampRate = 0;
+    if (isSingleColor) m_rampRate = 0;
     if (count == 1)
         m_colors[0] = colors[0];
     else
@@ -31,8 +31,8 @@ void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) 
     m_scales.Clear();
     m_size = keyCount == 1 ? scales[0] : std::max(0.0f, *std::max_element(scales, scales + keyCount));
     if (keyCount == 1) return;
-    const u32 count = SetRampRate();
-    if (m_colors.Count() != count) {  // both go by one index
+    const u32 count = UpdateRampRate();
+    if (m_colors.Count() != count) {  // colours and scales are read by the same index
         const u32 color = m_colors[0];
         m_colors.SetCount(count);
         std::fill(m_colors.begin(), m_colors.end(), color);
@@ -62,25 +62,26 @@ void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) 
     }
 }
 
-u32 GrCloud::ColorOf(const GrCloudParticle & particle, u32 drawFlags) const {
-    return GrEffectColor(m_colors.Data()[GrEffectSample(particle.age * m_rampRate, m_colors.Count())],
+u32 GrCloud::GetColor(const GrCloudParticle & particle, u32 drawFlags) const {
+    return GrEffectColor(m_colors.Data()[GrEffectSampleIndex(particle.age * m_rampRate, m_colors.Count())],
                          drawFlags);
 }
 
-f32 GrCloud::ScaleOf(const GrCloudParticle & particle) const {
-    return m_scales.IsEmpty() ? m_size
-                              : m_scales.Data()[GrEffectSample(particle.age * m_rampRate, m_scales.Count())];
+f32 GrCloud::GetScale(const GrCloudParticle & particle) const {
+    return m_scales.IsEmpty()
+               ? m_size
+               : m_scales.Data()[GrEffectSampleIndex(particle.age * m_rampRate, m_scales.Count())];
 }
 
-// --- Vertices -------------------------------------------------------------------------------------------
+// --- Vertices ----------------------------------------------------------------------------------------
 
 struct GrParticleKey {
     u32 key;
     u32 index;
 };
 
-// Numbers the particles from the farthest to the nearest, or as they come.
-static const u32 * FindOrder(const TArray<GrCloudParticle> & particles, const GrDynasetOutput & out) {
+// Returns the particles' indices from the farthest to the nearest, or unsorted if the material needs no order.
+static const u32 * SortByDepth(const TArray<GrCloudParticle> & particles, const GrDynasetOutput & out) {
     static TArray<GrParticleKey> s_keys;
     static TArray<GrParticleKey> s_scratch;
     static TArray<u32> s_order;
@@ -90,16 +91,18 @@ static const u32 * FindOrder(const TArray<GrCloudParticle> & particles, const Gr
         for (u32 i = 0; i < count; ++i) s_order.Data()[i] = i;
         return s_order.Data();
     }
-    // The direction of growing depth, in the space of the particles
+    // The view direction in the space of the particles.
     const auto & world = out.groupMatrices->m;
-    const Coord3f depth = {out.view->m[2][0], out.view->m[2][1], out.view->m[2][2]};
-    const Coord3f along = {world[0][0] * depth.x + world[1][0] * depth.y + world[2][0] * depth.z,
-                           world[0][1] * depth.x + world[1][1] * depth.y + world[2][1] * depth.z,
-                           world[0][2] * depth.x + world[1][2] * depth.y + world[2][2] * depth.z};
+    const Coord3f viewAxis = {out.view->m[2][0], out.view->m[2][1], out.view->m[2][2]};
+    const Coord3f depthAxis = {world[0][0] * viewAxis.x + world[1][0] * viewAxis.y + world[2][0] * viewAxis.z,
+                               world[0][1] * viewAxis.x + world[1][1] * viewAxis.y + world[2][1] * viewAxis.z,
+                               world[0][2] * viewAxis.x + world[1][2] * viewAxis.y +
+                                   world[2][2] * viewAxis.z};
     s_keys.SetCount(count);
     for (u32 i = 0; i < count; ++i) {
-        // Bits that grow as the float falls: those of a positive one are turned, of a negative one kept.
-        const u32 bits = std::bit_cast<u32>(MathDot3(particles.Data()[i].position, along));
+        // Converts the float to an integer that sorts in descending order: inverts positive ones, keeps negative
+        // ones.
+        const u32 bits = std::bit_cast<u32>(MathDot3(particles.Data()[i].position, depthAxis));
         s_keys.Data()[i] = {bits >> 31 ? bits : ~(bits | 0x80000000), i};
     }
     GrSortByKey(s_keys.Data(), count, &s_scratch);
@@ -107,28 +110,28 @@ static const u32 * FindOrder(const TArray<GrCloudParticle> & particles, const Gr
     return s_order.Data();
 }
 
-static f32 WorldScale(const GrMatrix & world) {
+static f32 GetWorldScale(const GrMatrix & world) {
     const Coord3f row = {world.m[0][0], world.m[0][1], world.m[0][2]};
     return MathFastSqrt(MathLengthSq3(row));
 }
 
-// A circle of half the size in sixteen steps, from x towards -y.
-static constexpr Coord2f s_circle[GR_CLOUD_ROTATIONS] = {
+// A circle with radius 0.5, in 16 steps from x towards -y.
+static constexpr Coord2f s_circlePoints[GR_CLOUD_ROTATIONS] = {
     {0.5f, 0},      {0.46194f, -0.191342f},  {0.353553f, -0.353553f},  {0.191342f, -0.46194f},
     {-0.0f, -0.5f}, {-0.191342f, -0.46194f}, {-0.353553f, -0.353553f}, {-0.46194f, -0.191342f},
     {-0.5f, 0},     {-0.46194f, 0.191342f},  {-0.353553f, 0.353553f},  {-0.191342f, 0.46194f},
     {0, 0.5f},      {0.191342f, 0.46194f},   {0.353554f, 0.353553f},   {0.46194f, 0.191342f}};
 
 void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
-    static constexpr Coord2f whole[CORNERS] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    static constexpr u16 triangles[] = {0, 1, 3, 3, 1, 2};
+    static constexpr Coord2f FULL_TEXTURE[CORNERS] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    static constexpr u16 TRIANGLE_CORNERS[] = {0, 1, 3, 3, 1, 2};
     const GrMatrix & world = *out.groupMatrices;
-    const f32 size = WorldScale(world);
+    const f32 size = GetWorldScale(world);
     const f32 half = size / 2;
-    const Coord3f facing[CORNERS] = {GrMatrixUntransformVector(*out.view, {-half, half, 0}),
-                                     GrMatrixUntransformVector(*out.view, {half, half, 0}),
-                                     GrMatrixUntransformVector(*out.view, {half, -half, 0}),
-                                     GrMatrixUntransformVector(*out.view, {-half, -half, 0})};
+    const Coord3f facingCorners[CORNERS] = {GrMatrixUntransformVector(*out.view, {-half, half, 0}),
+                                            GrMatrixUntransformVector(*out.view, {half, half, 0}),
+                                            GrMatrixUntransformVector(*out.view, {half, -half, 0}),
+                                            GrMatrixUntransformVector(*out.view, {-half, -half, 0})};
     const bool isFlat = m_flags & GR_CLOUD_FLAT_QUADS;
 
     auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
@@ -136,28 +139,30 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
         const Coord3f center = GrMatrixTransformPoint(world, particle.position);
-        const u32 color = ColorOf(particle, out.drawFlags);
-        const f32 scale = ScaleOf(particle);
-        const Coord2f * texture = whole;
+        const u32 color = GetColor(particle, out.drawFlags);
+        const f32 scale = GetScale(particle);
+        const Coord2f * texCoords = FULL_TEXTURE;
         if (m_flipbook.count) {
-            const u32 shown = GrEffectSample(m_flipbook.fps * particle.age, LAST_PICTURE);
-            texture =
-                m_flipbook.corners.Data() + (u64{shown} + m_flipbook.first) % m_flipbook.count * CORNERS;
+            const u32 frame = GrEffectSampleIndex(m_flipbook.fps * particle.age, MAX_FLIPBOOK_FRAMES);
+            texCoords =
+                m_flipbook.corners.Data() + (u64{frame} + m_flipbook.first) % m_flipbook.count * CORNERS;
         }
         for (u32 corner = 0; corner < CORNERS; ++corner) {
-            const Coord2f & flat = s_circle[(particle.rotation + corner * QUARTER_TURN) % GR_CLOUD_ROTATIONS];
-            const Coord3f offset = isFlat ? Coord3f{flat.x * size, flat.y * size, 0} : facing[corner];
-            *vertex++ = {center + offset * scale, color, texture[corner]};
+            const Coord2f & circlePoint =
+                s_circlePoints[(particle.rotation + corner * QUARTER_TURN) % GR_CLOUD_ROTATIONS];
+            const Coord3f offset =
+                isFlat ? Coord3f{circlePoint.x * size, circlePoint.y * size, 0} : facingCorners[corner];
+            *vertex++ = {center + offset * scale, color, texCoords[corner]};
         }
-        for (const u16 triangle : triangles) *index++ = static_cast<u16>(i * CORNERS + triangle);
+        for (const u16 corner : TRIANGLE_CORNERS) *index++ = static_cast<u16>(i * CORNERS + corner);
     }
 }
 
 void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) const {
-    // The triangle holds the whole texture in its middle.
-    static constexpr Coord2f texture[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
+    // The triangle contains the complete texture in its middle.
+    static constexpr Coord2f texCoords[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
     const GrMatrix & world = *out.groupMatrices;
-    const f32 size = WorldScale(world);
+    const f32 size = GetWorldScale(world);
     const Coord3f corners[] = {GrMatrixUntransformVector(*out.view, {0, 1.5f * size, 0}),
                                GrMatrixUntransformVector(*out.view, {size, -0.5f * size, 0}),
                                GrMatrixUntransformVector(*out.view, {-size, -0.5f * size, 0})};
@@ -165,10 +170,10 @@ void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) con
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
         const Coord3f center = GrMatrixTransformPoint(world, particle.position);
-        const u32 color = ColorOf(particle, out.drawFlags);
-        const f32 scale = ScaleOf(particle);
+        const u32 color = GetColor(particle, out.drawFlags);
+        const f32 scale = GetScale(particle);
         for (u32 corner = 0; corner < 3; ++corner)
-            *vertex++ = {center + corners[corner] * scale, color, texture[corner]};
+            *vertex++ = {center + corners[corner] * scale, color, texCoords[corner]};
     }
 }
 
@@ -176,7 +181,7 @@ bool GrCloud::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->fvf == GrEffectVertex::FVF) || !VERIFY(out->vertexCount == GetVertexCount()) ||
         !VERIFY(out->indexCount == GetIndexCount()))
         return false;
-    const u32 * order = FindOrder(m_particles, *out);
+    const u32 * order = SortByDepth(m_particles, *out);
     if (IsQuads())
         WriteQuads(*out, order);
     else

@@ -1,4 +1,4 @@
-// greffect.h - what clouds, lightning and streaks share: one kind of vertex, ramps over age, and boxes.
+// greffect.h - shared by clouds, lightning and streaks: vertices, ramps over age, bounding boxes.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/grtypes.h"
@@ -20,16 +20,16 @@ inline u32 GrEffectColor(u32 color, u32 drawFlags) {
     return drawFlags & GR_MATERIAL_HALF_COLOR ? color >> 1 & 0x7F7F7F7F : color;
 }
 
-// The nearest sample at `at`, which may be anything; the last one beyond the end.
-inline u32 GrEffectSample(f32 at, u32 count) {
+// Rounds to the nearest sample, and clamps it to the valid range. `at` may be any number, also NaN.
+inline u32 GrEffectSampleIndex(f32 at, u32 count) {
     const f32 nearest = __builtin_rintf(at);
     return nearest < static_cast<f32>(count) ? static_cast<u32>(nearest > 0 ? nearest : 0) : count - 1;
 }
 
-// After a long frame, what would be gone already is not born at all: gives the time that is left to catch up
-// on. Whole periods are skipped, exactly however long the frame was, and never one whose birth would still live.
-inline f32 GrEffectSkipUnborn(f32 owed, f32 life, f32 period) {
-    return owed > life ? life + std::fmod(owed - life, period) : owed;
+// Called before particles are emitted. After a long frame it reduces the accumulated time by those particles that
+// would have expired already. Only subtracts multiples of the period, so that the rhythm remains exact.
+inline f32 GrEffectSkipExpired(f32 accumulator, f32 life, f32 period) {
+    return accumulator > life ? life + std::fmod(accumulator - life, period) : accumulator;
 }
 
 struct GrEffectBox {
@@ -45,25 +45,28 @@ struct GrEffectBox {
     bool IsEmpty() const { return min.x > max.x; }
 };
 
-// --- Ramps: keys over age, sampled once when they are set -----------------------------------------------
+// --- Ramps: keys over age, sampled once when they are set --------------------------------------------
 
-inline f32 GrEffectSampleCount(f32 longestLife, f32 most) {  // sixty a second; the life may be anything
+// 60 per second. maxLife may be any number.
+inline f32 GrEffectSampleCount(f32 maxLife, f32 maxSamples) {
     static constexpr f32 SAMPLES_PER_SECOND = 60;
-    return std::max(1.0f, std::min(most, __builtin_floorf(longestLife * SAMPLES_PER_SECOND) + 1));
+    return std::max(1.0f, std::min(maxSamples, __builtin_floorf(maxLife * SAMPLES_PER_SECOND) + 1));
 }
 
-inline f32 GrEffectMix(f32 a, f32 b, f32 share) { return a * (1 - share) + b * share; }
-inline u32 GrEffectMix(u32 a, u32 b, f32 share) {  // each byte of a colour
-    u32 mixed = 0;
+inline f32 GrEffectLerp(f32 a, f32 b, f32 t) { return a * (1 - t) + b * t; }
+// Interpolates each byte of a colour.
+inline u32 GrEffectLerp(u32 a, u32 b, f32 t) {
+    u32 result = 0;
     for (u32 shift = 0; shift < 32; shift += 8) {
         const f32 channel =
-            GrEffectMix(static_cast<f32>(a >> shift & 0xFF), static_cast<f32>(b >> shift & 0xFF), share);
-        mixed |= static_cast<u32>(channel) << shift;
+            GrEffectLerp(static_cast<f32>(a >> shift & 0xFF), static_cast<f32>(b >> shift & 0xFF), t);
+        result |= static_cast<u32>(channel) << shift;
     }
-    return mixed;
+    return result;
 }
 
-// Keys in the order of their times; before the first and behind the last their values hold.
+// Samples a ramp at regular intervals. Keys must be sorted by time. Before the first and after the last key, their
+// values apply.
 template <class T>
 void GrEffectSampleKeys(u32 keyCount, const f32 * times, const T * values, f32 samplesPerSecond,
                         TArray<T> * samples) {
@@ -75,8 +78,8 @@ void GrEffectSampleKeys(u32 keyCount, const f32 * times, const T * values, f32 s
         if (!next || next == keyCount) {
             sample = values[next ? keyCount - 1 : 0];
         } else {
-            const f32 share = (time - times[next - 1]) / (times[next] - times[next - 1]);
-            sample = GrEffectMix(values[next - 1], values[next], share > 0 ? std::min(share, 1.0f) : 0);
+            const f32 t = (time - times[next - 1]) / (times[next] - times[next - 1]);
+            sample = GrEffectLerp(values[next - 1], values[next], t > 0 ? std::min(t, 1.0f) : 0);
         }
         time += step;
     }

@@ -1,34 +1,34 @@
-// grlightning.h - electric bolts between points.
+// grlightning.h - lightning bolts between points.
 //
-// Each source fires bolts at a steady rate towards a random one of the targets that it may reach. A bolt is a
-// ribbon that faces the eye, broken into segments that zigzag; all take new shapes together, some times a
-// second. Ends of living bolts follow when their source or target is moved. The effect stands as geometry in
-// a model, whose material gives the texture.
+// Each source fires bolts at a constant rate at random targets from its target mask. A bolt is a zigzag ribbon that
+// faces the camera. All bolts change their shape together, strikeRate times per second. If a source or target moves,
+// the ends of its existing bolts follow. The effect is used as geometry of a model, whose material has the texture.
 //
-// One thread, the one that draws. Ranges are {least, most}.
+// Only for the rendering thread. Ranges are {min, max}.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_LIGHTNING_RANDOM_PHASE = 0x1;  // each bolt shows another piece of the texture
+constexpr u32 GR_LIGHTNING_RANDOM_PHASE = 0x1;  // each bolt starts at a random texture offset
 constexpr u32 GR_LIGHTNING_MAX_TARGETS = 32;
 constexpr u32 GR_LIGHTNING_NO_ENDPOINT = ~0u;
 
 struct GrLightningDef {
-    u32 transform;   // of the model, which places the effect
-    f32 life[2];     // seconds of a bolt
-    f32 strikeRate;  // new shapes a second; 0: never
+    u32 transform;   // index of the model's transform for the effect
+    f32 life[2];     // lifetime of a bolt in seconds
+    f32 strikeRate;  // shape changes per second; 0: none
     u32 numSegments;
-    f32 scrollRate;     // textures a second; 0: none
-    f32 textureLength;  // world units along the bolt
+    f32 scrollRate;     // textures per second; 0: none
+    f32 textureLength;  // length of a texture along the bolt, in world units
     f32 halfWidth;
-    f32 amplitude;  // of the zigzag, as a share of the bolt's length
+    f32 amplitude;  // of the zigzag, as a fraction of the bolt's length
     u32 flags;
 };
 
-enum GrLightningShape : u32 {    // how the end of a bolt strays from its source or target
-    GR_LIGHTNING_EP_RING,        // on a level ring
-    GR_LIGHTNING_EP_HEMISPHERE,  // on the side of the other end
+// Random offset of a bolt's end from its source or target.
+enum GrLightningShape : u32 {
+    GR_LIGHTNING_EP_RING,        // on a horizontal ring
+    GR_LIGHTNING_EP_HEMISPHERE,  // towards the other end
     GR_LIGHTNING_EP_BALL,
     GR_LIGHTNING_EP_SHAPES,
 };
@@ -38,17 +38,17 @@ struct GrLightningEndpoint {
     Coord3f position;
 };
 
-HGrLightning GrLightningCreate(const GrLightningDef & def);  // null with no segments or far too many
-// period: seconds from bolt to bolt. targetMask: bit n for target n. Both give the new one's index,
-// or NO_ENDPOINT for a shape that is none and for a target too many.
-u32 GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & place, f32 period,
+HGrLightning GrLightningCreate(const GrLightningDef & def);  // null if numSegments is invalid
+// period: seconds between bolts. targetMask: bit n for target n. Both return the new index, or
+// GR_LIGHTNING_NO_ENDPOINT if the shape is invalid or there are too many targets.
+u32 GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & endpoint, f32 period,
                          u32 targetMask);
-u32 GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & place);
-void GrLightningSetSource(HGrLightning lightning, u32 index, const GrLightningEndpoint & place, f32 period,
+u32 GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & endpoint);
+void GrLightningSetSource(HGrLightning lightning, u32 index, const GrLightningEndpoint & endpoint, f32 period,
                           u32 targetMask);
-void GrLightningSetTarget(HGrLightning lightning, u32 index, const GrLightningEndpoint & place);
-// ARGB over age.
+void GrLightningSetTarget(HGrLightning lightning, u32 index, const GrLightningEndpoint & endpoint);
+// ARGB colours over the age of a bolt.
 void GrLightningSetColorRamp(HGrLightning lightning, u32 keyCount, const f32 * times, const u32 * colors);
 
-// The masks say which sources fire and which targets may be hit. True while there are bolts.
+// sourceMask: sources that may fire; targetMask: targets that may be hit. Returns true while there are bolts.
 bool GrLightningUpdate(HGrLightning lightning, f32 seconds, u32 sourceMask, u32 targetMask);

@@ -5,9 +5,10 @@
 #include <cmath>
 #include <vector>
 
-struct GrStreakDrop {  // a cross-section that was left behind
+// A copy of the cross-section that the trail has left behind.
+struct GrStreakSection {
     GrStreakEnds ends;
-    f32 fade;  // 1 at its birth
+    f32 opacity;  // 1 when it is created
     f32 time;
 
     void Move(f32 step) {
@@ -20,79 +21,84 @@ class GrStreakEmitter {
 public:
     GrStreakEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags, u32 capacity)
         : m_lifeTime(lifeTime), m_period(period), m_textureScale(textureScale), m_flags(flags) {
-        m_drops.SetCountZero(capacity);
+        m_sections.SetCountZero(capacity);
     }
 
     void Update(f32 seconds, const GrStreakEnds & ends);
     u32 Count() const { return m_count; }
-    u32 Capacity() const { return m_drops.Count(); }
+    u32 Capacity() const { return m_sections.Count(); }
     void Write(u32 drawFlags, GrEffectVertex * vertices) const;
 
     u32 color = 0xFFFFFFFF;
     GrEffectBox box;
 
 private:
-    GrStreakDrop & Drop(u32 index) { return m_drops.Data()[(m_start + index) % m_drops.Count()]; }
-    const GrStreakDrop & Drop(u32 index) const { return m_drops.Data()[(m_start + index) % m_drops.Count()]; }
-    void AgeDrops(f32 step);
+    GrStreakSection & GetSection(u32 index) {
+        return m_sections.Data()[(m_start + index) % m_sections.Count()];
+    }
+    const GrStreakSection & GetSection(u32 index) const {
+        return m_sections.Data()[(m_start + index) % m_sections.Count()];
+    }
+    void AgeSections(f32 step);
 
     f32 m_lifeTime;
     f32 m_period;
     f32 m_textureScale;
     u32 m_flags;
-    f32 m_accumulator = 0;  // since the last regular drop
-    f32 m_time = 0;         // of that drop
-    bool m_isFresh = true;
-    GrStreakEnds m_previous[2] = {};  // as given one and two updates ago
-    TArray<GrStreakDrop> m_drops;     // a ring, oldest first from m_start
+    f32 m_accumulator = 0;  // time or distance since the last regular section
+    f32 m_lastSectionTime = 0;
+    bool m_isFirstUpdate = true;
+    GrStreakEnds m_previous[2] = {};     // the ends one and two updates ago
+    TArray<GrStreakSection> m_sections;  // ring buffer; the oldest one is at m_start
     u32 m_start = 0;
     u32 m_count = 0;
 };
 
-// A smooth way from the middle point to the last one, leaving it as if it came from the first.
-static Coord3f Curve(f32 t, const Coord3f & p0, const Coord3f & p1, const Coord3f & p2) {
+// A smooth curve from p1 to p2. Its direction at p1 is as if it came from p0.
+static Coord3f EvaluateCurve(f32 t, const Coord3f & p0, const Coord3f & p1, const Coord3f & p2) {
     const f32 h = 0.75f * t * t - 0.25f * t * t * t;
     const f32 g = 0.5f * t;
     return p0 * (h - g) + p1 * (1 - 2 * h) + p2 * (h + g);
 }
 
-// A drop goes when the one behind it has faded: the last piece of the strip vanishes with its younger end.
-void GrStreakEmitter::AgeDrops(f32 step) {
-    const f32 faded = step / m_lifeTime;
-    while (m_count > 1 && !(Drop(1).fade > faded)) {
-        m_start = (m_start + 1) % m_drops.Count();
+// A section is removed when the next younger one has faded: the last piece of the strip vanishes with its younger
+// end.
+void GrStreakEmitter::AgeSections(f32 step) {
+    const f32 opacityLoss = step / m_lifeTime;
+    while (m_count > 1 && !(GetSection(1).opacity > opacityLoss)) {
+        m_start = (m_start + 1) % m_sections.Count();
         --m_count;
     }
     for (u32 i = 0; i < m_count; ++i) {
-        GrStreakDrop & drop = Drop(i);
-        drop.fade = std::max(0.0f, drop.fade - faded);
-        drop.Move(step);
-        box.Add(drop.ends.a);
-        box.Add(drop.ends.b);
+        GrStreakSection & section = GetSection(i);
+        section.opacity = std::max(0.0f, section.opacity - opacityLoss);
+        section.Move(step);
+        box.Add(section.ends.a);
+        box.Add(section.ends.b);
     }
 }
 
 void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box = {};
-    if (std::exchange(m_isFresh, false)) m_previous[0] = m_previous[1] = ends;
-    if (m_count > 1) --m_count;  // the head, which this update places anew
+    if (std::exchange(m_isFirstUpdate, false)) m_previous[0] = m_previous[1] = ends;
+    if (m_count > 1) --m_count;  // remove the head, which is added again below
     const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_previous[0].a))
                                                      : std::max(0.0f, seconds);
-    AgeDrops(step);
+    AgeSections(step);
 
-    m_accumulator = GrEffectSkipUnborn(m_accumulator + step, m_lifeTime, m_period);
-    while (m_accumulator >= m_period && m_count + 1 < m_drops.Count()) {
-        m_time += m_period;
+    m_accumulator = GrEffectSkipExpired(m_accumulator + step, m_lifeTime, m_period);
+    while (m_accumulator >= m_period && m_count + 1 < m_sections.Count()) {
+        m_lastSectionTime += m_period;
         m_accumulator -= m_period;
-        const f32 share = (step - m_accumulator) / step;
-        GrStreakDrop & drop = Drop(m_count++);
-        drop = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_time};
-        drop.ends.a = Curve(share, m_previous[1].a, m_previous[0].a, ends.a);
-        drop.ends.b = Curve(share, m_previous[1].b, m_previous[0].b, ends.b);
-        drop.Move(m_accumulator);
+        const f32 t = (step - m_accumulator) / step;
+        GrStreakSection & section = GetSection(m_count++);
+        section = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_lastSectionTime};
+        section.ends.a = EvaluateCurve(t, m_previous[1].a, m_previous[0].a, ends.a);
+        section.ends.b = EvaluateCurve(t, m_previous[1].b, m_previous[0].b, ends.b);
+        section.Move(m_accumulator);
     }
     m_previous[1] = std::exchange(m_previous[0], ends);
-    Drop(m_count++) = {ends, 1, m_time + m_accumulator};
+    GetSection(m_count++) = {ends, 1, m_lastSectionTime + m_accumulator};
     box.Add(ends.a);
     box.Add(ends.b);
 }
@@ -102,12 +108,13 @@ void GrStreakEmitter::Write(u32 drawFlags, GrEffectVertex * vertex) const {
     const bool isFixed = m_flags & GR_STREAK_TEXTURE_FIXED;
     const f32 alpha = static_cast<f32>(color >> 24);
     for (u32 i = 0; i < m_count; ++i) {
-        const GrStreakDrop & drop = Drop(i);
-        const u32 shown = m_flags & GR_STREAK_OPAQUE ? 255 : static_cast<u32>(drop.fade * alpha);
-        const u32 mixed = GrEffectColor((color & 0xFFFFFF) | shown << 24, drawFlags);
-        const f32 u = isFixed ? drop.time * scale : (drop.time - (m_time + m_accumulator)) * scale + 1;
-        *vertex++ = {drop.ends.a, mixed, {u, 0}};
-        *vertex++ = {drop.ends.b, mixed, {u, 1}};
+        const GrStreakSection & section = GetSection(i);
+        const u32 visibleAlpha = m_flags & GR_STREAK_OPAQUE ? 255 : static_cast<u32>(section.opacity * alpha);
+        const u32 vertexColor = GrEffectColor((color & 0xFFFFFF) | visibleAlpha << 24, drawFlags);
+        const f32 u =
+            isFixed ? section.time * scale : (section.time - (m_lastSectionTime + m_accumulator)) * scale + 1;
+        *vertex++ = {section.ends.a, vertexColor, {u, 0}};
+        *vertex++ = {section.ends.b, vertexColor, {u, 1}};
     }
 }
 
@@ -117,14 +124,15 @@ public:
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
     u32 GetVertexCount() const override {
-        u32 drops = 0;
-        for (const GrStreakEmitter & emitter : emitters) drops += emitter.Count();
-        return drops * 2;
+        u32 sections = 0;
+        for (const GrStreakEmitter & emitter : emitters) sections += emitter.Count();
+        return sections * 2;
     }
     u32 GetIndexCount() const override {
-        u32 pieces = 0;
-        for (const GrStreakEmitter & emitter : emitters) pieces += emitter.Count() ? emitter.Count() - 1 : 0;
-        return pieces * 6;
+        u32 pieceCount = 0;
+        for (const GrStreakEmitter & emitter : emitters)
+            pieceCount += emitter.Count() ? emitter.Count() - 1 : 0;
+        return pieceCount * 6;
     }
     bool OutputVertices(GrDynasetOutput * out) override;
     u32 AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags);
@@ -133,11 +141,11 @@ public:
 };
 
 u32 GrStreak::AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags) {
-    static constexpr f32 SPARE = 3;  // the head, one that fades, and a rounded one
-    const f32 capacity = std::ceil(lifeTime / period) + SPARE;
-    f32 drops = capacity;
-    for (const GrStreakEmitter & emitter : emitters) drops += static_cast<f32>(emitter.Capacity());
-    if (!VERIFY(drops * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
+    static constexpr f32 SPARE_SECTIONS = 3;  // the head, a fading section, and one for rounding
+    const f32 capacity = std::ceil(lifeTime / period) + SPARE_SECTIONS;
+    f32 sections = capacity;
+    for (const GrStreakEmitter & emitter : emitters) sections += static_cast<f32>(emitter.Capacity());
+    if (!VERIFY(sections * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
     emitters.emplace_back(lifeTime, period, textureScale, flags, static_cast<u32>(capacity));
     return static_cast<u32>(emitters.size() - 1);
 }
@@ -160,7 +168,7 @@ bool GrStreak::OutputVertices(GrDynasetOutput * out) {
     return true;
 }
 
-// --- For everybody --------------------------------------------------------------------------------------
+// --- Interface ---------------------------------------------------------------------------------------
 
 static GrStreak * StreakFromHandle(HGrStreak handle) {
     return static_cast<GrStreak *>(GrIdDeref<GrDynamicGeometry>(handle));
@@ -177,30 +185,30 @@ u32 GrStreakAddEmitter(HGrStreak handle, f32 lifeTime, f32 period, f32 textureSc
     return streak->AddEmitter(lifeTime, period, textureScale, flags);
 }
 
-static GrStreakEmitter * EmitterOf(HGrStreak handle, u32 index) {
+static GrStreakEmitter * GetEmitter(HGrStreak handle, u32 index) {
     GrStreak * streak = StreakFromHandle(handle);
     return streak && VERIFY(index < streak->emitters.size()) ? &streak->emitters[index] : nullptr;
 }
 
 void GrStreakUpdateEmitter(HGrStreak handle, u32 index, f32 seconds, const GrStreakEnds & ends) {
-    if (GrStreakEmitter * emitter = EmitterOf(handle, index)) emitter->Update(seconds, ends);
+    if (GrStreakEmitter * emitter = GetEmitter(handle, index)) emitter->Update(seconds, ends);
 }
 
 void GrStreakSetEmitterColor(HGrStreak handle, u32 index, u32 color) {
-    if (GrStreakEmitter * emitter = EmitterOf(handle, index)) emitter->color = color;
+    if (GrStreakEmitter * emitter = GetEmitter(handle, index)) emitter->color = color;
 }
 
 void GrStreakUpdateBounds(HGrStreak handle) {
     GrStreak * streak = StreakFromHandle(handle);
     if (!streak) return;
-    GrEffectBox all;
+    GrEffectBox totalBox;
     for (const GrStreakEmitter & emitter : streak->emitters) {
         if (emitter.box.IsEmpty()) continue;
-        all.Add(emitter.box.min);
-        all.Add(emitter.box.max);
+        totalBox.Add(emitter.box.min);
+        totalBox.Add(emitter.box.max);
     }
-    if (all.IsEmpty())
+    if (totalBox.IsEmpty())
         streak->ClearBound();
     else
-        streak->SetBound(all.min, all.max);
+        streak->SetBound(totalBox.min, totalBox.max);
 }

@@ -1,18 +1,20 @@
-// grstreak.h - ribbons that trail behind what moves: a swung blade, a missile's tail.
+// grstreak.h - ribbons behind moving objects: swung blades, missiles.
 //
-// A streak holds trails. Each frame a trail is told where the two ends of its cross-section are and how they
-// move. It leaves copies of the cross-section behind at even steps of time or of way, on a smooth path
-// between the frames; they drift, fade and vanish, and are joined to a strip along which the texture runs.
-// The streak stands as geometry in a model, whose material gives the texture.
+// A streak consists of trails. Each frame, the caller sets the two ends of a trail's cross-section, and their
+// velocities. The trail leaves copies of the cross-section at regular intervals of time or distance, on a smooth path
+// between frames. They drift, fade and vanish, and form a textured strip. The streak is used as geometry of a model,
+// whose material has the texture.
 //
-// One thread, the one that draws.
+// Only for the rendering thread.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_STREAK_OPAQUE = 0x1;         // does not fade
-constexpr u32 GR_STREAK_TEXTURE_FIXED = 0x2;  // the texture stays where it was left, else it follows the head
-constexpr u32 GR_STREAK_BY_DISTANCE = 0x4;    // times below are ways of the first end, in world units
+constexpr u32 GR_STREAK_OPAQUE = 0x1;  // does not fade
+// The texture is fixed to the trail; otherwise it moves with the head.
+constexpr u32 GR_STREAK_TEXTURE_FIXED = 0x2;
+// lifeTime and period are distances of the first end, in world units.
+constexpr u32 GR_STREAK_BY_DISTANCE = 0x4;
 
 constexpr u32 GR_STREAK_NO_EMITTER = ~0u;
 
@@ -23,9 +25,10 @@ struct GrStreakEnds {
     Coord3f velocityB;
 };
 
-HGrStreak GrStreakCreate(u32 transform);  // of the model, which places the streak
-// period: from one copy to the next. The new trail's index, or NO_EMITTER when it would hold far too many.
+HGrStreak GrStreakCreate(u32 transform);  // transform: index of the model's transform for the streak
+// period: interval between copies. Returns the new trail's index, or GR_STREAK_NO_EMITTER if it would have too many
+// vertices.
 u32 GrStreakAddEmitter(HGrStreak streak, f32 lifeTime, f32 period, f32 textureScale, u32 flags);
 void GrStreakUpdateEmitter(HGrStreak streak, u32 emitter, f32 seconds, const GrStreakEnds & ends);
 void GrStreakSetEmitterColor(HGrStreak streak, u32 emitter, u32 color);  // ARGB
-void GrStreakUpdateBounds(HGrStreak streak);                             // when all trails are updated
+void GrStreakUpdateBounds(HGrStreak streak);                             // call after all trails were updated

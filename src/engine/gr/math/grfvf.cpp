@@ -11,7 +11,7 @@ static constexpr u32 TEXCOORD_BYTES = 8;
 static constexpr u32 GROUP_OFFSET = VECTOR3_BYTES;  // the group index follows the position
 static constexpr GrFvf TANGENT_SPACE = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
 
-// --- matrices -----------------------------------------------------------------------------------------
+// --- matrices ----------------------------------------------------------------------------------------
 
 // The matrix of the current vertex group, stored by columns, so that one multiplication yields all three coordinates.
 // Adds in the same order as GrMatrixTransformPoint, so the results are identical to the bit.
@@ -55,7 +55,7 @@ static void StoreVector(u8 * at, __m128 v) {
     MemStore(at + 8, _mm_extract_epi32(bits, 2));
 }
 
-// --- packed vectors -----------------------------------------------------------------------------------
+// --- packed vectors ----------------------------------------------------------------------------------
 
 // Packs each component into a byte: maps -1..1 to 1..2, and takes the top eight bits of the mantissa.
 static u32 PackVector(__m128 v) {
@@ -72,7 +72,7 @@ static constexpr bool PacksTangentFrame(GrFvf destFvf, GrFvf sourceFvf) {
     return destFvf & ~sourceFvf & GR_FVF_TANGENT_FRAME && (sourceFvf & TANGENT_SPACE) == TANGENT_SPACE;
 }
 
-// --- conversion ---------------------------------------------------------------------------------------
+// --- conversion --------------------------------------------------------------------------------------
 
 // One loop for all formats. If the formats are compile-time constants, all conditions are resolved at compile time.
 template <bool IS_LAST, class Dest, class Source, class Transform>
@@ -211,7 +211,7 @@ void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf s
     ConvertFvf(dest, 0, destFvf, source, sourceFvf, count, matrices, false);
 }
 
-// --- helpers -------------------------------------------------------------------------------------------
+// --- helpers -----------------------------------------------------------------------------------------
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount) {
     return GR_FVF_POSITION | GR_FVF_TEXCOORDS(texSets) | (hasNormals ? GR_FVF_NORMAL : 0) |

@@ -11,7 +11,7 @@
 static constexpr u32 WORD_BYTES = 4;
 static constexpr u32 LAST_ATTRIBUTE = 0x8000;  // highest bit of a GrFvf that stands for an attribute
 
-// --- copying by attribute -------------------------------------------------------------------------------------
+// --- copying by attribute ----------------------------------------------------------------------------
 
 template <u32 BYTES>
 static void CopyAttribute(u8 * dest, u32 destStride, const u8 * source, u32 sourceStride, u32 count) {
@@ -35,7 +35,7 @@ static void CopyAttributes(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf so
     }
 }
 
-// --- copying with AVX2 -----------------------------------------------------------------------------------------
+// --- copying with AVX2 -------------------------------------------------------------------------------
 
 namespace {
 

@@ -44,7 +44,7 @@ static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
     return model;
 }
 
-// --- box ----------------------------------------------------------------------------------------------
+// --- box ---------------------------------------------------------------------------------------------
 
 struct BoxCorner {  // 0: the least, 1: the greatest, 2: the middle
     u8 x, y, z;
@@ -98,7 +98,7 @@ HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
     return shape.Make();
 }
 
-// --- round shapes -------------------------------------------------------------------------------------
+// --- round shapes ------------------------------------------------------------------------------------
 
 HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material) {
     if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
@@ -156,7 +156,7 @@ HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32
     return MakeModel(GrBuildCylinderGeoset(center, radius, z0, z1, segments), material);
 }
 
-// --- rectangle ----------------------------------------------------------------------------------------
+// --- rectangle ---------------------------------------------------------------------------------------
 
 HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
     const bool covers = uv == GR_BUILD_UV_COVER;
@@ -176,7 +176,7 @@ HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial mater
     return MakeModel(GrBuildQuadGeoset(rect, z, uv), material);
 }
 
-// --- plain colours ------------------------------------------------------------------------------------
+// --- plain colours -----------------------------------------------------------------------------------
 
 static constexpr Coord2u SOLID_DIMS = {4, 4};
 static constexpr u32 SOLID_LEVELS = 3;

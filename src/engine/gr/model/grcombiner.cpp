@@ -19,7 +19,7 @@ GrCombiner::GrCombiner(const GrCombiner & other)
     Copy(&m_parts, other.m_parts);
 }
 
-// --- Layout ---------------------------------------------------------------------------------------
+// --- Layout ------------------------------------------------------------------------------------------
 
 void GrCombiner::Begin() {
     m_groups.Clear();
@@ -59,7 +59,7 @@ void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
     m_changesItself = true;
 }
 
-// --- Transforms -----------------------------------------------------------------------------------
+// --- Transforms --------------------------------------------------------------------------------------
 
 // What is no number, or far outside any map, would spread to bounds and to the order of drawing.
 static constexpr f32 FARTHEST = 1000000;
@@ -146,7 +146,7 @@ void GrCombiner::GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const {
     }
 }
 
-// --- Bounds ---------------------------------------------------------------------------------------
+// --- Bounds ------------------------------------------------------------------------------------------
 
 static f32 LengthSq(__m128 row) {  // without the translation
     const __m128 squares = _mm_mul_ps(row, row);

@@ -7,7 +7,7 @@
 static constexpr u32 INDEX_CHUNK = 128;
 static constexpr f32 FARTHEST = 1e6f;  // a box that reaches beyond is no bound
 
-// --- what all have in common --------------------------------------------------------------------------
+// --- what all have in common -------------------------------------------------------------------------
 
 GrDynamicGeometry::GrDynamicGeometry(u32 transform) : GrDynamicGeometry(1, nullptr, 1, &transform) {}
 
@@ -24,7 +24,7 @@ void GrDynamicGeometry::SetBound(const Coord3f & min, const Coord3f & max) {
     m_bound = isHuge ? GrBound{} : GrBoundFromBox(min, max);
 }
 
-// --- vertex sets --------------------------------------------------------------------------------------
+// --- vertex sets -------------------------------------------------------------------------------------
 
 GrDynaset::GrDynaset(GrFvf fvf, u32 transform) : GrDynamicGeometry(transform), m_fvf(fvf) {
     m_indices.SetChunk(INDEX_CHUNK);
@@ -75,7 +75,7 @@ bool GrDynaset::OutputVertices(GrDynasetOutput * out) {
     return true;
 }
 
-// --- handles ------------------------------------------------------------------------------------------
+// --- handles -----------------------------------------------------------------------------------------
 
 HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform) {
     VERIFY(PropIsInteractive());
@@ -104,7 +104,7 @@ void GrDynasetSetIndices(HGrDynaset handle, u32 indexCount, const u16 * indices)
     if (GrDynaset * set = SetOf(handle)) set->SetIndices(indexCount, indices);
 }
 
-// --- for the device back end --------------------------------------------------------------------------
+// --- for the device back end -------------------------------------------------------------------------
 
 static GrDynamicGeometry * GeometryOf(u32 id) { return GrIdDerefId<GrDynamicGeometry>(id); }
 

@@ -8,7 +8,7 @@
 static constexpr u32 GROUP_OFFSET = 12;
 static constexpr u32 GROUPS_MAX = 256;  // vertices name them with a byte
 
-// --- groups -------------------------------------------------------------------------------------------
+// --- groups ------------------------------------------------------------------------------------------
 
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
     u64 used = groupCount;
@@ -53,7 +53,7 @@ static bool CountGroups(GrGeosetData * data, u32 groupCount) {
     return true;
 }
 
-// --- building -----------------------------------------------------------------------------------------
+// --- building ----------------------------------------------------------------------------------------
 
 // A block that was handed over is taken also when the set is refused, so that it is freed. False: it is too small.
 template <class T>
@@ -115,7 +115,7 @@ HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
     return geoset ? GrGeosetMakeHandle(geoset) : nullptr;
 }
 
-// --- other triangles ----------------------------------------------------------------------------------
+// --- other triangles ---------------------------------------------------------------------------------
 
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 flags) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
@@ -175,7 +175,7 @@ void GrGeosetSetIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u
         geoset->SetIndices(indexCount, indices, vertexCount, flags);
 }
 
-// --- for models ---------------------------------------------------------------------------------------
+// --- for models --------------------------------------------------------------------------------------
 
 void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
     const u8 * vertices = m_data.vertices.Data();
@@ -204,7 +204,7 @@ void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32
     for (u32 i = 0; i < m_data.vertexTotal; ++i, at += stride) MemStore(at, uv);
 }
 
-// --- for the device back end --------------------------------------------------------------------------
+// --- for the device back end -------------------------------------------------------------------------
 
 bool DdiGeosetGetIndices(u32 id, u32 * indexCount, const u16 ** indices, u32 * vertexCount) {
     const GrGeoset * geoset = GrIdDerefId<GrGeoset>(id);

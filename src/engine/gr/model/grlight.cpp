@@ -78,7 +78,7 @@ public:
 static GrLightZone * s_default;  // stays once it is there
 static GrLightZone * s_current;
 
-// --- Slots ----------------------------------------------------------------------------------------
+// --- Slots -------------------------------------------------------------------------------------------
 
 struct GrLightSlot {
     GrLight * owner = nullptr;
@@ -131,7 +131,7 @@ static u32 TakeSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
     return 1u << light->slot;
 }
 
-// --- Gathering ------------------------------------------------------------------------------------
+// --- Gathering ---------------------------------------------------------------------------------------
 
 struct GrLightReceiver {  // what is to be lit
     explicit GrLightReceiver(const GrBound & itsBound) : bound(itsBound) {
@@ -184,7 +184,7 @@ bool GrLightGather(GrDevice * device, GrLightZone * shared, GrLightZone * own, c
     return isComplete;
 }
 
-// --- Lights ---------------------------------------------------------------------------------------
+// --- Lights ------------------------------------------------------------------------------------------
 
 GrLight::GrLight(GrLightZone * zone, const GrLightValues & start, bool isOfZone)
     : values(start), m_zone(zone), m_isOfZone(isOfZone) {
@@ -308,7 +308,7 @@ static void SetEnabled(HGrLight handle, bool isEnabled) {
 void GrLightEnable(HGrLight handle) { SetEnabled(handle, true); }
 void GrLightDisable(HGrLight handle) { SetEnabled(handle, false); }
 
-// --- Zones ----------------------------------------------------------------------------------------
+// --- Zones -------------------------------------------------------------------------------------------
 
 GrLightZone::~GrLightZone() {
     for (GrLight * light : own) light->Release();

@@ -32,7 +32,7 @@ void GrLightZoneResetCurrent();  // to the default one
 // Lays the grid, or lays it anew. Null: of the default zone.
 void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPerCell);
 
-// --- For the renderer's own modules ---------------------------------------------------------------
+// --- For the renderer's own modules ------------------------------------------------------------------
 
 class GrDevice;
 class GrLightZone;

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <limits>
 
-// --- Submodels ------------------------------------------------------------------------------------
+// --- Submodels ---------------------------------------------------------------------------------------
 
 void GrSubmodel::SetGeometry(GrIdObject * geometry) {
     const bool isGeoset = geometry->IdType() == GrGeoset::ID_TYPE;
@@ -36,7 +36,7 @@ u32 GrSubmodel::TriangleCount() const {
     return (indices ? indices : dynaset->GetVertexCount()) / 3;
 }
 
-// --- The model ------------------------------------------------------------------------------------
+// --- The model ---------------------------------------------------------------------------------------
 
 GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * materials,
                  const bool * visible, const u32 * colors)
@@ -151,7 +151,7 @@ const GrCombiner & GrModel::UpdateCombiner() {
     return combiner;
 }
 
-// --- Waiting to be drawn --------------------------------------------------------------------------
+// --- Waiting to be drawn -----------------------------------------------------------------------------
 
 void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
                           TArray<GrDrawable> * groups) {
@@ -198,7 +198,7 @@ void GrModelsReleaseRender(GrDevice * device) {
     device->m_models.Clear();
 }
 
-// --- Creation -------------------------------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------------
 
 HGrModel GrModelMakeHandle(GrModel * model) {
     VERIFY(PropIsInteractive());
@@ -292,7 +292,7 @@ HGrModel GrModelClone(HGrModel handle) {
     return model ? GrModelMakeHandle(new GrModel(*model)) : nullptr;
 }
 
-// --- Changes --------------------------------------------------------------------------------------
+// --- Changes -----------------------------------------------------------------------------------------
 
 void GrModelSetTransform(HGrModel handle, u32 index) {
     GrModel * model = GrModelFromHandle(handle);
@@ -422,7 +422,7 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models) {
     });
 }
 
-// --- Questions ------------------------------------------------------------------------------------
+// --- Questions ---------------------------------------------------------------------------------------
 
 bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                          f32 * distance, u32 flags) {

@@ -5,7 +5,7 @@
 #include "engine/model/mdlinstance.h"
 #include <algorithm>
 
-// --- Files --------------------------------------------------------------------------------------------
+// --- Files -------------------------------------------------------------------------------------------
 
 HFile ModelOpenCollision(const char16_t * file, u32 * status) {
     char16_t path[FILE_ID_MAX_PATH];
@@ -64,7 +64,7 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
     return true;
 }
 
-// --- Floors -------------------------------------------------------------------------------------------
+// --- Floors ------------------------------------------------------------------------------------------
 
 class CPlaced {  // the model's place is the current transform while it lives
 public:
@@ -135,7 +135,7 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
     return true;
 }
 
-// --- Ground cover -------------------------------------------------------------------------------------
+// --- Ground cover ------------------------------------------------------------------------------------
 
 void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
                           TArray<HGrTexture> * textures) {

@@ -10,7 +10,7 @@
 #include "engine/model/mdlfile.h"
 #include "engine/model/model.h"
 
-// --- Files ------------------------------------------------------------------------------------------
+// --- Files -------------------------------------------------------------------------------------------
 
 // Its collision data, for the next two; the caller closes it. Null is logged; status: why.
 HFile ModelOpenCollision(const char16_t * file, u32 * status = nullptr);
@@ -30,7 +30,7 @@ constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;  // stops who looks
 constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;  // stops what flies
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
 
-// --- Floors of a placed model -----------------------------------------------------------------------
+// --- Floors of a placed model ------------------------------------------------------------------------
 
 // The nearest floor along a unit direction, for a ray or a round beam. True when *distance became less.
 bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
@@ -43,7 +43,7 @@ bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radi
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
                               u32 * key);
 
-// --- Ground cover -----------------------------------------------------------------------------------
+// --- Ground cover ------------------------------------------------------------------------------------
 
 struct ModelGroundCover {
     HGrGeoset geoset;  // a new handle; null when the file is no use

@@ -14,7 +14,7 @@ GR_BUILTIN_MATERIAL(postblur);
 GR_BUILTIN_MATERIAL(postshine);
 GR_BUILTIN_MATERIAL(postfinal);
 
-// --- What is asked for --------------------------------------------------------------------------------
+// --- What is asked for -------------------------------------------------------------------------------
 
 static f32 Mix(f32 a, f32 b, f32 share) { return a + (b - a) * share; }
 
@@ -116,7 +116,7 @@ void PostProcEffectsEnd(f32 seconds) {
     s_state.Go(none, seconds);
 }
 
-// --- The passes ---------------------------------------------------------------------------------------
+// --- The passes --------------------------------------------------------------------------------------
 
 static constexpr u32 SHINE_SHARE = 8;  // of the picture's size, for what spreads
 
@@ -269,7 +269,7 @@ void CPostChain::Color(const PostState & state) {
     m_hasPrevious = kept > 0 && Copy(m_previous);
 }
 
-// --- The screen ---------------------------------------------------------------------------------------
+// --- The screen --------------------------------------------------------------------------------------
 
 static bool IsAble() {
     static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // of GR_METRIC_CAPS

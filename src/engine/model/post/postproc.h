@@ -28,7 +28,7 @@ void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const H
 constexpr u32 POST_TARGET_SCENE = 3;       // what the first list looks like
 HGrTexture PostProcGetTarget(u32 target);  // the owner's handle; null while it does not run
 
-// --- How the map looks ------------------------------------------------------------------------------
+// --- How the map looks -------------------------------------------------------------------------------
 
 enum PostBloom : u32 {
     POST_BLOOM_ADD,
@@ -37,7 +37,7 @@ enum PostBloom : u32 {
 void PostProcSetBloom(f32 level, u32 mode);
 void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);  // shares from 0 to 1; ARGB
 
-// --- What happens to the player ---------------------------------------------------------------------
+// --- What happens to the player ----------------------------------------------------------------------
 //
 // Where the picture goes when the effects begin; they are off at first. All their numbers come with the event.
 
