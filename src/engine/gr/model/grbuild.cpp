@@ -18,26 +18,26 @@ static_assert(sizeof(BuildVertex) == GrFvfGetStride(BUILD_FVF));
 static constexpr Coord3f PLUS_Z = {0, 0, 1};
 static constexpr Coord3f MINUS_Z = {0, 0, -1};
 static constexpr f32 FULL_CIRCLE = 6.2831855f;
-static constexpr u32 SEGMENTS_MIN = 3;
-static constexpr u32 SEGMENTS_MAX = 16000;  // what 16-bit indices reach
+static constexpr u32 MIN_SEGMENTS = 3;
+static constexpr u32 MAX_SEGMENTS = 16000;  // limit of 16-bit indices
 
 struct BuildShape {
     TArray<BuildVertex> vertices;
     TArray<u16> indices;
 
-    void Triangle(u32 a, u32 b, u32 c) {
+    void AddTriangle(u32 a, u32 b, u32 c) {
         indices.Add(static_cast<u16>(a));
         indices.Add(static_cast<u16>(b));
         indices.Add(static_cast<u16>(c));
     }
-    HGrGeoset Make() {
+    HGrGeoset CreateGeoset() {
         const GrGeosetDesc desc = {vertices.Count(), BUILD_FVF, vertices.Data(), indices.Count(),
                                    indices.Data()};
         return GrGeosetCreate(desc, 0);
     }
 };
 
-static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
+static HGrModel CreateModel(HGrGeoset geoset, HGrMaterial material) {
     if (!geoset) return nullptr;
     const HGrModel model = VERIFY(material) ? GrModelCreate(geoset, material) : nullptr;
     HandleClose(geoset);
@@ -46,13 +46,14 @@ static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
 
 // --- box ---------------------------------------------------------------------------------------------
 
-struct BoxCorner {  // 0: the least, 1: the greatest, 2: the middle
+// Coordinates are 0: minimum, 1: maximum, 2: centre.
+struct BoxCorner {
     u8 x, y, z;
     Coord3f normal;
     Coord2f uv;
 };
 
-// The sides go once around the middle band of the texture, the ends lie above and below.
+// The middle half of the texture is wrapped around the sides; top and bottom use the rest.
 static constexpr BoxCorner BOX_CORNERS[] = {
     {2, 2, 0, MINUS_Z, {0, 0}},
     {0, 0, 0, MINUS_Z, {0, 0.25f}},
@@ -95,85 +96,88 @@ HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
     for (const BoxCorner & corner : BOX_CORNERS)
         shape.vertices.Add({{x[corner.x], y[corner.y], z[corner.z]}, corner.normal, corner.uv});
     shape.indices.AddArray(BOX_INDICES, ArrayLength(BOX_INDICES));
-    return shape.Make();
+    return shape.CreateGeoset();
 }
 
 // --- round shapes ------------------------------------------------------------------------------------
 
 HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material) {
-    if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
-    const bool covers = uv == GR_BUILD_UV_COVER;
-    const f32 middle = covers ? 0.5f : 0;
+    if (!VERIFY(segments >= MIN_SEGMENTS && segments <= MAX_SEGMENTS)) return nullptr;
+    const bool coversOnce = uv == GR_BUILD_UV_COVER;
+    const f32 centerUv = coversOnce ? 0.5f : 0;
     const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
     BuildShape shape;
-    shape.vertices.Add({center, MINUS_Z, {middle, middle}});
+    shape.vertices.Add({center, MINUS_Z, {centerUv, centerUv}});
     f32 angle = 0;
     for (u32 i = 0; i < segments; ++i, angle += step) {
         const f32 x = std::cos(angle), y = std::sin(angle);
-        const Coord2f at = covers ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
-        shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, MINUS_Z, at});
-        shape.Triangle(0, (i + 1) % segments + 1, i + 1);
+        const Coord2f texCoord = coversOnce ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
+        shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, MINUS_Z, texCoord});
+        shape.AddTriangle(0, (i + 1) % segments + 1, i + 1);
     }
-    return MakeModel(shape.Make(), material);
+    return CreateModel(shape.CreateGeoset(), material);
 }
 
 HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments) {
-    if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
+    if (!VERIFY(segments >= MIN_SEGMENTS && segments <= MAX_SEGMENTS)) return nullptr;
     constexpr f32 PI = 3.1415927f;
-    const f32 band = std::atan2(std::abs(z1 - z0) / 2, radius) / PI;  // of the texture, for the side
-    const f32 vTop = 0.5f + band, vBottom = 0.5f - band;
+    // Fraction of the texture that covers half of the side.
+    const f32 sideFraction = std::atan2(std::abs(z1 - z0) / 2, radius) / PI;
+    const f32 vTop = 0.5f + sideFraction, vBottom = 0.5f - sideFraction;
     const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
-    const u32 rim = segments + 2;  // vertices of an end: its middle, then the rim with its seam
+    // Vertices of top or bottom: the centre, then the rim, whose first and last one coincide.
+    const u32 capVertices = segments + 2;
 
     BuildShape shape;
-    shape.vertices.SetCount(2 * rim + 2 * (segments + 1));
+    shape.vertices.SetCount(2 * capVertices + 2 * (segments + 1));
     BuildVertex * v = shape.vertices.Data();
     v[0] = {{center.x, center.y, z1}, PLUS_Z, {0.5f, 1}};
-    v[rim] = {{center.x, center.y, z0}, MINUS_Z, {0.5f, 0}};
+    v[capVertices] = {{center.x, center.y, z0}, MINUS_Z, {0.5f, 0}};
     f32 angle = 0;
     for (u32 i = 0; i <= segments; ++i, angle += step) {
-        if (i == segments) angle = 0;  // the seam closes exactly
+        if (i == segments) angle = 0;  // so that the seam closes exactly
         const f32 x = std::cos(angle), y = std::sin(angle);
         const f32 u = static_cast<f32>(i) / static_cast<f32>(segments);
         const Coord3f top = {center.x + radius * x, center.y + radius * y, z1};
         const Coord3f bottom = {top.x, top.y, z0};
         v[1 + i] = {top, PLUS_Z, {u, vTop}};
-        v[rim + 1 + i] = {bottom, MINUS_Z, {u, vBottom}};
-        v[2 * rim + 2 * i] = {top, {x, y, 0}, {u, vTop}};
-        v[2 * rim + 2 * i + 1] = {bottom, {x, y, 0}, {u, vBottom}};
+        v[capVertices + 1 + i] = {bottom, MINUS_Z, {u, vBottom}};
+        v[2 * capVertices + 2 * i] = {top, {x, y, 0}, {u, vTop}};
+        v[2 * capVertices + 2 * i + 1] = {bottom, {x, y, 0}, {u, vBottom}};
     }
-    for (u32 i = 0; i < segments; ++i) shape.Triangle(0, i + 1, i + 2);
-    for (u32 i = 0; i < segments; ++i) shape.Triangle(rim, rim + i + 2, rim + i + 1);
-    for (u32 i = 0, side = 2 * rim; i < segments; ++i, side += 2) {
-        shape.Triangle(side, side + 1, side + 2);
-        shape.Triangle(side + 2, side + 1, side + 3);
+    for (u32 i = 0; i < segments; ++i) shape.AddTriangle(0, i + 1, i + 2);
+    for (u32 i = 0; i < segments; ++i)
+        shape.AddTriangle(capVertices, capVertices + i + 2, capVertices + i + 1);
+    for (u32 i = 0, firstVertex = 2 * capVertices; i < segments; ++i, firstVertex += 2) {
+        shape.AddTriangle(firstVertex, firstVertex + 1, firstVertex + 2);
+        shape.AddTriangle(firstVertex + 2, firstVertex + 1, firstVertex + 3);
     }
-    return shape.Make();
+    return shape.CreateGeoset();
 }
 
 HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments,
                          HGrMaterial material) {
-    return MakeModel(GrBuildCylinderGeoset(center, radius, z0, z1, segments), material);
+    return CreateModel(GrBuildCylinderGeoset(center, radius, z0, z1, segments), material);
 }
 
 // --- rectangle ---------------------------------------------------------------------------------------
 
 HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
-    const bool covers = uv == GR_BUILD_UV_COVER;
-    const f32 low = covers ? 0 : -1;
-    const f32 v0 = covers ? 1 : -1, v1 = covers ? 0 : 1;
+    const bool coversOnce = uv == GR_BUILD_UV_COVER;
+    const f32 minU = coversOnce ? 0 : -1;
+    const f32 v0 = coversOnce ? 1 : -1, v1 = coversOnce ? 0 : 1;
     BuildShape shape;
-    shape.vertices.Add({{rect.x0, rect.y0, z}, MINUS_Z, {low, v0}});
-    shape.vertices.Add({{rect.x0, rect.y1, z}, MINUS_Z, {low, v1}});
+    shape.vertices.Add({{rect.x0, rect.y0, z}, MINUS_Z, {minU, v0}});
+    shape.vertices.Add({{rect.x0, rect.y1, z}, MINUS_Z, {minU, v1}});
     shape.vertices.Add({{rect.x1, rect.y0, z}, MINUS_Z, {1, v0}});
     shape.vertices.Add({{rect.x1, rect.y1, z}, MINUS_Z, {1, v1}});
-    shape.Triangle(0, 1, 2);
-    shape.Triangle(2, 1, 3);
-    return shape.Make();
+    shape.AddTriangle(0, 1, 2);
+    shape.AddTriangle(2, 1, 3);
+    return shape.CreateGeoset();
 }
 
 HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial material) {
-    return MakeModel(GrBuildQuadGeoset(rect, z, uv), material);
+    return CreateModel(GrBuildQuadGeoset(rect, z, uv), material);
 }
 
 // --- plain colours -----------------------------------------------------------------------------------
@@ -181,7 +185,7 @@ HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial mater
 static constexpr Coord2u SOLID_DIMS = {4, 4};
 static constexpr u32 SOLID_LEVELS = 3;
 
-// One block of the colour, which serves every level. Gives its format.
+// Encodes a block of one colour, which is used for all levels. Returns its format.
 static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     const u32 alpha = color >> 24;
     if (!alpha) {

@@ -1,7 +1,7 @@
-// grbuild.h - simple shapes and plain colours, for whoever needs no model file or texture of his own.
+// grbuild.h - simple shapes, and textures and materials of one colour.
 //
-// Vertices have a position, a normal and one texture set. Where a mode says so, the texture covers the
-// shape once; else coordinates run from -1 to 1 around its middle. Shapes that make no sense give null.
+// Vertices have a position, a normal and one texture set. With GR_BUILD_UV_COVER, the texture covers the shape once;
+// otherwise the coordinates run from -1 to 1 around its centre. Invalid parameters return null.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"
@@ -21,7 +21,7 @@ HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32
                          HGrMaterial material);
 HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial material);
 
-// 4 x 4 pixels of one ARGB colour.
+// Textures of 4 x 4 pixels, and materials, of one ARGB colour.
 HGrTexture GrTextureCreateSolid(u32 color);
 HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags);
 HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags);

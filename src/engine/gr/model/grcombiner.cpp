@@ -11,11 +11,11 @@ static void Copy(TArray<T> * dest, const TArray<T> & source) {
 }
 
 GrCombiner::GrCombiner(const GrCombiner & other)
-    : m_transformCount(other.m_transformCount), m_changesItself(other.m_changesItself),
+    : m_transformCount(other.m_transformCount), m_hasDynamicParts(other.m_hasDynamicParts),
       m_hasMoved(other.m_hasMoved) {
-    Copy(&m_world, other.m_world);
+    Copy(&m_transforms, other.m_transforms);
     Copy(&m_groups, other.m_groups);
-    Copy(&m_combined, other.m_combined);
+    Copy(&m_groupMatrices, other.m_groupMatrices);
     Copy(&m_parts, other.m_parts);
 }
 
@@ -25,21 +25,21 @@ void GrCombiner::Begin() {
     m_groups.Clear();
     m_parts.Clear();
     m_transformCount = 0;
-    m_changesItself = false;
+    m_hasDynamicParts = false;
     m_hasMoved = true;
 }
 
 GrCombiner::Part & GrCombiner::AddPart(const GrGroupTransforms & transforms) {
     m_parts.Add({m_groups.Count(), {}, nullptr});
-    const u32 * at = transforms.indices.Data();
+    const u32 * transformIndex = transforms.indices.Data();
     for (const u32 count : transforms.counts) {
         Group group = {{}, count, {}};
-        for (u32 i = 0; i < count; ++i) group.transforms[i] = static_cast<u16>(*at++);
+        for (u32 i = 0; i < count; ++i) group.transforms[i] = static_cast<u16>(*transformIndex++);
         m_groups.Add(group);
     }
     m_transformCount = std::max(m_transformCount, transforms.range);
-    if (m_transformCount > m_world.Count()) m_world.SetCountZero(m_transformCount);
-    m_combined.SetCount(m_groups.Count());
+    if (m_transformCount > m_transforms.Count()) m_transforms.SetCountZero(m_transformCount);
+    m_groupMatrices.SetCount(m_groups.Count());
     return m_parts.Top();
 }
 
@@ -56,24 +56,24 @@ void GrCombiner::AddGeoset(const GrGeoset & geoset) {
 
 void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
     AddPart(geometry.GroupTransforms()).dynamic = &geometry;
-    m_changesItself = true;
+    m_hasDynamicParts = true;
 }
 
 // --- Transforms --------------------------------------------------------------------------------------
 
-// What is no number, or far outside any map, would spread to bounds and to the order of drawing.
-static constexpr f32 FARTHEST = 1000000;
-static bool IsSound(const GrMatrix & m) {
+// NaN or extreme values would spoil bounds and the draw order.
+static constexpr f32 MAX_COORD = 1000000;
+static bool IsValid(const GrMatrix & m) {
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     for (const auto & row : m.m) {
         if (!(row[0] * row[0] + row[1] * row[1] + row[2] * row[2] < infinity) ||
-            !(std::fabs(row[3]) < FARTHEST))
+            !(std::fabs(row[3]) < MAX_COORD))
             return false;
     }
     return true;
 }
 
-static void Report(u32 index, const GrMatrix & m, u32 tag) {
+static void ReportInvalidTransform(u32 index, const GrMatrix & m, u32 tag) {
     static constexpr u32 MAX_REPORTS = 8;
     static u32 s_reports;
     if (s_reports >= MAX_REPORTS) return;
@@ -92,78 +92,80 @@ static void Report(u32 index, const GrMatrix & m, u32 tag) {
 void GrCombiner::SetTransform(u32 index, const GrMatrix & matrix, u32 tag) {
     VERIFY(!(matrix.flags & GR_MATRIX_SHEAR));
     if (!VERIFY(index < m_transformCount)) return;
-    const bool isSound = IsSound(matrix);
-    if (!isSound) Report(index, matrix, tag);
-    m_world[index] = isSound ? matrix : GR_MATRIX_IDENTITY;
+    const bool isValid = IsValid(matrix);
+    if (!isValid) ReportInvalidTransform(index, matrix, tag);
+    m_transforms[index] = isValid ? matrix : GR_MATRIX_IDENTITY;
     m_hasMoved = true;
 }
 
-// Nearly all are sound: their terms are told at a glance to be far from what is not.
+// Fast path: checks all matrices at once against limits that valid ones never exceed. Only if that fails, each matrix
+// is checked exactly.
 void GrCombiner::SetTransforms(u32 count, const GrMatrix * matrices, u32 tag) {
-    constexpr f32 SMALL = 1e18f;  // its square is a number
-    const __m128 limits = _mm_set_ps(FARTHEST, SMALL, SMALL, SMALL), sign = _mm_set1_ps(-0.0f);
-    __m128 isSmall = _mm_cmpeq_ps(limits, limits);
+    constexpr f32 MAX_VALUE = 1e18f;  // its square does not overflow
+    const __m128 limits = _mm_set_ps(MAX_COORD, MAX_VALUE, MAX_VALUE, MAX_VALUE), sign = _mm_set1_ps(-0.0f);
+    __m128 isWithinLimits = _mm_cmpeq_ps(limits, limits);
     u32 flags = 0;
     count = std::min(count, m_transformCount);
     for (u32 i = 0; i < count; ++i) {
-        const GrMatrix & from = matrices[i];
-        GrMatrix & to = m_world.Data()[i];
+        const GrMatrix & source = matrices[i];
+        GrMatrix & dest = m_transforms.Data()[i];
         for (u32 row = 0; row < 3; ++row) {
-            const __m128 values = _mm_loadu_ps(from.m[row]);
-            isSmall = _mm_and_ps(isSmall, _mm_cmplt_ps(_mm_andnot_ps(sign, values), limits));
-            _mm_storeu_ps(to.m[row], values);
+            const __m128 values = _mm_loadu_ps(source.m[row]);
+            isWithinLimits = _mm_and_ps(isWithinLimits, _mm_cmplt_ps(_mm_andnot_ps(sign, values), limits));
+            _mm_storeu_ps(dest.m[row], values);
         }
-        flags |= to.flags = from.flags;
+        flags |= dest.flags = source.flags;
     }
     m_hasMoved = true;
-    if (_mm_movemask_ps(isSmall) == 0xF && !(flags & GR_MATRIX_SHEAR)) return;
+    if (_mm_movemask_ps(isWithinLimits) == 0xF && !(flags & GR_MATRIX_SHEAR)) return;
     for (u32 i = 0; i < count; ++i) SetTransform(i, matrices[i], tag);
 }
 
-// The mean of those that the group follows
-GrCombiner::Rows GrCombiner::RowsOf(const Group & group) const {
-    const GrMatrix * world = m_world.Data();
-    const auto rowsOf = [](const GrMatrix & m) {
+// Averages the transforms that the group follows.
+GrCombiner::Rows GrCombiner::AverageTransforms(const Group & group) const {
+    const GrMatrix * transforms = m_transforms.Data();
+    const auto loadRows = [](const GrMatrix & m) {
         return Rows{_mm_loadu_ps(m.m[0]), _mm_loadu_ps(m.m[1]), _mm_loadu_ps(m.m[2]), m.flags};
     };
-    Rows sum = rowsOf(world[group.transforms[0]]);
+    Rows sum = loadRows(transforms[group.transforms[0]]);
     if (group.count == 1) return sum;
     for (u32 i = 1; i < group.count; ++i) {
-        const Rows each = rowsOf(world[group.transforms[i]]);
-        sum = {_mm_add_ps(sum.x, each.x), _mm_add_ps(sum.y, each.y), _mm_add_ps(sum.z, each.z),
-               sum.flags | each.flags};
+        const Rows rows = loadRows(transforms[group.transforms[i]]);
+        sum = {_mm_add_ps(sum.x, rows.x), _mm_add_ps(sum.y, rows.y), _mm_add_ps(sum.z, rows.z),
+               sum.flags | rows.flags};
     }
-    const __m128 share = _mm_set1_ps(1.0f / static_cast<f32>(group.count));
-    return {_mm_mul_ps(sum.x, share), _mm_mul_ps(sum.y, share), _mm_mul_ps(sum.z, share), sum.flags};
+    const __m128 weight = _mm_set1_ps(1.0f / static_cast<f32>(group.count));
+    return {_mm_mul_ps(sum.x, weight), _mm_mul_ps(sum.y, weight), _mm_mul_ps(sum.z, weight), sum.flags};
 }
 
 void GrCombiner::GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const {
     matrices->Clear();
     for (u32 i = FirstGroup(submodel); i < FirstGroup(submodel + 1); ++i) {
         GrMatrix & matrix = *matrices->AddUninit();
-        MemCopy(matrix.m, m_combined.Data()[i].m, sizeof(matrix.m));
-        matrix.flags = RowsOf(m_groups.Data()[i]).flags;
+        MemCopy(matrix.m, m_groupMatrices.Data()[i].m, sizeof(matrix.m));
+        matrix.flags = AverageTransforms(m_groups.Data()[i]).flags;
     }
 }
 
 // --- Bounds ------------------------------------------------------------------------------------------
 
-static f32 LengthSq(__m128 row) {  // without the translation
+// Ignores the translation.
+static f32 LengthSq(__m128 row) {
     const __m128 squares = _mm_mul_ps(row, row);
-    const __m128 two = _mm_add_ss(squares, _mm_shuffle_ps(squares, squares, 1));
-    return _mm_cvtss_f32(_mm_add_ss(two, _mm_movehl_ps(squares, squares)));
+    const __m128 partialSum = _mm_add_ss(squares, _mm_shuffle_ps(squares, squares, 1));
+    return _mm_cvtss_f32(_mm_add_ss(partialSum, _mm_movehl_ps(squares, squares)));
 }
 
 template <class R>
 static f32 MaxScale(const R & m) {
-    f32 largest = LengthSq(m.x);
+    f32 maxLengthSq = LengthSq(m.x);
     if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE)
-        largest = std::fmax(largest, std::fmax(LengthSq(m.y), LengthSq(m.z)));
-    return MathFastSqrt(largest);
+        maxLengthSq = std::fmax(maxLengthSq, std::fmax(LengthSq(m.y), LengthSq(m.z)));
+    return MathFastSqrt(maxLengthSq);
 }
 
 template <class R>
-[[gnu::always_inline]] static inline __m128 PlaceSphere(const R & m, const GrSphere & sphere) {
+[[gnu::always_inline]] static inline __m128 TransformSphere(const R & m, const GrSphere & sphere) {
     const __m128 center = _mm_blend_ps(_mm_loadu_ps(&sphere.center.x), _mm_set1_ps(1), 8);
     __m128 x = _mm_mul_ps(m.x, center), y = _mm_mul_ps(m.y, center), z = _mm_mul_ps(m.z, center);
     __m128 radius = _mm_set_ss(m.flags & GR_MATRIX_SCALE ? sphere.radius * MaxScale(m) : sphere.radius);
@@ -174,10 +176,11 @@ template <class R>
 void GrCombiner::GetSpheres(TArray<GrSphere> * spheres) const {
     spheres->Clear();
     for (const Group & group : m_groups)
-        _mm_storeu_ps(&spheres->AddUninit()->center.x, PlaceSphere(RowsOf(group), group.sphere));
+        _mm_storeu_ps(&spheres->AddUninit()->center.x,
+                      TransformSphere(AverageTransforms(group), group.sphere));
 }
 
-GrBound GrCombiner::PlaceGroups(u32 submodel) {
+GrBound GrCombiner::UpdateSubmodel(u32 submodel) {
     Part & part = m_parts.Data()[submodel];
     const u32 end = FirstGroup(submodel + 1);
     if (part.firstGroup == end) return {};
@@ -190,18 +193,18 @@ GrBound GrCombiner::PlaceGroups(u32 submodel) {
     GrSphereBox box;
     for (u32 i = part.firstGroup; i < end; ++i) {
         const Group & group = m_groups.Data()[i];
-        const Rows m = RowsOf(group);
-        GrMatrix3x4 & out = m_combined.Data()[i];
+        const Rows m = AverageTransforms(group);
+        GrMatrix3x4 & out = m_groupMatrices.Data()[i];
         _mm_storeu_ps(out.m[0], m.x);
         _mm_storeu_ps(out.m[1], m.y);
         _mm_storeu_ps(out.m[2], m.z);
-        const __m128 sphere = PlaceSphere(m, group.sphere);
+        const __m128 sphere = TransformSphere(m, group.sphere);
         box.Add(sphere);
-        // A single one that only moves keeps its box.
+        // A single group that is only translated keeps its box.
         if (end != part.firstGroup + 1 || m.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)) continue;
-        GrSphere moved;
-        _mm_storeu_ps(&moved.center.x, sphere);
-        return {moved.center, moved.radius, part.extent};
+        GrSphere worldSphere;
+        _mm_storeu_ps(&worldSphere.center.x, sphere);
+        return {worldSphere.center, worldSphere.radius, part.extent};
     }
     return box.Bound();
 }

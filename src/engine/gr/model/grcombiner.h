@@ -1,7 +1,7 @@
-// grcombiner.h - from the transforms of a model to one matrix a group of vertices, and to its bounds.
+// grcombiner.h - combines a model's transforms to one matrix per vertex group, and calculates its bounds.
 //
-// The game sets transforms, one a bone. Each group of vertices follows one to four of them, in equal parts.
-// Both are kept apart, so that a transform that is not set anew stays what it was.
+// The game sets the transforms, one per bone. Each vertex group follows one to four of them, with equal weights.
+// Transforms that are not set again keep their values.
 #pragma once
 #include "engine/gr/math/grbound.h"
 #include "engine/gr/math/grmatrix.h"
@@ -13,44 +13,47 @@ public:
     GrCombiner() = default;
     GrCombiner(const GrCombiner & other);
 
-    // One call a submodel, in order; transforms that were set keep their values.
+    // Call Begin, then one Add function per submodel, in order. Transforms keep their values.
     void Begin();
     void AddGeoset(const GrGeoset & geoset);
     void AddDynamic(const GrDynamicGeometry & geometry);
 
     u32 TransformCount() const { return m_transformCount; }
-    const GrMatrix & Transform(u32 index) const { return m_world[index]; }
-    void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);     // tag: for reports
-    void SetTransforms(u32 count, const GrMatrix * matrices, u32 tag);  // the first ones
+    const GrMatrix & Transform(u32 index) const { return m_transforms[index]; }
+    void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);  // tag: model to name in error messages
+    void SetTransforms(u32 count, const GrMatrix * matrices, u32 tag);  // sets the first `count` transforms
 
-    bool HasMoved() const { return m_hasMoved; }  // else the matrices at least are up to date
-    bool NeedsUpdate() const { return m_hasMoved || m_changesItself; }
-    // Gives the new bounds of those submodels that have moved, or change by themselves.
+    // If false, the matrices are up to date, but dynamic bounds may not be.
+    bool HasMoved() const { return m_hasMoved; }
+    bool NeedsUpdate() const { return m_hasMoved || m_hasDynamicParts; }
+    // Updates matrices, and calls setBound(submodel, bound) for each submodel that has moved or is dynamic.
     template <class F>
     void Update(const F & setBound) {
         const bool hasMoved = std::exchange(m_hasMoved, false);
         for (u32 i = 0; i < m_parts.Count(); ++i)
-            if (hasMoved || m_parts.Data()[i].dynamic) setBound(i, PlaceGroups(i));
+            if (hasMoved || m_parts.Data()[i].dynamic) setBound(i, UpdateSubmodel(i));
     }
 
-    // Up to date after Update
+    // Valid after Update.
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
-    const GrMatrix3x4 * Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
-    void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;  // the same, with their flags
-    void GetSpheres(TArray<GrSphere> * spheres) const;                  // one a group, in the world
+    const GrMatrix3x4 * Matrices(u32 submodel) const { return m_groupMatrices.Data() + FirstGroup(submodel); }
+    void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;  // the same matrices, with flags
+    void GetSpheres(TArray<GrSphere> * spheres) const;                  // one per group, in world space
 
 private:
-    struct Group {        // small: there are many of them, and all are read
-        GrSphere sphere;  // before its matrix
+    // Kept small, because all groups of a model are read each frame.
+    struct Group {
+        GrSphere sphere;  // in the space of its vertices
         u32 count;
         u16 transforms[GR_MAX_GROUP_TRANSFORMS];
     };
-    struct Part {  // a submodel
+    struct Part {  // of one submodel
         u32 firstGroup;
-        Coord3f extent;                     // of the box around its first group
-        const GrDynamicGeometry * dynamic;  // its bound changes by itself; or null
+        Coord3f extent;                     // half size of the first group's box
+        const GrDynamicGeometry * dynamic;  // null for geometry sets
     };
-    struct Rows {  // of a group's matrix
+    // The matrix of a group.
+    struct Rows {
         __m128 x, y, z;
         u32 flags;
     };
@@ -59,14 +62,14 @@ private:
         return submodel < m_parts.Count() ? m_parts.Data()[submodel].firstGroup : m_groups.Count();
     }
     Part & AddPart(const GrGroupTransforms & transforms);
-    [[gnu::always_inline]] inline Rows RowsOf(const Group & group) const;
-    GrBound PlaceGroups(u32 submodel);
+    [[gnu::always_inline]] inline Rows AverageTransforms(const Group & group) const;
+    GrBound UpdateSubmodel(u32 submodel);
 
-    TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now
+    TArray<GrMatrix> m_transforms;  // as set by the game; may have more entries than m_transformCount
     u32 m_transformCount = 0;
-    TArray<Group> m_groups;          // of all submodels
-    TArray<GrMatrix3x4> m_combined;  // one a group, side by side as devices read them
+    TArray<Group> m_groups;               // of all submodels
+    TArray<GrMatrix3x4> m_groupMatrices;  // one per group, contiguous, as devices read them
     TArray<Part> m_parts;
-    bool m_changesItself = false;  // some part does
+    bool m_hasDynamicParts = false;  // any submodel has dynamic geometry
     bool m_hasMoved = true;
 };

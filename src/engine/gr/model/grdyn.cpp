@@ -5,22 +5,23 @@
 #include "engine/gr/view/grtransstate.h"
 
 static constexpr u32 INDEX_CHUNK = 128;
-static constexpr f32 FARTHEST = 1e6f;  // a box that reaches beyond is no bound
+static constexpr f32 MAX_COORD = 1e6f;  // larger boxes count as unknown
 
-// --- what all have in common -------------------------------------------------------------------------
+// --- base class --------------------------------------------------------------------------------------
 
 GrDynamicGeometry::GrDynamicGeometry(u32 transform) : GrDynamicGeometry(1, nullptr, 1, &transform) {}
 
 GrDynamicGeometry::GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount,
                                      const u32 * indices)
     : GrIdObject(ID_TYPE) {
-    const bool isPlaced = m_transforms.Set(std::max(groupCount, 1u), transformCounts, indexCount, indices);
-    VERIFY(isPlaced);
+    const bool areTransformsValid =
+        m_transforms.Set(std::max(groupCount, 1u), transformCounts, indexCount, indices);
+    VERIFY(areTransformsValid);
 }
 
 void GrDynamicGeometry::SetBound(const Coord3f & min, const Coord3f & max) {
     const bool isHuge =
-        !(std::min({min.x, min.y, min.z}) >= -FARTHEST && std::max({max.x, max.y, max.z}) <= FARTHEST);
+        !(std::min({min.x, min.y, min.z}) >= -MAX_COORD && std::max({max.x, max.y, max.z}) <= MAX_COORD);
     m_bound = isHuge ? GrBound{} : GrBoundFromBox(min, max);
 }
 
@@ -82,61 +83,61 @@ HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform) {
     return HandleCreate<HGrDynaset>(new GrDynaset(fvf, transform), GrDynaset::ACCESS_KEY);
 }
 
-static GrDynaset * SetOf(HGrDynaset handle) {
+static GrDynaset * GetDynaset(HGrDynaset handle) {
     return static_cast<GrDynaset *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
 void * GrDynasetLockVertices(HGrDynaset handle, u32 vertexCount) {
-    GrDynaset * set = SetOf(handle);
+    GrDynaset * set = GetDynaset(handle);
     return set ? set->LockVertices(vertexCount) : nullptr;
 }
 void GrDynasetUnlockVertices(HGrDynaset handle, const Coord3f & min, const Coord3f & max) {
-    if (GrDynaset * set = SetOf(handle)) set->UnlockVertices(min, max);
+    if (GrDynaset * set = GetDynaset(handle)) set->UnlockVertices(min, max);
 }
 u16 * GrDynasetLockIndices(HGrDynaset handle, u32 indexCount) {
-    GrDynaset * set = SetOf(handle);
+    GrDynaset * set = GetDynaset(handle);
     return set ? set->LockIndices(indexCount) : nullptr;
 }
 void GrDynasetUnlockIndices(HGrDynaset handle) {
-    if (GrDynaset * set = SetOf(handle)) set->UnlockIndices();
+    if (GrDynaset * set = GetDynaset(handle)) set->UnlockIndices();
 }
 void GrDynasetSetIndices(HGrDynaset handle, u32 indexCount, const u16 * indices) {
-    if (GrDynaset * set = SetOf(handle)) set->SetIndices(indexCount, indices);
+    if (GrDynaset * set = GetDynaset(handle)) set->SetIndices(indexCount, indices);
 }
 
 // --- for the device back end -------------------------------------------------------------------------
 
-static GrDynamicGeometry * GeometryOf(u32 id) { return GrIdDerefId<GrDynamicGeometry>(id); }
+static GrDynamicGeometry * GetGeometry(u32 id) { return GrIdDerefId<GrDynamicGeometry>(id); }
 
 GrFvf DdiDynasetGetFvf(u32 id) {
-    const GrDynamicGeometry * geometry = GeometryOf(id);
+    const GrDynamicGeometry * geometry = GetGeometry(id);
     return geometry ? geometry->GetFvf() : 0;
 }
 u32 DdiDynasetGetIndexCount(u32 id) {
-    const GrDynamicGeometry * geometry = GeometryOf(id);
+    const GrDynamicGeometry * geometry = GetGeometry(id);
     return geometry ? geometry->GetIndexCount() : 0;
 }
 u32 DdiDynasetGetVertexCount(u32 id) {
-    const GrDynamicGeometry * geometry = GeometryOf(id);
+    const GrDynamicGeometry * geometry = GetGeometry(id);
     return geometry ? geometry->GetVertexCount() : 0;
 }
 
-// All geometry that changes passes here. Behind the vertices of a set the device would read foreign memory.
-static bool ReachesNoFurther(const GrDynasetOutput & out) {
-    u16 highest = 0;
-    for (u32 i = 0; i < out.indexCount; ++i) highest = std::max(highest, out.indices[i]);
-    return highest < out.vertexCount;
+// All dynamic geometry is checked here, because an invalid index would make the device read foreign memory.
+static bool AreIndicesValid(const GrDynasetOutput & out) {
+    u16 maxIndex = 0;
+    for (u32 i = 0; i < out.indexCount; ++i) maxIndex = std::max(maxIndex, out.indices[i]);
+    return maxIndex < out.vertexCount;
 }
 
 bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
                               u32 id, u32 stateId, const GrMatrix * groupMatrices, bool * transformed,
                               u32 drawFlags) {
-    GrDynamicGeometry * geometry = GeometryOf(id);
+    GrDynamicGeometry * geometry = GetGeometry(id);
     const GrTransformState * state = GrIdDerefId<GrTransformState>(stateId);
     if (!geometry || !state) return false;
     GrDynasetOutput out = {vertexCount,   vertices,       fvf,       indexCount, indices,
                            groupMatrices, &state->View(), drawFlags, false};
-    const bool isWritten = geometry->OutputVertices(&out) && VERIFY(ReachesNoFurther(out));
+    const bool isWritten = geometry->OutputVertices(&out) && VERIFY(AreIndicesValid(out));
     *transformed = out.transformed;
     return isWritten;
 }

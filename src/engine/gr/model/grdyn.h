@@ -1,15 +1,16 @@
-// grdyn.h - geometry that changes with every frame: pieces of the interface, effects, cloth.
+// grdyn.h - dynamic geometry: interface elements, effects, cloth.
 //
-// Whoever draws locks the arrays, writes, unlocks and gives the box around the vertices. The device reads
-// what the arrays hold when the frame is sent: a set that is drawn twice in a sub-frame shows its last
-// state twice. A dynamic set stands wherever a geometry set does. One thread, the one that draws.
+// Lock the arrays, write them, then unlock them with the bounding box of the vertices. The device reads the arrays at
+// the end of the sub-frame: a set that is drawn twice shows its last state twice. Dynamic sets can be used wherever
+// geometry sets can. Only for the rendering thread.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform);  // transform: of the model, which places the set
+// transform: index of the model's transform for the set.
+HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform);
 
-void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // keeps what the array held
+void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // keeps the previous contents
 void GrDynasetUnlockVertices(HGrDynaset set, const Coord3f & min, const Coord3f & max);
 u16 * GrDynasetLockIndices(HGrDynaset set, u32 indexCount);
 void GrDynasetUnlockIndices(HGrDynaset set);

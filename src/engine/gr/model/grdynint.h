@@ -1,18 +1,19 @@
-// grdynint.h - what all changing geometry has in common, for the renderer's own modules.
+// grdynint.h - base class of dynamic geometry. Internal to the renderer.
 #pragma once
 #include "engine/gr/model/grdyn.h"
 #include "engine/gr/model/grgeoint.h"
 
-struct GrDynasetOutput {  // what the device wants written, exactly as counted
+// Where to write vertices and indices. Their numbers must be exactly as given.
+struct GrDynasetOutput {
     u32 vertexCount;
     void * vertices;
     GrFvf fvf;
     u32 indexCount;
     u16 * indices;
-    const GrMatrix * groupMatrices;  // of the model that is drawn
-    const GrMatrix * view;           // of its transform state
+    const GrMatrix * groupMatrices;  // of the drawn model
+    const GrMatrix * view;           // view matrix of its transform state
     u32 drawFlags;
-    bool transformed;  // out: the group matrices are in the vertices already
+    bool transformed;  // out: the vertices are already in world space
 };
 
 class GrDynamicGeometry : public GrIdObject {
@@ -20,21 +21,21 @@ public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_DYNASET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
-    virtual u32 GetTag() const { return 0; }  // what it is, where models must know
+    virtual u32 GetTag() const { return 0; }  // model to name in error messages
     virtual GrFvf GetFvf() const = 0;
     virtual u32 GetIndexCount() const { return 0; }
     virtual u32 GetVertexCount() const = 0;
-    virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // false: nothing was written
+    virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // false if nothing was written
 
     const GrBound & Bound() const { return m_bound; }
-    void SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
+    void SetBound(const Coord3f & min, const Coord3f & max);  // extremely large boxes count as unknown
     void ClearBound() { m_bound = {}; }
     u32 GroupCount() const { return m_transforms.counts.Count(); }
     const GrGroupTransforms & GroupTransforms() const { return m_transforms; }
 
 protected:
-    explicit GrDynamicGeometry(u32 transform);  // one group, one transform
-    // counts and indices as for a geometry set; null: the first transform for all.
+    explicit GrDynamicGeometry(u32 transform);  // one group that follows one transform
+    // Groups as in GrGeosetDesc. null: the first transform for all.
     GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount, const u32 * indices);
 
 private:

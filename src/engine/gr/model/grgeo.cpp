@@ -6,36 +6,36 @@
 #include <algorithm>
 
 static constexpr u32 GROUP_OFFSET = 12;
-static constexpr u32 GROUPS_MAX = 256;  // vertices name them with a byte
+static constexpr u32 MAX_GROUPS = 256;  // vertices store the group in a byte
 
 // --- groups ------------------------------------------------------------------------------------------
 
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
-    u64 used = groupCount;
+    u64 neededIndices = groupCount;
     for (u32 group = 0; counts && group < groupCount; ++group) {
         if (!counts[group] || counts[group] > GR_MAX_GROUP_TRANSFORMS) return false;
-        used += counts[group] - 1;
+        neededIndices += counts[group] - 1;
     }
     for (u32 i = 0; indices && i < indexCount; ++i)
         if (indices[i] >= GR_MAX_TRANSFORMS) return false;
-    return used <= std::max(indexCount, groupCount);
+    return neededIndices <= std::max(indexCount, groupCount);
 }
 
 bool GrGroupTransforms::Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices) {
-    const bool isPlaced = GrAreGroupTransformsValid(groupCount, newCounts, indexCount, newIndices);
+    const bool isValid = GrAreGroupTransformsValid(groupCount, newCounts, indexCount, newIndices);
     *this = {};
-    u32 used = 0;
+    u32 neededIndices = 0;
     for (u32 group = 0; group < groupCount; ++group) {
-        counts.Add(isPlaced && newCounts ? newCounts[group] : 1);
-        used += counts.Top();
+        counts.Add(isValid && newCounts ? newCounts[group] : 1);
+        neededIndices += counts.Top();
     }
-    if (isPlaced && newIndices) indices.AddArray(newIndices, indexCount);
-    indices.SetCountZero(std::max(used, indices.Count()));
+    if (isValid && newIndices) indices.AddArray(newIndices, indexCount);
+    indices.SetCountZero(std::max(neededIndices, indices.Count()));
     for (const u32 index : indices) range = std::max(range, index + 1);
-    return isPlaced;
+    return isValid;
 }
 
-static u32 GroupOf(const GrGeosetData & data, u32 vertex) {
+static u32 GetVertexGroup(const GrGeosetData & data, u32 vertex) {
     return MemLoad<u32>(data.vertices.Data() + usize{vertex} * data.stride + GROUP_OFFSET);
 }
 
@@ -46,7 +46,7 @@ static bool CountGroups(GrGeosetData * data, u32 groupCount) {
         return groupCount == 1;
     }
     for (u32 i = 0; i < data->vertexTotal; ++i) {
-        const u32 group = GroupOf(*data, i);
+        const u32 group = GetVertexGroup(*data, i);
         if (group >= groupCount) return false;
         ++data->groupVertexCounts[group];
     }
@@ -55,45 +55,47 @@ static bool CountGroups(GrGeosetData * data, u32 groupCount) {
 
 // --- building ----------------------------------------------------------------------------------------
 
-// A block that was handed over is taken also when the set is refused, so that it is freed. False: it is too small.
+// Copies an array or takes ownership of its heap block, also if the set is invalid: so the block is always freed.
+// Returns false if the block is too small.
 template <class T>
-static bool Take(TArray<T> * array, const T * source, u32 count, bool own) {
-    if (own)
+static bool CopyOrAttach(TArray<T> * array, const T * source, u32 count, bool takeOwnership) {
+    if (takeOwnership)
         array->Attach(const_cast<T *>(source), count);
     else
         array->AddArray(source, count);
     return array->Count() == count;
 }
 
-// False: one of them names no vertex in use.
-static bool TakeIndices(GrGeosetData * data, const u16 * indices, u32 count, u32 flags) {
-    if (!Take(&data->indices, indices, count, flags & GR_GEOSET_OWN_INDICES)) return false;
+// Returns false if an index is out of range.
+static bool StoreIndices(GrGeosetData * data, const u16 * indices, u32 count, u32 flags) {
+    if (!CopyOrAttach(&data->indices, indices, count, flags & GR_GEOSET_OWN_INDICES)) return false;
     for (u32 first = 0; first < count; first += GrGeosetData::RUN_INDICES) {
-        const u16 * at = data->indices.Data() + first;
-        const auto ends = std::minmax_element(at, at + std::min(GrGeosetData::RUN_INDICES, count - first));
-        data->runs.Add({first, *ends.first, *ends.second});
-        if (*ends.second >= data->vertexCount) return false;
+        const u16 * run = data->indices.Data() + first;
+        const auto minMax =
+            std::minmax_element(run, run + std::min(GrGeosetData::RUN_INDICES, count - first));
+        data->runs.Add({first, *minMax.first, *minMax.second});
+        if (*minMax.second >= data->vertexCount) return false;
     }
     return true;
 }
 
 static bool Build(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
     const u32 groupCount = std::max(desc.groupCount, 1u);
-    const bool isPossible =
-        desc.fvf & GR_FVF_POSITION && groupCount <= GROUPS_MAX && desc.vertexCount <= GR_MAX_VERTICES;
+    const bool isValidFormat =
+        desc.fvf & GR_FVF_POSITION && groupCount <= MAX_GROUPS && desc.vertexCount <= GR_MAX_VERTICES;
     data->fvf = desc.fvf;
     data->stride = GrFvfGetStride(desc.fvf);
-    data->vertexTotal = data->vertexCount = isPossible ? desc.vertexCount : 0;
-    const bool hasVertices = Take(&data->vertices, static_cast<const u8 *>(desc.vertices),
-                                  data->vertexTotal * data->stride, flags & GR_GEOSET_OWN_VERTICES);
-    const bool hasIndices = TakeIndices(data, desc.indices, desc.indexCount, flags);
-    return isPossible && hasVertices && hasIndices && CountGroups(data, groupCount) &&
+    data->vertexTotal = data->vertexCount = isValidFormat ? desc.vertexCount : 0;
+    const bool hasVertices = CopyOrAttach(&data->vertices, static_cast<const u8 *>(desc.vertices),
+                                          data->vertexTotal * data->stride, flags & GR_GEOSET_OWN_VERTICES);
+    const bool hasIndices = StoreIndices(data, desc.indices, desc.indexCount, flags);
+    return isValidFormat && hasVertices && hasIndices && CountGroups(data, groupCount) &&
            data->transforms.Set(groupCount, desc.groupTransformCounts, desc.transformIndexCount,
                                 desc.transformIndices);
 }
 
-// Damaged files bring such geometry: no fault of the caller's.
-static void LogRefusal(u32 vertexCount, u32 indexCount) {
+// Not a VERIFY, because such geometry comes from damaged files.
+static void LogInvalidGeometry(u32 vertexCount, u32 indexCount) {
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Geometry of %u vertices and %u indices is invalid.", vertexCount,
              indexCount);
 }
@@ -101,7 +103,7 @@ static void LogRefusal(u32 vertexCount, u32 indexCount) {
 GrGeoset * GrGeoset::Create(const GrGeosetDesc & desc, u32 flags) {
     GrGeosetData data;
     if (Build(&data, desc, flags)) return new GrGeoset(std::move(data));
-    LogRefusal(desc.vertexCount, desc.indexCount);
+    LogInvalidGeometry(desc.vertexCount, desc.indexCount);
     return nullptr;
 }
 
@@ -115,7 +117,7 @@ HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
     return geoset ? GrGeosetMakeHandle(geoset) : nullptr;
 }
 
-// --- other triangles ---------------------------------------------------------------------------------
+// --- replacing triangles -----------------------------------------------------------------------------
 
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 flags) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
@@ -127,8 +129,8 @@ HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 
     data.stride = source.stride;
     data.vertexTotal = source.vertexTotal;
     data.vertexCount = source.vertexCount;
-    if (!TakeIndices(&data, indices, indexCount, flags)) {
-        LogRefusal(data.vertexCount, indexCount);
+    if (!StoreIndices(&data, indices, indexCount, flags)) {
+        LogInvalidGeometry(data.vertexCount, indexCount);
         return nullptr;
     }
     data.vertices.AddArray(source.vertices.Data(), source.vertices.Count());
@@ -138,35 +140,35 @@ HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 
     return GrGeosetMakeHandle(new GrGeoset(std::move(data)));
 }
 
-struct GrKeptGroups {
+struct GrRemainingGroups {
     u32 groups = 0;
     u32 vertices = 0;
 };
 
-// Groups that begin behind the vertices in use go, with their vertices. They cannot come back: models that are
-// made meanwhile have no matrices for them. False: the vertices are not stored group by group.
-static bool FindKeptGroups(const GrGeosetData & data, u32 vertexCount, GrKeptGroups * kept) {
-    while (kept->groups < data.GroupCount() && kept->vertices <= vertexCount)
-        kept->vertices += data.groupVertexCounts[kept->groups++];
-    for (u32 i = 0; kept->groups < data.GroupCount() && i < kept->vertices; ++i)
-        if (GroupOf(data, i) >= kept->groups) return false;
+// Removes groups without used vertices. They cannot return, because models that are created meanwhile have no
+// matrices for them. Returns false if the vertices are not sorted by group.
+static bool FindRemainingGroups(const GrGeosetData & data, u32 vertexCount, GrRemainingGroups * remaining) {
+    while (remaining->groups < data.GroupCount() && remaining->vertices <= vertexCount)
+        remaining->vertices += data.groupVertexCounts[remaining->groups++];
+    for (u32 i = 0; remaining->groups < data.GroupCount() && i < remaining->vertices; ++i)
+        if (GetVertexGroup(data, i) >= remaining->groups) return false;
     return true;
 }
 
 void GrGeoset::SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
-    GrKeptGroups kept;
+    GrRemainingGroups remaining;
     GrGeosetData triangles;
-    const bool hasGroups = FindKeptGroups(m_data, vertexCount, &kept);
-    triangles.vertexCount = std::min(vertexCount, kept.vertices);
-    if (!TakeIndices(&triangles, indices, indexCount, flags) || !hasGroups)
-        return LogRefusal(vertexCount, indexCount);
+    const bool isSorted = FindRemainingGroups(m_data, vertexCount, &remaining);
+    triangles.vertexCount = std::min(vertexCount, remaining.vertices);
+    if (!StoreIndices(&triangles, indices, indexCount, flags) || !isSorted)
+        return LogInvalidGeometry(vertexCount, indexCount);
     m_data.indices = std::move(triangles.indices);
     m_data.runs = std::move(triangles.runs);
     m_data.vertexCount = triangles.vertexCount;
-    m_data.vertexTotal = kept.vertices;
-    m_data.vertices.SetCount(kept.vertices * m_data.stride);
-    m_data.groupVertexCounts.SetCount(kept.groups);
-    m_data.transforms.counts.SetCount(kept.groups);
+    m_data.vertexTotal = remaining.vertices;
+    m_data.vertices.SetCount(remaining.vertices * m_data.stride);
+    m_data.groupVertexCounts.SetCount(remaining.groups);
+    m_data.transforms.counts.SetCount(remaining.groups);
     DdiIdRelease(ID_TYPE, Id());
 }
 
@@ -186,11 +188,11 @@ void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
 }
 
 void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
-                      const GrMatrix * world, const GrMatrix & texture) const {
+                      const GrMatrix * world, const GrMatrix & texMatrix) const {
     ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.vertexTotal, world,
                world);
     if (fvf & GR_FVF_TEXCOORD_MASK)
-        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.vertexTotal, texture);
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.vertexTotal, texMatrix);
     for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
     *vertexBase += m_data.vertexTotal;
 }
@@ -199,9 +201,9 @@ void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32
     const u32 ownSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
     if (texSet < ownSets) return;
     if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
-    u8 * at = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
+    u8 * texCoords = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
     const u32 stride = GrFvfGetStride(fvf);
-    for (u32 i = 0; i < m_data.vertexTotal; ++i, at += stride) MemStore(at, uv);
+    for (u32 i = 0; i < m_data.vertexTotal; ++i, texCoords += stride) MemStore(texCoords, uv);
 }
 
 // --- for the device back end -------------------------------------------------------------------------

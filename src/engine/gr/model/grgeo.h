@@ -1,44 +1,45 @@
-// grgeo.h - geometry sets: vertices and triangles that do not change.
+// grgeo.h - geometry sets: static vertices and triangles.
 //
-// A set is drawn by models, which pair it with a material. Its vertices may belong to groups, stored one
-// group behind the other; each group is placed by one to four transforms of the model. Its vertices never
-// change; its triangles may be exchanged as a whole, for more or less detail.
+// Models draw geometry sets together with a material. Vertices can belong to groups, which are stored in order; each
+// group follows one to four transforms of the model. The vertices never change. The triangles can be replaced, for
+// another level of detail.
 //
-// The questions that the game asks of solid things are answered here too: how far along a ray, a widening
-// cone or a round beam the first triangle lies that faces its origin. `distance` is what there is to beat.
-// Placed by the current model transform (grtrans.h). One thread, the one that draws.
+// Also has the intersection tests for solid objects: the distance along a ray, a cone or a cylinder to the first
+// triangle that faces the origin. `distance` is the maximum on input. The current model transform (grtrans.h) is
+// applied. Only for the rendering thread.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// The set takes the caller's heap block in place of copying it.
+// The set takes ownership of the caller's heap block instead of copying it.
 constexpr u32 GR_GEOSET_OWN_INDICES = 1;
 constexpr u32 GR_GEOSET_OWN_VERTICES = 2;
 
 struct GrGeosetDesc {
     u32 vertexCount;
-    GrFvf fvf;  // with a position
+    GrFvf fvf;  // must include a position
     const void * vertices;
     u32 indexCount;
     const u16 * indices;
-    u32 groupCount = 0;                          // 0: one, and no groups in the format
-    const u32 * groupTransformCounts = nullptr;  // null: one each
+    u32 groupCount = 0;                          // 0: one group, and no group indices in fvf
+    const u32 * groupTransformCounts = nullptr;  // null: one per group
     u32 transformIndexCount = 0;                 // at least the sum of the counts
-    const u32 * transformIndices = nullptr;      // null: the first transform places all
+    const u32 * transformIndices = nullptr;      // null: all groups follow the first transform
 };
 
-// All three log and refuse an index, a group or a transform that lies outside: such data comes from damaged files.
+// Invalid indices, groups and transforms are logged and rejected, because they come from damaged files.
 HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags);
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset source, u32 indexCount, const u16 * indices, u32 flags);
-// vertexCount: how many of the vertices are used from now on, for less detail.
+// vertexCount: number of vertices that are used from now on.
 void GrGeosetSetIndices(HGrGeoset geoset, u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags);
 
-// True when *distance became less. A slope or radius of 0 is a ray.
+// Return true if *distance was reduced. A slope or radius of 0 is a ray.
 bool GrGeosetIntersectCone(HGrGeoset geoset, const Coord3f & origin, const Coord3f & direction, f32 slope,
                            f32 * distance);
 bool GrGeosetIntersectCylinder(HGrGeoset geoset, const Coord3f & origin, const Coord3f & direction,
                                f32 radius, f32 * distance);
-// Adds the corners of every triangle that the half-endless beam touches, as they are stored.
+// Appends the corners of every triangle that intersects the cylinder, in model space. The cylinder is infinitely long
+// in `direction`.
 void GrGeosetCollectTriangles(HGrGeoset geoset, const Coord3f & origin, const Coord3f & direction, f32 radius,
                               TArray<Coord3f> * corners);

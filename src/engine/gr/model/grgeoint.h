@@ -1,4 +1,4 @@
-// grgeoint.h - what stands behind geometry handles, for the renderer's own modules.
+// grgeoint.h - geometry objects. Internal to the renderer.
 #pragma once
 #include "engine/gr/core/grobject.h"
 #include "engine/gr/math/grbound.h"
@@ -7,29 +7,31 @@
 
 constexpr u32 GR_GEOMETRY_KEY = HandleKey("grgm");  // geosets and dynamic geometry
 
-constexpr u32 GR_MAX_VERTICES = 65536;  // of a set: indices have 16 bits
+constexpr u32 GR_MAX_VERTICES = 65536;  // of a set; limit of 16-bit indices
 constexpr u32 GR_MAX_GROUP_TRANSFORMS = 4;
-constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; damaged files ask for more
+constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; protects against damaged files
 
-// Whether each group has one to four transforms, and all of them stand in the table. Null arrays: the first one
-// for all.
+// Whether each group has one to four valid transforms. Null arrays: the first transform for all.
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices);
 
-struct GrGroupTransforms {  // which transforms of a model place each group of vertices
-    TArray<u32> counts;     // one a group
-    TArray<u32> indices;    // group behind group
-    u32 range = 0;          // how many transforms a model must have for them
+// The model transforms that each vertex group follows.
+struct GrGroupTransforms {
+    TArray<u32> counts;   // one per group
+    TArray<u32> indices;  // of all groups, in order
+    u32 range = 0;        // number of transforms that a model needs for them
 
-    // False, and the first transform places all, unless GrAreGroupTransformsValid.
+    // Returns false if the arrays are invalid. Then all groups follow the first transform.
     bool Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices);
 };
 
-struct GrGeosetData {  // every index names a vertex in use, every stored vertex a group that is there
+// Validated: all vertex and group indices are in range.
+struct GrGeosetData {
     static constexpr u32 RUN_INDICES = 96;
-    struct Run {  // of triangles, and between which vertices they lie
+    // A run of triangles, and the range of vertices that they use.
+    struct Run {
         u32 firstIndex;
-        u16 lowest;
-        u16 highest;
+        u16 minVertex;
+        u16 maxVertex;
     };
     TArray<u16> indices;
     TArray<Run> runs;
@@ -38,8 +40,8 @@ struct GrGeosetData {  // every index names a vertex in use, every stored vertex
     GrGroupTransforms transforms;
     GrFvf fvf = 0;
     u32 stride = 0;
-    u32 vertexTotal = 0;  // stored
-    u32 vertexCount = 0;  // in use
+    u32 vertexTotal = 0;  // number of stored vertices
+    u32 vertexCount = 0;  // number of vertices in use
 
     u32 GroupCount() const { return groupVertexCounts.Count(); }
 };
@@ -49,23 +51,23 @@ public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_GEOSET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
-    static GrGeoset * Create(const GrGeosetDesc & desc, u32 flags);  // null: refused
+    static GrGeoset * Create(const GrGeosetDesc & desc, u32 flags);  // null if desc is invalid
     explicit GrGeoset(GrGeosetData && data) : GrIdObject(ID_TYPE), m_data(std::move(data)) {}
 
     const GrGeosetData & Data() const { return m_data; }
-    // Devices read it again.
+    // The device is notified.
     void SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags);
-    void CalcGroupBounds(GrBound * bounds) const;  // one a group
+    void CalcGroupBounds(GrBound * bounds) const;  // one per group
 
-    // Adds the set to a combined one: its vertices at *vertexBase, its triangles at *indexBase.
+    // Appends the set to a combined set, and advances vertexBase and indexBase.
     void Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
                 const GrMatrix * world, const GrMatrix & texture) const;
-    // Fills a texture set that the geometry lacks in its vertices of a combined set.
+    // In a combined set, fills a texture set that this geometry does not have.
     void FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const;
 
-    // With a matrix a group. hasBacks: it is seen from both sides, so it is hit from both.
+    // groupMatrices: one per group. isTwoSided: also hits the back sides of triangles.
     bool Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
-                   f32 slope, f32 * distance, bool hasBacks) const;
+                   f32 slope, f32 * distance, bool isTwoSided) const;
 
 private:
     GrGeosetData m_data;

@@ -1,8 +1,8 @@
-// How far along a beam the first triangle lies.
+// Intersects rays, cones and cylinders ("beams") with triangles.
 //
-// All questions are asked in the space of the beam, where it runs along z: each vertex gets a bit for every
-// side of the beam it lies beyond, and a triangle whose corners share one is out without any arithmetic.
-// Neighbouring triangles mostly use neighbouring vertices, so most are out a run at a time.
+// Vertices are transformed into beam space, where the beam runs along z. Each vertex gets an outcode with a bit for
+// each side of the beam that it is beyond. A triangle whose corners share a bit is outside. Neighbouring triangles
+// mostly use neighbouring vertices, so that most runs of triangles are rejected at once.
 #include "engine/gr/model/grgeoint.h"
 #include "engine/gr/view/grtrans.h"
 #include <cmath>
@@ -14,14 +14,14 @@ static constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 namespace {
 
 struct Beam {
-    f32 slope;   // half the width a unit of depth
-    f32 radius;  // or all along
+    f32 slope;   // radius per unit of depth; 0 for cylinders
+    f32 radius;  // constant radius; 0 for cones
     bool IsRay() const { return slope == 0 && radius == 0; }
     bool IsCone() const { return slope != 0; }
     f32 Width(f32 depth) const { return IsCone() ? slope * depth : radius; }
 };
 
-enum Beyond : u8 {
+enum Outcode : u8 {
     LEFT = 1,
     RIGHT = 2,
     BELOW = 4,
@@ -31,14 +31,15 @@ enum Beyond : u8 {
 };
 
 constexpr u32 LANES = 4;
-constexpr u32 BLOCK = 64;         // vertices whose common bits are kept
-constexpr u32 BLOCKS_LOOKED = 8;  // at most for a run of triangles
+constexpr u32 BLOCK_VERTICES = 64;     // vertices per block, for which common outcode bits are stored
+constexpr u32 MAX_CHECKED_BLOCKS = 8;  // per run of triangles
 
-// The vertices of the set at hand, in the space of the beam, with room for whole blocks. One thread asks.
+// The vertices of the current set in beam space, padded to complete blocks. Reused, because only one thread calls
+// this.
 struct Scratch {
     TArray<f32> x, y, z;
-    TArray<u8> beyond;
-    TArray<u8> shared;  // by all vertices of a block
+    TArray<u8> outcodes;
+    TArray<u8> blockOutcodes;  // common bits of all vertices of a block
 
     Coord3f Point(u32 i) const { return {x.Data()[i], y.Data()[i], z.Data()[i]}; }
 };
@@ -48,149 +49,154 @@ Scratch & GetScratch() {
     return s_scratch;
 }
 
-// Four points at a time, a coordinate a register.
+// Four points: one register per coordinate.
 struct Lanes {
     __m128 x, y, z;
 };
 
-Lanes LoadPoints(const u8 * at, u32 stride) {
-    __m128 a = _mm_loadu_ps(reinterpret_cast<const f32 *>(at));
-    __m128 b = _mm_loadu_ps(reinterpret_cast<const f32 *>(at + stride));
-    __m128 c = _mm_loadu_ps(reinterpret_cast<const f32 *>(at + 2 * stride));
-    __m128 d = _mm_loadu_ps(reinterpret_cast<const f32 *>(at + 3 * stride));
+Lanes LoadPoints(const u8 * points, u32 stride) {
+    __m128 a = _mm_loadu_ps(reinterpret_cast<const f32 *>(points));
+    __m128 b = _mm_loadu_ps(reinterpret_cast<const f32 *>(points + stride));
+    __m128 c = _mm_loadu_ps(reinterpret_cast<const f32 *>(points + 2 * stride));
+    __m128 d = _mm_loadu_ps(reinterpret_cast<const f32 *>(points + 3 * stride));
     _MM_TRANSPOSE4_PS(a, b, c, d);
     return {a, b, c};
 }
 
-__m128 Row(const f32 (&m)[4], const Lanes & p) {
+__m128 TransformRow(const f32 (&m)[4], const Lanes & p) {
     const __m128 x = _mm_mul_ps(_mm_set1_ps(m[0]), p.x);
     const __m128 y = _mm_mul_ps(_mm_set1_ps(m[1]), p.y);
     const __m128 z = _mm_mul_ps(_mm_set1_ps(m[2]), p.z);
     return _mm_add_ps(_mm_add_ps(_mm_add_ps(x, y), z), _mm_set1_ps(m[3]));
 }
 
-// Sides of the beam that the points lie beyond. A ray has no width: its sides meet in the middle, and a
-// triangle that it hits has corners on both.
-__m128i Beyonds(const Beam & beam, const Lanes & p, f32 farthest) {
+// Calculates the outcodes of four points. A ray has no width: its sides meet in the centre, and a triangle that it
+// hits has corners on both sides.
+__m128i CalcOutcodes(const Beam & beam, const Lanes & p, f32 maxDepth) {
     const __m128 zero = _mm_setzero_ps();
     const auto bit = [](__m128 mask, u32 value) {
         return _mm_and_si128(_mm_castps_si128(mask), _mm_set1_epi32(static_cast<i32>(value)));
     };
-    const __m128 behind = _mm_cmplt_ps(p.z, zero);
-    const __m128 notAhead = _mm_cmple_ps(p.z, zero);
+    const __m128 isBehind = _mm_cmplt_ps(p.z, zero);
+    const __m128 isNotAhead = _mm_cmple_ps(p.z, zero);
     __m128 width = beam.IsCone() ? _mm_mul_ps(_mm_set1_ps(beam.slope), p.z) : _mm_set1_ps(beam.radius);
-    if (beam.IsCone()) width = _mm_andnot_ps(notAhead, width);
-    const __m128 opposite = _mm_sub_ps(zero, width);
-    // Where the sides meet, the middle counts as beyond one of them.
-    const __m128 meets = beam.IsRay()    ? _mm_castsi128_ps(_mm_set1_epi32(-1))
-                         : beam.IsCone() ? notAhead
-                                         : zero;
+    if (beam.IsCone()) width = _mm_andnot_ps(isNotAhead, width);
+    const __m128 negativeWidth = _mm_sub_ps(zero, width);
+    // Where the sides meet, the centre counts as beyond one of them.
+    const __m128 includesCenter = beam.IsRay()    ? _mm_castsi128_ps(_mm_set1_epi32(-1))
+                                  : beam.IsCone() ? isNotAhead
+                                                  : zero;
     const auto above = [&](__m128 v) {
-        return _mm_or_ps(_mm_cmpgt_ps(v, width), _mm_and_ps(meets, _mm_cmpge_ps(v, zero)));
+        return _mm_or_ps(_mm_cmpgt_ps(v, width), _mm_and_ps(includesCenter, _mm_cmpge_ps(v, zero)));
     };
-    __m128i beyond = bit(_mm_cmplt_ps(p.x, opposite), LEFT);
-    beyond = _mm_or_si128(beyond, bit(above(p.x), RIGHT));
-    beyond = _mm_or_si128(beyond, bit(_mm_cmplt_ps(p.y, opposite), BELOW));
-    beyond = _mm_or_si128(beyond, bit(above(p.y), ABOVE));
-    beyond = _mm_or_si128(beyond, bit(beam.IsCone() ? notAhead : behind, BEHIND));
-    return _mm_or_si128(beyond, bit(_mm_cmpgt_ps(p.z, _mm_set1_ps(farthest)), FAR));
+    __m128i outcodes = bit(_mm_cmplt_ps(p.x, negativeWidth), LEFT);
+    outcodes = _mm_or_si128(outcodes, bit(above(p.x), RIGHT));
+    outcodes = _mm_or_si128(outcodes, bit(_mm_cmplt_ps(p.y, negativeWidth), BELOW));
+    outcodes = _mm_or_si128(outcodes, bit(above(p.y), ABOVE));
+    outcodes = _mm_or_si128(outcodes, bit(beam.IsCone() ? isNotAhead : isBehind, BEHIND));
+    return _mm_or_si128(outcodes, bit(_mm_cmpgt_ps(p.z, _mm_set1_ps(maxDepth)), FAR));
 }
 
-// Moves the vertices of a group into the beam's space. The last lanes may write past the group: the next one
-// writes there again.
-void MoveVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 first, u32 count,
-                  const Beam & beam, f32 farthest) {
+// Transforms the vertices of a group into beam space. May write up to three elements too many, which the next group
+// overwrites.
+void TransformVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 first, u32 count,
+                       const Beam & beam, f32 maxDepth) {
     Scratch & scratch = GetScratch();
     f32 * x = scratch.x.Data() + first;
     f32 * y = scratch.y.Data() + first;
     f32 * z = scratch.z.Data() + first;
-    u8 * beyond = scratch.beyond.Data() + first;
+    u8 * outcodes = scratch.outcodes.Data() + first;
     for (u32 i = 0; i < count; i += LANES, vertices += LANES * stride) {
-        // The last vertices go through a copy: a load of four floats would read past them.
-        f32 last[LANES][4] = {};
+        // Copies the last vertices first, because loading four floats would read beyond them.
+        f32 lastVertices[LANES][4] = {};
         if (i + LANES >= count)
             for (u32 lane = 0; lane < LANES; ++lane)
-                std::memcpy(last[lane], vertices + std::min(lane, count - i - 1) * stride, sizeof(Coord3f));
-        const Lanes p = i + LANES >= count ? LoadPoints(reinterpret_cast<const u8 *>(last), sizeof(last[0]))
-                                           : LoadPoints(vertices, stride);
-        const Lanes moved = {Row(matrix.m[0], p), Row(matrix.m[1], p), Row(matrix.m[2], p)};
-        _mm_storeu_ps(x + i, moved.x);
-        _mm_storeu_ps(y + i, moved.y);
-        _mm_storeu_ps(z + i, moved.z);
-        const __m128i words = _mm_packs_epi32(Beyonds(beam, moved, farthest), _mm_setzero_si128());
-        MemStore(beyond + i, _mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+                std::memcpy(lastVertices[lane], vertices + std::min(lane, count - i - 1) * stride,
+                            sizeof(Coord3f));
+        const Lanes p = i + LANES >= count
+                            ? LoadPoints(reinterpret_cast<const u8 *>(lastVertices), sizeof(lastVertices[0]))
+                            : LoadPoints(vertices, stride);
+        const Lanes transformed = {TransformRow(matrix.m[0], p), TransformRow(matrix.m[1], p),
+                                   TransformRow(matrix.m[2], p)};
+        _mm_storeu_ps(x + i, transformed.x);
+        _mm_storeu_ps(y + i, transformed.y);
+        _mm_storeu_ps(z + i, transformed.z);
+        const __m128i packed =
+            _mm_packs_epi32(CalcOutcodes(beam, transformed, maxDepth), _mm_setzero_si128());
+        MemStore(outcodes + i, _mm_cvtsi128_si32(_mm_packus_epi16(packed, packed)));
     }
 }
 
-// False: all vertices lie beyond one side.
-bool ShareBeyonds(u32 vertexCount) {
+// Returns false if all vertices are beyond the same side.
+bool CombineOutcodes(u32 vertexCount) {
     Scratch & scratch = GetScratch();
-    u8 * beyond = scratch.beyond.Data();
-    std::memset(beyond + vertexCount, 0xFF, scratch.beyond.Count() - vertexCount);
-    scratch.shared.SetCount(scratch.beyond.Count() / BLOCK);
-    u64 ofAll = ~u64{0};
-    for (u8 & shared : scratch.shared) {
+    u8 * outcodes = scratch.outcodes.Data();
+    std::memset(outcodes + vertexCount, 0xFF, scratch.outcodes.Count() - vertexCount);
+    scratch.blockOutcodes.SetCount(scratch.outcodes.Count() / BLOCK_VERTICES);
+    u64 commonBits = ~u64{0};
+    for (u8 & blockOutcodes : scratch.blockOutcodes) {
         u64 bits = ~u64{0};
-        for (u32 i = 0; i < BLOCK; i += 8, beyond += 8) bits &= MemLoad<u64>(beyond);
+        for (u32 i = 0; i < BLOCK_VERTICES; i += 8, outcodes += 8) bits &= MemLoad<u64>(outcodes);
         bits &= bits >> 32;
         bits &= bits >> 16;
         bits &= bits >> 8;
-        shared = static_cast<u8>(bits);
-        ofAll &= bits;
+        blockOutcodes = static_cast<u8>(bits);
+        commonBits &= bits;
     }
-    return !(ofAll & 0x3F);
+    return !(commonBits & 0x3F);
 }
 
-GrMatrix BeamSpace(const Coord3f & origin, const Coord3f & direction) {
+GrMatrix GetBeamMatrix(const Coord3f & origin, const Coord3f & direction) {
     const bool isSteep = std::abs(direction.y) > std::abs(direction.x);
     return GrMatrixRayFrame(origin, direction, isSteep ? Coord3f{1, 0, 0} : Coord3f{0, 1, 0});
 }
 
-// False: all vertices lie beyond one side.
-bool MoveIntoBeam(const GrGeosetData & data, const GrMatrix * placements, bool isOneForAll,
-                  const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 farthest) {
-    const GrMatrix space = BeamSpace(origin, direction);
+// Returns false if all vertices are beyond the same side.
+bool TransformToBeam(const GrGeosetData & data, const GrMatrix * groupMatrices, bool hasSingleMatrix,
+                     const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 maxDepth) {
+    const GrMatrix toBeam = GetBeamMatrix(origin, direction);
     Scratch & scratch = GetScratch();
-    const u32 room = (data.vertexCount + LANES + BLOCK - 1) / BLOCK * BLOCK;
-    for (TArray<f32> * axis : {&scratch.x, &scratch.y, &scratch.z}) axis->SetCount(room);
-    scratch.beyond.SetCount(room);
-    u32 done = 0;
-    for (u32 group = 0; group < data.GroupCount() && done < data.vertexCount; ++group) {
-        const u32 count = std::min(data.groupVertexCounts[group], data.vertexCount - done);
-        const GrMatrix matrix = GrMatrixMultiply(space, placements[isOneForAll ? 0 : group]);
-        MoveVertices(matrix, data.vertices.Data() + usize{done} * data.stride, data.stride, done, count, beam,
-                     farthest);
-        done += count;
+    const u32 capacity = (data.vertexCount + LANES + BLOCK_VERTICES - 1) / BLOCK_VERTICES * BLOCK_VERTICES;
+    for (TArray<f32> * axis : {&scratch.x, &scratch.y, &scratch.z}) axis->SetCount(capacity);
+    scratch.outcodes.SetCount(capacity);
+    u32 firstVertex = 0;
+    for (u32 group = 0; group < data.GroupCount() && firstVertex < data.vertexCount; ++group) {
+        const u32 count = std::min(data.groupVertexCounts[group], data.vertexCount - firstVertex);
+        const GrMatrix matrix = GrMatrixMultiply(toBeam, groupMatrices[hasSingleMatrix ? 0 : group]);
+        TransformVertices(matrix, data.vertices.Data() + usize{firstVertex} * data.stride, data.stride,
+                          firstVertex, count, beam, maxDepth);
+        firstVertex += count;
     }
-    return ShareBeyonds(data.vertexCount);
+    return CombineOutcodes(data.vertexCount);
 }
 
-f32 EdgeSide(const Coord3f & from, const Coord3f & to, f32 x, f32 y) {  // of a point seen along z
+// On which side of an edge a point is, seen along z.
+f32 GetEdgeSide(const Coord3f & from, const Coord3f & to, f32 x, f32 y) {
     return (to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x);
 }
 
 bool IsInside(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 x, f32 y) {
-    return EdgeSide(a, b, x, y) <= 0 && EdgeSide(b, c, x, y) <= 0 && EdgeSide(c, a, x, y) <= 0;
+    return GetEdgeSide(a, b, x, y) <= 0 && GetEdgeSide(b, c, x, y) <= 0 && GetEdgeSide(c, a, x, y) <= 0;
 }
 
 bool FacesOrigin(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
     return (a.y - b.y) * (c.x - b.x) - (c.y - b.y) * (a.x - b.x) <= 0;
 }
 
-void RayTriangle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 * distance) {
+void IntersectRayTriangle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 * distance) {
     if (!IsInside(a, b, c, 0, 0)) return;
-    const f32 nearest = std::min({a.z, b.z, c.z});
+    const f32 minDepth = std::min({a.z, b.z, c.z});
     const Coord3f cross = MathVecCross(c - b, a - b);
     const Coord3f normal = cross * MathFastRecipSqrt(MathDot3(cross, cross));
-    f32 depth = nearest;
+    f32 depth = minDepth;
     if (normal.z != 0)
-        depth = std::min(std::max(MathDot3(normal, a) / normal.z, nearest), std::max({a.z, b.z, c.z}));
-    // What lies behind its start is not hit. A triangle without a surface has no depth: NaN is not less.
+        depth = std::min(std::max(MathDot3(normal, a) / normal.z, minDepth), std::max({a.z, b.z, c.z}));
+    // Triangles behind the start are not hit. Degenerate triangles have a depth of NaN, which fails the comparison.
     if (depth >= 0 && depth < *distance) *distance = depth;
 }
 
-// Where a line from `start` along `edge` is inside the beam, the nearest depth.
-void BeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f32 * distance) {
+// Reduces *distance to the smallest depth at which the line from `start` to `start + edge` is inside the beam.
+void IntersectBeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f32 * distance) {
     const f64 k2 = f64{beam.slope} * beam.slope;
     const f64 r2 = f64{beam.radius} * beam.radius;
     const f64 px = start.x, py = start.y, pz = start.z, ex = edge.x, ey = edge.y, ez = edge.z;
@@ -200,7 +206,7 @@ void BeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f3
     const f64 discriminant = b * b - 4 * a * c;
     if (discriminant < 0) return;
     const f64 root = static_cast<f32>(std::sqrt(discriminant));
-    if (a == 0 && !beam.IsCone()) {  // along the beam: wholly inside or wholly outside
+    if (a == 0 && !beam.IsCone()) {  // parallel to the beam: completely inside or outside
         if (c <= 0) *distance = std::min(*distance, start.z + std::min(edge.z, 0.0f));
         return;
     }
@@ -208,91 +214,92 @@ void BeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f3
     const f64 second = a == 0 ? first : (root - b) / (2 * a);
     const f64 low = std::min(first, second), high = std::max(first, second);
     const bool hasLow = low >= 0 && low <= 1, hasHigh = high >= 0 && high <= 1;
-    f64 at;
+    f64 edgePosition;
     if (hasLow && hasHigh)
-        at = edge.z > 0 ? low : high;
+        edgePosition = edge.z > 0 ? low : high;
     else if (hasLow)
-        at = edge.z >= 0 ? low : 1;  // it stays inside up to its end
+        edgePosition = edge.z >= 0 ? low : 1;  // the end of the edge is inside
     else if (hasHigh)
-        at = edge.z >= 0 ? 0 : high;
+        edgePosition = edge.z >= 0 ? 0 : high;
     else
         return;
-    *distance = std::min(*distance, static_cast<f32>(start.z + at * edge.z));
+    *distance = std::min(*distance, static_cast<f32>(start.z + edgePosition * edge.z));
 }
 
-// Where the plane of a triangle comes nearest within the beam. False: it does not.
-bool BeamPlane(const Beam & beam, const Plane3f & plane, Coord2f * at, f32 * depth) {
+// Finds the point of a triangle's plane that has the smallest depth within the beam. Returns false if there is none.
+bool FindNearestOnPlane(const Beam & beam, const Plane3f & plane, Coord2f * point, f32 * depth) {
     const Coord3f n = {plane.a, plane.b, plane.c};
     if (n.z == 0) return false;
-    *at = {0, 0};
+    *point = {0, 0};
     *depth = -plane.d / n.z;
     if (n.x == 0 && n.y == 0) return true;
-    const f32 tilt = std::sqrt(n.x * n.x + n.y * n.y);
-    const Coord2f toward = {-n.x / tilt, -n.y / tilt};
+    const f32 horizontalLength = std::sqrt(n.x * n.x + n.y * n.y);
+    const Coord2f toward = {-n.x / horizontalLength, -n.y / horizontalLength};
     if (beam.IsCone()) {
-        const f32 rise = tilt / n.z;
-        const f32 reach = beam.slope * *depth / (1 - beam.slope * rise);
-        *at = {reach * toward.x, reach * toward.y};
-        *depth += rise * reach;
+        const f32 depthPerUnit = horizontalLength / n.z;
+        const f32 centerDistance = beam.slope * *depth / (1 - beam.slope * depthPerUnit);
+        *point = {centerDistance * toward.x, centerDistance * toward.y};
+        *depth += depthPerUnit * centerDistance;
     } else {
-        *at = {beam.radius * toward.x, beam.radius * toward.y};
-        *depth = -(n.x * at->x + n.y * at->y + plane.d) / n.z;
+        *point = {beam.radius * toward.x, beam.radius * toward.y};
+        *depth = -(n.x * point->x + n.y * point->y + plane.d) / n.z;
     }
     return true;
 }
 
-void BeamTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
-                  f32 * distance) {
-    const f32 nearest = std::min({a.z, b.z, c.z});
-    if (*distance <= nearest) return;
+void IntersectBeamTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
+                           f32 * distance) {
+    const f32 minDepth = std::min({a.z, b.z, c.z});
+    if (*distance <= minDepth) return;
     const auto isWithin = [&](const Coord3f & p) {
         const f32 width = beam.Width(p.z);
         return p.x * p.x + p.y * p.y <= width * width;
     };
     if (isWithin(a) && isWithin(b) && isWithin(c)) {
-        *distance = nearest;
+        *distance = minDepth;
         return;
     }
     const Coord3f cross = MathVecCross(c - b, a - b);
-    if (MathDot3(cross, cross) == 0) return;  // no surface
-    Coord2f at;
+    if (MathDot3(cross, cross) == 0) return;  // degenerate triangle
+    Coord2f point;
     f32 depth;
-    if (BeamPlane(beam, MathPlaneFromPoints(a, b, c), &at, &depth)) {
+    if (FindNearestOnPlane(beam, MathPlaneFromPoints(a, b, c), &point, &depth)) {
         if (depth >= *distance) return;
-        if (IsInside(a, b, c, at.x, at.y)) {
-            *distance = std::max(depth, nearest);
+        if (IsInside(a, b, c, point.x, point.y)) {
+            *distance = std::max(depth, minDepth);
             return;
         }
     }
-    BeamEdge(beam, a, b - a, distance);
-    BeamEdge(beam, b, c - b, distance);
-    BeamEdge(beam, c, a - c, distance);
+    IntersectBeamEdge(beam, a, b - a, distance);
+    IntersectBeamEdge(beam, b, c - b, distance);
+    IntersectBeamEdge(beam, c, a - c, distance);
 }
 
-// Whether the vertices from first to last all lie beyond one side.
-bool AreBeyond(const Scratch & scratch, u32 first, u32 last) {
-    if (last / BLOCK - first / BLOCK >= BLOCKS_LOOKED) return false;
-    u8 shared = 0xFF;
-    for (u32 block = first / BLOCK; block <= last / BLOCK; ++block) shared &= scratch.shared.Data()[block];
-    return shared;
+// Whether the vertices from first to last are all beyond the same side.
+bool AreAllOutside(const Scratch & scratch, u32 first, u32 last) {
+    if (last / BLOCK_VERTICES - first / BLOCK_VERTICES >= MAX_CHECKED_BLOCKS) return false;
+    u8 commonBits = 0xFF;
+    for (u32 block = first / BLOCK_VERTICES; block <= last / BLOCK_VERTICES; ++block)
+        commonBits &= scratch.blockOutcodes.Data()[block];
+    return commonBits;
 }
 
-// Those whose front is seen; with `hasBacks` also the others, turned over.
+// Visits triangles that face the origin. isTwoSided: also the others, with reversed corners.
 template <class F>
-void ForTrianglesInBeam(const GrGeosetData & data, bool hasBacks, const F & visit) {
+void ForEachTriangleInBeam(const GrGeosetData & data, bool isTwoSided, const F & visit) {
     const Scratch & scratch = GetScratch();
-    const u8 * beyond = scratch.beyond.Data();
+    const u8 * outcodes = scratch.outcodes.Data();
     const u16 * indices = data.indices.Data();
     for (const GrGeosetData::Run & run : data.runs) {
         const u32 end = std::min(run.firstIndex + GrGeosetData::RUN_INDICES, data.indices.Count());
-        if (AreBeyond(scratch, run.lowest, run.highest)) continue;
+        if (AreAllOutside(scratch, run.minVertex, run.maxVertex)) continue;
         for (u32 i = run.firstIndex; i + 3 <= end; i += 3) {
             const u32 a = indices[i], b = indices[i + 1], c = indices[i + 2];
-            if (beyond[a] & beyond[b] & beyond[c]) continue;
+            if (outcodes[a] & outcodes[b] & outcodes[c]) continue;
             const Coord3f corners[] = {scratch.Point(a), scratch.Point(b), scratch.Point(c)};
             if (FacesOrigin(corners[0], corners[1], corners[2]))
                 visit(i, corners[0], corners[1], corners[2]);
-            else if (hasBacks)
+            else if (isTwoSided)
                 visit(i, corners[2], corners[1], corners[0]);
         }
     }
@@ -300,28 +307,30 @@ void ForTrianglesInBeam(const GrGeosetData & data, bool hasBacks, const F & visi
 
 void TestTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
                   f32 * distance) {
-    if (beam.IsRay()) return RayTriangle(a, b, c, distance);
-    f32 nearest = *distance;
-    BeamTriangle(beam, a, b, c, &nearest);
-    if (nearest >= 0) *distance = nearest;  // behind its start a cone is one again
+    if (beam.IsRay()) return IntersectRayTriangle(a, b, c, distance);
+    f32 minDepth = *distance;
+    IntersectBeamTriangle(beam, a, b, c, &minDepth);
+    if (minDepth >= 0) *distance = minDepth;  // the formula also describes the mirrored cone behind the start
 }
 
-bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOneForAll,
+bool Intersect(const GrGeosetData & data, const GrMatrix * groupMatrices, bool hasSingleMatrix,
                const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 * distance,
-               bool hasBacks = false) {
-    if (!MoveIntoBeam(data, placements, isOneForAll, origin, direction, beam, *distance)) return false;
+               bool isTwoSided = false) {
+    if (!TransformToBeam(data, groupMatrices, hasSingleMatrix, origin, direction, beam, *distance))
+        return false;
     const f32 previous = *distance;
-    ForTrianglesInBeam(data, hasBacks, [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-        TestTriangle(beam, a, b, c, distance);
-    });
+    ForEachTriangleInBeam(data, isTwoSided,
+                          [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+                              TestTriangle(beam, a, b, c, distance);
+                          });
     return *distance != previous;
 }
 
 }  // namespace
 
 bool GrGeoset::Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
-                         f32 slope, f32 * distance, bool hasBacks) const {
-    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance, hasBacks);
+                         f32 slope, f32 * distance, bool isTwoSided) const {
+    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance, isTwoSided);
 }
 
 bool GrGeosetIntersectCone(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
@@ -344,14 +353,15 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     if (!geoset) return;
     const GrGeosetData & data = geoset->Data();
     const Beam beam = {0, radius};
-    if (!MoveIntoBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin, direction, beam,
-                      INFINITE))
+    if (!TransformToBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin, direction, beam,
+                         INFINITE))
         return;
-    ForTrianglesInBeam(data, false, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-        f32 distance = INFINITE;
-        TestTriangle(beam, a, b, c, &distance);
-        for (u32 i = 0; distance != INFINITE && i < 3; ++i)
-            corners->Add(
-                MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));
-    });
+    ForEachTriangleInBeam(
+        data, false, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+            f32 distance = INFINITE;
+            TestTriangle(beam, a, b, c, &distance);
+            for (u32 i = 0; distance != INFINITE && i < 3; ++i)
+                corners->Add(
+                    MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));
+        });
 }

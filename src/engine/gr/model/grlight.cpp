@@ -7,18 +7,20 @@
 #include <limits>
 #include <smmintrin.h>
 
-static constexpr f32 UNATTENUATING = std::numeric_limits<f32>::infinity();
+static constexpr f32 NO_ATTENUATION = std::numeric_limits<f32>::infinity();
 
-struct GrLightValues {  // what the device is told
+// The values that are sent to the device.
+struct GrLightValues {
     GrLightType type;
     GrColorBgr color;
     GrColorBgr secondary = {};
-    Coord3f place = {};  // direction or position
-    f32 nearDistance = UNATTENUATING;
-    f32 farDistance = UNATTENUATING;
+    Coord3f positionOrDirection = {};  // depends on the type
+    f32 nearDistance = NO_ATTENUATION;
+    f32 farDistance = NO_ATTENUATION;
 };
 
-struct GrLightBox {  // the last lane holds for all that is anywhere
+// The fourth lane is only set for valid boxes, so that empty ones never overlap.
+struct GrLightBox {
     __m128 low;
     __m128 high;
     GrLightBox() : low(_mm_setzero_ps()), high(_mm_setzero_ps()) {}
@@ -30,24 +32,24 @@ class GrLight : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grlt");
 
-    GrLight(GrLightZone * zone, const GrLightValues & start, bool isOfZone);
+    GrLight(GrLightZone * zone, const GrLightValues & initialValues, bool isOwnedByZone);
     ~GrLight() override;
 
     bool IsOmni() const { return values.type == GR_LIGHT_OMNI; }
-    bool IsEndless() const { return values.farDistance == UNATTENUATING; }
-    void Changed();  // the device must hear of it again
-    void Place();    // where the zone finds it
+    bool HasInfiniteRange() const { return values.farDistance == NO_ATTENUATION; }
+    void InvalidateSlot();  // the device must receive the values again
+    void UpdateInZone();    // updates the light's entry in the zone
 
     GrLightValues values;
     bool isEnabled = true;
-    u32 slot = 0;          // the last one it had
-    GrLightBox box;        // that it reaches
-    TLink link;            // of the zone's list
-    PartitionEntry entry;  // ... or of its grid
+    u32 slot = 0;          // last assigned slot
+    GrLightBox box;        // region that the light reaches
+    TLink link;            // in the zone's list
+    PartitionEntry entry;  // in the zone's grid
 
 private:
     GrLightZone * m_zone;
-    bool m_isOfZone;  // belongs to the zone, and so does not hold it
+    bool m_isOwnedByZone;  // owned by the zone, so it has no reference to the zone
 };
 
 class GrLightZone : public CHandleObject {
@@ -70,13 +72,13 @@ public:
 
     u32 flags;
     u32 tilesPerCell = 0;
-    TList<GrLight, &GrLight::link> lights;  // enabled and not on the grid: directional ones first
+    TList<GrLight, &GrLight::link> lights;  // enabled lights that are not in the grid; directional ones first
     Partition partition;
-    TArray<GrLight *> own;  // copies that came with a clone
+    TArray<GrLight *> ownedLights;  // copies that were created with a cloned zone
 };
 
-static GrLightZone * s_default;  // stays once it is there
-static GrLightZone * s_current;
+static GrLightZone * s_defaultZone;  // created on first use, never destroyed
+static GrLightZone * s_currentZone;
 
 // --- Slots -------------------------------------------------------------------------------------------
 
@@ -86,22 +88,22 @@ struct GrLightSlot {
 };
 
 struct GrLightSlots {
-    GrLightSlot slot[GR_LIGHT_SLOTS];
-    TList<GrLightSlot, &GrLightSlot::link> byUse;  // longest unused first
+    GrLightSlot slots[GR_LIGHT_SLOTS];
+    TList<GrLightSlot, &GrLightSlot::link> leastRecentlyUsed;  // ordered by last use
     const GrDevice * device = nullptr;
 
     GrLightSlots() {
-        for (GrLightSlot & each : slot) byUse.LinkTail(&each);
+        for (GrLightSlot & slot : slots) leastRecentlyUsed.LinkTail(&slot);
     }
 };
 static GrLightSlots s_slots;
-static u32 s_mostLights;  // of one thing, since the last end of frame
+static u32 s_maxLightsPerModel;  // since the last frame
 
 void GrLightResetSlots() {
-    for (GrLightSlot & slot : s_slots.slot) slot.owner = nullptr;
+    for (GrLightSlot & slot : s_slots.slots) slot.owner = nullptr;
 }
 
-void GrLightFrameStats() { GrPerfCount(GR_COUNTER_LIGHTS, std::exchange(s_mostLights, 0)); }
+void GrLightFrameStats() { GrPerfCount(GR_COUNTER_LIGHTS, std::exchange(s_maxLightsPerModel, 0)); }
 
 static void Upload(GrDevice * device, u32 slot, const GrLightValues & values) {
     auto * record = GrDeviceAllocCommand<DdiCmdLight>(device);
@@ -109,32 +111,34 @@ static void Upload(GrDevice * device, u32 slot, const GrLightValues & values) {
     record->light = values.type;
     record->color = values.color;
     record->ambient = values.secondary;
-    record->positionOrDirection = values.place;
+    record->positionOrDirection = values.positionOrDirection;
     record->nearDistance = values.nearDistance;
     record->farDistance = values.farDistance;
 }
 
-// The slot's bit, or 0 when all are taken.
-static u32 TakeSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
-    GrLightSlot * slot = &s_slots.slot[light->slot];
+// Returns the bit of the light's slot, or 0 if all slots are in use.
+static u32 AssignSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
+    GrLightSlot * slot = &s_slots.slots[light->slot];
     if (slot->owner == light && usedSlots >> light->slot & 1) return 1u << light->slot;
     if (slot->owner != light) {
-        for (slot = slot->owner ? s_slots.byUse.Head() : slot; slot; slot = s_slots.byUse.Next(slot)) {
-            if (!(usedSlots >> (slot - s_slots.slot) & 1)) break;
+        for (slot = slot->owner ? s_slots.leastRecentlyUsed.Head() : slot; slot;
+             slot = s_slots.leastRecentlyUsed.Next(slot)) {
+            if (!(usedSlots >> (slot - s_slots.slots) & 1)) break;
         }
         if (!slot) return 0;
         slot->owner = light;
-        light->slot = static_cast<u32>(slot - s_slots.slot);
+        light->slot = static_cast<u32>(slot - s_slots.slots);
         Upload(device, light->slot, light->values);
     }
-    s_slots.byUse.LinkTail(slot);
+    s_slots.leastRecentlyUsed.LinkTail(slot);
     return 1u << light->slot;
 }
 
 // --- Gathering ---------------------------------------------------------------------------------------
 
-struct GrLightReceiver {  // what is to be lit
-    explicit GrLightReceiver(const GrBound & itsBound) : bound(itsBound) {
+// An object to be lit.
+struct GrLightReceiver {
+    explicit GrLightReceiver(const GrBound & receiverBound) : bound(receiverBound) {
         const Coord3f & e = bound.boxExtent;
         box = {bound.center - e, bound.center + e, e.x > 0 && e.y > 0 && e.z > 0};
     }
@@ -142,80 +146,83 @@ struct GrLightReceiver {  // what is to be lit
     GrLightBox box;
 };
 
-inline bool Reaches(const GrLight & light, const GrLightReceiver & item) {
-    const __m128 meets =
-        _mm_and_ps(_mm_cmplt_ps(light.box.low, item.box.high), _mm_cmplt_ps(item.box.low, light.box.high));
-    return _mm_movemask_ps(meets) == 0xF || light.values.nearDistance == UNATTENUATING;
+inline bool IsReached(const GrLight & light, const GrLightReceiver & receiver) {
+    const __m128 overlaps = _mm_and_ps(_mm_cmplt_ps(light.box.low, receiver.box.high),
+                                       _mm_cmplt_ps(receiver.box.low, light.box.high));
+    return _mm_movemask_ps(overlaps) == 0xF || light.values.nearDistance == NO_ATTENUATION;
 }
 
-static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrLightReceiver & item, u32 * mask,
-                       u32 * usedSlots) {
-    bool isComplete = true;
-    const auto take = [&](GrLight * light) {
-        if (!isComplete || !Reaches(*light, item)) return;
-        const u32 slot = TakeSlot(device, light, *usedSlots);
-        isComplete = slot;
+static bool GatherZoneLights(GrDevice * device, GrLightZone * zone, const GrLightReceiver & receiver,
+                             u32 * mask, u32 * usedSlots) {
+    bool hasEnoughSlots = true;
+    const auto addLight = [&](GrLight * light) {
+        if (!hasEnoughSlots || !IsReached(*light, receiver)) return;
+        const u32 slot = AssignSlot(device, light, *usedSlots);
+        hasEnoughSlots = slot;
         *mask |= slot;
         *usedSlots |= slot;
     };
-    for (GrLight * light : zone->lights) take(light);
-    if (zone->HasPartition() && isComplete) {
-        const Coord3f & center = item.bound.center;
-        const f32 radius = item.bound.sphereRadius;
+    for (GrLight * light : zone->lights) addLight(light);
+    if (zone->HasPartition() && hasEnoughSlots) {
+        const Coord3f & center = receiver.bound.center;
+        const f32 radius = receiver.bound.sphereRadius;
         const Rect2f square = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
-        PartitionQueryCells(zone->partition, PartitionGetCellRect(zone->partition, square),
-                            [&](PartitionEntry * entry) { take(PartitionOwner(entry, &GrLight::entry)); });
+        PartitionQueryCells(
+            zone->partition, PartitionGetCellRect(zone->partition, square),
+            [&](PartitionEntry * entry) { addLight(PartitionOwner(entry, &GrLight::entry)); });
     }
-    return isComplete;
+    return hasEnoughSlots;
 }
 
-bool GrLightGather(GrDevice * device, GrLightZone * shared, GrLightZone * own, const GrBound & bound,
+bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateLights, const GrBound & bound,
                    u32 * mask, u32 * usedSlots) {
-    // What one device knows tells nothing about another.
+    // Another device has none of these lights.
     if (std::exchange(s_slots.device, device) != device) GrLightResetSlots();
     *mask = 0;
-    const GrLightReceiver item(bound);
-    bool isComplete = !own || GatherZone(device, own, item, mask, usedSlots);
-    if (!shared) shared = s_current;
-    isComplete = isComplete && (!shared || GatherZone(device, shared, item, mask, usedSlots));
-    if (isComplete && shared && shared != s_default && !shared->IsExclusive() && s_default)
-        isComplete = GatherZone(device, s_default, item, mask, usedSlots);
-    s_mostLights = std::max(s_mostLights, MathBitCount(*mask));
-    return isComplete;
+    const GrLightReceiver receiver(bound);
+    bool hasEnoughSlots =
+        !privateLights || GatherZoneLights(device, privateLights, receiver, mask, usedSlots);
+    if (!zone) zone = s_currentZone;
+    hasEnoughSlots = hasEnoughSlots && (!zone || GatherZoneLights(device, zone, receiver, mask, usedSlots));
+    if (hasEnoughSlots && zone && zone != s_defaultZone && !zone->IsExclusive() && s_defaultZone)
+        hasEnoughSlots = GatherZoneLights(device, s_defaultZone, receiver, mask, usedSlots);
+    s_maxLightsPerModel = std::max(s_maxLightsPerModel, MathBitCount(*mask));
+    return hasEnoughSlots;
 }
 
 // --- Lights ------------------------------------------------------------------------------------------
 
-GrLight::GrLight(GrLightZone * zone, const GrLightValues & start, bool isOfZone)
-    : values(start), m_zone(zone), m_isOfZone(isOfZone) {
-    if (!m_isOfZone) zone->AddRef();
-    Place();
+GrLight::GrLight(GrLightZone * zone, const GrLightValues & initialValues, bool isOwnedByZone)
+    : values(initialValues), m_zone(zone), m_isOwnedByZone(isOwnedByZone) {
+    if (!m_isOwnedByZone) zone->AddRef();
+    UpdateInZone();
 }
 
 GrLight::~GrLight() {
-    Changed();
+    InvalidateSlot();
     link.Unlink();
     if (entry.partition) PartitionRemove(entry.partition, &entry);
-    if (!m_isOfZone) m_zone->Release();
+    if (!m_isOwnedByZone) m_zone->Release();
 }
 
-void GrLight::Changed() {
-    GrLightSlot & held = s_slots.slot[slot];
-    if (held.owner != this) return;
-    held.owner = nullptr;
-    s_slots.byUse.LinkHead(&held);
+void GrLight::InvalidateSlot() {
+    GrLightSlot & assignedSlot = s_slots.slots[slot];
+    if (assignedSlot.owner != this) return;
+    assignedSlot.owner = nullptr;
+    s_slots.leastRecentlyUsed.LinkHead(&assignedSlot);
 }
 
-void GrLight::Place() {
-    const Coord3f reach = {values.farDistance, values.farDistance, values.farDistance};
-    box = {values.place - reach, values.place + reach, values.farDistance > 0};
-    if (isEnabled && IsOmni() && !IsEndless() && m_zone->HasPartition())
-        PartitionUpdateCircle(&m_zone->partition, &entry, {values.place.x, values.place.y},
+void GrLight::UpdateInZone() {
+    const Coord3f range = {values.farDistance, values.farDistance, values.farDistance};
+    box = {values.positionOrDirection - range, values.positionOrDirection + range, values.farDistance > 0};
+    if (isEnabled && IsOmni() && !HasInfiniteRange() && m_zone->HasPartition())
+        PartitionUpdateCircle(&m_zone->partition, &entry,
+                              {values.positionOrDirection.x, values.positionOrDirection.y},
                               values.farDistance);
     else if (entry.partition)
         PartitionRemove(entry.partition, &entry);
 
-    const bool isOnGrid = entry.partition;  // not when it lies outside
+    const bool isOnGrid = entry.partition;  // false if the light is outside of the grid
     if (!isEnabled || isOnGrid)
         link.Unlink();
     else if (!link.IsLinked())
@@ -228,13 +235,13 @@ static GrColorBgr ToColor(u32 color, f32 intensity) {
     return {channel(0), channel(8), channel(16)};
 }
 
-static GrLightZone * DefaultZone() {
-    if (!s_default) {
-        s_default = new GrLightZone(0);
-        s_default->AddRef();
-        if (!s_current) s_current = s_default;
+static GrLightZone * GetDefaultZone() {
+    if (!s_defaultZone) {
+        s_defaultZone = new GrLightZone(0);
+        s_defaultZone->AddRef();
+        if (!s_currentZone) s_currentZone = s_defaultZone;
     }
-    return s_default;
+    return s_defaultZone;
 }
 
 static HGrLight Create(GrLightZone * zone, GrLightType type, u32 color, f32 intensity) {
@@ -245,25 +252,25 @@ static HGrLight Create(GrLightZone * zone, GrLightType type, u32 color, f32 inte
 }
 
 HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity) {
-    return Create(DefaultZone(), type, color, intensity);
+    return Create(GetDefaultZone(), type, color, intensity);
 }
 
 HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity) {
     return Create(GrLightZoneFromHandle(zone), type, color, intensity);
 }
 
-// `change` gives whether anything became different.
+// modify(light) returns whether it has changed anything.
 template <class F>
-static void Change(HGrLight handle, const F & change) {
+static void ModifyLight(HGrLight handle, const F & modify) {
     auto * light = HandleGetObject<GrLight>(handle, GrLight::ACCESS_KEY);
-    if (!VERIFY(light) || !change(*light)) return;
-    light->Changed();
-    light->Place();
+    if (!VERIFY(light) || !modify(*light)) return;
+    light->InvalidateSlot();
+    light->UpdateInZone();
 }
 
-static void SetColor(HGrLight handle, GrColorBgr GrLightValues::* which, u32 color, f32 intensity) {
-    Change(handle, [=](GrLight & light) {
-        light.values.*which = ToColor(color, intensity);
+static void SetColor(HGrLight handle, GrColorBgr GrLightValues::* colorMember, u32 color, f32 intensity) {
+    ModifyLight(handle, [=](GrLight & light) {
+        light.values.*colorMember = ToColor(color, intensity);
         return true;
     });
 }
@@ -275,35 +282,36 @@ void GrLightSetColorSecondary(HGrLight handle, u32 color, f32 intensity) {
 }
 
 void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throughModelTransform) {
-    Change(handle, [&](GrLight & light) {
+    ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(!light.IsOmni())) return false;
         Coord3f value = direction;
         if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, false, 1, &value);
-        light.values.place = MathNormalizeCopy(value);
+        light.values.positionOrDirection = MathNormalizeCopy(value);
         return true;
     });
 }
 
 void GrLightSetPosition(HGrLight handle, const Coord3f & position, bool throughModelTransform) {
-    Change(handle, [&](GrLight & light) {
+    ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(light.IsOmni())) return false;
         Coord3f value = position;
         if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, false, 1, &value);
-        return !(std::exchange(light.values.place, value) == value);
+        return !(std::exchange(light.values.positionOrDirection, value) == value);
     });
 }
 
 void GrLightSetRange(HGrLight handle, f32 nearDistance, f32 farDistance) {
-    Change(handle, [=](GrLight & light) {
+    ModifyLight(handle, [=](GrLight & light) {
         if (!VERIFY(light.IsOmni())) return false;
-        const bool isNear = std::exchange(light.values.nearDistance, nearDistance) != nearDistance;
-        const bool isFar = std::exchange(light.values.farDistance, farDistance) != farDistance;
-        return isNear || isFar;
+        const bool isNearChanged = std::exchange(light.values.nearDistance, nearDistance) != nearDistance;
+        const bool isFarChanged = std::exchange(light.values.farDistance, farDistance) != farDistance;
+        return isNearChanged || isFarChanged;
     });
 }
 
 static void SetEnabled(HGrLight handle, bool isEnabled) {
-    Change(handle, [=](GrLight & light) { return std::exchange(light.isEnabled, isEnabled) != isEnabled; });
+    ModifyLight(handle,
+                [=](GrLight & light) { return std::exchange(light.isEnabled, isEnabled) != isEnabled; });
 }
 void GrLightEnable(HGrLight handle) { SetEnabled(handle, true); }
 void GrLightDisable(HGrLight handle) { SetEnabled(handle, false); }
@@ -311,16 +319,16 @@ void GrLightDisable(HGrLight handle) { SetEnabled(handle, false); }
 // --- Zones -------------------------------------------------------------------------------------------
 
 GrLightZone::~GrLightZone() {
-    for (GrLight * light : own) light->Release();
-    if (s_current == this) s_current = s_default;
+    for (GrLight * light : ownedLights) light->Release();
+    if (s_currentZone == this) s_currentZone = s_defaultZone;
 }
 
 void GrLightZone::SetPartition(const Rect2f & rect, u32 tiles) {
-    TArray<GrLight *> all;
-    ForLights([&](GrLight * light) { all.Add(light); });
+    TArray<GrLight *> zoneLights;
+    ForLights([&](GrLight * light) { zoneLights.Add(light); });
     tilesPerCell = tiles;
     PartitionCreate(&partition, rect, tiles);
-    for (GrLight * light : all) light->Place();
+    for (GrLight * light : zoneLights) light->UpdateInZone();
 }
 
 GrLightZone * GrLightZoneFromHandle(HGrLightZone handle) {
@@ -329,7 +337,7 @@ GrLightZone * GrLightZoneFromHandle(HGrLightZone handle) {
     return zone;
 }
 
-GrLightZone * GrLightZoneGetCurrent() { return s_current; }
+GrLightZone * GrLightZoneGetCurrent() { return s_currentZone; }
 
 void GrLightZoneAddRef(GrLightZone * zone) {
     if (zone) zone->AddRef();
@@ -344,13 +352,13 @@ HGrLightZone GrLightZoneCreate(u32 flags) {
 }
 
 void GrLightZoneSetCurrent(HGrLightZone handle) {
-    if (GrLightZone * zone = GrLightZoneFromHandle(handle)) s_current = zone;
+    if (GrLightZone * zone = GrLightZoneFromHandle(handle)) s_currentZone = zone;
 }
 
-void GrLightZoneResetCurrent() { s_current = s_default; }
+void GrLightZoneResetCurrent() { s_currentZone = s_defaultZone; }
 
 void GrLightZoneSetPartition(HGrLightZone handle, const Rect2f & rect, u32 tilesPerCell) {
-    GrLightZone * zone = handle ? GrLightZoneFromHandle(handle) : DefaultZone();
+    GrLightZone * zone = handle ? GrLightZoneFromHandle(handle) : GetDefaultZone();
     if (zone) zone->SetPartition(rect, tilesPerCell);
 }
 
@@ -361,7 +369,7 @@ GrLightZone * GrLightZoneClone(const GrLightZone & source) {
     const_cast<GrLightZone &>(source).ForLights([&](GrLight * light) {
         auto * copy = new GrLight(zone, light->values, true);
         copy->AddRef();
-        zone->own.Add(copy);
+        zone->ownedLights.Add(copy);
     });
     return zone;
 }

@@ -1,35 +1,36 @@
-// grlight.h - lights, and the zones that say what they shine on.
+// grlight.h - lights, and the zones that determine what they illuminate.
 //
-// A light belongs to a zone. A model takes the lights of its own zone, or of the current one when it has
-// none, and those of the default zone too unless its zone is exclusive. A zone with many lamps keeps them
-// on a grid, so that only those near a model are looked at.
+// Each light belongs to a zone. A model is lit by its own zone, or by the current zone if it has none, and also by
+// the default zone, unless its zone is exclusive. Zones with many lights store them in a grid, so that only those
+// near a model are checked.
 //
-// A device knows 32 lights at a time. Lights take its slots as models are drawn, and are sent only when
-// they take a slot that they did not have.
+// A device supports 32 lights at once. Lights are assigned to its slots while models are drawn, and are only sent
+// when they get a new slot.
 //
-// One thread, the one that draws.
+// Only for the rendering thread.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// Colours are ARGB; their alpha says nothing.
+// Colours are ARGB; alpha is ignored.
 HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity);  // in the default zone
 HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity);
 
 void GrLightSetColor(HGrLight light, u32 color, f32 intensity);
-void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);  // reaches every side
-// throughModelTransform: the vector is one of the current model's space.
+// Ambient part: independent of the direction.
+void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);
+// throughModelTransform: the vector is transformed by the current model transform.
 void GrLightSetDirection(HGrLight light, const Coord3f & direction, bool throughModelTransform);
 void GrLightSetPosition(HGrLight light, const Coord3f & position, bool throughModelTransform);
-void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);  // endless until it is set
+void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);  // infinite by default
 void GrLightEnable(HGrLight light);
 void GrLightDisable(HGrLight light);
 
-constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // its models do not get the default zone's lights
+constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // its models are not lit by the default zone
 HGrLightZone GrLightZoneCreate(u32 flags);
 void GrLightZoneSetCurrent(HGrLightZone zone);
-void GrLightZoneResetCurrent();  // to the default one
-// Lays the grid, or lays it anew. Null: of the default zone.
+void GrLightZoneResetCurrent();  // to the default zone
+// Creates or replaces the grid. Null: of the default zone.
 void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPerCell);
 
 // --- For the renderer's own modules ------------------------------------------------------------------
@@ -37,15 +38,15 @@ void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPe
 class GrDevice;
 class GrLightZone;
 
-GrLightZone * GrLightZoneFromHandle(HGrLightZone zone);    // null is reported
-GrLightZone * GrLightZoneGetCurrent();                     // or null
+GrLightZone * GrLightZoneFromHandle(HGrLightZone zone);    // a null handle fails a VERIFY
+GrLightZone * GrLightZoneGetCurrent();                     // may be null
 GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // with copies of its lights
-void GrLightZoneAddRef(GrLightZone * zone);                // both ignore null
+void GrLightZoneAddRef(GrLightZone * zone);                // both functions ignore null
 void GrLightZoneRelease(GrLightZone * zone);
 
-// Finds slots for the lights that reach a thing. mask: the slots of its lights; usedSlots: those of all
-// things since it was empty, which keep theirs. False: there were not enough.
-bool GrLightGather(GrDevice * device, GrLightZone * shared, GrLightZone * own, const GrBound & bound,
+// Assigns slots to all lights that reach a bound. mask: slots of these lights. usedSlots: slots that are in use since
+// the caller cleared it, and must not change. Returns false if there were not enough slots.
+bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateLights, const GrBound & bound,
                    u32 * mask, u32 * usedSlots);
-void GrLightResetSlots();  // a sub-frame ends
-void GrLightFrameStats();  // once a frame
+void GrLightResetSlots();  // call at the end of a sub-frame
+void GrLightFrameStats();  // call once per frame

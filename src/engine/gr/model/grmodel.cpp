@@ -63,17 +63,17 @@ GrModel::GrModel(const GrModel & source)
         m_texTransforms[set].AddArray(source.m_texTransforms[set].Data(),
                                       source.m_texTransforms[set].Count());
     for (u32 i = 0; i < m_submodelCount; ++i) {
-        const GrSubmodel & from = source.m_submodels[i];
-        GrSubmodel & to = m_submodels[i];
-        to.model = this;
-        to.index = i;
-        to.isVisible = from.isVisible;
-        to.color = from.color;
-        to.bound = from.bound;
-        to.geoset = from.geoset;
-        to.dynaset = from.dynaset;
-        to.constants.AddArray(from.constants.Data(), from.constants.Count());
-        to.SetMaterial(from.material.Get());
+        const GrSubmodel & sourceSubmodel = source.m_submodels[i];
+        GrSubmodel & submodel = m_submodels[i];
+        submodel.model = this;
+        submodel.index = i;
+        submodel.isVisible = sourceSubmodel.isVisible;
+        submodel.color = sourceSubmodel.color;
+        submodel.bound = sourceSubmodel.bound;
+        submodel.geoset = sourceSubmodel.geoset;
+        submodel.dynaset = sourceSubmodel.dynaset;
+        submodel.constants.AddArray(sourceSubmodel.constants.Data(), sourceSubmodel.constants.Count());
+        submodel.SetMaterial(sourceSubmodel.material.Get());
     }
 }
 
@@ -97,7 +97,7 @@ void GrModel::BuildCombiner() {
     }
 }
 
-// withBump: also when the material has no bump map.
+// withBump: grows the bump transforms even if the material has no bump map.
 void GrModel::GrowTexTransforms(const GrMaterial & material, bool withBump) {
     const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
         if (range > transforms.Count()) transforms.SetCountZero(range);
@@ -114,7 +114,7 @@ void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
     DdiIdRelease(ID_TYPE, Id());
 }
 
-// The file of its material was still to come when the submodel got it.
+// For submodels whose material file was not loaded when they got it. Returns whether it is loaded now.
 bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
     submodel->CopyMaterial(false);
     if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), false);
@@ -151,7 +151,7 @@ const GrCombiner & GrModel::UpdateCombiner() {
     return combiner;
 }
 
-// --- Waiting to be drawn -----------------------------------------------------------------------------
+// --- Render queue ------------------------------------------------------------------------------------
 
 void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
                           TArray<GrDrawable> * groups) {
@@ -161,13 +161,13 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
     if (!VERIFY(state)) return;  // never bound to a camera
     UpdateCombiner();
     const GrFrustum frustum = state->Frustum();
-    const bool wantsLast = drawFlags & GR_DRAW_LAST_SORT_GROUP;
+    const bool drawsLastSortGroup = drawFlags & GR_DRAW_LAST_SORT_GROUP;
     for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
          ++submodel) {
         if (!submodel->isVisible) continue;
         if (!submodel->isResolved && !CompleteMaterial(submodel)) continue;
         if (!submodel->material->IsReady()) continue;
-        if (wantsLast != (submodel->sortOrder == GR_SORTS - 1)) continue;
+        if (drawsLastSortGroup != (submodel->sortOrder == GR_SORTS - 1)) continue;
         if (!GrBoundCull(submodel->bound, frustum, &submodel->depth)) continue;
         const u32 triangles = submodel->TriangleCount();
         if (!triangles || !VERIFY(submodel->VertexCount())) continue;
@@ -215,20 +215,20 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
                        const bool * visible, const u32 * colors) {
     if (!VERIFY(geosets) || !VERIFY(materials)) return nullptr;
     TArray<GrIdObject *> geometry;
-    TArray<GrMaterial *> resolved;
+    TArray<GrMaterial *> materialObjects;
     for (u32 i = 0; i < count; ++i) {
         geometry.Add(GeometryFromHandle(geosets[i]));
-        resolved.Add(GrMaterialFromHandle(materials[i]));
-        if (!geometry.Top() || !resolved.Top()) return nullptr;
+        materialObjects.Add(GrMaterialFromHandle(materials[i]));
+        if (!geometry.Top() || !materialObjects.Top()) return nullptr;
     }
-    return GrModelMakeHandle(new GrModel(count, geometry.Data(), resolved.Data(), visible, colors));
+    return GrModelMakeHandle(new GrModel(count, geometry.Data(), materialObjects.Data(), visible, colors));
 }
 
 static void FillHeights(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
-    u8 * at = static_cast<u8 *>(vertices);
-    const u32 stride = GrFvfGetStride(fvf), place = GrFvfTexCoordOffset(fvf, set);
-    for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, at += stride)
-        MemStore(at + place, Coord2f{ground - MemLoad<Coord3f>(at).z, 0});
+    u8 * vertex = static_cast<u8 *>(vertices);
+    const u32 stride = GrFvfGetStride(fvf), texCoordOffset = GrFvfTexCoordOffset(fvf, set);
+    for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, vertex += stride)
+        MemStore(vertex + texCoordOffset, Coord2f{ground - MemLoad<Coord3f>(vertex).z, 0});
 }
 
 static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 modes, void * vertices,
@@ -250,20 +250,20 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     TArray<const GrGeoset *> geosets;
     u64 vertexCount = 0;
     u64 indexCount = 0;
-    u32 partSets = 0;
+    u32 maxPartSets = 0;
     for (u32 i = 0; i < count; ++i) {
         const auto * geoset = GrIdDeref<GrGeoset>(parts[i].geoset);
         if (!geoset || !VERIFY(geoset->Data().GroupCount() <= 1)) return nullptr;
         geosets.Add(geoset);
         vertexCount += geoset->Data().vertexTotal;
         indexCount += geoset->Data().indices.Count();
-        partSets = std::max(partSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
+        maxPartSets = std::max(maxPartSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
     }
     if (vertexCount > GR_MAX_VERTICES || indexCount > MAX_ALLOC / sizeof(u16)) return nullptr;
 
     const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
-    // Nobody knows yet what a material wants whose file is still to come: the parts keep all they have.
-    const u32 materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : partSets;
+    // If the material's file has not loaded yet, its texture sets are unknown: keep all that the parts have.
+    const u32 materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : maxPartSets;
     const GrFvf fvf = GrFvfFromCounts(true, std::max(materialSets, modeSets), 1);
     const u32 stride = GrFvfGetStride(fvf);
     TArray<u8> vertices;
@@ -274,16 +274,16 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     u32 indexBase = 0;
     for (u32 i = 0; i < count; ++i) {
         const GrMatrix world = GrMatrixFromRows(parts[i].world);
-        u8 * const start = vertices.Data() + usize{vertexBase} * stride;
+        u8 * const firstVertex = vertices.Data() + usize{vertexBase} * stride;
         geosets[i]->Append(vertices.Data(), fvf, indices.Data(), &vertexBase, &indexBase, &world,
                            GrMatrixFromTexAxes(parts[i].textureU, parts[i].textureV));
-        FillMissingTexCoords(*geosets[i], world, texSetModes, start, fvf);
+        FillMissingTexCoords(*geosets[i], world, texSetModes, firstVertex, fvf);
     }
     GrGeosetDesc desc = {vertexBase, fvf, vertices.Detach(), indexBase, indices.Detach()};
-    GrGeoset * combined = GrGeoset::Create(desc, GR_GEOSET_OWN_INDICES | GR_GEOSET_OWN_VERTICES);
-    if (!combined) return nullptr;
-    GrRef<GrIdObject> held(combined);
-    GrIdObject * geometry = combined;
+    GrGeoset * combinedGeoset = GrGeoset::Create(desc, GR_GEOSET_OWN_INDICES | GR_GEOSET_OWN_VERTICES);
+    if (!combinedGeoset) return nullptr;
+    GrRef<GrIdObject> ownedGeoset(combinedGeoset);
+    GrIdObject * geometry = combinedGeoset;
     return GrModelMakeHandle(new GrModel(1, &geometry, &material, nullptr, nullptr));
 }
 
@@ -391,10 +391,11 @@ void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
 
 void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {
     ForSubmodel(model, index, [&](GrSubmodel & submodel) {
-        TArray<DdiConstant> & all = submodel.constants;
-        u32 place;
-        if (!ArrayFindSorted(all, &DdiConstant::index, constant, &place)) all.Insert(place, {constant, {}});
-        MemCopy(all[place].value, value.v, sizeof(value.v));
+        TArray<DdiConstant> & constants = submodel.constants;
+        u32 position;
+        if (!ArrayFindSorted(constants, &DdiConstant::index, constant, &position))
+            constants.Insert(position, {constant, {}});
+        MemCopy(constants[position].value, value.v, sizeof(value.v));
     });
 }
 
@@ -422,7 +423,7 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models) {
     });
 }
 
-// --- Questions ---------------------------------------------------------------------------------------
+// --- Queries -----------------------------------------------------------------------------------------
 
 bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                          f32 * distance, u32 flags) {
@@ -435,7 +436,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
         VERIFY(!"Invalid unit vector");
     }
     static TArray<GrMatrix> s_matrices;
-    const GrCombiner & combined = model->UpdateCombiner();
+    const GrCombiner & combiner = model->UpdateCombiner();
     bool isHit = false;
     for (u32 i = model->SubmodelCount(); i--;) {
         const GrSubmodel & submodel = *model->Submodel(i);
@@ -444,7 +445,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
         if (slope ? !GrBoundIntersectCone(submodel.bound, origin, direction, slope)
                   : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
             continue;
-        combined.GetMatrices(i, &s_matrices);
+        combiner.GetMatrices(i, &s_matrices);
         isHit |= submodel.geoset->Intersect(s_matrices.Data(), origin, direction, slope, distance,
                                             submodel.shaderFlags & GR_SHADER_CULL_NONE);
     }

@@ -1,51 +1,50 @@
-// grmodel.h - models: what is drawn.
+// grmodel.h - models: the objects that the renderer draws.
 //
-// A model is a list of submodels, each a piece of geometry with a material, a colour and a switch. It is
-// placed by transforms, one a bone or a place, that the game copies from the transform stacks; a group of
-// vertices may follow up to four of them at once. Before it is first drawn, a model must be bound to a
-// camera (GrModelCaptureTransform): it is seen as the camera stood at that moment, however late the device
-// draws it.
+// A model is a list of submodels: geometry with a material, a colour and a visibility flag. Its transforms, one per
+// bone, are copied from the transform stacks; a vertex group can follow up to four of them. Before a model is drawn,
+// it must be bound to a camera by GrModelCaptureTransform. It is then drawn as seen from the camera's position at
+// that time.
 //
-// From GrDeviceDrawModels to the end of the sub-frame a model waits to be drawn. It may be moved and
-// coloured then, and the device sees the last state; its geometry, materials, light zone and camera stay as
-// they are.
+// Between GrDeviceDrawModels and the end of the sub-frame, the model is queued. Its transforms and colours can still
+// change, and the device uses their last state. Its geometry, materials, light zone and camera cannot.
 //
-// One thread, the one that draws. Arrays in argument lists that may be null say so.
+// Only for the rendering thread. Array parameters must not be null unless stated otherwise.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// visible, colors (ARGB): null for all visible and white.
+// visible, colors (ARGB): if null, all submodels are visible and white.
 HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
                        const bool * visible = nullptr, const u32 * colors = nullptr);
 inline HGrModel GrModelCreate(HGrGeoset geoset, HGrMaterial material) {
     return GrModelCreate(1, &geoset, &material);
 }
 
-// Many small sets become one, each put in its place: one draw in place of many.
+// Combines many small geometry sets into one model, which needs only one draw call.
 struct GrModelPart {
-    HGrGeoset geoset;  // with one group
+    HGrGeoset geoset;  // must have one group
     f32 world[3][4];
-    Coord3f textureU;  // factors of u and v, then the offset
+    Coord3f textureU;  // factors of u and v, and the offset
     Coord3f textureV;
 };
-enum : u32 {  // what fills a texture set that a part lacks; four bits a set, from the lowest
+// How to fill texture sets that a part does not have: four bits per set, starting with the lowest.
+enum : u32 {
     GR_COMBINE_TEXCOORDS_KEEP,
-    GR_COMBINE_TEXCOORDS_POSITION,  // x and y of the part's place, for every vertex
+    GR_COMBINE_TEXCOORDS_POSITION,  // x and y of the part's position, for all of its vertices
     GR_COMBINE_TEXCOORDS_ZERO,
-    GR_COMBINE_TEXCOORDS_HEIGHT,  // how high each vertex lies above the part's place
+    GR_COMBINE_TEXCOORDS_HEIGHT,  // height of each vertex above the part's position
 };
 HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial material, u32 texSetModes);
 
 HGrModel GrModelClone(HGrModel model);  // shares geometry and materials
 
-// Transforms: copied from the current model and texture transforms
+// Copy the current model and texture transforms into the model.
 void GrModelSetTransform(HGrModel model, u32 index);
-void GrModelLoadTransform(HGrModel model, u32 index);  // back onto the stack
+void GrModelLoadTransform(HGrModel model, u32 index);  // sets the current model transform from the model
 void GrModelResetTransform(HGrModel model, u32 index);
 void GrModelSetTexTransform(HGrModel model, u32 index);
-void GrModelSetTexTransform2(HGrModel model, u32 index);  // of bump maps
-void GrModelCaptureTransform(HGrModel model);             // the camera and the view
+void GrModelSetTexTransform2(HGrModel model, u32 index);  // for bump maps
+void GrModelCaptureTransform(HGrModel model);             // captures the current camera and view
 void GrModelsCaptureTransform(u32 count, const HGrModel * models);
 
 void GrModelSetColor(HGrModel model, u32 color);  // ARGB
@@ -61,19 +60,19 @@ void GrModelSetSubmodelConstant(HGrModel model, u32 submodel, u32 constant, cons
 
 void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone zone);  // null: the current one
 void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models);
-void GrModelSetTag(HGrModel model, u32 tag);            // names the model in reports
+void GrModelSetTag(HGrModel model, u32 tag);            // names the model in error messages
 void GrModelSetRenderGroup(HGrModel model, u32 group);  // modulo 32
 
-// A cache that keeps models says so: one that dies meanwhile is reported.
+// Marks models as owned by a cache. Destroying such a model is reported as an error.
 void GrModelsAddCached(u32 count, const HGrModel * models);
 void GrModelsReleaseCached(u32 count, const HGrModel * models);
 
-// The first triangle along a ray, or in a cone that widens by slope. True when *distance became less.
-constexpr u32 GR_INTERSECT_OPAQUE_ONLY = 1;  // translucent parts let it through
+// Finds the first triangle along a ray (slope 0) or in a cone. Returns true if *distance was reduced.
+constexpr u32 GR_INTERSECT_OPAQUE_ONLY = 1;  // ignores translucent submodels
 bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection, f32 slope,
                          f32 * distance, u32 flags);
 
-// How far models reach from a centre on the ground, and their lowest and highest point.
+// Horizontal radius of models around a centre, and their minimum and maximum z.
 struct GrModelsExtent {
     f32 radius;
     f32 zMin;

@@ -1,4 +1,4 @@
-// What the device asks of models: matrices, as they are at the moment of drawing.
+// Interface for the device: returns the matrices of models at the time of drawing.
 #include "engine/gr/model/grmodelint.h"
 
 u32 DdiModelGetTag(u32 id) {
@@ -6,59 +6,60 @@ u32 DdiModelGetTag(u32 id) {
     return model ? model->tag : 0;
 }
 
-// Of what has moved since it was drawn, too. Null: there is no such part.
-static const GrCombiner * CombinerOf(u32 id, u32 submodel) {
+// Updates models that have moved since GrDeviceDrawModels. Returns null for an invalid submodel.
+static const GrCombiner * GetUpdatedCombiner(u32 id, u32 submodel) {
     auto * model = GrIdDerefId<GrModel>(id);
     if (!model || !VERIFY(submodel < model->SubmodelCount())) return nullptr;
     return model->combiner.HasMoved() ? &model->UpdateCombiner() : &model->combiner;
 }
 
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count) {
-    const GrCombiner * combined = CombinerOf(model, submodel);
-    *count = combined ? combined->GroupCount(submodel) : 0;
-    return combined ? combined->Matrices(submodel) : nullptr;
+    const GrCombiner * combiner = GetUpdatedCombiner(model, submodel);
+    *count = combiner ? combiner->GroupCount(submodel) : 0;
+    return combiner ? combiner->Matrices(submodel) : nullptr;
 }
 
-// The device reads each array before it asks for the next one of the same kind.
-static const TArray<GrMatrix> & GroupMatrices(u32 model, u32 submodel) {
-    static TArray<GrMatrix> s_out;
-    s_out.Clear();
-    if (const GrCombiner * combined = CombinerOf(model, submodel)) combined->GetMatrices(submodel, &s_out);
-    return s_out;
+// The result is valid until the next call: the device reads it before it requests another one.
+static const TArray<GrMatrix> & GetGroupMatrices(u32 model, u32 submodel) {
+    static TArray<GrMatrix> s_result;
+    s_result.Clear();
+    if (const GrCombiner * combiner = GetUpdatedCombiner(model, submodel))
+        combiner->GetMatrices(submodel, &s_result);
+    return s_result;
 }
 
 const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel) {
-    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
+    const TArray<GrMatrix> & matrices = GetGroupMatrices(model, submodel);
     return matrices.IsEmpty() ? nullptr : matrices.Data();
 }
 
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count) {
-    static TArray<GrMatrix4x4> s_out;
-    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
-    s_out.Clear();
-    for (const GrMatrix & matrix : matrices) s_out.Add(GrMatrixToRowVectors(matrix));
-    *count = s_out.Count();
-    return s_out.Data();
+    static TArray<GrMatrix4x4> s_result;
+    const TArray<GrMatrix> & matrices = GetGroupMatrices(model, submodel);
+    s_result.Clear();
+    for (const GrMatrix & matrix : matrices) s_result.Add(GrMatrixToRowVectors(matrix));
+    *count = s_result.Count();
+    return s_result.Data();
 }
 
 const GrFloat4 * DdiGetGroupDepthRows(u32 stateId, u32 model, u32 submodel) {
-    static TArray<GrFloat4> s_out;
+    static TArray<GrFloat4> s_result;
     const auto * state = GrIdDerefId<GrTransformState>(stateId);
-    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
+    const TArray<GrMatrix> & matrices = GetGroupMatrices(model, submodel);
     if (!state) return nullptr;
-    // The camera's third row gives the depth of what the view has placed before the eye.
+    // The third row of the camera's matrix yields the depth of a point in view space.
     const GrMatrix toDepth = GrMatrixMultiply(state->Camera(), state->View());
-    s_out.SetCount(matrices.Count());
+    s_result.SetCount(matrices.Count());
     for (u32 i = 0; i < matrices.Count(); ++i) {
-        const GrMatrix all = GrMatrixMultiply(toDepth, matrices[i]);
-        MemCopy(s_out[i].v, all.m[2], sizeof(all.m[2]));
+        const GrMatrix groupToDepth = GrMatrixMultiply(toDepth, matrices[i]);
+        MemCopy(s_result[i].v, groupToDepth.m[2], sizeof(groupToDepth.m[2]));
     }
-    return s_out.Data();
+    return s_result.Data();
 }
 
-// Calls write(i, matrix) for each index that names a transform of the model.
+// Calls write(i, matrix) for each valid index.
 template <class F>
-static void ForTexTransforms(u32 id, u32 set, u32 count, const u32 * indices, const F & write) {
+static void ForEachTexTransform(u32 id, u32 set, u32 count, const u32 * indices, const F & write) {
     const auto * model = GrIdDerefId<GrModel>(id);
     for (u32 i = 0; model && i < count; ++i) {
         if (indices[i] == DDI_INVALID_ID) continue;
@@ -69,26 +70,26 @@ static void ForTexTransforms(u32 id, u32 set, u32 count, const u32 * indices, co
 }
 
 const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices) {
-    static TArray<GrFloat4> s_out;
-    s_out.SetCount(count);
-    ForTexTransforms(model, GR_TEX_TRANSFORMS_BUMP, count, indices, [](u32 i, const GrMatrix & m) {
-        s_out[i] = {{m.m[0][0], m.m[1][0], m.m[0][1], m.m[1][1]}};
+    static TArray<GrFloat4> s_result;
+    s_result.SetCount(count);
+    ForEachTexTransform(model, GR_TEX_TRANSFORMS_BUMP, count, indices, [](u32 i, const GrMatrix & m) {
+        s_result[i] = {{m.m[0][0], m.m[1][0], m.m[0][1], m.m[1][1]}};
     });
-    return s_out.Data();
+    return s_result.Data();
 }
 
 const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices, const u32 * full) {
-    static TArray<GrMatrix4x4> s_out;
-    s_out.SetCount(count);
-    ForTexTransforms(model, GR_TEX_TRANSFORMS_MAIN, count, indices, [=](u32 i, const GrMatrix & m) {
+    static TArray<GrMatrix4x4> s_result;
+    s_result.SetCount(count);
+    ForEachTexTransform(model, GR_TEX_TRANSFORMS_MAIN, count, indices, [=](u32 i, const GrMatrix & m) {
         if (full[i]) {
-            s_out[i] = GrMatrixToRowVectors(m);
+            s_result[i] = GrMatrixToRowVectors(m);
             return;
         }
-        s_out[i] = {{{m.m[0][0], m.m[1][0], 0, 0},  // for (u, v, 1, 0)
-                     {m.m[0][1], m.m[1][1], 0, 0},
-                     {m.m[0][3], m.m[1][3], 1, 0},
-                     {0, 0, 0, 1}}};
+        s_result[i] = {{{m.m[0][0], m.m[1][0], 0, 0},  // for (u, v, 1, 0)
+                        {m.m[0][1], m.m[1][1], 0, 0},
+                        {m.m[0][3], m.m[1][3], 1, 0},
+                        {0, 0, 0, 1}}};
     });
-    return s_out.Data();
+    return s_result.Data();
 }

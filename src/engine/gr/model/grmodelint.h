@@ -1,4 +1,4 @@
-// grmodelint.h - models, for the renderer's own modules.
+// grmodelint.h - model objects. Internal to the renderer.
 #pragma once
 #include "engine/gr/mat/grmatint.h"
 #include "engine/gr/model/grcombiner.h"
@@ -16,34 +16,35 @@ enum : u32 {  // sets of texture transforms
 };
 
 struct GrSubmodel {
-    // What sorting and drawing read, copied from the material so that nobody needs to visit it
+    // Copied from the material, so that sorting and drawing need not access it.
     u32 sortOrder = 0;
-    f32 depth = 0;  // of the last time it was seen
+    f32 depth = 0;  // as of the last time that it was visible
     u32 shaderId = DDI_INVALID_ID;
     u32 collageId = DDI_INVALID_ID;
     u32 shaderFlags = 0;
     u32 materialFlags = 0;
     u32 color = 0xFFFFFFFF;
-    u32 lightMask = 0;  // slots of its lights, in the batch that it is drawn in
+    u32 lightMask = 0;  // slots of its lights in the current batch
     u32 index = 0;
     bool isVisible = true;
-    bool isResolved = false;  // the copies are final
-    GrBound bound = {};       // in the world
+    bool isResolved = false;  // the material's file has loaded, so the copies are final
+    GrBound bound = {};       // in world space
 
     GrModel * model = nullptr;
     GrRef<GrMaterial> material;
-    GrRef<GrGeoset> geoset;            // either this
-    GrRef<GrDynamicGeometry> dynaset;  // ... or this
-    TArray<DdiConstant> constants;     // by index
+    GrRef<GrGeoset> geoset;            // either geoset ...
+    GrRef<GrDynamicGeometry> dynaset;  // ... or dynaset is set
+    TArray<DdiConstant> constants;     // sorted by index
 
     void SetGeometry(GrIdObject * geometry);
     void SetMaterial(GrMaterial * newMaterial);
-    void CopyMaterial(bool wait);  // for its file
+    void CopyMaterial(bool wait);  // wait: for the material's file
     u32 TriangleCount() const;
     u32 VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
 };
 
-struct GrDrawable {  // a submodel that is seen, with what sorting needs close at hand
+// A visible submodel, with the values that sorting needs.
+struct GrDrawable {
     f32 depth;
     u32 shader;
     u32 collage;
@@ -56,7 +57,7 @@ public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_MODEL;
     static constexpr u32 ACCESS_KEY = HandleKey("grmd");
 
-    // geometry: geosets and dynamic ones. visible and colors may be null.
+    // geometry: geosets or dynamic geometry. visible, colors: may be null.
     GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * materials, const bool * visible,
             const u32 * colors);
     GrModel(const GrModel & source);
@@ -72,12 +73,12 @@ public:
     void CaptureTransform();
     void SetLightZone(GrLightZone * zone);
 
-    const GrCombiner & UpdateCombiner();  // up to date
+    const GrCombiner & UpdateCombiner();  // updates and returns it
     const TArray<GrMatrix> & TexTransforms(u32 set) const { return m_texTransforms[set]; }
 
-    // Draws wait for it: only what the device may see change does.
+    // Queued for drawing: geometry, materials, light zone and camera must not change.
     bool IsQueued() const { return m_renderRefCount; }
-    // Adds the submodels that the camera sees to the lists of their sort groups. groupMask: render groups.
+    // Adds visible submodels to the lists of their sort groups. groupMask: render groups to draw.
     void AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
                      TArray<GrDrawable> * groups);
     void EndRender();
@@ -104,7 +105,7 @@ private:
 inline GrModel * GrModelFromHandle(HGrModel handle) { return GrIdDeref<GrModel>(handle); }
 HGrModel GrModelMakeHandle(GrModel * model);
 
-void GrModelsReleaseRender(GrDevice * device);  // the sub-frame is sent
+void GrModelsReleaseRender(GrDevice * device);  // call when the sub-frame was sent
 
 u32 DdiModelGetTag(u32 model);
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count);
