@@ -1,118 +1,119 @@
-// mdlbody.h - what an instance looks like: the renderer's models that draw it.
+// mdlbody.h - the visible part of a model instance: creates and updates the renderer's models that draw it.
 //
-// It shows the meshes of its own file and of its skins, all on one skeleton. Up to six models of the renderer draw
-// them: one while it is solid, two while it is solid and small in the picture, the second with all skins as one mesh,
-// one while it is faded, one that lays light over it, and one for what streams out. Each is made when it is first
-// wanted, and made anew when clothes or textures change; what the renderer may still be drawing is closed some frames
-// later.
+// An instance has the meshes of its own file and those of its skins, all on one skeleton. They are drawn by up to six
+// render models, one per render mode. These are created on first use, and again after skins or textures have changed.
+// Old ones are closed a few frames later, because the renderer may still be drawing them.
 #pragma once
 #include "engine/model/mdlemit.h"
-#include "engine/model/mdljoin.h"
+#include "engine/model/mdlmerge.h"
 #include <array>
 #include <memory>
 
-struct MdlDress {  // a file that is worn
-    explicit MdlDress(GrRef<ModelData> file) : data(std::move(file)) {}
-    ~MdlDress();
-    MdlDress(const MdlDress &) = delete;
+// The meshes of one file, with the instance's own colours and textures: the model's own file, or a skin.
+struct MdlMeshSet {
+    explicit MdlMeshSet(GrRef<ModelData> file) : data(std::move(file)) {}
+    ~MdlMeshSet();
+    MdlMeshSet(const MdlMeshSet &) = delete;
 
-    void SetTexture(u32 blit, HGrTexture texture);  // takes the handle
+    void SetTexture(u32 blit, HGrTexture texture);  // takes ownership of the handle
 
     GrRef<ModelData> data;
-    bool isSeen = false;  // its file had come when the models were made
+    bool isIncluded = false;  // its file was loaded when the parts were collected
     TArray<u32> colors;
-    HGrTexture textures[MODEL_BLITS] = {};  // in the place of the file's own
+    HGrTexture textures[MODEL_BLITS] = {};  // null: the texture of the file
     TArray<HGrCloth> cloths;
 };
 
 class MdlBody {
 public:
-    static constexpr u32 OWN = 0;  // the dress of the instance's file; that of a skin stands behind it
+    static constexpr u32 OWN_MESHES = 0;  // index of the instance's own file; skins follow
 
     MdlBody() = default;
-    ~MdlBody() noexcept { Forget(); }
+    ~MdlBody() noexcept { DiscardModels(); }
 
-    MdlDress * Dress(u32 index) { return m_dresses[index].get(); }
-    void SetDress(u32 index, std::unique_ptr<MdlDress> dress);
-    void SetTint(u32 color);      // over everything; white: none
-    void SetPlain(bool isPlain);  // light and colours alone
+    MdlMeshSet * GetMeshSet(u32 index) { return m_meshSets[index].get(); }
+    void SetMeshSet(u32 index, std::unique_ptr<MdlMeshSet> meshSet);
+    void SetTint(u32 color);                // multiplied with all colours; white: none
+    void SetUntextured(bool isUntextured);  // only lighting and colours, no textures
     void SetRenderGroup(u32 group);
-    void Forget();  // the models are made anew when they are drawn next
+    void DiscardModels();  // the render models are created again when they are needed
 
     struct Frame {
-        const TArray<GrMatrix> * matrices;  // bones, the world, what turns to the eye
+        const TArray<GrMatrix> * matrices;  // bones, world, billboards
         const MdlPose * pose;
         f32 seconds;
         u32 alpha;
-        u32 glow;  // a colour; 0: none
+        u32 glow;  // RGB; 0: none
         Coord3f wind;
         bool isSolidOnly;
-        u32 level;  // of detail; 0 is the finest
+        u32 detailLevel;  // 0 is the finest
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
-    HGrModel Shown(u32 * submodels);  // what drew its meshes last; null before they ever were drawn
+    // The render model that last drew its meshes; null if there is none.
+    HGrModel GetDrawnModel(u32 * submodels);
     void WaitForTextures() const;
-    bool IsSettled() const;  // nothing moves but its bones, and all files have come
+    // Only the bones can still change: all files are loaded, there is no cloth or scrolling texture.
+    bool IsStatic() const;
 
 private:
-    enum Look : u32 {
-        SOLID,
-        SMALL,
-        JOINED,  // its place, as soon as there is a picture for the whole
-        FADED,
-        GLOW,
-        DUST,
-        LOOKS,
+    enum RenderMode : u32 {
+        SOLID,       // full detail
+        LOW_DETAIL,  // distant
+        MERGED,      // replaces LOW_DETAIL as soon as the merged texture is ready
+        FADED,       // translucent
+        GLOW,        // adds light to another mode
+        PARTICLES,
+        RENDER_MODES,
     };
-    struct Drawn {
+    struct RenderModel {
         HGrModel model = nullptr;
-        TArray<u32> colors;  // of the submodels; without alpha: hidden
+        TArray<u32> colors;  // of the submodels; alpha 0: hidden
     };
     struct Part {
-        HGrGeoset geosets[MDL_LOD_LEVELS];  // null: not seen from so far away
-        u32 dress;
+        HGrGeoset geosets[MDL_LOD_LEVELS];  // null: not drawn at this level
+        u32 meshSet;
         u32 material;
-        u32 mesh;   // of the dress, or MDL_NONE
-        u32 cloth;  // of the dress, or MDL_NONE
+        u32 mesh;   // in the mesh set, or MDL_NONE
+        u32 cloth;  // in the mesh set, or MDL_NONE
         u32 color;
         bool isTinted;
     };
     struct Scroll {
         Coord2f rate;
-        Coord2f at;
+        Coord2f offset;
     };
 
     bool HasNewFiles() const;
     void CollectParts();
     void SortParts();
-    bool CanJoin(const Part & part);
-    void AddPart(u32 dress, u32 material, u32 mesh, u32 cloth);
+    bool CanMerge(const Part & part);
+    void AddPart(u32 meshSet, u32 material, u32 mesh, u32 cloth);
     MdlSurface BuildSurface(const Part & part);
-    HGrMaterial CreateMaterial(MdlSurface surface, MdlLook look);
-    void SetLevel(u32 level);
-    bool IsJoined();
-    i32 ScrollTransform(const Coord2f & rate);
-    Drawn & Need(Look look, const MdlEmission * emission);
-    void Create(Look look, const MdlEmission * emission, Drawn * drawn);
-    void SetColor(Drawn * drawn, u32 submodel, u32 color);
-    void SetColors(Look look, Drawn * drawn, const Frame & frame);
-    void MoveTextures(HGrModel model);
-    void MoveCloths(const Frame & frame, HGrModel model, u32 first);
+    HGrMaterial CreateMaterial(MdlSurface surface, MdlMaterialMode mode);
+    void SetLevel(u32 detailLevel);
+    bool UpdateMergedMesh();
+    i32 GetScrollTransform(const Coord2f & rate);
+    RenderModel & GetOrCreateModel(RenderMode mode, const MdlEmission * emission);
+    void CreateModel(RenderMode mode, const MdlEmission * emission, RenderModel * renderModel);
+    void SetColor(RenderModel * renderModel, u32 submodel, u32 color);
+    void SetColors(RenderMode mode, RenderModel * renderModel, const Frame & frame);
+    void ApplyScrolling(HGrModel model);
+    void SimulateCloths(const Frame & frame, HGrModel model, u32 first);
 
-    std::array<std::unique_ptr<MdlDress>, 1 + MODEL_SKINS> m_dresses;
-    std::array<Drawn, LOOKS> m_drawn;
-    Look m_look = SOLID;  // in which its meshes were drawn last
+    std::array<std::unique_ptr<MdlMeshSet>, 1 + MODEL_SKINS> m_meshSets;
+    std::array<RenderModel, RENDER_MODES> m_renderModels;
+    RenderMode m_renderMode = SOLID;  // the mode in which its meshes were last drawn
     TArray<Part> m_parts;
-    u32 m_firstJoined = 0;  // it and those behind it can be one mesh
-    MdlJoined m_joined;
-    u32 m_level = 0;           // of detail, when it was small last
-    TArray<Scroll> m_scrolls;  // one a texture transform
+    u32 m_firstMerged = 0;  // this part and the following ones can be merged
+    MdlMergedMesh m_merged;
+    u32 m_detailLevel = 0;     // of the LOW_DETAIL and MERGED models
+    TArray<Scroll> m_scrolls;  // one per texture transform
     u32 m_tint = 0xFFFFFFFF;
     u32 m_renderGroup = 0;
-    bool m_isPlain = false;
+    bool m_isUntextured = false;
 };
 
-// Closes a handle when nothing that was drawn so far needs it any more.
+// Closes a handle two ticks later, when the renderer no longer uses it.
 void ModelRetire(HandleRec * handle);
 void ModelRetireTick();
 void ModelRetireAll();

@@ -1,19 +1,20 @@
 #include "engine/model/mdlcloth.h"
 
-static constexpr f32 METRE = 40;  // a person is 72 high
-static constexpr f32 GRAVITY = 9.8f * METRE;
+static constexpr f32 UNITS_PER_METRE = 40;  // a person is 72 units high
+static constexpr f32 GRAVITY = 9.8f * UNITS_PER_METRE;
 
-struct ClothGroups {  // one a bone that holds something
+// One vertex group per bone that holds locked vertices.
+struct ClothGroups {
     TArray<u32> bones;
-    TArray<u32> ofVertex;
+    TArray<u32> groupOfVertex;
 
     explicit ClothGroups(const MdlClothVertex * vertices, u32 count) {
         for (u32 i = 0; i < count; ++i) {
-            const u32 * at = std::find(bones.begin(), bones.end(), vertices[i].bone);
-            if (at == bones.end()) {
-                ofVertex.Add(bones.Add(vertices[i].bone));
+            const u32 * found = std::find(bones.begin(), bones.end(), vertices[i].bone);
+            if (found == bones.end()) {
+                groupOfVertex.Add(bones.Add(vertices[i].bone));
             } else {
-                ofVertex.Add(static_cast<u32>(at - bones.begin()));
+                groupOfVertex.Add(static_cast<u32>(found - bones.begin()));
             }
         }
     }
@@ -21,20 +22,21 @@ struct ClothGroups {  // one a bone that holds something
 
 static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * vertices, const u16 * indices) {
     struct Vertex {
-        Coord3f place;
-        Coord2f texture;
+        Coord3f position;
+        Coord2f texCoords;
     };
-    TArray<Vertex> plain;
-    for (u32 i = 0; i < cloth.vertexCount; ++i) plain.Add({vertices[i].position, vertices[i].texCoords});
+    TArray<Vertex> clothVertices;
+    for (u32 i = 0; i < cloth.vertexCount; ++i)
+        clothVertices.Add({vertices[i].position, vertices[i].texCoords});
     const ClothGroups groups(vertices, cloth.lockedCount);
     GrClothDef def = {};
     def.texSets = 1;
     def.vertexCount = cloth.vertexCount;
-    def.vertices = plain.Data();
+    def.vertices = clothVertices.Data();
     def.indexCount = cloth.indexCount;
     def.indices = indices;
     def.numLocked = cloth.lockedCount;
-    def.groups = groups.ofVertex.Data();
+    def.groups = groups.groupOfVertex.Data();
     def.groupCount = groups.bones.Count();
     def.transformIndexCount = groups.bones.Count();
     def.transformIndices = groups.bones.Data();
@@ -64,5 +66,5 @@ void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
 void MdlClothSimulate(const MdlCloth & cloth, HGrCloth handle, f32 seconds, HGrModel model, u32 submodel,
                       const Coord3f & wind) {
     GrClothSimulate(handle, seconds, cloth.iterations, model, submodel,
-                    wind * (METRE / cloth.mass) + Coord3f{0, 0, GRAVITY}, cloth.mass);
+                    wind * (UNITS_PER_METRE / cloth.mass) + Coord3f{0, 0, GRAVITY}, cloth.mass);
 }

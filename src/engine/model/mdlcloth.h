@@ -1,9 +1,9 @@
-// mdlcloth.h - the capes, skirts and banners of an instance: each has cloth of its own.
+// mdlcloth.h - cloth of a model instance: capes, skirts, banners.
 #pragma once
 #include "engine/model/mdldata.h"
 
-// One a cloth of the file, for the caller to close; null for one that cannot be made.
+// Appends one handle per cloth of the file; null if it cannot be created. The caller closes them.
 void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths);
-// Hangs and blows on the model that is drawn, as that submodel.
+// Simulates a cloth that is drawn as this submodel.
 void MdlClothSimulate(const MdlCloth & cloth, HGrCloth handle, f32 seconds, HGrModel model, u32 submodel,
                       const Coord3f & wind);

@@ -12,12 +12,12 @@
 
 static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
 static bool s_isRetained;
-static f32 s_sinceTick;
+static f32 s_secondsSinceTick;
 
 static ModelData * FindData(const char16_t * name) {
     ModelData * data = s_cache.Find(name);
     if (!data) s_cache.Add(data = new ModelData(name));
-    data->idleSeconds = 0;
+    data->unusedSeconds = 0;
     return data;
 }
 
@@ -30,20 +30,21 @@ GrRef<ModelData> ModelDataFromFile(const char16_t * name) {
 bool ModelDataPreload(const char16_t * name) { return FindData(name)->Preload(); }
 void ModelDataRetain(bool isRetained) { s_isRetained = isRetained; }
 
-static void Free(ModelData * data) {
+static void DeleteData(ModelData * data) {
     s_cache.Remove(data);
     delete data;
 }
 
 void ModelDataTick(f32 seconds) {
-    static constexpr f32 TICK_SECONDS = 1, KEPT_SECONDS = 5, RETAINED_SECONDS = 60;
-    s_sinceTick += seconds;
-    if (s_sinceTick < TICK_SECONDS) return;
-    const f32 passed = std::exchange(s_sinceTick, 0.0f);
+    static constexpr f32 TICK_SECONDS = 1, MAX_UNUSED_SECONDS = 5, MAX_RETAINED_SECONDS = 60;
+    s_secondsSinceTick += seconds;
+    if (s_secondsSinceTick < TICK_SECONDS) return;
+    const f32 elapsedSeconds = std::exchange(s_secondsSinceTick, 0.0f);
     for (ModelData * data : s_cache) {
         if (!data->IsUsed()) {
-            data->idleSeconds += passed;
-            if (data->idleSeconds > (s_isRetained ? RETAINED_SECONDS : KEPT_SECONDS)) Free(data);
+            data->unusedSeconds += elapsedSeconds;
+            if (data->unusedSeconds > (s_isRetained ? MAX_RETAINED_SECONDS : MAX_UNUSED_SECONDS))
+                DeleteData(data);
         } else if (!data->IsLoaded()) {
             data->Load();
         }
@@ -52,16 +53,16 @@ void ModelDataTick(f32 seconds) {
 
 void ModelDataFreeUnused() {
     for (ModelData * data : s_cache) {
-        if (!data->IsUsed()) Free(data);
+        if (!data->IsUsed()) DeleteData(data);
     }
 }
 
-// --- One file ----------------------------------------------------------------------------------------
+// --- Files -------------------------------------------------------------------------------------------
 
 ModelData::ModelData(const char16_t * name) : name(StrDup(name)) {}
 
 ModelData::~ModelData() {
-    HandleCloseSafe(m_reading);
+    HandleCloseSafe(m_openFile);
     for (HGrGeoset geoset : m_geosets) HandleCloseSafe(geoset);
     for (HGrGeoset floor : m_floors) HandleCloseSafe(floor);
     for (HGrTexture texture : m_textures) HandleCloseSafe(texture);
@@ -69,41 +70,41 @@ ModelData::~ModelData() {
 }
 
 void ModelData::Release() {
-    if (!--m_refCount) idleSeconds = 0;
+    if (!--m_refCount) unusedSeconds = 0;
 }
 
 bool ModelData::Preload() {
     if (m_isLoaded) return true;
-    if (!m_reading) m_reading = FileOpen(name, FILE_OPEN_READ);
-    if (m_reading && !FileIsLoaded(m_reading)) return false;
+    if (!m_openFile) m_openFile = FileOpen(name, FILE_OPEN_READ);
+    if (m_openFile && !FileIsLoaded(m_openFile)) return false;
     Load();
     return true;
 }
 
 void ModelData::Load() {
-    if (!m_reading) m_reading = FileOpen(name, FILE_OPEN_READ);
+    if (!m_openFile) m_openFile = FileOpen(name, FILE_OPEN_READ);
     u32 bytes = 0;
-    const void * data = m_reading ? FileLock(m_reading, &bytes) : nullptr;
-    Accept(bytes, data);
-    if (data) FileUnlock(m_reading, data);
-    HandleCloseSafe(std::exchange(m_reading, nullptr));
+    const void * data = m_openFile ? FileLock(m_openFile, &bytes) : nullptr;
+    ReadFile(bytes, data);
+    if (data) FileUnlock(m_openFile, data);
+    HandleCloseSafe(std::exchange(m_openFile, nullptr));
 }
 
-void ModelData::Accept(u32 bytes, const void * data) {
-    const char * error = bytes ? MdlFileRead(bytes, data, &m_file) : "there is none";
+void ModelData::ReadFile(u32 bytes, const void * data) {
+    const char * error = bytes ? MdlFileRead(bytes, data, &m_file) : "it is missing or empty";
     if (error) {
         m_file = {};
-        char16_t shown[LOG_CHARS];
-        FileRefGetName(name, shown, LOG_CHARS);
+        char16_t displayName[LOG_CHARS];
+        FileRefGetName(name, displayName, LOG_CHARS);
         if (!std::exchange(m_isReported, true))
-            LogMsg(LOG_ERROR, "Model file '%S' is no use: %s", shown, error);
+            LogMsg(LOG_ERROR, "Model file '%S' cannot be used: %s", displayName, error);
         return;
     }
     m_isLoaded = true;
     IndexSequences();
-    MakeTextures();
-    MakeGeosets();
-    MakeFloors();
+    CreateTextures();
+    CreateGeosets();
+    CreateFloors();
 }
 
 void ModelData::IndexSequences() {
@@ -124,18 +125,21 @@ void ModelData::IndexSequences() {
 }
 
 u32 ModelData::FindSequences(u32 id, u32 * first) const {
-    const auto isBefore = [](const MdlSequence & sequence, u32 wanted) { return sequence.id < wanted; };
+    const auto isBefore = [](const MdlSequence & sequence, u32 requestedId) {
+        return sequence.id < requestedId;
+    };
     const MdlSequence * begin = m_file.sequences.begin();
     const MdlSequence * end = m_file.sequences.end();
     const MdlSequence * at = std::lower_bound(begin, end, id, isBefore);
-    const MdlSequence * behind = at;
-    while (behind != end && behind->id == id) ++behind;
+    const MdlSequence * last = at;
+    while (last != end && last->id == id) ++last;
     *first = static_cast<u32>(at - begin);
-    return static_cast<u32>(behind - at);
+    return static_cast<u32>(last - at);
 }
 
-// A surface that reflects takes a cube; who may have a texture of his own copies from the file's.
-void ModelData::MakeTextures() {
+// Reflecting layers need cube textures. Textures that instances can replace must be readable, because their copies
+// are made from them.
+void ModelData::CreateTextures() {
     TArray<u32> flags;
     TArray<u32> isCube;
     flags.SetCountZero(m_file.textures.Count());
@@ -147,8 +151,9 @@ void ModelData::MakeTextures() {
     }
     u32 layer = 0;
     for (const MdlMaterial & material : m_file.materials) {
-        const u32 lowest = material.layerCount ? m_file.layers[layer].texture : MDL_NONE;
-        if (material.blend == GR_TEXOP_LOAD && lowest != MDL_NONE) flags[lowest] |= GR_TEXTURE_OPAQUE;
+        const u32 lowestTexture = material.layerCount ? m_file.layers[layer].texture : MDL_NONE;
+        if (material.blend == GR_TEXOP_LOAD && lowestTexture != MDL_NONE)
+            flags[lowestTexture] |= GR_TEXTURE_OPAQUE;
         m_firstLayers.Add(layer);
         layer += material.layerCount;
     }
@@ -164,21 +169,21 @@ void ModelData::WaitForTextures() const {
     for (HGrTexture texture : m_textures) GrTextureFromHandle(texture)->Data()->Update();
 }
 
-void ModelData::MakeGeosets() {
+void ModelData::CreateGeosets() {
     const MdlGroup * groups = m_file.groups.Data();
     const u8 * vertices = m_file.vertices.Data();
     const u16 * indices = m_file.indices.Data();
     for (const MdlMesh & mesh : m_file.meshes) {
         TArray<u32> counts, bones;
-        const bool turns = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
+        const bool isBillboard = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
         for (u32 i = 0; i < mesh.groupCount; ++i) {
-            counts.Add(turns ? 1 : groups[i].boneCount);
-            if (turns)
+            counts.Add(isBillboard ? 1 : groups[i].boneCount);
+            if (isBillboard)
                 bones.Add(MdlBillboardTransform(BoneCount(), m_billboards.Count()));
             else
                 bones.AddArray(groups[i].bones, groups[i].boneCount);
         }
-        if (turns) m_billboards.Add(m_geosets.Count());
+        if (isBillboard) m_billboards.Add(m_geosets.Count());
         GrGeosetDesc desc = {mesh.vertexCount, mesh.fvf, vertices, mesh.indexCount, indices};
         desc.groupCount = mesh.groupCount;
         desc.groupTransformCounts = counts.Data();
@@ -193,14 +198,14 @@ void ModelData::MakeGeosets() {
 
 void ModelData::GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const {
     const TArray<MdlMesh> & meshes = m_file.meshes;
-    const bool isNear = meshes[mesh].flags & MDL_MESH_NEAR_ONLY;
+    const bool isNearOnly = meshes[mesh].flags & MDL_MESH_NEAR_ONLY;
     for (u32 level = 0; level < MDL_LOD_LEVELS; ++level) {
         if (level && mesh + 1 < meshes.Count() && meshes[mesh + 1].flags == level * MDL_MESH_LOD_UNIT) ++mesh;
-        geosets[level] = level && isNear ? nullptr : m_geosets[mesh];
+        geosets[level] = level && isNearOnly ? nullptr : m_geosets[mesh];
     }
 }
 
-void ModelData::MakeFloors() {
+void ModelData::CreateFloors() {
     const MdlTriangle * triangles = m_file.triangles.Data();
     for (const MdlFloor & floor : m_file.floors) {
         TArray<u16> indices;

@@ -1,10 +1,10 @@
-// mdldata.h - model files in memory, shared by all that is made of them.
+// mdldata.h - loaded model files, shared by all instances.
 //
-// One ModelData stands for each file name that anybody uses, also while the file is missing or damaged: it is
-// then empty, says so in the log once, and asks for the file again once a second. What it holds for drawing,
-// geometry and textures, is made when the file has come and never changes.
+// Each file name in use has one ModelData, even if the file is missing or damaged. In that case it is empty, logs an
+// error once, and tries to load the file again every second. Geometry and textures are created when the file is
+// loaded, and never change.
 //
-// A data that nobody uses any more stays for a while: a wolf is rarely alone.
+// Unused data is kept for a while, because models often appear again soon.
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/gr/core/grobject.h"
@@ -17,48 +17,49 @@ public:
     ModelData(const ModelData &) = delete;
 
     void AddRef() { ++m_refCount; }
-    void Release();  // who keeps it, the cache decides
+    void Release();  // does not delete it: the cache does that later
     bool IsUsed() const { return m_refCount; }
 
     bool IsLoaded() const { return m_isLoaded; }
-    bool Preload();  // true: loaded, or there is nothing to load
-    void Load();     // waits for the file, not for its textures
+    bool Preload();  // returns true if the file is loaded or missing
+    void Load();     // reads the file; does not wait for its textures
 
     const MdlFile & File() const { return m_file; }
     u32 BoneCount() const { return m_file.bones.Count(); }
     const MdlClip & Clip(u32 sequence) const { return m_clips[sequence]; }
     u32 FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
     u32 FirstLayer(u32 material) const { return m_firstLayers[material]; }
-    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
-    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const;  // null: not seen from so far away
-    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }            // the same
+    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null if the mesh has no triangles
+    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const;  // null: not drawn at this level
+    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }  // null if the floor has no triangles
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
-    u32 Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
+    u32 Billboard(u32 index) const { return m_billboards[index]; }  // returns its mesh
 
-    bool Emits() const {  // particles, lightning or trails
+    // Whether it has particles, lightning or trails.
+    bool HasEmitters() const {
         return !m_file.clouds.IsEmpty() || !m_file.lightnings.IsEmpty() || !m_file.trails.IsEmpty();
     }
     void WaitForTextures() const;
 
-    // The run of sequences with an id.
+    // Returns the number of sequences with this id, and the index of the first one.
     u32 FindSequences(u32 id, u32 * first) const;
 
-    char16_t * const name;  // of the file
-    f32 idleSeconds = 0;
+    char16_t * const name;  // file name
+    f32 unusedSeconds = 0;
     THashLink link;
 
 private:
-    void Accept(u32 bytes, const void * data);
+    void ReadFile(u32 bytes, const void * data);
     void IndexSequences();
-    void MakeTextures();
-    void MakeGeosets();
-    void MakeFloors();
+    void CreateTextures();
+    void CreateGeosets();
+    void CreateFloors();
 
     u32 m_refCount = 0;
     bool m_isLoaded = false;
     bool m_isReported = false;
-    struct HFileRec * m_reading = nullptr;
+    struct HFileRec * m_openFile = nullptr;
     MdlFile m_file;
     TArray<MdlClip::Track> m_tracks;
     TArray<MdlClip> m_clips;
@@ -70,12 +71,12 @@ private:
     TArray<u32> m_billboards;
 };
 
-// Transforms of the models that draw a file: its bones, then the world itself, then what turns to the eye.
+// Layout of the transforms in render models: bones, then the identity for the world, then billboards.
 inline u32 MdlWorldTransform(u32 boneCount) { return boneCount; }
 inline u32 MdlBillboardTransform(u32 boneCount, u32 billboard) { return boneCount + 1 + billboard; }
 
-GrRef<ModelData> ModelDataFromFile(const char16_t * name);  // loads it when it is there
+GrRef<ModelData> ModelDataFromFile(const char16_t * name);  // loads the file if it is available
 bool ModelDataPreload(const char16_t * name);
 void ModelDataTick(f32 seconds);
-void ModelDataRetain(bool isRetained);  // what is unused stays longer
+void ModelDataRetain(bool isRetained);  // keeps unused files longer
 void ModelDataFreeUnused();

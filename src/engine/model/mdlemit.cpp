@@ -8,7 +8,7 @@ void MdlEmission::Clear() {
     m_parts.Clear();
 }
 
-// --- Making ------------------------------------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------------
 
 template <class Key, class T>
 static void SplitKeys(const Key * keys, u32 count, T Key::* value, TArray<f32> * times, TArray<T> * values) {
@@ -20,7 +20,7 @@ static void SplitKeys(const Key * keys, u32 count, T Key::* value, TArray<f32> *
     }
 }
 
-static void Scale(f32 (&range)[2], f32 scale) {
+static void ScaleRange(f32 (&range)[2], f32 scale) {
     range[0] *= scale;
     range[1] *= scale;
 }
@@ -31,16 +31,16 @@ static GrCloudEmitterDef ScaleEmitter(const MdlEmitter & emitter, f32 scale) {
     GrCloudEmitterDef def = emitter.def;
     const bool isFlat = def.shape == GR_CLOUD_SHAPE_DISC || def.shape == GR_CLOUD_SHAPE_LINE ||
                         def.shape == GR_CLOUD_SHAPE_RECT;
-    if (!isFlat || emitter.bone == MDL_NONE) Scale(def.extent, scale);
-    Scale(def.randomVelocity, scale);
+    if (!isFlat || emitter.bone == MDL_NONE) ScaleRange(def.extent, scale);
+    ScaleRange(def.randomVelocity, scale);
     def.velocity = def.velocity * scale;
     return def;
 }
 
 void MdlEmission::CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitters, f32 scale) {
-    const bool isWorld = cloud.bone == MDL_NONE;
-    if (!isWorld) scale = 1;
-    GrCloudDef def = {isWorld ? MdlWorldTransform(m_data->BoneCount()) : cloud.bone,
+    const bool isInWorldSpace = cloud.bone == MDL_NONE;
+    if (!isInWorldSpace) scale = 1;
+    GrCloudDef def = {isInWorldSpace ? MdlWorldTransform(m_data->BoneCount()) : cloud.bone,
                       cloud.size * scale,
                       cloud.force * scale,
                       cloud.acceleration * scale,
@@ -59,54 +59,55 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
     Clear();
     m_data = &data;
     m_isStopped = false;
-    m_source = nullptr;
-    m_wantsSource =
+    m_sourceModel = nullptr;
+    m_needsSourceModel =
         std::any_of(data.File().emitters.begin(), data.File().emitters.end(),
-                    [](const MdlEmitter & each) { return each.def.shape == GR_CLOUD_SHAPE_MODEL; });
+                    [](const MdlEmitter & emitter) { return emitter.def.shape == GR_CLOUD_SHAPE_MODEL; });
     const MdlFile & file = data.File();
-    const u32 world = MdlWorldTransform(data.BoneCount());
+    const u32 worldTransform = MdlWorldTransform(data.BoneCount());
     const MdlEmitter * emitters = file.emitters.Data();
     const MdlColorKey * colors = file.colors.Data();
     const MdlScaleKey * scales = file.scales.Data();
     const GrCloudObstacle * obstacles = file.obstacles.Data();
-    TArray<f32> times, sizes;
-    TArray<u32> tints;
+    TArray<f32> times, scaleValues;
+    TArray<u32> colorValues;
     for (const MdlCloud & cloud : file.clouds) {
         CreateCloud(cloud, emitters, scale);
         const auto handle = static_cast<HGrCloud>(m_parts.Top().geometry);
-        SplitKeys(colors, cloud.colorCount, &MdlColorKey::color, &times, &tints);
-        if (cloud.colorCount) GrCloudSetColorRamp(handle, cloud.colorCount, times.Data(), tints.Data());
-        SplitKeys(scales, cloud.scaleCount, &MdlScaleKey::scale, &times, &sizes);
+        SplitKeys(colors, cloud.colorCount, &MdlColorKey::color, &times, &colorValues);
+        if (cloud.colorCount) GrCloudSetColorRamp(handle, cloud.colorCount, times.Data(), colorValues.Data());
+        SplitKeys(scales, cloud.scaleCount, &MdlScaleKey::scale, &times, &scaleValues);
         if (cloud.bone == MDL_NONE)
-            for (f32 & size : sizes) size *= scale;
-        if (cloud.scaleCount) GrCloudSetScaleRamp(handle, cloud.scaleCount, times.Data(), sizes.Data());
+            for (f32 & size : scaleValues) size *= scale;
+        if (cloud.scaleCount) GrCloudSetScaleRamp(handle, cloud.scaleCount, times.Data(), scaleValues.Data());
         if (cloud.obstacleCount) GrCloudSetObstacles(handle, cloud.obstacleCount, obstacles);
         emitters += cloud.emitterCount;
         colors += cloud.colorCount;
         scales += cloud.scaleCount;
         obstacles += cloud.obstacleCount;
     }
-    for (const MdlLightning & bolts : file.lightnings) {
-        GrLightningDef def = bolts.def;
-        def.transform = world;
+    for (const MdlLightning & lightning : file.lightnings) {
+        GrLightningDef def = lightning.def;
+        def.transform = worldTransform;
         const HGrLightning handle = GrLightningCreate(def);
-        GrLightningAddTarget(handle, bolts.target.endpoint);
-        GrLightningAddSource(handle, bolts.source.endpoint, bolts.period, 1);
-        SplitKeys(colors, bolts.colorCount, &MdlColorKey::color, &times, &tints);
-        if (bolts.colorCount) GrLightningSetColorRamp(handle, bolts.colorCount, times.Data(), tints.Data());
-        colors += bolts.colorCount;
-        m_parts.Add({handle, bolts.material});
+        GrLightningAddTarget(handle, lightning.target.endpoint);
+        GrLightningAddSource(handle, lightning.source.endpoint, lightning.period, 1);
+        SplitKeys(colors, lightning.colorCount, &MdlColorKey::color, &times, &colorValues);
+        if (lightning.colorCount)
+            GrLightningSetColorRamp(handle, lightning.colorCount, times.Data(), colorValues.Data());
+        colors += lightning.colorCount;
+        m_parts.Add({handle, lightning.material});
     }
     for (const MdlTrail & trail : file.trails) {
-        const HGrStreak handle = GrStreakCreate(world);
+        const HGrStreak handle = GrStreakCreate(worldTransform);
         GrStreakAddEmitter(handle, trail.lifeTime, trail.period, trail.textureScale, trail.flags);
         GrStreakSetEmitterColor(handle, 0, trail.color);
         m_parts.Add({handle, trail.material});
     }
 }
 
-void MdlEmission::SetSource(HGrModel model, u32 submodelCount) {
-    if (std::exchange(m_source, model) == model) return;
+void MdlEmission::SetSourceModel(HGrModel model, u32 submodelCount) {
+    if (std::exchange(m_sourceModel, model) == model) return;
     TArray<u32> submodels;
     for (u32 i = 0; i < submodelCount; ++i) submodels.Add(i);
     if (submodels.IsEmpty()) return;
@@ -120,7 +121,7 @@ void MdlEmission::SetSource(HGrModel model, u32 submodelCount) {
     }
 }
 
-// --- A frame -----------------------------------------------------------------------------------------
+// --- Updates -----------------------------------------------------------------------------------------
 
 void MdlEmission::UpdateClouds(const Frame & frame) {
     const MdlEmitter * emitter = m_data->File().emitters.Data();
@@ -137,59 +138,65 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
             GrCloudSetEmitterTransform(handle, i);
-            enable.Add(IsOn(emitter->switchIndex, frame));
+            enable.Add(IsEmitting(emitter->switchIndex, frame));
         }
-        m_isAlive |= GrCloudUpdate(handle, frame.seconds, enable.Count(), enable.Data());
+        m_hasParticles |= GrCloudUpdate(handle, frame.seconds, enable.Count(), enable.Data());
     }
     GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
-static GrLightningEndpoint PlaceEnd(const MdlLightningEndpoint & end, const MdlEmission::Frame & frame,
-                                    const Coord3f & parameter) {
-    GrLightningEndpoint place = end.endpoint;
-    place.position = end.bone == MDL_NONE ? parameter + place.position
-                                          : GrMatrixTransformPoint(frame.bones[end.bone], place.position);
-    return place;
+static GrLightningEndpoint GetWorldEndpoint(const MdlLightningEndpoint & endpoint,
+                                            const MdlEmission::Frame & frame, const Coord3f & parameter) {
+    GrLightningEndpoint worldEndpoint = endpoint.endpoint;
+    worldEndpoint.position = endpoint.bone == MDL_NONE
+                                 ? parameter + worldEndpoint.position
+                                 : GrMatrixTransformPoint(frame.bones[endpoint.bone], worldEndpoint.position);
+    return worldEndpoint;
 }
 
-void MdlEmission::UpdateBolts(const Frame & frame) {
+void MdlEmission::UpdateLightnings(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count();
-    for (const MdlLightning & bolts : m_data->File().lightnings) {
+    for (const MdlLightning & lightning : m_data->File().lightnings) {
         const auto handle = static_cast<HGrLightning>(part++->geometry);
-        GrLightningSetSource(handle, 0, PlaceEnd(bolts.source, frame, frame.from), bolts.period, 1);
-        GrLightningSetTarget(handle, 0, PlaceEnd(bolts.target, frame, frame.to));
-        m_isAlive |= GrLightningUpdate(handle, frame.seconds, IsOn(bolts.switchIndex, frame), 1);
+        GrLightningSetSource(handle, 0, GetWorldEndpoint(lightning.source, frame, frame.beamStart),
+                             lightning.period, 1);
+        GrLightningSetTarget(handle, 0, GetWorldEndpoint(lightning.target, frame, frame.beamEnd));
+        m_hasParticles |=
+            GrLightningUpdate(handle, frame.seconds, IsEmitting(lightning.switchIndex, frame), 1);
     }
 }
 
-// A trail that is off has no width: so it can begin anywhere, and what it left fades as it was.
+// A trail that is off has no width: so it can start anywhere later, and the visible part fades unchanged.
 void MdlEmission::UpdateTrails(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count() + m_data->File().lightnings.Count();
     for (const MdlTrail & trail : m_data->File().trails) {
         const auto handle = static_cast<HGrStreak>(part++->geometry);
         const Coord3f a = GrMatrixTransformPoint(frame.bones[trail.bone], trail.a);
-        const Coord3f b =
-            IsOn(trail.switchIndex, frame) ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b) : a;
+        const Coord3f b = IsEmitting(trail.switchIndex, frame)
+                              ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b)
+                              : a;
         GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
         GrStreakUpdateBounds(handle);
     }
 }
 
 void MdlEmission::Update(const Frame & frame) {
-    m_isAlive = false;
+    m_hasParticles = false;
     UpdateClouds(frame);
-    UpdateBolts(frame);
+    UpdateLightnings(frame);
     UpdateTrails(frame);
 }
 
 f32 MdlEmission::Stop(bool stop) {
     if (IsEmpty()) return 0;
     m_isStopped |= stop;
-    f32 longest = 0;
+    f32 maxSeconds = 0;
     const Part * part = m_parts.Data();
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
-        longest = std::max(longest, stop ? GrCloudStop(handle) : m_isAlive ? cloud.lifetime[1] : 0);
+        maxSeconds = std::max(maxSeconds, stop             ? GrCloudStop(handle)
+                                          : m_hasParticles ? cloud.lifetime[1]
+                                                           : 0);
     }
-    return longest;
+    return maxSeconds;
 }

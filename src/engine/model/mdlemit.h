@@ -1,4 +1,4 @@
-// mdlemit.h - what streams out of an instance: clouds of particles, lightning, and the trails of blades.
+// mdlemit.h - the effects of a model instance: particle clouds, lightning, and trails of blades.
 #pragma once
 #include "engine/model/mdldata.h"
 
@@ -8,45 +8,48 @@ public:
     ~MdlEmission();
     MdlEmission(const MdlEmission &) = delete;
 
-    void Create(const ModelData & data, f32 scale);  // scale: of what lives in the world
+    // scale: the instance's; applied to effects in world space.
+    void Create(const ModelData & data, f32 scale);
     void Clear();
 
-    struct Part {  // to be drawn
+    // Geometry to draw, and its material in the file.
+    struct Part {
         HGrGeoset geometry;
         u32 material;
     };
     const TArray<Part> & Parts() const { return m_parts; }
     bool IsEmpty() const { return m_parts.IsEmpty(); }
 
-    // Meshes for emitters that spread over them: all parts of the model.
-    bool WantsSource() const { return m_wantsSource; }
-    void SetSource(HGrModel model, u32 submodels);
+    // Some emitters release particles from the meshes of a model: all of its submodels.
+    bool NeedsSourceModel() const { return m_needsSourceModel; }
+    void SetSourceModel(HGrModel model, u32 submodelCount);
 
     struct Frame {
         f32 seconds;
-        u32 switches;  // of the pose
+        u32 switches;  // switches of the current pose
         const GrMatrix * bones;
-        Coord3f from;  // the ends of a beam
-        Coord3f to;
-        bool isQuiet;  // nothing new
+        Coord3f beamStart;  // ends of a beam in world space
+        Coord3f beamEnd;
+        bool isPaused;  // no new particles
     };
     void Update(const Frame & frame);
-    f32 Stop(bool stop);  // seconds until all is gone
-    bool IsAlive() const { return m_isAlive; }
+    f32 Stop(bool stop);  // returns the seconds until all particles have vanished
+    bool HasParticles() const { return m_hasParticles; }
 
 private:
-    bool IsOn(u32 toggle, const Frame & frame) const {
-        return !frame.isQuiet && !m_isStopped && (toggle == MDL_NONE || frame.switches >> toggle & 1);
+    bool IsEmitting(u32 switchIndex, const Frame & frame) const {
+        return !frame.isPaused && !m_isStopped &&
+               (switchIndex == MDL_NONE || frame.switches >> switchIndex & 1);
     }
     void CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitters, f32 scale);
     void UpdateClouds(const Frame & frame);
-    void UpdateBolts(const Frame & frame);
+    void UpdateLightnings(const Frame & frame);
     void UpdateTrails(const Frame & frame);
 
     const ModelData * m_data = nullptr;
-    TArray<Part> m_parts;  // clouds, then lightning, then trails
+    TArray<Part> m_parts;  // in this order: clouds, lightnings, trails
     bool m_isStopped = false;
-    bool m_isAlive = false;
-    bool m_wantsSource = false;
-    HGrModel m_source = nullptr;  // what the emitters have now; not held
+    bool m_hasParticles = false;
+    bool m_needsSourceModel = false;
+    HGrModel m_sourceModel = nullptr;  // the model that the emitters use now; no reference
 };

@@ -1,4 +1,4 @@
-// Reading model files. Everything that the engine later relies on is looked at here, once.
+// Reads and validates model files. Everything that the engine later relies on is checked here, once.
 #include "engine/model/mdlfile.h"
 #include "base/services/riff.h"
 #include "engine/gr/ddi.h"
@@ -6,67 +6,73 @@
 
 // --- Numbers -----------------------------------------------------------------------------------------
 
-static constexpr f32 FARTHEST = 100000;  // from the origin, and the most of anything
-static constexpr f32 SMALLEST = 0.0001f;
+static constexpr f32 MAX_COORD = 100000;  // limit for coordinates and all other values
+static constexpr f32 MIN_POSITIVE = 0.0001f;
 
-static bool IsSound(f32 value) { return std::fabs(value) <= FARTHEST; }  // false for what is no number
-static bool IsSound(const Coord2f & v) { return IsSound(v.x) && IsSound(v.y); }
-static bool IsSound(const Coord3f & v) { return IsSound(v.x) && IsSound(v.y) && IsSound(v.z); }
-static bool IsPositive(f32 value) { return value >= SMALLEST && value <= FARTHEST; }
-static bool IsRange(const f32 (&range)[2]) {
-    return IsSound(range[0]) && IsSound(range[1]) && range[0] <= range[1];
+static bool IsValidNumber(f32 value) { return std::fabs(value) <= MAX_COORD; }  // false for NaN
+static bool IsValidNumber(const Coord2f & v) { return IsValidNumber(v.x) && IsValidNumber(v.y); }
+static bool IsValidNumber(const Coord3f & v) {
+    return IsValidNumber(v.x) && IsValidNumber(v.y) && IsValidNumber(v.z);
 }
-static bool IsUnit(const Coord3f & v) { return std::fabs(v.x * v.x + v.y * v.y + v.z * v.z - 1) < 0.01f; }
+static bool IsPositive(f32 value) { return value >= MIN_POSITIVE && value <= MAX_COORD; }
+static bool IsValidRange(const f32 (&range)[2]) {
+    return IsValidNumber(range[0]) && IsValidNumber(range[1]) && range[0] <= range[1];
+}
+static bool IsUnitVector(const Coord3f & v) {
+    return std::fabs(v.x * v.x + v.y * v.y + v.z * v.z - 1) < 0.01f;
+}
 
-// The owners' items are all there, and there is none without an owner.
+// Sums up the items of all owners. The items' array must have exactly this many.
 template <class T>
-static u64 CountItems(const TArray<T> & owners, u32 T::* count) {
+static u64 SumCounts(const TArray<T> & owners, u32 T::* count) {
     u64 sum = 0;
     for (const T & owner : owners) sum += owner.*count;
     return sum;
 }
 
-static bool IsIndex(u32 index, u32 count) { return index == MDL_NONE || index < count; }
+static bool IsOptionalIndex(u32 index, u32 count) { return index == MDL_NONE || index < count; }
 
-// --- What each part of a file must be ----------------------------------------------------------------
+// --- Validation --------------------------------------------------------------------------------------
 
 static const char * CheckHeader(const MdlFile & file) {
     const MdlHeader & header = file.header;
     for (const ModelCylinder & cylinder : header.cylinders) {
-        if (!IsSound(cylinder.radius) || cylinder.radius < 0 || !IsSound(cylinder.top) ||
-            !IsSound(cylinder.bottom) || cylinder.top < cylinder.bottom)
-            return "a cylinder has no size";
+        if (!IsValidNumber(cylinder.radius) || cylinder.radius < 0 || !IsValidNumber(cylinder.top) ||
+            !IsValidNumber(cylinder.bottom) || cylinder.top < cylinder.bottom)
+            return "a bounding cylinder is invalid";
     }
-    if (!IsSound(header.framingRadius) || !IsPositive(header.linkScale)) return "a size of the header";
+    if (!IsValidNumber(header.framingRadius) || !IsPositive(header.linkScale))
+        return "the framing radius or link scale is invalid";
     return nullptr;
 }
 
 static const char * CheckSkeleton(const MdlFile & file) {
     const u32 count = file.bones.Count();
-    if (!count || count > MDL_MAX_BONES) return "the number of bones";
+    if (!count || count > MDL_MAX_BONES) return "it has no or too many bones";
     for (u32 i = 0; i < count; ++i) {
-        if (!IsIndex(file.bones[i].parent, i)) return "a bone stands before its parent";
-        if (!IsSound(file.bones[i].position)) return "the place of a bone";
+        if (!IsOptionalIndex(file.bones[i].parent, i)) return "a bone precedes its parent";
+        if (!IsValidNumber(file.bones[i].position)) return "the position of a bone is invalid";
     }
     for (const MdlAttachPoint & point : file.attachPoints) {
-        if (point.bone >= count || !IsSound(point.position) || !IsUnit(point.direction))
-            return "an attach point";
+        if (point.bone >= count || !IsValidNumber(point.position) || !IsUnitVector(point.direction))
+            return "an attach point is invalid";
     }
     return nullptr;
 }
 
-// Each set of coordinates up to the highest must be used. Gives how many there are, or MDL_NONE.
+// Counts the texture sets that a material uses. Returns MDL_NONE if an index is invalid, or a lower set is unused.
 static u32 CountCoordSets(const MdlLayer * layers, u32 count) {
-    u32 used = 0;
+    u32 usedSets = 0;
     for (u32 i = 0; i < count; ++i) {
         const i32 coords = layers[i].coords;
         if (coords < GR_COORDS_REFLECT || coords >= 4) return MDL_NONE;
-        if (coords >= 0) used |= 1u << coords;
+        if (coords >= 0) usedSets |= 1u << coords;
     }
-    return used & (used + 1) ? MDL_NONE : MathBitCount(used);
+    return usedSets & (usedSets + 1) ? MDL_NONE : MathBitCount(usedSets);
 }
 
-static bool IsSortOrder(const MdlMaterial & material) {  // what is solid is drawn first
+// Opaque materials must be in the first sort groups, translucent ones in the later ones.
+static bool IsValidSortOrder(const MdlMaterial & material) {
     static constexpr u32 LAST_SOLID = 3;
     const bool isSolid = material.blend <= GR_TEXOP_LOAD_IF_ALPHA;
     return material.sortOrder == GR_SORT_DEFAULT ||
@@ -89,23 +95,25 @@ static const char * CheckMaterials(const MdlFile & file) {
     static constexpr u32 TEX_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_ANISOTROPIC |
                                      GR_TEXFLAG_MIP_BIAS_UP | GR_TEXFLAG_MIP_BIAS_DOWN |
                                      GR_TEXFLAG_MIP_POINT | GR_TEXFLAG_MIP_LINEAR;
-    if (CountItems(file.materials, &MdlMaterial::layerCount) != file.layers.Count())
-        return "the number of layers";
+    if (SumCounts(file.materials, &MdlMaterial::layerCount) != file.layers.Count())
+        return "the number of material layers is wrong";
     const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
         if (material.blend >= 32 || !(BLENDS >> material.blend & 1) || material.flags & ~FLAGS ||
-            !IsSortOrder(material))
-            return "a material";
+            !IsValidSortOrder(material))
+            return "a material is invalid";
         if (!material.layerCount || material.layerCount > MAX_LAYERS ||
             CountCoordSets(layer, material.layerCount) == MDL_NONE)
-            return "the layers of a material";
+            return "the layers of a material are invalid";
         for (const MdlLayer * first = layer; layer < first + material.layerCount; ++layer) {
             if (layer == first ? layer->op != GR_TEXOP_LOAD || layer->flags
                                : layer->op >= 32 || !(OPS >> layer->op & 1))
-                return "the operation of a layer";
-            if (layer->flags > MDL_LAYER_UNTINTED || !IsIndex(layer->texture, file.textures.Count()) ||
-                !IsIndex(layer->blit, MODEL_BLITS) || layer->texFlags & ~TEX_FLAGS || !IsSound(layer->scroll))
-                return "a layer";
+                return "the operation of a layer is invalid";
+            if (layer->flags > MDL_LAYER_UNTINTED ||
+                !IsOptionalIndex(layer->texture, file.textures.Count()) ||
+                !IsOptionalIndex(layer->blit, MODEL_BLITS) || layer->texFlags & ~TEX_FLAGS ||
+                !IsValidNumber(layer->scroll))
+                return "a layer is invalid";
         }
     }
     return nullptr;
@@ -115,26 +123,27 @@ static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, con
     const u32 stride = GrFvfGetStride(mesh.fvf);
     u32 group = 0;
     for (u32 i = 0; i < mesh.vertexCount; ++i, vertices += stride) {
-        if (!IsSound(MemLoad<Coord3f>(vertices))) return "the place of a vertex";
+        if (!IsValidNumber(MemLoad<Coord3f>(vertices))) return "the position of a vertex is invalid";
         if (!(mesh.fvf & GR_FVF_GROUP)) continue;
         const u32 next = vertices[sizeof(Coord3f)];
-        if (next < group || next >= mesh.groupCount) return "vertices do not stand group by group";
+        if (next < group || next >= mesh.groupCount) return "vertices are not sorted by group";
         group = next;
     }
     for (u32 i = 0; i < mesh.indexCount; ++i) {
-        if (indices[i] >= mesh.vertexCount) return "a triangle has no such vertex";
+        if (indices[i] >= mesh.vertexCount) return "a triangle refers to a missing vertex";
     }
     return nullptr;
 }
 
 static const char * CheckMeshes(const MdlFile & file) {
     static constexpr u32 MAX_VERTICES = 65536, MAX_GROUPS = 256;
-    static constexpr GrFvf KNOWN = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
+    static constexpr GrFvf SUPPORTED_FVF =
+        GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
     u64 bytes = 0, indices = 0;
-    TArray<u32> sets;  // of coordinates, of each material
+    TArray<u32> requiredTexSets;  // per material
     const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
-        sets.Add(CountCoordSets(layer, material.layerCount));
+        requiredTexSets.Add(CountCoordSets(layer, material.layerCount));
         layer += material.layerCount;
     }
     for (const MdlMesh & mesh : file.meshes) {
@@ -143,18 +152,19 @@ static const char * CheckMeshes(const MdlFile & file) {
         if (level && (level >= MDL_LOD_LEVELS || mesh.flags % MDL_MESH_LOD_UNIT || !previous ||
                       previous->flags % MDL_MESH_LOD_UNIT || previous->flags >= mesh.flags ||
                       previous->material != mesh.material))
-            return "a mesh takes the place of one that it does not fit";
-        const u32 given = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
+            return "a level of detail does not match its mesh";
+        const u32 texSetCount = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
         if (mesh.material >= file.materials.Count() || mesh.vertexCount > MAX_VERTICES ||
             mesh.indexCount % 3 || !mesh.groupCount || mesh.groupCount > MAX_GROUPS)
-            return "a mesh";
-        if (!(mesh.fvf & GR_FVF_POSITION) || mesh.fvf & ~KNOWN || given > 4 ||
-            (mesh.fvf & GR_FVF_TEXCOORD_MASK) != GR_FVF_TEXCOORDS(given) || given < sets[mesh.material] ||
+            return "a mesh is invalid";
+        if (!(mesh.fvf & GR_FVF_POSITION) || mesh.fvf & ~SUPPORTED_FVF || texSetCount > 4 ||
+            (mesh.fvf & GR_FVF_TEXCOORD_MASK) != GR_FVF_TEXCOORDS(texSetCount) ||
+            texSetCount < requiredTexSets[mesh.material] ||
             (mesh.groupCount > 1 && !(mesh.fvf & GR_FVF_GROUP)))
-            return "the format of a mesh";
+            return "the vertex format of a mesh is invalid";
         const u64 meshBytes = u64{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);
         if (bytes + meshBytes > file.vertices.Count() || indices + mesh.indexCount > file.indices.Count())
-            return "the number of vertices";
+            return "vertices or indices are missing";
         if (const char * error =
                 CheckVertices(mesh, file.vertices.Data() + bytes, file.indices.Data() + indices))
             return error;
@@ -162,26 +172,26 @@ static const char * CheckMeshes(const MdlFile & file) {
         indices += mesh.indexCount;
     }
     if (bytes != file.vertices.Count() || indices != file.indices.Count() ||
-        CountItems(file.meshes, &MdlMesh::groupCount) != file.groups.Count())
-        return "vertices without a mesh";
+        SumCounts(file.meshes, &MdlMesh::groupCount) != file.groups.Count())
+        return "there are vertices, indices or groups without a mesh";
     for (const MdlGroup & group : file.groups) {
-        if (!group.boneCount || group.boneCount > 4) return "a group";
+        if (!group.boneCount || group.boneCount > 4) return "a vertex group is invalid";
         for (u32 i = 0; i < group.boneCount; ++i) {
-            if (group.bones[i] >= file.bones.Count()) return "a group follows no bone";
+            if (group.bones[i] >= file.bones.Count()) return "a vertex group refers to a missing bone";
         }
     }
     return nullptr;
 }
 
-static bool IsKey(u32 type, const MdlValue & value) {
+static bool IsValidKey(u32 type, const MdlValue & value) {
     const f32 * v = value.v;
     switch (type) {
     case MDL_TRACK_ROTATION:
         return std::fabs(v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + v[3] * v[3] - 1) < 0.01f;
-    case MDL_TRACK_TRANSLATION: return IsSound(Coord3f{v[0], v[1], v[2]}) && v[3] == 0;
+    case MDL_TRACK_TRANSLATION: return IsValidNumber(Coord3f{v[0], v[1], v[2]}) && v[3] == 0;
     case MDL_TRACK_SCALE: return v[0] >= 0.001f && v[0] <= 1000;
     case MDL_TRACK_ALPHA: return v[0] >= 0 && v[0] <= 1;
-    default: return IsSound(v[0]);
+    default: return IsValidNumber(v[0]);
     }
 }
 
@@ -191,33 +201,35 @@ static const char * CheckTracks(const MdlFile & file) {
     const MdlValue * value = file.values.Data();
     for (const MdlTrack & track : file.tracks) {
         if (track.type >= MDL_TRACK_TYPES || track.target >= targets[track.type])
-            return "the target of a track";
+            return "the target of a track is invalid";
         if (!track.keyCount || track.keyCount > file.values.end() - value ||
             u64{track.firstTime} + track.keyCount > file.times.Count())
-            return "the keys of a track";
+            return "the keys of a track are missing";
         const f32 * times = file.times.Data() + track.firstTime;
         for (u32 i = 0; i < track.keyCount; ++i) {
-            if (!(times[i] >= 0 && times[i] <= FARTHEST) || (i && times[i] - times[i - 1] < SMALLEST))
-                return "the times of a track do not rise";
-            if (!IsKey(track.type, *value++)) return "the value of a key";
+            if (!(times[i] >= 0 && times[i] <= MAX_COORD) || (i && times[i] - times[i - 1] < MIN_POSITIVE))
+                return "the times of a track are not ascending";
+            if (!IsValidKey(track.type, *value++)) return "the value of a key is invalid";
         }
     }
-    return value == file.values.end() ? nullptr : "values without a track";
+    return value == file.values.end() ? nullptr : "there are key values without a track";
 }
 
 static const char * CheckSequences(const MdlFile & file) {
-    if (CountItems(file.sequences, &MdlSequence::eventCount) != file.events.Count() ||
-        CountItems(file.sequences, &MdlSequence::trackCount) != file.tracks.Count())
-        return "events or tracks without a sequence";
+    if (SumCounts(file.sequences, &MdlSequence::eventCount) != file.events.Count() ||
+        SumCounts(file.sequences, &MdlSequence::trackCount) != file.tracks.Count())
+        return "there are events or tracks without a sequence";
     const ModelSeqEvent * event = file.events.Data();
     const MdlSequence * previous = nullptr;
     for (const MdlSequence & sequence : file.sequences) {
-        if (!(sequence.seconds >= 0.001f && sequence.seconds <= 3600)) return "the length of a sequence";
-        if (previous && previous->id > sequence.id) return "sequences do not stand in the order of their ids";
+        if (!(sequence.seconds >= 0.001f && sequence.seconds <= 3600))
+            return "the length of a sequence is invalid";
+        if (previous && previous->id > sequence.id) return "sequences are not sorted by id";
         previous = &sequence;
         f32 time = 0;
         for (u32 i = 0; i < sequence.eventCount; ++i, ++event) {
-            if (!(event->time >= time && event->time <= sequence.seconds)) return "the time of an event";
+            if (!(event->time >= time && event->time <= sequence.seconds))
+                return "the time of an event is invalid";
             time = event->time;
         }
     }
@@ -225,175 +237,180 @@ static const char * CheckSequences(const MdlFile & file) {
 }
 
 template <class T>
-static bool AreKeysSound(const T * keys, u32 count) {
+static bool AreKeysValid(const T * keys, u32 count) {
     for (u32 i = 0; i < count; ++i) {
-        if (!(keys[i].time >= (i ? keys[i - 1].time : 0) && keys[i].time <= FARTHEST)) return false;
+        if (!(keys[i].time >= (i ? keys[i - 1].time : 0) && keys[i].time <= MAX_COORD)) return false;
     }
     return true;
 }
 
-static bool IsEmitter(const MdlEmitter & emitter, u32 bones) {
+static bool IsValidEmitter(const MdlEmitter & emitter, u32 bones) {
     const GrCloudEmitterDef & def = emitter.def;
-    return IsIndex(emitter.bone, bones) && IsSound(emitter.position) &&
-           IsIndex(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
-           IsPositive(def.period) && IsSound(def.velocity) && IsRange(def.extent) && IsRange(def.inherit) &&
-           IsRange(def.offsetSpeed) && IsRange(def.randomVelocity) && IsRange(def.mass) &&
-           IsPositive(def.mass[0]);
+    return IsOptionalIndex(emitter.bone, bones) && IsValidNumber(emitter.position) &&
+           IsOptionalIndex(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
+           IsPositive(def.period) && IsValidNumber(def.velocity) && IsValidRange(def.extent) &&
+           IsValidRange(def.inherit) && IsValidRange(def.offsetSpeed) && IsValidRange(def.randomVelocity) &&
+           IsValidRange(def.mass) && IsPositive(def.mass[0]);
 }
 
-static bool IsCloud(const MdlCloud & cloud, const MdlFile & file) {
-    static constexpr u32 MAX_PICTURES = 64;  // a side
-    const bool hasPictures = cloud.flipbookFrameCount != 0;
-    return cloud.material < file.materials.Count() && IsIndex(cloud.bone, file.bones.Count()) &&
-           IsPositive(cloud.size) && IsSound(cloud.force) && IsSound(cloud.acceleration) &&
-           IsSound(cloud.drag) && IsRange(cloud.lifetime) && IsPositive(cloud.lifetime[0]) &&
+static bool IsValidCloud(const MdlCloud & cloud, const MdlFile & file) {
+    static constexpr u32 MAX_FLIPBOOK_SIDE = 64;  // a side
+    const bool hasFlipbook = cloud.flipbookFrameCount != 0;
+    return cloud.material < file.materials.Count() && IsOptionalIndex(cloud.bone, file.bones.Count()) &&
+           IsPositive(cloud.size) && IsValidNumber(cloud.force) && IsValidNumber(cloud.acceleration) &&
+           IsValidNumber(cloud.drag) && IsValidRange(cloud.lifetime) && IsPositive(cloud.lifetime[0]) &&
            !(cloud.flags & ~(GR_CLOUD_QUAD_GEOMETRY | GR_CLOUD_FLAT_QUADS)) &&
-           (!hasPictures ||
-            (cloud.columns && cloud.columns <= MAX_PICTURES && cloud.rows && cloud.rows <= MAX_PICTURES &&
-             cloud.firstFlipbookFrame < cloud.columns * cloud.rows &&
+           (!hasFlipbook ||
+            (cloud.columns && cloud.columns <= MAX_FLIPBOOK_SIDE && cloud.rows &&
+             cloud.rows <= MAX_FLIPBOOK_SIDE && cloud.firstFlipbookFrame < cloud.columns * cloud.rows &&
              cloud.flipbookFrameCount <= cloud.columns * cloud.rows - cloud.firstFlipbookFrame &&
-             IsSound(cloud.flipbookFramesPerSecond) && cloud.flipbookFramesPerSecond >= 0));
+             IsValidNumber(cloud.flipbookFramesPerSecond) && cloud.flipbookFramesPerSecond >= 0));
 }
 
 static const char * CheckClouds(const MdlFile & file) {
-    if (CountItems(file.clouds, &MdlCloud::emitterCount) != file.emitters.Count() ||
-        CountItems(file.clouds, &MdlCloud::scaleCount) != file.scales.Count() ||
-        CountItems(file.clouds, &MdlCloud::obstacleCount) != file.obstacles.Count() ||
-        CountItems(file.clouds, &MdlCloud::colorCount) +
-                CountItems(file.lightnings, &MdlLightning::colorCount) !=
+    if (SumCounts(file.clouds, &MdlCloud::emitterCount) != file.emitters.Count() ||
+        SumCounts(file.clouds, &MdlCloud::scaleCount) != file.scales.Count() ||
+        SumCounts(file.clouds, &MdlCloud::obstacleCount) != file.obstacles.Count() ||
+        SumCounts(file.clouds, &MdlCloud::colorCount) +
+                SumCounts(file.lightnings, &MdlLightning::colorCount) !=
             file.colors.Count())
-        return "emitters or keys without a cloud";
+        return "there are emitters or keys without a cloud";
     const MdlColorKey * colors = file.colors.Data();
     const MdlScaleKey * scales = file.scales.Data();
     for (const MdlCloud & cloud : file.clouds) {
-        if (!IsCloud(cloud, file)) return "a cloud";
-        if (!AreKeysSound(colors, cloud.colorCount) || !AreKeysSound(scales, cloud.scaleCount))
-            return "the keys of a cloud";
+        if (!IsValidCloud(cloud, file)) return "a particle cloud is invalid";
+        if (!AreKeysValid(colors, cloud.colorCount) || !AreKeysValid(scales, cloud.scaleCount))
+            return "the keys of a particle cloud are invalid";
         colors += cloud.colorCount;
         scales += cloud.scaleCount;
     }
     for (const MdlScaleKey & key : file.scales) {
-        if (!IsSound(key.scale)) return "the size of a particle";
+        if (!IsValidNumber(key.scale)) return "the size of a particle is invalid";
     }
     const MdlEmitter * emitter = file.emitters.Data();
     for (const MdlCloud & cloud : file.clouds) {
-        for (const MdlEmitter * end = emitter + cloud.emitterCount; emitter < end; ++emitter) {
-            if (!IsEmitter(*emitter, file.bones.Count())) return "an emitter";
+        for (const MdlEmitter * endpoint = emitter + cloud.emitterCount; emitter < endpoint; ++emitter) {
+            if (!IsValidEmitter(*emitter, file.bones.Count())) return "an emitter is invalid";
             if (emitter->def.shape == GR_CLOUD_SHAPE_MODEL && cloud.bone != MDL_NONE)
-                return "an emitter spreads over meshes, which are in the world, and its cloud is not";
+                return "an emitter on meshes needs a cloud in world space";
         }
     }
     for (const GrCloudObstacle & obstacle : file.obstacles) {
-        if (obstacle.type >= GR_CLOUD_OBSTACLES || !IsUnit(obstacle.plane.n) || !IsSound(obstacle.plane.d) ||
-            !(obstacle.friction >= 0 && obstacle.friction <= 1))
-            return "an obstacle";
+        if (obstacle.type >= GR_CLOUD_OBSTACLES || !IsUnitVector(obstacle.plane.n) ||
+            !IsValidNumber(obstacle.plane.d) || !(obstacle.friction >= 0 && obstacle.friction <= 1))
+            return "an obstacle of a particle cloud is invalid";
     }
     return nullptr;
 }
 
-static bool IsBoltEnd(const MdlLightningEndpoint & end, u32 bones) {
-    return IsIndex(end.bone, bones) && end.endpoint.shape < GR_LIGHTNING_EP_SHAPES &&
-           IsRange(end.endpoint.range) && IsSound(end.endpoint.position);
+static bool IsValidEndpoint(const MdlLightningEndpoint & endpoint, u32 bones) {
+    return IsOptionalIndex(endpoint.bone, bones) && endpoint.endpoint.shape < GR_LIGHTNING_EP_SHAPES &&
+           IsValidRange(endpoint.endpoint.range) && IsValidNumber(endpoint.endpoint.position);
 }
 
-static const char * CheckBolts(const MdlFile & file) {
+static const char * CheckLightnings(const MdlFile & file) {
     static constexpr u32 MAX_SEGMENTS = 256;
-    const MdlColorKey * colors = file.colors.Data() + CountItems(file.clouds, &MdlCloud::colorCount);
-    for (const MdlLightning & bolts : file.lightnings) {
-        const GrLightningDef & def = bolts.def;
-        if (bolts.material >= file.materials.Count() || !IsIndex(bolts.switchIndex, MDL_MAX_SWITCHES) ||
-            !IsPositive(bolts.period) || !IsBoltEnd(bolts.source, file.bones.Count()) ||
-            !IsBoltEnd(bolts.target, file.bones.Count()))
-            return "a lightning";
-        if (!IsRange(def.life) || !IsPositive(def.life[0]) || !IsSound(def.strikeRate) ||
+    const MdlColorKey * colors = file.colors.Data() + SumCounts(file.clouds, &MdlCloud::colorCount);
+    for (const MdlLightning & lightning : file.lightnings) {
+        const GrLightningDef & def = lightning.def;
+        if (lightning.material >= file.materials.Count() ||
+            !IsOptionalIndex(lightning.switchIndex, MDL_MAX_SWITCHES) || !IsPositive(lightning.period) ||
+            !IsValidEndpoint(lightning.source, file.bones.Count()) ||
+            !IsValidEndpoint(lightning.target, file.bones.Count()))
+            return "a lightning effect is invalid";
+        if (!IsValidRange(def.life) || !IsPositive(def.life[0]) || !IsValidNumber(def.strikeRate) ||
             def.strikeRate < 0 || !def.numSegments || def.numSegments > MAX_SEGMENTS ||
-            !IsSound(def.scrollRate) || !IsPositive(def.textureLength) || !IsPositive(def.halfWidth) ||
-            !IsSound(def.amplitude) || def.flags & ~GR_LIGHTNING_RANDOM_PHASE ||
-            !AreKeysSound(colors, bolts.colorCount))
-            return "the bolts of a lightning";
-        colors += bolts.colorCount;
+            !IsValidNumber(def.scrollRate) || !IsPositive(def.textureLength) || !IsPositive(def.halfWidth) ||
+            !IsValidNumber(def.amplitude) || def.flags & ~GR_LIGHTNING_RANDOM_PHASE ||
+            !AreKeysValid(colors, lightning.colorCount))
+            return "the bolts of a lightning effect are invalid";
+        colors += lightning.colorCount;
     }
     return nullptr;
 }
 
 static const char * CheckTrails(const MdlFile & file) {
-    static constexpr f32 MAX_PIECES = 1000;
+    static constexpr f32 MAX_SECTIONS = 1000;
     for (const MdlTrail & trail : file.trails) {
-        if (trail.material >= file.materials.Count() || !IsIndex(trail.switchIndex, MDL_MAX_SWITCHES) ||
-            trail.bone >= file.bones.Count() || !IsSound(trail.a) || !IsSound(trail.b) ||
-            !IsPositive(trail.lifeTime) || !IsPositive(trail.period) ||
-            trail.lifeTime > trail.period * MAX_PIECES || !IsSound(trail.textureScale) ||
+        if (trail.material >= file.materials.Count() ||
+            !IsOptionalIndex(trail.switchIndex, MDL_MAX_SWITCHES) || trail.bone >= file.bones.Count() ||
+            !IsValidNumber(trail.a) || !IsValidNumber(trail.b) || !IsPositive(trail.lifeTime) ||
+            !IsPositive(trail.period) || trail.lifeTime > trail.period * MAX_SECTIONS ||
+            !IsValidNumber(trail.textureScale) ||
             trail.flags & ~(GR_STREAK_OPAQUE | GR_STREAK_TEXTURE_FIXED | GR_STREAK_BY_DISTANCE))
-            return "a trail";
+            return "a trail is invalid";
     }
     return nullptr;
 }
 
 static const char * CheckCloth(const MdlFile & file) {
     static constexpr u32 MAX_VERTICES = 4096, MAX_ITERATIONS = 31;
-    if (CountItems(file.cloths, &MdlCloth::vertexCount) != file.clothVertices.Count() ||
-        CountItems(file.cloths, &MdlCloth::indexCount) != file.clothIndices.Count() ||
-        CountItems(file.cloths, &MdlCloth::constraintCount) != file.constraints.Count() ||
-        CountItems(file.cloths, &MdlCloth::colliderCount) != file.colliders.Count())
-        return "vertices or constraints without a cloth";
+    if (SumCounts(file.cloths, &MdlCloth::vertexCount) != file.clothVertices.Count() ||
+        SumCounts(file.cloths, &MdlCloth::indexCount) != file.clothIndices.Count() ||
+        SumCounts(file.cloths, &MdlCloth::constraintCount) != file.constraints.Count() ||
+        SumCounts(file.cloths, &MdlCloth::colliderCount) != file.colliders.Count())
+        return "there are vertices, constraints or colliders without a cloth";
     const u16 * index = file.clothIndices.Data();
     for (const MdlCloth & cloth : file.cloths) {
         if (cloth.material >= file.materials.Count() || cloth.vertexCount > MAX_VERTICES ||
             !cloth.lockedCount || cloth.lockedCount > cloth.vertexCount || cloth.indexCount % 3 ||
             !cloth.iterations || cloth.iterations > MAX_ITERATIONS || !IsPositive(cloth.mass) ||
             cloth.flags & ~(GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS))
-            return "a cloth";
-        for (const u16 * end = index + cloth.indexCount; index < end; ++index) {
-            if (*index >= cloth.vertexCount) return "a triangle of a cloth has no such vertex";
+            return "a cloth is invalid";
+        for (const u16 * endpoint = index + cloth.indexCount; index < endpoint; ++index) {
+            if (*index >= cloth.vertexCount) return "a triangle of a cloth refers to a missing vertex";
         }
     }
     for (const MdlClothVertex & vertex : file.clothVertices) {
-        if (!IsSound(vertex.position) || !IsSound(vertex.texCoords) || vertex.bone >= file.bones.Count())
-            return "a vertex of a cloth";
+        if (!IsValidNumber(vertex.position) || !IsValidNumber(vertex.texCoords) ||
+            vertex.bone >= file.bones.Count())
+            return "a vertex of a cloth is invalid";
     }
     for (const GrClothCollider & collider :
-         file.colliders) {  // what a constraint must be, the cloth itself checks
+         // Constraints are validated by the cloth itself.
+         file.colliders) {
         if (collider.type >= GR_CLOTH_COLLIDERS || collider.transform >= file.bones.Count() ||
-            !IsSound(collider.position) || !IsSound(collider.direction) || !IsSound(collider.radius))
-            return "what a cloth runs into";
+            !IsValidNumber(collider.position) || !IsValidNumber(collider.direction) ||
+            !IsValidNumber(collider.radius))
+            return "a collider of a cloth is invalid";
     }
     return nullptr;
 }
 
 static const char * CheckCollision(const MdlFile & file) {
     static constexpr u32 MAX_TRIANGLES = 65536 / 3;
-    if (CountItems(file.floors, &MdlFloor::triangleCount) != file.triangles.Count() ||
-        CountItems(file.solids, &MdlSolid::planeCount) != file.planes.Count())
-        return "triangles or planes without an owner";
+    if (SumCounts(file.floors, &MdlFloor::triangleCount) != file.triangles.Count() ||
+        SumCounts(file.solids, &MdlSolid::planeCount) != file.planes.Count())
+        return "there are triangles or planes without an owner";
     for (const MdlFloor & floor : file.floors) {
-        if (floor.triangleCount > MAX_TRIANGLES) return "a floor";
+        if (floor.triangleCount > MAX_TRIANGLES) return "a floor has too many triangles";
     }
     for (const MdlTriangle & triangle : file.triangles) {
         for (const Coord3f & corner : triangle.corners) {
-            if (!IsSound(corner)) return "the triangle of a floor";
+            if (!IsValidNumber(corner)) return "a triangle of a floor is invalid";
         }
     }
     for (const MdlOutlinePoint & point : file.outline) {
-        if (!IsSound(point.position)) return "a point of the outline";
+        if (!IsValidNumber(point.position)) return "a point of the outline is invalid";
     }
     for (const MdlRadius & radius : file.radii) {
-        if (!IsSound(radius.radius) || radius.radius < 0) return "a radius";
+        if (!IsValidNumber(radius.radius) || radius.radius < 0) return "a radius is invalid";
     }
     for (const MdlShape & shape : file.shapes) {
-        if (!IsSound(shape.a) || !IsSound(shape.b)) return "a shape";
+        if (!IsValidNumber(shape.a) || !IsValidNumber(shape.b)) return "a shape is invalid";
     }
     for (const MdlSolid & solid : file.solids) {
-        if (solid.type >= MDL_SOLID_TYPES) return "a solid";
+        if (solid.type >= MDL_SOLID_TYPES) return "a solid is invalid";
     }
     for (const GrPlane & plane : file.planes) {
-        if (!IsUnit(plane.n) || !IsSound(plane.d)) return "the plane of a solid";
+        if (!IsUnitVector(plane.n) || !IsValidNumber(plane.d)) return "a plane of a solid is invalid";
     }
     return nullptr;
 }
 
 const char * MdlFileCheck(const MdlFile & file) {
     for (const auto check : {CheckHeader, CheckSkeleton, CheckMaterials, CheckMeshes, CheckSequences,
-                             CheckClouds, CheckBolts, CheckTrails, CheckCloth, CheckCollision}) {
+                             CheckClouds, CheckLightnings, CheckTrails, CheckCloth, CheckCollision}) {
         if (const char * error = check(file)) return error;
     }
     return nullptr;
@@ -405,27 +422,30 @@ template <class T>
 static bool ReadChunk(HRiff riff, u32 chunk, TArray<T> * array) {
     u32 bytes;
     const u8 * data = static_cast<const u8 *>(RiffLockChunk(riff, chunk, &bytes));
-    const usize content = bytes - sizeof(u32);
+    const usize contentBytes = bytes - sizeof(u32);
     if (!data) return true;
-    const bool isGood = bytes >= sizeof(u32) && MemLoad<u32>(data) == MDL_VERSION && content % sizeof(T) == 0;
+    const bool isValid =
+        bytes >= sizeof(u32) && MemLoad<u32>(data) == MDL_VERSION && contentBytes % sizeof(T) == 0;
     array->Clear();
-    if (isGood && content)
-        MemCopy(array->AddUninit(static_cast<u32>(content / sizeof(T))), data + sizeof(u32), content);
+    if (isValid && contentBytes)
+        MemCopy(array->AddUninit(static_cast<u32>(contentBytes / sizeof(T))), data + sizeof(u32),
+                contentBytes);
     RiffUnlockChunk(riff, chunk);
-    return isGood;
+    return isValid;
 }
 
 static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
     TArray<MdlHeader> header;
-    if (!ReadChunk(riff, MDL_CHUNK_HEADER, &header) || header.Count() != 1) return "its header";
+    if (!ReadChunk(riff, MDL_CHUNK_HEADER, &header) || header.Count() != 1)
+        return "the header is missing or damaged";
     file->header = header[0];
-    bool isGood = true;
-    const auto read = [&](u32 chunk, auto & array) { isGood = isGood && ReadChunk(riff, chunk, &array); };
+    bool isValid = true;
+    const auto read = [&](u32 chunk, auto & array) { isValid = isValid && ReadChunk(riff, chunk, &array); };
     if (isCollision)
         MdlForEachCollisionArray(*file, read);
     else
         MdlForEachArray(*file, read);
-    if (!isGood) return "the version or length of a chunk";
+    if (!isValid) return "a chunk has the wrong version or length";
     return isCollision ? CheckCollision(*file) : MdlFileCheck(*file);
 }
 

@@ -1,14 +1,15 @@
-// mdlfile.h - model files: the records that the engine reads and the content's tools write.
+// mdlfile.h - the format of model files: records that the engine reads and the content tools write.
 //
-// A model file is a chunk file of type RIFF_TYPE_MODEL. A chunk holds a version word and an array of one kind
-// of record; MdlForEachArray says which. Where a record says how many items of another array are its own,
-// these lie one behind the other, in the order of their owners: nobody stores where they begin.
+// A model file is a chunk file of type RIFF_TYPE_MODEL. Each chunk has a version and an array of one kind of record
+// (MdlForEachArray). If a record has a count of items in another array, these are stored in the order of their
+// owners, so no start index is stored.
 //
-// Space: x is right, y forward, z down, and the feet stand at 0. A person is 72 high. At rest, every bone has
-// the axes of the model and a place in it; vertices, attach points and all else are given as they lie then. A
-// sequence turns, moves and sizes bones about their places, and takes all that hangs from them along.
+// Coordinates: x is right, y is forward, z is down, and the feet are at 0. A person is 72 units high. In the rest
+// pose, every bone has the axes of the model and a position in it. Vertices, attach points and all other positions
+// refer to the rest pose. A sequence rotates, translates and scales bones around their positions, including
+// everything attached to them.
 //
-// Files come from outside. MdlFileRead gives only what the engine can use without looking again; mdlwrite.h
+// The files are untrusted. MdlFileRead validates them completely, so the engine needs no further checks. mdlwrite.h
 // writes them.
 #pragma once
 #include "base/rtl/array.h"
@@ -19,141 +20,146 @@
 #include "engine/gr/grtypes.h"
 #include "engine/model/model.h"
 
-constexpr u32 MDL_VERSION = 1;  // of every chunk
-constexpr u32 MDL_NONE = ~0u;   // for an index: there is none
+constexpr u32 MDL_VERSION = 1;  // version of every chunk
+constexpr u32 MDL_NONE = ~0u;   // index: none
 
 constexpr u32 MDL_MAX_BONES = 256;
 constexpr u32 MDL_MAX_SWITCHES = 32;
-constexpr u32 MDL_CYLINDERS = 3;  // 0 all that is drawn, 1 the body, 2 nobody reads
+constexpr u32 MDL_CYLINDERS = 3;  // 0: everything visible, 1: the body, 2: unused
 
-// --- The thing itself --------------------------------------------------------------------------------
+// --- General -----------------------------------------------------------------------------------------
 
-constexpr u32 MDL_FLAG_METAL = 0x10;  // what one hears and sees when walking on it
+constexpr u32 MDL_FLAG_METAL = 0x10;  // surface material, for footsteps
 constexpr u32 MDL_FLAG_WOOD = 0x80;
 constexpr u32 MDL_FLAG_STONE = 0x100;
 constexpr u32 MDL_FLAG_NO_SHADOW = 0x20;
-constexpr u32 MDL_FLAG_NEVER_FADES = 0x40;   // also when it stands before the camera
-constexpr u32 MDL_FLAG_BEAM = 0x200;         // spans the world points of parameters 1 and 2
-constexpr u32 MDL_FLAG_SOUND_MASK = 0x6D99;  // what it sounds like when it is hit
+constexpr u32 MDL_FLAG_NEVER_FADES = 0x40;   // not even if it hides the player from the camera
+constexpr u32 MDL_FLAG_BEAM = 0x200;         // spans the points MODEL_PARAM_BEAM_START and _END
+constexpr u32 MDL_FLAG_SOUND_MASK = 0x6D99;  // bits that select the impact sound
 
-constexpr u32 MDL_FILE_PITCHES_ON_SLOPES = 0x8;  // an agent leans with the ground that it walks on
-constexpr u32 MDL_FILE_FOLLOWS_AGENT = 0x10;     // an effect stays with its agent
-constexpr u32 MDL_FILE_FACES_TARGET = 0x20;      // ... and looks at the other one
+constexpr u32 MDL_FILE_PITCHES_ON_SLOPES = 0x8;  // agents tilt with the slope of the ground
+constexpr u32 MDL_FILE_FOLLOWS_AGENT = 0x10;     // an effect moves with its agent
+constexpr u32 MDL_FILE_FACES_TARGET = 0x20;      // an effect is turned towards its target
 
 struct MdlHeader {
     u32 flags;      // MDL_FLAG_...
     u32 fileFlags;  // MDL_FILE_...
     ModelCylinder cylinders[MDL_CYLINDERS];
-    f32 framingRadius;  // of what a portrait shows
-    f32 linkScale;      // of what it carries
-    u32 attachKey;      // where on another model it belongs; 0: nowhere
+    f32 framingRadius;  // radius of the area that portraits show
+    f32 linkScale;      // scale of linked models
+    u32 attachKey;      // attach point of the parent model where it is linked; 0: none
 };
 
 struct MdlBone {
-    u32 parent;  // an earlier one, or MDL_NONE
+    u32 parent;  // index of an earlier bone, or MDL_NONE
     Coord3f position;
 };
 
-struct MdlAttachPoint {  // where other models, footprints and numbers go
+// Where to attach other models, footprints and damage numbers.
+struct MdlAttachPoint {
     u32 key;
     u32 bone;
     Coord3f position;
-    Coord3f direction;  // what is linked here turns its y axis there; of length 1
+    Coord3f direction;  // unit vector: the y axis of linked models
 };
 
-struct MdlSound {  // a key may have several, to choose from
+// A key can have several sounds: one is chosen at random.
+struct MdlSound {
     u32 key;
     u32 fileId;
 };
 
-// --- What it looks like ------------------------------------------------------------------------------
+// --- Appearance --------------------------------------------------------------------------------------
 
-// A surface is made of layers, the lowest first. Then come its tint, those that keep their own colours, the light,
-// and those that shine by themselves. The whole meets what is in the picture already.
+// A material consists of texture layers, lowest first. The order of blending is: normal layers, the tint, untinted
+// layers, lighting, emissive layers. The result is blended with the background.
 
-constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // not while the model is faded
-constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
+constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // not drawn while the model is faded
+constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // keeps its colours, like eyes and lips on tinted skin
 
 struct MdlLayer {
-    u32 texture;     // of the list of file ids, or MDL_NONE
-    u32 blit;        // the slot whose texture takes its place when an instance has one, or MDL_NONE
-    GrTexOp op;      // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
-    u32 flags;       // MDL_LAYER_..., one or none
+    u32 texture;     // index in MdlFile::textures, or MDL_NONE
+    u32 blit;        // ModelBlit slot whose texture replaces it, or MDL_NONE
+    GrTexOp op;      // lowest layer: GR_TEXOP_LOAD; others: ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
+    u32 flags;       // MDL_LAYER_...; at most one
     u32 texFlags;    // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
-    i32 coords;      // set of coordinates, or GR_COORDS_...; GR_COORDS_REFLECT takes a cube
-    Coord2f scroll;  // textures a second
+    i32 coords;      // texture set, or GR_COORDS_...; GR_COORDS_REFLECT needs a cube texture
+    Coord2f scroll;  // textures per second
 };
 
 struct MdlMaterial {
-    GrTexOp blend;  // GR_TEXOP_LOAD, or LOAD_IF_ALPHA for what has holes; BLEND_ALPHA, ADD, ADD_BY_ALPHA, ...
-    u32 flags;      // GR_MATERIAL_...
-    u32 sortOrder;  // GR_SORT_DEFAULT suits most
-    u32 isLit;      // by the world's lights
-    u32 color;      // which of the colours that ModelSetSkin is given tints it, or MDL_NONE
-    u32 layerCount;  // of the lowest comes the alpha
+    // opaque: GR_TEXOP_LOAD, or LOAD_IF_ALPHA with holes; translucent: BLEND_ALPHA, ADD, ADD_BY_ALPHA, ...
+    GrTexOp blend;
+    u32 flags;       // GR_MATERIAL_...
+    u32 sortOrder;   // usually GR_SORT_DEFAULT
+    u32 isLit;       // by the lights of the map
+    u32 color;       // index of the ModelSetSkin colour that tints it, or MDL_NONE
+    u32 layerCount;  // the lowest layer determines the alpha
 };
 
-constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // turns to the eye, around the place of its first group's bone
-constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // ... but stays upright
-constexpr u32 MDL_MESH_NEAR_ONLY = 0x4;  // is seen on level 0 alone
+constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // faces the camera; rotates around the bone of its first group
+constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // billboard that remains upright
+constexpr u32 MDL_MESH_NEAR_ONLY = 0x4;  // only drawn at level 0
 
-// Of detail. 0 is all that there is; 1 to 3 begin some times the model's size away, each twice as far as the one before.
+// Levels of detail. Level 0 is the full model. Level 1 begins at a multiple of the model's size; each further one at
+// twice the distance.
 constexpr u32 MDL_LOD_LEVELS = 4;
-constexpr u32 MDL_MESH_LOD_UNIT =
-    0x10;  // times its level: takes the place of the mesh before it from there on
+// Flags = level * MDL_MESH_LOD_UNIT: replaces the previous mesh from this level on.
+constexpr u32 MDL_MESH_LOD_UNIT = 0x10;
 
 struct MdlMesh {
     u32 material;
     u32 flags;  // MDL_MESH_...
     GrFvf fvf;
-    u32 vertexCount;  // sorted by group; the format has GR_FVF_GROUP when there are several
-    u32 indexCount;   // seen from outside, corners a, b, c: (b - a) x (c - a) points to the eye
-    u32 groupCount;   // up to 67: more are skinned by the processor
+    u32 vertexCount;  // sorted by group; several groups need GR_FVF_GROUP
+    u32 indexCount;   // front faces: for corners a, b, c, (b - a) x (c - a) points to the viewer
+    u32 groupCount;   // up to 67; more are skinned by the CPU
 };
 
-struct MdlGroup {   // follows its bones in equal parts; one that is named twice weighs twice as much
+// Vertices that follow the same bones, with equal weights. A bone that is listed twice has twice the weight.
+struct MdlGroup {
     u32 boneCount;  // 1 to 4
     u32 bones[4];
 };
 
-// --- How it moves ------------------------------------------------------------------------------------
+// --- Animation ---------------------------------------------------------------------------------------
 
-struct MdlSequence {  // in the order of their ids
+// Sorted by id.
+struct MdlSequence {
     u32 id;
     f32 seconds;
-    u32 value;  // for the game
+    u32 value;  // application data
     u32 eventCount;
     u32 trackCount;
 };
 
 enum MdlTrackType : u32 {
-    MDL_TRACK_ROTATION,     // of a bone: a unit quaternion x, y, z, w
-    MDL_TRACK_TRANSLATION,  // of a bone: x, y, z, from its place at rest
-    MDL_TRACK_SCALE,        // of a bone and all below it: x
-    MDL_TRACK_ALPHA,        // of a mesh: x from 0 to 1
-    MDL_TRACK_SWITCH,       // of emitters: on while x is above 0; does not blend
+    MDL_TRACK_ROTATION,     // of a bone: unit quaternion x, y, z, w
+    MDL_TRACK_TRANSLATION,  // of a bone: x, y, z, relative to its rest position
+    MDL_TRACK_SCALE,        // of a bone and its children: x
+    MDL_TRACK_ALPHA,        // of a mesh: x, from 0 to 1
+    MDL_TRACK_SWITCH,       // of emitters: on if x > 0; not blended
     MDL_TRACK_TYPES,
 };
 
 struct MdlTrack {
     u32 type;
-    u32 target;     // a bone, a mesh, or the number of a switch
-    u32 firstTime;  // tracks with the same times share them
-    u32 keyCount;   // each has its own values. Before the first time and behind the last one these hold.
+    u32 target;     // index of a bone, mesh or switch
+    u32 firstTime;  // index in MdlFile::times; tracks with equal times share them
+    // Each key has a value; the first and the last one also apply before and after the track's times.
+    u32 keyCount;
 };
 
 struct MdlValue {
     f32 v[4];
 };
 
-// --- What comes out of it ----------------------------------------------------------------------------
-//
-// An emitter with a switch runs only while the sequence that plays has it on; with MDL_NONE it always runs.
-// What hangs from no bone lives in the world: what was released there stays behind.
+// Emitters with a switch are only active while the current sequence has it on; those with MDL_NONE always are.
+// Effects without a bone are in world space: their particles stay behind when the model moves.
 
 struct MdlCloud {
     u32 material;
-    u32 bone;  // whose space the particles live in, or MDL_NONE
+    u32 bone;  // particles are in its space; MDL_NONE: in world space
     f32 size;
     Coord3f force;
     Coord3f acceleration;
@@ -161,21 +167,21 @@ struct MdlCloud {
     f32 lifetime[2];
     u32 flags;  // GR_CLOUD_...
     u32 emitterCount;
-    u32 colorCount;     // keys over the age
+    u32 colorCount;     // number of keys over the age
     u32 scaleCount;     // the same
     u32 obstacleCount;  // in the space of the particles
-    u32 columns;        // of the pictures in the texture
+    u32 columns;        // of images in the texture
     u32 rows;
     u32 firstFlipbookFrame;
-    u32 flipbookFrameCount;  // 0: the whole texture
+    u32 flipbookFrameCount;  // 0: uses the complete texture
     f32 flipbookFramesPerSecond;
 };
 
 struct MdlEmitter {
-    u32 bone;  // that carries it, where the cloud lives in the world
+    u32 bone;  // only for clouds in world space: the bone that moves the emitter
     Coord3f position;
     u32 switchIndex;
-    // GR_CLOUD_SHAPE_MODEL, in the world alone: on the meshes of what carries it, or its own.
+    // GR_CLOUD_SHAPE_MODEL needs a cloud in world space. It uses the meshes of the parent model, or else its own.
     GrCloudEmitterDef def;
 };
 
@@ -189,24 +195,24 @@ struct MdlScaleKey {
 };
 
 struct MdlLightningEndpoint {
-    u32 bone;  // MDL_NONE: the world point of parameter 1 at the source, 2 at the target
+    u32 bone;  // MDL_NONE: relative to the beam's start (source) or end (target)
     GrLightningEndpoint endpoint;
 };
 struct MdlLightning {
     u32 material;
     u32 switchIndex;
-    GrLightningDef def;  // its transform is not read: bolts live in the world
-    f32 period;          // from bolt to bolt
+    GrLightningDef def;  // its transform is ignored: bolts are in world space
+    f32 period;          // seconds between bolts
     MdlLightningEndpoint source;
     MdlLightningEndpoint target;
-    u32 colorCount;  // keys over the age of a bolt, behind those of all clouds
+    u32 colorCount;  // number of keys over a bolt's age; stored after those of all clouds
 };
 
 struct MdlTrail {
     u32 material;
     u32 switchIndex;
     u32 bone;
-    Coord3f a;  // the ends of what leaves it
+    Coord3f a;  // the ends of the edge that leaves the trail
     Coord3f b;
     f32 lifeTime;
     f32 period;
@@ -217,13 +223,13 @@ struct MdlTrail {
 
 struct MdlCloth {
     u32 material;
-    u32 flags;  // GR_CLOTH_..., without SOFT_LOCK
+    u32 flags;  // GR_CLOTH_..., except GR_CLOTH_SOFT_LOCK
     u32 vertexCount;
-    u32 lockedCount;  // the first ones follow their bones, the others hang from them
+    u32 lockedCount;  // the first vertices are fixed to their bones, the others hang from them
     u32 indexCount;
     u32 constraintCount;
     u32 colliderCount;
-    u32 iterations;  // 1 to 31: how stiff it is
+    u32 iterations;  // 1 to 31; more make it stiffer
     f32 mass;
 };
 struct MdlClothVertex {
@@ -232,26 +238,26 @@ struct MdlClothVertex {
     u32 bone;
 };
 
-// --- What one walks on and runs into -----------------------------------------------------------------
-//
-// Also what a file's stream MDL_COLLISION_STREAM holds, when it has one: a small file for who needs no more.
+// Files can have this data, and the header, in an additional small stream for readers that need nothing else.
 
 constexpr u32 MDL_COLLISION_STREAM = 11;
 
-struct MdlFloor {  // a layer to walk on
+// A walkable layer.
+struct MdlFloor {
     u32 triangleCount;
 };
 struct MdlTriangle {
     Coord3f corners[3];
 };
 
-constexpr u8 MDL_OUTLINE_START = 0x1;     // its polygon's only start
-constexpr u8 MDL_OUTLINE_LOOP_END = 0x2;  // the last point of a loop
-struct MdlOutlinePoint {                  // numbers count from 1; 0 is none
+constexpr u8 MDL_OUTLINE_START = 0x1;     // starts a polygon
+constexpr u8 MDL_OUTLINE_LOOP_END = 0x2;  // last point of a loop
+// Polygon and portal numbers start at 1; 0: none.
+struct MdlOutlinePoint {
     u8 polygon;
     u8 flags;  // MDL_OUTLINE_...
     u8 portal;
-    u8 farPolygon;  // on the other side of the portal
+    u8 farPolygon;  // polygon on the other side of the portal
     Coord3f position;
 };
 static_assert(sizeof(MdlOutlinePoint) == 16);
@@ -262,8 +268,8 @@ struct MdlRadius {
 };
 
 enum MdlShapeType : u32 {
-    MDL_SHAPE_SILHOUETTE,  // how it is seen from afar: a its width from the middle, b its height
-    MDL_SHAPE_TRUNK,       // what stands in the way: a the radius, b the height
+    MDL_SHAPE_SILHOUETTE,  // outline for culling; a: half width, b: height
+    MDL_SHAPE_TRUNK,       // obstacle; a: radius, b: height
 };
 struct MdlShape {
     u32 type;
@@ -271,17 +277,18 @@ struct MdlShape {
     f32 b;
 };
 
-enum MdlSolidType : u32 {   // whom it hides things from, or stops
-    MDL_SOLID_WALL,         // everybody, always
-    MDL_SOLID_WHEN_CLOSED,  // ... while it is in its first state
-    MDL_SOLID_WHEN_OPEN,    // ... while it is in its second state
-    MDL_SOLID_SIGHT_ONLY,   // only who looks
-    MDL_SOLID_SHOTS_ONLY,   // only what flies
+// What the solid blocks.
+enum MdlSolidType : u32 {
+    MDL_SOLID_WALL,         // sight and projectiles, always
+    MDL_SOLID_WHEN_CLOSED,  // sight and projectiles, while the object is in its first state
+    MDL_SOLID_WHEN_OPEN,    // sight and projectiles, while the object is in its second state
+    MDL_SOLID_SIGHT_ONLY,   // only sight
+    MDL_SOLID_SHOTS_ONLY,   // only projectiles
     MDL_SOLID_TYPES,
 };
 struct MdlSolid {
     u32 type;
-    u32 planeCount;  // whose normals point out
+    u32 planeCount;  // number of planes; normals point outwards
 };
 
 // --- The file ----------------------------------------------------------------------------------------
@@ -296,7 +303,7 @@ struct MdlFile {
     TArray<MdlAttachPoint> attachPoints;
     TArray<MdlSound> sounds;
 
-    TArray<u32> textures;  // file ids
+    TArray<u32> textures;
     TArray<MdlMaterial> materials;
     TArray<MdlLayer> layers;
     TArray<MdlMesh> meshes;
@@ -305,7 +312,7 @@ struct MdlFile {
     TArray<u16> indices;
 
     TArray<MdlSequence> sequences;
-    TArray<ModelSeqEvent> events;  // in the order of their times
+    TArray<ModelSeqEvent> events;  // sorted by time
     TArray<MdlTrack> tracks;
     TArray<f32> times;
     TArray<MdlValue> values;
@@ -321,7 +328,7 @@ struct MdlFile {
     TArray<MdlClothVertex> clothVertices;
     TArray<u16> clothIndices;
     TArray<GrClothConstraint> constraints;
-    TArray<GrClothCollider> colliders;  // their transform is a bone
+    TArray<GrClothCollider> colliders;  // GrClothCollider::transform is a bone
 
     TArray<MdlFloor> floors;
     TArray<MdlTriangle> triangles;
@@ -332,7 +339,7 @@ struct MdlFile {
     TArray<GrPlane> planes;
 };
 
-// Calls each(chunk, array) for every array of the file. A chunk that is missing is an empty array.
+// Calls each(chunk, array) for every array of the file. A missing chunk is an empty array.
 template <class File, class F>
 void MdlForEachCollisionArray(File & file, const F & each) {
     each(MDL_CHUNK_SOLIDS, file.solids);
@@ -375,7 +382,8 @@ void MdlForEachArray(File & file, const F & each) {
     each(4044, file.colliders);
 }
 
-// All give what is wrong, in words, or null when the engine can use it.
+// These functions return an error description, or null if the file is valid.
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file);
-const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file);  // the header and no more
-const char * MdlFileCheck(const MdlFile & file);                                  // of what a tool has made
+// Only reads the header and the collision data.
+const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file);
+const char * MdlFileCheck(const MdlFile & file);  // for tools, before they write a file

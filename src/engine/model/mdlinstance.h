@@ -1,4 +1,4 @@
-// mdlinstance.h - what stands behind an HModel.
+// mdlinstance.h - the object of an HModel.
 #pragma once
 #include "engine/model/mdlbody.h"
 #include "engine/model/mdlplay.h"
@@ -14,7 +14,7 @@ public:
     const ModelData * Data();  // null while the file is missing
     const char16_t * FileName() const { return m_data->name; }
 
-    void SetPlace(const Coord3f & position, const ModelRows & rows);
+    void SetPlacement(const Coord3f & position, const ModelRows & rows);
     void SetScale(f32 scale);
     f32 Scale() const { return m_scale; }
     void SetAlpha(u32 alpha);
@@ -22,96 +22,99 @@ public:
     u32 Effects() const { return m_effects; }
     void SetParam(u32 param, const GrFloat4 & value);
 
-    void PlaySequence(u32 id, u32 flags);  // while the file is missing: when it has come
-    MdlPlayer & Player() {                 // for a change of what plays
-        m_still = nullptr;
+    void PlaySequence(u32 id, u32 flags);  // if the file is not loaded yet, plays it later
+    // For changes of the animation.
+    MdlPlayer & Player() {
+        m_staticModel = nullptr;
         return m_player;
     }
-    MdlBody & Body() {  // for a change of what it looks like
-        m_still = nullptr;
+    // For changes of the appearance.
+    MdlBody & Body() {
+        m_staticModel = nullptr;
         return m_body;
     }
 
-    // What it carries
+    // Linked models.
     bool Link(u32 key, CModel * child, u32 flags);
     bool Unlink(u32 key, CModel * child);
     bool IsLinked() const { return m_parent; }
     f32 StopEmitters(bool stop);
 
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
-    f32 Reach() const;
+    f32 GetDrawRadius() const;
     bool HasPose() const { return m_hasPose; }
-    GrMatrix FindPlace();         // of the whole, at rest
-    const GrMatrix * Matrices();  // one a bone, up to date; null while the file is missing
+    GrMatrix CalcWorldMatrix();   // model to world, without animation
+    const GrMatrix * Matrices();  // updated, one per bone; null while the file is missing
 
 private:
     struct Inherited {
         u32 alpha = 255;
         u32 glow = 0;
     };
-    struct Carried {
+    struct LinkedModel {
         u32 key;
         u32 flags;  // MODEL_LINK_...
         CModel * child;
         f32 age;
-        f32 leavesAt;
+        f32 unlinkAge;
     };
 
-    struct Asked {
+    struct PendingSequence {
         u32 id;
         u32 flags;
     };
 
-    void Start();
-    u32 FindLevel(u32 flags) const;
-    GrMatrix FindAttachment(u32 key);
+    void OnFileLoaded();
+    u32 CalcDetailLevel(u32 flags) const;
+    GrMatrix CalcAttachMatrix(u32 key);
     void UpdateMatrices(u32 flags);
-    void TurnBillboards();
-    u32 Glow() const;
-    void Move(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void UpdateBillboards();
+    u32 GetGlowColor() const;
+    void UpdateAndDraw(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
     void Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void RemoveCarried(u32 index);
+    void UpdateLinked(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void RemoveLinked(u32 index);
 
     GrRef<ModelData> m_data;
-    bool m_isStarted = false;      // the file has come
-    std::optional<Asked> m_asked;  // for a sequence, before that
+    bool m_isFileLoaded = false;                       // the file was loaded, and OnFileLoaded called
+    std::optional<PendingSequence> m_pendingSequence;  // requested before the file was loaded
     MdlPlayer m_player;
     MdlBody m_body;
     MdlEmission m_emission;
     TArray<GrMatrix> m_matrices;
 
     Coord3f m_position;
-    bool m_isWhole;  // MODEL_LOAD_FULL_DETAIL
+    bool m_isFullDetail;  // MODEL_LOAD_FULL_DETAIL
     ModelRows m_rows = MODEL_ROWS_DEFAULT;
     f32 m_scale = 1;
     u32 m_alpha = 255;
-    u32 m_effects = 0;  // one bit each
+    u32 m_effects = 0;  // one bit per ModelEffect
     u32 m_color = 0;    // MODEL_PARAM_COLOR
     Coord3f m_beam[2] = {};
-    bool m_isMoved = true;  // since the matrices were computed
+    bool m_areMatricesDirty = true;
     bool m_hasPose = false;
-    u32 m_level = 0;  // of detail
-    f32 m_sinceSample = 0;
-    f32 m_toDraw = 0;            // seconds that what is drawn has not moved yet
-    HGrModel m_still = nullptr;  // all that there is to draw, when nothing changes
+    u32 m_detailLevel = 0;
+    f32 m_secondsSinceSample = 0;
+    f32 m_undrawnSeconds = 0;          // time since the last drawn frame
+    HGrModel m_staticModel = nullptr;  // the only render model if nothing can change, else null
 
     CModel * m_parent = nullptr;
     u32 m_parentKey = 0;
-    TArray<Carried> m_carried;
+    TArray<LinkedModel> m_linked;
 };
 
-CModel * ModelFromHandle(HModel handle);  // null is reported
+CModel * ModelFromHandle(HModel handle);  // an invalid handle fails a VERIFY
 
-struct ModelWorld {  // what all instances share
+// Settings of all instances.
+struct ModelWorld {
     Coord3f eye = {};
     Coord3f direction = {0, 1, 0};
     Coord3f wind = {};
     bool isFrozen = false;
-    // Requests
+    // Numbers of active requests.
     u32 animLodSuppressed = 0;
     u32 asyncLoadSuppressed = 0;
-    u32 impostorsSuppressed = 0;  // also what is small in the picture has all its triangles
+    u32 impostorsSuppressed = 0;  // distant models have full detail, too
 };
 extern ModelWorld g_modelWorld;
-void ModelCount(u32 * requests, bool isOn);
+void ModelCountRequest(u32 * requests, bool isAdded);

@@ -3,21 +3,22 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
 
-// Things are drawn before the ground: what they hide of it is never painted. Leaves and whoever moves hide little, and have
-// many small triangles: while the processor sends them, it can paint the ground.
-static constexpr u32 SORT_THINGS = 1, SORT_FINE = 3;
-// Faded things come when all else is drawn, their depth first: whatever lies behind them shows through.
+// Solid objects are drawn before the terrain, so that hidden terrain pixels are skipped. Foliage and animated models
+// hide little and have many small triangles, so they are drawn later: the GPU can work on the terrain while the CPU
+// submits them.
+static constexpr u32 SORT_SOLID = 1, SORT_DETAILED = 3;
+// Faded models are drawn last, their depth first, so that everything behind them shows through.
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
 
-class CStages {
+class CMaterialStages {
 public:
     void Add(u32 args, GrTexOp colorOp, GrTexOp alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
     void AddLayer(const MdlSurface & surface, u32 layer, u32 args, GrTexOp colorOp, GrTexOp alphaOp) {
-        const MdlLayer & from = surface.layers[layer];
+        const MdlLayer & source = surface.layers[layer];
         const i32 transform = surface.transforms[layer];
         Add({GR_STAGE_TEXTURE_COLOR | args, surface.textures[layer], colorOp, alphaOp,
-             from.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), from.coords, transform});
+             source.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), source.coords, transform});
     }
     HGrMaterial Create(GrTexOp blend, u32 flags, u32 sortOrder) const {
         return GrMaterialCreateStages({m_stages, m_count}, blend, flags, sortOrder);
@@ -35,20 +36,21 @@ private:
     GrMaterialStage m_stages[MDL_MAX_LAYERS + 3];
 };
 
-static GrTexOp FadedBlend(GrTexOp blend) {
+static GrTexOp GetFadedBlend(GrTexOp blend) {
     if (blend == GR_TEXOP_LOAD || blend == GR_TEXOP_LOAD_IF_ALPHA) return GR_TEXOP_BLEND_ALPHA;
     return blend == GR_TEXOP_ADD ? GR_TEXOP_ADD_BY_ALPHA : blend;
 }
 
-// The lowest layer brings the alpha. Where the file has no use for it, that of the texture says nothing.
-static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit, CStages * stages) {
+// The lowest layer determines the alpha. If the material does not use alpha, that of the texture is ignored.
+static void AddLowestLayer(const MdlSurface & surface, MdlMaterialMode mode, bool isLit,
+                           CMaterialStages * stages) {
     const bool hasAlpha = surface.material->blend != GR_TEXOP_LOAD;
     u32 args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
     GrTexOp alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
-    if (look == MDL_LOOK_FADED) {
+    if (mode == MDL_MATERIAL_FADED) {
         args |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
         alphaOp = hasAlpha ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD;
-    } else if (look == MDL_LOOK_DUST) {
+    } else if (mode == MDL_MATERIAL_PARTICLES) {
         args |= GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
         alphaOp = GR_TEXOP_MODULATE;
     }
@@ -56,39 +58,41 @@ static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit,
     stages->AddLayer(surface, 0, args, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
 }
 
-HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
+HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) {
     const MdlMaterial & material = *surface.material;
-    const bool isLit = material.isLit || look == MDL_LOOK_DUST;
-    CStages stages;
-    if (look == MDL_LOOK_DEPTH) {
+    const bool isLit = material.isLit || mode == MDL_MATERIAL_PARTICLES;
+    CMaterialStages stages;
+    if (mode == MDL_MATERIAL_DEPTH) {
         stages.AddLayer(surface, 0, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
-    u32 lower = 0;  // layers beneath the light
-    for (u32 i = 0; i < material.layerCount; ++i) lower += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
+    u32 layersBelowLight = 0;
+    for (u32 i = 0; i < material.layerCount; ++i)
+        layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
     const auto addOthers = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i)
             if (surface.layers[i].flags == flags)
                 stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
     };
-    AddLowestLayer(surface, look, isLit && lower == 1, &stages);
+    AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
     addOthers(0);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addOthers(MDL_LAYER_UNTINTED);
-    if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    // Faded models do not shine: a lamp in front of the camera would leave a bright box.
-    if (look != MDL_LOOK_FADED) addOthers(MDL_LAYER_EMISSIVE);
-    if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
-    const bool isFaded = look == MDL_LOOK_FADED;
+    if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
+    // Faded models have no emissive layers: a lamp in front of the camera would leave a bright rectangle.
+    if (mode != MDL_MATERIAL_FADED) addOthers(MDL_LAYER_EMISSIVE);
+    if (mode == MDL_MATERIAL_PARTICLES) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
+    const bool isFaded = mode == MDL_MATERIAL_FADED;
     u32 sortOrder = material.sortOrder;
     if (MdlIsSolid(material) && isFaded) sortOrder = SORT_FADED;
-    const bool isFine = surface.moves || material.blend == GR_TEXOP_LOAD_IF_ALPHA;
-    if (MdlIsSolid(material) && sortOrder == GR_SORT_DEFAULT) sortOrder = isFine ? SORT_FINE : SORT_THINGS;
-    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags, sortOrder);
+    const bool isDetailed = surface.isAnimated || material.blend == GR_TEXOP_LOAD_IF_ALPHA;
+    if (MdlIsSolid(material) && sortOrder == GR_SORT_DEFAULT)
+        sortOrder = isDetailed ? SORT_DETAILED : SORT_SOLID;
+    return stages.Create(isFaded ? GetFadedBlend(material.blend) : material.blend, material.flags, sortOrder);
 }
 
 HGrMaterial MdlMaterialCreateGlow() {
-    CStages stages;
+    CMaterialStages stages;
     stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP);
     return stages.Create(GR_TEXOP_ADD, GR_MATERIAL_DEPTH_EQUAL | GR_MATERIAL_NO_DEPTH_WRITE, SORT_FADED);
 }

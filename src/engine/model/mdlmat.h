@@ -1,14 +1,14 @@
-// mdlmat.h - from the materials of a model file to those of the renderer.
+// mdlmat.h - creates the renderer's materials from those of a model file.
 //
-// The same request twice gives the same material, so instances that look alike are drawn together.
+// Equal parameters return the same material, so that identical instances are drawn together.
 #pragma once
 #include "engine/model/mdlfile.h"
 
-enum MdlLook : u32 {
-    MDL_LOOK_SOLID,  // as the file says
-    MDL_LOOK_FADED,  // by the alpha of the drawn part
-    MDL_LOOK_DEPTH,  // nothing but its depth: drawn before FADED, it keeps what lies inside from showing through
-    MDL_LOOK_DUST,  // on particles and ribbons, whose vertices have colours
+enum MdlMaterialMode : u32 {
+    MDL_MATERIAL_SOLID,  // as defined by the file
+    MDL_MATERIAL_FADED,  // translucent, by the alpha of the submodel
+    MDL_MATERIAL_DEPTH,  // only writes depth: drawn before FADED, so that the model's inside does not show through
+    MDL_MATERIAL_PARTICLES,  // for particles and ribbons, which have vertex colours
 };
 
 constexpr u32 MDL_MAX_LAYERS = 4;
@@ -16,18 +16,19 @@ constexpr u32 MDL_MAX_LAYERS = 4;
 struct MdlSurface {
     const MdlMaterial * material;
     const MdlLayer * layers;
-    HGrTexture textures[MDL_MAX_LAYERS];  // none is null
-    i32 transforms[MDL_MAX_LAYERS];       // of the model, or -1
-    bool isTinted;                        // by the colour of the drawn part
-    bool moves;                           // by bones: somebody, no thing
+    HGrTexture textures[MDL_MAX_LAYERS];  // must not be null
+    i32 transforms[MDL_MAX_LAYERS];       // index of the texture transform, or -1
+    bool isTinted;                        // by the colour of the submodel
+    bool isAnimated;                      // has several bones: a character, not a prop
 };
-HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look);
-HGrMaterial MdlMaterialCreateGlow();  // adds the colour of the drawn part where something was drawn
+HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode);
+// Adds the submodel's colour to the pixels that the same mesh has already drawn.
+HGrMaterial MdlMaterialCreateGlow();
 
-// Solid things need DEPTH; what one sees through anyway does not.
+// Opaque, or with holes. Only such materials need MDL_MATERIAL_DEPTH.
 inline bool MdlIsSolid(const MdlMaterial & material) {
     return material.blend == GR_TEXOP_LOAD || material.blend == GR_TEXOP_LOAD_IF_ALPHA;
 }
 
-// Changes nothing where a layer lacks its texture. A new handle.
+// Creates a texture that has no effect in this layer, as a replacement for a missing one. The caller closes it.
 HGrTexture MdlTextureCreateNeutral(const MdlLayer & layer);

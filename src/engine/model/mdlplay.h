@@ -1,11 +1,11 @@
-// mdlplay.h - what an instance plays: one sequence, the fade from what came before it, and layers over both.
+// mdlplay.h - plays the animations of an instance: one sequence, the blend from the previous pose, and layers.
 #pragma once
 #include "engine/model/mdldata.h"
 #include <vector>
 
 class MdlPlayer {
 public:
-    void SetData(const ModelData * data);  // the file is there: starts its first sequence
+    void OnFileLoaded(const ModelData * data);  // call when the file is loaded: starts its default sequence
 
     void Play(u32 index, u32 flags);  // MODEL_PLAY_...
     void PlayLayered(u32 index, f32 fadeIn, f32 hold, f32 fadeOut);
@@ -14,12 +14,12 @@ public:
     void RemoveLayer(u32 id);
 
     void Advance(f32 seconds);
-    bool IsDirty() const { return m_isDirty; }  // the next sample differs
+    bool IsDirty() const { return m_isDirty; }  // the next sample will differ
     const MdlPose & Sample();
     const MdlPose & Pose() const { return m_pose; }
-    bool HasEnded() const { return m_isOnce && m_time >= Length(); }
-    bool IsStill() const;  // ... and no later one will either
-    f32 Length() const;    // seconds of the sequence; 0: there is none
+    bool HasEnded() const { return m_isOnce && m_time >= GetLength(); }
+    bool IsStatic() const;  // true if no future sample will differ
+    f32 GetLength() const;  // in seconds; 0: no sequence
 
 private:
     struct Layer {
@@ -27,7 +27,7 @@ private:
         f32 time;
         f32 weight;
         u32 flags;
-        bool isTimed;  // fades by itself
+        bool isTimed;  // fades in and out automatically
         f32 fadeIn;
         f32 hold;
         f32 fadeOut;
@@ -35,17 +35,17 @@ private:
         f32 Weight() const;
     };
 
-    f32 Length(u32 index) const { return m_data->File().sequences[index].seconds; }
+    f32 GetLength(u32 index) const { return m_data->File().sequences[index].seconds; }
     bool HasSequence(u32 index) const { return m_data && index < m_data->File().sequences.Count(); }
 
     const ModelData * m_data = nullptr;
     u32 m_index = MDL_NONE;
     f32 m_time = 0;
     bool m_isOnce = false;
-    f32 m_fade = 0;  // seconds left
+    f32 m_fadeSeconds = 0;  // remaining seconds of the blend from m_previous
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};
-    MdlPose m_previous = {};   // what fades away
-    bool m_isSampled = false;  // since the sequence began
+    MdlPose m_previous = {};   // the pose that is blended out
+    bool m_isSampled = false;  // since the current sequence began
     bool m_isDirty = true;
 };

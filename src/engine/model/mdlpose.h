@@ -1,28 +1,29 @@
-// mdlpose.h - where the bones of a model are.
+// mdlpose.h - poses: the positions of a model's bones.
 //
-// A pose says for each bone how it is turned, moved and sized against rest, in the space of its parent. A
-// sequence is sampled into a pose, layers are mixed over it, and the whole becomes one matrix a bone, which
-// takes what lies at rest in the model to its place in the world.
+// A pose has the rotation, translation and scale of each bone relative to its rest pose, in the space of its parent.
+// A sequence is sampled into a pose, layers are blended over it, and the result is converted to one matrix per bone.
+// The matrix transforms from the model's rest pose to world space.
 //
-// Functions of their arguments alone; the files that they read were checked.
+// All functions are pure. Their input comes from validated files.
 #pragma once
 #include "engine/gr/math/grmatrix.h"
 #include "engine/model/mdlfile.h"
 
 struct alignas(16) MdlBonePose {
-    f32 turn[4];  // a unit quaternion x, y, z, w
-    f32 move[3];
-    f32 size;
+    f32 rotation[4];  // a unit quaternion x, y, z, w
+    f32 translation[3];
+    f32 scale;
 };
-constexpr MdlBonePose MDL_AT_REST = {{0, 0, 0, 1}, {0, 0, 0}, 1};
+constexpr MdlBonePose MDL_REST_POSE = {{0, 0, 0, 1}, {0, 0, 0}, 1};
 
 struct MdlPose {
     TArray<MdlBonePose> bones;
-    TArray<f32> alphas;  // of the meshes
-    u32 switches;        // those that are on
+    TArray<f32> alphas;  // of each mesh
+    u32 switches;        // bit mask of the switches that are on
 };
 
-struct MdlClip {  // the tracks of a sequence, with their keys at hand
+// The tracks of a sequence, with direct pointers to their keys.
+struct MdlClip {
     struct Track {
         u32 type;
         u32 target;
@@ -34,11 +35,12 @@ struct MdlClip {  // the tracks of a sequence, with their keys at hand
     u32 trackCount = 0;
 };
 
-void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose);  // all at rest
-// Lays the clip over the pose, on what it has tracks for. weight: from 0 to 1; below 1 it mixes.
+void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose);  // sets the rest pose
+// Applies a clip to the bones that it has tracks for. weight: 0 to 1; less than 1 blends with the existing pose.
 void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose);
-void MdlPoseBlend(const MdlPose & from, f32 share, MdlPose * to);  // share: of `to`; both have the same bones
+// weight: of `to`. Both have the same bones.
+void MdlPoseBlend(const MdlPose & from, f32 weight, MdlPose * to);
 
-// place: the model in the world. One matrix a bone.
-void MdlPoseBuildMatrices(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place,
+// worldMatrix: of the model. matrices: one per bone.
+void MdlPoseBuildMatrices(const MdlBone * bones, const MdlPose & pose, const GrMatrix & worldMatrix,
                           GrMatrix * matrices);

@@ -1,19 +1,21 @@
-// What the program itself switches, at its start and its end.
+// Global settings, and shutdown.
 #include "engine/model/mdlinstance.h"
 
 ModelWorld g_modelWorld;
 
-void ModelCount(u32 * requests, bool isOn) {
-    if (isOn)
+void ModelCountRequest(u32 * requests, bool isAdded) {
+    if (isAdded)
         ++*requests;
     else if (VERIFY(*requests))
         --*requests;
 }
 
 void ModelSetCacheRetain(bool isRetained) { ModelDataRetain(isRetained); }
-void ModelSuppressAnimLod(bool isSuppressed) { ModelCount(&g_modelWorld.animLodSuppressed, isSuppressed); }
+void ModelSuppressAnimLod(bool isSuppressed) {
+    ModelCountRequest(&g_modelWorld.animLodSuppressed, isSuppressed);
+}
 void ModelSuppressImpostors(bool isSuppressed) {
-    ModelCount(&g_modelWorld.impostorsSuppressed, isSuppressed);
+    ModelCountRequest(&g_modelWorld.impostorsSuppressed, isSuppressed);
 }
 
 void ModelShutdown() {

@@ -14,12 +14,12 @@ CModel * ModelFromHandle(HModel handle) {
     return model;
 }
 
-static const ModelData * DataOf(HModel handle) {
+static const ModelData * GetData(HModel handle) {
     CModel * model = ModelFromHandle(handle);
     return model ? model->Data() : nullptr;
 }
 
-// --- Making ------------------------------------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------------
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags) {
     VERIFY(PropIsInteractive());
@@ -36,7 +36,7 @@ HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u3
 }
 
 bool ModelPreload(const char16_t * file) { return !VERIFY(file) || ModelDataPreload(file); }
-bool ModelIsLoaded(HModel model) { return DataOf(model); }
+bool ModelIsLoaded(HModel model) { return GetData(model); }
 bool ModelHasPose(HModel handle) {
     const CModel * model = ModelFromHandle(handle);
     return model && model->HasPose();
@@ -47,36 +47,38 @@ void ModelGetFileName(HModel handle, u32 chars, char16_t * name) {
     StrCopy(name, model ? model->FileName() : u"", chars);
 }
 
-// --- What the file says ------------------------------------------------------------------------------
+// --- File properties ---------------------------------------------------------------------------------
 
 u32 ModelGetFlags(HModel model) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     return data ? data->File().header.flags : 0;
 }
 u32 ModelGetFileFlags(HModel model) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     return data ? data->File().header.fileFlags : 0;
 }
 
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder) {
-    static constexpr ModelCylinder PERSON = {14, 72, 0};  // who has no file yet
-    const ModelData * data = DataOf(model);
-    return data && VERIFY(cylinder < MDL_CYLINDERS) ? data->File().header.cylinders[cylinder] : PERSON;
+    // While the file is missing, the size of a person.
+    static constexpr ModelCylinder DEFAULT_BOUNDS = {14, 72, 0};
+    const ModelData * data = GetData(model);
+    return data && VERIFY(cylinder < MDL_CYLINDERS) ? data->File().header.cylinders[cylinder]
+                                                    : DEFAULT_BOUNDS;
 }
 
 void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     for (u32 i = 0; data && i < data->File().sounds.Count(); ++i) {
         if (data->File().sounds[i].key == key) fileIds->Add(data->File().sounds[i].fileId);
     }
 }
 
 f32 ModelGetLinkScale(HModel model) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     return data ? data->File().header.linkScale : 1;
 }
 
-// --- Place -------------------------------------------------------------------------------------------
+// --- Position ----------------------------------------------------------------------------------------
 
 ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
     const Coord3f left = MathVecCross(forward, up);
@@ -86,24 +88,24 @@ ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
 void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up, f32 scale,
                          f32 (&rows)[3][4]) {
     const Coord3f left = MathVecCross(forward, up);
-    const f32 built[3][4] = {{-scale * left.x, scale * left.y, -scale * left.z, position.x},
-                             {-scale * forward.x, scale * forward.y, -scale * forward.z, position.y},
-                             {-scale * up.x, scale * up.y, -scale * up.z, position.z}};
-    MemCopy(rows, built, sizeof(rows));
+    const f32 result[3][4] = {{-scale * left.x, scale * left.y, -scale * left.z, position.x},
+                              {-scale * forward.x, scale * forward.y, -scale * forward.z, position.y},
+                              {-scale * up.x, scale * up.y, -scale * up.z, position.z}};
+    MemCopy(rows, result, sizeof(rows));
 }
 
-static Coord3f CheckRow(const Coord3f & row, const Coord3f & standard, const char * what) {
+static Coord3f CheckRow(const Coord3f & row, const Coord3f & defaultRow, const char * rowName) {
     static constexpr f32 TOLERANCE = 0.01f;
     if (std::fabs(MathDot3(row, row) - 1) <= TOLERANCE) return row;
-    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "A model's %s is no direction: (%g, %g, %g)", what, f64{row.x},
-             f64{row.y}, f64{row.z});
-    return standard;
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "A model's %s vector is not a unit vector: (%g, %g, %g)", rowName,
+             f64{row.x}, f64{row.y}, f64{row.z});
+    return defaultRow;
 }
 
 void ModelSetPosition(HModel handle, const Coord3f & position, const Coord3f & forward, const Coord3f & up) {
     if (CModel * model = ModelFromHandle(handle))
-        model->SetPlace(position, {CheckRow(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
-                                   CheckRow(up, MODEL_ROWS_DEFAULT.up, "up")});
+        model->SetPlacement(position, {CheckRow(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
+                                       CheckRow(up, MODEL_ROWS_DEFAULT.up, "up")});
 }
 void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward) {
     ModelSetPosition(model, position, forward, MODEL_ROWS_DEFAULT.up);
@@ -113,16 +115,16 @@ void ModelSetPositionDefault(HModel model, const Coord3f & position) {
 }
 
 void ModelSetScale(HModel handle, f32 scale) {
-    static constexpr f32 LARGEST = 10000;
+    static constexpr f32 MAX_SCALE = 10000;
     CModel * model = ModelFromHandle(handle);
-    if (model && VERIFY(scale > 0 && scale < LARGEST)) model->SetScale(scale);
+    if (model && VERIFY(scale > 0 && scale < MAX_SCALE)) model->SetScale(scale);
 }
 f32 ModelGetScale(HModel handle) {
     const CModel * model = ModelFromHandle(handle);
     return model ? model->Scale() : 1;
 }
 
-// --- Look --------------------------------------------------------------------------------------------
+// --- Appearance --------------------------------------------------------------------------------------
 
 void ModelSetAlpha(HModel handle, u32 alpha) {
     if (CModel * model = ModelFromHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
@@ -151,33 +153,33 @@ void ModelSetDisplayMode(HModel handle, u32 mode) {
     if (model && VERIFY(mode < ArrayLength(TINTS))) model->Body().SetTint(TINTS[mode]);
 }
 void ModelSetTextureMode(HModel handle, u32 mode) {
-    if (CModel * model = ModelFromHandle(handle)) model->Body().SetPlain(mode);
+    if (CModel * model = ModelFromHandle(handle)) model->Body().SetUntextured(mode);
 }
 
-// --- Clothes -----------------------------------------------------------------------------------------
+// --- Skins -------------------------------------------------------------------------------------------
 
-static MdlDress * DressOf(HModel handle, u32 skin) {
+static MdlMeshSet * GetMeshSet(HModel handle, u32 skin) {
     CModel * model = ModelFromHandle(handle);
     if (!model || !VERIFY(skin < MODEL_SKINS || skin == MODEL_NO_SKIN)) return nullptr;
-    return model->Body().Dress(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN} : skin + 1);
+    return model->Body().GetMeshSet(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN_MESHES} : skin + 1);
 }
 
 void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors) {
     CModel * model = ModelFromHandle(handle);
     if (!model || !VERIFY(slot < MODEL_SKINS)) return;
-    std::unique_ptr<MdlDress> dress;
+    std::unique_ptr<MdlMeshSet> meshSet;
     if (file) {
-        dress = std::make_unique<MdlDress>(ModelDataFromFile(file));
-        dress->colors.AddArray(colors, colorCount);
+        meshSet = std::make_unique<MdlMeshSet>(ModelDataFromFile(file));
+        meshSet->colors.AddArray(colors, colorCount);
     }
-    model->Body().SetDress(slot + 1, std::move(dress));
+    model->Body().SetMeshSet(slot + 1, std::move(meshSet));
 }
 
-// --- Textures of its own -----------------------------------------------------------------------------
+// --- Instance textures -------------------------------------------------------------------------------
 
-// The first layer that shows the slot has its texture in the file.
-static u32 FindTexture(const MdlDress & dress, u32 blit) {
-    for (const MdlLayer & layer : dress.data->File().layers) {
+// Index of the file's texture for this slot: that of the first layer that uses it.
+static u32 FindBlitTexture(const MdlMeshSet & meshSet, u32 blit) {
+    for (const MdlLayer & layer : meshSet.data->File().layers) {
         if (layer.blit == blit) return layer.texture;
     }
     return MDL_NONE;
@@ -185,26 +187,26 @@ static u32 FindTexture(const MdlDress & dress, u32 blit) {
 
 bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * own, HGrTexture * file, u32 skin) {
     *own = *file = nullptr;
-    MdlDress * dress = DressOf(handle, skin);
-    if (!dress || !VERIFY(blit < MODEL_BLITS)) return false;
-    const u32 texture = FindTexture(*dress, blit);
+    MdlMeshSet * meshSet = GetMeshSet(handle, skin);
+    if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return false;
+    const u32 texture = FindBlitTexture(*meshSet, blit);
     if (texture == MDL_NONE) return false;
-    if (!dress->textures[blit]) {
+    if (!meshSet->textures[blit]) {
         char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(dress->data->File().textures[texture], path);
-        dress->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
-        ModelFromHandle(handle)->Body().Forget();
+        FileIdToPath(meshSet->data->File().textures[texture], path);
+        meshSet->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
+        ModelFromHandle(handle)->Body().DiscardModels();
     }
-    *own = HandleDuplicate(dress->textures[blit]);
-    *file = HandleDuplicate(dress->data->Texture(texture));
+    *own = HandleDuplicate(meshSet->textures[blit]);
+    *file = HandleDuplicate(meshSet->data->Texture(texture));
     return true;
 }
 
 void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) {
-    MdlDress * dress = DressOf(handle, skin);
-    if (!dress || !VERIFY(blit < MODEL_BLITS)) return;
-    dress->SetTexture(blit, texture ? HandleDuplicate(texture) : nullptr);
-    ModelFromHandle(handle)->Body().Forget();
+    MdlMeshSet * meshSet = GetMeshSet(handle, skin);
+    if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return;
+    meshSet->SetTexture(blit, texture ? HandleDuplicate(texture) : nullptr);
+    ModelFromHandle(handle)->Body().DiscardModels();
 }
 
 void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
@@ -215,38 +217,38 @@ void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
     HandleClose(file);
 }
 
-// --- What it carries ---------------------------------------------------------------------------------
+// --- Linked models -----------------------------------------------------------------------------------
 
 u32 ModelGetAttachKey(HModel model) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     return data ? data->File().header.attachKey : 0;
 }
 
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     for (u32 i = 0; data && i < data->File().attachPoints.Count(); ++i)
         keys->Add(data->File().attachPoints[i].key);
 }
 
-void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions) {
+void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * positions, TArray<Coord3f> * directions) {
     CModel * model = ModelFromHandle(handle);
     const GrMatrix * matrices = model ? model->Matrices() : nullptr;
     if (!matrices) return;
     for (const MdlAttachPoint & point : model->Data()->File().attachPoints) {
         if (point.key != key) continue;
         const GrMatrix & matrix = matrices[point.bone];
-        places->Add(GrMatrixTransformPoint(matrix, point.position));
+        positions->Add(GrMatrixTransformPoint(matrix, point.position));
         if (directions) directions->Add(MathNormalizeCopy(GrMatrixTransformVector(matrix, point.direction)));
     }
 }
 
 bool ModelGetFramingPoint(HModel model, u32, Coord3f * point, f32 * radius) {
     static constexpr u32 KEY_PORTRAIT = 0x64B0B3FA;
-    TArray<Coord3f> places;
-    ModelGetAttachPoints(model, KEY_PORTRAIT, &places, nullptr);
-    if (places.Count() != 1) return false;
-    *point = places[0];
-    *radius = DataOf(model)->File().header.framingRadius;
+    TArray<Coord3f> positions;
+    ModelGetAttachPoints(model, KEY_PORTRAIT, &positions, nullptr);
+    if (positions.Count() != 1) return false;
+    *point = positions[0];
+    *radius = GetData(model)->File().header.framingRadius;
     return true;
 }
 
@@ -268,7 +270,7 @@ void ModelUnlink(HModel parentHandle, u32 key, HModel childHandle) {
 
 // --- Sequences ---------------------------------------------------------------------------------------
 
-static TArray<ModelSeqFallback> s_fallbacks;  // by id
+static TArray<ModelSeqFallback> s_fallbacks;  // sorted by id
 
 void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table) {
     if (!VERIFY(s_fallbacks.IsEmpty())) return;
@@ -278,11 +280,12 @@ void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table) {
 }
 
 static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
-    static constexpr u32 MOST = 8;  // a stand-in may have one of its own
-    for (u32 i = 0; i < MOST; ++i) {
+    static constexpr u32 MAX_FALLBACKS = 8;  // fallbacks can be chained; limited because of cycles
+    for (u32 i = 0; i < MAX_FALLBACKS; ++i) {
         if (data.FindSequences(id, index)) return true;
-        u32 place;
-        const ModelSeqFallback * fallback = ArrayFindSorted(s_fallbacks, &ModelSeqFallback::id, id, &place);
+        u32 position;
+        const ModelSeqFallback * fallback =
+            ArrayFindSorted(s_fallbacks, &ModelSeqFallback::id, id, &position);
         if (!fallback) return false;
         id = fallback->standIn;
     }
@@ -293,7 +296,7 @@ void CModel::PlaySequence(u32 id, u32 flags) {
     const ModelData * data = Data();
     u32 index;
     if (!data)
-        m_asked = {id, flags};
+        m_pendingSequence = {id, flags};
     else if (FindSequence(*data, id, &index))
         Player().Play(index, flags);
 }
@@ -308,7 +311,7 @@ void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fad
 }
 
 void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
-    const ModelData * data = DataOf(handle);
+    const ModelData * data = GetData(handle);
     u32 index;
     if (!data) return;
     if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
@@ -319,33 +322,33 @@ void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
            id);
 }
 void ModelSeqLayerSet(HModel handle, u32 id, f32 weight) {
-    if (DataOf(handle)) ModelFromHandle(handle)->Player().SetLayerWeight(id, weight);
+    if (GetData(handle)) ModelFromHandle(handle)->Player().SetLayerWeight(id, weight);
 }
 void ModelSeqLayerRemove(HModel handle, u32 id) {
-    if (DataOf(handle)) ModelFromHandle(handle)->Player().RemoveLayer(id);
+    if (GetData(handle)) ModelFromHandle(handle)->Player().RemoveLayer(id);
 }
 
 bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     *first = 0;
     *count = data ? data->FindSequences(id, first) : 0;
     return *count;
 }
 
 ModelSeqInfo ModelSeqGetInfo(HModel model, u32 index) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     if (!data || index >= data->File().sequences.Count()) return {};
     const MdlSequence & sequence = data->File().sequences[index];
     return {sequence.id, sequence.seconds, sequence.value};
 }
 
 void ModelSeqGetIds(HModel model, TArray<u32> * ids) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     for (u32 i = 0; data && i < data->File().sequences.Count(); ++i) ids->Add(data->File().sequences[i].id);
 }
 
 const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
-    const ModelData * data = DataOf(model);
+    const ModelData * data = GetData(model);
     *count = 0;
     if (!data || index >= data->File().sequences.Count() || !data->File().sequences[index].eventCount)
         return nullptr;
@@ -358,14 +361,14 @@ f32 ModelStopEmitters(HModel handle, bool stop) {
     return model ? model->StopEmitters(stop) : 0;
 }
 
-// --- A frame -----------------------------------------------------------------------------------------
+// --- Each frame --------------------------------------------------------------------------------------
 
 void ModelAnimate(HModel handle, f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
     if (CModel * model = ModelFromHandle(handle)) model->Animate(seconds, renderables, flags);
 }
 f32 ModelGetDrawRadius(HModel handle) {
     const CModel * model = ModelFromHandle(handle);
-    return model ? model->Reach() : 0;
+    return model ? model->GetDrawRadius() : 0;
 }
 
 void ModelTick(f32 seconds) {
@@ -377,7 +380,7 @@ struct ModelView {
     Coord3f eye;
     Coord3f direction;
 };
-static TArray<ModelView> s_views;  // below the present one
+static TArray<ModelView> s_views;  // saved views
 static bool s_isRich;
 
 void ModelViewPush() {
@@ -398,6 +401,6 @@ void ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
 bool ModelGetMaterialMode() { return s_isRich; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
-    ModelCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
+    ModelCountRequest(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
 }
 void ModelToggleDebug() { g_modelWorld.isFrozen = !g_modelWorld.isFrozen; }

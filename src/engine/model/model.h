@@ -1,24 +1,24 @@
-// model.h - models: the bodies, things and effects that stand in the world.
+// model.h - models: characters, objects and effects in the world.
 //
-// A model file holds meshes, a skeleton and its movements, sounds, and what streams out of the thing
-// (mdlfile.h). An instance of it has a place, plays sequences, wears the meshes of other files, and carries
-// other models at its attach points. An HModel holds it; the last one that closes takes it away, and a model that
-// carries another holds that one too.
+// A model file has meshes, a skeleton, animations, sounds and particle effects (mdlfile.h). An instance has a
+// position, plays sequences, can have the meshes of other files as skins, and other models linked to its attach
+// points. An HModel owns the instance, which is destroyed with its last handle. Linked models are kept alive by their
+// parent.
 //
 //     HModel wolf = ModelLoad(path, position, 0);
 //     ModelSeqPlay(wolf, SEQ_RUN, 0);
 //     ...                                             // each frame:
 //     ModelTick(seconds);
 //     ModelViewSet(eye, direction);
-//     ModelAnimate(wolf, seconds, &renderables, 0);   // moves it, and gives what is to be drawn
+//     ModelAnimate(wolf, seconds, &renderables, 0);   // updates it, and appends the models to draw
 //     GrModelsCaptureTransform(renderables.Count(), renderables.Data());
 //     GrDeviceDrawModels(nullptr, renderables.Count(), renderables.Data(), 0);
 //
-// A file that is in the archive is there at once; only its textures come later. Where it is missing or
-// damaged, the instance is empty, as large as a person, and fills when the file has come. No call fails
-// because of it.
+// Files in the archive are loaded immediately, except their textures. While a file is missing or damaged, the
+// instance is empty and has the size of a person. It is completed as soon as the file is available. No call fails
+// because of this.
 //
-// World and models have x to the right, y forward and z down. One thread, the one that draws.
+// In world and model space, x is right, y is forward and z is down. Only for the rendering thread.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/grhandle.h"
@@ -26,39 +26,38 @@
 
 HANDLE_TYPE(HModel);
 
-// --- Making ------------------------------------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;  // stands on shadowed ground: darker
-constexpr u32 MODEL_LOAD_FULL_DETAIL =
-    0x80;  // has all its triangles, however far away. Other flags say nothing here.
+constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;    // darker, for models on shadowed ground
+constexpr u32 MODEL_LOAD_FULL_DETAIL = 0x80;  // full detail at any distance. Other flags are ignored
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags);
-// With textures in the place of the file's own: one a blit slot, or null.
+// textures: one per ModelBlit slot, which replaces the texture of the file; or null.
 HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u32 flags,
                              const HGrTexture * textures);
-bool ModelPreload(const char16_t * file);  // reads it in the background. True: it is there, or never will be
+// Loads the file in the background; true if it is loaded or cannot be loaded.
+bool ModelPreload(const char16_t * file);
 bool ModelIsLoaded(HModel model);
-bool ModelHasPose(HModel model);  // it was animated once
+bool ModelHasPose(HModel model);  // true after its first ModelAnimate
 void ModelGetFileName(HModel model, u32 chars, char16_t * name);
 
-// --- What the file says ------------------------------------------------------------------------------
+// --- File properties ---------------------------------------------------------------------------------
 
 u32 ModelGetFlags(HModel model);      // MDL_FLAG_...
 u32 ModelGetFileFlags(HModel model);  // MDL_FILE_...
-struct ModelCylinder {                // upright, around the origin; heights count upward
+// A vertical cylinder around the origin. Heights are positive upwards.
+struct ModelCylinder {
     f32 radius;
     f32 top;
     f32 bottom;
 };
-// One of three, unscaled: 0 holds all that is drawn, 1 the body.
+// cylinder: 0 contains everything visible, 1 the body. Not scaled.
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder);
 void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends
-f32 ModelGetLinkScale(HModel model);                                    // of what it carries
+f32 ModelGetLinkScale(HModel model);                                    // scale of linked models
 
-// --- Place and look ----------------------------------------------------------------------------------
-//
-// A model stands by two rows of its matrix, named after the axes that they are while it stands upright. What
-// leans needs ModelRowsFromAxes.
+// The orientation is given by two rows of the model's matrix, named after their direction in the default orientation.
+// For tilted models, use ModelRowsFromAxes.
 
 struct ModelRows {
     Coord3f forward;
@@ -66,106 +65,108 @@ struct ModelRows {
 };
 constexpr ModelRows MODEL_ROWS_DEFAULT = {{0, 1, 0}, {0, 0, -1}};
 
-ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up);  // of length 1, at a right angle
+ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up);  // unit vectors, perpendicular
 void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up, f32 scale,
-                         f32 (&rows)[3][4]);  // from the model to the world
+                         f32 (&rows)[3][4]);  // model to world space
 
 void ModelSetPosition(HModel model, const Coord3f & position, const Coord3f & forward, const Coord3f & up);
 void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward);
 void ModelSetPositionDefault(HModel model, const Coord3f & position);
-void ModelSetScale(HModel model, f32 scale);  // above 0, below 10000
+void ModelSetScale(HModel model, f32 scale);  // greater than 0, less than 10000
 f32 ModelGetScale(HModel model);
-void ModelSetAlpha(HModel model, u32 alpha);  // 0 to 255; what it carries fades with it
+void ModelSetAlpha(HModel model, u32 alpha);  // 0 to 255; also fades linked models
 
 constexpr u32 MODEL_CATEGORY_AGENT = 2;
 constexpr u32 MODEL_CATEGORY_OBJECT = 3;  // props, gadgets and items
 constexpr u32 MODEL_CATEGORY_ZONE = 8;
-void ModelSetCategory(HModel model, u32 category);  // the render group
+void ModelSetCategory(HModel model, u32 category);  // used as the render group
 
 enum ModelParam : u32 {
-    MODEL_PARAM_COLOR,       // red, green, blue, alpha from 0 to 1
-    MODEL_PARAM_BEAM_START,  // the world points that a beam spans
+    MODEL_PARAM_COLOR,       // red, green, blue, alpha; each from 0 to 1
+    MODEL_PARAM_BEAM_START,  // ends of a beam in world space
     MODEL_PARAM_BEAM_END,
     MODEL_PARAMS,
 };
 void ModelSetParam(HModel model, u32 param, const GrFloat4 & value);
 
-enum ModelEffect : u32 {  // a light laid over it; several add up
+// A colour that is added to the model. Several effects add up.
+enum ModelEffect : u32 {
     MODEL_EFFECT_STATUS = 3,
     MODEL_EFFECT_PREVIEW = 4,
     MODEL_EFFECT_HOVER = 5,
     MODEL_EFFECT_HIT = 8,
-    MODEL_EFFECT_COLOR = 10,  // that of MODEL_PARAM_COLOR
+    MODEL_EFFECT_COLOR = 10,  // the colour of MODEL_PARAM_COLOR
     MODEL_EFFECTS = 32,
 };
 void ModelEffectAdd(HModel model, u32 effect);
 void ModelEffectRemove(HModel model, u32 effect);
 
-void ModelSetDisplayMode(HModel model, u32 mode);  // for who looks for faults: 0, or one of some colours
-void ModelSetTextureMode(HModel model, u32 mode);  // 0, or 2 for light alone
+void ModelSetDisplayMode(HModel model, u32 mode);  // for debugging: 0, or a number that selects a tint
+void ModelSetTextureMode(HModel model, u32 mode);  // 0: normal; 2: only lighting, without textures
 
-// --- Clothes -----------------------------------------------------------------------------------------
-//
-// A skin is another file whose meshes take the place of a slot and bend with this model's skeleton, as
-// clothes and faces do. Both files have the same bones.
+// A skin is another model file whose meshes are drawn on this model's skeleton, such as clothes and faces. Both files
+// must have the same bones.
 
 constexpr u32 MODEL_SKINS = 16;
 
-// colors: ARGB, for the materials that name one. Null file: takes it off.
+// colors: ARGB; materials refer to them by index. Null file: removes the skin.
 void ModelSetSkin(HModel model, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors);
 
-// --- Textures of its own -----------------------------------------------------------------------------
+// --- Instance textures -------------------------------------------------------------------------------
 
 enum ModelBlit : u32 {
-    MODEL_BLIT_TEAM,    // colours of an effect
-    MODEL_BLIT_DYE,     // what is dyed
-    MODEL_BLIT_TABARD,  // what shows an emblem
+    MODEL_BLIT_TEAM,    // team colours of an effect
+    MODEL_BLIT_DYE,     // dyed parts
+    MODEL_BLIT_TABARD,  // parts with an emblem
     MODEL_BLIT_PROP,
     MODEL_BLIT_CUBE,
-    MODEL_BLIT_SCENE,  // target 3 of post-processing
+    MODEL_BLIT_SCENE,  // the rendered scene: POST_TARGET_SCENE
     MODEL_BLITS,
 };
-constexpr u32 MODEL_NO_SKIN = ~0u;  // the model's own file
+constexpr u32 MODEL_NO_SKIN = ~0u;  // selects the model's own file instead of a skin
 
-// The model's own texture, which the caller may change, and the one in its file. Both are new handles, for
-// the caller to close; false and null when the file does not use the slot.
+// Returns the instance's own texture, which the caller may change, and the original texture of the file. The caller
+// closes both handles. If the file does not use the slot, returns false and null handles.
 bool ModelGetBlitTexture(HModel model, u32 blit, HGrTexture * own, HGrTexture * file,
                          u32 skin = MODEL_NO_SKIN);
 void ModelSetBlitTexture(HModel model, u32 blit, HGrTexture texture, u32 skin = MODEL_NO_SKIN);
-void ModelBlitTexRestore(HModel model, u32 blit, u32 skin = MODEL_NO_SKIN);  // copies the file's into its own
+// Copies the original texture into the instance's own.
+void ModelBlitTexRestore(HModel model, u32 blit, u32 skin = MODEL_NO_SKIN);
 
-// --- What it carries ---------------------------------------------------------------------------------
+// --- Linked models -----------------------------------------------------------------------------------
 
-constexpr u32 MODEL_ATTACH_CHEST = 0x8EBF;  // where no other is named
+constexpr u32 MODEL_ATTACH_CHEST = 0x8EBF;  // used if the model lacks the requested attach point
 
-u32 ModelGetAttachKey(HModel model);  // where it belongs on what carries it; 0: nowhere
+u32 ModelGetAttachKey(HModel model);  // attach point of the parent where it should be linked; 0: none
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys);
-// All points of the key, in the world; appends. Directions may be null.
-void ModelGetAttachPoints(HModel model, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions);
-bool ModelGetFramingPoint(HModel model, u32 kind, Coord3f * point, f32 * radius);  // what a portrait shows
+// Appends all attach points with this key, in world space. directions may be null.
+void ModelGetAttachPoints(HModel model, u32 key, TArray<Coord3f> * positions, TArray<Coord3f> * directions);
+// Centre and radius of the area that portraits show.
+bool ModelGetFramingPoint(HModel model, u32 kind, Coord3f * point, f32 * radius);
 
-constexpr u32 MODEL_LINK_AUTO_UNLINK =
-    0x1;  // leaves by itself when its sequence and its particles have ended
+// Unlinks automatically when its sequence and particles have ended.
+constexpr u32 MODEL_LINK_AUTO_UNLINK = 0x1;
 void ModelLink(HModel parent, u32 key, HModel child, u32 flags);
 void ModelUnlink(HModel parent, u32 key, HModel child);
 
-// --- Sequences ---------------------------------------------------------------------------------------
-//
-// Several may have one id; they stand side by side, sorted by id. A new instance repeats the one with id 0,
-// or its first.
+// Sequences are sorted by id, and several can have the same id. A new instance repeats the one with id 0, or the
+// first one.
 
-constexpr u32 MODEL_PLAY_AT_END = 0x1;       // a chest that is open already
-constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // else the present pose fades over
-constexpr u32 MODEL_PLAY_ONCE = 0x4;         // and holds the last pose; a layer leaves
-constexpr u32 MODEL_PLAY_HOLD = 0x8;         // a layer holds too
-constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // does not restart what plays already
+// Starts with the last pose: for example, a chest that is already open.
+constexpr u32 MODEL_PLAY_AT_END = 0x1;
+constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // otherwise, blends from the current pose
+constexpr u32 MODEL_PLAY_ONCE = 0x4;         // not repeated: the last pose remains, a layer is removed
+constexpr u32 MODEL_PLAY_HOLD = 0x8;         // with MODEL_PLAY_ONCE: a layer remains with its last pose
+constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // no effect if the sequence is already playing
 
-void ModelSeqPlay(HModel model, u32 id, u32 flags);  // or what stands in for it; else nothing changes
+// Uses the fallback table if the model lacks the sequence.
+void ModelSeqPlay(HModel model, u32 id, u32 flags);
 void ModelSeqPlayIndex(HModel model, u32 index, u32 flags);
-// Over what plays, on the bones that it moves: fades in, holds, and fades out again. Seconds.
+// Plays a sequence over the current one, on the bones that it has tracks for. Fades in, holds, and fades out again;
+// times in seconds.
 void ModelSeqPlayLayered(HModel model, u32 index, f32 fadeIn, f32 hold, f32 fadeOut);
 
-// The same until it is taken away, with a weight that the caller sets.
+// Layers that remain until they are removed, with a weight that the caller sets.
 void ModelSeqLayerAdd(HModel model, u32 id, f32 weight, u32 flags);
 void ModelSeqLayerSet(HModel model, u32 id, f32 weight);
 void ModelSeqLayerRemove(HModel model, u32 id);
@@ -175,52 +176,54 @@ struct ModelSeqInfo {
     f32 seconds = 1;
     u32 value = 0;
 };
-bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first);  // of those with the id
+bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first);  // sequences with this id
 ModelSeqInfo ModelSeqGetInfo(HModel model, u32 index);
-void ModelSeqGetIds(HModel model, TArray<u32> * ids);  // in the order of their indexes
+void ModelSeqGetIds(HModel model, TArray<u32> * ids);  // ordered by index
 
 struct ModelSeqEvent {
     u32 key;
     f32 time;
 };
-const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count);  // while the model lives
+const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count);  // valid as long as the model
 
 struct ModelSeqFallback {
     u32 id;
-    u32 standIn;  // plays where a model lacks it
+    u32 standIn;  // the sequence to play if a model lacks `id`
 };
-void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // once; copied
+void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // call once; the table is copied
 
-// Seconds until the last particle of it and of all that it carries is gone.
+// Stops or restarts the emitters of a model and its linked models. Returns the seconds until the last particle has
+// vanished.
 f32 ModelStopEmitters(HModel model, bool stop);
 
-// --- A frame -----------------------------------------------------------------------------------------
+// --- Each frame --------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // a reflection or a shadow: no change of detail
-constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only what throws a shadow
-constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // no new ones
+constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // for reflections and shadows: keeps the level of detail
+constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only parts that cast shadows
+constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // no new particles
 
-// Moves it and all that it carries on, and appends what is to be drawn: handles that stay the model's own, not
-// bound to a camera yet. Null: nothing is drawn.
+// Updates a model and its linked models, and appends the render models to draw. Their handles are owned by the model,
+// and are not bound to a camera yet. renderables null: does not draw.
 void ModelAnimate(HModel model, f32 seconds, TArray<HGrModel> * renderables, u32 flags);
-// How far from its place any of it is drawn while it stands at rest; infinity while it gives off something.
+// Maximum distance from the model's position at which anything of it is drawn in its rest pose; infinite while it has
+// particles.
 f32 ModelGetDrawRadius(HModel model);
-void ModelTick(f32 seconds);  // once a frame, before everything else
+void ModelTick(f32 seconds);  // call once per frame, before all other functions
 void ModelShutdown();
 
-// The eye that billboards turn to, and that detail is measured from.
+// The camera position and direction, for billboards and levels of detail.
 constexpr u32 MODEL_VIEWS = 9;
-void ModelViewPush();  // a copy of the present one
+void ModelViewPush();  // saves the current view
 void ModelViewSet(const Coord3f & eye, const Coord3f & direction);
 void ModelViewPop();
 
-Coord3f ModelSetWind(const Coord3f & wind);  // metres a second: 6 is a breeze. Gives the one before
-void ModelSetMaterialMode(bool isRich);      // how much the map asks of materials
+Coord3f ModelSetWind(const Coord3f & wind);  // in metres per second: 6 is a breeze. Returns the previous one
+void ModelSetMaterialMode(bool isRich);      // whether the map uses rich materials
 bool ModelGetMaterialMode();
-void ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
-void ModelToggleDebug();                    // everything stands still, to be looked at
+void ModelSetCacheRetain(bool isRetained);  // keeps unused files longer
+void ModelToggleDebug();                    // freezes all models, for debugging
 
-// Requests that are counted: each true wants its false.
-void ModelSuppressAnimLod(bool isSuppressed);    // what is far moves as often as what is near
-void ModelSuppressAsyncLoad(bool isSuppressed);  // textures are waited for
+// Requests are counted: each call with true needs one with false.
+void ModelSuppressAnimLod(bool isSuppressed);    // distant models are animated at the full rate, too
+void ModelSuppressAsyncLoad(bool isSuppressed);  // waits until textures are loaded
 void ModelSuppressImpostors(bool isSuppressed);

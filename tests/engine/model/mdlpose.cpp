@@ -200,7 +200,7 @@ TEST(MdlPose, HoldsBeforeTheFirstKeyAndBehindTheLast) {
         MdlPose pose;
         MdlPoseReset(1, 0, &pose);
         MdlPoseApply({&track, 1}, each.time, 1, &pose);
-        EXPECT_FLOAT_EQ(pose.bones[0].move[0], each.x) << each.time;
-        EXPECT_EQ(pose.bones[0].size, 1);  // lies behind the move
+        EXPECT_FLOAT_EQ(pose.bones[0].translation[0], each.x) << each.time;
+        EXPECT_EQ(pose.bones[0].scale, 1);  // lies behind the move
     }
 }

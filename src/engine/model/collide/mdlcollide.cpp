@@ -10,16 +10,16 @@
 HFile ModelOpenCollision(const char16_t * file, u32 * status) {
     char16_t path[FILE_ID_MAX_PATH];
     const u32 fileId = ExtractArchiveFileId(file);
-    const bool hasOwn = fileId && FileExists(nullptr, fileId, MDL_COLLISION_STREAM);
-    if (hasOwn) FileIdStreamToPath(fileId, MDL_COLLISION_STREAM, path);
+    const bool hasCollisionStream = fileId && FileExists(nullptr, fileId, MDL_COLLISION_STREAM);
+    if (hasCollisionStream) FileIdStreamToPath(fileId, MDL_COLLISION_STREAM, path);
     u32 error;
-    const HFile handle = FileOpen(hasOwn ? path : file, FILE_OPEN_READ, &error);
+    const HFile handle = FileOpen(hasCollisionStream ? path : file, FILE_OPEN_READ, &error);
     if (status) *status = error;
     if (handle) return handle;
-    char16_t shown[LOG_CHARS];
-    FileRefGetName(file, shown, LOG_CHARS);
+    char16_t displayName[LOG_CHARS];
+    FileRefGetName(file, displayName, LOG_CHARS);
     LogMsgW(LOG_ERROR, u"Model: collision data for model file '%s' could not be opened (%u)",
-            static_cast<const char16_t *>(shown), error);
+            static_cast<const char16_t *>(displayName), error);
     return nullptr;
 }
 
@@ -28,7 +28,7 @@ static bool Read(HFile file, MdlFile * out) {
     const void * const data = FileLock(file, &bytes);
     const char * error = MdlFileReadCollision(bytes, data, out);
     FileUnlock(file, data);
-    if (error) LogMsg(LOG_ERROR, "Model: collision data is no use: %s", error);
+    if (error) LogMsg(LOG_ERROR, "Model: invalid collision data: %s", error);
     return !error;
 }
 
@@ -66,17 +66,18 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
 
 // --- Floors ------------------------------------------------------------------------------------------
 
-class CPlaced {  // the model's place is the current transform while it lives
+// Sets the current model transform to the model's position, until it is destroyed.
+class CModelTransformScope {
 public:
-    explicit CPlaced(HModel handle) : m_model(ModelFromHandle(handle)) {
+    explicit CModelTransformScope(HModel handle) : m_model(ModelFromHandle(handle)) {
         GrTransformPush(GR_TRANSFORM_MODEL);
-        if (Data()) GrTransformLoad(GR_TRANSFORM_MODEL, m_model->FindPlace());
+        if (Data()) GrTransformLoad(GR_TRANSFORM_MODEL, m_model->CalcWorldMatrix());
     }
-    ~CPlaced() { GrTransformPop(GR_TRANSFORM_MODEL); }
-    CPlaced(const CPlaced &) = delete;
+    ~CModelTransformScope() { GrTransformPop(GR_TRANSFORM_MODEL); }
+    CModelTransformScope(const CModelTransformScope &) = delete;
 
     u32 FloorCount() const { return Data() ? Data()->File().floors.Count() : 0; }
-    HGrGeoset Floor(u32 layer) const {  // from 1
+    HGrGeoset Floor(u32 layer) const {  // layer: from 1
         return layer && layer <= FloorCount() ? Data()->Floor(layer - 1) : nullptr;
     }
 
@@ -88,11 +89,11 @@ private:
 
 bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
                           f32 * distance, u32 * layer) {
-    const CPlaced placed(model);
+    const CModelTransformScope scope(model);
     bool isHit = false;
-    for (u32 i = 1; i <= placed.FloorCount(); ++i) {
-        if (!placed.Floor(i) ||
-            !GrGeosetIntersectCylinder(placed.Floor(i), origin, direction, radius, distance))
+    for (u32 i = 1; i <= scope.FloorCount(); ++i) {
+        if (!scope.Floor(i) ||
+            !GrGeosetIntersectCylinder(scope.Floor(i), origin, direction, radius, distance))
             continue;
         *layer = i;
         isHit = true;
@@ -100,14 +101,14 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
     return isHit;
 }
 
-static constexpr f32 ABOVE = 12000;  // everything
+static constexpr f32 MAX_HEIGHT = 12000;  // higher than any floor
 static constexpr Coord3f DOWN = {0, 0, 1};
 
 bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height) {
-    const CPlaced placed(model);
-    const HGrGeoset floor = placed.Floor(layer);
-    const Coord3f origin = {point.x, point.y, point.z - ABOVE};
-    f32 distance = 2 * ABOVE;
+    const CModelTransformScope scope(model);
+    const HGrGeoset floor = scope.Floor(layer);
+    const Coord3f origin = {point.x, point.y, point.z - MAX_HEIGHT};
+    f32 distance = 2 * MAX_HEIGHT;
     if (!floor || (!GrGeosetIntersectCylinder(floor, origin, DOWN, 0, &distance) &&
                    !GrGeosetIntersectCylinder(floor, origin, DOWN, radius, &distance)))
         return false;
@@ -117,14 +118,14 @@ bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radi
 
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
                               u32 * key) {
-    static constexpr f32 STEP = 36;  // what lies higher above the point is another flight of the stairs
-    const CPlaced placed(model);
+    static constexpr f32 MAX_STEP_UP = 36;  // higher triangles belong to another flight of stairs
+    const CModelTransformScope scope(model);
     TArray<Coord3f> corners;
-    if (const HGrGeoset floor = placed.Floor(layer))
-        GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - STEP}, DOWN, radius, &corners);
+    if (const HGrGeoset floor = scope.Floor(layer))
+        GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - MAX_STEP_UP}, DOWN, radius, &corners);
     GrTransformPoints(GR_TRANSFORM_MODEL, false, corners.Count(), corners.Data());
-    const u32 found = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
-    if (std::exchange(*key, found) == found) return false;
+    const u32 newKey = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
+    if (std::exchange(*key, newKey) == newKey) return false;
     HandleCloseSafe(*geoset);
     TArray<u16> indices;
     for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));
@@ -139,13 +140,13 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
 
 void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
                           TArray<HGrTexture> * textures) {
-    const u32 first = textures->Count();
-    TArray<u32> fileIds;  // of the textures from there on
+    const u32 firstTexture = textures->Count();
+    TArray<u32> fileIds;  // file ids of the textures from firstTexture on
     for (u32 i = 0; i < count; ++i) {
         const GrRef<ModelData> data = ModelDataFromFile(files[i]);
         const MdlFile & file = data->File();
-        const bool isStiff = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
-        const HGrGeoset geoset = isStiff ? data->Geoset(0) : nullptr;
+        const bool isRigid = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
+        const HGrGeoset geoset = isRigid ? data->Geoset(0) : nullptr;
         const u32 texture =
             geoset ? file.layers[data->FirstLayer(file.meshes[0].material)].texture : MDL_NONE;
         if (texture == MDL_NONE) {
@@ -154,12 +155,12 @@ void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<Mode
             continue;
         }
         const u32 fileId = file.textures[texture];
-        const u32 place =
+        const u32 index =
             static_cast<u32>(std::find(fileIds.begin(), fileIds.end(), fileId) - fileIds.begin());
-        if (place == fileIds.Count()) {
+        if (index == fileIds.Count()) {
             fileIds.Add(fileId);
             textures->Add(HandleDuplicate(data->Texture(texture)));
         }
-        covers->Add({HandleDuplicate(geoset), first + place, file.header.flags});
+        covers->Add({HandleDuplicate(geoset), firstTexture + index, file.header.flags});
     }
 }

@@ -1,9 +1,9 @@
-// mdlcollide.h - what of a model one walks on and runs into.
+// mdlcollide.h - collision data of models, for the map.
 //
-// The map asks two things. While it is prepared, for the outlines, shapes and solids of a model's file. While
-// one plays, for the floors of a model that stands in the world: bridges, stairs, platforms.
+// While a map is prepared, it reads the outlines, shapes and solids of model files. During the game, it queries the
+// floors of placed models: bridges, stairs, platforms.
 //
-// Floors are numbered from 1: 0 is the ground beneath the model.
+// Floors are numbered from 1; 0 is the terrain below the model.
 #pragma once
 #include "base/archive/file.h"
 #include "engine/gr/model/grgeo.h"
@@ -12,7 +12,8 @@
 
 // --- Files -------------------------------------------------------------------------------------------
 
-// Its collision data, for the next two; the caller closes it. Null is logged; status: why.
+// Opens a file's collision data for ModelReadCollisionData and ModelReadSolids. The caller closes it. Returns null on
+// failure, which is logged; status: the reason.
 HFile ModelOpenCollision(const char16_t * file, u32 * status = nullptr);
 
 struct ModelCollision {
@@ -21,35 +22,37 @@ struct ModelCollision {
     TArray<MdlRadius> radii;
     TArray<MdlShape> shapes;
 };
-bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends
+bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends to the arrays
 
-// Convex solids that hide things and stop shots. Appends a word of flags and a number of planes a solid.
-constexpr u32 MODEL_SOLID_WHEN_CLOSED = 0x1;   // only while the thing is in its first state
-constexpr u32 MODEL_SOLID_WHEN_OPEN = 0x2;     // ... or in its second
-constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;  // stops who looks
-constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;  // stops what flies
+// Convex solids that block sight and projectiles. Appends flags and a number of planes for each solid.
+constexpr u32 MODEL_SOLID_WHEN_CLOSED = 0x1;  // only while the object is in its first state
+constexpr u32 MODEL_SOLID_WHEN_OPEN = 0x2;    // only while the object is in its second state
+constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;
+constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
 
 // --- Floors of a placed model ------------------------------------------------------------------------
 
-// The nearest floor along a unit direction, for a ray or a round beam. True when *distance became less.
+// Finds the nearest floor along a unit direction, for a ray or a cylinder. Returns true if *distance was reduced.
 bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
                           f32 * distance, u32 * layer);
-// How high the floor lies under a point, wherever the point itself is. Where there is a gap, what lies within the
-// radius counts: nobody falls between two planks.
+// Height of a floor at a point, which may be above or below it. Gaps are bridged if there is floor within the radius,
+// so that nobody falls between two planks.
 bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height);
-// The triangles of a floor under a circle, in the world: what a ring or a shadow on it is laid over. When they are
-// others than the key stands for, *geoset is closed and made anew; null without triangles. True when it changed.
+// Collects the triangles of a floor below a circle, in world space, for decals such as rings and shadows. If they
+// have changed since the last call with this key, *geoset is replaced (null if there are none), and the result is
+// true.
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
                               u32 * key);
 
 // --- Ground cover ------------------------------------------------------------------------------------
 
 struct ModelGroundCover {
-    HGrGeoset geoset;  // a new handle; null when the file is no use
-    u32 texture;       // its place in the list
+    HGrGeoset geoset;  // new handle; null if the file cannot be used
+    u32 texture;       // index in `textures`
     u32 flags;         // MDL_FLAG_...
 };
-// One a file, appended, and the different textures that they use: new handles too, null for a file that is no use.
+// Appends one entry per file, and the distinct textures that they use. The caller closes all handles. Unusable files
+// get null handles.
 void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
                           TArray<HGrTexture> * textures);

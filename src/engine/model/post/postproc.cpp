@@ -14,9 +14,9 @@ GR_BUILTIN_MATERIAL(postblur);
 GR_BUILTIN_MATERIAL(postshine);
 GR_BUILTIN_MATERIAL(postfinal);
 
-// --- What is asked for -------------------------------------------------------------------------------
+// --- Settings ----------------------------------------------------------------------------------------
 
-static f32 Mix(f32 a, f32 b, f32 share) { return a + (b - a) * share; }
+static f32 Lerp(f32 a, f32 b, f32 weight) { return a + (b - a) * weight; }
 
 struct PostColors {
     f32 tint = 0;
@@ -30,47 +30,55 @@ struct PostColors {
     }
 };
 
-static PostColors Mix(const PostColors & a, const PostColors & b, f32 share) {
-    PostColors out = {Mix(a.tint, b.tint, share), {}, Mix(a.saturation, b.saturation, share)};
-    for (u32 i = 0; i < 3; ++i) out.color[i] = Mix(a.color[i], b.color[i], share);
+static PostColors Lerp(const PostColors & a, const PostColors & b, f32 weight) {
+    PostColors out = {Lerp(a.tint, b.tint, weight), {}, Lerp(a.saturation, b.saturation, weight)};
+    for (u32 i = 0; i < 3; ++i) out.color[i] = Lerp(a.color[i], b.color[i], weight);
     return out;
 }
 
-struct PostDaze {   // what happens to the player
-    f32 share = 0;  // of its colours; the rest are the map's
+// Temporary effects on the player.
+struct PostEffects {
+    f32 weight = 0;  // weight of `colors` against those of the map
     PostColors colors;
-    f32 lingers = 0;
-    f32 growth = 1;
-    f32 sway = 0;
-    f32 speed = 0;
-    f32 ratio = 0;
+    f32 persistence = 0;
+    f32 previousFrameScale = 1;
+    f32 swayAmplitude = 0;
+    f32 swaySpeed = 0;
+    f32 swayRatio = 0;
 };
 
-static PostDaze Mix(const PostDaze & a, const PostDaze & b, f32 share) {
-    return {Mix(a.share, b.share, share),   Mix(a.colors, b.colors, share), Mix(a.lingers, b.lingers, share),
-            Mix(a.growth, b.growth, share), Mix(a.sway, b.sway, share),     Mix(a.speed, b.speed, share),
-            Mix(a.ratio, b.ratio, share)};
+static PostEffects Lerp(const PostEffects & a, const PostEffects & b, f32 weight) {
+    return {Lerp(a.weight, b.weight, weight),
+            Lerp(a.colors, b.colors, weight),
+            Lerp(a.persistence, b.persistence, weight),
+            Lerp(a.previousFrameScale, b.previousFrameScale, weight),
+            Lerp(a.swayAmplitude, b.swayAmplitude, weight),
+            Lerp(a.swaySpeed, b.swaySpeed, weight),
+            Lerp(a.swayRatio, b.swayRatio, weight)};
 }
 
 struct PostState {
     f32 bloom = 0;
     u32 bloomMode = POST_BLOOM_ADD;
-    PostColors map;
-    PostDaze wanted;  // when the effects begin
-    PostDaze from;
-    PostDaze to;
-    f32 passed = 0;  // of the way, in seconds
-    f32 length = 0;
-    f32 turns = 0;    // of the sway
-    f32 elapsed = 0;  // since the last picture
+    PostColors mapColors;
+    PostEffects nextEffects;  // for the next PostProcEffectsBegin
+    PostEffects startEffects;
+    PostEffects targetEffects;
+    f32 transitionSeconds = 0;  // since the transition started
+    f32 transitionDuration = 0;
+    f32 swayCycles = 0;  // phase of the sway, from 0 to 1
+    f32 secondsSinceFrame = 0;
 
-    PostDaze Daze() const { return Mix(from, to, passed < length ? passed / length : 1); }
-    void Go(const PostDaze & target, f32 seconds) {
-        from = Daze();
-        if (!from.share) from.colors = target.colors;  // it had none to come from
-        to = target;
-        passed = 0;
-        length = seconds;
+    PostEffects GetCurrentEffects() const {
+        return Lerp(startEffects, targetEffects,
+                    transitionSeconds < transitionDuration ? transitionSeconds / transitionDuration : 1);
+    }
+    void StartTransition(const PostEffects & target, f32 seconds) {
+        startEffects = GetCurrentEffects();
+        if (!startEffects.weight) startEffects.colors = target.colors;  // no colours to start from
+        targetEffects = target;
+        transitionSeconds = 0;
+        transitionDuration = seconds;
     }
 };
 static PostState s_state;
@@ -78,9 +86,10 @@ static PostState s_state;
 void PostProcReset() { s_state = {}; }
 
 void PostProcUpdate(f32 seconds) {
-    s_state.passed += seconds;
-    s_state.elapsed += seconds;
-    s_state.turns = std::fmod(s_state.turns + s_state.Daze().speed * seconds, 1.0f);
+    s_state.transitionSeconds += seconds;
+    s_state.secondsSinceFrame += seconds;
+    s_state.swayCycles =
+        std::fmod(s_state.swayCycles + s_state.GetCurrentEffects().swaySpeed * seconds, 1.0f);
 }
 
 void PostProcSetBloom(f32 level, u32 mode) {
@@ -88,37 +97,37 @@ void PostProcSetBloom(f32 level, u32 mode) {
     s_state.bloomMode = mode;
 }
 void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation) {
-    s_state.map.Set(tint, tintColor, saturation);
+    s_state.mapColors.Set(tint, tintColor, saturation);
 }
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation) {
-    s_state.wanted.colors.Set(tint, tintColor, saturation);
+    s_state.nextEffects.colors.Set(tint, tintColor, saturation);
 }
-void PostProcSetTone(f32 amount, f32 growth) {
-    s_state.wanted.lingers = amount;
-    s_state.wanted.growth = growth;
+void PostProcSetTone(f32 amount, f32 previousFrameScale) {
+    s_state.nextEffects.persistence = amount;
+    s_state.nextEffects.previousFrameScale = previousFrameScale;
 }
-void PostProcSetSway(f32 sway, f32 speed, f32 ratio) {
-    s_state.wanted.sway = sway;
-    s_state.wanted.speed = speed;
-    s_state.wanted.ratio = ratio;
+void PostProcSetSway(f32 swayAmplitude, f32 swaySpeed, f32 swayRatio) {
+    s_state.nextEffects.swayAmplitude = swayAmplitude;
+    s_state.nextEffects.swaySpeed = swaySpeed;
+    s_state.nextEffects.swayRatio = swayRatio;
 }
 
-// What one event asked for is forgotten when it begins: the next one names what it wants itself.
+// Resets the settings for the next event: it only sets those that it needs.
 void PostProcEffectsBegin(f32 seconds) {
-    s_state.wanted.share = 1;
-    s_state.Go(std::exchange(s_state.wanted, {}), seconds);
+    s_state.nextEffects.weight = 1;
+    s_state.StartTransition(std::exchange(s_state.nextEffects, {}), seconds);
 }
 void PostProcEffectsEnd(f32 seconds) {
-    PostDaze none;
-    none.colors = s_state.to.colors;
-    none.speed = s_state.to.speed;
-    none.ratio = s_state.to.ratio;
-    s_state.Go(none, seconds);
+    PostEffects none;
+    none.colors = s_state.targetEffects.colors;
+    none.swaySpeed = s_state.targetEffects.swaySpeed;
+    none.swayRatio = s_state.targetEffects.swayRatio;
+    s_state.StartTransition(none, seconds);
 }
 
-// --- The passes --------------------------------------------------------------------------------------
+// --- Passes ------------------------------------------------------------------------------------------
 
-static constexpr u32 SHINE_SHARE = 8;  // of the picture's size, for what spreads
+static constexpr u32 BLOOM_DOWNSCALE = 8;  // the bloom is calculated at this fraction of the image's size
 
 class CPostChain {
 public:
@@ -127,29 +136,29 @@ public:
     CPostChain(const CPostChain &) = delete;
 
     HGrTexture Scene() const { return m_scene; }
-    void Fit();  // to the size of the screen
-    bool Copy(HGrTexture texture) {
+    void ResizeTargets();  // resizes the targets to the size of the screen
+    bool CopyScreen(HGrTexture texture) {
         GrDeviceEndSubFrame(nullptr);
         return GrDeviceCopyBackBuffer(nullptr, texture);
     }
-    void Finish(const PostState & state);
+    void Apply(const PostState & state);
 
 private:
     HGrModel CreateQuad(const GrBuiltinMaterial & material, std::initializer_list<HGrTexture> textures);
-    void Pass(HGrModel quad, HGrTexture target);
-    void Spread();
-    void Color(const PostState & state);
+    void DrawPass(HGrModel quad, HGrTexture target);
+    void RenderBloom();
+    void ApplyColors(const PostState & state);
 
     Coord2u m_dims = {};
-    Coord2u m_smallDims = {};  // of what spreads
+    Coord2u m_bloomDims = {};  // size of m_brightAreas and m_bloom
     HGrTexture m_scene;
-    HGrTexture m_previous;  // the last picture, while it lingers
-    HGrTexture m_sharp;     // what shines
-    HGrTexture m_shine;     // its light, spread
-    HGrModel m_bright;
-    HGrModel m_blur;
-    HGrModel m_alone;
-    HGrModel m_final;
+    HGrTexture m_previous;     // the previous frame, if it remains visible
+    HGrTexture m_brightAreas;  // bright areas of the scene
+    HGrTexture m_bloom;        // the same, blurred
+    HGrModel m_brightQuad;
+    HGrModel m_blurQuad;
+    HGrModel m_bloomQuad;
+    HGrModel m_finalQuad;
     bool m_hasPrevious = false;
 };
 
@@ -157,39 +166,41 @@ static CPostChain * s_chain;
 
 enum PostConstant : u32 {
     CONSTANT_STEP,
-    CONSTANT_HALF,
+    CONSTANT_HALF_TEXEL,
     CONSTANT_SWAY,
     CONSTANT_TINT,
-    CONSTANT_LOOK,
+    CONSTANT_PARAMS,
     CONSTANTS,
 };
 
 static void SetConstant(PostConstant constant, const GrFloat4 & value) {
-    static constexpr const char * NAMES[CONSTANTS] = {"postStep", "postHalf", "postSway", "postTint",
-                                                      "postLook"};
-    static u32 s_indexes[CONSTANTS];  // 0 has an owner of its own
+    static constexpr const char * NAMES[CONSTANTS] = {"postStep", "postHalfTexel", "postSway", "postTint",
+                                                      "postParams"};
+    static u32 s_indexes[CONSTANTS];  // 0: not registered yet
     u32 & index = s_indexes[constant];
     if (!index) index = GrMaterialConstantRegister(NAMES[constant], 1);
     GrDeviceSetMaterialConstant(nullptr, index, value);
 }
 
-static HGrTexture CreateTarget() { return GrTextureCreateRenderTarget({SHINE_SHARE, SHINE_SHARE}, false); }
+static HGrTexture CreateTarget() {
+    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, false);
+}
 
 CPostChain::CPostChain()
-    : m_scene(CreateTarget()), m_previous(CreateTarget()), m_sharp(CreateTarget()), m_shine(CreateTarget()),
-      m_bright(CreateQuad(g_material_postbright, {m_scene})),
-      m_blur(CreateQuad(g_material_postblur, {m_sharp})),
-      m_alone(CreateQuad(g_material_postshine, {m_shine})),
-      m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine, m_previous})) {
-    Fit();
+    : m_scene(CreateTarget()), m_previous(CreateTarget()), m_brightAreas(CreateTarget()),
+      m_bloom(CreateTarget()), m_brightQuad(CreateQuad(g_material_postbright, {m_scene})),
+      m_blurQuad(CreateQuad(g_material_postblur, {m_brightAreas})),
+      m_bloomQuad(CreateQuad(g_material_postshine, {m_bloom})),
+      m_finalQuad(CreateQuad(g_material_postfinal, {m_scene, m_bloom, m_previous})) {
+    ResizeTargets();
 }
 
 CPostChain::~CPostChain() {
-    for (HGrModel quad : {m_bright, m_blur, m_alone, m_final}) HandleCloseSafe(quad);
-    for (HGrTexture texture : {m_scene, m_previous, m_sharp, m_shine}) HandleClose(texture);
+    for (HGrModel quad : {m_brightQuad, m_blurQuad, m_bloomQuad, m_finalQuad}) HandleCloseSafe(quad);
+    for (HGrTexture texture : {m_scene, m_previous, m_brightAreas, m_bloom}) HandleClose(texture);
 }
 
-// Covers the target exactly, whatever the camera does.
+// Creates a quad that covers the render target exactly, independent of the camera.
 HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial & source,
                                 std::initializer_list<HGrTexture> textures) {
     const HGrMaterial material = GrMaterialCreateBuiltin(source, static_cast<u32>(textures.size()),
@@ -203,7 +214,7 @@ HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial & source,
     return quad;
 }
 
-void CPostChain::Fit() {
+void CPostChain::ResizeTargets() {
     const Coord2u dims = {std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CX)),
                           std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CY))};
     if (dims == m_dims) return;
@@ -211,75 +222,81 @@ void CPostChain::Fit() {
     m_hasPrevious = false;
     for (HGrTexture texture : {m_scene, m_previous})
         GrTextureSetRenderTargetDims(texture, dims, GR_FORMAT_XRGB8888);
-    m_smallDims = {(dims.x + SHINE_SHARE - 1) / SHINE_SHARE, (dims.y + SHINE_SHARE - 1) / SHINE_SHARE};
-    for (HGrTexture texture : {m_sharp, m_shine})
-        GrTextureSetRenderTargetDims(texture, m_smallDims, GR_FORMAT_XRGB8888);
+    m_bloomDims = {(dims.x + BLOOM_DOWNSCALE - 1) / BLOOM_DOWNSCALE,
+                   (dims.y + BLOOM_DOWNSCALE - 1) / BLOOM_DOWNSCALE};
+    for (HGrTexture texture : {m_brightAreas, m_bloom})
+        GrTextureSetRenderTargetDims(texture, m_bloomDims, GR_FORMAT_XRGB8888);
 }
 
-static GrFloat4 Texel(const Coord2u & dims) {
+static GrFloat4 GetTexelSize(const Coord2u & dims) {
     return {{1 / static_cast<f32>(dims.x), 1 / static_cast<f32>(dims.y)}};
 }
 
-void CPostChain::Pass(HGrModel quad, HGrTexture target) {
-    const GrFloat4 texel = Texel(target ? m_smallDims : m_dims);
-    SetConstant(CONSTANT_HALF, {{texel.v[0] / 2, texel.v[1] / 2}});
+void CPostChain::DrawPass(HGrModel quad, HGrTexture target) {
+    const GrFloat4 texelSize = GetTexelSize(target ? m_bloomDims : m_dims);
+    SetConstant(CONSTANT_HALF_TEXEL, {{texelSize.v[0] / 2, texelSize.v[1] / 2}});
     GrDeviceSetRenderTarget(nullptr, target, !target);
     GrDeviceDrawModels(nullptr, 1, &quad, 0);
     GrDeviceEndSubFrame(nullptr);
 }
 
-void CPostChain::Spread() {
-    const GrFloat4 fine = Texel(m_dims);
-    SetConstant(CONSTANT_STEP, {{fine.v[0] * 2, fine.v[1] * 2}});
-    Pass(m_bright, m_sharp);
-    SetConstant(CONSTANT_STEP, Texel(m_smallDims));
-    Pass(m_blur, m_shine);
+void CPostChain::RenderBloom() {
+    const GrFloat4 sceneTexel = GetTexelSize(m_dims);
+    SetConstant(CONSTANT_STEP, {{sceneTexel.v[0] * 2, sceneTexel.v[1] * 2}});
+    DrawPass(m_brightQuad, m_brightAreas);
+    SetConstant(CONSTANT_STEP, GetTexelSize(m_bloomDims));
+    DrawPass(m_blurQuad, m_bloom);
 }
 
 static bool ChangesColors(const PostState & state) {
-    constexpr f32 FULL = 255 / 256.0f;  // the most that a map can say
-    const f32 saturation = state.map.saturation;
-    return state.map.tint > 0 || saturation < FULL || saturation > 1 || state.Daze().share > 0;
+    constexpr f32 MAX_MAP_SATURATION = 255 / 256.0f;  // the maximum that a map file can store
+    const f32 saturation = state.mapColors.saturation;
+    return state.mapColors.tint > 0 || saturation < MAX_MAP_SATURATION || saturation > 1 ||
+           state.GetCurrentEffects().weight > 0;
 }
 
-void CPostChain::Finish(const PostState & state) {
-    if (state.bloom > 0) Spread();
-    if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return Color(state);
-    SetConstant(CONSTANT_LOOK, {{0, state.bloom}});
-    Pass(m_alone, nullptr);
+void CPostChain::Apply(const PostState & state) {
+    if (state.bloom > 0) RenderBloom();
+    if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return ApplyColors(state);
+    SetConstant(CONSTANT_PARAMS, {{0, state.bloom}});
+    DrawPass(m_bloomQuad, nullptr);
     m_hasPrevious = false;
 }
 
-void CPostChain::Color(const PostState & state) {
-    static constexpr f32 TURN = 6.2831853f, PICTURES_PER_SECOND = 30, MOST = 0.95f;
-    // The share that lingers is meant for so many pictures a second; it fades as fast at any rate.
-    const PostDaze daze = state.Daze();
-    const f32 kept = std::clamp(daze.lingers, 0.0f, MOST);
-    const f32 lingers = m_hasPrevious && kept > 0 ? std::pow(kept, state.elapsed * PICTURES_PER_SECOND) : 0;
-    const f32 angle = state.turns * TURN;
+void CPostChain::ApplyColors(const PostState & state) {
+    static constexpr f32 TWO_PI = 6.2831853f, NOMINAL_FRAME_RATE = 30, MAX_PERSISTENCE = 0.95f;
+    // The persistence is defined for this frame rate. Adjust it, so that the image fades equally fast at any rate.
+    const PostEffects effects = state.GetCurrentEffects();
+    const f32 nominalPersistence = std::clamp(effects.persistence, 0.0f, MAX_PERSISTENCE);
+    const f32 persistence = m_hasPrevious && nominalPersistence > 0
+                                ? std::pow(nominalPersistence, state.secondsSinceFrame * NOMINAL_FRAME_RATE)
+                                : 0;
+    const f32 angle = state.swayCycles * TWO_PI;
     SetConstant(CONSTANT_SWAY,
-                {{daze.sway * std::sin(angle), daze.sway * daze.ratio * std::sin(angle * 2) / 2,
-                  1 - 2 * daze.sway * std::max(1.0f, daze.ratio), lingers}});
-    const PostColors colors = Mix(state.map, daze.colors, daze.share);
+                {{effects.swayAmplitude * std::sin(angle),
+                  effects.swayAmplitude * effects.swayRatio * std::sin(angle * 2) / 2,
+                  1 - 2 * effects.swayAmplitude * std::max(1.0f, effects.swayRatio), persistence}});
+    const PostColors colors = Lerp(state.mapColors, effects.colors, effects.weight);
     SetConstant(CONSTANT_TINT, {{colors.color[0], colors.color[1], colors.color[2], colors.tint}});
-    SetConstant(CONSTANT_LOOK,
+    SetConstant(CONSTANT_PARAMS,
                 {{colors.saturation, state.bloom, state.bloomMode == POST_BLOOM_SMOOTH ? 1.0f : 0.0f,
-                  1 / std::max(daze.growth, 0.5f)}});
-    Pass(m_final, nullptr);
-    m_hasPrevious = kept > 0 && Copy(m_previous);
+                  1 / std::max(effects.previousFrameScale, 0.5f)}});
+    DrawPass(m_finalQuad, nullptr);
+    m_hasPrevious = nominalPersistence > 0 && CopyScreen(m_previous);
 }
 
-// --- The screen --------------------------------------------------------------------------------------
+// --- Rendering ---------------------------------------------------------------------------------------
 
-static bool IsAble() {
-    static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // of GR_METRIC_CAPS
-    static constexpr u32 NEEDED = RENDER_TARGETS | ANY_TEXTURE_SIZE, VIDEO_MEMORY = 32 << 20;
-    return GrDeviceIsCreated() && (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & NEEDED) == NEEDED &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) >= VIDEO_MEMORY;
+static bool IsSupported() {
+    static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // bits of GR_METRIC_CAPS
+    static constexpr u32 REQUIRED_CAPS = RENDER_TARGETS | ANY_TEXTURE_SIZE, MIN_VIDEO_MEMORY = 32 << 20;
+    return GrDeviceIsCreated() &&
+           (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & REQUIRED_CAPS) == REQUIRED_CAPS &&
+           GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) >= MIN_VIDEO_MEMORY;
 }
 
 void PostProcEnable() {
-    if (!s_chain && IsAble()) s_chain = new CPostChain;
+    if (!s_chain && IsSupported()) s_chain = new CPostChain;
 }
 void PostProcDisable() {
     delete std::exchange(s_chain, nullptr);
@@ -295,16 +312,16 @@ HGrTexture PostProcGetTarget(u32 target) {
 
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
                     bool clear, u32 clearColor) {
-    // The stencil, too: where it is known, no draw need test it, and the processor leaves hidden pixels early.
+    // Also clears the stencil buffer: the GPU can then skip hidden pixels early.
     const u32 cleared = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clear ? u32{DDI_CLEAR_COLOR} : 0);
     GrDeviceClear(nullptr, cleared, clearColor);
     GrDeviceDrawModels(nullptr, count, models, 0);
-    if (s_chain) s_chain->Fit();
+    if (s_chain) s_chain->ResizeTargets();
     if (secondCount) {
-        if (s_chain) s_chain->Copy(s_chain->Scene());
+        if (s_chain) s_chain->CopyScreen(s_chain->Scene());
         GrDeviceDrawModels(nullptr, secondCount, secondModels, 0);
     }
-    const bool changesAnything = s_state.bloom > 0 || ChangesColors(s_state);
-    if (s_chain && changesAnything && s_chain->Copy(s_chain->Scene())) s_chain->Finish(s_state);
-    s_state.elapsed = 0;
+    const bool hasEffect = s_state.bloom > 0 || ChangesColors(s_state);
+    if (s_chain && hasEffect && s_chain->CopyScreen(s_chain->Scene())) s_chain->Apply(s_state);
+    s_state.secondsSinceFrame = 0;
 }

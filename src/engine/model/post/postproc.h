@@ -1,51 +1,51 @@
-// postproc.h - what is done to the finished picture of the world: its shine, its colours, and how dazed one sees.
+// postproc.h - post-processing of the rendered scene: bloom, colour correction, and effects for a dazed player.
 //
-// The scene is drawn to the screen. A copy of it goes through some passes and comes back: bright parts spread
-// their light, colours are tinted and faded. The map says how the world looks as a rule; what happens to the
-// player moves the picture away from there for a while. Where the device cannot do it, or the player does not
-// want it, the scene stays as it was drawn; as it does, at no cost, while nothing is to be changed.
+// The scene is rendered to the screen. A copy of it is processed in several passes and drawn back. The map sets the
+// normal colours and bloom. Temporary effects on the player fade to other settings and back. If the device does not
+// support it or the player has disabled it, the scene remains unchanged. It costs nothing while all settings are
+// neutral.
 //
 //     PostProcUpdate(seconds);                                          // each frame
 //     PostProcRender(list.Count(), list.Data(), 0, nullptr, true, clearColor);
 //
-// One thread, the one that draws.
+// Only for the rendering thread.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "host/types.h"
 
-void PostProcessStart();  // the device is there, and the player wants it
+void PostProcessStart();  // call when the device exists and the option is enabled
 void PostProcessStop();
-bool PostProcIsInitialized();  // it runs
-void PostProcEnable();         // runs from now on, if the device can do it
+bool PostProcIsInitialized();  // whether post-processing is active
+void PostProcEnable();         // activates it if the device supports it
 void PostProcDisable();
-void PostProcReset();              // back to a plain picture
-void PostProcUpdate(f32 seconds);  // moves on towards what was asked for
+void PostProcReset();              // resets all settings to neutral
+void PostProcUpdate(f32 seconds);  // advances the transition of the temporary effects
 
-// The second list is drawn behind the first; its models may show what the first one looks like.
+// Renders both lists in order. Materials of the second list can use POST_TARGET_SCENE, the image of the first one.
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
                     bool clear, u32 clearColor);
 
-constexpr u32 POST_TARGET_SCENE = 3;       // what the first list looks like
-HGrTexture PostProcGetTarget(u32 target);  // the owner's handle; null while it does not run
+constexpr u32 POST_TARGET_SCENE = 3;       // the image of the first list
+HGrTexture PostProcGetTarget(u32 target);  // owned by this module, do not close; null while inactive
 
-// --- How the map looks -------------------------------------------------------------------------------
+// --- Map settings ------------------------------------------------------------------------------------
 
 enum PostBloom : u32 {
     POST_BLOOM_ADD,
-    POST_BLOOM_SMOOTH,  // spares what is bright already
+    POST_BLOOM_SMOOTH,  // has less effect on bright areas
 };
 void PostProcSetBloom(f32 level, u32 mode);
-void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);  // shares from 0 to 1; ARGB
+// Tint, saturation: 0 to 1; tintColor: ARGB.
+void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);
 
-// --- What happens to the player ----------------------------------------------------------------------
-//
-// Where the picture goes when the effects begin; they are off at first. All their numbers come with the event.
+// Settings for the next PostProcEffectsBegin, which also resets them to neutral.
 
-// How much of the last picture lingers, and how it grows; 0 and 1.
+// amount: how much of the previous frame remains visible. growth: its scale per frame. Neutral: 0 and 1.
 void PostProcSetTone(f32 amount, f32 growth);
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation);
-// Share of the picture, turns a second, up to across.
+// Swaying of the image. sway: horizontal amplitude, as a fraction of the image. speed: in cycles per second. ratio:
+// vertical to horizontal amplitude.
 void PostProcSetSway(f32 sway, f32 speed, f32 ratio);
 
-void PostProcEffectsBegin(f32 seconds);  // how long the way there takes
-void PostProcEffectsEnd(f32 seconds);    // and the way back; 0: at once
+void PostProcEffectsBegin(f32 seconds);  // seconds: duration of the transition to the effects
+void PostProcEffectsEnd(f32 seconds);    // duration of the transition back; 0: immediately
