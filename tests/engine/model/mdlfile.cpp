@@ -6,7 +6,7 @@
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
 
-TEST(MdlFile, ComesBackAsItWasWritten) {
+TEST(MdlFile, RoundTripPreservesAllData) {
     const Figure figure = EverythingAtOnce();
     const TArray<u8> bytes = figure.Bytes();
     MdlFile read;
@@ -26,7 +26,7 @@ TEST(MdlFile, ComesBackAsItWasWritten) {
     EXPECT_EQ(written, found);
 }
 
-TEST(MdlFile, RefusesWhatIsBroken) {
+TEST(MdlFile, RejectsInvalidData) {
     constexpr f32 NO_NUMBER = std::numeric_limits<f32>::quiet_NaN();
     const struct {
         const char * what;
@@ -79,9 +79,9 @@ TEST(MdlFile, RefusesWhatIsBroken) {
     EXPECT_NE(MdlFileRead(bytes.Count(), bytes.Data(), &file), nullptr);
 }
 
-class MissingModel : public ModelTest {};
+class MissingModelTest : public ModelTest {};
 
-TEST_F(MissingModel, StandsInUntilItsFileComes) {
+TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     LogCapture log;
     const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
     EXPECT_FALSE(ModelIsLoaded(model));

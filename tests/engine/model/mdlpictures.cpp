@@ -3,13 +3,13 @@
 #include "samples.h"
 #include "scene.h"
 
-class ModelPictures : public ModelSceneTest {};
+class ModelDrawTest : public ModelSceneTest {};
 
 static u32 Checkers(f32 u, f32 v) {
     return (static_cast<u32>(u * 8) + static_cast<u32>(v * 8)) % 2 ? 0xFFD8C8A8 : 0xFF907048;
 }
 
-TEST_F(ModelPictures, AFigureWaves) {
+TEST_F(ModelDrawTest, AnimatesCharacter) {
     WriteTexture(FILE_CHECKERS, Checkers);
     Write(FILE_FIGURE, WavingFigure().Bytes());
     const HModel left = Load(FILE_FIGURE, {-50, 0, 0}), right = Load(FILE_FIGURE, {50, 0, 0});
@@ -22,7 +22,7 @@ TEST_F(ModelPictures, AFigureWaves) {
 }
 
 // Whose pictures are still on their way is unfinished, not burnt.
-TEST_F(ModelPictures, WhoseSkinComesLateIsGrey) {
+TEST_F(ModelDrawTest, LateTextureIsGreyAtFirst) {
     Write(FILE_FIGURE, WavingFigure().Bytes());
     Load(FILE_FIGURE);
     Look({0, 190, -70}, {0, 0, -40});
@@ -36,7 +36,7 @@ TEST_F(ModelPictures, WhoseSkinComesLateIsGrey) {
 // --- Looks --------------------------------------------------------------------------------------------
 
 // One that fades shows what is behind it, and nothing of what is inside it.
-TEST_F(ModelPictures, Looks) {
+TEST_F(ModelDrawTest, Looks) {
     static constexpr u32 FILE_COAT = 101, FILE_BACKDROP = 102, FILE_GREY = 201;
     WriteTexture(FILE_CHECKERS, Checkers);
     WriteTexture(FILE_GREY, [](f32 u, f32 v) {
@@ -90,7 +90,7 @@ TEST_F(ModelPictures, Looks) {
 }
 
 // From afar all that somebody wears is one mesh with one picture, in the colours that each piece has by itself.
-TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
+TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_MARK = 220;
     WriteTexture(FILE_CHECKERS, Checkers, 128);
     WriteTexture(FILE_MARK,
@@ -168,7 +168,7 @@ static u32 Glow(f32 u, f32 v) {
 }
 
 // A sword in the hand with a trail, a cape, sparks at the feet that stay behind, a bolt, a sign that faces the eye.
-TEST_F(ModelPictures, Effects) {
+TEST_F(ModelDrawTest, Effects) {
     static constexpr u32 FILE_SWORD = 110, FILE_AURA = 111, FILE_BEAM = 112, FILE_SIGN = 113, FILE_GLOW = 210;
     static constexpr u32 SEQ_STRIKE = 0x200;
     WriteTexture(FILE_CHECKERS, Checkers);

@@ -1,12 +1,12 @@
-// Instances: where they stand, what they play, what they wear and carry.
+// Model instances: position, animation, skins and linked models.
 #include "engine/gr/model/grmodelint.h"
 #include "files.h"
 #include "samples.h"
 #include "testlib/loglines.h"
 
-class Instances : public ModelTest {
+class ModelInstanceTest : public ModelTest {
 protected:
-    Instances() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
+    ModelInstanceTest() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
 
     HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::PathOf(FILE_FIGURE).c_str(), at, 0); }
     static Coord3f Hand(HModel model) {
@@ -21,7 +21,7 @@ protected:
 };
 
 // A leaning prop: what is drawn, attach points and the transform that the map is given say the same.
-TEST_F(Instances, StandWhereTheyAreToldTo) {
+TEST_F(ModelInstanceTest, UsesGivenPositionAndOrientation) {
     const HModel model = Load();
     const Coord3f forward = MathNormalizeCopy({0.3f, 0.9f, 0.2f});
     const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
@@ -53,7 +53,7 @@ TEST_F(Instances, StandWhereTheyAreToldTo) {
     HandleClose(model);
 }
 
-TEST_F(Instances, PlayAsTheFlagsSay) {
+TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     const HModel still = Load(), model = Load();
     u32 count, wave;
     ASSERT_TRUE(ModelSeqGetRange(model, SEQ_WAVE, &count, &wave));
@@ -114,7 +114,7 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
 }
 
 // Far from the eye a pose is kept for some frames, also when something else begins meanwhile.
-TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
+TEST_F(ModelInstanceTest, KeepsPoseBetweenSamples) {
     ModelViewSet({10000, 0, 0}, {-1, 0, 0});
     const HModel model = Load();
     TArray<HGrModel> renderables;
@@ -130,7 +130,7 @@ TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
 }
 
 // What is small in the picture has fewer triangles; a mirror image changes nothing.
-TEST_F(Instances, AreCoarserWhereTheyAreSmall) {
+TEST_F(ModelInstanceTest, UsesLowerDetailAtDistance) {
     Figure figure;
     const u32 bone = figure.Bone(MDL_NONE, {}), skin = figure.Material();
     figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
@@ -158,7 +158,7 @@ TEST_F(Instances, AreCoarserWhereTheyAreSmall) {
     HandleClose(model);
 }
 
-TEST_F(Instances, PlayAStandInForWhatTheyLack) {
+TEST_F(ModelInstanceTest, PlaysFallbackForMissingSequence) {
     static constexpr u32 SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
     const ModelSeqFallback table[] = {
         {SEQ_SALUTE, SEQ_BOW}, {SEQ_BOW, SEQ_WAVE}, {0x902, 0x903}, {0x903, 0x902}};
@@ -172,7 +172,7 @@ TEST_F(Instances, PlayAStandInForWhatTheyLack) {
     HandleClose(model);
 }
 
-TEST_F(Instances, CarryOthers) {
+TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     const HModel parent = Load({100, 0, 0}), child = Load(), grandchild = Load();
     ModelLink(parent, KEY_HAND, child, 0);
     ModelLink(child, KEY_HAND, grandchild, 0);
@@ -234,7 +234,7 @@ static Figure Smoke(GrCloudShape shape) {
     return figure;
 }
 
-TEST_F(Instances, EndTheirParticlesInTime) {
+TEST_F(ModelInstanceTest, StopsParticlesAfterTheirLifetime) {
     ModelFiles::Write(FILE_FIGURE + 3, Smoke(GR_CLOUD_SHAPE_BALL).Bytes());
     const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
@@ -251,7 +251,7 @@ TEST_F(Instances, EndTheirParticlesInTime) {
 }
 
 // Two size keys, because the size of a cloud without a ramp takes another path.
-TEST_F(Instances, ParticlesGrowWithTheirModel) {
+TEST_F(ModelInstanceTest, ScalesParticles) {
     Figure smoke = Smoke(GR_CLOUD_SHAPE_DISC);
     smoke.file.emitters[0].def.extent[0] = smoke.file.emitters[0].def.extent[1] = 10;
     smoke.file.clouds[0].scaleCount = 2;
@@ -273,7 +273,7 @@ TEST_F(Instances, ParticlesGrowWithTheirModel) {
 }
 
 // What rises from all of a body follows it while it is faded, and its picture goes on moving.
-TEST_F(Instances, AreFollowedByTheirParticles) {
+TEST_F(ModelInstanceTest, MovesParticles) {
     Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
     figure.file.layers[0].scroll = {1, 0};
     ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
@@ -296,7 +296,7 @@ TEST_F(Instances, AreFollowedByTheirParticles) {
 }
 
 // Whatever is put on, taken off, linked and closed, in any order: nothing is left behind.
-TEST_F(Instances, LeaveNothingBehind) {
+TEST_F(ModelInstanceTest, ReleasesAllResources) {
     const u32 before = HandleCount();
     TestRandom random;
     ModelFiles::Write(FILE_FIGURE + 1, EverythingAtOnce().Bytes());

@@ -3,7 +3,7 @@
 #include "testlib/test.h"
 #include <bit>
 
-TEST(FontBands, CoverTheTextWithinTheirPages) {
+TEST(FontBands, CoversTheText) {
     TestRandom random;
     for (u32 round = 0; round < 3000; ++round) {
         const i32 left = static_cast<i32>(random.Below(3) * random.Below(1000));
@@ -28,7 +28,7 @@ TEST(FontBands, CoverTheTextWithinTheirPages) {
     }
 }
 
-TEST(FontBands, LongLinesFold) {
+TEST(FontBands, LongLinesUseSeveralPages) {
     const FontBands one({0, 0, 100, 21}), three({0, 0, 600, 21});
     EXPECT_EQ(one.Count(), 1u);
     EXPECT_EQ(one.PageDims(0), (Coord2u{128, 32}));

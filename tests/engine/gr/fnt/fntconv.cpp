@@ -33,7 +33,7 @@ static u32 Expected(const FontGreyImage & greys, i32 x, i32 y, u32 effect) {
     }
 }
 
-TEST(FontConvert, EffectsFollowTheirFormulas) {
+TEST(FontConvert, EffectsMatchReference) {
     static constexpr u32 effects[] = {0,
                                       GR_FONT_BOLD,
                                       GR_FONT_INVERSE,
@@ -86,7 +86,7 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
     }
 }
 
-TEST(FontRamp, PlainFontsShowTheColorItself) {
+TEST(FontRamp, LinearFontUsesTextColor) {
     static constexpr u32 COLOR = 0xC0FF8020;
     const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}});
     for (u32 i = 0; i < 256; ++i) {
@@ -99,14 +99,14 @@ TEST(FontRamp, PlainFontsShowTheColorItself) {
     FontClearRamps();
 }
 
-TEST(FontRamp, PixelsMayComeFromElsewhere) {
+TEST(FontRamp, PixelConversionCanBeReplaced) {
     const FontPixelProc previous = FontSetPixelProc([](GrFormat format, u32 argb) { return format ^ argb; });
     EXPECT_EQ(FontGetRamp(GR_FORMAT_RGB565, 0xFF102030, FONT_LINEAR_THRESHOLDS)[255], 0xFF102030 ^ 5u);
     FontSetPixelProc(previous);
     FontClearRamps();
 }
 
-TEST(FontRamp, ShadingIsDarkerAtTheEdgeAndLighterAtTheTop) {
+TEST(FontRamp, ShadingIsDarkAtEdgeAndLightInHighlight) {
     const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, 0xFF804020, {{20, 100, 200, 250}});
     EXPECT_EQ(ramp[20] >> 24, 0u);
     EXPECT_EQ(ramp[60] >> 24, 127u);
@@ -116,7 +116,7 @@ TEST(FontRamp, ShadingIsDarkerAtTheEdgeAndLighterAtTheTop) {
     FontClearRamps();
 }
 
-TEST(FontRamp, LivesWhileItIsUsed) {
+TEST(FontRamp, UnusedRampsAreFreed) {
     FontGetRamp(GR_FORMAT_ARGB4444, 0xFFFFFFFF, {{0, 255, 255, 255}});
     FontGetRamp(GR_FORMAT_ARGB4444, 0xFF000000, {{0, 255, 255, 255}});
     for (u32 frame = 0; frame < 6000; ++frame) FontPurgeRamps();

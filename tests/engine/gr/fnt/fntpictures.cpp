@@ -106,9 +106,9 @@ void TextScene::AddOwnFonts() {
     }
 }
 
-class FontPictures : public GrRenderTest {
+class FontRenderTest : public GrRenderTest {
 protected:
-    FontPictures() : GrRenderTest({WIDTH, HEIGHT}) {}
+    FontRenderTest() : GrRenderTest({WIDTH, HEIGHT}) {}
 
     void Show(TextScene & scene, const char * name) {  // its second frame
         scene.Draw(device);
@@ -118,7 +118,7 @@ protected:
     }
 };
 
-TEST_F(FontPictures, Effects) {
+TEST_F(FontRenderTest, Effects) {
     TextScene scene;
     scene.AddEffects();
     Show(scene, "text");
@@ -129,7 +129,7 @@ TEST_F(FontPictures, Effects) {
     EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
 }
 
-TEST_F(FontPictures, OwnFonts) {
+TEST_F(FontRenderTest, FontsFromFiles) {
     TextScene scene;
     scene.AddOwnFonts();
     Show(scene, "text_own_fonts");

@@ -51,7 +51,7 @@ TEST(FontRle, RoundTrip) {
     EXPECT_EQ(at, bytes);
 }
 
-TEST(FontRle, StoredForm) {
+TEST(FontRle, MatchesStoredBytes) {
     std::vector<u8> blackAndWhite(17, 0);
     blackAndWhite.resize(20, 255);
     const struct {

@@ -52,7 +52,7 @@ static std::u16string RandomText(TestRandom & random, u32 maxChars) {
     return text;
 }
 
-TEST_F(GrFontTest, WhatFitsFits) {
+TEST_F(GrFontTest, MeasureRespectsMaxWidth) {
     TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {
         const std::u16string text = RandomText(random, 60);
@@ -76,7 +76,7 @@ TEST_F(GrFontTest, WhatFitsFits) {
     EXPECT_EQ(width, Width(u"Hello") * 2);
 }
 
-TEST_F(GrFontTest, LettersInterlockButNeverTouch) {
+TEST_F(GrFontTest, KernedLettersDoNotTouch) {
     TestRandom random;
     EXPECT_LT(Width(u"AV"), Width(u"A") + Width(u"V"));
     for (u32 round = 0; round < 500; ++round) {
@@ -128,7 +128,7 @@ static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rec
 }
 
 // Headings have letters that are too large to be kept drawn.
-TEST_F(GrFontTest, LargeLettersAreDrawnToo) {
+TEST_F(GrFontTest, DrawsLargeLetters) {
     Art art(40, std::string(30, '#'));
     for (u32 y = 1; y < 29; ++y) art[y][y] = '.';
     const HGrFont headings = GrFontCreate(false, {30, 40});
@@ -140,7 +140,7 @@ TEST_F(GrFontTest, LargeLettersAreDrawnToo) {
 }
 
 // The o creeps under the T by a third of its width; digits keep their cells; letters keep a column's distance.
-TEST_F(GrFontTest, LinesAreSetByTheInk) {
+TEST_F(GrFontTest, KernsByInk) {
     const GrRef<GrFont> small(new GrFont(false, {7, 8}));
     AddGlyph(small.Get(), 'T', 0, {"#######", "#######", "...#...", "...#...", "...#...", "...#..."});
     AddGlyph(small.Get(), 'o', 2, {"######", "#....#", "#....#", "######"});
@@ -226,7 +226,7 @@ static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u3
     return canvas;
 }
 
-TEST_F(GrFontTest, PiecesLookLikeOneLine) {
+TEST_F(GrFontTest, BandsHaveNoSeams) {
     static constexpr f32 Y = 100;
     TestRandom random;
     std::vector<HGrModel> others;
@@ -260,7 +260,7 @@ TEST_F(GrFontTest, PiecesLookLikeOneLine) {
     for (HGrModel model : others) HandleClose(model);
 }
 
-TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
+TEST_F(GrFontTest, ClippedTextIsEmpty) {
     const HGrModel model =
         GrFontBuildModel(handle, u"unseen", ALL, HEIGHT, {10, 10, 0}, {100, 0, 200, 50}, 0xFFFFFFFF, 0);
     const auto & data = HandleGetObject<GrModel>(model, GrModel::ACCESS_KEY)->Submodel(0)->geoset->Data();
@@ -273,7 +273,7 @@ TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
 }
 
 // A line of 100 x 21 pixels takes 128 x 24 of a sheet, and gives them back.
-TEST_F(GrFontTest, LinesShareSheets) {
+TEST_F(GrFontTest, LinesShareTextureSheets) {
     std::vector<HGrModel> lines;
     const auto build = [&] {
         return GrFontBuildModel(handle, u"a line that is wider", ALL, HEIGHT, {}, {0, 0, 100, 21}, ~0u, 0);
@@ -318,7 +318,7 @@ static void Compile(MemOps & disk, const char16_t * path, u32 first, u32 term, u
 
 static u32 s_logged;
 
-TEST_F(GrFontTest, RangesAreReadWhenATextNeedsThem) {
+TEST_F(GrFontTest, RangesAreLoadedOnDemand) {
     MemOps disk;
     Compile(disk, u"c:\\latin", 0x21, 0x80);
     Compile(disk, u"c:\\greek", 0x391, 0x3CA);
@@ -350,7 +350,7 @@ TEST_F(GrFontTest, RangesAreReadWhenATextNeedsThem) {
     HandleClose(own);
 }
 
-TEST_F(GrFontTest, RangesOutOfUseAreReadAgain) {
+TEST_F(GrFontTest, PurgedRangesAreReloaded) {
     MemOps disk;
     Compile(disk, u"c:\\latin", 0x21, 0x80);
     TimeUseContextClock();
@@ -371,7 +371,7 @@ TEST_F(GrFontTest, RangesOutOfUseAreReadAgain) {
     TimeUseOsClock();
 }
 
-TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
+TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
     static constexpr u32 FILE_ID = 77;
     MemOps disk;
     HArchive archive;
@@ -415,7 +415,7 @@ TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
 }
 
 // Ranges that are not there must not change how the others look.
-TEST_F(GrFontTest, AutomaticFontsMeasureWhatIsLoaded) {
+TEST_F(GrFontTest, AutomaticThresholdsUseLoadedRanges) {
     MemOps disk;
     Compile(disk, u"c:\\latin", 0x21, 0x80);
     Compile(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has none of them

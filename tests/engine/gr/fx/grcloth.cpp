@@ -95,7 +95,7 @@ static Coord3f PlainCollide(const Coord3f & p, const GrClothCollider & collider,
 }
 
 // Each step starts from where the cloth is, so that roundings do not grow. The wearer walks, grows and jumps.
-TEST_F(GrClothTest, StepsFollowThePlainForm) {
+TEST_F(GrClothTest, StepsMatchReference) {
     static constexpr u32 PASSES = 3;
     static constexpr f32 MASS = 2;
     static constexpr Coord3f WIND = {10, -60, 20};
@@ -138,7 +138,7 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
 }
 
 // Without passes it falls freely. Frames are shorter than steps, and it moves in each of them.
-TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
+TEST_F(GrClothTest, InterpolatesBetweenSteps) {
     static constexpr u32 LAST = ClothScene::SIDE * ClothScene::SIDE - 1;
     static constexpr f32 FRAME = 0.007f, G = 90;
     ClothScene scene;
@@ -154,7 +154,7 @@ TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
     }
 }
 
-TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
+TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
     static constexpr u32 STEPS = 12;
     static constexpr f32 RUN = 12;  // in a step
     std::vector<f32> heights;
@@ -175,7 +175,7 @@ TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
 
 // Its wearer runs evenly, whatever part of a step a picture takes, or how many of them one in between: it hangs
 // behind him as quietly.
-TEST_F(GrClothTest, HangsBehindARunnerHoweverManyPicturesThereAre) {
+TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
     static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
     const auto hem = [](f32 pictures, bool isSlow) {  // once
         ClothScene scene;
@@ -205,7 +205,7 @@ TEST_F(GrClothTest, HangsBehindARunnerHoweverManyPicturesThereAre) {
 }
 
 // Who runs does so at once, and stands at once; now and then the machine thinks of something else.
-TEST_F(GrClothTest, StaysBelowWhatHoldsIt) {
+TEST_F(GrClothTest, HangsBelowLockedVertices) {
     static constexpr f32 SPEED = 250, MASS = 4, FAST = 1.0f / 60;
     for (const f32 slow : {FAST, 0.1f, 0.2f, 0.25f, 0.28f, 1.0f}) {
         ClothScene scene;
@@ -229,7 +229,7 @@ TEST_F(GrClothTest, StaysBelowWhatHoldsIt) {
     }
 }
 
-TEST_F(GrClothTest, HoldsTogether) {
+TEST_F(GrClothTest, KeepsConstraintLengths) {
     ClothScene scene;
     const GrClothCollider ball = {GR_CLOTH_SPHERE, 0, {8, -8, 2}, {}, 3};
     GrClothAddCollider(scene.cloth, ball);
@@ -266,7 +266,7 @@ TEST_F(GrClothTest, HoldsTogether) {
 }
 
 // Vertices may follow the skeleton in part: in the middle of the sheet not at all, at its lower edge wholly.
-TEST_F(GrClothTest, SoftLocks) {
+TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
     static constexpr u32 SIDE = ClothScene::SIDE;
     ClothScene scene(GR_CLOTH_SOFT_LOCK);
     std::vector<f32> weights(SIDE * (SIDE - 1));
@@ -281,7 +281,7 @@ TEST_F(GrClothTest, SoftLocks) {
 }
 
 // It hangs from the second group: the first one may be anywhere.
-TEST_F(GrClothTest, StaysWithItsGroup) {
+TEST_F(GrClothTest, FollowsItsTransformGroup) {
     ClothScene scene(0, 1);
     scene.Move({5, 0, 0}, 0);
     GrModelSetTransform(scene.model, 1);
@@ -292,7 +292,7 @@ TEST_F(GrClothTest, StaysWithItsGroup) {
     EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
 }
 
-TEST_F(GrClothTest, LevelsAndSides) {
+TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     ClothScene scene(GR_CLOTH_TWO_SIDED);
     GrCloth & cloth = scene.Object();
     EXPECT_EQ(cloth.GetVertexCount(), 512u);

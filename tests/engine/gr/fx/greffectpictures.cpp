@@ -9,9 +9,9 @@
 #include "testlib/scenery.h"
 #include <cmath>
 
-class GrEffectPictures : public GrRenderTest {
+class GrEffectRenderTest : public GrRenderTest {
 protected:
-    GrEffectPictures() : GrRenderTest({512, 512}) {}
+    GrEffectRenderTest() : GrRenderTest({512, 512}) {}
 };
 
 static HGrTexture Glow() {  // a soft disc
@@ -138,7 +138,7 @@ private:
     std::vector<HGrModel> m_models;
 };
 
-TEST_F(GrEffectPictures, EachInItsQuarter) {
+TEST_F(GrEffectRenderTest, RendersEachEffect) {
     EffectScene scene;
     scene.Draw(device);
     Capture("effects");
@@ -189,7 +189,7 @@ TEST(GrEffectRecording, TheSameScene) {
 }
 
 // Effects in all their forms, each in a field of its own.
-TEST_F(GrEffectPictures, Forms) {
+TEST_F(GrEffectRenderTest, Forms) {
     static constexpr u32 FIELDS = 4;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, FIELDS, FIELDS}, 1000);

@@ -8,7 +8,7 @@
 #include "testlib/fakeddi.h"
 #include <cmath>
 
-class GrEffects : public ::testing::Test {
+class GrEffectsTest : public ::testing::Test {
 protected:
     FakeDdi ddi;
     u32 on[4] = {1, 1, 1, 1};
@@ -25,7 +25,7 @@ protected:
 };
 
 // However the time is cut, the same particles are born at the same places.
-TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
+TEST_F(GrEffectsTest, EmissionIsIndependentOfFrameRate) {
     TestRandom random;
     for (u32 round = 0; round < 50; ++round) {
         std::vector<f32> ages[2];
@@ -65,7 +65,7 @@ TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
 
 // A runner at 300 a second, whose steps raise dust at times: all of it rises where the foot is, and goes on as fast as
 // he, at any frame rate.
-TEST_F(GrEffects, DustRisesUnderTheFoot) {
+TEST_F(GrEffectsTest, ParticlesStartOnEmitterPathWhileEnabled) {
     constexpr f32 SPEED = 300, STEP_SECONDS = 0.25f;
     for (const f32 seconds : {0.05f, 0.0166f, 0.007f}) {
         HGrCloud cloud = GrCloudCreate({0, 1, {}, {}, 0, {99, 99}, 0});
@@ -94,7 +94,7 @@ TEST_F(GrEffects, DustRisesUnderTheFoot) {
 }
 
 // An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
-TEST_F(GrEffects, ShapesFillTheirExtent) {
+TEST_F(GrEffectsTest, EmitterShapesFillTheirExtent) {
     static constexpr struct {
         GrCloudShape shape;
         Coord3f min, max;
@@ -127,7 +127,7 @@ TEST_F(GrEffects, ShapesFillTheirExtent) {
 }
 
 // One particle, from the same random numbers by hand. Its emitter runs along x at 10 a second.
-TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
+TEST_F(GrEffectsTest, ParticlesStartWithinRanges) {
     HGrCloud cloud = GrCloudCreate({0, 1, {0, 0, 12}, {0, -3, 0}, 0, {2, 4}, 0});
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_LINE, 1, {1, 3}, {0, 5, 0}, {0.5f, 1}, {2, 3}, {0, 2}, {2, 6}});
     for (u32 second = 0; second < 2; ++second) {
@@ -153,7 +153,7 @@ TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
 }
 
 // Against the air a falling particle comes to the speed g / drag, as the exponential function tells.
-TEST_F(GrEffects, ParticlesFallThroughTheAir) {
+TEST_F(GrEffectsTest, DragAndAccelerationMoveParticles) {
     static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
     HGrCloud cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
     GrCloudAddEmitter(cloud, Emitter(100));  // far rarer than a life is long, and still it bears
@@ -165,7 +165,7 @@ TEST_F(GrEffects, ParticlesFallThroughTheAir) {
     HandleClose(cloud);
 }
 
-TEST_F(GrEffects, RebirthNeedsACloudAndKeepsIt) {
+TEST_F(GrEffectsTest, RebirthCloudIsKeptAlive) {
     GrCloudDef def = {0, 1, {}, {}, 0, {1, 1}, 0, 0.5f};
     EXPECT_VERIFY(EXPECT_EQ(GrCloudCreate(def), nullptr));
     def.rebirthCloud = Cloud(1);
@@ -176,7 +176,7 @@ TEST_F(GrEffects, RebirthNeedsACloudAndKeepsIt) {
     EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 0u);
 }
 
-TEST_F(GrEffects, ParticlesMeetPlanes) {
+TEST_F(GrEffectsTest, ParticlesCollideWithPlanes) {
     struct Case {
         GrCloudObstacleType type;
         f32 friction, height, speed;
@@ -211,7 +211,7 @@ TEST_F(GrEffects, ParticlesMeetPlanes) {
 }
 
 // Sparks from the corners of a model, where they are in its present pose; the model lives as long as they need it.
-TEST_F(GrEffects, ParticlesStartAtAModel) {
+TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
     const HGrGeoset box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
     const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
     HGrModel model = GrModelCreate(1, &box, &material, nullptr, nullptr);
@@ -239,7 +239,7 @@ TEST_F(GrEffects, ParticlesStartAtAModel) {
     EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
 }
 
-TEST_F(GrEffects, CloudVertices) {
+TEST_F(GrEffectsTest, CloudVertices) {
     HGrCloud cloud = Cloud(2);
     GrCloudEmitterDef emitter = Emitter(0.1f);
     emitter.velocity = {0, 0, 5};
@@ -270,7 +270,7 @@ TEST_F(GrEffects, CloudVertices) {
 }
 
 // Model files give one key or many, of either kind, in either order.
-TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
+TEST_F(GrEffectsTest, SingleKeyRampsAreConstant) {
     const f32 times[] = {0, 1}, scales[] = {1, 3};
     const u32 colors[] = {0xFF000000, 0xFF0000FF};
     for (u32 i = 0; i < 8; ++i) {
@@ -289,7 +289,7 @@ TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
     }
 }
 
-TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
+TEST_F(GrEffectsTest, SortsParticlesOnBothSidesOfOrigin) {
     HGrCloud cloud = Cloud(2);
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
     GrCloudUpdate(cloud, 1, 1, on);
@@ -301,7 +301,7 @@ TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
 }
 
 // A particle that dips through the floor while it already rises again goes on along it.
-TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
+TEST_F(GrEffectsTest, SlidingParticlesStayOnPlane) {
     HGrCloud cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
     GrCloudEmitterDef emitter = Emitter(4);
     emitter.velocity = {0, 0, -10};
@@ -315,7 +315,7 @@ TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
     HandleClose(cloud);
 }
 
-TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
+TEST(GrEffectRamp, InterpolatesLinearlyBetweenKeys) {
     const f32 times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
     TArray<f32> samples;
     samples.SetCount(6);
@@ -324,7 +324,7 @@ TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
     for (u32 i = 0; i < 6; ++i) EXPECT_EQ(samples[i], expected[i]) << i;
 }
 
-TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
+TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     const GrLightningDef def = {0, {0.2f, 0.4f}, 4, 9, 1, 10, 0.5f, 0.1f, 0};
     HGrLightning lightning = GrLightningCreate(def);
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, 0}}, 0, 0b1011);
@@ -373,7 +373,7 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
 }
 
 // One bolt of three segments along x, ten below the eye. It strikes twice a second.
-TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
+TEST_F(GrEffectsTest, BoltsFaceCameraAndChangeShape) {
     HGrLightning lightning = GrLightningCreate({0, {9, 9}, 2, 3, 0.25f, 10, 0.5f, 0.1f, 0});
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, -10}}, 1, 1);
     GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {40, 0, -10}});
@@ -405,7 +405,7 @@ TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
 }
 
 // Ends that run along x at 8 a second, in frames of 1/8 s, leave their drops at even places.
-TEST_F(GrEffects, StreaksLeaveDropsAtEvenSteps) {
+TEST_F(GrEffectsTest, TrailsLeaveSectionsAtRegularSteps) {
     for (const u32 flags : {0u, GR_STREAK_TEXTURE_FIXED, GR_STREAK_BY_DISTANCE}) {
         const f32 unit = flags & GR_STREAK_BY_DISTANCE ? 8 : 1;  // of a second
         HGrStreak streak = GrStreakCreate(0);
@@ -428,7 +428,7 @@ TEST_F(GrEffects, StreaksLeaveDropsAtEvenSteps) {
     }
 }
 
-TEST_F(GrEffects, StreaksKeepTheirRing) {
+TEST_F(GrEffectsTest, TrailsFormValidStrips) {
     HGrStreak streak = GrStreakCreate(0);
     ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), 0u);
     GrStreakUpdateEmitter(streak, 0, 0.25f, {{0, 0, 0}, {}, {0, 1, 0}, {}});

@@ -132,7 +132,7 @@ u32 RoundingOf(GrFormat format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBi
 
 }  // namespace
 
-TEST(GrImage, ImageMagickReadsWhatWeWrite) {
+TEST(GrImage, ImageMagickReadsWrittenFiles) {
     const struct {
         const char16_t * ending;
         const char * path;
@@ -176,7 +176,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
         }
 }
 
-TEST(GrImage, ReadsWhatImageMagickWrites) {
+TEST(GrImage, ReadsFilesOfImageMagick) {
     const std::string palette = "-alpha off -type palette -colors 40 ", grey = "-alpha off -colorspace gray ";
     const struct {
         std::string options;
@@ -224,7 +224,7 @@ TEST(GrImage, ReadsWhatImageMagickWrites) {
 }
 
 // It writes these and fails to read them, so they have few colours and must come back as they were.
-TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
+TEST(GrImage, ReadsVariantsThatOnlyImageMagickWrites) {
     const struct {
         const char * options;
         const char16_t * ending;
@@ -251,7 +251,7 @@ TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
     }
 }
 
-TEST(GrImage, LevelsAreThoseOfImageMagick) {
+TEST(GrImage, LevelsMatchImageMagick) {
     TestRandom random;
     TestFolder folder;
     const std::string ours = folder.File("ours.dcx"), theirs = folder.File("theirs.dcx");
@@ -297,7 +297,7 @@ TEST(GrImage, LevelsAreThoseOfImageMagick) {
     }
 }
 
-TEST(GrImage, LevelsSurviveTheirFiles) {
+TEST(GrImage, FilesPreserveMipLevels) {
     TestRandom random;
     for (u32 i = 0; i < 200; i++) {
         GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
@@ -328,7 +328,7 @@ TEST(GrImage, LevelsSurviveTheirFiles) {
 }
 
 // Two files written out by hand: stored textures must stay readable.
-TEST(GrImage, TextureFilesBitByBit) {
+TEST(GrImage, YtexFilesMatchReferenceBytes) {
     auto encode = [](GrFormat format, Coord2u dims, std::vector<u32> blocks) {
         u8 * bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
         TArray<u8> file;
@@ -358,7 +358,7 @@ TEST(GrImage, TextureFilesBitByBit) {
 }
 
 // What these files may hold and neither we nor ImageMagick write.
-TEST(GrImage, RareKindsOfFiles) {
+TEST(GrImage, ReadsRareFileVariants) {
     constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, GREEN = 0xFF00FF00,
                   BLUE = 0xFF0000FF, CLEAR_GREEN = 0x0000FF00;
     auto expect = [](const char * what, std::vector<u8> file, std::vector<u8> rest, Picture expected) {
@@ -408,7 +408,7 @@ TEST(GrImage, RareKindsOfFiles) {
 }
 
 // Tiles of 128 pixels whose outer 8 are not stored: they mirror the next 8.
-TEST(GrImage, TerrainMirrorsItsTileBorders) {
+TEST(GrImage, TerrainTilesMirrorBorders) {
     TestRandom random;
     Image image, back;
     Convert(MakePicture(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
@@ -429,7 +429,7 @@ TEST(GrImage, TerrainMirrorsItsTileBorders) {
             ASSERT_EQ(after.pixels[y * 256 + x], before.pixels[inside(y) * 256 + inside(x)]) << x << "," << y;
 }
 
-TEST(GrImage, PalettesAreKeptOrDissolved) {
+TEST(GrImage, PalettesAreKeptOrRemoved) {
     Image image;
     Convert({{2, 2}, std::vector<u32>(4, 0xFF808080)}, GR_FORMAT_P8, 1, &image);
     for (u32 alpha : {0xFFu, 0x80u}) {
@@ -488,7 +488,7 @@ TEST(GrImage, ScalesEveryFormat) {
 }
 
 // As many levels as the smaller image has; the source's rectangle lies on the destination's blocks.
-TEST(GrImage, RectanglesReachEveryLevel) {
+TEST(GrImage, RectangleCopyUpdatesAllLevels) {
     constexpr Coord2u DIMS = {32, 32}, PATCH = {8, 8};
     constexpr u32 RED = 0xFFFF0000;
     Image sheet, patch;
@@ -509,7 +509,7 @@ TEST(GrImage, RectanglesReachEveryLevel) {
     }
 }
 
-TEST(GrImage, SlowConversionsAreNamedInTheLog) {
+TEST(GrImage, SlowConversionsAreLogged) {
     static std::string s_lines;
     LogHandler handler = [](u32, const char16_t * text) {
         for (; *text; text++) s_lines += static_cast<char>(*text);
@@ -527,7 +527,7 @@ TEST(GrImage, SlowConversionsAreNamedInTheLog) {
         << s_lines;
 }
 
-TEST(GrImage, ChainsAreCompletedInSteps) {
+TEST(GrImage, MissingMipsAreBuiltInSteps) {
     TestRandom random;
     Image image, back;
     Convert(MakePicture(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
@@ -547,7 +547,7 @@ TEST(GrImage, ChainsAreCompletedInSteps) {
 }
 
 // The files lie with the seeds of the fuzzer.
-TEST(GrImage, HostileHeadersAreRefused) {
+TEST(GrImage, MaliciousHeadersAreRejected) {
     for (const char * name : {
              "huge.tga",           // 46341 x 46341 pixels of run lengths: their bytes do not fit into 32 bits
              "wide.tga",           // one pixel wider than any image
@@ -579,7 +579,7 @@ TEST(GrImage, HostileHeadersAreRefused) {
 }
 
 // Never what the heap held before, which the sanitizer fills with other bytes in blocks as small as these.
-TEST(GrImage, WhatACutFileLacksIsZero) {
+TEST(GrImage, TruncatedFilesReadAsZeros) {
     Picture picture = {{24, 24}, std::vector<u32>(24 * 24)};
     for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
     const struct {
@@ -609,7 +609,7 @@ TEST(GrImage, WhatACutFileLacksIsZero) {
     }
 }
 
-TEST(GrImage, SidesThatAFileCannotHoldAreRefused) {
+TEST(GrImage, OversizedImagesAreNotWritten) {
     for (const char16_t * ending : {u"pcx", u"dcx", u"tga", u"ytex"})
         for (u32 side : {65535u, 65536u})
             for (Coord2u dims : {Coord2u{side, 1}, Coord2u{1, side}}) {
@@ -624,7 +624,7 @@ TEST(GrImage, SidesThatAFileCannotHoldAreRefused) {
 }
 
 // Terrain tiles are handed over with what follows them in their container. The chain of 6 pixels ends 1, 1.
-TEST(GrImage, WhatFollowsTheLastLevelIsIgnored) {
+TEST(GrImage, DataAfterLastLevelIsIgnored) {
     TestRandom random;
     for (auto [side, levels] : {std::pair{8u, 4u}, {6u, 4u}, {6u, 3u}, {4096u, 13u}}) {
         Image image, back;
@@ -636,7 +636,7 @@ TEST(GrImage, WhatFollowsTheLastLevelIsIgnored) {
     }
 }
 
-TEST(GrImage, CubesNeedSixFaces) {
+TEST(GrImage, CubeMapsNeedSixFaces) {
     TestRandom random;
     Image image;
     Convert(MakePicture(random, {16, 16}), GR_FORMAT_DXT1, 5, &image);
@@ -676,7 +676,7 @@ TEST(GrImage, ScreenshotsAreJpeg) {
     EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
 }
 
-TEST(GrImage, SavedFilesAreLoaded) {
+TEST(GrImage, SavedFilesCanBeLoaded) {
     TestRandom random;
     MemOps disk;
     Image image, back;
@@ -692,7 +692,7 @@ TEST(GrImage, SavedFilesAreLoaded) {
 }
 
 // With the real disk and its workers, in a process of its own that may write no more than a part of the file.
-TEST(GrImage, AFileThatWasNotWrittenWholeIsRemoved) {
+TEST(GrImage, IncompleteFileIsRemoved) {
     TestRandom random;
     TestFolder folder;
     Image image;

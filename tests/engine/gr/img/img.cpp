@@ -36,7 +36,7 @@ TEST(Img, LevelCountsAndSizes) {
     EXPECT_VERIFY(EXPECT_EQ(ImgAlloc(GR_FORMAT_ARGB8888, {46341, 46341}, 1, nullptr), nullptr));
 }
 
-TEST(Img, BlocksHoldTheSmallestLevelFirst) {
+TEST(Img, SmallestLevelIsStoredFirst) {
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {4, 4}, 0, nullptr);
     u8 * start = reinterpret_cast<u8 *>(image) + 12 * sizeof(u8 *);
     EXPECT_EQ(image[2], start);
@@ -70,7 +70,7 @@ TEST(Img, BlocksHoldTheSmallestLevelFirst) {
     MemFree(image);
 }
 
-TEST(Img, ValidateKnowsItsOwnBlocksOnly) {
+TEST(Img, ValidateRejectsForeignBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
         GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));

@@ -41,7 +41,7 @@ u32 TableEntry(u32 weight, u32 value) {
 
 }  // namespace
 
-TEST(ImgBlt, SixteenBitsSurviveWidening) {
+TEST(ImgBlt, WideningIsReversible) {
     for (GrFormat format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB565, GR_FORMAT_RGB555}) {
         Levels all(format, {256, 256}, 1), wide(ARGB, {256, 256}, 1), back(format, {256, 256}, 1);
         u16 * values = reinterpret_cast<u16 *>(all.bits[0]);
@@ -56,7 +56,7 @@ TEST(ImgBlt, SixteenBitsSurviveWidening) {
 }
 
 // Whole rows take the wide converters, single pixels the plain ones. Rows begin anywhere and may be padded.
-TEST(ImgBlt, RowsEqualTheirPixels) {
+TEST(ImgBlt, RowConversionMatchesSinglePixels) {
     TestRandom random;
     u32 palette[256];
     random.Fill(palette, sizeof palette);
@@ -92,7 +92,7 @@ TEST(ImgBlt, RowsEqualTheirPixels) {
     }
 }
 
-TEST(ImgBlt, BlendsByFourBitsOfAlpha) {
+TEST(ImgBlt, BlendsWithFourBitAlpha) {
     Levels source(ARGB, {256, 256}, 1), dest(ARGB, {256, 256}, 1);
     u32 * over = reinterpret_cast<u32 *>(source.bits[0]);
     u32 * under = reinterpret_cast<u32 *>(dest.bits[0]);
@@ -110,7 +110,7 @@ TEST(ImgBlt, BlendsByFourBitsOfAlpha) {
     }
 }
 
-TEST(ImgBlt, KnownPixels) {
+TEST(ImgBlt, ConvertsKnownPixels) {
     struct {
         GrFormat dest, source;
         u32 in, out;
@@ -135,7 +135,7 @@ TEST(ImgBlt, KnownPixels) {
                             0u));
 }
 
-TEST(ImgBlt, TheLongestChainsAreConverted) {
+TEST(ImgBlt, LongestMipChainIsConverted) {
     constexpr Coord2u DIMS = {32768, 1};
     Levels source(GR_FORMAT_L8, DIMS, MAX_LEVEL_COUNT), dest(GR_FORMAT_RGB888, DIMS, MAX_LEVEL_COUNT);
     source.bytes.back()[0] = 77;
@@ -145,7 +145,7 @@ TEST(ImgBlt, TheLongestChainsAreConverted) {
     EXPECT_EQ(dest.bytes.back(), (std::vector<u8>{77, 77, 77}));
 }
 
-TEST(ImgBlt, LargeImagesPassInBands) {
+TEST(ImgBlt, LargeImagesAreConvertedInBands) {
     TestRandom random;
     Levels source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
         direct(GR_FORMAT_DXT5, {1000, 130}, 1), wide(ARGB, {1000, 130}, 1);
@@ -158,7 +158,7 @@ TEST(ImgBlt, LargeImagesPassInBands) {
     EXPECT_EQ(blocks.bytes, direct.bytes);
 }
 
-TEST(ImgBlt, PalettesFindTheNearestEntry) {
+TEST(ImgBlt, InversePaletteFindsNearestEntry) {
     constexpr f64 CELL = 56;  // where a cell is empty, what is nearest to its middle
     TestRandom random;
     u32 palette[256];
@@ -195,7 +195,7 @@ TEST(ImgBlt, PalettesFindTheNearestEntry) {
     }
 }
 
-TEST(ImgBlt, IndicesFollowTheirColoursIntoAnotherPalette) {
+TEST(ImgBlt, ConvertsBetweenPalettes) {
     u32 palettes[2][256];
     for (u32 i = 0; i < 256; i++) {
         palettes[0][i] = 0xFF000000 | i * 0x010000;
@@ -214,7 +214,7 @@ TEST(ImgBlt, IndicesFollowTheirColoursIntoAnotherPalette) {
 }
 
 // A chain that is the mips of its level 0 stays so, wherever a piece of another such chain is put.
-TEST(ImgBltRect, KeepsChainsWhole) {
+TEST(ImgBltRect, MatchesRebuiltMipChain) {
     TestRandom random;
     for (u32 i = 0; i < 400; i++) {
         GrFormat format = (GrFormat[]){ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1,
@@ -262,7 +262,7 @@ TEST(ImgBltRect, KeepsChainsWhole) {
 }
 
 // Between pixels and blocks the smaller levels are cut at the coarser grid. Explicit alphas show where each landed.
-TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
+TEST(ImgBltRect, MatchesRebuiltMipChainOfBlocks) {
     constexpr Coord2u DIMS = {64, 32};
     constexpr u32 LEVELS = 4, ROUNDING = 10;  // to 4 bits, on each level
     TestRandom random;
@@ -290,7 +290,7 @@ TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
 }
 
 // Palette indices have no mean: their smaller levels are filtered as the colours that they stand for.
-TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
+TEST(ImgBltRect, PalettedMipsMatchTheirColours) {
     constexpr Coord2u DIMS = {32, 32};
     constexpr u32 LEVELS = 6;
     TestRandom random;
@@ -320,7 +320,7 @@ TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
     }
 }
 
-TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
+TEST(ImgBltRect, RejectsUnalignedRectangles) {
     Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
     auto blt = [&](Coord2u pos, GrRectu rect) {
         return ImgBltRect({blocks.bits.data(), nullptr, GR_FORMAT_DXT1, nullptr}, pos, {16, 16},
@@ -355,7 +355,7 @@ u32 WorstColor(const std::vector<u32> & a, const std::vector<u32> & b, bool alph
 }  // namespace
 
 // What needs no new end colours is moved without loss.
-TEST(ImgBlocks, TranslationsKeepTheirPixels) {
+TEST(ImgBlocks, ConversionsPreservePixels) {
     TestRandom random;
     for (u32 i = 0; i < 3000; i++) {
         struct {
@@ -387,7 +387,7 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
     }
 }
 
-TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
+TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
     TestRandom random;
     for (u32 i = 0; i < 3000; i++) {
         GrFormat format = random.OneIn(2)   ? GR_FORMAT_DXT1
@@ -419,7 +419,7 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
 }
 
 // Masks of emblems come as pixels or as alpha blocks.
-TEST(ImgBlocks, MasksOfOtherFormatsTouchTheAlphaHalfAlone) {
+TEST(ImgBlocks, AlphaMaskOnlyChangesAlphaHalf) {
     constexpr Coord2u DIMS = {8, 4};
     TestRandom random;
     for (u32 i = 0; i < 400; i++) {
@@ -455,7 +455,7 @@ u32 MixByFlags(u32 over, u32 under, u32 flags) {
 }  // namespace
 
 // A mixed block is either the encoder's of the mixed pixels, or a short cut that shows exactly them.
-TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
+TEST(ImgBlocks, BlendingMatchesSinglePixels) {
     constexpr u32 BLEND = GR_BLT_ALPHA_BLEND, BLEND_COLOR = BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
     constexpr GrFormat DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3,
                        DXT5 = GR_FORMAT_DXT5;
@@ -503,7 +503,7 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
 }
 
 // Wide images are blended in groups of blocks, narrow ones block by block.
-TEST(ImgBlocks, GroupsBlendLikeSingleBlocks) {
+TEST(ImgBlocks, BlockGroupsBlendLikeSingleBlocks) {
     TestRandom random;
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         Levels source(ARGB, {76, 8}, 1), whole(format, {76, 8}, 1);

@@ -32,7 +32,7 @@ void FillBlock(TestRandom & random, u32 pixels[16]) {
 
 }  // namespace
 
-TEST(ImgDxt, EncodesTheBlocksOfThePlainForm) {
+TEST(ImgDxt, MatchesReferenceEncoder) {
     TestRandom random;
     for (u32 i = 0; i < 20000; i++) {
         u32 pixels[16];
@@ -51,7 +51,7 @@ TEST(ImgDxt, EncodesTheBlocksOfThePlainForm) {
     }
 }
 
-TEST(ImgDxt, KnownBlocks) {
+TEST(ImgDxt, DecodesKnownBlocks) {
     auto encode = [](u32 pixel) {
         u32 pixels[16];
         std::fill_n(pixels, 16, pixel);
@@ -72,7 +72,7 @@ TEST(ImgDxt, KnownBlocks) {
     EXPECT_EQ(palette[3], 0xFF5500AA);
 }
 
-TEST(ImgDxt, SolidColoursComeBack) {
+TEST(ImgDxt, SolidColoursRoundTrip) {
     for (u32 color = 0; color < 0x1000000; color += 7) {
         u32 palette[4];
         ImgDxtColorHalf half = ImgDxtEncodeSolid(color, false);
@@ -85,7 +85,7 @@ TEST(ImgDxt, SolidColoursComeBack) {
     }
 }
 
-TEST(ImgDxt, AlphaHalves) {
+TEST(ImgDxt, AlphaHalvesRoundTrip) {
     TestRandom random;
     for (u32 i = 0; i < 5000; i++) {
         u32 pixels[16], decoded[16] = {};
@@ -125,7 +125,7 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
 }
 
 // Whole rows of blocks take a wide form where the processor has one.
-TEST(ImgDxt, ImagesDecodeLikeTheirBlocks) {
+TEST(ImgDxt, ImagesMatchSingleBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
         GrFormat format = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];

@@ -18,7 +18,7 @@ std::vector<u32> RandomPixels(TestRandom & random, Coord2u dims) {
 
 }  // namespace
 
-TEST(ImgMip, ArgbByItsRule) {
+TEST(ImgMip, ArgbMatchesReference) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
         Coord2u dims = {1u << random.Below(8), 1u << random.Below(3)};
@@ -54,7 +54,7 @@ TEST(ImgMip, ArgbByItsRule) {
     }
 }
 
-TEST(ImgMip, EachFormatIsAMean) {
+TEST(ImgMip, AveragesEachFormat) {
     TestRandom random;
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i);
@@ -110,7 +110,7 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
 }
 
 // Wide images are filtered in groups of blocks, narrow ones block by block.
-TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
+TEST(ImgMip, BlockGroupsMatchSingleBlocks) {
     TestRandom random;
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         constexpr Coord2u DIMS = {128, 16}, SLICE = {8, 16};
@@ -130,7 +130,7 @@ TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
     }
 }
 
-TEST(ImgFlip, MirrorsWhatIsSeen) {
+TEST(ImgFlip, MirrorsDecodedPixels) {
     TestRandom random;
     for (u32 i = 0; i < 4000; i++) {
         GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
@@ -156,7 +156,7 @@ TEST(ImgFlip, MirrorsWhatIsSeen) {
     }
 }
 
-TEST(ImgFlip, LevelsTurnByTheirOwnSides) {
+TEST(ImgFlip, MirrorsEachLevel) {
     u8 largest[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, next[] = {1, 2}, last[] = {1};
     u8 * levels[] = {largest, next, last};
     ImgFlip(levels, GR_FORMAT_L8, {4, 3}, 3, true, true);
@@ -165,7 +165,7 @@ TEST(ImgFlip, LevelsTurnByTheirOwnSides) {
     EXPECT_EQ(last[0], 1);
 }
 
-TEST(ImgFlip, CutBlocksAreEncodedAgain) {
+TEST(ImgFlip, IncompleteBlocksAreReencoded) {
     std::vector<u32> pixels(36);
     for (u32 i = 0; i < 36; i++) pixels[i] = 0xFF000000 | (i % 6 * 40) << 8;
     std::vector<u8> bytes(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {6, 6}, 0));
@@ -177,7 +177,7 @@ TEST(ImgFlip, CutBlocksAreEncodedAgain) {
     for (u32 i = 0; i < 36; i++) EXPECT_NEAR(Channel(after[i], 1), (5 - i % 6) * 40, 20) << i;
 }
 
-TEST(ImgAdjust, FollowsTheMatrix) {
+TEST(ImgAdjust, AppliesMatrix) {
     TestRandom random;
     ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
@@ -221,7 +221,7 @@ TEST(ImgAdjust, FollowsTheMatrix) {
     for (u32 c = 0; c < 3; c++) EXPECT_NEAR(Channel(grey, c), 0x80, 1);
 }
 
-TEST(ImgAdjust, BlocksKeepTheirMode) {
+TEST(ImgAdjust, PreservesDxt1Mode) {
     ImgColorMatrix black;
     ImgMatrixIdentity(&black);
     ImgMatrixScale(0, 0, 0, &black);
@@ -237,7 +237,7 @@ TEST(ImgAdjust, BlocksKeepTheirMode) {
 }
 
 // A negative turns the order of the end colours round.
-TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
+TEST(ImgAdjust, InvertsBlocks) {
     TestRandom random;
     ImgColorMatrix negative;
     ImgMatrixIdentity(&negative);
@@ -261,7 +261,7 @@ TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
 }
 
 // Here the alpha half holds the brightness, so both halves change.
-TEST(ImgAdjust, BrightnessHalvesFollow) {
+TEST(ImgAdjust, AdjustsDxtlBrightness) {
     ImgColorMatrix negative;
     ImgMatrixIdentity(&negative);
     ImgMatrixBrightnessContrast(0, -1, &negative);
@@ -279,7 +279,7 @@ TEST(ImgAdjust, BrightnessHalvesFollow) {
 }
 
 // Sixteen weights a pixel, in doubles.
-TEST(ImgScale, EqualsThePlainForm) {
+TEST(ImgScale, MatchesScalarReference) {
     TestRandom random;
     auto weights = [](f64 t, f64 a, f64 w[4]) {
         w[0] = -a * t * t * t + 2 * a * t * t - a * t;
@@ -321,7 +321,7 @@ TEST(ImgScale, EqualsThePlainForm) {
     }
 }
 
-TEST(ImgUnpack, StretchesOneOfTwoMasks) {
+TEST(ImgUnpack, ExpandsOneOfTwoMasks) {
     for (GrFormat format : {ARGB, GR_FORMAT_DXT5})
         for (bool lower : {true, false}) {
             std::vector<u32> pixels(16, 0x64112233);     // 100

@@ -12,7 +12,7 @@ namespace {
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
 
-class ImgSimd : public testing::TestWithParam<ImgCpu> {
+class ImgSimdTest : public testing::TestWithParam<ImgCpu> {
 protected:
     void SetUp() override {
         if (!ImgCpuSupports(GetParam())) GTEST_SKIP() << "this processor lacks the instructions";
@@ -41,11 +41,11 @@ protected:
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Each, ImgSimd, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
+INSTANTIATE_TEST_SUITE_P(Each, ImgSimdTest, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
                          [](const auto & test) { return test.param == IMG_CPU_AVX2 ? "Avx2" : "Lines"; });
 
 // Or the others would compare a form with itself.
-TEST_P(ImgSimd, TheLimitChoosesTheForm) {
+TEST_P(ImgSimdTest, LimitSelectsInstructionSet) {
     u8 source[64] = {}, dest[32];
     ImgCpuSetLimit(IMG_CPU_BASELINE);
     EXPECT_EQ(ImgSimdArgbTo565(dest, source, 16), 0u);
@@ -54,7 +54,7 @@ TEST_P(ImgSimd, TheLimitChoosesTheForm) {
     EXPECT_EQ(ImgCpuSupports(IMG_CPU_AVX512), GetParam() == IMG_CPU_AVX512);
 }
 
-TEST_P(ImgSimd, ConvertsAndBlends) {
+TEST_P(ImgSimdTest, ConvertsAndBlends) {
     auto compare = [&](GrFormat dest, GrFormat source, u32 flags, Coord2u dims) {
         const u32 lead = m_random.Below(64);
         const std::vector<u8> from = RandomLevel(source, dims, lead);
@@ -77,7 +77,7 @@ TEST_P(ImgSimd, ConvertsAndBlends) {
 }
 
 // Stretches of one alpha and soft ones take turns, as the loops for them do.
-TEST_P(ImgSimd, Halves) {
+TEST_P(ImgSimdTest, HalvesLikeScalarCode) {
     for (u32 i = 0; i < 1200; i++) {
         const GrFormat format =
             i % 20 ? ARGB : (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
@@ -97,7 +97,7 @@ TEST_P(ImgSimd, Halves) {
     }
 }
 
-TEST_P(ImgSimd, Flips) {
+TEST_P(ImgSimdTest, FlipsLikeScalarCode) {
     for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i % GR_FORMATS);
         const u32 block = ImgFmtGetBlockSize(format).x;

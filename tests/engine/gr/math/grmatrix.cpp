@@ -19,7 +19,7 @@ static GrMatrix RandomPlacement(TestRandom & random, const Coord3f & scale) {
     return GrMatrixFromRows(GrMatrixMultiply(scaling, rigid).m);
 }
 
-TEST(GrMatrix, FlagsAreFoundAndInversesLeadBack) {
+TEST(GrMatrix, CalculatesFlagsAndInverses) {
     static constexpr u32 SCALED = GR_MATRIX_ROTATION | GR_MATRIX_SCALE;
     struct Case {
         Coord3f scale;
@@ -44,7 +44,7 @@ TEST(GrMatrix, FlagsAreFoundAndInversesLeadBack) {
 }
 
 // Whatever meets a point must meet the bound around it, and no later.
-TEST(GrBound, HoldsWhatItWasMadeOf) {
+TEST(GrBound, ContainsItsSources) {
     static constexpr f32 ROUNDING = 1e-3f;
     TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {

@@ -31,7 +31,7 @@ static void ExpectClosed(HGrGeoset handle, u32 vertices, u32 indices) {
     HandleClose(handle);
 }
 
-TEST(GrBuild, SolidsAreClosed) {
+TEST(GrBuild, BoxesAndCylindersAreClosed) {
     ExpectClosed(GrBuildBoxGeoset({1, 2, 3}, {2, 4, 6}), 26, 48);
     ExpectClosed(GrBuildCylinderGeoset({1, 1}, 2, 0, 3, 3), 18, 36);
     ExpectClosed(GrBuildCylinderGeoset({1, 1}, 2, 0, 3, 20), 86, 240);
@@ -39,7 +39,7 @@ TEST(GrBuild, SolidsAreClosed) {
     EXPECT_VERIFY(EXPECT_FALSE(GrBuildCylinderGeoset({1, 1}, 2, 0, 3, 2)));
 }
 
-TEST(GrBuild, ModelsCarryTheirMaterial) {
+TEST(GrBuild, ModelsUseGivenMaterial) {
     const HGrMaterial material = GrMaterialCreateSolid(0x80FF0000);
     for (HGrModel model : {GrBuildDisc({0, 0, 0}, 1, 8, GR_BUILD_UV_COVER, material),
                            GrBuildCylinder({0, 0}, 1, 0, 2, 8, material),
@@ -54,7 +54,7 @@ TEST(GrBuild, ModelsCarryTheirMaterial) {
     EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET) + IdMgrCount(DDI_ID_TEXTURE), 0u);
 }
 
-TEST(GrBuild, PlainColoursAreWhatWasAskedFor) {
+TEST(GrBuild, SolidTexturesHaveRequestedColour) {
     for (const u32 color : {0x00FF0000u, 0x80FF0000u, 0xFFFF0000u, 0xFF3060C0u}) {
         HGrTexture texture = GrTextureCreateSolid(color);
         u32 pixels[16];

@@ -51,7 +51,7 @@ static u32 PlainPack(const Coord3f & v) {
     return byte(v.x) << 16 | byte(v.y) << 8 | byte(v.z);
 }
 
-TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
+TEST(GrFvf, ConversionsMatchReference) {
     TestRandom random;
     std::vector<GrMatrix> palette;
     for (u32 i = 0; i < 256; ++i) palette.push_back(RandomMatrix(random));
@@ -161,7 +161,7 @@ struct Ceiling {
     }
 };
 
-TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
+TEST(GrGeoset, RaysMatchDoublePrecision) {
     TestRandom random;
     const Ceiling ceiling(random);
     HGrGeoset geoset = ceiling.Make();
@@ -188,7 +188,7 @@ TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
 }
 
 // A beam is hit where the first of the many rays is that fill it.
-TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
+TEST(GrGeoset, BeamsMatchTheirRays) {
     static constexpr f32 RADIUS = 0.6f, SLOPE = 0.03f, FAR_AWAY = 1000;
     static constexpr u32 RINGS = 16, SPOKES = 96;  // so dense that the steepest slope rises little between
     TestRandom random;
@@ -222,7 +222,7 @@ TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
 }
 
 // Walls beside whoever probes the ground, and things smaller than the probe. The beam runs along z.
-TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
+TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
     static constexpr f32 MISSED = 100;
     static constexpr struct {
         const char * what;
@@ -245,7 +245,7 @@ TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
 }
 
 // Whoever looks at the ground from below a floor does not hit the floor.
-TEST(GrGeoset, WhatLiesBehindTheEyeIsNotHit) {
+TEST(GrGeoset, TrianglesBehindOriginAreNotHit) {
     static constexpr Coord3f FLOOR[] = {{-300, -300, -120}, {-300, 300, -120}, {300, -300, -120}};
     const u16 indices[] = {0, 1, 2};
     const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, FLOOR, 3, indices}, 0);
@@ -259,7 +259,7 @@ TEST(GrGeoset, WhatLiesBehindTheEyeIsNotHit) {
     HandleClose(geoset);
 }
 
-TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
+TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     struct Vertex {
         Coord3f position;
         u32 group;
@@ -297,7 +297,7 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
 }
 
 // Less detail uses the first vertices alone; the groups behind them go, and so do their vertices.
-TEST(GrGeoset, DropsGroupsThatNobodyUses) {
+TEST(GrGeoset, RemovesUnusedGroups) {
     struct Vertex {
         Coord3f position;
         u32 group;
@@ -331,7 +331,7 @@ TEST(GrGeoset, DropsGroupsThatNobodyUses) {
     HandleClose(handle);
 }
 
-TEST(GrDynaset, GivesTheDeviceItsLastState) {
+TEST(GrDynaset, DeviceReadsLastState) {
     HGrDynaset set = GrDynasetCreate(0x109, 0);
     struct Vertex {
         Coord3f position;
@@ -363,7 +363,7 @@ TEST(GrDynaset, GivesTheDeviceItsLastState) {
 }
 
 // The device takes indices on trust.
-TEST(GrDynaset, GivesTheDeviceNoIndexBehindItsVertices) {
+TEST(GrDynaset, InvalidIndicesAreNotDrawn) {
     const FakeDdi ddi;
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);

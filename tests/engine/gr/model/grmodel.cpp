@@ -119,7 +119,7 @@ static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
     }
 }
 
-TEST(GrModel, EveryBatchIsInOrderAndLit) {
+TEST(GrModel, BatchesAreSortedAndLit) {
     World world;
     TestRandom random;
     usize mostBatches = 0;
@@ -185,7 +185,7 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
 }
 
 // A thing in more lights than there are slots keeps those that it got; a light is sent when it is new to its slot.
-TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
+TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
     World world;
     const HGrGeoset geoset = Box(1);
     const HGrModel models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
@@ -215,7 +215,7 @@ TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
     HandleClose(geoset);
 }
 
-TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
+TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
     static constexpr u32 UNLIT = 4, LIT = 6;  // materials, both of the second texture
     struct Case {
         GrFvf fvf;
@@ -252,7 +252,7 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
 }
 
 // Which zones shine on a model; a zone of its own is copied with the model.
-TEST(GrModel, ZonesAddUp) {
+TEST(GrModel, LightZonesAreCombined) {
     World world;
     const HGrGeoset geoset = Box(10);
     const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
@@ -306,7 +306,7 @@ TEST(GrModel, ZonesAddUp) {
     HandleClose(geoset);
 }
 
-TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
+TEST(GrModel, EqualDepthsKeepTheirOrder) {
     World world;
     HGrGeoset geoset = Box(1);
     std::vector<HGrModel> models;
@@ -361,7 +361,7 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
 }
 
 // A model may die, and its constants may change, between the call that draws it and the frame's end.
-TEST(GrModel, WhatIsQueuedStays) {
+TEST(GrModel, QueuedModelSurvivesEarlyClose) {
     World world;
     HGrGeoset geoset = Box(1);
     HGrModel model = world.Model({0, 0, 10}, 0, geoset);
@@ -391,7 +391,7 @@ TEST(GrModel, WhatIsQueuedStays) {
 
 // A device that is closed in mid-frame draws what it was given while the models are still there, and knows
 // nothing of the lights that another one got.
-TEST(GrModel, EachDeviceIsToldForItself) {
+TEST(GrModel, EachDeviceReceivesItsLights) {
     World world;
     const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
@@ -411,7 +411,7 @@ TEST(GrModel, EachDeviceIsToldForItself) {
 }
 
 // Three walls behind each other along z, and dynamic geometry before them, which no ray meets.
-TEST(GrModel, RaysFindTheNearestPartThatCounts) {
+TEST(GrModel, RaysFindNearestVisibleSubmodel) {
     World world;
     const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
     const auto wall = [](f32 z) { return GrBuildQuadGeoset({-1, -1, 1, 1}, z, GR_BUILD_UV_COVER); };
@@ -464,7 +464,7 @@ TEST(GrModel, RaysFindTheNearestPartThatCounts) {
     for (HGrGeoset part : parts) HandleClose(part);
 }
 
-TEST(GrModel, CombinedPartsLieInTheirPlaces) {
+TEST(GrModel, CombinedPartsKeepTheirPositions) {
     struct Vertex {
         Coord3f at, normal;
         Coord2f own, place, zero;
@@ -502,7 +502,7 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
     HandleClose(quad);
 }
 
-TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
+TEST(GrModel, ChangesPreserveOtherSubmodels) {
     World world;
     const HGrGeoset geoset = Box(1);
     const HGrModel model = world.Model({0, 0, 10}, 0, geoset);
@@ -596,7 +596,7 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
-TEST(GrModel, BadTransformsStayOut) {
+TEST(GrModel, InvalidTransformsAreRejected) {
     World world;
     HGrGeoset geoset = Box(1);
     HGrModel model = world.Model({0, 0, 10}, 0, geoset);

@@ -36,9 +36,9 @@ static Figure Bridge() {
     return figure;
 }
 
-class Collision : public ModelTest {
+class ModelCollisionTest : public ModelTest {
 protected:
-    Collision() {
+    ModelCollisionTest() {
         ModelFiles::Write(FILE_BRIDGE, Bridge().Bytes());
         model = ModelLoad(ModelFiles::PathOf(FILE_BRIDGE).c_str(), {}, 0);
         // Leans to the east by a little, looks south-east, and is twice as large.
@@ -51,13 +51,13 @@ protected:
         ModelBuildTransform({1000, 2000, -300}, rows.forward, rows.up, 2, matrix);
         place = GrMatrixFromRows(matrix);
     }
-    ~Collision() override { HandleClose(model); }
+    ~ModelCollisionTest() override { HandleClose(model); }
 
     HModel model;
     GrMatrix place;
 };
 
-TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
+TEST_F(ModelCollisionTest, FloorsMatchModelPosition) {
     for (const Coord3f & local : {Coord3f{0, 4, -1}, {-6, 44, -11}, {6, 91, -22.75f}}) {
         const Coord3f on = GrMatrixTransformPoint(place, local);
         f32 height = 0;
@@ -91,7 +91,7 @@ TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
     EXPECT_FALSE(ModelQueryAltitude(model, beside, 1, 4, &height));
 }
 
-TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
+TEST_F(ModelCollisionTest, CircleCollectsTrianglesBelow) {
     const Coord3f at = GrMatrixTransformPoint(place, {0, 44, -11});
     HGrGeoset geoset = nullptr;
     u32 key = 0;
@@ -111,7 +111,7 @@ TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
     EXPECT_EQ(geoset, nullptr);
 }
 
-TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
+TEST_F(ModelCollisionTest, ReadsCollisionDataOfFiles) {
     const std::u16string path = ModelFiles::PathOf(FILE_BRIDGE);
     const auto read = [&](ModelCollision * collision) {
         const HFile file = ModelOpenCollision(path.c_str());
@@ -155,7 +155,7 @@ TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     EXPECT_NE(log.Take().find("collision data for model file"), std::string::npos);
 }
 
-TEST_F(Collision, GroundCoverSharesItsTextures) {
+TEST_F(ModelCollisionTest, GroundCoverSharesTextures) {
     for (u32 i = 0; i < 3; ++i) {
         Figure grass;
         grass.Bone(MDL_NONE, {});

@@ -3,7 +3,7 @@
 #include "tests/engine/model/samples.h"
 #include "tests/engine/model/scene.h"
 
-class PostPictures : public ModelSceneTest {
+class PostProcRenderTest : public ModelSceneTest {
 protected:
     void SetUp() override {
         ModelSceneTest::SetUp();
@@ -46,7 +46,7 @@ protected:
     }
 };
 
-TEST_F(PostPictures, ThePlayerSeesWhatWasAskedFor) {
+TEST_F(PostProcRenderTest, AppliesRequestedSettings) {
     ASSERT_TRUE(PostProcIsInitialized());
     const std::vector<u32> plain = Take("post_plain");
     PostProcSetColorBase(0, 0, 1.0001f);  // through all passes, and nothing to do
@@ -81,7 +81,7 @@ TEST_F(PostPictures, ThePlayerSeesWhatWasAskedFor) {
 }
 
 // A pane that shows the scene behind it: the copy holds the first list alone, where it stands.
-TEST_F(PostPictures, ASecondListShowsTheFirst) {
+TEST_F(PostProcRenderTest, SecondListCanShowFirstList) {
     const std::vector<u32> plain = Take("post_plain");
     const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
     ASSERT_TRUE(scene);
