@@ -1,4 +1,4 @@
-// figure.h - model files for tests, made piece by piece.
+// figure.h - builds model files for tests from single parts.
 #pragma once
 #include "engine/gr/math/grvec.h"
 #include "engine/model/mdlfile.h"
@@ -24,7 +24,7 @@ public:
         return file.materials.Add({blend, 0, GR_SORT_DEFAULT, isLit, MDL_NONE, 1});
     }
 
-    // A box whose lower end follows one bone and whose upper end another.
+    // A box whose lower vertices follow one bone and whose upper vertices another.
     u32 Box(const Coord3f & min, const Coord3f & max, u32 lowerBone, u32 upperBone, u32 material) {
         struct Vertex {
             Coord3f at;
@@ -32,7 +32,7 @@ public:
             Coord3f normal;
             Coord2f texture;
         };
-        std::vector<Vertex> vertices[2];  // by group: the upper end comes first, z runs down
+        std::vector<Vertex> vertices[2];  // by transform group: the upper end comes first, as z points down
         std::vector<u16> corners[6];
         for (u32 side = 0; side < 6; ++side) {
             const u32 axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
@@ -68,7 +68,7 @@ public:
         return file.meshes.Add({material, 0, FVF, 24, 36, 2});
     }
 
-    // Two crossed cards that stand on the ground: grass.
+    // Two crossed upright quads, as used for grass.
     u32 Cards(f32 halfWidth, f32 height, u32 material) {
         struct Vertex {
             Coord3f at;
@@ -92,7 +92,7 @@ public:
         file.events.Add({key, time});
         ++file.sequences.Top().eventCount;
     }
-    // Of the last sequence.
+    // Adds a track to the last sequence.
     void Track(u32 type, u32 target, std::initializer_list<std::pair<f32, MdlValue>> keys) {
         file.tracks.Add({type, target, file.times.Count(), static_cast<u32>(keys.size())});
         for (const auto & [time, value] : keys) {

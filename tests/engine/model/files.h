@@ -1,4 +1,4 @@
-// files.h - an archive in memory for a test's model files.
+// files.h - an archive in memory that holds a test's model files.
 #pragma once
 #include "base/archive/file.h"
 #include "base/rtl/prop.h"
@@ -34,7 +34,7 @@ private:
     HArchive m_archive;
 };
 
-class ModelTest : public testing::Test {  // without a device: nothing is drawn
+class ModelTest : public testing::Test {  // works without a graphics device
 protected:
     ModelTest() { PropContextSet(m_context); }
     ~ModelTest() override {

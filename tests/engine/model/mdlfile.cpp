@@ -1,4 +1,4 @@
-// What comes out of a file is what went in, and nothing that is broken comes in.
+// Model files: a written file reads back the same, and damaged data is rejected.
 #include "base/rtl/prop.h"
 #include "base/services/riff.h"
 #include "files.h"
@@ -27,42 +27,45 @@ TEST(MdlFile, RoundTripPreservesAllData) {
 }
 
 TEST(MdlFile, RejectsInvalidData) {
-    constexpr f32 NO_NUMBER = std::numeric_limits<f32>::quiet_NaN();
+    constexpr f32 NOT_A_NUMBER = std::numeric_limits<f32>::quiet_NaN();
     const struct {
         const char * what;
         void (*spoil)(MdlFile & file);
     } cases[] = {
-        {"a bone that hangs from a later one", [](MdlFile & f) { f.bones[1].parent = 2; }},
-        {"a bone that hangs from itself", [](MdlFile & f) { f.bones[1].parent = 1; }},
+        {"a bone whose parent comes later", [](MdlFile & f) { f.bones[1].parent = 2; }},
+        {"a bone that is its own parent", [](MdlFile & f) { f.bones[1].parent = 1; }},
         {"no bone", [](MdlFile & f) { f.bones.Clear(); }},
-        {"a place that is none", [](MdlFile & f) { f.bones[0].position.z = NO_NUMBER; }},
-        {"a point without a bone", [](MdlFile & f) { f.attachPoints[0].bone = 99; }},
-        {"a material too many", [](MdlFile & f) { f.meshes[0].material = 99; }},
-        {"a small mesh in the place of none", [](MdlFile & f) { f.meshes[0].flags = MDL_MESH_LOD_UNIT; }},
-        {"a small mesh of another material",
+        {"a bone position that is not a number", [](MdlFile & f) { f.bones[0].position.z = NOT_A_NUMBER; }},
+        {"an attach point of a missing bone", [](MdlFile & f) { f.attachPoints[0].bone = 99; }},
+        {"a mesh with a missing material", [](MdlFile & f) { f.meshes[0].material = 99; }},
+        {"a lower detail level without a full one",
+         [](MdlFile & f) { f.meshes[0].flags = MDL_MESH_LOD_UNIT; }},
+        {"a detail level of another material",
          [](MdlFile & f) { f.meshes[1].flags = MDL_MESH_LOD_UNIT, f.meshes[1].material = 1; }},
-        {"a texture too many", [](MdlFile & f) { f.layers[0].texture = 99; }},
-        {"an operation of the renderer's own", [](MdlFile & f) { f.layers.Top().op = GR_TEXOP_KEEP; }},
-        {"a vertex too many", [](MdlFile & f) { f.indices[3] = 0x7000; }},
-        {"a group too many", [](MdlFile & f) { f.vertices[12] = 7; }},
-        {"a bone that no vertex can follow", [](MdlFile & f) { f.groups[0].bones[0] = 99; }},
-        {"vertices that are missing", [](MdlFile & f) { f.vertices.SetCount(f.vertices.Count() - 4); }},
-        {"vertices that nobody has", [](MdlFile & f) { f.vertices.SetCountZero(f.vertices.Count() + 4); }},
-        {"more coordinates than vertices have", [](MdlFile & f) { f.layers[0].coords = 1; }},
+        {"a layer with a missing texture", [](MdlFile & f) { f.layers[0].texture = 99; }},
+        {"a texture operation reserved for the renderer",
+         [](MdlFile & f) { f.layers.Top().op = GR_TEXOP_KEEP; }},
+        {"an index of a missing vertex", [](MdlFile & f) { f.indices[3] = 0x7000; }},
+        {"a vertex of a missing group", [](MdlFile & f) { f.vertices[12] = 7; }},
+        {"a group with a missing bone", [](MdlFile & f) { f.groups[0].bones[0] = 99; }},
+        {"too few vertices", [](MdlFile & f) { f.vertices.SetCount(f.vertices.Count() - 4); }},
+        {"vertices that belong to no mesh",
+         [](MdlFile & f) { f.vertices.SetCountZero(f.vertices.Count() + 4); }},
+        {"texture coordinates that the vertices lack", [](MdlFile & f) { f.layers[0].coords = 1; }},
         {"a sequence without a length", [](MdlFile & f) { f.sequences[0].seconds = 0; }},
         {"sequences out of order", [](MdlFile & f) { f.sequences[0].id = 0xFFFFFFFF; }},
-        {"an event behind the end", [](MdlFile & f) { f.events[0].time = 100; }},
-        {"times that fall", [](MdlFile & f) { f.times[1] = f.times[0]; }},
-        {"a turn that is none", [](MdlFile & f) { f.values[0] = {}; }},
-        {"a key too many", [](MdlFile & f) { ++f.tracks[0].keyCount; }},
-        {"a track of nothing", [](MdlFile & f) { f.tracks[0].target = 99; }},
-        {"particles that never end", [](MdlFile & f) { f.clouds[0].lifetime[1] = NO_NUMBER; }},
-        {"particles all at once", [](MdlFile & f) { f.emitters[0].def.period = 0; }},
-        {"a picture too many", [](MdlFile & f) { f.clouds[0].flipbookFrameCount = 0xFFFFFFFF; }},
-        {"a bolt in a million pieces", [](MdlFile & f) { f.lightnings[0].def.numSegments = 1000000; }},
-        {"an endless trail", [](MdlFile & f) { f.trails[0].lifeTime = 10000; }},
-        {"a cloth that nothing holds", [](MdlFile & f) { f.cloths[0].lockedCount = 0; }},
-        {"a solid of no kind", [](MdlFile & f) { f.solids[0].type = 9; }},
+        {"an event after the end of its sequence", [](MdlFile & f) { f.events[0].time = 100; }},
+        {"key times that do not increase", [](MdlFile & f) { f.times[1] = f.times[0]; }},
+        {"a rotation of length 0", [](MdlFile & f) { f.values[0] = {}; }},
+        {"a track with a missing key", [](MdlFile & f) { ++f.tracks[0].keyCount; }},
+        {"a track with a missing target", [](MdlFile & f) { f.tracks[0].target = 99; }},
+        {"particles with an invalid lifetime", [](MdlFile & f) { f.clouds[0].lifetime[1] = NOT_A_NUMBER; }},
+        {"an emitter without a period", [](MdlFile & f) { f.emitters[0].def.period = 0; }},
+        {"too many flipbook frames", [](MdlFile & f) { f.clouds[0].flipbookFrameCount = 0xFFFFFFFF; }},
+        {"lightning with a million segments", [](MdlFile & f) { f.lightnings[0].def.numSegments = 1000000; }},
+        {"a trail with a lifetime of hours", [](MdlFile & f) { f.trails[0].lifeTime = 10000; }},
+        {"a cloth without locked vertices", [](MdlFile & f) { f.cloths[0].lockedCount = 0; }},
+        {"a solid of unknown type", [](MdlFile & f) { f.solids[0].type = 9; }},
     };
     const Figure figure = EverythingAtOnce();
     const TArray<u8> good = figure.Bytes();
@@ -91,7 +94,7 @@ TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     TArray<HGrModel> renderables;
     ModelAnimate(model, 0.1f, &renderables, 0);
     EXPECT_TRUE(renderables.IsEmpty());
-    ModelTick(2);  // still not there; nobody hears of it again
+    ModelTick(2);  // the file is still missing, which is logged only once
     EXPECT_EQ(log.Take(), "");
 
     const u8 damaged[] = "fflv, but not really";
@@ -110,7 +113,7 @@ TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     HandleClose(model);
 }
 
-// What is accepted must also survive being moved.
+// A file that the reader accepts must also be safe to animate.
 FUZZ_TARGET(MdlFileRead) {
     static PropContext * const s_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     const PropContextScope scope(s_context);

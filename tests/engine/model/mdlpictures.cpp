@@ -1,4 +1,4 @@
-// Models on the real device, to be looked at.
+// Models drawn by the real device. The captured images are also meant to be looked at.
 #include "engine/gr/model/grmodelint.h"
 #include "samples.h"
 #include "scene.h"
@@ -21,7 +21,7 @@ TEST_F(ModelDrawTest, AnimatesCharacter) {
     EXPECT_NE(At(0.85f, 0.6f), At(0.5f, 0.6f));
 }
 
-// Whose pictures are still on their way is unfinished, not burnt.
+// A model whose textures are still loading is drawn in grey, not in a glaring colour.
 TEST_F(ModelDrawTest, LateTextureIsGreyAtFirst) {
     Write(FILE_FIGURE, WavingFigure().Bytes());
     Load(FILE_FIGURE);
@@ -33,9 +33,9 @@ TEST_F(ModelDrawTest, LateTextureIsGreyAtFirst) {
     EXPECT_NEAR(color >> 16 & 0xFF, color & 0xFF, 30);
 }
 
-// --- Looks --------------------------------------------------------------------------------------------
+// --- Skins, transparency and effects -----------------------------------------------------------------
 
-// One that fades shows what is behind it, and nothing of what is inside it.
+// A translucent model shows the backdrop behind it, but not its own inner faces.
 TEST_F(ModelDrawTest, Looks) {
     static constexpr u32 FILE_COAT = 101, FILE_BACKDROP = 102, FILE_GREY = 201;
     WriteTexture(FILE_CHECKERS, Checkers);
@@ -45,7 +45,7 @@ TEST_F(ModelDrawTest, Looks) {
     });
     Write(FILE_FIGURE, WavingFigure().Bytes());
 
-    Figure coat = WavingFigure();  // the same bones, other meshes
+    Figure coat = WavingFigure();  // the same skeleton with other meshes
     coat.file.meshes.Clear();
     coat.file.groups.Clear();
     coat.file.vertices.Clear();
@@ -89,7 +89,7 @@ TEST_F(ModelDrawTest, Looks) {
     Picture("model_dyed");
 }
 
-// From afar all that somebody wears is one mesh with one picture, in the colours that each piece has by itself.
+// A distant character's skins are merged into one mesh with one texture, and keep the colours they have up close.
 TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_MARK = 220;
     WriteTexture(FILE_CHECKERS, Checkers, 128);
@@ -114,7 +114,8 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     const u32 red = 0xFFE05030, green = 0xFF40D050;
     ModelSetSkin(model, 1, PathOf(FILE_COAT).c_str(), 1, &red);
     ModelSetSkin(model, 2, PathOf(FILE_HAT).c_str(), 1, &green);
-    ModelSeqPlayIndex(model, 0, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE);  // as the dead: they lie still
+    // Holds the last frame, as a corpse does.
+    ModelSeqPlayIndex(model, 0, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE);
     const auto draw = [&](const char * name, f32 distance, u32 submodels) {
         const auto isDone = [&] {
             return renderables.Count() == 1 &&
@@ -122,7 +123,7 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
         };
         Look({0, 150, -60}, {0, 0, -36});
         ModelViewSet({0, distance, 0}, {0, -1, 0});
-        for (u32 i = 0; i < 20 && !isDone(); ++i) {  // its picture comes by and by
+        for (u32 i = 0; i < 20 && !isDone(); ++i) {  // the merged texture is built over several frames
             Animate(0);
             Frame();
             GrDeviceEndFrame(device);
@@ -138,9 +139,9 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
         for (u32 shift = 0; shift < 24; shift += 8)
             different += std::abs(static_cast<i32>(near[i] >> shift & 0xFF) -
                                   static_cast<i32>(far[i] >> shift & 0xFF)) > 40;
-    EXPECT_LT(different, near.size() / 50) << "more than the edges of what is painted on them";
+    EXPECT_LT(different, near.size() / 50) << "more than the edges of the textures differ";
 
-    Figure scarf;  // which nobody sees from twice as far
+    Figure scarf;  // its lowest detail level is empty, so it disappears at a distance
     scarf.file.textures.Add(FILE_CHECKERS);
     const u32 neck = scarf.Bone(MDL_NONE, {}), wool = scarf.Material(GR_TEXOP_LOAD, 0);
     for (const u32 level : {0, 1}) {
@@ -159,7 +160,7 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     EXPECT_EQ(GrModelFromHandle(renderables[0])->SubmodelCount(), 1u);
 }
 
-// --- What moves by itself -----------------------------------------------------------------------------
+// --- Effects -----------------------------------------------------------------------------------------
 
 static u32 Glow(f32 u, f32 v) {
     const f32 away = std::hypot(u - 0.5f, v - 0.5f) * 2;
@@ -167,7 +168,8 @@ static u32 Glow(f32 u, f32 v) {
     return light << 24 | 0xFFFFFF;
 }
 
-// A sword in the hand with a trail, a cape, sparks at the feet that stay behind, a bolt, a sign that faces the eye.
+// A sword with a trail, a cape, sparks that stay behind at the feet, a lightning beam, and a sign that faces the
+// camera.
 TEST_F(ModelDrawTest, Effects) {
     static constexpr u32 FILE_SWORD = 110, FILE_AURA = 111, FILE_BEAM = 112, FILE_SIGN = 113, FILE_GLOW = 210;
     static constexpr u32 SEQ_STRIKE = 0x200;

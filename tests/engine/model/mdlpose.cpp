@@ -1,4 +1,4 @@
-// Poses against the same sums in double precision, written out.
+// Poses compared with a plain calculation in double precision.
 #include "engine/model/mdlpose.h"
 #include "figure.h"
 #include <array>
@@ -15,12 +15,13 @@ static f64 Dot(const Quaternion & a, const Quaternion & b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3];
 }
 
-// The least of all between two turns. Near 0 both ways are as short, and floats may take the other one.
-static f64 s_leastCosine;
+// The smallest |cosine| between any two interpolated rotations of a run. Near 0 both directions are equally short,
+// and rounding decides which one the tested code takes: such runs are skipped.
+static f64 s_smallestCosine;
 
-static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
+static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 fraction) {
     f64 cosine = Dot(a, b);
-    s_leastCosine = std::min(s_leastCosine, std::fabs(cosine));
+    s_smallestCosine = std::min(s_smallestCosine, std::fabs(cosine));
     if (cosine < 0) {
         for (f64 & each : b) each = -each;
         cosine = -cosine;
@@ -28,12 +29,13 @@ static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
     const f64 angle = std::acos(std::min(cosine, 1.0)), sine = std::sin(angle);
     Quaternion out;
     for (u32 i = 0; i < 4; ++i)
-        out[i] = sine < 1e-6 ? a[i]
-                             : (a[i] * std::sin((1 - share) * angle) + b[i] * std::sin(share * angle)) / sine;
+        out[i] = sine < 1e-6
+                     ? a[i]
+                     : (a[i] * std::sin((1 - fraction) * angle) + b[i] * std::sin(fraction * angle)) / sine;
     return out;
 }
 
-static Quaternion RandomTurn(TestRandom * random) {
+static Quaternion RandomRotation(TestRandom * random) {
     Quaternion q;
     f64 length;
     do {
@@ -53,7 +55,7 @@ static void Multiply(const f64 (&a)[3][4], const f64 (&b)[3][4], f64 (&out)[3][4
     }
 }
 
-static void Turned(const Quaternion & q, const f64 (&v)[3], f64 (&out)[3]) {  // q v q*
+static void Rotate(const Quaternion & q, const f64 (&v)[3], f64 (&out)[3]) {  // the quaternion product q v q*
     const f64 w = q[3];
     for (u32 i = 0; i < 3; ++i) {
         const u32 j = (i + 1) % 3, k = (i + 2) % 3;
@@ -67,7 +69,7 @@ static void BoneMatrix(const PlainBone & bone, const Coord3f & place, f64 (&m)[3
     for (u32 column = 0; column < 3; ++column) {
         f64 axis[3] = {}, turned[3];
         axis[column] = bone.size;
-        Turned(bone.turn, axis, turned);
+        Rotate(bone.turn, axis, turned);
         for (u32 row = 0; row < 3; ++row) m[row][column] = turned[row];
     }
     const f64 at[3] = {place.x, place.y, place.z};
@@ -75,10 +77,10 @@ static void BoneMatrix(const PlainBone & bone, const Coord3f & place, f64 (&m)[3
         m[row][3] = at[row] + bone.move[row] - (m[row][0] * at[0] + m[row][1] * at[1] + m[row][2] * at[2]);
 }
 
-// One key before and one behind the moment; the same for every bone.
+// A clip with one key before and one after the sampled time; all tracks share these two times.
 struct PlainClip {
     std::vector<PlainBone> keys[2];
-    MdlFile file;  // holds the numbers for the real one
+    MdlFile file;  // stores the keys that `tracks` points at
     TArray<MdlClip::Track> tracks;
 
     PlainClip(u32 bones, TestRandom * random) {
@@ -102,25 +104,25 @@ struct PlainClip {
     }
     MdlClip Get() const { return {tracks.Data(), tracks.Count()}; }
 
-    // Mixes what it has tracks for over the bones.
-    void Apply(f64 share, f64 weight, std::vector<PlainBone> * bones) const {
+    // Blends the sampled keys into the bones that have tracks.
+    void Apply(f64 fraction, f64 weight, std::vector<PlainBone> * bones) const {
         for (const MdlClip::Track & track : tracks) {
             PlainBone & out = (*bones)[track.target];
             const PlainBone & a = keys[0][track.target];
             const PlainBone & b = keys[1][track.target];
             if (track.type == MDL_TRACK_ROTATION)
-                out.turn = Slerp(out.turn, Slerp(a.turn, b.turn, share), weight);
+                out.turn = Slerp(out.turn, Slerp(a.turn, b.turn, fraction), weight);
             if (track.type == MDL_TRACK_SCALE)
-                out.size += (a.size + (b.size - a.size) * share - out.size) * weight;
+                out.size += (a.size + (b.size - a.size) * fraction - out.size) * weight;
             for (u32 i = 0; track.type == MDL_TRACK_TRANSLATION && i < 3; ++i)
-                out.move[i] += (a.move[i] + (b.move[i] - a.move[i]) * share - out.move[i]) * weight;
+                out.move[i] += (a.move[i] + (b.move[i] - a.move[i]) * fraction - out.move[i]) * weight;
         }
     }
 
 private:
     static MdlValue RandomKey(u32 type, PlainBone * bone, TestRandom * random) {
         if (type == MDL_TRACK_ROTATION) {
-            bone->turn = RandomTurn(random);
+            bone->turn = RandomRotation(random);
             MdlValue value;
             for (u32 i = 0; i < 4; ++i) value.v[i] = static_cast<f32>(bone->turn[i]);
             return value;
@@ -145,8 +147,8 @@ TEST(MdlPose, MatchesScalarReference) {
             bones.Add({i && !random.OneIn(6) ? random.Below(i) : MDL_NONE,
                        {random.Unit() * 20, random.Unit() * 20, -random.Unit() * 72}});
         const PlainClip first(count, &random), second(count, &random), layer(count, &random);
-        const f32 share = random.Unit(), fade = random.Unit(), weight = random.Unit();
-        const f32 time = 0.25f + 1.5f * share;
+        const f32 fraction = random.Unit(), fade = random.Unit(), weight = random.Unit();
+        const f32 time = 0.25f + 1.5f * fraction;
 
         MdlPose previous, pose;
         MdlPoseReset(count, 0, &previous);
@@ -159,10 +161,10 @@ TEST(MdlPose, MatchesScalarReference) {
         GrMatrix matrices[24];
         MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(place), matrices);
 
-        s_leastCosine = 1;
+        s_smallestCosine = 1;
         std::vector<PlainBone> plainFormer(count), plain(count);
-        first.Apply(share, 1, &plainFormer);
-        second.Apply(share, 1, &plain);
+        first.Apply(fraction, 1, &plainFormer);
+        second.Apply(fraction, 1, &plain);
         for (u32 i = 0; i < count; ++i) {
             plain[i].turn = Slerp(plainFormer[i].turn, plain[i].turn, fade);
             plain[i].size = plainFormer[i].size + (plain[i].size - plainFormer[i].size) * fade;
@@ -170,17 +172,17 @@ TEST(MdlPose, MatchesScalarReference) {
                 plain[i].move[axis] =
                     plainFormer[i].move[axis] + (plain[i].move[axis] - plainFormer[i].move[axis]) * fade;
         }
-        layer.Apply(share, weight, &plain);
-        if (s_leastCosine < 1e-3) continue;
+        layer.Apply(fraction, weight, &plain);
+        if (s_smallestCosine < 1e-3) continue;
 
-        f64 expected[24][3][4], root[3][4], turns[24];  // how many lead to a bone
+        f64 expected[24][3][4], root[3][4], turns[24];  // the number of bones from the root to each bone
         std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
         for (u32 i = 0; i < count; ++i) {
             f64 own[3][4];
             BoneMatrix(plain[i], bones[i].position, own);
             Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
             turns[i] = 1 + (bones[i].parent == MDL_NONE ? 0 : turns[bones[i].parent]);
-            const f64 off = std::sqrt(turns[i]);  // each is mixed to about a thousandth of a radian
+            const f64 off = std::sqrt(turns[i]);  // the interpolation is off by about 0.001 radians per bone
             for (u32 at = 0; at < 12; ++at)
                 ASSERT_NEAR(matrices[i].m[at / 4][at % 4], expected[i][at / 4][at % 4],
                             off * (at % 4 == 3 ? 0.25 : 0.003))
@@ -199,6 +201,7 @@ TEST(MdlPose, ClampsOutsideOfKeys) {
         MdlPoseReset(1, 0, &pose);
         MdlPoseApply({&track, 1}, each.time, 1, &pose);
         EXPECT_FLOAT_EQ(pose.bones[0].translation[0], each.x) << each.time;
-        EXPECT_EQ(pose.bones[0].scale, 1);  // lies behind the move
+        // The scale follows the translation in memory and must not be overwritten.
+        EXPECT_EQ(pose.bones[0].scale, 1);
     }
 }

@@ -20,7 +20,7 @@ protected:
     static constexpr u32 KEY_HAND = 0x5F19EA9B;
 };
 
-// A leaning prop: what is drawn, attach points and the transform that the map is given say the same.
+// A tilted model: the drawn geometry and `ModelBuildTransform` use the same transform.
 TEST_F(ModelInstanceTest, UsesGivenPositionAndOrientation) {
     const HModel model = Load();
     const Coord3f forward = MathNormalizeCopy({0.3f, 0.9f, 0.2f});
@@ -40,7 +40,7 @@ TEST_F(ModelInstanceTest, UsesGivenPositionAndOrientation) {
     TArray<HGrModel> renderables;
     ModelAnimate(model, 0, &renderables, 0);
     ASSERT_EQ(renderables.Count(), 1u);
-    // The head does not move in this sequence, but for the turn of the chest around the upright.
+    // The first transform belongs to a bone that this sequence does not move.
     const GrMatrix & drawn = GrModelFromHandle(renderables[0])->combiner.Transform(0);
     EXPECT_LT(Distance(GrMatrixTransformPoint(drawn, {3, 4, -5}),
                        GrMatrixTransformPoint(GrMatrixFromRows(matrix), {3, 4, -5})),
@@ -57,7 +57,7 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     const HModel still = Load(), model = Load();
     u32 count, wave;
     ASSERT_TRUE(ModelSeqGetRange(model, SEQ_WAVE, &count, &wave));
-    const auto handAt = [&](f32 seconds) {  // of a wave that nothing else disturbs
+    const auto handAt = [&](f32 seconds) {  // the hand's position in a wave that is played alone
         const HModel other = Load();
         ModelSeqPlayIndex(other, wave, MODEL_PLAY_NO_BLEND);
         ModelAnimate(other, seconds, nullptr, 0);
@@ -67,7 +67,7 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     };
     const Coord3f rest = Hand(still);
 
-    // It fades over from where it was seen last.
+    // A new sequence blends in from the last pose.
     Hand(model);
     ModelSeqPlay(model, SEQ_WAVE, 0);
     EXPECT_LT(Distance(Hand(model), rest), 0.01f);
@@ -77,25 +77,25 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     ModelAnimate(model, 0.13f, nullptr, 0);
     EXPECT_LT(Distance(Hand(model), handAt(0.2f)), 0.01f);
 
-    // It begins anew behind its end; the same does not restart; once holds the end.
+    // A sequence loops; NO_RESTART keeps it running; ONCE holds its last frame.
     ModelAnimate(model, 1.2f, nullptr, 0);
     EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_NO_RESTART | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     ModelAnimate(model, 7.4f, nullptr, 0);
-    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);  // this one ends as it begins
+    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);  // its last frame equals its first
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);
 
-    // A flinch passes, on the bones that it moves.
+    // A layered sequence ends by itself and only affects the bones it animates.
     ModelSeqPlayLayered(still, wave, 0.1f, 0.2f, 0.3f);
     ModelAnimate(still, 0.2f, nullptr, 0);
     EXPECT_GT(Distance(Hand(still), rest), 5);
-    ModelAnimate(still, 1.8f, nullptr, 0);  // the idle is 2 long
+    ModelAnimate(still, 1.8f, nullptr, 0);  // the idle sequence takes 2 seconds
     EXPECT_LT(Distance(Hand(still), rest), 0.01f);
 
-    // Lips move as loud as the voice is.
+    // Layers, such as lip movement, are blended in by their weight.
     ModelSeqLayerAdd(still, SEQ_WAVE, 0, 0);
     EXPECT_LT(Distance(Hand(still), rest), 0.01f);
     ModelSeqLayerSet(still, SEQ_WAVE, 0.5f);
@@ -113,7 +113,7 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     HandleClose(model);
 }
 
-// Far from the eye a pose is kept for some frames, also when something else begins meanwhile.
+// Distant models keep a pose for several frames, even if another sequence starts in the meantime.
 TEST_F(ModelInstanceTest, KeepsPoseBetweenSamples) {
     ModelViewSet({10000, 0, 0}, {-1, 0, 0});
     const HModel model = Load();
@@ -129,7 +129,8 @@ TEST_F(ModelInstanceTest, KeepsPoseBetweenSamples) {
     HandleClose(model);
 }
 
-// What is small in the picture has fewer triangles; a mirror image changes nothing.
+// Models that are small on the screen use fewer triangles. A second view, such as a mirror, keeps the detail level of
+// the main view.
 TEST_F(ModelInstanceTest, UsesLowerDetailAtDistance) {
     Figure figure;
     const u32 bone = figure.Bone(MDL_NONE, {}), skin = figure.Material();
@@ -165,7 +166,7 @@ TEST_F(ModelInstanceTest, PlaysFallbackForMissingSequence) {
     ModelSeqSetFallbackTable(ArrayLength(table), table);
     const HModel model = Load();
     const Coord3f rest = Hand(model);
-    ModelSeqPlay(model, 0x902, MODEL_PLAY_NO_BLEND);  // leads in a circle
+    ModelSeqPlay(model, 0x902, MODEL_PLAY_NO_BLEND);  // its fallbacks form a cycle
     EXPECT_LT(Distance(Hand(model), rest), 0.01f);
     ModelSeqPlay(model, SEQ_SALUTE, MODEL_PLAY_NO_BLEND);
     EXPECT_GT(Distance(Hand(model), rest), 5);
@@ -182,7 +183,8 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     ModelLink(grandchild, KEY_HAND, parent, 0);
     EXPECT_NE(log.Take().find("below itself"), std::string::npos);
 
-    // Its y axis points where the point does: from the hand up, so its feet are in the hand.
+    // The linked model's y axis follows the direction of the attach point: upwards from the hand, so its feet are at
+    // the hand.
     TArray<Coord3f> places, directions;
     ModelGetAttachPoints(child, KEY_HAND, &places, &directions);
     EXPECT_LT(Distance(places[0], Hand(parent)), 70);
@@ -196,10 +198,10 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     EXPECT_EQ(renderables.Count(), 0u);
 
     const Coord3f before = Hand(child);
-    HandleClose(parent);  // lets go of what it carried, which stays there
+    HandleClose(parent);  // unlinks its children, which stay in place
     EXPECT_LT(Distance(Hand(child), before), 0.01f);
 
-    // What only passes leaves when its sequence is over.
+    // MODEL_LINK_AUTO_UNLINK removes the child when its sequence ends.
     const HModel bearer = Load();
     ModelLink(bearer, KEY_HAND, child, MODEL_LINK_AUTO_UNLINK);
     ModelAnimate(bearer, 1.9f, nullptr, 0);
@@ -209,7 +211,7 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     ModelAnimate(bearer, 0.2f, nullptr, 0);
     ModelLink(bearer, KEY_HAND, child, 0);
     EXPECT_EQ(log.Take(), "");
-    // Nor do they pile up while nobody draws him.
+    // Their number stays limited even if the parent is not drawn.
     for (u32 i = 0; i < 100; ++i) {
         const HModel spell = Load();
         ModelLink(bearer, KEY_HAND, spell, MODEL_LINK_AUTO_UNLINK);
@@ -250,7 +252,7 @@ TEST_F(ModelInstanceTest, StopsParticlesAfterTheirLifetime) {
     HandleClose(parent);
 }
 
-// Two size keys, because the size of a cloud without a ramp takes another path.
+// Two scale keys, because clouds without a scale ramp take another code path.
 TEST_F(ModelInstanceTest, ScalesParticles) {
     Figure smoke = Smoke(GR_CLOUD_SHAPE_DISC);
     smoke.file.emitters[0].def.extent[0] = smoke.file.emitters[0].def.extent[1] = 10;
@@ -272,7 +274,8 @@ TEST_F(ModelInstanceTest, ScalesParticles) {
     EXPECT_NEAR(radii[1] / radii[0], 3, 0.3f);
 }
 
-// What rises from all of a body follows it while it is faded, and its picture goes on moving.
+// Particles emitted by the parent's mesh follow the parent while it is translucent, and their texture keeps
+// scrolling.
 TEST_F(ModelInstanceTest, MovesParticles) {
     Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
     figure.file.layers[0].scroll = {1, 0};
@@ -283,7 +286,8 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     ModelAnimate(parent, 0.1f, &renderables, 0);
     ModelSetAlpha(parent, 100);
     ModelSetPositionForward(parent, {1000, 0, 0}, {0, 1, 0});
-    for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables, 0);  // the first are gone
+    // The first particles have expired.
+    for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables, 0);
 
     GrModel * drawn = GrModelFromHandle(renderables.Top());
     ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
@@ -295,18 +299,19 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     HandleClose(parent);
 }
 
-// Whatever is put on, taken off, linked and closed, in any order: nothing is left behind.
+// Random skins, links, sequences and closes must leave no handle open.
 TEST_F(ModelInstanceTest, ReleasesAllResources) {
     const u32 before = HandleCount();
     TestRandom random;
     ModelFiles::Write(FILE_FIGURE + 1, EverythingAtOnce().Bytes());
     std::vector<HModel> models;
     TArray<HGrModel> renderables;
-    const auto any = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
-    const auto path = [&] { return ModelFiles::PathOf(FILE_FIGURE + random.Below(3)); };  // one is missing
+    const auto anyModel = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
+    // One of the three files is missing.
+    const auto path = [&] { return ModelFiles::PathOf(FILE_FIGURE + random.Below(3)); };
     for (u32 step = 0; step < 2000; ++step) {
         if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}, 0));
-        const HModel model = any();
+        const HModel model = anyModel();
         const u32 skin = random.Below(4), color = 0xFF00FF00;
         switch (random.Below(12)) {
         case 0:
@@ -317,8 +322,8 @@ TEST_F(ModelInstanceTest, ReleasesAllResources) {
             HandleClose(models.back());
             models.pop_back();
             break;
-        case 2: ModelLink(model, random.OneIn(2) ? KEY_HAND : 5, any(), random.Below(4)); break;
-        case 3: ModelUnlink(model, KEY_HAND, any()); break;
+        case 2: ModelLink(model, random.OneIn(2) ? KEY_HAND : 5, anyModel(), random.Below(4)); break;
+        case 3: ModelUnlink(model, KEY_HAND, anyModel()); break;
         case 4: ModelSetSkin(model, skin, random.OneIn(3) ? nullptr : path().c_str(), 1, &color); break;
         case 5: {
             HGrTexture own, file;

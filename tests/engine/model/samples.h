@@ -1,11 +1,11 @@
-// samples.h - the figures that several tests use.
+// samples.h - the model files that several tests use.
 #pragma once
 #include "figure.h"
 
 constexpr u32 SEQ_WAVE = 0x100;
 constexpr u32 FILE_FIGURE = 100, FILE_CHECKERS = 200;
 
-inline Figure WavingFigure() {  // a trunk, a head, and two arms
+inline Figure WavingFigure() {  // a trunk, a head and two arms, with an idle and a waving sequence
     Figure figure;
     const u32 root = figure.Bone(MDL_NONE, {0, 0, -30});
     const u32 chest = figure.Bone(root, {0, 0, -48});

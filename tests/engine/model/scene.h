@@ -1,4 +1,4 @@
-// scene.h - models in files of an archive in memory, drawn on the real device.
+// scene.h - draws models from an archive in memory with the real device.
 #pragma once
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/model/grbuild.h"
@@ -25,7 +25,8 @@ protected:
     static std::u16string PathOf(u32 fileId) { return ModelFiles::PathOf(fileId); }
     static void Write(u32 fileId, const TArray<u8> & bytes) { ModelFiles::Write(fileId, bytes); }
     template <class F>
-    static void WriteTexture(u32 fileId, const F & colorAt, u32 side = 64) {  // of u and v from 0 to 1
+    // `colorAt` takes u and v from 0 to 1.
+    static void WriteTexture(u32 fileId, const F & colorAt, u32 side = 64) {
         ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
         u32 * pixel = reinterpret_cast<u32 *>(bits[0]);
         for (u32 i = 0; i < side * side; ++i)

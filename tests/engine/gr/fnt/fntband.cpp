@@ -1,4 +1,4 @@
-// How lines are cut into bands and pages.
+// The division of text lines into bands and texture pages.
 #include "engine/gr/fnt/fntband.h"
 #include "testlib/test.h"
 #include <bit>
@@ -21,7 +21,7 @@ TEST(FontBands, CoversTheText) {
             ASSERT_LE(band.row + band.dims.y, page.y);
             ASSERT_TRUE(std::has_single_bit(page.x) && std::has_single_bit(page.y));
             ASSERT_TRUE(page.x <= 256 && page.y <= 256 && page.x <= 8 * page.y);
-            next = band.rect.right - 1;  // neighbours share a column
+            next = band.rect.right - 1;  // neighbouring bands share a column
         }
         ASSERT_EQ(next, left + width);
         ASSERT_EQ(bands.GetBand(bands.Count() - 1).page + 1, bands.PageCount());

@@ -1,4 +1,4 @@
-// From greys to coloured pixels: effects beside their plain formulas, ramps beside what they promise.
+// Conversion of grey glyph images to coloured pixels: text effects and colour ramps.
 #include "engine/gr/fnt/fntconv.h"
 #include "engine/gr/fnt/fntcolor.h"
 #include "engine/gr/fnt/grfont.h"
@@ -55,12 +55,12 @@ TEST(FontConvert, EffectsMatchReference) {
                     *level.At(i % level.Width(), i / level.Width()) = static_cast<u8>(random.Next());
             }
         }
-        // Of pixels with one or four bytes only some effects exist; the others are plain.
+        // Formats of 1 or 4 bytes per pixel support only some effects and ignore the others.
         const u32 bytes = 1u << random.Below(3), effect = effects[random.Below(ArrayLength(effects))];
         const bool isKnown = effect == 0 || effect == GR_FONT_INVERSE || effect == GR_FONT_SHADOW ||
                              (bytes == 2 && MathIsPow2(effect));
         const i32 left = static_cast<i32>(random.Below(static_cast<u32>(width))), columns = width - left;
-        // Somewhere in a page, whose second level is half as large.
+        // A random position in a page of two levels.
         const Coord2u at = {random.Below(9), random.Below(9)};
         const u32 pageWidth = at.x + static_cast<u32>(columns) + 1 + random.Below(9);
         std::vector<u8> pixels[2];
@@ -91,9 +91,9 @@ TEST(FontRamp, LinearFontUsesTextColor) {
     const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}});
     for (u32 i = 0; i < 256; ++i) {
         ASSERT_EQ(ramp[i], (0xC0 * i / 255) << 24 | (COLOR & 0xFFFFFF));
-        ASSERT_EQ(ramp[FONT_RAMP_BLENDED_BLACK + i], ramp[i]);  // over no black
+        ASSERT_EQ(ramp[FONT_RAMP_BLENDED_BLACK + i], ramp[i]);  // text without any black behind it
     }
-    // No text over the strongest black, which is as opaque as the colour at 240.
+    // No text over the darkest shadow, which is as opaque as grey 240 of the text.
     EXPECT_EQ(ramp[16 * 256], (0xC0u * 240 / 255) << 24);
     EXPECT_EQ(FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}}), ramp);
     FontClearRamps();
@@ -110,7 +110,7 @@ TEST(FontRamp, ShadingIsDarkAtEdgeAndLightInHighlight) {
     const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, 0xFF804020, {{20, 100, 200, 250}});
     EXPECT_EQ(ramp[20] >> 24, 0u);
     EXPECT_EQ(ramp[60] >> 24, 127u);
-    EXPECT_EQ(ramp[100], 0xFF402010);  // half of the colour, as 100 is of 200
+    EXPECT_EQ(ramp[100], 0xFF402010);  // half as bright, as 100 is half of 200
     EXPECT_EQ(ramp[200], 0xFF804020);
     EXPECT_EQ(ramp[250], 0xFFEA9560);
     FontClearRamps();

@@ -1,4 +1,4 @@
-// Text on the real device, where what a person reads is looked at, and the same scenes on the back end that records.
+// Text drawn by the real device and by the recording back end. The captured images are also meant to be looked at.
 #include "base/rtl/str.h"
 #include "engine/gr/fnt/grfontint.h"
 #include "engine/gr/model/grmodel.h"
@@ -26,7 +26,7 @@ public:
     }
 
     void AddEffects();
-    void AddOwnFonts();  // as the game's: ranges from files, measured by the font itself
+    void AddOwnFonts();  // like the game's fonts: glyph ranges from files, and automatic thresholds
     void Draw(HGrDevice device) {
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);
         GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
@@ -37,7 +37,7 @@ public:
 
 private:
     void Add(const char16_t * text, f32 x, f32 y, u32 color, u32 flags, f32 height = 21,
-             const Rect2f & clip = SCREEN) {  // in the last font
+             const Rect2f & clip = SCREEN) {  // adds a line in the last font
         lines.push_back(
             GrFontBuildModel(fonts.back(), text, StrLen(text), height, {x, y, 0.5f}, clip, color, flags));
         GrModelCaptureTransform(lines.back());
@@ -110,7 +110,7 @@ class FontRenderTest : public GrRenderTest {
 protected:
     FontRenderTest() : GrRenderTest({WIDTH, HEIGHT}) {}
 
-    void Show(TextScene & scene, const char * name) {  // its second frame
+    void Show(TextScene & scene, const char * name) {  // captures the second frame
         scene.Draw(device);
         GrDeviceEndFrame(device);
         scene.Draw(device);
@@ -123,7 +123,7 @@ TEST_F(FontRenderTest, Effects) {
     scene.AddEffects();
     Show(scene, "text");
 
-    // Stems stand on whole pixels: at the font's own size much of a line is the pure colour.
+    // Vertical strokes are aligned to pixels, so at the font's original size many pixels have the pure text colour.
     const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };
     EXPECT_GT(std::count(row(9), row(30), 0xFFFFFFFF), 400);
     EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
@@ -133,12 +133,12 @@ TEST_F(FontRenderTest, FontsFromFiles) {
     TextScene scene;
     scene.AddOwnFonts();
     Show(scene, "text_own_fonts");
-    // All find a nearly white grey to be the text, and so are equally strong.
+    // All fonts get a high threshold for the full text colour, so their text looks equally strong.
     for (const HGrFont font : scene.fonts)
         EXPECT_GE(HandleGetObject<GrFont>(font, GrFont::ACCESS_KEY)->Thresholds().value[2], 0xEF);
 }
 
-// --- what a back end gets of a line, which knows ids and callbacks alone
+// --- Recording back end, which only knows ids and callbacks ------------------------------------------
 
 struct TextVertex {
     Coord3f at;
@@ -157,7 +157,7 @@ static std::vector<u16> ReadSheet(const DdiCallbackTable & core, u32 collage) {
 static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bottomRight,
                               const std::vector<u16> & sheet, u32 * ink) {
     constexpr u16 ALPHA = 0xF000;
-    constexpr f32 EFFECT = 2;  // how far a shadow may stand out
+    constexpr f32 EFFECT = 2;  // how far a shadow may extend past the text
     EXPECT_TRUE(topLeft.at.x >= 0 && bottomRight.at.x <= WIDTH + EFFECT)
         << topLeft.at.x << ' ' << bottomRight.at.x;
     EXPECT_TRUE(bottomRight.at.y >= 0 && topLeft.at.y <= HEIGHT) << bottomRight.at.y << ' ' << topLeft.at.y;
@@ -169,10 +169,10 @@ static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bot
 }
 
 TEST(FontRecording, TheSameScenes) {
-    constexpr u32 QUAD = 4, LEAST_INK = 100;  // texels; the shortest line has four letters
+    constexpr u32 QUAD = 4, LEAST_INK = 100;  // texels; the shortest line has 4 letters
     for (const auto add : {&TextScene::AddEffects, &TextScene::AddOwnFonts}) {
         FakeDdi ddi;
-        std::map<u32, u32> ink;  // by model
+        std::map<u32, u32> ink;  // number of visible texels per model
         GrBatchReader reader;
         reader.onDraw = [&](const GrReadDraw & read) {
             u32 count;

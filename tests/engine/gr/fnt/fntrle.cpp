@@ -1,4 +1,4 @@
-// Glyphs as they are stored: whatever is encoded comes back, and nothing in a damaged file is believed.
+// Run-length encoded glyphs: encoded glyphs decode unchanged, and damaged data is rejected.
 #include "engine/gr/fnt/fntrle.h"
 #include "testlib/fuzz.h"
 
@@ -57,13 +57,13 @@ TEST(FontRle, MatchesStoredBytes) {
     const struct {
         std::vector<u8> data;
         u32 top;
-        std::vector<u8> pixels;  // none: refused
+        std::vector<u8> pixels;  // empty: the data must be rejected
     } cases[] = {
         {{0x00, 0x10, 0x0F}, 0, {255}},                         // one white pixel
-        {{0x1A, 0x2B, 0x00, 0x1F, 0x02}, 10, {blackAndWhite}},  // numbers from 8 on take two units
-        {{0x00, 0x20, 0x00}, 0, {}},                            // a type that is none
-        {{0x00, 0x00, 0x01}, 0, {}},                            // more pixels than it has
-        {{0x07, 0x10}, 0, {}},                                  // cut off
+        {{0x1A, 0x2B, 0x00, 0x1F, 0x02}, 10, {blackAndWhite}},  // values from 8 on take two nibbles
+        {{0x00, 0x20, 0x00}, 0, {}},                            // an invalid run type
+        {{0x00, 0x00, 0x01}, 0, {}},                            // a run longer than the glyph
+        {{0x07, 0x10}, 0, {}},                                  // truncated
     };
     for (const auto & test : cases) {
         std::vector<u8> data = test.data;

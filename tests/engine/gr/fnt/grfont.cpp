@@ -1,5 +1,5 @@
-// Fonts and lines of text. A model is drawn here as a device would, pixel by pixel, and compared with the line
-// as it lies in one piece.
+// Fonts and lines of text. Text models are drawn here pixel by pixel and compared with the same line drawn in one
+// piece.
 #include "engine/gr/fnt/grfont.h"
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
@@ -127,7 +127,7 @@ static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rec
     return art;
 }
 
-// Headings have letters that are too large to be kept drawn.
+// Letters larger than the glyph cache allows, as in headings, are drawn directly.
 TEST_F(GrFontTest, DrawsLargeLetters) {
     Art art(40, std::string(30, '#'));
     for (u32 y = 1; y < 29; ++y) art[y][y] = '.';
@@ -139,7 +139,8 @@ TEST_F(GrFontTest, DrawsLargeLetters) {
     HandleClose(headings);
 }
 
-// The o creeps under the T by a third of its width; digits keep their cells; letters keep a column's distance.
+// Kerning moves the o under the T by a third of its width. Digits keep a fixed width, and letters keep a gap of one
+// column.
 TEST_F(GrFontTest, KernsByInk) {
     const GrRef<GrFont> small(new GrFont(false, {7, 8}));
     AddGlyph(small.Get(), 'T', 0, {"#######", "#######", "...#...", "...#...", "...#...", "...#..."});
@@ -172,15 +173,15 @@ TEST_F(GrFontTest, KernsByInk) {
     // clang-format on
 }
 
-// --- Models -----------------------------------------------------------------------------------------
+// --- Models ------------------------------------------------------------------------------------------
 
-static constexpr i32 CANVAS = 4200;  // columns; 21 rows
+static constexpr i32 CANVAS = 4200;  // columns; the canvas has 21 rows
 
 struct Vertex {
     f32 x, y, z, u, v;
 };
 
-// As a device draws it, one pixel a texel: rows from the top, columns from the left of the screen.
+// Draws a text model like a device, one pixel per texel, with rows from the top.
 static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
     GrModel * model = HandleGetObject<GrModel>(handle, GrModel::ACCESS_KEY);
     std::vector<u16> canvas(CANVAS * 21);
@@ -207,7 +208,7 @@ static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
     return canvas;
 }
 
-// The line converted in one piece.
+// Draws the whole line at once, without bands and texture pages.
 static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u32 color, u32 flags,
                                   const FontRect & visible, i32 left, i32 row) {
     TArray<GrFontItem> items;
@@ -272,7 +273,7 @@ TEST_F(GrFontTest, ClippedTextIsEmpty) {
     EXPECT_VERIFY(EXPECT_EQ(GrFontBuildModel(nullptr, u"a", 1, 1, {}, {}, 0, 0), nullptr));
 }
 
-// A line of 100 x 21 pixels takes 128 x 24 of a sheet, and gives them back.
+// Each line of 100 x 21 pixels takes 128 x 24 texels of a texture sheet, and frees them when it is closed.
 TEST_F(GrFontTest, LinesShareTextureSheets) {
     std::vector<HGrModel> lines;
     const auto build = [&] {
@@ -300,13 +301,13 @@ TEST_F(GrFontTest, FrequentBuildsAreReported) {
         return std::exchange(s_reports, 0);
     };
     EXPECT_EQ(frames(100, 50), 0u);
-    EXPECT_EQ(frames(1, 5000), 0u);  // a new screen
+    EXPECT_EQ(frames(1, 5000), 0u);  // a single frame with many new lines, as when a screen opens, is fine
     EXPECT_EQ(frames(20, 0), 0u);
     EXPECT_EQ(frames(17, 51), 1u);
     TimeUseOsClock();
 }
 
-// --- Ranges -----------------------------------------------------------------------------------------
+// --- Ranges ------------------------------------------------------------------------------------------
 
 static constexpr char TYPEFACE[] = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
@@ -342,9 +343,9 @@ TEST_F(GrFontTest, RangesAreLoadedOnDemand) {
     EXPECT_GT(width(u"\u03B1\u03B2\u03B3"), 20);
     EXPECT_GT(disk.operations, latin);
     EXPECT_EQ(s_logged, 0u);
-    EXPECT_EQ(width(u"\u0416\u0416"), 12);  // blanks
+    EXPECT_EQ(width(u"\u0416\u0416"), 12);  // missing glyphs are as wide as a blank
     EXPECT_EQ(width(u"\u0416"), 6);
-    EXPECT_EQ(s_logged, 1u);         // once
+    EXPECT_EQ(s_logged, 1u);         // the missing file is reported only once
     EXPECT_EQ(width(u"\u00C4"), 6);  // glyphs higher than the line are left out
     EXPECT_EQ(s_logged, 2u);
     HandleClose(own);
@@ -358,7 +359,7 @@ TEST_F(GrFontTest, PurgedRangesAreReloaded) {
     GrFontFrameEnd();
     GrFontAddRange(handle, 0x2000, 0x205F, u"C:\\latin");
     u32 reads = 0;
-    const auto use = [&](u32 laterMs) {  // whether the file was read for it
+    const auto use = [&](u32 laterMs) {  // returns whether the range was loaded from its file
         TimeAdvance(laterMs);
         GrFontFrameEnd();
         GrFontPurgeRanges();
@@ -393,7 +394,7 @@ TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
         }
         return Width(u"\u03B1\u03B1\u03B1\u03B1");
     };
-    Width(u"\u03B1\u0416");  // a text that wants them
+    Width(u"\u03B1\u0416");  // requests both ranges
     const f32 blank = frames(100);
     EXPECT_EQ(blank, Width(u"    "));
     const u32 lateRanges = GrFontCountLateRanges();
@@ -404,9 +405,9 @@ TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
     HandleClose(file);
     Compile(disk, u"c:\\cyrillic", 0x400, 0x460);
     frames(100);
-    EXPECT_EQ(GrFontCountLateRanges(), lateRanges + 1) << "whoever keeps texts hears of it";
+    EXPECT_EQ(GrFontCountLateRanges(), lateRanges + 1) << "users of cached text must be notified";
     EXPECT_GT(Width(u"\u03B1\u03B1\u03B1\u03B1"), blank);
-    EXPECT_EQ(Width(u"\u0416"), 6);  // an ordinary file stays missing
+    EXPECT_EQ(Width(u"\u0416"), 6);  // missing files outside of archives are not tried again
     disk.Run();
     TimeUseOsClock();
     const PropContextScope scope(nullptr);
@@ -414,11 +415,11 @@ TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
     HandleClose(archive);
 }
 
-// Ranges that are not there must not change how the others look.
+// Missing or empty ranges must not influence the thresholds of the others.
 TEST_F(GrFontTest, AutomaticThresholdsUseLoadedRanges) {
     MemOps disk;
     Compile(disk, u"c:\\latin", 0x21, 0x80);
-    Compile(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has none of them
+    Compile(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has no glyphs in this range
     FontThresholds thresholds[3];
     for (u32 i = 0; i < 3; ++i) {
         const HGrFont own = GrFontCreate(true, {24, 21});
@@ -436,8 +437,8 @@ TEST_F(GrFontTest, AutomaticThresholdsUseLoadedRanges) {
     EXPECT_TRUE(t[0] == 0 && t[1] > 128 && t[2] > t[1] && t[3] >= t[2]);
 }
 
-// A whole font of a file that nobody vouches for: measured, set and made into a model. Its first bytes tell the
-// height of a line, the flags and the frame.
+// Measures and builds text with a font range from untrusted data. The first 4 bytes select the line height, the
+// effects and the clip rectangle.
 FUZZ_TARGET(GrFontFile) {
     static constexpr u32 HEAD = 4, FIRST = '0', TERM = 'z' + 1;
     if (bytes < HEAD || !data[0]) return;

@@ -1,4 +1,4 @@
-// Cloth on a model that moves: each step beside a plain form of it, and what is drawn between the steps.
+// Cloth on a moving model: each step against a plain calculation, and the interpolation between steps.
 #include "engine/gr/fx/grclothint.h"
 #include "engine/gr/view/grtrans.h"
 #include "testlib/effectoutput.h"
@@ -10,13 +10,14 @@ class GrClothTest : public ::testing::Test {
     FakeDdi m_ddi;
 };
 
-struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
+struct ClothScene {  // a sheet of SIDE x SIDE vertices that hangs from its upper edge
     static constexpr u32 SIDE = 16;
     std::vector<GrClothConstraint> constraints;
     HGrCloth cloth;
     HGrModel model;
 
-    explicit ClothScene(u32 flags = 0, u32 group = 0) {  // of two, which go by a transform each
+    // All vertices belong to `group`, one of two with a transform each.
+    explicit ClothScene(u32 flags = 0, u32 group = 0) {
         struct Vertex {
             Coord3f at;
             Coord2f texture;
@@ -53,7 +54,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
         HandleClose(cloth);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
     }
-    Output Look() {  // as it is drawn
+    Output Look() {  // the vertices as they are drawn
         TArray<GrMatrix> groups;
         GrModelFromHandle(model)->UpdateCombiner().GetMatrices(0, &groups);
         return Output(cloth, 0, groups.Data());
@@ -94,7 +95,8 @@ static Coord3f PlainCollide(const Coord3f & p, const GrClothCollider & collider,
     return inside < 1 ? core + (p - core) * (2 / (1 + inside)) : p;
 }
 
-// Each step starts from where the cloth is, so that roundings do not grow. The wearer walks, grows and jumps.
+// Every step is compared separately, so rounding errors do not add up. The model moves, changes its scale and
+// teleports.
 TEST_F(GrClothTest, StepsMatchReference) {
     static constexpr u32 PASSES = 3;
     static constexpr f32 MASS = 2;
@@ -110,7 +112,7 @@ TEST_F(GrClothTest, StepsMatchReference) {
     for (u32 step = 1; step < 40; ++step) {
         const bool jumps = step == 30;
         const Coord3f way = {jumps ? 41 : step < 15 ? 0.5f : 0.8f, 0, 0};
-        const Coord3f takenAlong = (way - formerWay) * 0.75f;
+        const Coord3f carried = (way - formerWay) * 0.75f;
         formerWay = jumps ? Coord3f{} : way;
         at = at + way;
         scene.Move(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
@@ -120,7 +122,7 @@ TEST_F(GrClothTest, StepsMatchReference) {
         for (u32 i = 0; i < points.size(); ++i)
             points[i] =
                 jumps ? previous[i] + way + WIND * (1.0f / 900)
-                      : points[i] * 2 - previous[i] + takenAlong + (WIND - way * (30 / MASS)) * (1.0f / 900);
+                      : points[i] * 2 - previous[i] + carried + (WIND - way * (30 / MASS)) * (1.0f / 900);
         for (u32 pass = 0; pass < PASSES; ++pass) {
             for (const GrClothConstraint & each : scene.constraints)
                 PlainRelax(&points, each, GrMatrixMaxScale(world));
@@ -137,7 +139,8 @@ TEST_F(GrClothTest, StepsMatchReference) {
     }
 }
 
-// Without passes it falls freely. Frames are shorter than steps, and it moves in each of them.
+// Without constraint passes the cloth falls freely. Frames shorter than a simulation step interpolate between two
+// steps.
 TEST_F(GrClothTest, InterpolatesBetweenSteps) {
     static constexpr u32 LAST = ClothScene::SIDE * ClothScene::SIDE - 1;
     static constexpr f32 FRAME = 0.007f, G = 90;
@@ -156,7 +159,7 @@ TEST_F(GrClothTest, InterpolatesBetweenSteps) {
 
 TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
     static constexpr u32 STEPS = 12;
-    static constexpr f32 RUN = 12;  // in a step
+    static constexpr f32 RUN = 12;  // distance per simulation step
     std::vector<f32> heights;
     for (const u32 atOnce : {1, 2, 4}) {
         ClothScene scene;
@@ -173,11 +176,11 @@ TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
     EXPECT_GT(heights.front(), 1);
 }
 
-// Its wearer runs evenly, whatever part of a step a picture takes, or how many of them one in between: it hangs
-// behind him as quietly.
+// On a model of constant speed the lower edge trails by the same distance at any frame rate, even after a single long
+// frame.
 TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
     static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
-    const auto hem = [](f32 pictures, bool isSlow) {  // once
+    const auto hem = [](f32 framesPerSecond, bool isSlow) {  // `isSlow` inserts one long frame
         ClothScene scene;
         f32 nearest = SPEED, farthest = -SPEED, at = 0;
         const auto pass = [&](f32 seconds) {
@@ -186,9 +189,9 @@ TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
             GrClothSimulate(scene.cloth, seconds, 4, scene.model, 0, {0, -392, 0}, MASS);
         };
         pass(0);
-        for (f32 i = 1; i < SECONDS * pictures; ++i) {
-            pass(1 / pictures);
-            if (i < (SECONDS - 1) * pictures) continue;
+        for (f32 i = 1; i < SECONDS * framesPerSecond; ++i) {
+            pass(1 / framesPerSecond);
+            if (i < (SECONDS - 1) * framesPerSecond) continue;
             if (std::exchange(isSlow, false)) pass(0.28f);
             const f32 behind = at - scene.Look().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
             nearest = std::min(nearest, behind);
@@ -197,24 +200,24 @@ TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
         return std::pair(nearest, farthest);
     };
     const auto [nearest, farthest] = hem(60, false);
-    for (const f32 pictures : {400.0f, 60.0f, 45.0f, 25.0f, 12.0f}) {
-        const auto [low, high] = hem(pictures, true);
-        EXPECT_NEAR(low, nearest, 1) << pictures;
-        EXPECT_NEAR(high, farthest, 1) << pictures;
+    for (const f32 framesPerSecond : {400.0f, 60.0f, 45.0f, 25.0f, 12.0f}) {
+        const auto [low, high] = hem(framesPerSecond, true);
+        EXPECT_NEAR(low, nearest, 1) << framesPerSecond;
+        EXPECT_NEAR(high, farthest, 1) << framesPerSecond;
     }
 }
 
-// Who runs does so at once, and stands at once; now and then the machine thinks of something else.
+// The model starts and stops abruptly, with occasional long frames. The cloth must never rise above its locked edge.
 TEST_F(GrClothTest, HangsBelowLockedVertices) {
     static constexpr f32 SPEED = 250, MASS = 4, FAST = 1.0f / 60;
     for (const f32 slow : {FAST, 0.1f, 0.2f, 0.25f, 0.28f, 1.0f}) {
         ClothScene scene;
         f32 at = 0, highest = -99;
-        const auto pass = [&](f32 seconds, f32 picture, f32 speed) {
-            for (f32 passed = 0; passed < seconds; passed += picture) {
-                at += speed * picture;
+        const auto pass = [&](f32 seconds, f32 frameSeconds, f32 speed) {
+            for (f32 passed = 0; passed < seconds; passed += frameSeconds) {
+                at += speed * frameSeconds;
                 scene.Move({0, 0, at}, 0);
-                GrClothSimulate(scene.cloth, picture, 10, scene.model, 0, {0, -392, 0}, MASS);
+                GrClothSimulate(scene.cloth, frameSeconds, 10, scene.model, 0, {0, -392, 0}, MASS);
                 const Output shown = scene.Look();
                 for (u32 i = ClothScene::SIDE; i < ClothScene::SIDE * ClothScene::SIDE; ++i)
                     highest = std::max(highest, shown.Position(i).y);
@@ -233,14 +236,14 @@ TEST_F(GrClothTest, KeepsConstraintLengths) {
     ClothScene scene;
     const GrClothCollider ball = {GR_CLOTH_SPHERE, 0, {8, -8, 2}, {}, 3};
     GrClothAddCollider(scene.cloth, ball);
-    GrClothAddCollider(scene.cloth, {GR_CLOTH_COLLIDERS, 0, {}, {}, 1});  // no such thing
-    GrClothAddCollider(scene.cloth, {GR_CLOTH_SPHERE, 99, {}, {}, 1});    // no such bone
+    GrClothAddCollider(scene.cloth, {GR_CLOTH_COLLIDERS, 0, {}, {}, 1});  // an invalid type
+    GrClothAddCollider(scene.cloth, {GR_CLOTH_SPHERE, 99, {}, {}, 1});    // an invalid transform
     TestRandom random;
     Coord3f at = {};
     for (u32 step = 0; step < 2000; ++step) {
         const bool isQuiet = step >= 1600;
         if (!isQuiet) at = at + Coord3f{random.Unit() - 0.5f, random.Unit() - 0.5f, random.Unit() - 0.5f};
-        if (step == 500) at = at + Coord3f{1000, 0, 0};  // put elsewhere: the cloth comes along
+        if (step == 500) at = at + Coord3f{1000, 0, 0};  // a teleport, which the cloth follows
         scene.Move(at, isQuiet ? 0 : std::sin(static_cast<f32>(step) * 0.05f));
         const Coord3f wind = {isQuiet ? 0 : random.Unit() * 40 - 20, -30, isQuiet ? 5 : random.Unit() * 40};
         GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, wind, 1);
@@ -265,7 +268,7 @@ TEST_F(GrClothTest, KeepsConstraintLengths) {
         EXPECT_GT(std::sqrt(MathLengthSq3(Coord3f(point) - at - ball.position)), 2.95f);
 }
 
-// Vertices may follow the skeleton in part: in the middle of the sheet not at all, at its lower edge wholly.
+// Soft lock weights run from 0, free simulation, to 1, fixed to the skeleton. Here only the lower edge has weight 1.
 TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
     static constexpr u32 SIDE = ClothScene::SIDE;
     ClothScene scene(GR_CLOTH_SOFT_LOCK);
@@ -276,11 +279,11 @@ TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
     for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
     const Output out(scene.cloth, 0, &world);
-    EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // blown away
+    EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // moved by the wind
     EXPECT_LT(MathLengthSq3(out.Position((SIDE - 1) * SIDE + 8) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
 }
 
-// It hangs from the second group: the first one may be anywhere.
+// The cloth belongs to the second transform group, so the first one must not move it.
 TEST_F(GrClothTest, FollowsItsTransformGroup) {
     ClothScene scene(0, 1);
     scene.Move({5, 0, 0}, 0);
@@ -303,11 +306,12 @@ TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     const Output out(scene.cloth, 0, &world);
     const auto * vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
     EXPECT_NEAR(vertices[0], 5, 1e-3f);
-    EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // lit from the first picture on
-    EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back looks the other way
+    EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // normals exist from the first frame on
+    EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back side has the opposite normal
 
-    // The coarse level: the upper half. The lower half comes back between its parents.
-    std::vector<u16> triangle = {0, 1, 16, 17};  // and a rest
+    // The coarse level has the upper half of the vertices. Back at full detail the others start halfway between their
+    // parents.
+    std::vector<u16> triangle = {0, 1, 16, 17};  // the fourth index is no complete triangle and gets dropped
     std::vector<GrClothLodParent> parents(128, {{0.5f, 0.5f, 0}, {0, 16, 1}});
     GrClothAddLod(scene.cloth, 128, 4, triangle.data(), parents.data());
     GrClothSetLod(scene.cloth, 7);
@@ -321,7 +325,7 @@ TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     EXPECT_EQ(Output(scene.cloth, 0, &world).Count(), 0u);
     GrClothSetEnabled(true);
 
-    // Damaged data: a triangle and constraints that lead outside.
+    // Invalid data: indices of missing vertices and invalid lengths.
     const u16 bad[] = {0, 1, 300};
     const f32 vertex[5] = {};
     GrClothDef def = {1, 1, vertex, 3, bad, 0, nullptr, 1, nullptr, 0, nullptr, 0};

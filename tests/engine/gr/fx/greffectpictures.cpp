@@ -1,4 +1,5 @@
-// Effects and cloth on the real device, to be looked at, and the same scene on the back end that records.
+// Effects and cloth, drawn by the real device and by the recording back end. The captured images are also meant to be
+// looked at.
 #include "engine/gr/fx/grcloth.h"
 #include "engine/gr/fx/grcloud.h"
 #include "engine/gr/fx/grlightning.h"
@@ -14,7 +15,7 @@ protected:
     GrEffectRenderTest() : GrRenderTest({512, 512}) {}
 };
 
-static HGrTexture Glow() {  // a soft disc
+static HGrTexture Glow() {  // a white disc with a soft edge
     static constexpr u32 SIDE = 64;
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
     u32 * pixel = reinterpret_cast<u32 *>(image[0]);
@@ -52,7 +53,7 @@ static HGrLightning Bolts() {
     return lightning;
 }
 
-static HGrCloth Flag() {  // held at its left edge, which comes first
+static HGrCloth Flag() {  // held at its left edge, whose vertices come first
     static constexpr u32 COLUMNS = 22, ROWS = 14;
     std::vector<f32> vertices;
     std::vector<u16> indices;
@@ -75,7 +76,7 @@ static HGrCloth Flag() {  // held at its left edge, which comes first
     return cloth;
 }
 
-// A fountain of sparks, lightning, the trail of a swung blade, and a flag in the wind, after two seconds.
+// A fountain of sparks, lightning, the trail of a moving edge, and a flag in the wind, after 2 seconds.
 class EffectScene {
 public:
     static constexpr u32 BACKGROUND = 0xFF101828;
@@ -151,7 +152,7 @@ TEST_F(GrEffectRenderTest, RendersEachEffect) {
     EXPECT_GT(drawn[1][1], 15000u) << "flag";
 }
 
-// A back end knows ids and callbacks alone. By them it gets whole triangles of each of the four.
+// Back ends only know ids and callbacks. Through these they must get complete triangles for each of the four effects.
 TEST(GrEffectRecording, TheSameScene) {
     FakeDdi ddi;
     u32 draws = 0;
@@ -161,7 +162,7 @@ TEST(GrEffectRecording, TheSameScene) {
         const DdiCmdDraw & draw = *read.draw;
         const GrFvf fvf = core.dynasetGetFvf(draw.geometry);
         const u32 count = core.dynasetGetVertexCount(draw.geometry);
-        std::vector<u8> vertices(count * GrFvfGetStride(fvf), 0xFF);  // no numbers
+        std::vector<u8> vertices(count * GrFvfGetStride(fvf), 0xFF);  // all bits set: NaN unless written
         std::vector<u16> indices(core.dynasetGetIndexCount(draw.geometry), 0xFFFF);
         bool isTransformed;
         ASSERT_TRUE(core.dynasetOutputVertices(
@@ -188,7 +189,7 @@ TEST(GrEffectRecording, TheSameScene) {
     for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
 }
 
-// Effects in all their forms, each in a field of its own.
+// Every variant of the effects, each in its own cell of a grid.
 TEST_F(GrEffectRenderTest, Forms) {
     static constexpr u32 FIELDS = 4;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -252,7 +253,7 @@ TEST_F(GrEffectRenderTest, Forms) {
     GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF101828);
     GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
     Capture("effect_forms");
-    // A triangle shows the same as a quad.
+    // Particles drawn as triangles look the same as those drawn as quads.
     f32 light = 0;
     for (f32 y = 0; y < 0.25f; y += 1.0f / 512) {
         for (f32 x = 0.05f; x < 0.25f; x += 1.0f / 512) {

@@ -1,4 +1,4 @@
-// Clouds, lightning and streaks: where things are born, how they move, and what is drawn of them.
+// Particle clouds, lightning and trails: emission, movement and the generated vertices.
 #include "engine/gr/fx/grcloudint.h"
 #include "engine/gr/fx/grlightning.h"
 #include "engine/gr/fx/grstreak.h"
@@ -24,7 +24,7 @@ protected:
     }
 };
 
-// However the time is cut, the same particles are born at the same places.
+// Long and short frames must emit the same particles.
 TEST_F(GrEffectsTest, EmissionIsIndependentOfFrameRate) {
     TestRandom random;
     for (u32 round = 0; round < 50; ++round) {
@@ -46,12 +46,13 @@ TEST_F(GrEffectsTest, EmissionIsIndependentOfFrameRate) {
         ASSERT_EQ(ages[0].size(), ages[1].size());
         for (u32 i = 0; i < ages[0].size(); ++i) ASSERT_NEAR(ages[0][i], ages[1][i], 1e-4f);
     }
-    // Long frames bear no more than can live; tiny periods no more than can be drawn.
+    // A long frame emits no more particles than can be alive at once; a tiny period no more than can be drawn.
     HGrCloud cloud = Cloud(1);
     GrCloudAddEmitter(cloud, Emitter(0.1f));
     GrCloudUpdate(cloud, 1000, 1, on);
     EXPECT_LE(Of(cloud).Particles().Count(), 11u);
-    for (f32 seconds = 1e9f; seconds < 1e30f; seconds *= 1.7f) {  // a period is below their precision
+    // So long that adding a period changes nothing in f32.
+    for (f32 seconds = 1e9f; seconds < 1e30f; seconds *= 1.7f) {
         GrCloudUpdate(cloud, seconds, 1, on);
         ASSERT_NEAR(Of(cloud).Particles().Count(), 10, 1) << seconds;
     }
@@ -63,8 +64,8 @@ TEST_F(GrEffectsTest, EmissionIsIndependentOfFrameRate) {
     HandleClose(cloud);
 }
 
-// A runner at 300 a second, whose steps raise dust at times: all of it rises where the foot is, and goes on as fast as
-// he, at any frame rate.
+// An emitter moves at 300 units per second and is switched on and off, like dust under running feet. At any frame
+// rate particles start on its path, with its speed.
 TEST_F(GrEffectsTest, ParticlesStartOnEmitterPathWhileEnabled) {
     constexpr f32 SPEED = 300, STEP_SECONDS = 0.25f;
     for (const f32 seconds : {0.05f, 0.0166f, 0.007f}) {
@@ -72,19 +73,19 @@ TEST_F(GrEffectsTest, ParticlesStartOnEmitterPathWhileEnabled) {
         GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.1f, {0, 0}, {}, {1, 1}, {0, 0}, {0, 0}, {1, 1}});
         f32 lastStep = 0;
         for (f32 time = 0; time < 4; time += seconds) {
-            const u32 isDown = static_cast<u32>(time / STEP_SECONDS) % 2,
+            const u32 isEnabled = static_cast<u32>(time / STEP_SECONDS) % 2,
                       before = Of(cloud).Particles().Count();
             GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, {SPEED * time, 0, 0});
             GrCloudSetEmitterTransform(cloud, 0);
-            GrCloudUpdate(cloud, seconds, 1, &isDown);
+            GrCloudUpdate(cloud, seconds, 1, &isEnabled);
             lastStep = time - seconds;
             for (u32 i = before; i < Of(cloud).Particles().Count(); ++i) {
-                const GrCloudParticle & dust = Of(cloud).Particles()[i];
-                const f32 born = dust.position.x - dust.velocity.x * dust.age;
+                const GrCloudParticle & particle = Of(cloud).Particles()[i];
+                const f32 born = particle.position.x - particle.velocity.x * particle.age;
                 ASSERT_GE(born, SPEED * lastStep - 0.5f) << seconds;
                 ASSERT_LE(born, SPEED * time + 0.5f) << seconds;
-                if (time > 0) ASSERT_NEAR(dust.velocity.x, SPEED, 3) << seconds << ' ' << time;
+                if (time > 0) ASSERT_NEAR(particle.velocity.x, SPEED, 3) << seconds << ' ' << time;
             }
         }
         EXPECT_GT(Of(cloud).Particles().Count(), 15u);
@@ -93,7 +94,7 @@ TEST_F(GrEffectsTest, ParticlesStartOnEmitterPathWhileEnabled) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
-// An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
+// The emitter is at (100, 0, 0), scaled by 2, and rotated so that its x axis points along y.
 TEST_F(GrEffectsTest, EmitterShapesFillTheirExtent) {
     static constexpr struct {
         GrCloudShape shape;
@@ -102,7 +103,7 @@ TEST_F(GrEffectsTest, EmitterShapesFillTheirExtent) {
     } CASES[] = {
         {GR_CLOUD_SHAPE_DISC, {-6, -6, 0}, {6, 6, 0}, 2},
         {GR_CLOUD_SHAPE_LINE, {0, 2, 0}, {0, 6, 0}, 2},
-        {GR_CLOUD_SHAPE_MODEL, {}, {}, 0},  // without one
+        {GR_CLOUD_SHAPE_MODEL, {}, {}, 0},  // without a model, particles start at the emitter
         {GR_CLOUD_SHAPE_RECT, {-2, -6, 0}, {2, 6, 0}, 0},
         {GR_CLOUD_SHAPE_BALL, {-3, -3, -3}, {3, 3, 3}, 1},
     };
@@ -126,7 +127,8 @@ TEST_F(GrEffectsTest, EmitterShapesFillTheirExtent) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
-// One particle, from the same random numbers by hand. Its emitter runs along x at 10 a second.
+// The expected particle is calculated here from the same random numbers. The emitter moves along x at 10 units per
+// second.
 TEST_F(GrEffectsTest, ParticlesStartWithinRanges) {
     HGrCloud cloud = GrCloudCreate({0, 1, {0, 0, 12}, {0, -3, 0}, 0, {2, 4}, 0});
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_LINE, 1, {1, 3}, {0, 5, 0}, {0.5f, 1}, {2, 3}, {0, 2}, {2, 6}});
@@ -152,11 +154,12 @@ TEST_F(GrEffectsTest, ParticlesStartWithinRanges) {
     HandleClose(cloud);
 }
 
-// Against the air a falling particle comes to the speed g / drag, as the exponential function tells.
+// With drag, the speed of a falling particle approaches g / drag exponentially.
 TEST_F(GrEffectsTest, DragAndAccelerationMoveParticles) {
     static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
     HGrCloud cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
-    GrCloudAddEmitter(cloud, Emitter(100));  // far rarer than a life is long, and still it bears
+    // The period is far longer than the lifetime, but the first particle starts at once.
+    GrCloudAddEmitter(cloud, Emitter(100));
     for (u32 i = 0; i < 1000; ++i) GrCloudUpdate(cloud, SECONDS / 1000, 1, on);
     ASSERT_EQ(Of(cloud).Particles().Count(), 1u);
     const f32 speed = G / DRAG * (1 - std::exp(-DRAG * SECONDS));
@@ -195,7 +198,7 @@ TEST_F(GrEffectsTest, ParticlesCollideWithPlanes) {
         GrCloudSetEmitterTransform(cloud, 0);
         const GrCloudObstacle floor = {{{0, 0, 1}, 0}, each.type, each.friction};
         GrCloudSetObstacles(cloud, 1, &floor);
-        GrCloudUpdate(cloud, 0.05f, 1, on);  // born at the start of the step, falls to 0.5
+        GrCloudUpdate(cloud, 0.05f, 1, on);  // starts at height 1 and falls to 0.5
         GrCloudUpdate(cloud, 0.1f, 0, nullptr);
         const auto & particles = Of(cloud).Particles();
         if (each.height < 0) {
@@ -210,7 +213,7 @@ TEST_F(GrEffectsTest, ParticlesCollideWithPlanes) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
-// Sparks from the corners of a model, where they are in its present pose; the model lives as long as they need it.
+// Particles start at the vertices of a model in its current pose. The cloud keeps the model alive.
 TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
     const HGrGeoset box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
     const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
@@ -231,7 +234,7 @@ TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
     const auto & particles = Of(cloud).Particles();
     ASSERT_GT(particles.Count(), 90u);
     for (const GrCloudParticle & particle : particles) {
-        const Coord3f & at = particle.position;  // a corner, or the middle of an end
+        const Coord3f & at = particle.position;  // a corner, or the centre of the top or bottom face
         EXPECT_EQ(std::fabs(at.z), 1.0f);
         EXPECT_EQ(std::fabs(at.y), std::fabs(at.x - 100));
     }
@@ -245,7 +248,7 @@ TEST_F(GrEffectsTest, CloudVertices) {
     emitter.velocity = {0, 0, 5};
     GrCloudAddEmitter(cloud, emitter);
     GrCloudUpdate(cloud, 0.95f, 1, on);
-    EXPECT_EQ(Output(cloud).Count(), 30u);  // triangles
+    EXPECT_EQ(Output(cloud).Count(), 30u);  // 10 particles with a triangle each
     const f32 times[] = {0, 1}, scales[] = {1, 3};
     const u32 colors[] = {0xFF000000, 0x00FFFFFF};
     GrCloudSetColorRamp(cloud, 2, times, colors);
@@ -254,7 +257,7 @@ TEST_F(GrEffectsTest, CloudVertices) {
     const Output out(cloud, GR_MATERIAL_SORT_MASK | GR_MATERIAL_HALF_COLOR);
     EXPECT_TRUE(out.transformed);
     ASSERT_EQ(out.Count(), 40u);
-    for (u32 i = 0; i < 10; ++i) {  // farthest, so oldest, first
+    for (u32 i = 0; i < 10; ++i) {  // sorted by depth: the oldest are farthest away
         const f32 age = 0.95f - 0.1f * static_cast<f32>(i), z = out[i * 4].position.z;
         EXPECT_NEAR(z, age * 5, 0.51f);
         if (i) EXPECT_LT(z, out[i * 4 - 4].position.z);
@@ -269,7 +272,7 @@ TEST_F(GrEffectsTest, CloudVertices) {
     HandleClose(cloud);
 }
 
-// Model files give one key or many, of either kind, in either order.
+// Colour and scale ramps may have one key or several, and be set in any order.
 TEST_F(GrEffectsTest, SingleKeyRampsAreConstant) {
     const f32 times[] = {0, 1}, scales[] = {1, 3};
     const u32 colors[] = {0xFF000000, 0xFF0000FF};
@@ -300,7 +303,8 @@ TEST_F(GrEffectsTest, SortsParticlesOnBothSidesOfOrigin) {
     HandleClose(cloud);
 }
 
-// A particle that dips through the floor while it already rises again goes on along it.
+// A particle passes through the floor within one step and already moves up again at its end. It still slides along
+// the floor.
 TEST_F(GrEffectsTest, SlidingParticlesStayOnPlane) {
     HGrCloud cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
     GrCloudEmitterDef emitter = Emitter(4);
@@ -342,7 +346,7 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
             for (u32 i = 1; i + 1 < perBolt; ++i) EXPECT_LT(std::fabs(out[bolt + i].position.z), 25.0f);
         }
     }
-    EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // target 2 is not allowed
+    EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // the source's mask excludes target 2
     GrLightningSetTarget(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 500, 0}});
     const Output moved(lightning);
     u32 follow = 0;
@@ -355,7 +359,7 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     EXPECT_VERIFY(EXPECT_EQ(GrLightningCreate(none), nullptr));
     for (u32 i = 4; i < GR_LIGHTNING_MAX_TARGETS; ++i) EXPECT_EQ(GrLightningAddTarget(lightning, {}), i);
     EXPECT_VERIFY(EXPECT_EQ(GrLightningAddTarget(lightning, {}), GR_LIGHTNING_NO_ENDPOINT));
-    GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, at all of them
+    GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, and aimed at all targets
     GrLightningUpdate(lightning, 1, 1, ~0u);
     const u32 afterALongFrame = Output(lightning).Count() / 20;
     for (u32 frame = 0; frame < 100; ++frame) GrLightningUpdate(lightning, 0.01f, 1, ~0u);
@@ -372,7 +376,7 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     HandleClose(lightning);
 }
 
-// One bolt of three segments along x, ten below the eye. It strikes twice a second.
+// One bolt of three segments along x, 10 units below the camera. It changes its shape twice a second.
 TEST_F(GrEffectsTest, BoltsFaceCameraAndChangeShape) {
     HGrLightning lightning = GrLightningCreate({0, {9, 9}, 2, 3, 0.25f, 10, 0.5f, 0.1f, 0});
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, -10}}, 1, 1);
@@ -398,16 +402,16 @@ TEST_F(GrEffectsTest, BoltsFaceCameraAndChangeShape) {
     const u32 color = 0xFF102030;
     GrLightningSetColorRamp(lightning, 1, &time, &color);
     GrLightningSetSource(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {-20, 0, -10}}, 1, 1);
-    const Output moved(lightning);  // the living bolt follows
+    const Output moved(lightning);  // the existing bolt follows its source
     EXPECT_EQ(moved[0].position, (Coord3f{-20, 0, -10}));
     EXPECT_EQ(moved[3].color, color);
     HandleClose(lightning);
 }
 
-// Ends that run along x at 8 a second, in frames of 1/8 s, leave their drops at even places.
+// The trail's edge moves along x at 8 units per second in frames of 1/8 s. Its sections must still be evenly spaced.
 TEST_F(GrEffectsTest, TrailsLeaveSectionsAtRegularSteps) {
     for (const u32 flags : {0u, GR_STREAK_TEXTURE_FIXED, GR_STREAK_BY_DISTANCE}) {
-        const f32 unit = flags & GR_STREAK_BY_DISTANCE ? 8 : 1;  // of a second
+        const f32 unit = flags & GR_STREAK_BY_DISTANCE ? 8 : 1;  // one second, as time or as distance
         HGrStreak streak = GrStreakCreate(0);
         GrStreakAddEmitter(streak, unit, unit * 3 / 32, 2, flags);
         GrStreakSetEmitterColor(streak, 0, 0xC8102030);
@@ -416,11 +420,11 @@ TEST_F(GrEffectsTest, TrailsLeaveSectionsAtRegularSteps) {
             GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {at, {}, at, {0, 4 / unit, 0}});
         }
         const Output out(streak);
-        ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, which has just faded, and the head
+        ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, where the trail has just faded out, to its head
         for (u32 i = 0; i < 12; ++i) {
             const f32 x = std::min(20.0f, 12 + 0.75f * static_cast<f32>(i)), age = (20 - x) / 8;
             EXPECT_NEAR(out[2 * i].position.x, x, 1e-4f) << flags;
-            EXPECT_NEAR(out[2 * i + 1].position.y, 4 * age, 1e-4f);  // drifts
+            EXPECT_NEAR(out[2 * i + 1].position.y, 4 * age, 1e-4f);  // moved by the edge's velocity
             EXPECT_NEAR(out[2 * i].color >> 24, 200 * (1 - age), 1);
             EXPECT_NEAR(out[2 * i].texCoords.x, flags & GR_STREAK_TEXTURE_FIXED ? x / 4 : 1 - 2 * age, 1e-4f);
         }
@@ -436,7 +440,7 @@ TEST_F(GrEffectsTest, TrailsFormValidStrips) {
     EXPECT_EQ(first.Count(), 6u);
     EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
     EXPECT_NEAR(first[4].texCoords.x, 1, 1e-6f);
-    // A trail that has not begun adds nothing; one that has is not joined to the first.
+    // An emitter that was never updated adds no vertices, and two trails are not connected.
     for (const u32 emitter : {1u, 2u}) ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), emitter);
     GrStreakUpdateEmitter(streak, 2, 0.25f, {{8, 0, 0}, {}, {8, 1, 0}, {}});
     GrStreakUpdateBounds(streak);

@@ -20,7 +20,7 @@ struct Picture {  // ARGB 8888
     std::vector<u32> pixels;
 };
 
-// Runs, ramps and noise, so that every way of packing is met.
+// Fills an image with runs and noise, so that every kind of compressed packet occurs.
 Picture MakePicture(TestRandom & random, Coord2u dims) {
     Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
     u32 color = 0xFF102030;
@@ -29,7 +29,7 @@ Picture MakePicture(TestRandom & random, Coord2u dims) {
         if (random.OneIn(60)) color |= 0xFF000000;
         pixel = color;
     }
-    for (u32 x = 0; x < dims.x; x++) picture.pixels[x] = 0xFFFFFFFF;  // a long run over a whole row
+    for (u32 x = 0; x < dims.x; x++) picture.pixels[x] = 0xFFFFFFFF;  // the first row is a single run
     return picture;
 }
 
@@ -46,7 +46,7 @@ void Shell(const std::string & command) { ASSERT_EQ(std::system(command.c_str())
 
 std::string Size(Coord2u dims) { return std::to_string(dims.x) + "x" + std::to_string(dims.y); }
 
-// ImageMagick takes the colours of half transparent pixels in documents for mixed with white.
+// ImageMagick assumes that the colours of translucent pixels in PSD files are blended with white.
 void MakeOpaqueOrClear(Picture * picture) {
     for (u32 & pixel : picture->pixels) pixel = pixel >> 31 ? pixel | 0xFF000000 : 0;
 }
@@ -56,7 +56,7 @@ void SwapRedAndBlue(Picture * picture) {
         pixel = (pixel & 0xFF00FF00) | (pixel & 0xFF) << 16 | (pixel >> 16 & 0xFF);
 }
 
-// What ImageMagick sees in a file. `page` is a number behind the name where there are several.
+// Reads a file with ImageMagick. `page` selects one of several images, such as "[1]".
 Picture MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, const char * page = "") {
     std::string raw = folder.File("read.rgba");
     Shell("convert '" + path + page + "' -auto-orient -depth 8 '" + raw + "'");
@@ -79,13 +79,14 @@ u32 WorstDifference(const Picture & a, const Picture & b) {
     if (a.pixels.size() != b.pixels.size()) return 256;
     u32 worst = 0;
     for (usize i = 0; i < a.pixels.size(); i++) {
-        if (a.pixels[i] >> 24 == 0 && b.pixels[i] >> 24 == 0) continue;  // nobody sees the colour
+        // The colour of transparent pixels does not matter.
+        if (a.pixels[i] >> 24 == 0 && b.pixels[i] >> 24 == 0) continue;
         worst = std::max(worst, Difference(a.pixels[i], b.pixels[i]));
     }
     return worst;
 }
 
-struct Image {  // frees itself
+struct Image {  // a decoded image, freed by its destructor
     ImgBits bits = nullptr;
     u32 * palette = nullptr;
     GrFormat format = GR_FORMATS;
@@ -99,7 +100,7 @@ bool Decode(const std::vector<u8> & file, Image * image, bool withPalette = true
                          &image->format, &image->dims, &image->levels);
 }
 
-// A picture in any format, with a palette of its own colours for P 8.
+// Converts a picture to `format`. P8 images get a random palette.
 void Convert(const Picture & picture, GrFormat format, u32 levels, Image * image) {
     TestRandom random(5);
     image->format = format;
@@ -127,7 +128,7 @@ Picture ToPicture(const Image & image, u32 level = 0) {
     return ToPicture(image.bits, level, image.palette, image.format, ImgCalcLevelDims(image.dims, level));
 }
 
-// ImageMagick rounds otherwise where it widens fields of 5 bits, and between the end colours of a block.
+// ImageMagick rounds differently when it expands 5-bit channels and interpolates the colours of a block.
 u32 RoundingOf(GrFormat format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBitCount(format) == 16; }
 
 }  // namespace
@@ -158,9 +159,11 @@ TEST(GrImage, ImageMagickReadsWrittenFiles) {
         for (GrFormat format : c.formats) {
             SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(format));
             Picture picture = MakePicture(random, {301 + 2 * random.Below(2), 7});
-            for (u32 x = 0; x < picture.dims.x; x++)  // a row without runs, longer than a packet
+            // The second row has no runs and is longer than a packet.
+            for (u32 x = 0; x < picture.dims.x; x++)
                 picture.pixels[picture.dims.x + x] = x & 1 ? 0xFFFFFFFF : 0xFF000000;
-            if (c.path == std::string("a.psd"))  // its fourth channel is no transparency to ImageMagick
+            // ImageMagick does not treat the fourth channel as transparency.
+            if (c.path == std::string("a.psd"))
                 for (u32 & pixel : picture.pixels) pixel |= 0xFF000000;
             Image image, back;
             Convert(picture, format, 1, &image);
@@ -170,7 +173,7 @@ TEST(GrImage, ImageMagickReadsWrittenFiles) {
                 WorstDifference(MagickRead(folder, folder.File(c.path), picture.dims), ToPicture(image)),
                 RoundingOf(format));
 
-            ASSERT_TRUE(Decode(file, &back));  // and so do we
+            ASSERT_TRUE(Decode(file, &back));  // the file also decodes to the same image
             EXPECT_EQ(back.format, format);
             EXPECT_EQ(WorstDifference(ToPicture(back), ToPicture(image)), 0u);
         }
@@ -223,7 +226,8 @@ TEST(GrImage, ReadsFilesOfImageMagick) {
     }
 }
 
-// It writes these and fails to read them, so they have few colours and must come back as they were.
+// ImageMagick writes these files but cannot read them back. The images therefore use few colours, which must survive
+// unchanged.
 TEST(GrImage, ReadsVariantsThatOnlyImageMagickWrites) {
     const struct {
         const char * options;
@@ -231,7 +235,8 @@ TEST(GrImage, ReadsVariantsThatOnlyImageMagickWrites) {
         u32 width;
     } cases[] = {
         {"PSD:", u"psd", 13},
-        {"-compress RLE BMP3:", u"rle", 2},  // it packs the padding too, which here is as long as a row
+        // The padding of each row is compressed too, and here as long as the row.
+        {"-compress RLE BMP3:", u"rle", 2},
         {"-compress RLE BMP3:", u"rle", 1},
     };
     TestRandom random;
@@ -255,7 +260,8 @@ TEST(GrImage, LevelsMatchImageMagick) {
     TestRandom random;
     TestFolder folder;
     const std::string ours = folder.File("ours.dcx"), theirs = folder.File("theirs.dcx");
-    for (GrFormat format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {  // a page a level, there and back again
+    // One page per mip level, written and read back.
+    for (GrFormat format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {
         Image image, back;
         Convert(MakePicture(random, {27, 10}), format, 4, &image);
         const std::vector<u8> file = Encode(image, u"dcx");
@@ -271,14 +277,15 @@ TEST(GrImage, LevelsMatchImageMagick) {
         }
     }
 
-    // Of a surface it shows the largest level alone, but writes them all: a ramp stays one.
+    // ImageMagick reads only the largest level of a DDS file but writes all of them. A gradient must stay a gradient
+    // on each level.
     auto ramp = [](Coord2u dims) {
         Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
         for (u32 i = 0; i < picture.pixels.size(); i++)
             picture.pixels[i] = 0xFF000000 | (i % dims.x * 256 + 128) / dims.x << 8;
         return picture;
     };
-    constexpr u32 TOLERANCE = 12;  // of its filter at the edges
+    constexpr u32 TOLERANCE = 12;  // caused by its filter at the image edges
     for (std::string compression : {"none", "dxt1", "dxt5"}) {
         const std::string path = folder.File("a.dds");
         MagickWrite(folder, ramp({64, 32}),
@@ -303,7 +310,8 @@ TEST(GrImage, FilesPreserveMipLevels) {
         GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
         bool blocks = format >= GR_FORMAT_DXT1;
         bool packs = format == GR_FORMAT_RGB888 || format == GR_FORMAT_L8 || format == GR_FORMAT_P8;
-        bool premultiplied = format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT4;  // small changes grow
+        // Dividing by alpha magnifies rounding errors.
+        bool premultiplied = format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT4;
         if (format == GR_FORMAT_R32F) continue;
         const char16_t * ending = blocks && !premultiplied && random.OneIn(2)            ? u"ytex"
                                   : format == GR_FORMAT_P8 || (packs && random.OneIn(2)) ? u"dcx"
@@ -321,13 +329,13 @@ TEST(GrImage, FilesPreserveMipLevels) {
             Coord2u side = ImgCalcLevelDims(dims, level);
             ASSERT_LE(WorstDifference(ToPicture(back.bits, level, back.palette, format, side),
                                       ToPicture(image.bits, level, image.palette, format, side)),
-                      blocks ? 3u : 0u)  // solid blocks become those of their colour
+                      blocks ? 3u : 0u)  // blocks of one colour are encoded anew
                 << "format " << format << " level " << level << " of " << dims.x << " x " << dims.y;
         }
     }
 }
 
-// Two files written out by hand: stored textures must stay readable.
+// The expected bytes were worked out by hand. They must not change, because existing files use this format.
 TEST(GrImage, YtexFilesMatchReferenceBytes) {
     auto encode = [](GrFormat format, Coord2u dims, std::vector<u32> blocks) {
         u8 * bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
@@ -337,27 +345,27 @@ TEST(GrImage, YtexFilesMatchReferenceBytes) {
         MemCopy(words.data(), file.Data(), file.Count());
         return words;
     };
-    // 64 transparent blocks in runs of 18, 18, 18 and 10: 01 1, 01 1, 01 1, 00 0111 1.
+    // 64 transparent blocks in runs of 18, 18, 18 and 10, as the bits 01 1, 01 1, 01 1, 00 0111 1.
     std::vector<u32> holes;
     for (u32 i = 0; i < 64; i++) holes.insert(holes.end(), {0xFFFF0000 | i, 0xFFFFFFFF});
     EXPECT_EQ(encode(GR_FORMAT_DXT1, {32, 32}, holes),
               (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT1"), 32 | 32 << 16, 12, 1, 0x6D8F0000}));
 
-    // Two red blocks of alpha 5: the alpha 0101, a run of two 00 1111 of the second kind 11; then the colour,
-    // a run of two and a hit 1.
+    // Two red blocks with alpha 5. First the alpha: 0101, then a run of two (00 1111) of kind 11. Then the colour: a
+    // run of two and the bit 1.
     std::vector<u32> red = {0x55555555, 0x55555555, 0x0000F800, 0,
                             0x55555555, 0x55555555, 0xF8000000, 0x55555555};
     std::vector<u32> file = encode(GR_FORMAT_DXT3, {8, 4}, red);
     EXPECT_EQ(file, (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT3"), 8 | 4 << 16, 16, 10, 0x53FFF000,
                                       0x03E00000}));
-    Image back;  // in four-colour mode: hardware knows no other here
+    Image back;  // decoded in four-colour mode, as hardware does for DXT3
     ASSERT_TRUE(
         Decode({reinterpret_cast<u8 *>(file.data()), reinterpret_cast<u8 *>(file.data() + 7)}, &back));
     for (u32 word : {0u, 1u, 4u, 5u}) EXPECT_EQ(MemLoad<u32>(back.bits[0] + word * 4), 0x55555555u);
     EXPECT_EQ(MemLoad<u64>(back.bits[0] + 8), 0x55555555'F800F801u);
 }
 
-// What these files may hold and neither we nor ImageMagick write.
+// Valid variants of the formats that neither this encoder nor ImageMagick writes.
 TEST(GrImage, ReadsRareFileVariants) {
     constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, GREEN = 0xFF00FF00,
                   BLUE = 0xFF0000FF, CLEAR_GREEN = 0x0000FF00;
@@ -371,7 +379,8 @@ TEST(GrImage, ReadsRareFileVariants) {
         EXPECT_EQ(ToPicture(image.bits, 0, nullptr, image.format, image.dims).pixels, expected.pixels);
     };
 
-    std::vector<u8> bmp(70);  // 5 x 4 with a palette of 4; from the bottom: cut, empty, jumped over, literals
+    // 5 x 4 pixels, palette of 4. From the bottom: a cut row, an empty row, a position change, literal pixels.
+    std::vector<u8> bmp(70);
     MemCopy(bmp.data(), "BM", 2);
     bmp[10] = 70, bmp[14] = 40, bmp[18] = 5, bmp[22] = 4, bmp[26] = 1, bmp[28] = 8, bmp[30] = 1, bmp[46] = 4;
     for (u32 i = 0; i < 4; i++) MemStore(bmp.data() + 54 + 4 * i, (u32[]){WHITE, RED, GREEN, BLUE}[i]);
@@ -379,12 +388,12 @@ TEST(GrImage, ReadsRareFileVariants) {
            {{5, 4}, {RED,   GREEN, BLUE,  RED,   BLUE,  WHITE, WHITE, WHITE, WHITE, WHITE,
                      BLACK, BLACK, BLACK, BLACK, BLACK, RED,   RED,   BLACK, BLACK, BLACK}});
 
-    bmp.resize(54);  // 2 x 1 of 32 bits, whose fourth bytes say nothing
+    bmp.resize(54);  // 2 x 1 pixels of 32 bits, whose fourth byte is unused
     bmp[10] = 54, bmp[18] = 2, bmp[22] = 1, bmp[28] = 32, bmp[30] = 0, bmp[46] = 0;
     expect("bmp of 32 bits", bmp, {0, 0, 0xFF, 0, 0xFF, 0, 0, 7}, {{2, 1}, {RED, BLUE}});
 
-    // Run lengths, from right to left and from the top, a palette of 16 bits from entry 1 on. The fifth pixel is
-    // the last: behind it the extension begins, which the footer tells.
+    // Run-length encoded, from right to left and top to bottom, with a 16-bit palette that starts at entry 1. The
+    // data ends after the fifth pixel, where the extension area starts, as the footer says.
     std::vector<u8> tga = {0, 1, 9, 1, 0, 2, 0, 16, 0, 0, 0, 0, 3, 0, 2, 0, 8, 0x30, 0x00, 0xFC, 0xE0, 0x03};
     std::vector<u8> rest = {0x81, 1, 2, 2, 1, 2, 0, 1, 28, 0, 0, 0, 0, 0, 0, 0};
     for (char c : "TRUEVISION-XFILE.") rest.push_back(static_cast<u8>(c));
@@ -400,14 +409,14 @@ TEST(GrImage, ReadsRareFileVariants) {
     pcx[0] = 10, pcx[1] = 5, pcx[2] = 1, pcx[3] = 8, pcx[8] = 2, pcx[65] = 1, pcx[66] = 3, pcx[68] = 2;
     expect("pcx: an empty run", pcx, {0xC0, 5, 0xC3, 9}, {{3, 1}, {0xFF090909, 0xFF090909, 0xFF090909}});
 
-    std::vector<u8> dds(128);  // luminance, with masks for all colours as many write them
+    std::vector<u8> dds(128);  // luminance, but with masks for all three colours, as many programs write it
     MemCopy(dds.data(), "DDS ", 4);
     dds[4] = 124, dds[8] = 6, dds[9] = 0x10, dds[12] = 1, dds[16] = 2, dds[76] = 32, dds[82] = 2, dds[88] = 8;
     dds[92] = dds[96] = dds[100] = 0xFF;
     expect("dds", dds, {5, 6}, {{2, 1}, {0xFF050505, 0xFF060606}});
 }
 
-// Tiles of 128 pixels whose outer 8 are not stored: they mirror the next 8.
+// The outer 8 pixels of each 128-pixel tile are not stored. Decoding fills them with a mirror image of the next 8.
 TEST(GrImage, TerrainTilesMirrorBorders) {
     TestRandom random;
     Image image, back;
@@ -449,9 +458,9 @@ TEST(GrImage, PalettesAreKeptOrRemoved) {
     EXPECT_FALSE(GrImageEncode(&file, u"tga2", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
 }
 
-// A ring of greys stays one at every size, in whatever format it lies.
+// A horizontal wave of greys must keep its shape at every size and in every format.
 TEST(GrImage, ScalesEveryFormat) {
-    auto ring = [](Coord2u dims) {
+    auto wave = [](Coord2u dims) {
         Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
         for (u32 i = 0; i < picture.pixels.size(); i++) {
             f64 angle = (i % dims.x + 0.5) / dims.x * 6.283185307;
@@ -460,34 +469,35 @@ TEST(GrImage, ScalesEveryFormat) {
         return picture;
     };
     constexpr Coord2u DIMS = {192, 40}, OTHER = {101, 33};
-    constexpr u32 TOLERANCE = 12;  // of blocks and 5 bits
+    constexpr u32 TOLERANCE = 12;  // from block compression and 5-bit channels
     for (GrFormat format : {ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT5}) {
         SCOPED_TRACE(format);
         Image image;
         image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
-        Picture largest = ring(DIMS);
+        Picture largest = wave(DIMS);
         const u8 * pixels = reinterpret_cast<const u8 *>(largest.pixels.data());
         ImgBlt({image.bits, nullptr, format, nullptr}, {&pixels, nullptr, ARGB, nullptr}, DIMS, 1, 0);
         GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
         for (u32 level = 0; level < 4; level++) {
             Coord2u dims = ImgCalcLevelDims(DIMS, level);
-            EXPECT_LE(WorstDifference(ToPicture(image.bits, level, nullptr, format, dims), ring(dims)),
+            EXPECT_LE(WorstDifference(ToPicture(image.bits, level, nullptr, format, dims), wave(dims)),
                       TOLERANCE)
                 << "level " << level;
         }
         std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
         u8 * bits = scaled.data();
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
-        EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), ring(OTHER)),
+        EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
                   TOLERANCE);
         Picture other = {OTHER, std::vector<u32>(OTHER.x * OTHER.y)};
         GrImageScale(reinterpret_cast<u8 *>(other.pixels.data()), nullptr, ARGB, OTHER, image.bits[0],
                      nullptr, format, DIMS, 1);
-        EXPECT_LE(WorstDifference(other, ring(OTHER)), TOLERANCE);
+        EXPECT_LE(WorstDifference(other, wave(OTHER)), TOLERANCE);
     }
 }
 
-// As many levels as the smaller image has; the source's rectangle lies on the destination's blocks.
+// Copies as many levels as the smaller image has. Source and destination rectangles must lie on the destination's
+// blocks.
 TEST(GrImage, RectangleCopyUpdatesAllLevels) {
     constexpr Coord2u DIMS = {32, 32}, PATCH = {8, 8};
     constexpr u32 RED = 0xFFFF0000;
@@ -546,17 +556,17 @@ TEST(GrImage, MissingMipsAreBuiltInSteps) {
     EXPECT_EQ(back.levels, 7u);
 }
 
-// The files lie with the seeds of the fuzzer.
+// These files are also seeds of the fuzz target.
 TEST(GrImage, MaliciousHeadersAreRejected) {
     for (const char * name : {
-             "huge.tga",           // 46341 x 46341 pixels of run lengths: their bytes do not fit into 32 bits
-             "wide.tga",           // one pixel wider than any image
-             "heavy.psd",          // sides that may be, but a gigabyte of pixels
-             "heavy-palette.tga",  // a quarter of that, until its palette is dissolved
+             "huge.tga",   // 46341 x 46341 run-length encoded pixels, whose size does not fit into 32 bits
+             "wide.tga",   // one pixel wider than the limit
+             "heavy.psd",  // valid width and height, but a gigabyte of pixels
+             "heavy-palette.tga",  // a quarter of that, until its palette indices are converted to colours
              "no-width.tga",
-             "no-rows.bmp",   // says nothing of the size of its pixels, and has 4 bytes for each row of 3000
-             "in-masks.bmp",  // its pixels begin inside its header
-             "zipped.psd",    // a compression that we do not know
+             "no-rows.bmp",   // 0 bits per pixel, and 4 bytes for each of 3000 rows
+             "in-masks.bmp",  // the pixel data starts inside the header
+             "zipped.psd",    // an unsupported compression method
              "no-palette.psd",
          }) {
         const std::vector<u8> file = TestReadFile(std::string("tests/corpus/GrImageDecode/") + name);
@@ -566,11 +576,11 @@ TEST(GrImage, MaliciousHeadersAreRejected) {
         EXPECT_EQ(image.format, u32{GR_FORMATS}) << name;
     }
 
-    Image pages;  // 40 of one pixel each: those behind the full chain are ignored
+    Image pages;  // 40 pages of one pixel each: pages beyond a full mip chain are ignored
     ASSERT_TRUE(Decode(TestReadFile("tests/corpus/GrImageDecode/pages.dcx"), &pages));
     EXPECT_EQ(pages.levels, 1u);
 
-    // 24 bytes for 128 MiB of blocks, which to filter would take eight times as much.
+    // A file of 24 bytes that claims 128 MiB of blocks. Filtering them would take eight times as much.
     const u32 blocks[] = {ImgFourCc("YTEX"), ImgFourCc("DXT1"), IMG_MAX_SIDE | IMG_MAX_SIDE << 16, 12, 0, 0};
     TArray<u8> completed;
     ImgMipJob * job = nullptr;
@@ -578,7 +588,8 @@ TEST(GrImage, MaliciousHeadersAreRejected) {
     EXPECT_EQ(job, nullptr);
 }
 
-// Never what the heap held before, which the sanitizer fills with other bytes in blocks as small as these.
+// The missing part must not show old heap memory, which the sanitizer fills with a pattern in blocks as small as
+// these.
 TEST(GrImage, TruncatedFilesReadAsZeros) {
     Picture picture = {{24, 24}, std::vector<u32>(24 * 24)};
     for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
@@ -595,8 +606,8 @@ TEST(GrImage, TruncatedFilesReadAsZeros) {
         Convert(picture, c.format, 1, &image);
         std::vector<u8> file = Encode(image, c.ending);
         file.resize(file.size() / 2 + 1);
-        if (c.format == GR_FORMAT_DXT1)
-            MemStore(&file[12], static_cast<u32>(file.size() - 12));  // the level's size
+        // The stored size of the level.
+        if (c.format == GR_FORMAT_DXT1) MemStore(&file[12], static_cast<u32>(file.size() - 12));
         ASSERT_TRUE(Decode(file, &back));
         const u64 bytes = ImgCalcFormatLevelSize(c.format, picture.dims, 0);
         u64 missing = 0;
@@ -623,7 +634,8 @@ TEST(GrImage, OversizedImagesAreNotWritten) {
             }
 }
 
-// Terrain tiles are handed over with what follows them in their container. The chain of 6 pixels ends 1, 1.
+// Terrain tiles are passed with the data that follows them in their container file. A chain of 6 pixels ends with two
+// levels of one pixel.
 TEST(GrImage, DataAfterLastLevelIsIgnored) {
     TestRandom random;
     for (auto [side, levels] : {std::pair{8u, 4u}, {6u, 4u}, {6u, 3u}, {4096u, 13u}}) {
@@ -646,7 +658,7 @@ TEST(GrImage, CubeMapsNeedSixFaces) {
     u32 faceBytes = face.Count() - 128;
     for (u32 i = 1; i < 6; i++) file.insert(file.end(), face.begin() + 128, face.end());
     MemStore(file.data() + 112, u32{0xFE00});
-    file[128 + 3 * faceBytes] ^= 0xFF;  // the fourth face differs
+    file[128 + 3 * faceBytes] ^= 0xFF;  // changes the fourth face
 
     ImgCubeBits cube;
     u32 levels;
@@ -655,7 +667,7 @@ TEST(GrImage, CubeMapsNeedSixFaces) {
     for (u32 i = 0; i < 6; i++) EXPECT_EQ(cube[i][0][0] == image.bits[0][0], i != 3) << "face " << i;
     GrImageFreeCube(cube);
 
-    // Cut inside the last face's smaller levels: fewer levels, but every face at its place.
+    // The file ends within the smaller levels of the last face: all faces lose these levels.
     ASSERT_TRUE(GrImageDecodeCube(file.data(), file.size() - 20, &cube, nullptr, nullptr, &levels));
     EXPECT_EQ(levels, 2u);
     EXPECT_EQ(MemCmp(cube[5][1], image.bits[1], 32), 0);
@@ -691,7 +703,7 @@ TEST(GrImage, SavedFilesCanBeLoaded) {
     EXPECT_EQ(back.format, u32{GR_FORMATS});
 }
 
-// With the real disk and its workers, in a process of its own that may write no more than a part of the file.
+// Uses the real file system, in a separate process whose file size limit is below the size of the image.
 TEST(GrImage, IncompleteFileIsRemoved) {
     TestRandom random;
     TestFolder folder;
@@ -704,7 +716,7 @@ TEST(GrImage, IncompleteFileIsRemoved) {
         const rlimit limit = {1000, 1000};
         std::signal(SIGXFSZ, SIG_IGN);
         setrlimit(RLIMIT_FSIZE, &limit);
-        for (u32 i = 0; i < 100; i++)  // the workers let go of the file at their own pace
+        for (u32 i = 0; i < 100; i++)  // I/O threads close the file at varying times
             if (GrImageSave(path, image.bits, nullptr, image.format, image.dims, 1) ||
                 std::filesystem::exists(name))
                 std::_Exit(1);
@@ -714,7 +726,7 @@ TEST(GrImage, IncompleteFileIsRemoved) {
 }
 
 FUZZ_TARGET(GrImageDecode) {
-    constexpr u64 MOST_TO_DECODE = 1 << 16;  // pixels; more take long and find nothing new
+    constexpr u64 MOST_TO_DECODE = 1 << 16;  // pixels; larger images are slow and find no further faults
     constexpr u64 MOST_TO_FILTER = 1 << 10;
 
     ImgBits bits;

@@ -3,7 +3,8 @@
 #include "testlib/test.h"
 
 TEST(ImgFmt, MasksAndPixels) {
-    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}, false), GR_FORMAT_XRGB8888);  // never RGB 888
+    // Not RGB 888, which has 3 bytes per pixel.
+    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}, false), GR_FORMAT_XRGB8888);
     EXPECT_EQ(ImgFmtFromMasks({0, 0, 0xFF, 0xFF}, true), GR_FORMAT_AL8);
     EXPECT_EQ(ImgFmtFromMasks({1, 2, 4, 8}, false), u32{GR_FORMATS});
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_RGB565), (ImgMasks{0x1F, 0x7E0, 0xF800, 0}));
@@ -30,8 +31,8 @@ TEST(Img, LevelCountsAndSizes) {
     EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {1, 1}, 0), 8u);
     EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_DXT5, {256, 256}, 8), 16u);
     EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_RGB888, {3, 1}, 0), 9u);
-    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {46341, 46341}, 0),
-              8589953124u);  // no 32 bits hold it
+    // More than 32 bits can hold.
+    EXPECT_EQ(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {46341, 46341}, 0), 8589953124u);
     EXPECT_GT(ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {~0u, ~0u}, 0), u64{MAX_ALLOC});
     EXPECT_VERIFY(EXPECT_EQ(ImgAlloc(GR_FORMAT_ARGB8888, {46341, 46341}, 1, nullptr), nullptr));
 }
@@ -47,17 +48,17 @@ TEST(Img, SmallestLevelIsStoredFirst) {
     image[0][0] = 1;
     image[1][0] = 2;
     image[2][0] = 3;
-    image = ImgRealloc(image, GR_FORMAT_ARGB8888, {8, 8}, 0);  // a level on top
+    image = ImgRealloc(image, GR_FORMAT_ARGB8888, {8, 8}, 0);  // adds a larger level
     EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {8, 8}, 4, false));
     EXPECT_EQ(image[1][0] << 16 | image[2][0] << 8 | image[3][0], 0x010203);
-    image = ImgRealloc(image, GR_FORMAT_ARGB8888, {2, 2}, 0);  // two less
+    image = ImgRealloc(image, GR_FORMAT_ARGB8888, {2, 2}, 0);  // drops the two largest levels
     EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {2, 2}, 2, false));
     EXPECT_EQ(image[0][0] << 8 | image[1][0], 0x0203);
     MemFree(image);
 
     image = ImgAlloc(GR_FORMAT_L8, {4, 1}, 0, nullptr);
     image[0][3] = 5;
-    image = ImgRealloc(image, GR_FORMAT_L8, {2048, 1}, 0);  // the table has no place for so many
+    image = ImgRealloc(image, GR_FORMAT_L8, {2048, 1}, 0);  // 12 levels need a larger pointer table
     EXPECT_TRUE(ImgValidate(image, GR_FORMAT_L8, {2048, 1}, 12, false));
     EXPECT_EQ(image[9][3], 5);
     MemFree(image);
@@ -65,7 +66,7 @@ TEST(Img, SmallestLevelIsStoredFirst) {
     image = ImgAlloc(GR_FORMAT_ARGB8888, {512, 512}, 0, nullptr);
     image[1][0] = 7;
     image = ImgRealloc(image, GR_FORMAT_ARGB8888, {256, 256}, 0);
-    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {256, 256}, 0, false));  // the memory is free again
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {256, 256}, 0, false));  // the levels are packed again
     EXPECT_EQ(image[0][0], 7);
     MemFree(image);
 }

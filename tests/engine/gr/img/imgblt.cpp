@@ -9,7 +9,7 @@
 
 namespace {
 
-// Every level in a piece of its own, so that the sanitizer sees each step outside.
+// An image whose levels are allocated separately, so that the address sanitizer catches any access outside them.
 struct Levels {
     GrFormat format;
     Coord2u dims;
@@ -55,7 +55,8 @@ TEST(ImgBlt, WideningIsReversible) {
     }
 }
 
-// Whole rows take the wide converters, single pixels the plain ones. Rows begin anywhere and may be padded.
+// Whole rows are converted with SIMD instructions, single pixels with scalar code. Rows may start unaligned and have
+// padding.
 TEST(ImgBlt, RowConversionMatchesSinglePixels) {
     TestRandom random;
     u32 palette[256];
@@ -159,7 +160,8 @@ TEST(ImgBlt, LargeImagesAreConvertedInBands) {
 }
 
 TEST(ImgBlt, InversePaletteFindsNearestEntry) {
-    constexpr f64 CELL = 56;  // where a cell is empty, what is nearest to its middle
+    // An empty colour cell uses the entry nearest to its centre, which may be this much farther away.
+    constexpr f64 CELL = 56;
     TestRandom random;
     u32 palette[256];
     auto distanceTo = [&](u32 i, u32 color) {
@@ -187,7 +189,8 @@ TEST(ImgBlt, InversePaletteFindsNearestEntry) {
                 }
             ASSERT_TRUE(palette[inverse->entries[code]] >> 31);
             if (least <= 64)
-                ASSERT_EQ(inverse->entries[code], nearest) << std::hex << code;  // its cell holds it
+                // The nearest entry is in the colour's own cell.
+                ASSERT_EQ(inverse->entries[code], nearest) << std::hex << code;
             ASSERT_LE(std::sqrt(distanceTo(inverse->entries[code], color)), std::sqrt(least) + CELL)
                 << std::hex << code;
         }
@@ -213,7 +216,7 @@ TEST(ImgBlt, ConvertsBetweenPalettes) {
     EXPECT_EQ(into, 8);
 }
 
-// A chain that is the mips of its level 0 stays so, wherever a piece of another such chain is put.
+// Copying a rectangle between complete mip chains must give the same levels as rebuilding the chain from level 0.
 TEST(ImgBltRect, MatchesRebuiltMipChain) {
     TestRandom random;
     for (u32 i = 0; i < 400; i++) {
@@ -230,10 +233,10 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
         auto place = [&](u32 side) { return random.Below(side / block + 1) * block; };
         Coord2u pos = {place(destDims.x), place(destDims.y)};
         GrRectu rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
-        rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may end outside
+        rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may extend past the source
         rect.y1 = rect.y0 + place(2 * sourceDims.y);
-        if (levels > 1 && random.OneIn(3))
-            source.bits[1 + random.Below(levels - 1)] = nullptr;  // it has fewer
+        // The source may lack a level.
+        if (levels > 1 && random.OneIn(3)) source.bits[1 + random.Below(levels - 1)] = nullptr;
         EXPECT_EQ(ImgBltRect({dest.bits.data(), nullptr, format, nullptr}, pos, destDims,
                              {source.bits.data(), nullptr, format, nullptr}, rect, sourceDims, levels, 0),
                   1u);
@@ -243,12 +246,13 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
         ImgMipGenerate(expected.bits.data(), format, destDims, nullptr, 1, levels);
         for (u32 level = 1; level < levels; level++) {
             Coord2u side = ImgCalcLevelDims(destDims, level);
-            if (side.x < block || side.y < block) break;  // what lies outside of the image may differ
+            // In partial blocks, texels outside of the image may differ.
+            if (side.x < block || side.y < block) break;
             ASSERT_EQ(dest.bytes[level], expected.bytes[level])
                 << "format " << format << " level " << level << " pos " << pos.x << "," << pos.y << " rect "
                 << rect.x0 << "," << rect.y0 << "-" << rect.x1 << "," << rect.y1;
         }
-        u32 bytes = ImgFmtGetBitCount(format) * block * block / 8;  // of a block
+        u32 bytes = ImgFmtGetBitCount(format) * block * block / 8;  // size of one block
         for (u32 y = rect.y0; y < std::min({rect.y1, sourceDims.y, rect.y0 + destDims.y - pos.y}); y += block)
             for (u32 x = rect.x0; x < std::min({rect.x1, sourceDims.x, rect.x0 + destDims.x - pos.x});
                  x += block) {
@@ -261,10 +265,11 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
     }
 }
 
-// Between pixels and blocks the smaller levels are cut at the coarser grid. Explicit alphas show where each landed.
+// When pixels are copied to blocks or back, smaller levels are clipped to whole blocks. The alpha values show where
+// each pixel ended up.
 TEST(ImgBltRect, MatchesRebuiltMipChainOfBlocks) {
     constexpr Coord2u DIMS = {64, 32};
-    constexpr u32 LEVELS = 4, ROUNDING = 10;  // to 4 bits, on each level
+    constexpr u32 LEVELS = 4, ROUNDING = 10;  // from 4-bit alpha, on each level
     TestRandom random;
     for (u32 i = 0; i < 100; i++) {
         Levels dest(i % 2 ? ARGB : GR_FORMAT_DXT3, DIMS, LEVELS),
@@ -289,12 +294,12 @@ TEST(ImgBltRect, MatchesRebuiltMipChainOfBlocks) {
     }
 }
 
-// Palette indices have no mean: their smaller levels are filtered as the colours that they stand for.
+// Palette indices cannot be averaged: smaller levels are filtered as the colours that the indices stand for.
 TEST(ImgBltRect, PalettedMipsMatchTheirColours) {
     constexpr Coord2u DIMS = {32, 32};
     constexpr u32 LEVELS = 6;
     TestRandom random;
-    u32 greys[256];  // backwards, so that an index is no grey
+    u32 greys[256];  // in reverse order, so that no index equals its grey value
     for (u32 i = 0; i < 256; i++) greys[i] = 0xFF000000 | (255 - i) * 0x010101;
     for (u32 i = 0; i < 40; i++) {
         Levels dest(GR_FORMAT_L8, DIMS, LEVELS), source(GR_FORMAT_L8, DIMS, LEVELS);
@@ -315,7 +320,8 @@ TEST(ImgBltRect, PalettedMipsMatchTheirColours) {
                    {sourceIndices.bits.data(), greys, GR_FORMAT_P8, nullptr}, rect, DIMS, LEVELS, 0);
         for (u32 level = 0; level < LEVELS; level++)
             for (usize k = 0; k < dest.bytes[level].size(); k++)
-                ASSERT_NEAR(255 - indices.bytes[level][k], dest.bytes[level][k], 4 * level)  // of 5 bits
+                // Rounding to 5 bits.
+                ASSERT_NEAR(255 - indices.bytes[level][k], dest.bytes[level][k], 4 * level)
                     << "level " << level << " pixel " << k;
     }
 }
@@ -354,7 +360,7 @@ u32 WorstColor(const std::vector<u32> & a, const std::vector<u32> & b, bool alph
 
 }  // namespace
 
-// What needs no new end colours is moved without loss.
+// Conversions that can keep a block's endpoint colours are lossless.
 TEST(ImgBlocks, ConversionsPreservePixels) {
     TestRandom random;
     for (u32 i = 0; i < 3000; i++) {
@@ -380,7 +386,7 @@ TEST(ImgBlocks, ConversionsPreservePixels) {
             threeColors && showsMiddle && c.source == GR_FORMAT_DXT1 && half.color0 != half.color1;
         ASSERT_LE(WorstColor(ToArgb(dest, c.dest), ToArgb(source, c.source), encodedAgain), c.tolerance)
             << c.dest << " <- " << c.source;
-        if (c.source == GR_FORMAT_DXT1) {  // hardware reads no three-colour mode there
+        if (c.source == GR_FORMAT_DXT1) {  // hardware always decodes these blocks in four-colour mode
             half = MemLoad<ImgDxtColorHalf>(dest.data() + 8);
             ASSERT_TRUE(half.color0 > half.color1 || half.indices == 0);
         }
@@ -418,7 +424,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
     }
 }
 
-// Masks of emblems come as pixels or as alpha blocks.
+// Alpha masks, as used for emblems, may be stored as pixels or as alpha blocks.
 TEST(ImgBlocks, AlphaMaskOnlyChangesAlphaHalf) {
     constexpr Coord2u DIMS = {8, 4};
     TestRandom random;
@@ -434,7 +440,8 @@ TEST(ImgBlocks, AlphaMaskOnlyChangesAlphaHalf) {
         Convert(got, dest);
         Convert(wanted, mask);
         for (u32 alpha = 3; alpha < got.bytes[0].size(); alpha += 4)
-            ASSERT_NEAR(got.bytes[0][alpha], wanted.bytes[0][alpha], 26) << i;  // half a step of five
+            // Half of the largest step between two of the block's alphas.
+            ASSERT_NEAR(got.bytes[0][alpha], wanted.bytes[0][alpha], 26) << i;
     }
 }
 
@@ -454,7 +461,8 @@ u32 MixByFlags(u32 over, u32 under, u32 flags) {
 
 }  // namespace
 
-// A mixed block is either the encoder's of the mixed pixels, or a short cut that shows exactly them.
+// A blended block is either the encoder's result for the blended pixels, or a shortcut that decodes to exactly these
+// pixels.
 TEST(ImgBlocks, BlendingMatchesSinglePixels) {
     constexpr u32 BLEND = GR_BLT_ALPHA_BLEND, BLEND_COLOR = BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
     constexpr GrFormat DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3,

@@ -10,7 +10,7 @@ namespace {
 constexpr ImgDxtCoding DXT1 = {IMG_DXT_ALPHA_1BIT, IMG_DXT_COLOR_PLAIN};
 constexpr ImgDxtCoding DXTL = {IMG_DXT_ALPHA_INTERPOLATED, IMG_DXT_COLOR_SCALED};
 
-// Blocks as pictures have them: noise, gradients, few colours, with and without holes.
+// Fills a block with typical content: noise, gradients or few colours, with or without transparent pixels.
 void FillBlock(TestRandom & random, u32 pixels[16]) {
     u32 kind = random.Below(5);
     u32 a = static_cast<u32>(random.Next());
@@ -103,7 +103,8 @@ TEST(ImgDxt, AlphaHalvesRoundTrip) {
                 ends[0] = std::min(ends[0], pixel >> 24);
                 ends[1] = std::max(ends[1], pixel >> 24);
             }
-        u32 step = ends[1] > ends[0] ? (ends[1] - ends[0]) / 5 + 1 : 1;  // the coarser mode
+        // The step of the mode with fewer interpolated alphas.
+        u32 step = ends[1] > ends[0] ? (ends[1] - ends[0]) / 5 + 1 : 1;
         for (u32 k = 0; k < 16; k++) {
             u32 alpha = pixels[k] >> 24;
             ASSERT_LE(Difference(decoded[k], pixels[k]), alpha == 0 || alpha == 255 ? 0 : step / 2 + 1)
@@ -124,7 +125,7 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
     for (u32 i = 0; i < 16; i++) EXPECT_LE(Difference(decoded[i], pixels[i]), 2u) << i;
 }
 
-// Whole rows of blocks take a wide form where the processor has one.
+// Whole rows of blocks are converted with SIMD instructions if the processor has them.
 TEST(ImgDxt, ImagesMatchSingleBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {

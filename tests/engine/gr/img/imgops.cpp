@@ -24,7 +24,7 @@ TEST(ImgMip, ArgbMatchesReference) {
         Coord2u dims = {1u << random.Below(8), 1u << random.Below(3)};
         if (dims == Coord2u{1, 1}) continue;
         std::vector<u32> above = RandomPixels(random, dims);
-        for (u32 & pixel : above)  // equal alphas, opaque, or any
+        for (u32 & pixel : above)  // random alphas, opaque, or mostly equal alphas
             if (i % 3)
                 pixel = (pixel & 0xFFFFFF) | (i % 3 == 1 ? 0xFF000000 : random.OneIn(9) ? 0 : 0x40000000);
         Coord2u next = ImgCalcLevelDims(dims, 1);
@@ -66,7 +66,7 @@ TEST(ImgMip, AveragesEachFormat) {
             EXPECT_VERIFY(ImgMipGenerate(levels, format, {32, 32}, nullptr, 1, 2));
             continue;
         }
-        std::vector<u32> pixels(32 * 32);  // a smooth picture, its colours on a line
+        std::vector<u32> pixels(32 * 32);  // a smooth gradient, whose colours lie on a line in colour space
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = 0xFF000000 | (i % 32 + i / 32) * 0x040402;
         u8 * to = above.data();
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
@@ -86,10 +86,11 @@ TEST(ImgMip, AveragesEachFormat) {
     }
     std::vector<u8> odd(6 * 6 * 4);
     u8 * levels[3] = {odd.data(), odd.data(), odd.data()};
-    EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, nullptr, 1, 3));  // 3 pixels do not halve
+    // The second level has 3 x 3 pixels, which cannot be halved.
+    EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, nullptr, 1, 3));
 }
 
-// Half of the pixels are transparent, and of a colour that must not show.
+// Half of the pixels are transparent. Their colour must not show in the smaller level.
 TEST(ImgMip, TransparentPixelsDoNotBleed) {
     constexpr Coord2u DIMS = {8, 8}, NEXT = {4, 4};
     for (GrFormat format : {ARGB, GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_AL88, GR_FORMAT_AL44,
@@ -196,7 +197,7 @@ TEST(ImgAdjust, AppliesMatrix) {
         ASSERT_EQ(pixels[i] >> 24, before[i] >> 24);
     }
 
-    // Grey stays grey under any hue, and the identity changes nothing anywhere.
+    // The identity matrix changes nothing in any format, and a hue change keeps greys grey.
     ImgMatrixIdentity(&matrix);
     for (u32 i = 0; i < GR_FORMAT_DXTL; i++) {
         const auto format = static_cast<GrFormat>(i);
@@ -209,7 +210,8 @@ TEST(ImgAdjust, AppliesMatrix) {
             EXPECT_VERIFY(ImgAdjustColors(&level, format, {16, 16}, 1, matrix));
             continue;
         }
-        std::vector<u8> next(ImgCalcFormatLevelSize(format, {16, 16}, 1));  // the sanitizer sees its end
+        // Allocated separately, so that the address sanitizer knows its end.
+        std::vector<u8> next(ImgCalcFormatLevelSize(format, {16, 16}, 1));
         u8 * levels[] = {level, next.data()};
         ImgAdjustColors(levels, format, {16, 16}, 2, matrix);
         if (format <= GR_FORMAT_DXT1) EXPECT_EQ(ToArgb(bytes, format, {16, 16}), was) << format;
@@ -236,7 +238,7 @@ TEST(ImgAdjust, PreservesDxt1Mode) {
     }
 }
 
-// A negative turns the order of the end colours round.
+// Inverting colours also swaps the order of a block's two endpoint colours.
 TEST(ImgAdjust, InvertsBlocks) {
     TestRandom random;
     ImgColorMatrix negative;
@@ -246,7 +248,7 @@ TEST(ImgAdjust, InvertsBlocks) {
         GrFormat format = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
         std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
         random.Fill(block.data(), block.size());
-        if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // four colours, as hardware reads it
+        if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // color0 > color1: four-colour mode
         std::vector<u32> was = ToArgb(block, format, {4, 4});
         u8 * bits = block.data();
         ImgAdjustColors(&bits, format, {4, 4}, 1, negative);
@@ -260,7 +262,7 @@ TEST(ImgAdjust, InvertsBlocks) {
     }
 }
 
-// Here the alpha half holds the brightness, so both halves change.
+// DXTL blocks store brightness in the alpha half, so both halves change.
 TEST(ImgAdjust, AdjustsDxtlBrightness) {
     ImgColorMatrix negative;
     ImgMatrixIdentity(&negative);
@@ -278,7 +280,7 @@ TEST(ImgAdjust, AdjustsDxtlBrightness) {
         ASSERT_NEAR(Channel(is[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
 }
 
-// Sixteen weights a pixel, in doubles.
+// Compares with 16 weights per pixel in double precision.
 TEST(ImgScale, MatchesScalarReference) {
     TestRandom random;
     auto weights = [](f64 t, f64 a, f64 w[4]) {
@@ -313,7 +315,8 @@ TEST(ImgScale, MatchesScalarReference) {
                 u32 pixel = dest[y * to.x + x];
                 f64 alpha = std::clamp(plain[3], 0.0, 255.0);
                 ASSERT_NEAR(Channel(pixel, 3), alpha, 0.51);
-                if (alpha < 1 || alpha > 254.4) continue;  // either rule, by a hair
+                // Rounding decides whether the pixel counts as transparent or opaque.
+                if (alpha < 1 || alpha > 254.4) continue;
                 for (u32 c = 0; c < 3; c++)
                     ASSERT_NEAR(Channel(pixel, c), std::clamp(weighted[c] / alpha, 0.0, 255.0), 0.6)
                         << x << "," << y;
@@ -337,7 +340,8 @@ TEST(ImgUnpack, ExpandsOneOfTwoMasks) {
             EXPECT_EQ(after[0] >> 24, lower ? 255u : 144u);
             EXPECT_EQ(after[15] >> 24, lower ? 200u : 0u);
         }
-    u8 blocks[4][16] = {{1}, {2}, {3}, {200, 100}};  // every index 0
+    // All indices are 0, so each pixel has the block's first alpha.
+    u8 blocks[4][16] = {{1}, {2}, {3}, {200, 100}};
     EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {1, 1}), 200u);
     EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {0.1f, 0.9f}), 3u);
     EXPECT_VERIFY(EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {1.5f, 0}), 255u));

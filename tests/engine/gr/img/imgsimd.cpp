@@ -1,4 +1,4 @@
-// Each operation that has wide forms, on each kind of processor that this one can stand for, against the plain form.
+// Compares each operation's SIMD code with its scalar code, for every instruction set that this processor supports.
 #include "engine/gr/img/imgsimd.h"
 #include "engine/gr/img/imgblt.h"
 #include "engine/gr/img/imgcpu.h"
@@ -10,7 +10,7 @@
 namespace {
 
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
-constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
+constexpr u32 MAX_WIDTH = 300;  // several of the widest vectors, and every possible remainder
 
 class ImgSimdTest : public testing::TestWithParam<ImgCpu> {
 protected:
@@ -19,15 +19,15 @@ protected:
     }
     void TearDown() override { ImgCpuSetLimit(IMG_CPU_AVX512); }
 
-    // Whether an operation leaves the same in either form. Its level begins `lead` bytes into `bytes`.
+    // Whether SIMD and scalar code give the same result. `operation` gets the level at `bytes[lead]`.
     template <class Operation>
-    static bool IsLikePlain(const std::vector<u8> & bytes, u32 lead, Operation operation) {
-        std::vector<u8> plain = bytes, wide = bytes;
+    static bool MatchesScalar(const std::vector<u8> & bytes, u32 lead, Operation operation) {
+        std::vector<u8> scalar = bytes, simd = bytes;
         ImgCpuSetLimit(IMG_CPU_BASELINE);
-        operation(plain.data() + lead);
+        operation(scalar.data() + lead);
         ImgCpuSetLimit(GetParam());
-        operation(wide.data() + lead);
-        return wide == plain;
+        operation(simd.data() + lead);
+        return simd == scalar;
     }
 
     std::vector<u8> RandomLevel(GrFormat format, Coord2u dims, u32 lead = 0) {
@@ -44,7 +44,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Each, ImgSimdTest, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
                          [](const auto & test) { return test.param == IMG_CPU_AVX2 ? "Avx2" : "Lines"; });
 
-// Or the others would compare a form with itself.
+// Without a working limit the other tests would compare the same code with itself.
 TEST_P(ImgSimdTest, LimitSelectsInstructionSet) {
     u8 source[64] = {}, dest[32];
     ImgCpuSetLimit(IMG_CPU_BASELINE);
@@ -59,11 +59,11 @@ TEST_P(ImgSimdTest, ConvertsAndBlends) {
         const u32 lead = m_random.Below(64);
         const std::vector<u8> from = RandomLevel(source, dims, lead);
         const u8 * bits = from.data() + lead;
-        return IsLikePlain(RandomLevel(dest, dims, lead), lead, [&](u8 * to) {
+        return MatchesScalar(RandomLevel(dest, dims, lead), lead, [&](u8 * to) {
             ImgBlt({&to, nullptr, dest, nullptr}, {&bits, nullptr, source, nullptr}, dims, 1, flags);
         });
     };
-    for (u32 width = 1; width <= WIDEST; width++) {
+    for (u32 width = 1; width <= MAX_WIDTH; width++) {
         SCOPED_TRACE(width);
         for (GrFormat format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB565}) {
             ASSERT_TRUE(compare(format, ARGB, 0, {width, 1})) << "to " << format;
@@ -76,23 +76,23 @@ TEST_P(ImgSimdTest, ConvertsAndBlends) {
     }
 }
 
-// Stretches of one alpha and soft ones take turns, as the loops for them do.
+// Runs of equal alpha alternate with varying alphas, because separate loops handle them.
 TEST_P(ImgSimdTest, HalvesLikeScalarCode) {
     for (u32 i = 0; i < 1200; i++) {
         const GrFormat format =
             i % 20 ? ARGB : (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
-        const Coord2u dims = {2 + 2 * m_random.Below(WIDEST), format == ARGB ? 2u : 10u};
+        const Coord2u dims = {2 + 2 * m_random.Below(MAX_WIDTH), format == ARGB ? 2u : 10u};
         std::vector<u8> above = RandomLevel(format, dims);
-        for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(WIDEST)) {
+        for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(MAX_WIDTH)) {
             const u8 alpha = m_random.OneIn(2) ? 0 : static_cast<u8>(m_random.Next());
             for (u32 end = std::min(x + m_random.Below(60), dims.x); x < end; x++)
                 above[4 * x + 3] = above[4 * (dims.x + x) + 3] = alpha;
         }
-        ASSERT_TRUE(IsLikePlain(RandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
-                                [&](u8 * next) {
-                                    u8 * levels[2] = {above.data(), next};
-                                    ImgMipGenerate(levels, format, dims, nullptr, 1, 2);
-                                }))
+        ASSERT_TRUE(MatchesScalar(RandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
+                                  [&](u8 * next) {
+                                      u8 * levels[2] = {above.data(), next};
+                                      ImgMipGenerate(levels, format, dims, nullptr, 1, 2);
+                                  }))
             << "format " << format << ", width " << dims.x;
     }
 }
@@ -101,10 +101,11 @@ TEST_P(ImgSimdTest, FlipsLikeScalarCode) {
     for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i % GR_FORMATS);
         const u32 block = ImgFmtGetBlockSize(format).x;
-        const Coord2u dims = {block * (1 + m_random.Below(WIDEST / block)), block * (1 + m_random.Below(3))};
+        const Coord2u dims = {block * (1 + m_random.Below(MAX_WIDTH / block)),
+                              block * (1 + m_random.Below(3))};
         const bool flipX = i % 3 != 0, flipY = i % 3 != 1;
-        ASSERT_TRUE(IsLikePlain(RandomLevel(format, dims), 0,
-                                [&](u8 * bits) { ImgFlip(&bits, format, dims, 1, flipX, flipY); }))
+        ASSERT_TRUE(MatchesScalar(RandomLevel(format, dims), 0,
+                                  [&](u8 * bits) { ImgFlip(&bits, format, dims, 1, flipX, flipY); }))
             << "format " << format << ", " << dims.x << " x " << dims.y << ", flips " << flipX << flipY;
     }
 }

@@ -1,4 +1,4 @@
-// pixels.h - images as ARGB words, and how far these are apart.
+// pixels.h - converts images to ARGB pixels and compares them.
 #pragma once
 #include "engine/gr/img/imgblt.h"
 #include <algorithm>
@@ -8,7 +8,7 @@ constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 inline u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }
 
-inline u32 Difference(u32 a, u32 b) {  // of the channel that differs most
+inline u32 Difference(u32 a, u32 b) {  // the largest difference of any channel
     u32 worst = 0;
     for (u32 i = 0; i < 4; i++) {
         const u32 x = Channel(a, i), y = Channel(b, i);

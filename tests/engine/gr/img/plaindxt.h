@@ -1,4 +1,4 @@
-// plaindxt.h - the block codec once more, one pixel and one formula at a time: what the fast one must equal.
+// plaindxt.h - a simple reference version of the block codec, which handles one pixel at a time.
 #pragma once
 #include "host/types.h"
 #include <algorithm>
@@ -10,7 +10,8 @@ struct Ycc {
     i64 c[3];  // Y, Cb, Cr
 };
 
-inline u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }  // blue, green, red, alpha
+// 0: blue, 1: green, 2: red, 3: alpha.
+inline u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }
 
 inline Ycc ToYcc(u32 p) {
     i64 b = Channel(p, 0), g = Channel(p, 1), r = Channel(p, 2);

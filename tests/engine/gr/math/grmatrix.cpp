@@ -1,4 +1,4 @@
-// Matrices and bounds, by what they promise.
+// Matrices and bounding volumes.
 #include "engine/gr/math/grmatrix.h"
 #include "engine/gr/math/grbound.h"
 #include "testlib/test.h"
@@ -11,8 +11,8 @@ static Coord3f RandomPoint(TestRandom & random, f32 reach) {
 
 static f32 Length(const Coord3f & v) { return std::sqrt(MathLengthSq3(v)); }
 
-// A turn and a move, each row scaled by its own factor.
-static GrMatrix RandomPlacement(TestRandom & random, const Coord3f & scale) {
+// A random rotation and translation whose rows are scaled by `scale`.
+static GrMatrix RandomTransform(TestRandom & random, const Coord3f & scale) {
     const Coord3f direction = MathNormalizeCopy(RandomPoint(random, 1));
     const GrMatrix rigid = GrMatrixRayFrame(RandomPoint(random, 50), direction, {0.6f, 0.8f, 0});
     const GrMatrix scaling = {{{scale.x, 0, 0, 0}, {0, scale.y, 0, 0}, {0, 0, scale.z, 0}}, 0};
@@ -31,7 +31,7 @@ TEST(GrMatrix, CalculatesFlagsAndInverses) {
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
         const Case & each = cases[round % ArrayLength(cases)];
-        const GrMatrix m = RandomPlacement(random, each.scale);
+        const GrMatrix m = RandomTransform(random, each.scale);
         const Coord3f from = RandomPoint(random, 50), to = GrMatrixTransformPoint(m, from);
         ASSERT_EQ(m.flags, each.flags);
         ASSERT_NEAR(GrMatrixMaxScale(m), each.scale.y, 0.01f);
@@ -39,11 +39,11 @@ TEST(GrMatrix, CalculatesFlagsAndInverses) {
         if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE) continue;
         ASSERT_LT(Length(GrMatrixTransformPoint(GrMatrixInvertUniform(m), to) - from), 0.01f);
     }
-    const GrMatrix mirror = RandomPlacement(random, {1, -1, 1});
+    const GrMatrix mirror = RandomTransform(random, {1, -1, 1});
     EXPECT_EQ(GrMatrixTransformPoint(GrMatrixInvert(mirror), {1, 2, 3}), Coord3f{});
 }
 
-// Whatever meets a point must meet the bound around it, and no later.
+// A ray, cone or box that meets a point must also meet the bound around it, and no farther away.
 TEST(GrBound, ContainsItsSources) {
     static constexpr f32 ROUNDING = 1e-3f;
     TestRandom random;
@@ -66,7 +66,7 @@ TEST(GrBound, ContainsItsSources) {
                 ASSERT_LE(GrBoundRayDistance(bound, origin, toward), Length(point - origin) + ROUNDING);
                 ASSERT_TRUE(GrBoundIntersectCone(bound, origin, toward, 0.01f));
             }
-            // ... and what leaves from outside meets nothing.
+            // A ray that starts outside and points away meets nothing.
             const Coord3f outside = bound.center + Coord3f{2 * bound.sphereRadius, 0, 0};
             ASSERT_EQ(GrBoundRayDistance(bound, outside, {1, 0, 0}), INFINITY);
             ASSERT_FALSE(GrBoundIntersectCone(bound, outside, {1, 0, 0}, 0.5f));

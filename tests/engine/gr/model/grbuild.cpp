@@ -8,11 +8,11 @@
 #include <cstdio>
 #include <map>
 
-// A closed shape: every edge is walked once each way, so no hole and no face the wrong way round.
+// Checks that a mesh is closed and consistently wound: its triangles use each edge equally often in both directions.
 static void ExpectClosed(HGrGeoset handle, u32 vertices, u32 indices) {
     const GrGeosetData & data = GrIdDeref<GrGeoset>(handle)->Data();
     std::map<std::pair<std::string, std::string>, i32> edges;
-    const auto at = [&](u32 i) {  // the seam repeats places
+    const auto at = [&](u32 i) {  // compares positions, because vertices are duplicated at the texture seam
         const auto p = MemLoad<Coord3f>(data.vertices.Data() + data.indices[i] * data.stride);
         char text[64];
         std::snprintf(text, sizeof(text), "%.3f %.3f %.3f", p.x + 0.0f, p.y + 0.0f, p.z + 0.0f);

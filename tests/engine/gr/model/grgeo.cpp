@@ -1,4 +1,4 @@
-// Vertices and geometry beside plain forms of the same thing.
+// Vertex formats, static and dynamic geometry.
 #include "engine/gr/math/grfvf.h"
 #include "engine/gr/model/grdynint.h"
 #include "engine/gr/model/grgeoint.h"
@@ -17,7 +17,7 @@ static GrMatrix RandomMatrix(TestRandom & random) {
     return matrix;
 }
 
-struct PlainVertex {  // every component, by its bit
+struct PlainVertex {  // a vertex with every possible component
     Coord3f position, vectors[3];
     u32 group, diffuse, frame[3];
     Coord2f uv[8];
@@ -105,7 +105,7 @@ TEST(GrFvf, ConversionsMatchReference) {
     EXPECT_EQ(GrVectorPack({-0.5f, 0.5f, 2}), 0x0040BF3Fu);
 }
 
-// A ceiling of triangles that face down.
+// An uneven ceiling of triangles that face down, towards -z.
 struct Ceiling {
     static constexpr u32 SIDE = 24;
     std::vector<Coord3f> vertices;
@@ -131,7 +131,8 @@ struct Ceiling {
                                static_cast<u32>(indices.size()), indices.data()},
                               0);
     }
-    // In double precision, all triangles, from the side that the ray meets.
+    // The distance along a ray in double precision, from all triangles that face it. `margin` is how clear the result
+    // is: close to 0 near an edge.
     f64 RayDistance(const Coord3f & o, const Coord3f & d, f64 * margin) const {
         f64 nearest = INFINITY;
         *margin = INFINITY;
@@ -172,7 +173,7 @@ TEST(GrGeoset, RaysMatchDoublePrecision) {
         const Coord3f slanted = {random.Unit() - 0.5f, random.Unit() - 0.5f, 1};
         const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
         const f64 expected = ceiling.RayDistance(from, toward, &margin);
-        if (margin < 1e-4) continue;  // too close to an edge to say
+        if (margin < 1e-4) continue;  // too close to an edge: rounding decides
         f32 distance = 1000;
         const bool isHit = GrGeosetIntersectCone(geoset, from, toward, 0, &distance);
         ASSERT_EQ(isHit, std::isfinite(expected)) << round;
@@ -187,15 +188,17 @@ TEST(GrGeoset, RaysMatchDoublePrecision) {
     HandleClose(geoset);
 }
 
-// A beam is hit where the first of the many rays is that fill it.
+// A cylinder or cone must hit at the distance of the nearest of the many rays that fill it.
 TEST(GrGeoset, BeamsMatchTheirRays) {
     static constexpr f32 RADIUS = 0.6f, SLOPE = 0.03f, FAR_AWAY = 1000;
-    static constexpr u32 RINGS = 16, SPOKES = 96;  // so dense that the steepest slope rises little between
+    // So dense that the surface hardly changes between two rays.
+    static constexpr u32 RINGS = 16, SPOKES = 96;
     TestRandom random;
     const Ceiling ceiling(random);
     HGrGeoset geoset = ceiling.Make();
     for (u32 round = 0; round < 30; ++round) {
-        const Coord3f from = {6 + random.Unit() * 11, 6 + random.Unit() * 11, -20};  // clear of its rim
+        // Away from the ceiling's border.
+        const Coord3f from = {6 + random.Unit() * 11, 6 + random.Unit() * 11, -20};
         const Coord3f slanted = {random.Unit() * 0.4f - 0.2f, random.Unit() * 0.4f - 0.2f, 1};
         const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
         const Coord3f aside = MathVecCross(toward, {0, 1, 0}), across = MathVecCross(toward, aside);
@@ -221,7 +224,7 @@ TEST(GrGeoset, BeamsMatchTheirRays) {
     HandleClose(geoset);
 }
 
-// Walls beside whoever probes the ground, and things smaller than the probe. The beam runs along z.
+// The cylinder has radius 1 and runs along z. Triangles may be much larger than it, or fit inside.
 TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
     static constexpr f32 MISSED = 100;
     static constexpr struct {
@@ -229,10 +232,10 @@ TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
         Coord3f corners[3];
         f32 distance;
     } CASES[] = {
-        {"a wall whose end is in the beam", {{0.5f, 0, 7}, {0.5f, 0, 3}, {9, 0, 7}}, 3},
-        {"a wall across a corner, far from it", {{10, 0, 7}, {10, 0, 3}, {0, 10, 7}}, MISSED},
-        {"a wall that crosses it", {{4, 0, 6}, {4, 0, 2}, {-4, 0, 6}}, 3.5f},
-        {"a crumb", {{0, 0, 5}, {0, 0.5f, 4}, {0.5f, 0, 6}}, 4},
+        {"a wall that ends inside the cylinder", {{0.5f, 0, 7}, {0.5f, 0, 3}, {9, 0, 7}}, 3},
+        {"a wall whose bounding box contains the cylinder", {{10, 0, 7}, {10, 0, 3}, {0, 10, 7}}, MISSED},
+        {"a wall that crosses the cylinder", {{4, 0, 6}, {4, 0, 2}, {-4, 0, 6}}, 3.5f},
+        {"a triangle inside the cylinder", {{0, 0, 5}, {0, 0.5f, 4}, {0.5f, 0, 6}}, 4},
     };
     const u16 indices[] = {0, 1, 2};
     for (const auto & each : CASES) {
@@ -244,7 +247,7 @@ TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
     }
 }
 
-// Whoever looks at the ground from below a floor does not hit the floor.
+// A ray that starts below a floor must not hit this floor behind it.
 TEST(GrGeoset, TrianglesBehindOriginAreNotHit) {
     static constexpr Coord3f FLOOR[] = {{-300, -300, -120}, {-300, 300, -120}, {300, -300, -120}};
     const u16 indices[] = {0, 1, 2};
@@ -273,7 +276,7 @@ TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     EXPECT_EQ(geoset->Data().transforms.range, 5u);
     EXPECT_EQ(geoset->Data().groupVertexCounts[1], 2u);
     HGrGeoset handle = GrGeosetMakeHandle(geoset);
-    GrGeosetSetIndices(handle, 3, indices, 2, 0);  // the third vertex is not in use
+    GrGeosetSetIndices(handle, 3, indices, 2, 0);  // rejected: index 2 needs 3 vertices
     EXPECT_EQ(geoset->Data().vertexCount, 3u);
     HandleClose(handle);
 
@@ -288,7 +291,7 @@ TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     const u32 five[] = {5, 1}, six[6] = {};
     EXPECT_FALSE(GrGeosetCreate({3, desc.fvf, vertices, 3, indices, 2, five, 6, six}, 0));
     desc.transformIndexCount = 3;
-    for (const u32 absurd : {0xFFFFFFFFu, 100000u}) {  // no model has so many
+    for (const u32 absurd : {0xFFFFFFFFu, 100000u}) {  // far above the limit
         transforms[1] = absurd;
         EXPECT_FALSE(GrGeosetCreate(desc, 0));
         EXPECT_VERIFY(HandleClose(GrDynasetCreate(GR_FVF_POSITION, absurd)));
@@ -296,7 +299,8 @@ TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
 }
 
-// Less detail uses the first vertices alone; the groups behind them go, and so do their vertices.
+// Lower detail levels only use the first vertices. Transform groups that only the other vertices use are dropped
+// together with these vertices.
 TEST(GrGeoset, RemovesUnusedGroups) {
     struct Vertex {
         Coord3f position;
@@ -313,7 +317,7 @@ TEST(GrGeoset, RemovesUnusedGroups) {
     EXPECT_EQ(geoset->Data().GroupCount(), 2u);
     GrGeosetSetIndices(handle, 3, more, 30, 0);
     EXPECT_EQ(geoset->Data().vertexCount, 20u);
-    EXPECT_EQ(geoset->Data().vertexTotal, 20u);  // nobody finds a vertex whose matrix a model may lack
+    EXPECT_EQ(geoset->Data().vertexTotal, 20u);  // vertices without a transform group must not be accessible
     GrGeosetSetIndices(handle, 3, gone, 30, 0);
     EXPECT_EQ(geoset->Data().indices[2], 19);
     EXPECT_FALSE(GrGeosetCreateWithIndices(handle, 3, gone, 0));
@@ -324,7 +328,7 @@ TEST(GrGeoset, RemovesUnusedGroups) {
     HandleClose(copy);
     HandleClose(handle);
 
-    std::swap(vertices[3].group, vertices[29].group);  // not stored group by group
+    std::swap(vertices[3].group, vertices[29].group);  // vertices are no longer ordered by group
     handle = GrGeosetCreate(desc, 0);
     GrGeosetSetIndices(handle, 3, indices, 15, 0);
     EXPECT_EQ(GrIdDeref<GrGeoset>(handle)->Data().vertexCount, 30u);
@@ -345,7 +349,7 @@ TEST(GrDynaset, DeviceReadsLastState) {
     GrDynasetSetIndices(set, 6, indices);
     auto * geometry = GrIdDeref<GrDynamicGeometry>(set);
     EXPECT_GT(geometry->Bound().sphereRadius, 1);
-    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreateWithIndices(set, 0, nullptr, 0)));  // the same key, another type
+    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreateWithIndices(set, 0, nullptr, 0)));  // a handle of the wrong type
 
     Coord3f positions[4];
     u16 written[6];
@@ -362,7 +366,7 @@ TEST(GrDynaset, DeviceReadsLastState) {
     HandleClose(set);
 }
 
-// The device takes indices on trust.
+// Devices do not check indices, so invalid ones must not reach them.
 TEST(GrDynaset, InvalidIndicesAreNotDrawn) {
     const FakeDdi ddi;
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);

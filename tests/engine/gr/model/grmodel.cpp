@@ -32,7 +32,7 @@ static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & coun
     return GrGeosetCreate(desc, 0);
 }
 
-struct World {  // a device, a camera that looks along z, and materials of every kind of sort group
+struct World {  // a device, a camera that looks along z, and materials of every sort group
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     std::vector<HGrMaterial> materials;
@@ -49,7 +49,7 @@ struct World {  // a device, a camera that looks along z, and materials of every
             const GrTexOp op = !isTranslucent ? GR_TEXOP_LOAD
                                : i & 4        ? GR_TEXOP_BLEND_INV_ALPHA
                                               : GR_TEXOP_BLEND_ALPHA;
-            const u32 flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
+            const u32 flags = i & 2 ? 0x22 : 0;  // 0x22: uses the vertex colour, and therefore lights
             const u32 sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
             materials.push_back(
                 GrMaterialCreate(1, &textures[i / 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
@@ -76,10 +76,10 @@ struct World {  // a device, a camera that looks along z, and materials of every
 struct Lamp {
     u32 color;
     Coord3f at;
-    f32 range;  // 0: a directional one
+    f32 range;  // 0: a directional light
 };
 
-// Whether the lights in a draw's slots are those that reach it.
+// Checks that a draw call uses exactly the lights that reach its submodel.
 static void CheckLights(const FakeDdi & ddi, const std::vector<Lamp> & lamps, const GrReadDraw & read) {
     const GrSubmodel & item = *read.item;
     std::multiset<f32> wanted, got;
@@ -99,7 +99,7 @@ static void CheckLights(const FakeDdi & ddi, const std::vector<Lamp> & lamps, co
                            [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
 }
 
-// Opaque things come by the nearest one that shares their shader, wherever it is drawn.
+// Opaque submodels are grouped by shader. The groups are ordered by their nearest submodel.
 static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
     std::map<u32, f32> shaders, collages;
     for (const GrReadDraw & each : drawn) {
@@ -184,13 +184,15 @@ TEST(GrModel, BatchesAreSortedAndLit) {
     EXPECT_GT(mostBatches, 2u) << "the slots never ran out";
 }
 
-// A thing in more lights than there are slots keeps those that it got; a light is sent when it is new to its slot.
+// A submodel in more lights than there are slots keeps the lights assigned first. A light is sent when it enters a
+// slot or changes.
 TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
     World world;
     const HGrGeoset geoset = Box(1);
     const HGrModel models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
     std::vector<HGrLight> lights = {GrLightCreate(GR_LIGHT_OMNI, ~0u, 1)};
-    const auto sentByDrawing = [&] {  // in one sub-frame
+    // Counts the lights that are sent for one draw, within the same sub-frame.
+    const auto sentByDrawing = [&] {
         world.ddi.log.clear();
         GrDeviceDrawModels(nullptr, 2, models, 0);
         GrDeviceFlush(GrDeviceGetDefault());
@@ -204,7 +206,7 @@ TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
     const u32 slot = world.ddi.Last<DdiCmdLight>()->slot;
     GrDeviceEndSubFrame(nullptr);
     EXPECT_EQ(sentByDrawing(), 1u);
-    EXPECT_EQ(world.ddi.Last<DdiCmdLight>()->slot, slot) << "it has its slot again in the next picture";
+    EXPECT_EQ(world.ddi.Last<DdiCmdLight>()->slot, slot) << "the light keeps its slot in the next frame";
     while (lights.size() <= GR_LIGHT_SLOTS) lights.push_back(GrLightCreate(GR_LIGHT_OMNI, ~0u, 1));
     EXPECT_EQ(sentByDrawing(), GR_LIGHT_SLOTS - 1);
     EXPECT_EQ(world.ddi.All<DdiCmdBatch>().size(), 2u);
@@ -216,7 +218,7 @@ TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
 }
 
 TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
-    static constexpr u32 UNLIT = 4, LIT = 6;  // materials, both of the second texture
+    static constexpr u32 UNLIT = 4, LIT = 6;  // indices of two materials that use the second texture
     struct Case {
         GrFvf fvf;
         u32 material;
@@ -243,20 +245,20 @@ TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
         EXPECT_EQ(GrModelFromHandle(models[0])->Submodel(0)->lightMask != 0, each.isLit) << &each - cases;
         const auto * used = world.ddi.Last<DdiCmdTexturesUsed>();
         ASSERT_TRUE(used);
-        EXPECT_EQ(used->Words()[0],
-                  1u << GrTextureFromHandle(world.textures[1])->Id());  // not that behind the eye
+        // The model behind the camera is not drawn, so its texture is missing.
+        EXPECT_EQ(used->Words()[0], 1u << GrTextureFromHandle(world.textures[1])->Id());
         for (HGrModel model : models) HandleClose(model);
         HandleClose(set);
     }
     HandleClose(light);
 }
 
-// Which zones shine on a model; a zone of its own is copied with the model.
+// Which light zones affect a model. A private zone is copied with the model.
 TEST(GrModel, LightZonesAreCombined) {
     World world;
     const HGrGeoset geoset = Box(10);
     const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    GrLightZoneSetPartition(shared, {5000, 5000, 6000, 6000}, 2);  // of the map before
+    GrLightZoneSetPartition(shared, {5000, 5000, 6000, 6000}, 2);  // as left by the previous map
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
                                GrLightCreateInZone(shared, GR_LIGHT_OMNI, 2, 1),
                                GrLightCreateInZone(exclusive, GR_LIGHT_DIRECTIONAL, 4, 1)};
@@ -264,7 +266,7 @@ TEST(GrModel, LightZonesAreCombined) {
     GrLightSetRange(lights[1], 1, 50);
     GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
     HGrModel model = world.Model({0, 0, 100}, 2, geoset);
-    const auto shine = [&] {  // the sum of the lights' colours
+    const auto lightSum = [&] {  // returns the sum of the colours of all active lights
         GrDeviceDrawModels(nullptr, 1, &model, 0);
         GrDeviceEndSubFrame(nullptr);
         f32 sum = 0;
@@ -273,32 +275,32 @@ TEST(GrModel, LightZonesAreCombined) {
             sum += mask >> slot & 1 ? world.ddi.lights[slot].color.b : 0;
         return static_cast<u32>(std::lround(sum * 255));
     };
-    EXPECT_EQ(shine(), 1u);
+    EXPECT_EQ(lightSum(), 1u);
     GrLightZoneSetCurrent(shared);
-    EXPECT_EQ(shine(), 1u + 2u);
+    EXPECT_EQ(lightSum(), 1u + 2u);
     GrLightDisable(lights[1]);
-    EXPECT_EQ(shine(), 1u);
+    EXPECT_EQ(lightSum(), 1u);
     GrLightEnable(lights[1]);
     GrLightZoneResetCurrent();
-    EXPECT_EQ(shine(), 1u);
+    EXPECT_EQ(lightSum(), 1u);
     GrLightZoneSetCurrent(shared);
     GrModelsSetCurrentLightZone(1, &model);
     GrLightZoneResetCurrent();
     GrLightSetColor(lights[0], 8, 1);
-    EXPECT_EQ(shine(), 8u + 2u);
+    EXPECT_EQ(lightSum(), 8u + 2u);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 500});
-    GrLightSetPosition(lights[1], {0, 0, 100}, true);  // carried away, and back
-    EXPECT_EQ(shine(), 8u);
+    GrLightSetPosition(lights[1], {0, 0, 100}, true);  // moved by the model transform out of range, then back
+    EXPECT_EQ(lightSum(), 8u);
     GrLightSetPosition(lights[1], {0, 0, -400}, true);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetLightZone(1, &model, exclusive);
-    EXPECT_EQ(shine(), 4u);
+    EXPECT_EQ(lightSum(), 4u);
     GrModelFromHandle(model)->privateLights = GrLightZoneClone(*GrLightZoneFromHandle(shared));
     HandleClose(std::exchange(model, GrModelClone(model)));
-    EXPECT_EQ(shine(), 2u + 4u);
-    GrLightSetRange(lights[1], 1, 2);  // the copy keeps its own
-    EXPECT_EQ(shine(), 2u + 4u);
+    EXPECT_EQ(lightSum(), 2u + 4u);
+    GrLightSetRange(lights[1], 1, 2);  // the private copy keeps its range
+    EXPECT_EQ(lightSum(), 2u + 4u);
     HandleClose(model);
     for (HGrLight light : lights) HandleClose(light);
     HandleClose(shared);
@@ -336,14 +338,15 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
         for (HGrModel model : models) HandleClose(model);
         models.clear();
     };
-    // Interface art lies at one depth: its order is that of the sort itself.
+    // Interface models all have the same depth, so their order depends on the sort algorithm and must not change.
     for (u32 i = 0; i < 5; ++i) models.push_back(world.Model({0, 0, 100}, 9, geoset));
     EXPECT_EQ(draw(0), (std::vector<u32>{2, 1, 0, 3, 4}));
     clear();
     for (const f32 z : {100.0f, 300.0f, 200.0f}) models.push_back(world.Model({0, 0, z}, 9, geoset));
     EXPECT_EQ(draw(0), (std::vector<u32>{1, 2, 0}));
     clear();
-    // Opaque things: all of a shader by its nearest one; a second call may keep the order of the first.
+    // Opaque models: shaders are ordered by their nearest model. GR_DRAW_KEEP_DEPTHS keeps the order of the previous
+    // call.
     for (const auto & [z, material] : {std::pair{50.0f, 8u}, {300.0f, 10u}, {10.0f, 10u}, {200.0f, 8u}})
         models.push_back(world.Model({0, 0, z}, material, geoset));
     const auto order = draw(0);
@@ -360,7 +363,7 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
     HandleClose(geoset);
 }
 
-// A model may die, and its constants may change, between the call that draws it and the frame's end.
+// A queued model may be closed, and its constants changed, before the frame ends.
 TEST(GrModel, QueuedModelSurvivesEarlyClose) {
     World world;
     HGrGeoset geoset = Box(1);
@@ -382,15 +385,14 @@ TEST(GrModel, QueuedModelSurvivesEarlyClose) {
         EXPECT_EQ(matrices[0].m[2][3], 10.0f);
     };
     HandleClose(model);
-    EXPECT_VERIFY(GrDeviceEndSubFrame(nullptr));  // closed too early: reported, and drawn all the same
+    EXPECT_VERIFY(GrDeviceEndSubFrame(nullptr));  // the early close is reported, but the model is still drawn
     EXPECT_EQ(count, 1u);
     EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
     world.ddi.onCommand = nullptr;
     HandleClose(geoset);
 }
 
-// A device that is closed in mid-frame draws what it was given while the models are still there, and knows
-// nothing of the lights that another one got.
+// Closing a device in mid-frame still draws its queued models. Each device gets its own copy of the lights.
 TEST(GrModel, EachDeviceReceivesItsLights) {
     World world;
     const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
@@ -410,7 +412,7 @@ TEST(GrModel, EachDeviceReceivesItsLights) {
     HandleClose(light);
 }
 
-// Three walls behind each other along z, and dynamic geometry before them, which no ray meets.
+// Three quads behind each other along z, and a dynamic geometry in front, which rays ignore.
 TEST(GrModel, RaysFindNearestVisibleSubmodel) {
     World world;
     const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
@@ -435,7 +437,7 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
         {100.5f, 0, 50, GR_INTERSECT_OPAQUE_ONLY, false, 16},
         {100.5f, 0, 11, 0, true, 11},
         {103, 0, 50, 0, true, 50},
-        {103, 0.075f, 50, 0, true, 14},  // the cone reaches the walls' edge at 13.3
+        {103, 0.075f, 50, 0, true, 14},  // the cone reaches the quads' edge at z = 13.3
     };
     for (const Case & each : cases) {
         f32 distance = each.toBeat;
@@ -447,13 +449,13 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
     }
     f32 distance = 50;
     EXPECT_FALSE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, 0, &distance, 0))
-        << "their backs";
+        << "back faces must not be hit";
     const HGrMaterial leaf = GrMaterialCreateSolid(0xFFFFFFFF, GR_MATERIAL_DISABLE_CULLING);
     GrModelSetSubmodelMaterial(model, 0, leaf);
     for (const f32 slope : {0.0f, 0.01f}) {
         distance = 50;
         EXPECT_TRUE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, slope, &distance, 0));
-        EXPECT_NEAR(distance, 18, 1e-3f) << "it is drawn from both sides";
+        EXPECT_NEAR(distance, 18, 1e-3f) << "two-sided materials are hit from behind";
     }
     HandleClose(leaf);
     LogCapture log;
@@ -498,7 +500,7 @@ TEST(GrModel, CombinedPartsKeepTheirPositions) {
     EXPECT_EQ(GrModelFromHandle(largest)->Submodel(0)->geoset->Data().indices.Top(), 0xFFFF);
     HandleClose(largest);
     parts.push_back(plain);
-    EXPECT_FALSE(combine());  // its indices would wrap
+    EXPECT_FALSE(combine());  // indices would exceed 16 bits
     HandleClose(quad);
 }
 
@@ -537,7 +539,7 @@ TEST(GrModel, ChangesPreserveOtherSubmodels) {
     HandleClose(geoset);
 }
 
-// Random bones, set now and then, against the plain average in double precision; clones and new geometry.
+// Each group's matrix is the average of its transforms, also after single updates, cloning and a change of geometry.
 TEST(GrModel, GroupsFollowTheirTransforms) {
     World world;
     TestRandom random;

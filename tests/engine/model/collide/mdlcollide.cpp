@@ -1,4 +1,4 @@
-// Bridges: what one walks on and runs into, under a model's transform.
+// Collision data of models: floors, solids and ground cover under a model's transform.
 #include "engine/model/collide/mdlcollide.h"
 #include "engine/gr/math/grmatrix.h"
 #include "engine/gr/model/grgeoint.h"
@@ -8,7 +8,7 @@
 
 static constexpr u32 FILE_BRIDGE = 50;
 
-// Planks of 8, a hand apart, that rise to the north; and a roof above them.
+// A ramp of planks, 8 long with gaps of 2, and a roof above it.
 static Figure Bridge() {
     Figure figure;
     figure.Bone(MDL_NONE, {});
@@ -41,7 +41,7 @@ protected:
     ModelCollisionTest() {
         ModelFiles::Write(FILE_BRIDGE, Bridge().Bytes());
         model = ModelLoad(ModelFiles::PathOf(FILE_BRIDGE).c_str(), {}, 0);
-        // Leans to the east by a little, looks south-east, and is twice as large.
+        // Tilted to the east, facing south-east and scaled by 2.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
         const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
         const auto rows = ModelRowsFromAxes(forward, MathVecCross(forward, right));
@@ -68,7 +68,7 @@ TEST_F(ModelCollisionTest, FloorsMatchModelPosition) {
         EXPECT_FALSE(ModelQueryAltitude(model, on, 3, 3, &height));
         EXPECT_FALSE(ModelQueryAltitude(model, on, 0, 3, &height));
 
-        // From above the roof is first; from below it nothing is, for floors are met from above.
+        // Rays that go down hit the roof first. Rays that go up hit nothing, as floors are one-sided.
         f32 distance = 1000;
         u32 layer = 0;
         EXPECT_TRUE(ModelIntersectLayers(model, on - Coord3f{0, 0, 500}, {0, 0, 1}, 0, &distance, &layer));
@@ -134,14 +134,14 @@ TEST_F(ModelCollisionTest, ReadsCollisionDataOfFiles) {
     EXPECT_EQ(std::vector<u32>(flags.begin(), flags.end()), (std::vector<u32>{0xC, 0xD, 0xE, 0x4, 0x8}));
     EXPECT_EQ(planes.Count(), 5u);
 
-    // A stream of its own comes first.
-    Figure small;
-    small.file.radii.Add({0, 7});
-    small.file.bones.Add({MDL_NONE, {}});
+    // A separate collision stream takes precedence over the data in the model file.
+    Figure separate;
+    separate.file.radii.Add({0, 7});
+    separate.file.bones.Add({MDL_NONE, {}});
     char16_t stream[FILE_ID_MAX_PATH];
     FileIdStreamToPath(FILE_BRIDGE, MDL_COLLISION_STREAM, stream);
     const HFile out = FileOpen(stream, FILE_OPEN_WRITE);
-    const TArray<u8> bytes = small.Bytes();
+    const TArray<u8> bytes = separate.Bytes();
     ASSERT_TRUE(FileWrite(out, bytes.Data(), bytes.Count()));
     HandleClose(out);
     ModelCollision own;

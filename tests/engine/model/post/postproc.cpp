@@ -1,4 +1,4 @@
-// A lit scene through the passes, to be looked at; and what must not change when nothing is asked for.
+// Post-processing of a drawn scene. The captured images are also meant to be looked at.
 #include "engine/model/post/postproc.h"
 #include "tests/engine/model/samples.h"
 #include "tests/engine/model/scene.h"
@@ -49,8 +49,8 @@ protected:
 TEST_F(PostProcRenderTest, AppliesRequestedSettings) {
     ASSERT_TRUE(PostProcIsInitialized());
     const std::vector<u32> plain = Take("post_plain");
-    PostProcSetColorBase(0, 0, 1.0001f);  // through all passes, and nothing to do
-    EXPECT_LE(Worst(Take("post_neutral"), plain), 1u) << "the picture is shifted or blurred";
+    PostProcSetColorBase(0, 0, 1.0001f);  // runs all passes with a barely visible change
+    EXPECT_LE(Worst(Take("post_neutral"), plain), 1u) << "the image is shifted or blurred";
 
     PostProcSetColorBase(0, 0, 1);
     PostProcSetBloom(0.5f, POST_BLOOM_SMOOTH);
@@ -80,7 +80,7 @@ TEST_F(PostProcRenderTest, AppliesRequestedSettings) {
     EXPECT_EQ(Worst(Take("post_reset"), plain), 0u);
 }
 
-// A pane that shows the scene behind it: the copy holds the first list alone, where it stands.
+// A quad textured with the scene target: it shows the first model list alone, undistorted.
 TEST_F(PostProcRenderTest, SecondListCanShowFirstList) {
     const std::vector<u32> plain = Take("post_plain");
     const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
@@ -96,7 +96,7 @@ TEST_F(PostProcRenderTest, SecondListCanShowFirstList) {
     GrModelSetTransform(pane, 0);
     GrModelCaptureTransform(pane);
     Look({0, 230, -90}, {0, 0, -36});
-    // An ordinary quad reads between the pixels: sharp edges differ, and nothing moves.
+    // Filtering softens sharp edges a little, but nothing may move.
     const std::vector<u32> shown = Take("post_pane", pane);
     u64 difference = 0;
     for (usize i = 0; i < shown.size(); ++i)
