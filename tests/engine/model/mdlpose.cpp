@@ -195,7 +195,9 @@ TEST(MdlPose, ClampsOutsideOfKeys) {
     const f32 times[] = {1, 2, 4};
     const MdlValue values[] = {{{10}}, {{20}}, {{0}}};
     const MdlClip::Track track = {MDL_TRACK_TRANSLATION, 0, 3, times, values};
-    const struct { f32 time, x; } cases[] = {{0, 10}, {1, 10}, {1.5f, 15}, {2, 20}, {3, 10}, {4, 0}, {9, 0}};
+    const struct {
+        f32 time, x;
+    } cases[] = {{0, 10}, {1, 10}, {1.5f, 15}, {2, 20}, {3, 10}, {4, 0}, {9, 0}};
     for (const auto & each : cases) {
         MdlPose pose;
         MdlPoseReset(1, 0, &pose);
