@@ -91,7 +91,7 @@ struct EigenPerson {
     void Move(const MdlFile & file, f32 time) {
         for (u32 i = 0; i < BONES; ++i) {
             const Eigen::Quaternionf turn = Sample(file, i, time).slerp(0.5f, Sample(file, BONES + i, time));
-            const Coord3f & p = file.bones.Data()[i].place;
+            const Coord3f & p = file.bones.Data()[i].position;
             const Eigen::Vector3f place(p.x, p.y, p.z);
             const Eigen::Affine3f own =
                 Eigen::Translation3f(place) * turn * Eigen::Translation3f(Eigen::Vector3f(-place));
