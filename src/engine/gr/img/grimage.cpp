@@ -168,7 +168,7 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, G
     return written;
 }
 
-// ---- Images ----
+// --- Images ------------------------------------------------------------------------------------------
 
 void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
                           u32 bltFlags) {

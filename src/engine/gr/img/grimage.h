@@ -25,7 +25,7 @@ inline u32 GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims);
 inline void GrImageFree(ImgBits image) { MemFree(image); }
 inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 
-// ---- Files ----
+// --- Files -------------------------------------------------------------------------------------------
 
 // All outputs are optional, but a palette is only returned together with the bits. If no palette is requested, a P 8
 // image is converted to RGB 888, or to ARGB 8888 if its palette has transparent entries. The image has memory for its
@@ -49,7 +49,7 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, G
 struct ImgMipJob;
 bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, ImgMipJob ** job);
 
-// ---- Images ----
+// --- Images ------------------------------------------------------------------------------------------
 
 // Logs a conversion that needed an intermediate ARGB 8888 image, so that artists can choose formats that convert
 // directly. passes: the result of ImgBlt or ImgBltRect.

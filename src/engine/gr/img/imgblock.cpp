@@ -28,7 +28,7 @@ void StoreColors(u8 * block, GrFormat format, const ImgDxtColorHalf & half) {
     MemStore(block + BlockBytes(format) - sizeof half, half);
 }
 
-// ---- Blocks and ARGB 8888 ----
+// --- Blocks and ARGB 8888 ----------------------------------------------------------------------------
 
 template <GrFormat FORMAT>
 void DecodeToArgb(u32 pixels[BLOCK_TEXELS], const u8 * block) {
@@ -118,7 +118,7 @@ void Encode(const ImgConversion & conversion) {
                  });
 }
 
-// ---- Combining with the destination ----
+// --- Combining with the destination ------------------------------------------------------------------
 
 template <u32 FLAGS>
 u32 Combine(u32 sourceColor, u32 destColor) {
@@ -188,7 +188,7 @@ void EncodeAlphaOfPixels(const ImgConversion & conversion) {
         });
 }
 
-// ---- Blocks to blocks ----
+// --- Blocks to blocks --------------------------------------------------------------------------------
 
 enum class Opacity {
     TRANSPARENT,
@@ -337,7 +337,7 @@ void Dxt1AlphaToDxt1(u8 * dest, const u8 * source) {
     CombineDecoded<DXT1, DXT1, GR_BLT_PRESERVE_DEST_RGB>(dest, source);
 }
 
-// ---- The table ----
+// --- The table ---------------------------------------------------------------------------------------
 
 template <GrFormat DEST, GrFormat SOURCE, void (*CONVERT)(u8 *, const u8 *)>
 void ConvertBlocks(const ImgConversion & conversion) {

@@ -115,7 +115,7 @@ bool HaveRequiredPalettes(const ImgBltDest & dest, const ImgBltSource & source) 
            VERIFY(source.palette || !ImgFmtIsPaletted(source.format));
 }
 
-// ---- A rectangle over all levels ----
+// --- A rectangle over all levels ---------------------------------------------------------------------
 
 // One dimension of a rectangle, in pixels of level 0. On level n a block covers `block << n` of them, so that
 // positions are exact on every level.

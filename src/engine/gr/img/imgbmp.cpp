@@ -81,7 +81,7 @@ GrFormat GetFormat(const ImgFileData & file, const Header & header) {
     return format < GR_FORMATS && ImgFmtGetBitCount(format) <= header.bitCount ? format : GR_FORMATS;
 }
 
-// ---- Run lengths ----
+// --- Run lengths -------------------------------------------------------------------------------------
 
 // Second byte after a count of 0; larger values: number of literal bytes.
 constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1, DELTA = 2;
@@ -224,7 +224,7 @@ private:
     bool m_isFitting = true;
 };
 
-// ---- Writing ----
+// --- Writing -----------------------------------------------------------------------------------------
 
 struct Layout {
     bool hasPalette;

@@ -34,7 +34,7 @@ u32 ChangeColors(u32 pixel, Change change) {
     return (pixel & 0xFF000000) | Rgb(change(Red(pixel)), change(Green(pixel)), change(Blue(pixel)));
 }
 
-// ---- YCbCr colours, 24 bits per channel, for perceptual distances ----
+// --- YCbCr colours, 24 bits per channel, for perceptual distances ------------------------------------
 
 struct Ycc {
     u32 y, cb, cr;
@@ -74,7 +74,7 @@ Ycc4 ToYcc(__m128i pixels) {
     return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, middle), _mm_add_epi32(cr, middle)};
 }
 
-// ---- The colour half ----
+// --- The colour half ---------------------------------------------------------------------------------
 
 // The 16 pixels of a block, as needed by the search for its endpoint colours.
 struct BlockColors {
@@ -441,7 +441,7 @@ void ImgDxtDecodeBlock(u32 pixels[BLOCK_TEXELS], const u8 * block, ImgDxtCoding 
     }
 }
 
-// ---- Alpha halves ----
+// --- Alpha halves ------------------------------------------------------------------------------------
 
 u64 ImgDxtEncodeAlpha4(const u32 pixels[BLOCK_TEXELS]) {
     u64 half = 0;
@@ -508,7 +508,7 @@ u32 ImgDxtGetUniformAlpha(u64 half) {
 
 u64 ImgDxtEncodeSolidAlpha(u32 alpha) { return VERIFY(alpha <= 0xFF) ? alpha | alpha << 8 : 0; }
 
-// ---- One colour for all pixels ----
+// --- One colour for all pixels -----------------------------------------------------------------------
 
 namespace {
 

@@ -11,7 +11,7 @@ struct Flip {
     bool x, y;
 };
 
-// ---- Packed formats ----
+// --- Packed formats ----------------------------------------------------------------------------------
 
 // Swaps pixel i of the first run with pixel count - 1 - i of the last one.
 void SwapMirrored(u8 * first, u8 * last, usize count, usize pixelBytes) {
@@ -48,7 +48,7 @@ void FlipPixels(u8 * bits, usize pixelBytes, Coord2u dims, Flip flip) {
     if (flip.x && dims.y % 2) MirrorRow(bits + dims.y / 2 * pitch, dims.x, pixelBytes);
 }
 
-// ---- Blocks ----
+// --- Blocks ------------------------------------------------------------------------------------------
 
 // Mirrors the indices of a block half: BITS per texel, texel 0 lowest. Texels outside of the area are preserved.
 template <u32 BITS>
@@ -120,7 +120,7 @@ private:
     ImgSwapProc m_swapSimd = nullptr;
 };
 
-// ---- Levels ----
+// --- Levels ------------------------------------------------------------------------------------------
 
 // If the last block is incomplete, mirroring moves texels between blocks, so the level is encoded again.
 void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {

@@ -25,7 +25,7 @@ struct Shrinkers {
     ShrinkProc shrinkY;
 };
 
-// ---- Filters ----
+// --- Filters -----------------------------------------------------------------------------------------
 
 struct Field {
     u32 shift;
@@ -91,7 +91,7 @@ using FilterAl88 = Filter<2, Field{8, 8}, Field{0, 8}>;
 using FilterAl44 = Filter<1, Field{4, 4}, Field{0, 4}>;
 using Filter8Bit = Filter<1, NO_ALPHA, Field{0, 8}>;
 
-// ---- Packed formats ----
+// --- Packed formats ----------------------------------------------------------------------------------
 
 template <class FILTER, u32 STEP_X, u32 STEP_Y>
 void ShrinkPixels(const LevelStep & step) {
@@ -115,7 +115,7 @@ template <class FILTER>
 constexpr Shrinkers PACKED = {ShrinkPixels<FILTER, 2, 2>, ShrinkPixels<FILTER, 2, 1>,
                               ShrinkPixels<FILTER, 1, 2>};
 
-// ---- Block formats ----
+// --- Block formats -----------------------------------------------------------------------------------
 
 u32 Unpremultiply(u32 texel) {
     u32 alpha = texel >> 24;

@@ -141,7 +141,7 @@ bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {
     return true;
 }
 
-// ---- Pages ----
+// --- Pages -------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// ---- Scaling ----
+// --- Scaling -----------------------------------------------------------------------------------------
 
 constexpr i64 TAP_COUNT = 4;
 
@@ -131,7 +131,7 @@ private:
     i64 m_cachedRows[TAP_COUNT] = {NO_ROW, NO_ROW, NO_ROW, NO_ROW};
 };
 
-// ---- Unpacking ----
+// --- Unpacking ---------------------------------------------------------------------------------------
 
 u32 StretchAlpha(u32 pixel, bool lower) {
     u32 alpha = pixel >> 24;

@@ -26,7 +26,7 @@ IMG_AVX2_INLINE void Prefetch(const u8 * bits, uptr distance) {
     __builtin_prefetch(reinterpret_cast<const void *>(reinterpret_cast<uptr>(bits) + distance));
 }
 
-// ---- Conversions ----
+// --- Conversions -------------------------------------------------------------------------------------
 
 // Converts a row in steps of PIXELS, and returns the number of converted pixels. Each step may read up to READ_AHEAD
 // pixels beyond its own. Stores across a cache line cost twice as much, so all steps except the first and the last
@@ -188,7 +188,7 @@ IMG_AVX2_INLINE void From888(u8 * dest, const u8 * source) {
     AddAlpha(dest + 32, source + 24);
 }
 
-// ---- Blending ----
+// --- Blending ----------------------------------------------------------------------------------------
 
 IMG_AVX2_INLINE __m256i MultiplyWeight(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
     __m256i sum = _mm256_add_epi16(_mm256_mullo_epi16(channel, weight), Broadcast16(8));
@@ -231,7 +231,7 @@ IMG_AVX2 u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     return x;
 }
 
-// ---- Mip levels ----
+// --- Mip levels --------------------------------------------------------------------------------------
 
 // Two rows of 16 pixels, which yield 8 pixels of the next level.
 struct SourceRows {

@@ -136,7 +136,7 @@ void DecodePackets(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBy
     }
 }
 
-// ---- Writing ----
+// --- Writing -----------------------------------------------------------------------------------------
 
 // Writes run-length packets. Fails if they would be longer than uncompressed pixels.
 class PacketWriter {

@@ -47,7 +47,7 @@ constexpr u64 TRANSPARENT_HALF = 0xFFFFFFFF'FFFFFFFE;  // ascending endpoints, e
 constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 constexpr u64 ONE_IN_EACH_NIBBLE = 0x1111111111111111;
 
-// ---- Block sets ----
+// --- Block sets --------------------------------------------------------------------------------------
 
 class BlockSet {
 public:
@@ -119,7 +119,7 @@ private:
     usize m_step;
 };
 
-// ---- One level ----
+// --- One level ---------------------------------------------------------------------------------------
 
 // The halves of a format's blocks.
 struct BlockLayout {
@@ -259,7 +259,7 @@ private:
     BlockSet m_colorDone;
 };
 
-// ---- Reading ----
+// --- Reading -----------------------------------------------------------------------------------------
 
 // Reads the highest bits of each word first. Returns zeros after the end.
 class BitReader {
@@ -437,7 +437,7 @@ void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits i
     }
 }
 
-// ---- Writing ----
+// --- Writing -----------------------------------------------------------------------------------------
 
 namespace {
 

@@ -337,7 +337,7 @@ TEST(ImgBltRect, RejectsUnalignedRectangles) {
     EXPECT_VERIFY(EXPECT_EQ(blt({0, 0}, {0, 0, 5, 4}), 0u));
 }
 
-// ---- Blocks ----
+// --- Blocks ------------------------------------------------------------------------------------------
 
 namespace {
 
