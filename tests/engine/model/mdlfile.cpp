@@ -88,7 +88,7 @@ TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     LogCapture log;
     const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
     EXPECT_FALSE(ModelIsLoaded(model));
-    EXPECT_NE(log.Take().find("no use"), std::string::npos);
+    EXPECT_NE(log.Take().find("cannot be used"), std::string::npos);
     EXPECT_EQ(ModelGetAxisBounds(model, 1).top, 72);
     EXPECT_EQ(ModelSeqGetInfo(model, 3).seconds, 1);
     TArray<HGrModel> renderables;

@@ -10,6 +10,8 @@
 
 class GrEffectsTest : public ::testing::Test {
 protected:
+    GrEffectsTest() { EffectRandomSeed(1); }  // so that results do not depend on the order of the tests
+
     FakeDdi ddi;
     u32 on[4] = {1, 1, 1, 1};
 
@@ -363,8 +365,8 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     GrLightningUpdate(lightning, 1, 1, ~0u);
     const u32 afterALongFrame = Output(lightning).Count() / 20;
     for (u32 frame = 0; frame < 100; ++frame) GrLightningUpdate(lightning, 0.01f, 1, ~0u);
-    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 12)
-        << "of the others none would live any more";
+    // A long frame creates all bolts of the longest lifetime, 40; in short frames about 30 are alive at once.
+    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 16) << "bolts that have expired are visible";
     HandleClose(lightning);
 
     lightning = GrLightningCreate({0, {0.03f, 0.03f}, 4, 9, 1, 10, 0.5f, 0.1f, 0});
