@@ -340,7 +340,7 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
 
 // --- Retired handles ---------------------------------------------------------------------------------
 
-static TArray<HandleRec *> s_retiredHandles[2];  // by age in ticks
+static TArray<HandleRec *> s_retiredHandles[2];  // handles to close, by their age in ticks
 
 void ModelRetire(HandleRec * handle) { s_retiredHandles[0].Add(handle); }
 

@@ -20,7 +20,7 @@ struct MdlMeshSet {
     GrRef<ModelData> data;
     bool isIncluded = false;  // its file was loaded when the parts were collected
     TArray<u32> colors;
-    HGrTexture textures[MODEL_BLITS] = {};  // null: the texture of the file
+    HGrTexture textures[MODEL_BLITS] = {};  // replacement textures; null keeps the texture of the file
     TArray<HGrCloth> cloths;
 };
 
@@ -33,20 +33,20 @@ public:
 
     MdlMeshSet * GetMeshSet(u32 index) { return m_meshSets[index].get(); }
     void SetMeshSet(u32 index, std::unique_ptr<MdlMeshSet> meshSet);
-    void SetTint(u32 color);                // multiplied with all colours; white: none
-    void SetUntextured(bool isUntextured);  // only lighting and colours, no textures
+    void SetTint(u32 color);                // the tint multiplies all colours; white changes nothing
+    void SetUntextured(bool isUntextured);  // draws only lighting and colours, without textures
     void SetRenderGroup(u32 group);
     void DiscardModels();  // the render models are created again when they are needed
 
     struct Frame {
-        const TArray<GrMatrix> * matrices;  // bones, world, billboards
+        const TArray<GrMatrix> * matrices;  // matrices of the bones, the world and the billboards
         const MdlPose * pose;
         f32 seconds;
         u32 alpha;
-        u32 glow;  // RGB; 0: none
+        u32 glow;  // RGB colour that is added to the model, or 0 for none
         Coord3f wind;
         bool isSolidOnly;
-        u32 detailLevel;  // 0 is the finest
+        u32 detailLevel;  // level of detail; 0 is the finest
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     // The render model that last drew its meshes; null if there is none.
@@ -57,24 +57,24 @@ public:
 
 private:
     enum RenderMode : u32 {
-        SOLID,       // full detail
-        LOW_DETAIL,  // distant
+        SOLID,       // opaque model in full detail
+        LOW_DETAIL,  // distant model with fewer triangles
         MERGED,      // replaces LOW_DETAIL as soon as the merged texture is ready
-        FADED,       // translucent
-        GLOW,        // adds light to another mode
+        FADED,       // translucent model
+        GLOW,        // light that is added over the model of another mode
         PARTICLES,
         RENDER_MODES,
     };
     struct RenderModel {
         HGrModel model = nullptr;
-        TArray<u32> colors;  // of the submodels; alpha 0: hidden
+        TArray<u32> colors;  // colours of the submodels; alpha 0 hides a submodel
     };
     struct Part {
-        HGrGeoset geosets[MDL_LOD_LEVELS];  // null: not drawn at this level
+        HGrGeoset geosets[MDL_LOD_LEVELS];  // geometry per detail level; null if not drawn there
         u32 meshSet;
         u32 material;
-        u32 mesh;   // in the mesh set, or MDL_NONE
-        u32 cloth;  // in the mesh set, or MDL_NONE
+        u32 mesh;   // index in the mesh set, or MDL_NONE
+        u32 cloth;  // index of the cloth in the mesh set, or MDL_NONE
         u32 color;
         bool isTinted;
     };
@@ -106,8 +106,8 @@ private:
     TArray<Part> m_parts;
     u32 m_firstMerged = 0;  // this part and the following ones can be merged
     MdlMergedMesh m_merged;
-    u32 m_detailLevel = 0;     // of the LOW_DETAIL and MERGED models
-    TArray<Scroll> m_scrolls;  // one per texture transform
+    u32 m_detailLevel = 0;     // detail level of the LOW_DETAIL and MERGED models
+    TArray<Scroll> m_scrolls;  // scroll rate and offset of each texture transform
     u32 m_tint = 0xFFFFFFFF;
     u32 m_renderGroup = 0;
     bool m_isUntextured = false;

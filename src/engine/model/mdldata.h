@@ -34,7 +34,7 @@ public:
     HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }  // null if the floor has no triangles
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
-    u32 Billboard(u32 index) const { return m_billboards[index]; }  // returns its mesh
+    u32 Billboard(u32 index) const { return m_billboards[index]; }  // returns the mesh of a billboard
 
     // Whether it has particles, lightning or trails.
     bool HasEmitters() const {

@@ -30,7 +30,7 @@ public:
         const GrMatrix * bones;
         Coord3f beamStart;  // ends of a beam in world space
         Coord3f beamEnd;
-        bool isPaused;  // no new particles
+        bool isPaused;  // true if no new particles may start
     };
     void Update(const Frame & frame);
     f32 Stop(bool stop);  // returns the seconds until all particles have vanished

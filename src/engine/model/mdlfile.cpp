@@ -140,7 +140,7 @@ static const char * CheckMeshes(const MdlFile & file) {
     static constexpr GrFvf SUPPORTED_FVF =
         GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
     u64 bytes = 0, indices = 0;
-    TArray<u32> requiredTexSets;  // per material
+    TArray<u32> requiredTexSets;  // number of texture sets that each material needs
     const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
         requiredTexSets.Add(CountCoordSets(layer, material.layerCount));
@@ -254,7 +254,7 @@ static bool IsValidEmitter(const MdlEmitter & emitter, u32 bones) {
 }
 
 static bool IsValidCloud(const MdlCloud & cloud, const MdlFile & file) {
-    static constexpr u32 MAX_FLIPBOOK_SIDE = 64;  // a side
+    static constexpr u32 MAX_FLIPBOOK_SIDE = 64;  // most images per row or column of a flipbook texture
     const bool hasFlipbook = cloud.flipbookFrameCount != 0;
     return cloud.material < file.materials.Count() && IsOptionalIndex(cloud.bone, file.bones.Count()) &&
            IsPositive(cloud.size) && IsValidNumber(cloud.force) && IsValidNumber(cloud.acceleration) &&

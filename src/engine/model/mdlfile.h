@@ -20,8 +20,8 @@
 #include "engine/gr/grtypes.h"
 #include "engine/model/model.h"
 
-constexpr u32 MDL_VERSION = 1;  // version of every chunk
-constexpr u32 MDL_NONE = ~0u;   // index: none
+constexpr u32 MDL_VERSION = 1;  // version of every chunk in the file
+constexpr u32 MDL_NONE = ~0u;   // index that refers to nothing
 
 constexpr u32 MDL_MAX_BONES = 256;
 constexpr u32 MDL_MAX_SWITCHES = 32;
@@ -29,7 +29,7 @@ constexpr u32 MDL_CYLINDERS = 3;  // 0: everything visible, 1: the body, 2: unus
 
 // --- General -----------------------------------------------------------------------------------------
 
-constexpr u32 MDL_FLAG_METAL = 0x10;  // surface material, for footsteps
+constexpr u32 MDL_FLAG_METAL = 0x10;  // metal surface, for the sound of footsteps
 constexpr u32 MDL_FLAG_WOOD = 0x80;
 constexpr u32 MDL_FLAG_STONE = 0x100;
 constexpr u32 MDL_FLAG_NO_SHADOW = 0x20;
@@ -84,7 +84,7 @@ struct MdlLayer {
     u32 flags;       // MDL_LAYER_...; at most one
     u32 texFlags;    // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
     i32 coords;      // texture set, or GR_COORDS_...; GR_COORDS_REFLECT needs a cube texture
-    Coord2f scroll;  // textures per second
+    Coord2f scroll;  // texture lengths scrolled per second
 };
 
 struct MdlMaterial {
@@ -92,14 +92,14 @@ struct MdlMaterial {
     GrTexOp blend;
     u32 flags;       // GR_MATERIAL_...
     u32 sortOrder;   // usually GR_SORT_DEFAULT
-    u32 isLit;       // by the lights of the map
+    u32 isLit;       // nonzero if the lights of the map apply
     u32 color;       // index of the ModelSetSkin colour that tints it, or MDL_NONE
     u32 layerCount;  // the lowest layer determines the alpha
 };
 
 constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // faces the camera; rotates around the bone of its first group
 constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // billboard that remains upright
-constexpr u32 MDL_MESH_NEAR_ONLY = 0x4;  // only drawn at level 0
+constexpr u32 MDL_MESH_NEAR_ONLY = 0x4;  // only drawn at the finest detail level
 
 // Levels of detail. Level 0 is the full model. Level 1 begins at a multiple of the model's size; each further one at
 // twice the distance.
@@ -118,7 +118,7 @@ struct MdlMesh {
 
 // Vertices that follow the same bones, with equal weights. A bone that is listed twice has twice the weight.
 struct MdlGroup {
-    u32 boneCount;  // 1 to 4
+    u32 boneCount;  // number of bones that the group follows, 1 to 4
     u32 bones[4];
 };
 
@@ -128,7 +128,7 @@ struct MdlGroup {
 struct MdlSequence {
     u32 id;
     f32 seconds;
-    u32 value;  // application data
+    u32 value;  // value for the application
     u32 eventCount;
     u32 trackCount;
 };
@@ -167,10 +167,10 @@ struct MdlCloud {
     f32 lifetime[2];
     u32 flags;  // GR_CLOUD_...
     u32 emitterCount;
-    u32 colorCount;     // number of keys over the age
-    u32 scaleCount;     // the same
-    u32 obstacleCount;  // in the space of the particles
-    u32 columns;        // of images in the texture
+    u32 colorCount;     // number of colour keys over a particle's age
+    u32 scaleCount;     // number of scale keys over a particle's age
+    u32 obstacleCount;  // number of obstacles, in the space of the particles
+    u32 columns;        // images per row of the flipbook texture
     u32 rows;
     u32 firstFlipbookFrame;
     u32 flipbookFrameCount;  // 0: uses the complete texture
@@ -279,16 +279,16 @@ struct MdlShape {
 
 // What the solid blocks.
 enum MdlSolidType : u32 {
-    MDL_SOLID_WALL,         // sight and projectiles, always
+    MDL_SOLID_WALL,         // always blocks sight and projectiles
     MDL_SOLID_WHEN_CLOSED,  // sight and projectiles, while the object is in its first state
     MDL_SOLID_WHEN_OPEN,    // sight and projectiles, while the object is in its second state
-    MDL_SOLID_SIGHT_ONLY,   // only sight
-    MDL_SOLID_SHOTS_ONLY,   // only projectiles
+    MDL_SOLID_SIGHT_ONLY,   // only blocks sight
+    MDL_SOLID_SHOTS_ONLY,   // only blocks projectiles
     MDL_SOLID_TYPES,
 };
 struct MdlSolid {
     u32 type;
-    u32 planeCount;  // number of planes; normals point outwards
+    u32 planeCount;  // number of planes, whose normals point outwards
 };
 
 // --- The file ----------------------------------------------------------------------------------------

@@ -43,7 +43,7 @@ public:
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
     f32 GetDrawRadius() const;
     bool HasPose() const { return m_hasPose; }
-    GrMatrix CalcWorldMatrix();   // model to world, without animation
+    GrMatrix CalcWorldMatrix();   // model space to world space, without animation
     const GrMatrix * Matrices();  // updated, one per bone; null while the file is missing
 
 private:

@@ -5,7 +5,7 @@
 #include "engine/model/mdlfile.h"
 
 enum MdlMaterialMode : u32 {
-    MDL_MATERIAL_SOLID,  // as defined by the file
+    MDL_MATERIAL_SOLID,  // material as defined by the file
     MDL_MATERIAL_FADED,  // translucent, by the alpha of the submodel
     MDL_MATERIAL_DEPTH,  // only writes depth: drawn before FADED, so that the model's inside does not show through
     MDL_MATERIAL_PARTICLES,  // for particles and ribbons, which have vertex colours
@@ -16,9 +16,9 @@ constexpr u32 MDL_MAX_LAYERS = 4;
 struct MdlSurface {
     const MdlMaterial * material;
     const MdlLayer * layers;
-    HGrTexture textures[MDL_MAX_LAYERS];  // must not be null
+    HGrTexture textures[MDL_MAX_LAYERS];  // textures of the layers, never null
     i32 transforms[MDL_MAX_LAYERS];       // index of the texture transform, or -1
-    bool isTinted;                        // by the colour of the submodel
+    bool isTinted;                        // true if the submodel's colour tints the material
     bool isAnimated;                      // has several bones: a character, not a prop
 };
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode);

@@ -13,7 +13,7 @@ constexpr u32 MDL_MAX_MERGED_PARTS = 8;
 struct MdlMergePart {
     HGrGeoset geoset;
     MdlSurface surface;
-    u32 color;  // tint
+    u32 color;  // tint of the part
 };
 
 // Whether a part can be merged: it must be opaque, lit, and consist of simple layers whose textures do not repeat.

@@ -46,6 +46,6 @@ private:
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};
     MdlPose m_previous = {};   // the pose that is blended out
-    bool m_isSampled = false;  // since the current sequence began
+    bool m_isSampled = false;  // true if a pose was sampled since the current sequence began
     bool m_isDirty = true;
 };

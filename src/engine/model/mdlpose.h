@@ -18,7 +18,7 @@ constexpr MdlBonePose MDL_REST_POSE = {{0, 0, 0, 1}, {0, 0, 0}, 1};
 
 struct MdlPose {
     TArray<MdlBonePose> bones;
-    TArray<f32> alphas;  // of each mesh
+    TArray<f32> alphas;  // opacity of each mesh
     u32 switches;        // bit mask of the switches that are on
 };
 

@@ -28,7 +28,7 @@ HANDLE_TYPE(HModel);
 
 // --- Creation ----------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;    // darker, for models on shadowed ground
+constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;    // draws the model darker, for shadowed ground
 constexpr u32 MODEL_LOAD_FULL_DETAIL = 0x80;  // full detail at any distance. Other flags are ignored
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags);
@@ -53,7 +53,7 @@ struct ModelCylinder {
 };
 // cylinder: 0 contains everything visible, 1 the body. Not scaled.
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder);
-void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends
+void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends the sound files of the key
 f32 ModelGetLinkScale(HModel model);                                    // scale of linked models
 
 // The orientation is given by two rows of the model's matrix, named after their direction in the default orientation.
@@ -154,7 +154,7 @@ void ModelUnlink(HModel parent, u32 key, HModel child);
 
 // Starts with the last pose: for example, a chest that is already open.
 constexpr u32 MODEL_PLAY_AT_END = 0x1;
-constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // otherwise, blends from the current pose
+constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // starts at once instead of blending from the current pose
 constexpr u32 MODEL_PLAY_ONCE = 0x4;         // not repeated: the last pose remains, a layer is removed
 constexpr u32 MODEL_PLAY_HOLD = 0x8;         // with MODEL_PLAY_ONCE: a layer remains with its last pose
 constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // no effect if the sequence is already playing
@@ -199,8 +199,8 @@ f32 ModelStopEmitters(HModel model, bool stop);
 // --- Each frame --------------------------------------------------------------------------------------
 
 constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // for reflections and shadows: keeps the level of detail
-constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only parts that cast shadows
-constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // no new particles
+constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only draws parts that cast shadows
+constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // starts no new particles
 
 // Updates a model and its linked models, and appends the render models to draw. Their handles are owned by the model,
 // and are not bound to a camera yet. renderables null: does not draw.
@@ -218,7 +218,7 @@ void ModelViewSet(const Coord3f & eye, const Coord3f & direction);
 void ModelViewPop();
 
 Coord3f ModelSetWind(const Coord3f & wind);  // in metres per second: 6 is a breeze. Returns the previous one
-void ModelSetMaterialMode(bool isRich);      // whether the map uses rich materials
+void ModelSetMaterialMode(bool isRich);      // isRich: the map uses rich materials
 bool ModelGetMaterialMode();
 void ModelSetCacheRetain(bool isRetained);  // keeps unused files longer
 void ModelToggleDebug();                    // freezes all models, for debugging

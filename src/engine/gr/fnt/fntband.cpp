@@ -4,7 +4,7 @@
 
 static constexpr u32 MIN_TEXTURE_SIDE = 4;
 static constexpr u32 MAX_ASPECT_RATIO = 8;  // width to height: some devices do not support longer textures
-static constexpr u32 BORDER = 1;            // in columns, on each side
+static constexpr u32 BORDER = 1;            // extra columns on each side of the text
 
 static u32 ToTextureSide(u32 pixels) {
     return std::max(MIN_TEXTURE_SIDE, std::bit_ceil(std::min(FONT_MAX_CX, pixels)));

@@ -22,7 +22,7 @@ struct FontBand {
     FontRect rect;
     Coord2u dims;  // size of its image; powers of two
     u32 page;
-    u32 row;  // first row in the page
+    u32 row;  // the band's first row in its page
 
     i32 Columns() const { return rect.right - rect.left; }
     i32 Rows() const { return rect.bottom - rect.top; }
@@ -32,7 +32,7 @@ class FontBands {
 public:
     explicit FontBands(const FontRect & visible);  // visible: the part of the text to draw; at most 255 rows
 
-    u32 Count() const { return m_count; }  // at least 1
+    u32 Count() const { return m_count; }  // number of bands, at least 1
     u32 PageCount() const { return (m_count + m_bandsPerPage - 1) / m_bandsPerPage; }
     Coord2u PageDims(u32 page) const;
     FontBand GetBand(u32 index) const;

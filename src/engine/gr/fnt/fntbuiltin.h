@@ -3,10 +3,10 @@
 #include "host/types.h"
 
 struct FontBuiltIn {
-    u32 first;  // first character
+    u32 first;  // first character of the range
     u32 cellWidth;
     u32 cellHeight;
     u32 bytes;
-    const u8 * data;  // encoded as described in fntrle.h
+    const u8 * data;  // glyphs, encoded as described in fntrle.h
 };
 extern const FontBuiltIn g_fontBuiltIn;

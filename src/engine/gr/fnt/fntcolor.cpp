@@ -5,7 +5,7 @@
 namespace {
 
 constexpr u32 MAX_UNUSED_FRAMES = 6000;
-constexpr u32 CHANNELS = 3;  // blue, green, red
+constexpr u32 CHANNELS = 3;  // colour channels: blue, green, red
 
 struct RampKey {
     GrFormat format;

@@ -28,7 +28,7 @@ const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thres
 
 // Sets the function that converts ARGB to pixels for new ramps. Default: ImgFmtConvertPixel.
 using FontPixelProc = u32 (*)(GrFormat format, u32 argb);
-FontPixelProc FontSetPixelProc(FontPixelProc proc);  // returns the previous one
+FontPixelProc FontSetPixelProc(FontPixelProc proc);  // returns the previous function
 
 void FontPurgeRamps();  // call once per frame: frees ramps unused for 6000 frames
 void FontClearRamps();

@@ -16,7 +16,7 @@ public:
     // Code that draws may read and rewrite this many bytes after a row, but must not change them.
     static constexpr u32 SLACK = 32;
 
-    FontGreyImage(i32 width, i32 height);  // initially all 0
+    FontGreyImage(i32 width, i32 height);  // all pixels start as 0
 
     u8 * At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
     const u8 * At(i32 x, i32 y) const { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
@@ -34,7 +34,7 @@ private:
 struct FontPage {
     u8 * const * levels;  // rows have no padding
     u32 levelCount;
-    u32 width;  // of the largest level
+    u32 width;  // width of the largest level
     u32 bytesPerPixel;
 };
 

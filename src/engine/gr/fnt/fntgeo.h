@@ -19,7 +19,7 @@ constexpr i32 FontSpaceWidth(u32 cellHeight) { return static_cast<i32>((cellHeig
 
 struct FontProfile {
     u8 left[FONT_ZONES];
-    u8 extent[FONT_ZONES];  // 0: no ink in the zone
+    u8 extent[FONT_ZONES];  // 0 for zones without ink
     bool isLetter;
 };
 
@@ -34,7 +34,7 @@ FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 hei
 
 class FontCursor {
 public:
-    i32 AddBlank(i32 width);  // returns its column
+    i32 AddBlank(i32 width);  // returns the blank's column
     // Returns the column of the next glyph. fitsInk: the previous character is a letter or a blank, so the glyph is
     // placed by its ink.
     i32 PlaceGlyph(const FontProfile & glyph, i32 spacing, bool fitsInk);

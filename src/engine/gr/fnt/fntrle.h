@@ -16,9 +16,9 @@ enum : u8 {
 };
 
 struct FontGlyph {
-    u32 pixels;  // index of their first unit
-    u8 top;      // number of empty rows above
-    u8 width;    // 0: no glyph
+    u32 pixels;  // index of the 4-bit unit where the pixels start
+    u8 top;      // number of empty rows above the glyph
+    u8 width;    // 0 if there is no glyph
     u8 height;
     u8 type;
 };

@@ -22,11 +22,11 @@ struct GrGlyph {
 struct GrFontRange {
     enum State {
         LOADED,
-        FAILED,  // remains empty
+        FAILED,  // the file is damaged or missing: the range remains empty
         NOT_LOADED,
         PENDING,  // archive file that is not downloaded yet: retried regularly
         BUILT_IN,
-        UNLOADED,  // was not used for a while
+        UNLOADED,  // the glyphs were freed, because they were not used for a while
     };
     bool Contains(char16_t c) const { return first <= c && c < endChar; }
 
@@ -38,7 +38,7 @@ struct GrFontRange {
     u32 lastTryMs = 0;  // last attempt to read a pending range
     TArray<char16_t> filename;
     TArray<u8> data;
-    TArray<GrGlyph> glyphs;  // by character; width 0: missing
+    TArray<GrGlyph> glyphs;  // indexed by character; width 0 if the font lacks the glyph
 };
 
 class GrFont final : public CHandleObject {
@@ -59,7 +59,7 @@ public:
     // The encoded glyph, with its position and size scaled to the font's line height.
     FontGlyph GetScaledGlyph(const GrGlyph & glyph) const;
     void RefreshMeasures();                     // recalculates thresholds and profiles if glyphs were added
-    bool IsDirty() const { return m_isDirty; }  // glyphs were added
+    bool IsDirty() const { return m_isDirty; }  // true if glyphs were added
 
     Coord2u Cell() const { return m_cell; }
     i32 Height() const { return static_cast<i32>(m_cell.y); }
@@ -67,7 +67,7 @@ public:
     i32 SpaceWidth() const { return m_spaceWidth; }
     const FontThresholds & Thresholds() const { return m_thresholds; }
 
-    TLink link;  // in the list of all fonts
+    TLink link;  // links all fonts
 
 private:
     GrFontRange * AddRange(u32 first);
@@ -93,7 +93,7 @@ private:
 struct GrFontItem {
     const GrGlyph * glyph;
     i32 x;
-    bool isAccelerator;  // underlined
+    bool isAccelerator;  // true if the character is underlined as an accelerator
 };
 
 struct GrFontExtent {

@@ -57,7 +57,7 @@ static void SortIntoRounds(TArray<GrClothConstraint> * constraints, u32 particle
                   return a.a != b.a ? a.a < b.a : a.b < b.b;
               });
     struct Entry {
-        u32 key;  // index of the round
+        u32 key;  // index of the round in which the constraint is applied
         GrClothConstraint constraint;
     };
     TArray<Entry> entries, scratch;

@@ -16,7 +16,7 @@ constexpr u32 GR_CLOTH_UNIT_NORMALS = 0x2;
 constexpr u32 GR_CLOTH_SOFT_LOCK = 0x4;  // free vertices can partly follow the skeleton
 
 struct GrClothDef {
-    u32 texSets;  // 1 to 4
+    u32 texSets;  // number of texture coordinate sets, 1 to 4
     u32 vertexCount;
     const void * vertices;  // per vertex: a position, and texSets pairs of texture coordinates
     u32 indexCount;
@@ -52,7 +52,7 @@ void GrClothSetLod(HGrCloth cloth, u32 level);
 
 enum GrClothColliderType : u32 {
     GR_CLOTH_CYLINDER,  // starts at position and is infinitely long
-    GR_CLOTH_PLANE,     // through position; direction is the normal
+    GR_CLOTH_PLANE,     // plane through `position` with the normal `direction`
     GR_CLOTH_SPHERE,
     GR_CLOTH_COLLIDERS,
 };

@@ -14,16 +14,16 @@ struct alignas(16) GrClothPoint {
 
 struct GrClothLevel {
     TArray<GrClothPoint> positions;  // in world space after the first simulation step, in model space before
-    TArray<GrClothPoint> previous;   // in the previous step
+    TArray<GrClothPoint> previous;   // vertex positions in the previous step
     TArray<GrClothConstraint> constraints;
-    TArray<u16> indices;  // for both sides
+    TArray<u16> indices;  // triangles of both sides
     u32 frontIndexCount = 0;
 };
 
 class GrCloth final : public GrDynamicGeometry {
 public:
     static constexpr u32 LEVELS = 2;
-    static constexpr f32 STEP = 1.0f / 30;  // seconds
+    static constexpr f32 STEP = 1.0f / 30;  // seconds per simulation step
 
     explicit GrCloth(const GrClothDef & def);
 
@@ -69,16 +69,16 @@ private:
     u32 m_levelCount = 1;
     u32 m_level = 0;
     TArray<GrClothLodParent> m_lodParents;  // for the vertices that only level 0 has
-    TArray<Coord3f> m_restPositions;        // in model space
+    TArray<Coord3f> m_restPositions;        // rest positions in model space
     TArray<u32> m_groups;                   // index of the transform group of each vertex
-    TArray<f32> m_softLock;                 // one per free vertex, or empty
+    TArray<f32> m_softLock;                 // one weight per free vertex, or empty
     TArray<f32> m_texCoords;
     TArray<Coord3f> m_normals;
     TArray<Coord3f> m_previousNormals;
 
     bool m_isPlaced = false;
-    TArray<GrMatrix> m_groupMatrices;          // of the skeleton, in this frame
-    TArray<GrMatrix> m_previousGroupMatrices;  // in the previous frame
+    TArray<GrMatrix> m_groupMatrices;          // skeleton matrices in this frame
+    TArray<GrMatrix> m_previousGroupMatrices;  // skeleton matrices in the previous frame
     Coord3f m_modelPosition = {};
     Coord3f m_stepModelPosition = {};
     Coord3f m_stepModelDelta = {};  // the model's movement in the last step

@@ -205,7 +205,7 @@ static void StorePreviousState(GrCloudEmitter * emitter, f32 seconds) {
 }
 
 bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
-    static constexpr f32 MARGIN = 1.5f;  // in particle sizes
+    static constexpr f32 MARGIN = 1.5f;  // margin of the bound in particle sizes
     isUpdated = true;
     GrPerfCount(GR_COUNTER_PARTICLES, m_particles.Count());
     if (!(seconds > 0)) return m_particles.Count();

@@ -13,16 +13,16 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_CLOUD_QUAD_GEOMETRY = 0x1;  // quads instead of triangles
+constexpr u32 GR_CLOUD_QUAD_GEOMETRY = 0x1;  // draws particles as quads instead of triangles
 constexpr u32 GR_CLOUD_FLAT_QUADS = 0x2;     // horizontal quads, in the world's x-y plane
 
 struct GrCloudDef {
     u32 transform;  // index of the model's transform for the cloud
-    f32 size;       // of a particle
-    Coord3f force;  // divided by each particle's mass
+    f32 size;       // size of a particle
+    Coord3f force;  // force on each particle, divided by the particle's mass
     Coord3f acceleration;
     f32 drag;         // fraction of the velocity lost per second
-    f32 lifetime[2];  // seconds, above 0
+    f32 lifetime[2];  // range of lifetimes in seconds, above 0
     u32 flags;
     // rebirthCloud is kept alive by this cloud. Rebirth is not implemented.
     f32 rebirthProbability = 0;
@@ -34,7 +34,7 @@ HGrCloud GrCloudCreate(const GrCloudDef & def);  // null if the definition is in
 enum GrCloudShape : u32 {
     GR_CLOUD_SHAPE_DISC,
     GR_CLOUD_SHAPE_LINE,
-    GR_CLOUD_SHAPE_MODEL,  // at random vertices of a model
+    GR_CLOUD_SHAPE_MODEL,  // particles start at random vertices of a model
     GR_CLOUD_SHAPE_RECT,
     GR_CLOUD_SHAPE_BALL,
     GR_CLOUD_SHAPES,
@@ -47,7 +47,7 @@ struct GrCloudEmitterDef {
     f32 inherit[2];         // ... plus this fraction of the emitter's velocity
     f32 offsetSpeed[2];     // ... plus the particle's offset times this factor
     f32 randomVelocity[2];  // ... plus this speed in a random direction
-    f32 mass[2];            // above 0
+    f32 mass[2];            // range of particle masses, above 0
 };
 constexpr u32 GR_CLOUD_NO_EMITTER = ~0u;
 // Returns its index, or GR_CLOUD_NO_EMITTER.
@@ -67,7 +67,7 @@ enum GrCloudObstacleType : u32 {
 struct GrCloudObstacle {
     GrPlane plane;  // the normal points to the free side
     GrCloudObstacleType type;
-    f32 friction;  // fraction of the velocity lost
+    f32 friction;  // fraction of the velocity lost on contact
 };
 void GrCloudSetObstacles(HGrCloud cloud, u32 count, const GrCloudObstacle * obstacles);
 

@@ -13,12 +13,12 @@ struct GrHermite;
 constexpr u32 GR_CLOUD_ROTATIONS = 16;  // number of possible rotations of a flat quad
 
 struct GrCloudParticle {
-    Coord3f position;  // in the space of the emitters
+    Coord3f position;  // particle position in the space of the emitters
     Coord3f velocity;
     Coord3f acceleration;
     f32 age;
     f32 lifetime;
-    u32 rotation;  // of a flat quad
+    u32 rotation;  // rotation of a flat quad
 };
 
 struct GrCloudEmitter {
@@ -31,7 +31,7 @@ struct GrCloudEmitter {
     GrRange offsetSpeed;
     GrRange randomVelocity;
     GrRange mass;
-    Coord3f previousPosition = {};  // in the previous frame
+    Coord3f previousPosition = {};  // position of the emitter in the previous frame
     Coord3f previousVelocity = {};
     GrMatrix transform = GR_MATRIX_IDENTITY;
     GrRef<GrModel> model;
@@ -42,7 +42,7 @@ struct GrCloudFlipbook {
     u32 first = 0;
     u32 count = 0;
     f32 fps = 0;
-    TArray<Coord2f> corners;  // texture coordinates: four per image
+    TArray<Coord2f> corners;  // four texture coordinates per flipbook image
 };
 
 class GrCloud final : public GrDynamicGeometry {
@@ -69,7 +69,7 @@ public:
 private:
     bool IsQuads() const { return m_flags & GR_CLOUD_QUAD_GEOMETRY; }
     f32 MaxLife() const { return m_lifetime.min + m_lifetime.span; }
-    u32 UpdateRampRate();  // returns the number of samples
+    u32 UpdateRampRate();  // returns the number of ramp samples
 
     void SimulateParticles(u32 first, f32 seconds, GrEffectBox * box);
     bool CollideWithObstacles(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
@@ -90,9 +90,9 @@ private:
     u32 m_flags;
     f32 m_size;
     GrRef<GrCloud> m_rebirth;
-    f32 m_rampRate = 0;    // samples per second of age
-    TArray<u32> m_colors;  // never empty
-    TArray<f32> m_scales;  // empty: all particles have m_size
+    f32 m_rampRate = 0;    // ramp samples per second of a particle's age
+    TArray<u32> m_colors;  // colour ramp with at least one sample
+    TArray<f32> m_scales;  // scale ramp; if empty, all particles have m_size
     TArray<GrCloudParticle> m_particles;
     GrCloudFlipbook m_flipbook;
 };

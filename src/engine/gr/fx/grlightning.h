@@ -15,10 +15,10 @@ constexpr u32 GR_LIGHTNING_NO_ENDPOINT = ~0u;
 
 struct GrLightningDef {
     u32 transform;   // index of the model's transform for the effect
-    f32 life[2];     // lifetime of a bolt in seconds
-    f32 strikeRate;  // shape changes per second; 0: none
+    f32 life[2];     // range of a bolt's lifetime in seconds
+    f32 strikeRate;  // shape changes of a bolt per second, or 0 for none
     u32 numSegments;
-    f32 scrollRate;     // textures per second; 0: none
+    f32 scrollRate;     // texture lengths scrolled per second, or 0 for none
     f32 textureLength;  // length of a texture along the bolt, in world units
     f32 halfWidth;
     f32 amplitude;  // of the zigzag, as a fraction of the bolt's length
@@ -27,8 +27,8 @@ struct GrLightningDef {
 
 // Random offset of a bolt's end from its source or target.
 enum GrLightningShape : u32 {
-    GR_LIGHTNING_EP_RING,        // on a horizontal ring
-    GR_LIGHTNING_EP_HEMISPHERE,  // towards the other end
+    GR_LIGHTNING_EP_RING,        // random point on a horizontal ring
+    GR_LIGHTNING_EP_HEMISPHERE,  // random point in the hemisphere towards the other end
     GR_LIGHTNING_EP_BALL,
     GR_LIGHTNING_EP_SHAPES,
 };

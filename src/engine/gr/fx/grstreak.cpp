@@ -8,7 +8,7 @@
 // A copy of the cross-section that the trail has left behind.
 struct GrStreakSection {
     GrStreakEnds ends;
-    f32 opacity;  // 1 when it is created
+    f32 opacity;  // opacity of the section, 1 when it is created
     f32 time;
 
     void Move(f32 step) {

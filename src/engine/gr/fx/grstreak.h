@@ -10,7 +10,7 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_STREAK_OPAQUE = 0x1;  // does not fade
+constexpr u32 GR_STREAK_OPAQUE = 0x1;  // the trail does not fade
 // The texture is fixed to the trail; otherwise it moves with the head.
 constexpr u32 GR_STREAK_TEXTURE_FIXED = 0x2;
 // lifeTime and period are distances of the first end, in world units.

@@ -9,10 +9,10 @@
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
-using ImgBits = u8 **;          // image[level]; one heap block
-using ImgCubeBits = ImgBits *;  // cube[face][level], six faces; one heap block
+using ImgBits = u8 **;          // image[level]: pixels of each mip level, in one heap block
+using ImgCubeBits = ImgBits *;  // cube[face][level]: six faces in one heap block
 
-constexpr u32 IMG_PALETTE_ENTRIES = 256;  // ARGB 8888
+constexpr u32 IMG_PALETTE_ENTRIES = 256;  // palette entries are ARGB 8888 colours
 constexpr u32 IMG_CUBE_FACES = 6;
 // Of the longest mip chain.
 constexpr u32 MAX_LEVEL_COUNT = 16;
@@ -21,7 +21,7 @@ constexpr u32 MAX_LEVEL_COUNT = 16;
 // has the levels 3, 1 and 1; only powers of two halve evenly.
 u32 ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
-u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // bytes
+u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // returns bytes
 u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level);
 u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels);
 

@@ -10,7 +10,7 @@
 #include "engine/gr/grtypes.h"
 #include "engine/gr/img/img.h"
 
-constexpr u32 GR_BLT_ALPHA_BLEND = 1;          // blends by the source's alpha
+constexpr u32 GR_BLT_ALPHA_BLEND = 1;          // blends colours by the source's alpha
 constexpr u32 GR_BLT_PRESERVE_DEST_ALPHA = 2;  // writes colour only
 constexpr u32 GR_BLT_PRESERVE_DEST_RGB = 4;    // writes alpha only
 

@@ -13,7 +13,7 @@ enum Compression : u32 {
 
 constexpr u16 MAGIC = 0x4D42;  // "BM"
 constexpr u32 FILE_HEADER_BYTES = 14;
-constexpr u32 MIN_INFO_BYTES = 16;  // up to the bit count
+constexpr u32 MIN_INFO_BYTES = 16;  // smallest info header, which ends after the bit count
 constexpr u32 INFO_BYTES = 40;
 constexpr u32 INFO_BYTES_WITH_ALPHA_MASK = 56;
 constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * 4;
@@ -230,7 +230,7 @@ struct Layout {
     bool hasPalette;
     bool hasMasks;
     u32 bitCount;
-    u32 headerBytes;  // including masks and palette
+    u32 headerBytes;  // size of all headers, masks and the palette
     u32 offset;       // of uncompressed rows
     u64 memoryRowBytes;
     u64 fileRowBytes;

@@ -8,14 +8,14 @@
 
 // A rectangle of one level to convert.
 struct ImgConversion {
-    u8 * destBits;  // first pixel or block
+    u8 * destBits;  // first pixel or block of the destination
     const u32 * destPalette;
     const ImgInversePalette * inverse;  // inverse of destPalette
     usize destPitch;                    // bytes between rows of blocks
     const u8 * sourceBits;
     const u32 * sourcePalette;
     usize sourcePitch;
-    Coord2u dims;  // pixels
+    Coord2u dims;  // size in pixels
 };
 
 using ImgConvertProc = void (*)(const ImgConversion & conversion);

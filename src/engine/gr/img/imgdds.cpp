@@ -26,7 +26,7 @@ struct Header {
 static_assert(sizeof(Header) == 128);
 
 constexpr u32 MAGIC = ImgFourCc("DDS ");
-constexpr u32 HEADER_BYTES = 124;  // without the magic
+constexpr u32 HEADER_BYTES = 124;  // header size without the magic number
 constexpr u32 OLD_HEADER_BYTES = 120;
 constexpr u32 PIXEL_BYTES = 32;
 

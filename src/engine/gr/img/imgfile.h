@@ -20,7 +20,7 @@ public:
         return Has(offset, sizeof(T)) ? MemLoad<T>(m_data + offset) : T{};
     }
     bool Has(u64 offset, u64 bytes) const { return offset <= m_bytes && bytes <= m_bytes - offset; }
-    const u8 * At(u64 offset) const { return m_data + offset; }  // check Has first
+    const u8 * At(u64 offset) const { return m_data + offset; }  // check the range with Has first
 
     // Copies as many bytes as the file has, and returns their number.
     u64 Copy(void * dest, u64 offset, u64 bytes) const {
@@ -48,7 +48,7 @@ struct ImgFileInfo {
 // The image to write.
 struct ImgFileImage {
     u8 * const * bits;
-    const u32 * palette;  // P 8 only
+    const u32 * palette;  // only used for P 8
     GrFormat format;
     Coord2u dims;
     u32 levels;

@@ -32,10 +32,10 @@ enum GrFormat : u32 {
     GR_FORMAT_DXTA,  // interpolated alpha alone
     GR_FORMAT_DXTL,  // opaque; the alpha half stores the brightness
     GR_FORMAT_DXTN,  // normal map; the alpha half stores red
-    GR_FORMATS       // also: no or unknown format
+    GR_FORMATS       // number of formats; as a format: none or unknown
 };
 
-constexpr u32 IMG_FMT_COMPRESSED = 0x001;  // blocks of 4 x 4 pixels
+constexpr u32 IMG_FMT_COMPRESSED = 0x001;  // stored in blocks of 4 x 4 pixels
 constexpr u32 IMG_FMT_PACKED_COLOR = 0x002;
 constexpr u32 IMG_FMT_PACKED_LUMINANCE = 0x004;
 constexpr u32 IMG_FMT_PALETTED = 0x008;
@@ -59,7 +59,7 @@ struct ImgMasks {
     bool operator==(const ImgMasks &) const = default;
 };
 
-u32 ImgFmtClassify(GrFormat format);  // IMG_FMT_*
+u32 ImgFmtClassify(GrFormat format);  // returns IMG_FMT_* flags
 u32 ImgFmtGetBitCount(GrFormat format);
 u32 ImgFmtGetAlphaBits(GrFormat format);
 const char16_t * ImgFmtGetName(GrFormat format);  // for display: u"ARGB 8888"

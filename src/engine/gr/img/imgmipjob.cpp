@@ -5,8 +5,8 @@
 #include "engine/gr/img/imgscale.h"
 
 struct ImgMipJob {
-    ImgBits image;      // in the file's format
-    ImgBits argbImage;  // ARGB 8888
+    ImgBits image;      // the result, in the file's format
+    ImgBits argbImage;  // intermediate levels in ARGB 8888
     GrFormat format;
     Coord2u dims;
     u32 levels;           // length of the full mip chain

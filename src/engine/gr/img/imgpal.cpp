@@ -145,7 +145,7 @@ struct SharedInverse {
 };
 
 CritSect s_lock;
-SharedInverse * s_lastInverse;  // owns a reference
+SharedInverse * s_lastInverse;  // the last inverse palette; this pointer owns a reference
 
 void Release(SharedInverse * sharedInverse) {
     if (sharedInverse && --sharedInverse->refCount == 0) MemFree(sharedInverse);

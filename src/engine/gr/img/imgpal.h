@@ -8,7 +8,7 @@
 
 struct ImgInversePalette {
     u8 entries[65536];  // indexed by RGB 565 colour: the nearest entry with alpha of at least 128
-    u8 transparent;     // the entry with the smallest alpha
+    u8 transparent;     // index of the entry with the smallest alpha
 };
 
 const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]);

@@ -28,7 +28,7 @@ inline void GrMatrixSetTranslation(GrMatrix * m, const Coord3f & t) {
     m->m[2][3] = t.z;
 }
 
-GrMatrix GrMatrixMultiply(const GrMatrix & a, const GrMatrix & b);            // applies b first
+GrMatrix GrMatrixMultiply(const GrMatrix & a, const GrMatrix & b);  // the result applies b first, then a
 GrMatrix GrMatrixTranslateLocal(const GrMatrix & m, const Coord3f & offset);  // m * translation
 
 // Inverse transform of a point or direction, for rigid or uniformly scaled matrices.

@@ -38,19 +38,19 @@ public:
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
     const GrMatrix3x4 * Matrices(u32 submodel) const { return m_groupMatrices.Data() + FirstGroup(submodel); }
     void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;  // the same matrices, with flags
-    void GetSpheres(TArray<GrSphere> * spheres) const;                  // one per group, in world space
+    void GetSpheres(TArray<GrSphere> * spheres) const;  // returns one sphere per group, in world space
 
 private:
     // Kept small, because all groups of a model are read each frame.
     struct Group {
-        GrSphere sphere;  // in the space of its vertices
+        GrSphere sphere;  // bounding sphere in the space of its vertices
         u32 count;
         u16 transforms[GR_MAX_GROUP_TRANSFORMS];
     };
-    struct Part {  // of one submodel
+    struct Part {  // data of one submodel
         u32 firstGroup;
         Coord3f extent;                     // half size of the first group's box
-        const GrDynamicGeometry * dynamic;  // null for geometry sets
+        const GrDynamicGeometry * dynamic;  // dynamic geometry, or null for a geometry set
     };
     // The matrix of a group.
     struct Rows {
@@ -67,7 +67,7 @@ private:
 
     TArray<GrMatrix> m_transforms;  // as set by the game; may have more entries than m_transformCount
     u32 m_transformCount = 0;
-    TArray<Group> m_groups;               // of all submodels
+    TArray<Group> m_groups;               // groups of all submodels
     TArray<GrMatrix3x4> m_groupMatrices;  // one per group, contiguous, as devices read them
     TArray<Part> m_parts;
     bool m_hasDynamicParts = false;  // any submodel has dynamic geometry

@@ -5,7 +5,7 @@
 #include "engine/gr/view/grtransstate.h"
 
 static constexpr u32 INDEX_CHUNK = 128;
-static constexpr f32 MAX_COORD = 1e6f;  // larger boxes count as unknown
+static constexpr f32 MAX_COORD = 1e6f;  // bounding boxes beyond this limit count as unknown
 
 // --- base class --------------------------------------------------------------------------------------
 

@@ -10,7 +10,7 @@
 // transform: index of the model's transform for the set.
 HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform);
 
-void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // keeps the previous contents
+void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // the previous vertices are kept
 void GrDynasetUnlockVertices(HGrDynaset set, const Coord3f & min, const Coord3f & max);
 u16 * GrDynasetLockIndices(HGrDynaset set, u32 indexCount);
 void GrDynasetUnlockIndices(HGrDynaset set);

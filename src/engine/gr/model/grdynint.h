@@ -10,7 +10,7 @@ struct GrDynasetOutput {
     GrFvf fvf;
     u32 indexCount;
     u16 * indices;
-    const GrMatrix * groupMatrices;  // of the drawn model
+    const GrMatrix * groupMatrices;  // group matrices of the drawn model
     const GrMatrix * view;           // view matrix of its transform state
     u32 drawFlags;
     bool transformed;  // out: the vertices are already in world space
@@ -21,7 +21,7 @@ public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_DYNASET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
-    virtual u32 GetTag() const { return 0; }  // model to name in error messages
+    virtual u32 GetTag() const { return 0; }  // tag of the model to name in error messages
     virtual GrFvf GetFvf() const = 0;
     virtual u32 GetIndexCount() const { return 0; }
     virtual u32 GetVertexCount() const = 0;

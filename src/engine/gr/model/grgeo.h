@@ -18,12 +18,12 @@ constexpr u32 GR_GEOSET_OWN_VERTICES = 2;
 
 struct GrGeosetDesc {
     u32 vertexCount;
-    GrFvf fvf;  // must include a position
+    GrFvf fvf;  // vertex format, which must include a position
     const void * vertices;
     u32 indexCount;
     const u16 * indices;
     u32 groupCount = 0;                          // 0: one group, and no group indices in fvf
-    const u32 * groupTransformCounts = nullptr;  // null: one per group
+    const u32 * groupTransformCounts = nullptr;  // number of transforms per group; null for one each
     u32 transformIndexCount = 0;                 // at least the sum of the counts
     const u32 * transformIndices = nullptr;      // null: all groups follow the first transform
 };

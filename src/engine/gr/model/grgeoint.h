@@ -16,8 +16,8 @@ bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCoun
 
 // The model transforms that each vertex group follows.
 struct GrGroupTransforms {
-    TArray<u32> counts;   // one per group
-    TArray<u32> indices;  // of all groups, in order
+    TArray<u32> counts;   // number of transforms per group
+    TArray<u32> indices;  // transform indices of all groups, in order
     u32 range = 0;        // number of transforms that a model needs for them
 
     // Returns false if the arrays are invalid. Then all groups follow the first transform.
@@ -57,7 +57,7 @@ public:
     const GrGeosetData & Data() const { return m_data; }
     // The device is notified.
     void SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags);
-    void CalcGroupBounds(GrBound * bounds) const;  // one per group
+    void CalcGroupBounds(GrBound * bounds) const;  // writes one bound per group
 
     // Appends the set to a combined set, and advances vertexBase and indexBase.
     void Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,

@@ -15,7 +15,7 @@ namespace {
 
 struct Beam {
     f32 slope;   // radius per unit of depth; 0 for cylinders
-    f32 radius;  // constant radius; 0 for cones
+    f32 radius;  // radius of a cylinder; 0 for cones
     bool IsRay() const { return slope == 0 && radius == 0; }
     bool IsCone() const { return slope != 0; }
     f32 Width(f32 depth) const { return IsCone() ? slope * depth : radius; }
@@ -32,7 +32,7 @@ enum Outcode : u8 {
 
 constexpr u32 LANES = 4;
 constexpr u32 BLOCK_VERTICES = 64;     // vertices per block, for which common outcode bits are stored
-constexpr u32 MAX_CHECKED_BLOCKS = 8;  // per run of triangles
+constexpr u32 MAX_CHECKED_BLOCKS = 8;  // vertex blocks checked per run of triangles
 
 // The vertices of the current set in beam space, padded to complete blocks. Reused, because only one thread calls
 // this.

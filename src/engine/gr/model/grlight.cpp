@@ -14,7 +14,7 @@ struct GrLightValues {
     GrLightType type;
     GrColorBgr color;
     GrColorBgr secondary = {};
-    Coord3f positionOrDirection = {};  // depends on the type
+    Coord3f positionOrDirection = {};  // position of an omni light, direction of a directional one
     f32 nearDistance = NO_ATTENUATION;
     f32 farDistance = NO_ATTENUATION;
 };
@@ -44,8 +44,8 @@ public:
     bool isEnabled = true;
     u32 slot = 0;          // last assigned slot
     GrLightBox box;        // region that the light reaches
-    TLink link;            // in the zone's list
-    PartitionEntry entry;  // in the zone's grid
+    TLink link;            // links the lights of a zone
+    PartitionEntry entry;  // the light's entry in the zone's grid
 
 private:
     GrLightZone * m_zone;
@@ -97,7 +97,7 @@ struct GrLightSlots {
     }
 };
 static GrLightSlots s_slots;
-static u32 s_maxLightsPerModel;  // since the last frame
+static u32 s_maxLightsPerModel;  // largest number of lights on a model since the last frame
 
 void GrLightResetSlots() {
     for (GrLightSlot & slot : s_slots.slots) slot.owner = nullptr;

@@ -13,7 +13,7 @@
 #include "engine/gr/grtypes.h"
 
 // Colours are ARGB; alpha is ignored.
-HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity);  // in the default zone
+HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity);  // creates a light in the default zone
 HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity);
 
 void GrLightSetColor(HGrLight light, u32 color, f32 intensity);
@@ -22,14 +22,15 @@ void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);
 // throughModelTransform: the vector is transformed by the current model transform.
 void GrLightSetDirection(HGrLight light, const Coord3f & direction, bool throughModelTransform);
 void GrLightSetPosition(HGrLight light, const Coord3f & position, bool throughModelTransform);
-void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);  // infinite by default
+// Lights reach infinitely far by default.
+void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);
 void GrLightEnable(HGrLight light);
 void GrLightDisable(HGrLight light);
 
 constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // its models are not lit by the default zone
 HGrLightZone GrLightZoneCreate(u32 flags);
 void GrLightZoneSetCurrent(HGrLightZone zone);
-void GrLightZoneResetCurrent();  // to the default zone
+void GrLightZoneResetCurrent();  // makes the default zone current
 // Creates or replaces the grid. Null: of the default zone.
 void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPerCell);
 
@@ -39,8 +40,8 @@ class GrDevice;
 class GrLightZone;
 
 GrLightZone * GrLightZoneFromHandle(HGrLightZone zone);    // a null handle fails a VERIFY
-GrLightZone * GrLightZoneGetCurrent();                     // may be null
-GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // with copies of its lights
+GrLightZone * GrLightZoneGetCurrent();                     // returns null if there is no current zone
+GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // copies the zone and its lights
 void GrLightZoneAddRef(GrLightZone * zone);                // both functions ignore null
 void GrLightZoneRelease(GrLightZone * zone);
 
@@ -49,4 +50,4 @@ void GrLightZoneRelease(GrLightZone * zone);
 bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateLights, const GrBound & bound,
                    u32 * mask, u32 * usedSlots);
 void GrLightResetSlots();  // call at the end of a sub-frame
-void GrLightFrameStats();  // call once per frame
+void GrLightFrameStats();  // updates the statistics; call once per frame

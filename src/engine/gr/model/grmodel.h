@@ -22,7 +22,7 @@ inline HGrModel GrModelCreate(HGrGeoset geoset, HGrMaterial material) {
 
 // Combines many small geometry sets into one model, which needs only one draw call.
 struct GrModelPart {
-    HGrGeoset geoset;  // must have one group
+    HGrGeoset geoset;  // geometry with a single group
     f32 world[3][4];
     Coord3f textureU;  // factors of u and v, and the offset
     Coord3f textureV;
@@ -36,14 +36,14 @@ enum : u32 {
 };
 HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial material, u32 texSetModes);
 
-HGrModel GrModelClone(HGrModel model);  // shares geometry and materials
+HGrModel GrModelClone(HGrModel model);  // the copy shares geometry and materials
 
 // Copy the current model and texture transforms into the model.
 void GrModelSetTransform(HGrModel model, u32 index);
 void GrModelLoadTransform(HGrModel model, u32 index);  // sets the current model transform from the model
 void GrModelResetTransform(HGrModel model, u32 index);
 void GrModelSetTexTransform(HGrModel model, u32 index);
-void GrModelSetTexTransform2(HGrModel model, u32 index);  // for bump maps
+void GrModelSetTexTransform2(HGrModel model, u32 index);  // sets a texture transform of the bump maps
 void GrModelCaptureTransform(HGrModel model);             // captures the current camera and view
 void GrModelsCaptureTransform(u32 count, const HGrModel * models);
 
@@ -61,7 +61,7 @@ void GrModelSetSubmodelConstant(HGrModel model, u32 submodel, u32 constant, cons
 void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone zone);  // null: the current one
 void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models);
 void GrModelSetTag(HGrModel model, u32 tag);            // names the model in error messages
-void GrModelSetRenderGroup(HGrModel model, u32 group);  // modulo 32
+void GrModelSetRenderGroup(HGrModel model, u32 group);  // groups are taken modulo 32
 
 // Marks models as owned by a cache. Destroying such a model is reported as an error.
 void GrModelsAddCached(u32 count, const HGrModel * models);

@@ -28,13 +28,13 @@ struct GrSubmodel {
     u32 index = 0;
     bool isVisible = true;
     bool isResolved = false;  // the material's file has loaded, so the copies are final
-    GrBound bound = {};       // in world space
+    GrBound bound = {};       // bounding volume in world space
 
     GrModel * model = nullptr;
     GrRef<GrMaterial> material;
     GrRef<GrGeoset> geoset;            // either geoset ...
     GrRef<GrDynamicGeometry> dynaset;  // ... or dynaset is set
-    TArray<DdiConstant> constants;     // sorted by index
+    TArray<DdiConstant> constants;     // shader constants, sorted by index
 
     void SetGeometry(GrIdObject * geometry);
     void SetMaterial(GrMaterial * newMaterial);
@@ -73,7 +73,7 @@ public:
     void CaptureTransform();
     void SetLightZone(GrLightZone * zone);
 
-    const GrCombiner & UpdateCombiner();  // updates and returns it
+    const GrCombiner & UpdateCombiner();  // returns the updated combiner
     const TArray<GrMatrix> & TexTransforms(u32 set) const { return m_texTransforms[set]; }
 
     // Queued for drawing: geometry, materials, light zone and camera must not change.

@@ -61,10 +61,10 @@ struct PostState {
     f32 bloom = 0;
     u32 bloomMode = POST_BLOOM_ADD;
     PostColors mapColors;
-    PostEffects nextEffects;  // for the next PostProcEffectsBegin
+    PostEffects nextEffects;  // settings for the next PostProcEffectsBegin
     PostEffects startEffects;
     PostEffects targetEffects;
-    f32 transitionSeconds = 0;  // since the transition started
+    f32 transitionSeconds = 0;  // time since the transition started
     f32 transitionDuration = 0;
     f32 swayCycles = 0;  // phase of the sway, from 0 to 1
     f32 secondsSinceFrame = 0;
@@ -154,7 +154,7 @@ private:
     HGrTexture m_scene;
     HGrTexture m_previous;     // the previous frame, if it remains visible
     HGrTexture m_brightAreas;  // bright areas of the scene
-    HGrTexture m_bloom;        // the same, blurred
+    HGrTexture m_bloom;        // blurred copy of m_brightAreas
     HGrModel m_brightQuad;
     HGrModel m_blurQuad;
     HGrModel m_bloomQuad;
@@ -176,7 +176,7 @@ enum PostConstant : u32 {
 static void SetConstant(PostConstant constant, const GrFloat4 & value) {
     static constexpr const char * NAMES[CONSTANTS] = {"postStep", "postHalfTexel", "postSway", "postTint",
                                                       "postParams"};
-    static u32 s_indexes[CONSTANTS];  // 0: not registered yet
+    static u32 s_indexes[CONSTANTS];  // indices of the shader constants; 0 until registered
     u32 & index = s_indexes[constant];
     if (!index) index = GrMaterialConstantRegister(NAMES[constant], 1);
     GrDeviceSetMaterialConstant(nullptr, index, value);

@@ -15,7 +15,7 @@
 
 void PostProcessStart();  // call when the device exists and the option is enabled
 void PostProcessStop();
-bool PostProcIsInitialized();  // whether post-processing is active
+bool PostProcIsInitialized();  // true if post-processing is active
 void PostProcEnable();         // activates it if the device supports it
 void PostProcDisable();
 void PostProcReset();              // resets all settings to neutral
@@ -32,7 +32,7 @@ HGrTexture PostProcGetTarget(u32 target);  // owned by this module, do not close
 
 enum PostBloom : u32 {
     POST_BLOOM_ADD,
-    POST_BLOOM_SMOOTH,  // has less effect on bright areas
+    POST_BLOOM_SMOOTH,  // bloom that has less effect on bright areas
 };
 void PostProcSetBloom(f32 level, u32 mode);
 // Tint, saturation: 0 to 1; tintColor: ARGB.
