@@ -18,7 +18,7 @@ struct MdlMeshSet {
     void SetTexture(u32 blit, HGrTexture texture);  // takes ownership of the handle
 
     GrRef<ModelData> data;
-    bool isIncluded = false;  // its file was loaded when the parts were collected
+    bool isIncluded = false;  // true if its file was loaded when the parts were collected
     TArray<u32> colors;
     HGrTexture textures[MODEL_BLITS] = {};  // replacement textures; null keeps the texture of the file
     TArray<HGrCloth> cloths;
@@ -26,7 +26,7 @@ struct MdlMeshSet {
 
 class MdlBody {
 public:
-    static constexpr u32 OWN_MESHES = 0;  // index of the instance's own file; skins follow
+    static constexpr u32 OWN_MESHES = 0;  // index of the mesh set from the model's own file; skins follow
 
     MdlBody() = default;
     ~MdlBody() noexcept { DiscardModels(); }

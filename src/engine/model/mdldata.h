@@ -29,9 +29,12 @@ public:
     const MdlClip & Clip(u32 sequence) const { return m_clips[sequence]; }
     u32 FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
     u32 FirstLayer(u32 material) const { return m_firstLayers[material]; }
-    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null if the mesh has no triangles
-    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const;  // null: not drawn at this level
-    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }  // null if the floor has no triangles
+    // Returns null if the mesh has no triangles.
+    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }
+    // Writes null for detail levels that do not draw the mesh.
+    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const;
+    // Returns null if the floor has no triangles.
+    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
     u32 Billboard(u32 index) const { return m_billboards[index]; }  // returns the mesh of a billboard

@@ -47,7 +47,7 @@ private:
     void UpdateTrails(const Frame & frame);
 
     const ModelData * m_data = nullptr;
-    TArray<Part> m_parts;  // in this order: clouds, lightnings, trails
+    TArray<Part> m_parts;  // submodels in this order: clouds, lightnings, trails
     bool m_isStopped = false;
     bool m_hasParticles = false;
     bool m_needsSourceModel = false;

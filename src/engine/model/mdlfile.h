@@ -25,7 +25,7 @@ constexpr u32 MDL_NONE = ~0u;   // index that refers to nothing
 
 constexpr u32 MDL_MAX_BONES = 256;
 constexpr u32 MDL_MAX_SWITCHES = 32;
-constexpr u32 MDL_CYLINDERS = 3;  // 0: everything visible, 1: the body, 2: unused
+constexpr u32 MDL_CYLINDERS = 3;  // bounding cylinders: 0 for everything visible, 1 for the body, 2 unused
 
 // --- General -----------------------------------------------------------------------------------------
 
@@ -33,7 +33,7 @@ constexpr u32 MDL_FLAG_METAL = 0x10;  // metal surface, for the sound of footste
 constexpr u32 MDL_FLAG_WOOD = 0x80;
 constexpr u32 MDL_FLAG_STONE = 0x100;
 constexpr u32 MDL_FLAG_NO_SHADOW = 0x20;
-constexpr u32 MDL_FLAG_NEVER_FADES = 0x40;   // not even if it hides the player from the camera
+constexpr u32 MDL_FLAG_NEVER_FADES = 0x40;   // stays opaque even if it hides the player from the camera
 constexpr u32 MDL_FLAG_BEAM = 0x200;         // spans the points MODEL_PARAM_BEAM_START and _END
 constexpr u32 MDL_FLAG_SOUND_MASK = 0x6D99;  // bits that select the impact sound
 
@@ -74,7 +74,7 @@ struct MdlSound {
 // A material consists of texture layers, lowest first. The order of blending is: normal layers, the tint, untinted
 // layers, lighting, emissive layers. The result is blended with the background.
 
-constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // not drawn while the model is faded
+constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // the layer is not drawn while the model is faded
 constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // keeps its colours, like eyes and lips on tinted skin
 
 struct MdlLayer {
@@ -113,7 +113,7 @@ struct MdlMesh {
     GrFvf fvf;
     u32 vertexCount;  // sorted by group; several groups need GR_FVF_GROUP
     u32 indexCount;   // front faces: for corners a, b, c, (b - a) x (c - a) points to the viewer
-    u32 groupCount;   // up to 67; more are skinned by the CPU
+    u32 groupCount;   // number of groups; more than 67 are skinned by the CPU
 };
 
 // Vertices that follow the same bones, with equal weights. A bone that is listed twice has twice the weight.
@@ -134,11 +134,11 @@ struct MdlSequence {
 };
 
 enum MdlTrackType : u32 {
-    MDL_TRACK_ROTATION,     // of a bone: unit quaternion x, y, z, w
-    MDL_TRACK_TRANSLATION,  // of a bone: x, y, z, relative to its rest position
-    MDL_TRACK_SCALE,        // of a bone and its children: x
-    MDL_TRACK_ALPHA,        // of a mesh: x, from 0 to 1
-    MDL_TRACK_SWITCH,       // of emitters: on if x > 0; not blended
+    MDL_TRACK_ROTATION,     // rotation of a bone: unit quaternion x, y, z, w
+    MDL_TRACK_TRANSLATION,  // translation of a bone from its rest position: x, y, z
+    MDL_TRACK_SCALE,        // scale of a bone and its children: x
+    MDL_TRACK_ALPHA,        // opacity of a mesh: x, from 0 to 1
+    MDL_TRACK_SWITCH,       // switch of emitters: on if x > 0; not blended
     MDL_TRACK_TYPES,
 };
 
@@ -173,7 +173,7 @@ struct MdlCloud {
     u32 columns;        // images per row of the flipbook texture
     u32 rows;
     u32 firstFlipbookFrame;
-    u32 flipbookFrameCount;  // 0: uses the complete texture
+    u32 flipbookFrameCount;  // number of flipbook images, or 0 to use the complete texture
     f32 flipbookFramesPerSecond;
 };
 
@@ -386,4 +386,4 @@ void MdlForEachArray(File & file, const F & each) {
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file);
 // Only reads the header and the collision data.
 const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file);
-const char * MdlFileCheck(const MdlFile & file);  // for tools, before they write a file
+const char * MdlFileCheck(const MdlFile & file);  // lets tools check a file before they write it

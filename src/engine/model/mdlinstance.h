@@ -11,7 +11,7 @@ public:
     CModel(const char16_t * file, const Coord3f & position, u32 flags);
     ~CModel() override;
 
-    const ModelData * Data();  // null while the file is missing
+    const ModelData * Data();  // returns null while the file is missing
     const char16_t * FileName() const { return m_data->name; }
 
     void SetPlacement(const Coord3f & position, const ModelRows & rows);
@@ -22,7 +22,7 @@ public:
     u32 Effects() const { return m_effects; }
     void SetParam(u32 param, const GrFloat4 & value);
 
-    void PlaySequence(u32 id, u32 flags);  // if the file is not loaded yet, plays it later
+    void PlaySequence(u32 id, u32 flags);  // starts the sequence later if the file is not loaded yet
     // For changes of the animation.
     MdlPlayer & Player() {
         m_staticModel = nullptr;

@@ -8,7 +8,7 @@ enum MdlMaterialMode : u32 {
     MDL_MATERIAL_SOLID,  // material as defined by the file
     MDL_MATERIAL_FADED,  // translucent, by the alpha of the submodel
     MDL_MATERIAL_DEPTH,  // only writes depth: drawn before FADED, so that the model's inside does not show through
-    MDL_MATERIAL_PARTICLES,  // for particles and ribbons, which have vertex colours
+    MDL_MATERIAL_PARTICLES,  // material of particles and ribbons, which have vertex colours
 };
 
 constexpr u32 MDL_MAX_LAYERS = 4;

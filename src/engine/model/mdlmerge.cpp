@@ -14,7 +14,7 @@ struct Vertex {
 struct TextureSlot {
     Coord2u position;
     Coord2u dims;
-    u32 levels[MDL_MAX_LAYERS];  // for each layer: the mip level that has the slot's size
+    u32 levels[MDL_MAX_LAYERS];  // mip level of each layer that has the slot's size
 };
 struct MainBones {
     u32 bones[2];  // one bone twice, or two in ascending order

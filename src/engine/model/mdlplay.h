@@ -19,7 +19,7 @@ public:
     const MdlPose & Pose() const { return m_pose; }
     bool HasEnded() const { return m_isOnce && m_time >= GetLength(); }
     bool IsStatic() const;  // true if no future sample will differ
-    f32 GetLength() const;  // in seconds; 0: no sequence
+    f32 GetLength() const;  // returns seconds, or 0 if there is no sequence
 
 private:
     struct Layer {

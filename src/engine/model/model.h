@@ -74,7 +74,7 @@ void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord
 void ModelSetPositionDefault(HModel model, const Coord3f & position);
 void ModelSetScale(HModel model, f32 scale);  // greater than 0, less than 10000
 f32 ModelGetScale(HModel model);
-void ModelSetAlpha(HModel model, u32 alpha);  // 0 to 255; also fades linked models
+void ModelSetAlpha(HModel model, u32 alpha);  // alpha: 0 to 255; also fades linked models
 
 constexpr u32 MODEL_CATEGORY_AGENT = 2;
 constexpr u32 MODEL_CATEGORY_OBJECT = 3;  // props, gadgets and items
@@ -102,7 +102,8 @@ void ModelEffectAdd(HModel model, u32 effect);
 void ModelEffectRemove(HModel model, u32 effect);
 
 void ModelSetDisplayMode(HModel model, u32 mode);  // for debugging: 0, or a number that selects a tint
-void ModelSetTextureMode(HModel model, u32 mode);  // 0: normal; 2: only lighting, without textures
+// Mode 0 is normal, mode 2 shows only lighting without textures.
+void ModelSetTextureMode(HModel model, u32 mode);
 
 // A skin is another model file whose meshes are drawn on this model's skeleton, such as clothes and faces. Both files
 // must have the same bones.
@@ -154,9 +155,9 @@ void ModelUnlink(HModel parent, u32 key, HModel child);
 
 // Starts with the last pose: for example, a chest that is already open.
 constexpr u32 MODEL_PLAY_AT_END = 0x1;
-constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // starts at once instead of blending from the current pose
-constexpr u32 MODEL_PLAY_ONCE = 0x4;         // not repeated: the last pose remains, a layer is removed
-constexpr u32 MODEL_PLAY_HOLD = 0x8;         // with MODEL_PLAY_ONCE: a layer remains with its last pose
+constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;  // starts at once instead of blending from the current pose
+constexpr u32 MODEL_PLAY_ONCE = 0x4;  // plays without repetition: the last pose remains, a layer is removed
+constexpr u32 MODEL_PLAY_HOLD = 0x8;  // with MODEL_PLAY_ONCE: a layer remains with its last pose
 constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // no effect if the sequence is already playing
 
 // Uses the fallback table if the model lacks the sequence.
@@ -198,7 +199,7 @@ f32 ModelStopEmitters(HModel model, bool stop);
 
 // --- Each frame --------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // for reflections and shadows: keeps the level of detail
+constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // reflections and shadows: keeps the level of detail
 constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only draws parts that cast shadows
 constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // starts no new particles
 
@@ -217,8 +218,9 @@ void ModelViewPush();  // saves the current view
 void ModelViewSet(const Coord3f & eye, const Coord3f & direction);
 void ModelViewPop();
 
-Coord3f ModelSetWind(const Coord3f & wind);  // in metres per second: 6 is a breeze. Returns the previous one
-void ModelSetMaterialMode(bool isRich);      // isRich: the map uses rich materials
+// The unit is metres per second; 6 is a breeze. Returns the previous wind.
+Coord3f ModelSetWind(const Coord3f & wind);
+void ModelSetMaterialMode(bool isRich);  // isRich: the map uses rich materials
 bool ModelGetMaterialMode();
 void ModelSetCacheRetain(bool isRetained);  // keeps unused files longer
 void ModelToggleDebug();                    // freezes all models, for debugging

@@ -18,8 +18,9 @@ struct FontThresholds {
 constexpr FontThresholds FONT_LINEAR_THRESHOLDS = {{0, 255, 255, 255}};  // the grey level is the opacity
 
 constexpr u32 FONT_RAMP_GREYS = 256;
-constexpr u32 FONT_RAMP_NORMAL = 0;           // index of the text without black, by grey level
-constexpr u32 FONT_RAMP_BLENDED_BLACK = 256;  // index of the levels over black of strength 0, 16, ... 240
+constexpr u32 FONT_RAMP_NORMAL = 0;  // first ramp entry for text without black, by grey level
+// First ramp entry for text over black of strength 0, 16, ... 240.
+constexpr u32 FONT_RAMP_BLENDED_BLACK = 256;
 constexpr u32 FONT_RAMP_BLACKS = 16;
 constexpr u32 FONT_RAMP_ENTRIES = FONT_RAMP_GREYS * (1 + FONT_RAMP_BLACKS);
 

@@ -54,7 +54,8 @@ public:
     void PurgeRanges(u32 now);
     void RetryPendingRanges();
 
-    const GrGlyph * Find(char16_t c);  // null if missing; loads the range if necessary
+    // Returns null if the font lacks the glyph; loads its range if necessary.
+    const GrGlyph * Find(char16_t c);
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
     // The encoded glyph, with its position and size scaled to the font's line height.
     FontGlyph GetScaledGlyph(const GrGlyph & glyph) const;
@@ -101,7 +102,7 @@ struct GrFontExtent {
     i32 width;  // width of these characters
 };
 
-constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // in font pixels; longer lines are cut
+constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // largest line width in font pixels; longer lines are cut
 
 // Lays out a line. items may be null; its glyphs are valid until the font loads another range.
 GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,

@@ -61,7 +61,7 @@ static void SortIntoRounds(TArray<GrClothConstraint> * constraints, u32 particle
         GrClothConstraint constraint;
     };
     TArray<Entry> entries, scratch;
-    TArray<u32> nextRounds;  // per particle: first round in which it is not used yet
+    TArray<u32> nextRounds;  // for each particle, the first round that does not use it yet
     nextRounds.SetCountZero(particleCount);
     for (const GrClothConstraint & constraint : *constraints) {
         const u32 round = std::max(nextRounds[constraint.a], nextRounds[constraint.b]);

@@ -18,7 +18,7 @@ constexpr u32 GR_CLOTH_SOFT_LOCK = 0x4;  // free vertices can partly follow the 
 struct GrClothDef {
     u32 texSets;  // number of texture coordinate sets, 1 to 4
     u32 vertexCount;
-    const void * vertices;  // per vertex: a position, and texSets pairs of texture coordinates
+    const void * vertices;  // a position and texSets pairs of texture coordinates per vertex
     u32 indexCount;
     const u16 * indices;
     u32 numLocked;  // the first vertices are locked to the skeleton
@@ -31,7 +31,7 @@ struct GrClothDef {
     const u32 * transformIndices;
     u32 flags;
 };
-HGrCloth GrClothCreate(const GrClothDef & def);  // null if an index is out of range
+HGrCloth GrClothCreate(const GrClothDef & def);  // returns null if an index is out of range
 
 struct GrClothConstraint {
     u32 a;
@@ -66,7 +66,8 @@ struct GrClothCollider {
 void GrClothAddCollider(HGrCloth cloth, const GrClothCollider & collider);
 // Per free vertex: how much it follows the skeleton, from 0 (not at all) to 1 (completely).
 void GrClothSetSoftLock(HGrCloth cloth, u32 count, const f32 * weights);
-void GrClothSetEnabled(bool isEnabled);  // for all cloth; if disabled, none is simulated or drawn
+// Applies to all cloth; disabled cloth is neither simulated nor drawn.
+void GrClothSetEnabled(bool isEnabled);
 
 // Call once per frame. iterations: 1 to 31; more make the cloth stiffer. model, submodel: where the cloth is drawn.
 void GrClothSimulate(HGrCloth cloth, f32 seconds, u32 iterations, HGrModel model, u32 submodel,

@@ -13,8 +13,9 @@ struct alignas(16) GrClothPoint {
 };
 
 struct GrClothLevel {
-    TArray<GrClothPoint> positions;  // in world space after the first simulation step, in model space before
-    TArray<GrClothPoint> previous;   // vertex positions in the previous step
+    // Vertex positions: in world space after the first simulation step, in model space before.
+    TArray<GrClothPoint> positions;
+    TArray<GrClothPoint> previous;  // vertex positions in the previous step
     TArray<GrClothConstraint> constraints;
     TArray<u16> indices;  // triangles of both sides
     u32 frontIndexCount = 0;
@@ -68,7 +69,7 @@ private:
     GrClothLevel m_levels[LEVELS];
     u32 m_levelCount = 1;
     u32 m_level = 0;
-    TArray<GrClothLodParent> m_lodParents;  // for the vertices that only level 0 has
+    TArray<GrClothLodParent> m_lodParents;  // parents of the vertices that only detail level 0 has
     TArray<Coord3f> m_restPositions;        // rest positions in model space
     TArray<u32> m_groups;                   // index of the transform group of each vertex
     TArray<f32> m_softLock;                 // one weight per free vertex, or empty

@@ -28,7 +28,7 @@ struct GrCloudDef {
     f32 rebirthProbability = 0;
     HGrCloud rebirthCloud = nullptr;
 };
-HGrCloud GrCloudCreate(const GrCloudDef & def);  // null if the definition is invalid
+HGrCloud GrCloudCreate(const GrCloudDef & def);  // returns null if the definition is invalid
 
 // Where particles start, relative to the emitter's path.
 enum GrCloudShape : u32 {
@@ -43,10 +43,10 @@ struct GrCloudEmitterDef {
     GrCloudShape shape;
     f32 period;             // seconds between particles
     f32 extent[2];          // size of the shape; {0, 0}: one point
-    Coord3f velocity;       // initial velocity of every particle, ...
-    f32 inherit[2];         // ... plus this fraction of the emitter's velocity
-    f32 offsetSpeed[2];     // ... plus the particle's offset times this factor
-    f32 randomVelocity[2];  // ... plus this speed in a random direction
+    Coord3f velocity;       // initial velocity of every particle, to which the next three fields add
+    f32 inherit[2];         // adds this fraction of the emitter's velocity
+    f32 offsetSpeed[2];     // adds the particle's offset from the emitter times this factor
+    f32 randomVelocity[2];  // adds this speed in a random direction
     f32 mass[2];            // range of particle masses, above 0
 };
 constexpr u32 GR_CLOUD_NO_EMITTER = ~0u;

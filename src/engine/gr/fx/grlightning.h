@@ -21,7 +21,7 @@ struct GrLightningDef {
     f32 scrollRate;     // texture lengths scrolled per second, or 0 for none
     f32 textureLength;  // length of a texture along the bolt, in world units
     f32 halfWidth;
-    f32 amplitude;  // of the zigzag, as a fraction of the bolt's length
+    f32 amplitude;  // amplitude of the zigzag as a fraction of the bolt's length
     u32 flags;
 };
 
@@ -38,7 +38,7 @@ struct GrLightningEndpoint {
     Coord3f position;
 };
 
-HGrLightning GrLightningCreate(const GrLightningDef & def);  // null if numSegments is invalid
+HGrLightning GrLightningCreate(const GrLightningDef & def);  // returns null if numSegments is invalid
 // period: seconds between bolts. targetMask: bit n for target n. Both return the new index, or
 // GR_LIGHTNING_NO_ENDPOINT if the shape is invalid or there are too many targets.
 u32 GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & endpoint, f32 period,

@@ -19,7 +19,8 @@ struct ImgColorMatrix {
 void ImgMatrixIdentity(ImgColorMatrix * matrix);
 void ImgMatrixConcat(const ImgColorMatrix & a, ImgColorMatrix * matrix);  // matrix = a x matrix
 void ImgMatrixBrightnessContrast3(f32 blue, f32 green, f32 red, f32 contrast, ImgColorMatrix * matrix);
-void ImgMatrixBrightnessContrast(f32 brightness, f32 contrast, ImgColorMatrix * matrix);  // 0, 1: no change
+// Brightness 0 and contrast 1 change nothing.
+void ImgMatrixBrightnessContrast(f32 brightness, f32 contrast, ImgColorMatrix * matrix);
 void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix);
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix);  // radians
 

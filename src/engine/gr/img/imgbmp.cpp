@@ -30,7 +30,7 @@ struct Header {
     u16 magic;
     u32 fileBytes;
     u32 reserved;
-    u32 offset;     // of the pixel data
+    u32 offset;     // position of the pixel data in the file
     u32 infoBytes;  // size of the rest of the header
     u32 width, height;
     u16 planes;
@@ -231,7 +231,7 @@ struct Layout {
     bool hasMasks;
     u32 bitCount;
     u32 headerBytes;  // size of all headers, masks and the palette
-    u32 offset;       // of uncompressed rows
+    u32 offset;       // position of the pixel data if it is uncompressed
     u64 memoryRowBytes;
     u64 fileRowBytes;
 };
@@ -337,9 +337,8 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     }
     if (!file.Has(header.offset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
-    u64 available =
-        // dataBytes 0: up to the end of the file.
-        header.dataBytes ? header.dataBytes : file.Size() - header.offset;
+    // If dataBytes is 0, the data extends to the end of the file.
+    u64 available = header.dataBytes ? header.dataBytes : file.Size() - header.offset;
     return header.height && available / header.height >= header.RowBytes();
 }
 

@@ -53,5 +53,5 @@ private:
     static constexpr u32 FLAGS = 8;
 
     const ImgConverter * m_converters;
-    u8 m_entries[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // index + 1; 0: no converter
+    u8 m_entries[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // index of the converter plus 1, or 0 for none
 };

@@ -14,7 +14,7 @@ enum ImgCpu : u32 {
 };
 
 bool ImgCpuSupports(ImgCpu kind);
-void ImgCpuSetLimit(ImgCpu limit);  // only while no other thread uses the image module
+void ImgCpuSetLimit(ImgCpu limit);  // call only while no other thread uses the image module
 
 #define IMG_AVX2 __attribute__((target("avx2")))
 #define IMG_AVX2_INLINE __attribute__((target("avx2"), always_inline)) inline

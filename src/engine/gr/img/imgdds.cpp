@@ -51,9 +51,8 @@ GrFormat GetFormat(const Header & header) {
     if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
     if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
     GrFormat format = ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
-    return format == GR_FORMAT_XRGB8888 && header.bitCount == 24 ? GR_FORMAT_RGB888
-                                                                 // RGB 888 and XRGB 8888 have the same masks.
-                                                                 : format;
+    // RGB 888 and XRGB 8888 have the same masks.
+    return format == GR_FORMAT_XRGB8888 && header.bitCount == 24 ? GR_FORMAT_RGB888 : format;
 }
 
 u32 GetDeclaredLevels(const Header & header) {

@@ -80,7 +80,7 @@ Ycc4 ToYcc(__m128i pixels) {
 struct BlockColors {
     Ycc4 colors[4];
     __m128i opaque[4];  // all bits set for opaque pixels
-    u32 transparent;    // index 3 for each transparent pixel
+    u32 transparent;    // indices with the value 3 for each transparent pixel
     u32 count;
     i32 sums[3];  // blue, green and red of all opaque pixels
 };
@@ -352,9 +352,8 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[BLOCK_TEXELS], ImgDxtCoding c
         std::memcpy(block, &half, sizeof half);
         bytes = sizeof half;
         if (coding.color == IMG_DXT_COLOR_NONE) return bytes;
-        if (coding.color !=
-            // Derive the colours from the alpha that decoders will get.
-            IMG_DXT_COLOR_PLAIN) {
+        // Derive the colours from the alpha that decoders will get.
+        if (coding.color != IMG_DXT_COLOR_PLAIN) {
             if (explicitAlpha)
                 ImgDxtDecodeAlpha4(pixels, half);
             else
@@ -498,7 +497,7 @@ void ImgDxtDecodeAlpha8(u32 pixels[BLOCK_TEXELS], u64 half) {
 }
 
 u32 ImgDxtGetUniformAlpha(u64 half) {
-    constexpr u64 ONE_EACH = 0x249249249249;  // index 1 for every pixel
+    constexpr u64 ONE_EACH = 0x249249249249;  // alpha indices with the value 1 for every pixel
     u64 indices = half >> 16;
     if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED_ALPHA;
     u8 palette[8];

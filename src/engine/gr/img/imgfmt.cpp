@@ -12,8 +12,8 @@ constexpr u32 DXT = IMG_FMT_COMPRESSED;
 struct Format {
     const char16_t * name;
     u8 bitCount;
-    u8 alphaBits;  // as reported to callers: 8 for XRGB 8888, although it has no alpha field
-    u8 widths[4];  // of blue, green, red and alpha, from bit 0 upward
+    u8 alphaBits;  // number of alpha bits as reported to callers: 8 for XRGB 8888, which has no alpha field
+    u8 widths[4];  // bits of blue, green, red and alpha, from bit 0 upward
     u16 flags;
 };
 

@@ -28,7 +28,7 @@ bool ImgSimdDecodeDxt(GrFormat format, u8 * dest, usize pitch, const u8 * blocks
 using ImgSwapProc = usize (*)(u8 * first, u8 * last, usize count);
 ImgSwapProc ImgSimdFindBlockSwap(GrFormat format, bool flipX, bool flipY);
 ImgSwapProc ImgSimdFindPixelSwap(u32 bytes);          // mirrors in x
-usize ImgSimdSwapBytes(u8 * a, u8 * b, usize count);  // without mirroring
+usize ImgSimdSwapBytes(u8 * a, u8 * b, usize count);  // swaps two rows without mirroring them
 
 template <GrFormat DEST, GrFormat SOURCE>
 u32 ImgSimdConvert(u8 * dest, const u8 * source, u32 width) {

@@ -266,7 +266,7 @@ class BitReader {
 public:
     explicit BitReader(const ImgFileData & words) : m_words(words) {}
 
-    u32 Peek(u32 bits) {  // up to 32
+    u32 Peek(u32 bits) {  // bits: up to 32
         if (m_bitCount < 32) {
             m_bits |= u64{m_words.Get<u32>(u64{m_wordsRead} * 4)} << (32 - m_bitCount);
             m_bitCount += 32;

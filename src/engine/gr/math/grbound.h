@@ -38,10 +38,9 @@ bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const C
 
 // The view frustum of a camera.
 struct GrFrustum {
-    const GrPlane *
-        // Four sides (0 opposite 2, 1 opposite 3), then the far plane. All point outwards.
-        planes;
-    f32 depth;  // from the near plane to the far plane
+    // Four sides (0 opposite 2, 1 opposite 3), then the far plane. All point outwards.
+    const GrPlane * planes;
+    f32 depth;  // distance from the near plane to the far plane
     u32 occluderPlaneCount;
     const GrPlane * occluderPlanes;  // five per occluder
 };

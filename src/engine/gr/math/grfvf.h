@@ -21,8 +21,9 @@ void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normal
                   u32 texSets, bool backFace, u32 count);
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount);
-u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // in bytes, from the start of the vertex
-u32 GrVectorPack(const Coord3f & v);  // one byte per component, from -1 to 1, as in packed tangent frames
+u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // returns bytes from the start of the vertex
+// Packs components from -1 to 1 into a byte each, as in packed tangent frames.
+u32 GrVectorPack(const Coord3f & v);
 
 // Transforms one texture set of some vertices by the first two rows of a matrix.
 void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, u32 count,

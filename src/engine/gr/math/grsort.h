@@ -9,9 +9,8 @@ template <class T>
 void GrSortByKey(T * items, u32 count, TArray<T> * scratch) {
     static constexpr u32 KEY_BYTES = sizeof(T::key);
     static constexpr u32 BYTE_VALUES = 256;
-    static constexpr u32 MAX_INSERTION_SORT =
-        // For so few records, clearing the tables takes longer than an insertion sort.
-        24;
+    // For so few records, clearing the tables takes longer than an insertion sort.
+    static constexpr u32 MAX_INSERTION_SORT = 24;
     if (count <= MAX_INSERTION_SORT) {
         for (u32 i = 1; i < count; ++i) {
             const T item = items[i];

@@ -37,7 +37,8 @@ public:
     // Valid after Update.
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
     const GrMatrix3x4 * Matrices(u32 submodel) const { return m_groupMatrices.Data() + FirstGroup(submodel); }
-    void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;  // the same matrices, with flags
+    // Returns the group matrices with their flags.
+    void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;
     void GetSpheres(TArray<GrSphere> * spheres) const;  // returns one sphere per group, in world space
 
 private:
@@ -68,7 +69,7 @@ private:
     TArray<GrMatrix> m_transforms;  // as set by the game; may have more entries than m_transformCount
     u32 m_transformCount = 0;
     TArray<Group> m_groups;               // groups of all submodels
-    TArray<GrMatrix3x4> m_groupMatrices;  // one per group, contiguous, as devices read them
+    TArray<GrMatrix3x4> m_groupMatrices;  // one matrix per group, contiguous, as devices read them
     TArray<Part> m_parts;
     bool m_hasDynamicParts = false;  // any submodel has dynamic geometry
     bool m_hasMoved = true;

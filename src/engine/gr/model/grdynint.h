@@ -25,7 +25,7 @@ public:
     virtual GrFvf GetFvf() const = 0;
     virtual u32 GetIndexCount() const { return 0; }
     virtual u32 GetVertexCount() const = 0;
-    virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // false if nothing was written
+    virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // returns false if nothing was written
 
     const GrBound & Bound() const { return m_bound; }
     void SetBound(const Coord3f & min, const Coord3f & max);  // extremely large boxes count as unknown
@@ -34,7 +34,7 @@ public:
     const GrGroupTransforms & GroupTransforms() const { return m_transforms; }
 
 protected:
-    explicit GrDynamicGeometry(u32 transform);  // one group that follows one transform
+    explicit GrDynamicGeometry(u32 transform);  // creates one group that follows one transform
     // Groups as in GrGeosetDesc. null: the first transform for all.
     GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount, const u32 * indices);
 

@@ -22,10 +22,11 @@ struct GrGeosetDesc {
     const void * vertices;
     u32 indexCount;
     const u16 * indices;
-    u32 groupCount = 0;                          // 0: one group, and no group indices in fvf
+    u32 groupCount = 0;                          // 0 if there is a single group and fvf has no group indices
     const u32 * groupTransformCounts = nullptr;  // number of transforms per group; null for one each
-    u32 transformIndexCount = 0;                 // at least the sum of the counts
-    const u32 * transformIndices = nullptr;      // null: all groups follow the first transform
+    u32 transformIndexCount = 0;                 // size of transformIndices, at least the sum of the counts
+    // Transforms that the groups follow; null if all follow the first one.
+    const u32 * transformIndices = nullptr;
 };
 
 // Invalid indices, groups and transforms are logged and rejected, because they come from damaged files.

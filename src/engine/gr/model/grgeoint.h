@@ -7,9 +7,9 @@
 
 constexpr u32 GR_GEOMETRY_KEY = HandleKey("grgm");  // geosets and dynamic geometry
 
-constexpr u32 GR_MAX_VERTICES = 65536;  // of a set; limit of 16-bit indices
+constexpr u32 GR_MAX_VERTICES = 65536;  // most vertices of a geometry set: the limit of 16-bit indices
 constexpr u32 GR_MAX_GROUP_TRANSFORMS = 4;
-constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; protects against damaged files
+constexpr u32 GR_MAX_TRANSFORMS = 4096;  // most transforms of a model; protects against damaged files
 
 // Whether each group has one to four valid transforms. Null arrays: the first transform for all.
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices);
@@ -51,7 +51,7 @@ public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_GEOSET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
-    static GrGeoset * Create(const GrGeosetDesc & desc, u32 flags);  // null if desc is invalid
+    static GrGeoset * Create(const GrGeosetDesc & desc, u32 flags);  // returns null if desc is invalid
     explicit GrGeoset(GrGeosetData && data) : GrIdObject(ID_TYPE), m_data(std::move(data)) {}
 
     const GrGeosetData & Data() const { return m_data; }

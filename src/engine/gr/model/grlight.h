@@ -27,7 +27,7 @@ void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);
 void GrLightEnable(HGrLight light);
 void GrLightDisable(HGrLight light);
 
-constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // its models are not lit by the default zone
+constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // models in this zone are not lit by the default zone
 HGrLightZone GrLightZoneCreate(u32 flags);
 void GrLightZoneSetCurrent(HGrLightZone zone);
 void GrLightZoneResetCurrent();  // makes the default zone current

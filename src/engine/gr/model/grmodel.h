@@ -58,7 +58,8 @@ void GrModelSetSubmodelGeoset(HGrModel model, u32 submodel, HGrGeoset geoset);
 void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeoset * geosets);
 void GrModelSetSubmodelConstant(HGrModel model, u32 submodel, u32 constant, const GrFloat4 & value);
 
-void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone zone);  // null: the current one
+// A null zone stands for the current one.
+void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone zone);
 void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models);
 void GrModelSetTag(HGrModel model, u32 tag);            // names the model in error messages
 void GrModelSetRenderGroup(HGrModel model, u32 group);  // groups are taken modulo 32

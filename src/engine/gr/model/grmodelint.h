@@ -18,7 +18,7 @@ enum : u32 {  // sets of texture transforms
 struct GrSubmodel {
     // Copied from the material, so that sorting and drawing need not access it.
     u32 sortOrder = 0;
-    f32 depth = 0;  // as of the last time that it was visible
+    f32 depth = 0;  // depth when the submodel was last visible
     u32 shaderId = DDI_INVALID_ID;
     u32 collageId = DDI_INVALID_ID;
     u32 shaderFlags = 0;

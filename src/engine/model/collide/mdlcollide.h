@@ -25,8 +25,8 @@ struct ModelCollision {
 bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends to the arrays
 
 // Convex solids that block sight and projectiles. Appends flags and a number of planes for each solid.
-constexpr u32 MODEL_SOLID_WHEN_CLOSED = 0x1;  // only while the object is in its first state
-constexpr u32 MODEL_SOLID_WHEN_OPEN = 0x2;    // only while the object is in its second state
+constexpr u32 MODEL_SOLID_WHEN_CLOSED = 0x1;  // only solid while the object is in its first state
+constexpr u32 MODEL_SOLID_WHEN_OPEN = 0x2;    // only solid while the object is in its second state
 constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;
 constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
