@@ -1,24 +1,26 @@
-// filemsg.h - what client and file server say to each other, in packets over a connection of its own.
+// filemsg.h - the protocol between client and file server, in packets over a connection of its own.
 //
-// A packet is {u8 sequence, u8 type, u16 length} and its body; the length counts all of it. Either side numbers its
-// packets 0, 1 ... 255, 0: the client's first byte is 0, by which a server with one port for everything knows what he
-// wants. A gap, and a length or type that is none, end the connection. Numbers have their lowest byte first.
+// A packet is {u8 sequence, u8 type, u16 length} and its body; the length includes this header. Both sides number
+// their packets 0, 1 ... 255, 0. The client's first byte is therefore 0, by which a server with one port for all
+// services recognises this protocol. A gap in the numbers, an unknown type or an invalid length ends the connection.
+// Numbers are little-endian.
 //
 //     client                         server
-//     HELLO {build}            ->    INDEX {bytes of all, piece} ...         until it is whole
+//     HELLO {build}            ->    INDEX {total bytes, piece} ...          until it is complete
 //     REQUEST {id, version}    ->    HEADER {...}, DATA {piece} ...          or ERROR {id, code}
-//     NEXT {bytes}             ->                                            that much of DATA has been dealt with
+//     ACK {bytes}              ->                                            so many bytes of DATA have been handled
 //
-// Who knows an index asks for FILE_ID_OF_INDEX before he says hello, with its version (without the signature). If it is still
-// the present one, he is told one of 0 bytes. The question itself is answered with an error: to other servers it is one for a
-// file like any other.
+// A client that has an index first requests FILE_ID_OF_INDEX with the version of that index (without the signature),
+// and then sends HELLO. If its index is current, the server sends an INDEX of 0 bytes. The request itself is answered
+// by ERROR, because other servers treat it as a request for a file.
 //
-// Any number of files may be asked for at once; they come one after the other, in that order. The server is never more
-// than FILE_WINDOW_BYTES of DATA ahead of the client.
+// A client may request any number of files at once; they are sent one after the other, in that order. The server
+// never sends more than FILE_WINDOW_BYTES of DATA ahead of the acknowledgements.
 //
-// The index names all files that there are, with their hashes, and the newest program. It is signed with the release
-// key (net/services/seal.h), where no server is: whoever that is, the client takes only what the maker has published. Its
-// number grows with each one, so that nobody can bring back a previous one.
+// The index lists all published files with their hashes, and the newest program. It is signed with the release key
+// (net/services/seal.h) on a machine of the publisher that is no server, so a client accepts only published files,
+// whichever server sends them. The number of the index grows with each release, so that nobody can send clients an
+// old one.
 #pragma once
 #include "host/types.h"
 
@@ -34,14 +36,14 @@ enum FilePacketType : u8 {
 constexpr u32 FILE_PACKET_MAX_BYTES = 16384;
 constexpr u32 FILE_WINDOW_BYTES = 1 << 20;
 constexpr u32 FILE_HASH_BYTES = 32;    // SHA-256
-constexpr u32 FILE_ID_OF_PROGRAM = 0;  // in a request: the program that the index names
-// Its row has the index's number in the place of a hash; without one it is 0.
+constexpr u32 FILE_ID_OF_PROGRAM = 0;  // requests the program that the index names
+// The entry with this id contains the number of the index in place of a hash. Without the entry, the number is 0.
 constexpr u32 FILE_ID_OF_INDEX = 12;
 
 enum FilePacking : u8 {
     FILE_PACKING_RAW,
     FILE_PACKING_DICTIONARY,  // base/compress/cmp.h
-    FILE_PACKING_DELTA,       // the same, with the version that the client has said he has
+    FILE_PACKING_DELTA,       // the same, relative to the version that the client has named
 };
 enum FileServerError : u32 {
     FILE_SERVER_NO_FILE = 1,
@@ -58,13 +60,13 @@ struct FileMsgHello {
 };
 struct FileMsgRequest {
     u32 id;
-    u32 version;  // of what the client has: the first four bytes of its hash; 0: nothing, or the whole file is wanted
+    u32 version;  // of the client's file: the first four bytes of its hash; 0: send the complete file
 };
 struct FileMsgHeader {
     u32 id;
     u8 packing;
-    u32 storedBytes;    // that come as DATA
-    u32 unpackedBytes;  // unpacked
+    u32 storedBytes;  // total size of the DATA packets
+    u32 unpackedBytes;
 };
 struct FileMsgAck {
     u32 bytes;
@@ -73,25 +75,26 @@ struct FileMsgError {
     u32 id;
     u32 code;
 };
-struct FileMsgIndexPiece {  // and as much of the index as the packet holds
+struct FileMsgIndexPiece {  // followed by a part of the index
     u32 indexBytes;
 };
 
-// The index: this, the rows, sorted by id, and the signature over both.
+// The index: this header, the entries sorted by id, and the signature of both.
 struct FileIndexHeader {
-    u32 build;  // of the newest program; no program is offered when its size is 0
+    u32 build;  // of the newest program; none is offered if programBytes is 0
     u32 programBytes;
     u8 programHash[FILE_HASH_BYTES];
     u32 rows;
 };
 enum FileSet : u8 {
-    FILE_SET_START,      // nothing works without them
-    FILE_SET_BASE,       // every player needs them some day
-    FILE_SET_ON_DEMAND,  // only who goes there does
+    FILE_SET_START,      // required to start the game
+    FILE_SET_BASE,       // needed by every player sooner or later
+    FILE_SET_ON_DEMAND,  // needed only in certain places of the game
     FILE_SETS,
 };
-// A side stream of a file is published as one more file: its id is made of both. Clients have all of them from the start.
-constexpr u32 FILE_SIDE_ID_STRIDE = 1 << 26;  // above all ids of files
+// Side streams are published as separate files; their ids combine file id and stream. All clients download them at
+// the start.
+constexpr u32 FILE_SIDE_ID_STRIDE = 1 << 26;  // larger than all file ids
 constexpr u32 FILE_SIDE_STREAMS = 32;
 inline constexpr u32 FileSideStreamId(u32 fileId, u32 stream) {
     return fileId + stream * FILE_SIDE_ID_STRIDE;
@@ -99,8 +102,8 @@ inline constexpr u32 FileSideStreamId(u32 fileId, u32 stream) {
 
 struct FileIndexEntry {
     u32 id;
-    u32 bytes;                 // unpacked, as the hash
-    u8 hash[FILE_HASH_BYTES];  // files with the same hash are one file
+    u32 bytes;                 // size of the unpacked file
+    u8 hash[FILE_HASH_BYTES];  // SHA-256 of the unpacked file
     u8 set;                    // FileSet
 };
 #pragma pack(pop)

@@ -1,18 +1,18 @@
-// gamemsg.h - what keeps a game connection alive. All that is played comes from the topics of the game, each
-// with messages of its own on the same channel.
+// gamemsg.h - messages that open a game connection and keep it alive. All others are in the topics of the game
+// (src/qv/state/msg), on the same channel.
 #pragma once
 #include "net/msg/msgrecord.h"
 
-struct GamePing {  // every five seconds, with the client's clock
+struct GamePing {  // sent every five seconds
     MSG_ID(8);
-    MSG_U32(time);
+    MSG_U32(time);  // client's clock, ms
 };
 struct GamePong {
     MSG_ID(1);
-    MSG_U32(time);  // as in the ping
-    MSG_F32(load);  // of the server's processor, 0 to 1
+    MSG_U32(time);  // copied from the ping
+    MSG_F32(load);  // CPU load of the server, 0 to 1
 };
-struct GameEnterRequest {  // the first message: the place that the login server has kept
+struct GameEnterRequest {  // the first message; the tokens come from TravelMsg
     MSG_ID(9);
     MSG_U32(tokenA);
     MSG_U32(tokenB);

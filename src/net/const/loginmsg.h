@@ -1,29 +1,30 @@
-// loginmsg.h - every message between client and login server, but for the store's and the friends'.
+// loginmsg.h - the messages between client and login server, except those of the store (29 to 54) and of friends (64
+// to 127).
 //
-// A request (Ask...) begins with a transactionId, which its reply (Tell...) repeats; both have the same number. What
-// the server tells unasked has a number of its own. The store has 29 to 54, friends 64 to 127.
+// A request begins with a transaction id. Its reply repeats it, and has the same message number. Messages that the
+// server sends without a request have numbers of their own.
 //
-// An account's texts are as people write them; who receives them checks them. Passwords travel only in sealed
+// The texts of an account are what its player typed: the receiver checks them. Passwords are sent only in sealed
 // blocks (net/services/seal.h), one or two of 256 bytes.
 #pragma once
 #include "base/os/system/netaddr.h"
 #include "base/os/system/sysinfo.h"
 #include "net/msg/msgrecord.h"
 
-constexpr u32 ACCOUNT_NAME_CHARS = 64;       // these with the terminator
-constexpr u32 CHARACTER_NAME_CHARS = 20;     //
-constexpr u32 CHARACTER_SUMMARY_BYTES = 64;  // how a character looks
+constexpr u32 ACCOUNT_NAME_CHARS = 64;       // with the terminator
+constexpr u32 CHARACTER_NAME_CHARS = 20;     // with the terminator
+constexpr u32 CHARACTER_SUMMARY_BYTES = 64;  // appearance, level and location of a character
 constexpr u32 ACCOUNT_PREFS_BYTES = 2048;
 constexpr u32 SEALED_BYTES = 512;
 constexpr u32 DISTRICT_LANGUAGES = 11;
 
-struct NetKey {  // of an account, a character, a guild hall or a district; all zero: none
+struct NetKey {  // id of an account, a character, a guild hall or a district; all zero: none
     u8 bytes[16];
     bool operator==(const NetKey &) const = default;
 };
 
-struct NetReport {  // what the servers' operators want to hear from a player who asks for help
-    u32 place;      // 0: nothing to say
+struct NetReport {  // error details for the support, shown to the player with the error
+    u32 place;      // 0: no report
     u32 values[3];
 };
 
@@ -34,20 +35,21 @@ struct AccountFeature {
 
 // --- the session ---
 
-// Without sealed credentials ("account:password") the token resumes the session that gave it.
+// Logs in with sealed credentials ("account:password"). Without them, resumes the session that the token belongs to.
 struct LoginRequest {
     MSG_ID(1);
     MSG_U32(transactionId);
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_STRUCT(NetKey, token);
     MSG_TEXT(securityCharacter, CHARACTER_NAME_CHARS);
-    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // wanted as the current one; may be empty
-    MSG_U16(passwordChars);                     // as typed; more than arrived: it was too long for its field
+    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // to become the current character; may be empty
+    // Length that the player typed; larger than the received password if that was cut.
+    MSG_U16(passwordChars);
     MSG_U8(language);
-    MSG_STRUCT(SystemInfoRecord, machine);  // that the player sits at
+    MSG_STRUCT(SystemInfoRecord, machine);  // the player's computer
 };
-// Before this reply come the account's characters (CharacterMsg), its preferences and its e-mail status.
-// While the server waits for a choice of account or a code, the request stays open.
+// Follows the account's characters (CharacterMsg), preferences and e-mail status. While the server waits for the
+// player to select an account or enter a code, the request stays open.
 struct LoginMsg {
     MSG_ID(1);
     MSG_U32(transactionId);
@@ -55,15 +57,15 @@ struct LoginMsg {
     MSG_STRUCT(NetKey, token);
     MSG_STRUCT(NetKey, account);
     MSG_TEXT(accountName, ACCOUNT_NAME_CHARS);
-    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // the current one; empty: the first
+    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // the current character; empty: the first
     MSG_TEXT(securityCharacter, CHARACTER_NAME_CHARS);
     MSG_U8(accountType);
-    MSG_U32(territory);  // 0 to 6, or -1
+    MSG_U32(territory);  // 0 to 6, or -1: none
     MSG_U64(accessMask);
     MSG_U64(accessMask2);
-    MSG_U8(eulaVersion);  // the accepted one
+    MSG_U8(eulaVersion);  // the version that was accepted last
     MSG_U8(hasMatrixCard);
-    MSG_U8(matrixCell0);  // these three: 0 to 80
+    MSG_U8(matrixCell0);  // requested cells of the card, 0 to 80
     MSG_U8(matrixCell1);
     MSG_U8(matrixCell2);
     MSG_U32(suspendedMinutes);
@@ -75,7 +77,7 @@ struct LoginMsg {
 struct LogoutRequest {  // no reply
     MSG_ID(2);
 };
-struct SetLanguageRequest {  // for the texts that the server sends; no reply
+struct SetLanguageRequest {  // language of the texts that the server sends; no reply
     MSG_ID(3);
     MSG_U8(language);
 };
@@ -83,7 +85,7 @@ struct AcceptEulaRequest {  // no reply
     MSG_ID(4);
     MSG_U8(version);
 };
-struct VerifySecurityCodeRequest {  // answers SecurityCodeNeededMsg; the login's reply follows
+struct VerifySecurityCodeRequest {  // answers SecurityCodeNeededMsg; the reply to the login follows
     MSG_ID(5);
     MSG_TEXT(code, 17);
     MSG_U8(remember);
@@ -106,7 +108,7 @@ struct CreateAccountRequest {
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_U8(language);
 };
-struct CreateAccountMsg {  // the account is logged in
+struct CreateAccountMsg {  // on success, the new account is logged in
     MSG_ID(8);
     MSG_U32(transactionId);
     MSG_U32(result);
@@ -138,7 +140,8 @@ struct PasswordResetRequest {
     MSG_U32(transactionId);
     MSG_TEXT(address, ACCOUNT_NAME_CHARS);
 };
-struct SavePrefsRequest {  // the account's record in four pieces, each full before the next begins
+// The preferences record of the account, split into four parts; only the last used part may be shorter.
+struct SavePrefsRequest {
     MSG_ID(13);
     MSG_U32(transactionId);
     MSG_BYTES(part0, ACCOUNT_PREFS_BYTES / 4);
@@ -174,7 +177,7 @@ struct SaveSummaryRequest {
     MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
 
-// --- the way into the game ---
+// --- travel to a game server ---
 
 struct GetDistrictCountsRequest {
     MSG_ID(18);
@@ -189,7 +192,7 @@ struct DistrictCountsMsg {
     MSG_U32(result);
     MSG_U32(map);
     MSG_U32(key);
-    MSG_ARRAY(u32, players, DISTRICT_LANGUAGES);  // a count for each district language
+    MSG_ARRAY(u32, players, DISTRICT_LANGUAGES);  // players per district language
 };
 struct TravelRequest {
     MSG_ID(19);
@@ -200,9 +203,9 @@ struct TravelRequest {
     MSG_U32(district);
     MSG_U32(language);
     MSG_U32(data);
-    MSG_STRUCT(NetKey, key);  // of a guild hall or a district
+    MSG_STRUCT(NetKey, key);  // the guild hall or district
 };
-struct TravelMsg {  // the game server that waits for these tokens
+struct TravelMsg {  // the game server, which expects these tokens
     MSG_ID(19);
     MSG_U32(transactionId);
     MSG_U32(result);
@@ -212,7 +215,7 @@ struct TravelMsg {  // the game server that waits for these tokens
     MSG_U32(map);
 };
 
-// The reply of every request that has no other: under the number of the request.
+// The reply to requests without a reply of their own. NUMBER: the number of the request
 template <u32 NUMBER>
 struct ResultMsg {
     MSG_ID(NUMBER);
@@ -220,21 +223,21 @@ struct ResultMsg {
     MSG_U32(result);
 };
 
-// --- told unasked ---
+// --- messages without a request ---
 
-struct TerritoryMsg {  // the first message of each connection: what the server suggests
+struct TerritoryMsg {  // the first message of each connection: the territory suggested by the server
     MSG_ID(20);
     MSG_U32(territory);
 };
-struct CharacterMsg {  // one of the account's; a name that is known already changes
+struct CharacterMsg {  // a character of the account, new or changed
     MSG_ID(21);
     MSG_STRUCT(NetKey, key);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
-    MSG_U32(deletion);     // not 0: waits to be deleted
-    MSG_U32(restriction);  // NetResult of a try to play it
+    MSG_U32(deletion);     // not 0: the character is scheduled for deletion
+    MSG_U32(restriction);  // NetResult of an attempt to play this character
     MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
-struct CharacterCreatedMsg {  // has just been made in the game; CharacterMsg came before
+struct CharacterCreatedMsg {  // a character was created in the game; follows its CharacterMsg
     MSG_ID(22);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
@@ -242,20 +245,20 @@ struct AccountPrefsMsg {
     MSG_ID(23);
     MSG_BYTES(record, ACCOUNT_PREFS_BYTES);
 };
-enum NetMailStatus : u32 {  // of the mail that asks whether an address is right
+enum NetMailStatus : u32 {  // of the mail that validates the account's e-mail address
     NET_MAIL_VALIDATION_REJECTED = 2,
     NET_MAIL_VALIDATION_RETURNED = 3,
 };
 struct EmailStatusMsg {
     MSG_ID(24);
-    MSG_U32(status);  // NetMailStatus; all others are no problem
+    MSG_U32(status);  // NetMailStatus; other values mean no problem
 };
-struct AccountFeatureMsg {  // one more of this kind
+struct AccountFeatureMsg {  // the account has received a feature
     MSG_ID(25);
     MSG_U32(feature);
-    MSG_U32(count);  // how many the account has now
+    MSG_U32(count);  // new total
 };
-struct AccountAccessMsg {  // in the place of what the login has said
+struct AccountAccessMsg {  // replaces the values of LoginMsg
     MSG_ID(26);
     MSG_U64(accessMask);
     MSG_U64(accessMask2);
@@ -267,11 +270,11 @@ struct NewsMsg {  // the message of the day has changed
 struct GameAccountName {
     char16_t text[ACCOUNT_NAME_CHARS];
 };
-struct GameAccountsMsg {  // the login goes on with one of them
+struct GameAccountsMsg {  // the player must select one of them to log in
     MSG_ID(28);
     MSG_ARRAY(GameAccountName, names, 24);
 };
-struct SecurityCodeNeededMsg {  // the login goes on with a code
+struct SecurityCodeNeededMsg {  // the player must enter a code to log in
     MSG_ID(55);
     MSG_U32(kind);
 };

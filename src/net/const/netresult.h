@@ -1,41 +1,41 @@
-// netresult.h - how a request to the servers has ended.
+// netresult.h - result codes of requests to the servers.
 //
-// Servers send these numbers, events carry them, and error dialogs show them to the player, who may ask the
-// support about them: a number keeps its meaning for ever. Those without a name here have only a text.
+// Servers send these numbers, events contain them, and error dialogs show them to players, who may quote them to the
+// support. So the meaning of a number never changes. Codes without a name here only have an error text.
 #pragma once
 #include "host/types.h"
 
 enum NetResult : u32 {
     NET_SUCCESS = 0,
-    NET_CANCELLED = 1,                 // by the player: nothing is shown
-    NET_NO_CONNECTION = 5,             // no connection, or no answer
-    NET_CONNECTION_LOST = 7,           // while the request was under way, or in the game
-    NET_WRONG_TERRITORY = 8,           //
-    NET_CLIENT_OUTDATED = 9,           // of the game: this program is too old
-    NET_WRONG_PASSWORD = 11,           // or no such account
-    NET_SESSION_EXPIRED = 14,          // asks for the password again
-    NET_DESTINATION_UNAVAILABLE = 19,  // where he wants to go: it is full, or there is none
-    NET_EMAIL_TAKEN = 22,              // an account has this e-mail address
-    NET_NAME_REFUSED = 25,             // of a character
-    NET_NAME_INCOMPLETE = 27,          // also of an e-mail address
-    NET_NAME_BAD_CHARACTER = 28,       //
+    NET_CANCELLED = 1,        // cancelled by the player: no error is shown
+    NET_NO_CONNECTION = 5,    // cannot connect, or the server does not respond
+    NET_CONNECTION_LOST = 7,  // connection lost during the request, or in the game
+    NET_WRONG_TERRITORY = 8,
+    NET_CLIENT_OUTDATED = 9,           // this version of the game is too old
+    NET_WRONG_PASSWORD = 11,           // wrong password, or no such account
+    NET_SESSION_EXPIRED = 14,          // the player must enter the password again
+    NET_DESTINATION_UNAVAILABLE = 19,  // the destination is full or does not exist
+    NET_EMAIL_TAKEN = 22,              // another account has this e-mail address
+    NET_NAME_REFUSED = 25,             // character name is not allowed
+    NET_NAME_INCOMPLETE = 27,          // incomplete name or e-mail address
+    NET_NAME_BAD_CHARACTER = 28,
     NET_NAME_TAKEN = 29,
     NET_NAME_TOO_LONG = 30,
     NET_NAME_RESERVED = 31,
-    NET_TRAVEL_NOT_ALLOWED = 33,  // to go there
-    NET_WRONG_CODE = 42,          // the security code, or the answer from the matrix card
+    NET_TRAVEL_NOT_ALLOWED = 33,  // the player has no access to the destination
+    NET_WRONG_CODE = 42,          // wrong security code or matrix card answer
     NET_SUSPENDED = 45,
-    NET_RECONNECT_EXPIRED = 47,          // his place in the game is not kept any more
-    NET_PASSWORD_RESET_ON_WEB = 84,      // the password is reset on a web page
-    NET_NO_GUILD_HALL = 95,              // the guild has none, or not any more
-    NET_ACCOUNT_IN_USE = 104,            // the account: asks whether that session shall end, and tries again
-    NET_LOGGED_IN_ELSEWHERE = 105,       // somebody else has logged in, and plays on in his place
-    NET_NO_ACCESS = 106,                 // these two open the account's page: he owns no part of the game,
-    NET_RENAME_REQUIRED = 107,           // the character must take a new name before it plays
-    NET_NO_CAMPAIGN = 116,               // or not this one
-    NET_TEXT_REFUSED = 138,              // a chat text with characters that not everybody can read
-    NET_GAME_SERVER_TIMEOUT = 187,       // by the game that he goes to: offers to try again
-    NET_WRONG_SECURITY_CHARACTER = 247,  // the security character's name
-    NET_NO_SERVER_KEY = 248,             // the program does not know its servers' key, and talks to none
-    NET_DISK_FULL = 250,                 // this machine's own: what a place consists of cannot be stored
+    NET_RECONNECT_EXPIRED = 47,      // the server has given up the player's place in the game
+    NET_PASSWORD_RESET_ON_WEB = 84,  // the password can only be reset on a web page
+    NET_NO_GUILD_HALL = 95,          // the guild has no guild hall
+    NET_ACCOUNT_IN_USE = 104,        // the account is logged in elsewhere: the player may end that session
+    NET_LOGGED_IN_ELSEWHERE = 105,   // another login has taken over the session
+    NET_NO_ACCESS = 106,             // the account owns no campaign; opens the account page
+    NET_RENAME_REQUIRED = 107,       // the character must be renamed before it can be played
+    NET_NO_CAMPAIGN = 116,           // the account does not own this campaign; opens the account page
+    NET_TEXT_REFUSED = 138,          // the chat text has characters that other players cannot read
+    NET_GAME_SERVER_TIMEOUT = 187,   // the destination's game server does not respond; the player may retry
+    NET_WRONG_SECURITY_CHARACTER = 247,  // wrong name of the security character
+    NET_NO_SERVER_KEY = 248,             // this client has no server key, so it trusts no server
+    NET_DISK_FULL = 250,                 // local error: the files of the destination cannot be stored
 };

@@ -1,31 +1,31 @@
-// shopmsg.h - what client and login server say to each other about the shop.
+// shopmsg.h - messages between client and login server about the store.
 //
-// Requests and replies share a number, as all of the login server's do (loginmsg.h). What a player types to pay travels
-// in fields as long as those that he types it into. The card's number and the passwords of the shop's accounts travel
-// only in sealed blocks (net/services/seal.h); of the card the server may also know the last four digits.
+// Requests and replies share a number, as in loginmsg.h. Text fields have the same maximum lengths as the input
+// fields of the payment forms. Card numbers and the passwords of store accounts are sent only in sealed blocks
+// (net/services/seal.h); the server also receives the last four digits of the card in the clear.
 #pragma once
 #include "net/const/loginmsg.h"
 
 constexpr u32 SHOP_CURRENCIES = 4;
 constexpr u32 SHOP_DISCOUNTS = 4;
-constexpr u32 SHOP_ITEMS = 78;              // codes of products
-constexpr u32 SHOP_MAX_CART_ENTRIES = 128;  // entries of a cart
-constexpr u32 SHOP_CARD_TYPES = 14;         // kinds of cards
+constexpr u32 SHOP_ITEMS = 78;  // products in the catalogue
+constexpr u32 SHOP_MAX_CART_ENTRIES = 128;
+constexpr u32 SHOP_CARD_TYPES = 14;
 
-enum ShopResult : u32 {  // beside the other NetResults
+enum ShopResult : u32 {  // in addition to NetResult
     SHOP_CARD_REFUSED = 175,
-    SHOP_NO_ACCOUNT = 176,       // to pay with: it is still to be made, or linked
-    SHOP_PRICES_NOT_READY = 34,  // ask again a little later
-    SHOP_INVALID_REPLY = 179,    // what came makes no sense
+    SHOP_NO_ACCOUNT = 176,       // the player must create or link a payment account first
+    SHOP_PRICES_NOT_READY = 34,  // retry later
+    SHOP_INVALID_REPLY = 179,    // set by the client: the reply is invalid
 };
 
-// The reply to all that opens the shop's account.
+// Reply to the requests that open, create or link the store account.
 template <u32 NUMBER>
 struct ShopAccountMsg {
     MSG_ID(NUMBER);
     MSG_U32(transactionId);
     MSG_U32(result);
-    MSG_U32(detail);  // why, with some results
+    MSG_U32(detail);  // further reason, with some results
 };
 
 struct ShopOpenRequest {
@@ -84,8 +84,9 @@ struct ShopCatalogMsg {
     MSG_U32(currency);
     MSG_U32(discount);
     MSG_ARRAY(u32, codes, SHOP_ITEMS);
-    MSG_ARRAY(ShopPrices, prices, SHOP_ITEMS);       // in the order of the codes, as the other two
-    MSG_ARRAY(ShopPrices, phoneSecond, SHOP_ITEMS);  // what a payment by phone costs in its countries
+    MSG_ARRAY(ShopPrices, prices, SHOP_ITEMS);  // parallel to codes, like the phone prices
+    // Prices when paying by phone, in the second and third country.
+    MSG_ARRAY(ShopPrices, phoneSecond, SHOP_ITEMS);
     MSG_ARRAY(ShopPrices, phoneThird, SHOP_ITEMS);
 };
 
@@ -98,7 +99,7 @@ struct ShopAmounts {
 };
 struct ShopCard {
     u32 type;
-    i32 value;  // -1: none. Else it is preselected, and shows this
+    i32 value;  // -1: none. Other values are shown with the card, which is preselected.
 };
 struct ShopSubtotalRequest {
     MSG_ID(43);
@@ -178,8 +179,8 @@ struct ShopPhoneQuoteMsg {
     MSG_U32(result);
     MSG_U32(currency);
     MSG_TEXT(country, 4);   // "GB" or "DE"
-    MSG_TEXT(number, 20);   // of whom the player sends a message to
-    MSG_TEXT(keyword, 16);  // and what he writes
+    MSG_TEXT(number, 20);   // the player sends a text message to this number,
+    MSG_TEXT(keyword, 16);  // with this keyword
 };
 
 struct ShopOfferRequest {

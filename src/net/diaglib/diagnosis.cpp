@@ -17,12 +17,12 @@
 #include <cstdarg>
 #include <cstdio>
 
-static constexpr u32 PATIENCE_MS = 10000;
+static constexpr u32 TIMEOUT_MS = 10000;
 
 const char * DiagGetName(DiagStep step) {
-    static constexpr const char * NAMES[DIAG_STEPS] = {"Internet connection", "Names of the servers",
+    static constexpr const char * NAMES[DIAG_STEPS] = {"Internet connection", "Server names",
                                                        "File server",         "Login server",
-                                                       "Round trips",         "Download"};
+                                                       "Round-trip time",     "Download speed"};
     return NAMES[step];
 }
 
@@ -33,35 +33,35 @@ static std::string ToText(const NetAddr & addr) {
 }
 
 Diagnosis::Diagnosis(const char16_t * authServer) {
-    if (AddrFromString(&m_login, authServer, NetConfigGetClientPort()))
-        m_files = m_login;  // one port for everything
+    if (AddrFromString(&m_loginAddr, authServer, NetConfigGetClientPort()))
+        m_filesAddr = m_loginAddr;  // a server set by the user has one port for all services
     else
-        m_login = {};
+        m_loginAddr = {};
     m_thread = ThreadCreate(Run, this, u"Diagnosis");
 }
 
 Diagnosis::~Diagnosis() {
-    m_isEnding = true;
+    m_isStopping = true;
     m_wake.Set();
     ExeThreadWaitAndClose(m_thread);
 }
 
 u32 Diagnosis::Run(void * diagnosis) {
-    using Try = void (Diagnosis::*)();
-    static constexpr Try TRIES[DIAG_STEPS] = {&Diagnosis::TryConnection, &Diagnosis::TryNames,
-                                              &Diagnosis::TryFiles,      &Diagnosis::TryLogin,
-                                              &Diagnosis::TryRoundTrips, &Diagnosis::TryDownload};
+    using TestProc = void (Diagnosis::*)();
+    static constexpr TestProc TESTS[DIAG_STEPS] = {&Diagnosis::TestInternet,   &Diagnosis::TestNameLookup,
+                                                   &Diagnosis::TestFileServer, &Diagnosis::TestLoginServer,
+                                                   &Diagnosis::TestRoundTrips, &Diagnosis::TestDownload};
     auto * self = static_cast<Diagnosis *>(diagnosis);
-    for (u32 step = 0; step < DIAG_STEPS && !self->m_isEnding; ++step) {
-        self->Set(static_cast<DiagStep>(step), DiagState::RUNNING, "...");
-        (self->*TRIES[step])();
+    for (u32 step = 0; step < DIAG_STEPS && !self->m_isStopping; ++step) {
+        self->SetResult(static_cast<DiagStep>(step), DiagState::RUNNING, "...");
+        (self->*TESTS[step])();
     }
-    if (self->m_line) self->m_line->Close();
+    if (self->m_connection) self->m_connection->Close();
     self->m_isDone = true;
     return 0;
 }
 
-void Diagnosis::Set(DiagStep step, DiagState state, const char * format, ...) {
+void Diagnosis::SetResult(DiagStep step, DiagState state, const char * format, ...) {
     char text[200];
     va_list args;
     va_start(args, format);
@@ -77,104 +77,107 @@ DiagResult Diagnosis::Get(DiagStep step) {
 }
 
 std::string Diagnosis::GetReport() {
-    static constexpr const char * STATES[] = {"not tried", "not finished", "good", "BAD"};
+    static constexpr const char * STATES[] = {"not tested", "not finished", "passed", "FAILED"};
     std::string report = "Network diagnostics, build " + std::to_string(ProductGetBuild()) + "\r\n\r\n";
     for (u32 step = 0; step < DIAG_STEPS; ++step) {
         const DiagResult result = Get(static_cast<DiagStep>(step));
         report += DiagGetName(static_cast<DiagStep>(step));
         report += ": ";
         report += STATES[static_cast<u32>(result.state)];
-        if (result.state >= DiagState::GOOD) report += ". " + result.text;
+        if (result.state >= DiagState::PASSED) report += ". " + result.text;
         report += "\r\n";
     }
     return report;
 }
 
 template <class Condition>
-bool Diagnosis::Await(u32 ms, Condition condition) {
+bool Diagnosis::WaitUntil(u32 ms, Condition condition) {
     const u32 startMs = ExeTimeGetMs();
     while (!condition()) {
         const u32 waitedMs = ExeTimeGetMs() - startMs;
-        if (m_isEnding || waitedMs >= ms) return false;
+        if (m_isStopping || waitedMs >= ms) return false;
         m_wake.Wait(std::min(ms - waitedMs, 50u));
     }
     return true;
 }
 
-// --- the steps --------------------------------------------------------------------------------------
+// --- the steps ---------------------------------------------------------------------------------------
 
-void Diagnosis::TryConnection() {
-    constexpr u32 THIS_MACHINE = 127;  // begins its own addresses
+void Diagnosis::TestInternet() {
+    constexpr u32 THIS_MACHINE = 127;  // loopback addresses: 127.x.x.x
     bool isOnline, byModem;
-    if (m_login.family && (m_login.address & 0xFF) == THIS_MACHINE)
-        return Set(DIAG_CONNECTION, DiagState::GOOD, "Not needed: the server is on this machine.");
+    if (m_loginAddr.family && (m_loginAddr.address & 0xFF) == THIS_MACHINE)
+        return SetResult(DIAG_CONNECTION, DiagState::PASSED, "Not needed: the server is on this machine.");
     if (!HostIsOnline(&isOnline) || !OsGetInternetConnected(&byModem))
-        Set(DIAG_CONNECTION, DiagState::GOOD, "This machine does not tell.");
+        SetResult(DIAG_CONNECTION, DiagState::PASSED, "Unknown: this system does not report it.");
     else if (isOnline)
-        Set(DIAG_CONNECTION, DiagState::GOOD, byModem ? "By modem." : "This machine is connected.");
+        SetResult(DIAG_CONNECTION, DiagState::PASSED, byModem ? "Connected by modem." : "Connected.");
     else
-        Set(DIAG_CONNECTION, DiagState::BAD, "This machine is not connected.");
+        SetResult(DIAG_CONNECTION, DiagState::FAILED, "This computer is not connected to the internet.");
 }
 
-bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
-    constexpr u32 LOOK_MS = 25;  // how often the end is looked for
+bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
+    constexpr u32 POLL_INTERVAL_MS = 25;  // so often, the wait checks whether it should end
     struct Answer {
-        HostEvent isThere;  // the last that the look-up's thread touches: the rest may be gone then
+        HostEvent isDone;  // the last access by the look-up thread: `answer` may be destroyed afterwards
         NetAddr addr = {};
     } answer;
-    constexpr ExeLookupProc TAKE = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
+    constexpr ExeLookupProc ON_LOOKUP = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
         auto & result = *static_cast<Answer *>(user);
         if (count) result.addr = addrs[0];
-        result.isThere.Set();
+        result.isDone.Set();
     };
     char16_t host[256];
     u32 id;
     DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, 1, 1, ArrayLength(host), host, DNS_NAME_ABSOLUTE);
-    ExeLookupStart(&id, TAKE, host, NetConfigGetClientPort(), &answer);
-    for (u32 waitedMs = 0; !answer.isThere.Wait(LOOK_MS); waitedMs += LOOK_MS) {
-        if (!m_isEnding && waitedMs < PATIENCE_MS) continue;
-        ExeLookupCancel(TAKE, id);
-        answer.isThere.Wait(HOST_INFINITE);  // it is told at once
+    ExeLookupStart(&id, ON_LOOKUP, host, NetConfigGetClientPort(), &answer);
+    for (u32 waitedMs = 0; !answer.isDone.Wait(POLL_INTERVAL_MS); waitedMs += POLL_INTERVAL_MS) {
+        if (!m_isStopping && waitedMs < TIMEOUT_MS) continue;
+        ExeLookupCancel(ON_LOOKUP, id);
+        answer.isDone.Wait(HOST_INFINITE);  // a cancelled look-up calls ON_LOOKUP immediately
         break;
     }
     *addr = answer.addr;
     return addr->family != 0;
 }
 
-void Diagnosis::TryNames() {
-    if (m_login.family)
-        return Set(DIAG_NAME_LOOKUP, DiagState::GOOD, "Not needed: the server is %s.",
-                   ToText(m_login).c_str());
+void Diagnosis::TestNameLookup() {
+    if (m_loginAddr.family)
+        return SetResult(DIAG_NAME_LOOKUP, DiagState::PASSED, "Not needed: the server is %s.",
+                         ToText(m_loginAddr).c_str());
     const u32 startMs = ExeTimeGetMs();
-    const bool isLogin = Find(u"Auth", &m_login), areFiles = Find(u"File", &m_files);
-    if (isLogin && areFiles)
-        Set(DIAG_NAME_LOOKUP, DiagState::GOOD, "Login %s, files %s, found in %u ms.", ToText(m_login).c_str(),
-            ToText(m_files).c_str(), ExeTimeGetMs() - startMs);
+    const bool hasLogin = LookUpServer(u"Auth", &m_loginAddr), hasFiles = LookUpServer(u"File", &m_filesAddr);
+    if (hasLogin && hasFiles)
+        SetResult(DIAG_NAME_LOOKUP, DiagState::PASSED, "Login %s, files %s, found in %u ms.",
+                  ToText(m_loginAddr).c_str(), ToText(m_filesAddr).c_str(), ExeTimeGetMs() - startMs);
     else
-        Set(DIAG_NAME_LOOKUP, DiagState::BAD, "The name of the %s server is not known here.",
-            isLogin ? "file" : "login");
+        SetResult(DIAG_NAME_LOOKUP, DiagState::FAILED, "The address of the %s server cannot be found.",
+                  hasLogin ? "file" : "login");
 }
 
-void Diagnosis::TryFiles() {
-    if (!m_files.family) return Set(DIAG_FILE_SERVER, DiagState::BAD, "Its address is not known.");
+void Diagnosis::TestFileServer() {
+    if (!m_filesAddr.family)
+        return SetResult(DIAG_FILE_SERVER, DiagState::FAILED, "The server's address is unknown.");
     const u32 startMs = ExeTimeGetMs();
-    FileArrival index;
+    FileServerEvent event;
     RsaKey key;
-    m_line = FileConnection::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
-    bool hasCome;  // it is long: a slow line takes its time
+    m_connection = FileConnection::Open(nullptr, m_filesAddr, ProductGetBuild(), &m_wake);
+    bool hasReply;  // The index is long. While bytes arrive, a slow connection is no failure.
     do {
-        hasCome = Await(PATIENCE_MS, [&] { return m_line->Take(&index); });
-    } while (!hasCome && !m_isEnding && m_line->receivedBytes.exchange(0));
-    if (!hasCome || index.kind != FileArrival::INDEX)
-        return Set(DIAG_FILE_SERVER, DiagState::BAD, "It does not answer.");
+        hasReply = WaitUntil(TIMEOUT_MS, [&] { return m_connection->TakeEvent(&event); });
+    } while (!hasReply && !m_isStopping && m_connection->receivedBytes.exchange(0));
+    if (!hasReply || event.kind != FileServerEvent::INDEX)
+        return SetResult(DIAG_FILE_SERVER, DiagState::FAILED, "The server does not respond.");
     const u32 ms = ExeTimeGetMs() - startMs;
     if (!NetConfigGetReleaseKey(&key))
-        return Set(DIAG_FILE_SERVER, DiagState::BAD, "It answers, but no release key is set here.");
-    m_isIndexGood = m_index.Load(static_cast<u32>(index.data.size()), index.data.data(), key);
-    if (m_isIndexGood)
-        Set(DIAG_FILE_SERVER, DiagState::GOOD, "It offers %u files after %u ms.", m_index.Count(), ms);
+        return SetResult(DIAG_FILE_SERVER, DiagState::FAILED, "Responds, but this game has no release key.");
+    m_isIndexValid = m_index.Load(static_cast<u32>(event.data.size()), event.data.data(), key);
+    if (m_isIndexValid)
+        SetResult(DIAG_FILE_SERVER, DiagState::PASSED, "Received the list of %u files in %u ms.",
+                  m_index.Count(), ms);
     else
-        Set(DIAG_FILE_SERVER, DiagState::BAD, "What it offers is not signed by the game's maker.");
+        SetResult(DIAG_FILE_SERVER, DiagState::FAILED,
+                  "The file list is not signed by the game's publisher.");
 }
 
 namespace {
@@ -186,89 +189,96 @@ struct Socket {
 };
 }  // namespace
 
-// As far as the proof that it is the game's server; nobody logs in.
-void Diagnosis::TryLogin() {
+// Ends after the handshake, in which the server proves its identity. No login follows.
+void Diagnosis::TestLoginServer() {
     RsaKey key;
-    if (!m_login.family) return Set(DIAG_LOGIN, DiagState::BAD, "Its address is not known.");
-    if (!NetConfigGetServerKey(&key)) return Set(DIAG_LOGIN, DiagState::BAD, "No server key is set here.");
+    if (!m_loginAddr.family)
+        return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server's address is unknown.");
+    if (!NetConfigGetServerKey(&key))
+        return SetResult(DIAG_LOGIN, DiagState::FAILED, "This game has no server key.");
     const u32 startMs = ExeTimeGetMs();
-    const Socket line;
+    const Socket connection;
     TArray<u8> output;
     Handshake handshake(MSG_PROTOCOL_LOGIN, key, &output);
     u8 buffer[1024];
 
     HostSocketAddr peer;
-    HostSocketConnect(line.socket, {m_login.address, m_login.port});
-    const auto isConnected = [&] { return HostSocketGetPeer(line.socket, &peer); };
-    const auto Pause = [&] {
+    HostSocketConnect(connection.socket, {m_loginAddr.address, m_loginAddr.port});
+    const auto isConnected = [&] { return HostSocketGetPeer(connection.socket, &peer); };
+    const auto WaitAgain = [&] {
         HostSleep(1);
-        return !m_isEnding && ExeTimeGetMs() - startMs < PATIENCE_MS && !HostSocketTakeError(line.socket);
+        return !m_isStopping && ExeTimeGetMs() - startMs < TIMEOUT_MS &&
+               !HostSocketTakeError(connection.socket);
     };
     while (!isConnected())
-        if (!Pause()) return Set(DIAG_LOGIN, DiagState::BAD, "It does not answer.");
+        if (!WaitAgain()) return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
     for (HandshakeStep step = HandshakeStep::MORE; step != HandshakeStep::DONE;) {
-        if (output.Count()) HostSocketSend(line.socket, output.Data(), output.Count());
+        if (output.Count()) HostSocketSend(connection.socket, output.Data(), output.Count());
         output.Clear();
-        const i32 bytes = HostSocketReceive(line.socket, buffer, sizeof(buffer));
-        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && Pause()) continue;
+        const i32 bytes = HostSocketReceive(connection.socket, buffer, sizeof(buffer));
+        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && WaitAgain()) continue;
         u32 used;
         if (bytes > 0) step = handshake.Receive(static_cast<u32>(bytes), buffer, &used, &output);
         if (bytes <= 0 || step == HandshakeStep::FAILED)
-            return Set(DIAG_LOGIN, DiagState::BAD, "It answers, but does not prove to be the game's own.");
+            return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server cannot prove its identity.");
     }
-    Set(DIAG_LOGIN, DiagState::GOOD, "It has proved who it is after %u ms.", ExeTimeGetMs() - startMs);
+    SetResult(DIAG_LOGIN, DiagState::PASSED, "Identity verified in %u ms.", ExeTimeGetMs() - startMs);
 }
 
-// Asks for a file that is not there: nothing is quicker to answer.
-void Diagnosis::TryRoundTrips() {
-    constexpr u32 TRIPS = 10;
-    if (!m_isIndexGood) return Set(DIAG_ROUND_TRIPS, DiagState::BAD, "Not without the file server.");
-    u32 nothing = ~0u;
-    while (m_index.Find(nothing) != FileIndex::NONE) --nothing;
-    u32 shortest = ~0u, longest = 0, sum = 0;
-    for (u32 trip = 0; trip < TRIPS; ++trip) {
+// Requests a file that does not exist: no request has a shorter reply.
+void Diagnosis::TestRoundTrips() {
+    constexpr u32 REQUESTS = 10;
+    if (!m_isIndexValid)
+        return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Not tested: an earlier test failed.");
+    u32 unknownFileId = ~0u;
+    while (m_index.Find(unknownFileId) != FileIndex::NONE) --unknownFileId;
+    u32 minMs = ~0u, maxMs = 0, totalMs = 0;
+    for (u32 i = 0; i < REQUESTS; ++i) {
         const u32 startMs = ExeTimeGetMs();
-        FileArrival arrival;
-        m_line->Request(nothing, 0, 0);
-        if (!Await(PATIENCE_MS, [&] { return m_line->Take(&arrival); }) ||
-            arrival.kind != FileArrival::MISSING)
-            return Set(DIAG_ROUND_TRIPS, DiagState::BAD, "Only %u of %u came back.", trip, TRIPS);
+        FileServerEvent event;
+        m_connection->Request(unknownFileId, 0, 0);
+        if (!WaitUntil(TIMEOUT_MS, [&] { return m_connection->TakeEvent(&event); }) ||
+            event.kind != FileServerEvent::MISSING)
+            return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Only %u of %u requests were answered.", i,
+                             REQUESTS);
         const u32 ms = ExeTimeGetMs() - startMs;
-        shortest = std::min(shortest, ms);
-        longest = std::max(longest, ms);
-        sum += ms;
+        minMs = std::min(minMs, ms);
+        maxMs = std::max(maxMs, ms);
+        totalMs += ms;
     }
-    Set(DIAG_ROUND_TRIPS, DiagState::GOOD, "%u of %u in %u ms each, from %u to %u.", TRIPS, TRIPS,
-        sum / TRIPS, shortest, longest);
+    SetResult(DIAG_ROUND_TRIPS, DiagState::PASSED, "%u of %u answered, %u ms on average (%u to %u ms).",
+              REQUESTS, REQUESTS, totalMs / REQUESTS, minMs, maxMs);
 }
 
-// Files of a middle size: a slow line has brought some of them when the time is over. Nothing is kept.
-void Diagnosis::TryDownload() {
-    constexpr u32 MEASURE_MS = 4000, MOST_BYTES = 16 << 20, MOST_FILE_BYTES = 64 << 10;
-    if (Get(DIAG_ROUND_TRIPS).state != DiagState::GOOD)
-        return Set(DIAG_DOWNLOAD, DiagState::BAD, "Not without the file server.");
-    u32 asked = 0, came = 0;
+// Requests files of medium size, so that some are complete at the end even on a slow connection. Nothing is stored.
+void Diagnosis::TestDownload() {
+    constexpr u32 MEASURE_MS = 4000, MAX_BYTES = 16 << 20, MAX_FILE_BYTES = 64 << 10;
+    if (Get(DIAG_ROUND_TRIPS).state != DiagState::PASSED)
+        return SetResult(DIAG_DOWNLOAD, DiagState::FAILED, "Not tested: an earlier test failed.");
+    u32 requested = 0, received = 0;
     u64 bytes = 0;
-    for (u32 row = 0, most = 0; row < m_index.Count() && most < MOST_BYTES; ++row) {
-        if (!m_index[row].bytes || m_index[row].bytes > MOST_FILE_BYTES) continue;
-        most += m_index[row].bytes;
-        m_line->Request(m_index[row].id, 0, m_index[row].bytes);
-        ++asked;
+    for (u32 entry = 0, expectedBytes = 0; entry < m_index.Count() && expectedBytes < MAX_BYTES; ++entry) {
+        if (!m_index[entry].bytes || m_index[entry].bytes > MAX_FILE_BYTES) continue;
+        expectedBytes += m_index[entry].bytes;
+        m_connection->Request(m_index[entry].id, 0, m_index[entry].bytes);
+        ++requested;
     }
     const u32 startMs = ExeTimeGetMs();
-    bool isCut = false;
-    Await(MEASURE_MS, [&] {
-        FileArrival arrival;
-        while (!isCut && m_line->Take(&arrival)) {
-            isCut = arrival.kind == FileArrival::ENDED;
-            bytes += arrival.data.size();
-            ++came;
+    bool isDisconnected = false;
+    WaitUntil(MEASURE_MS, [&] {
+        FileServerEvent event;
+        while (!isDisconnected && m_connection->TakeEvent(&event)) {
+            isDisconnected = event.kind == FileServerEvent::DISCONNECTED;
+            bytes += event.data.size();
+            ++received;
         }
-        return isCut || came == asked;
+        return isDisconnected || received == requested;
     });
     const u64 ms = std::max(ExeTimeGetMs() - startMs, 1u);
-    if (isCut || !bytes)
-        Set(DIAG_DOWNLOAD, DiagState::BAD, isCut ? "The connection was cut." : "Nothing comes.");
+    if (isDisconnected || !bytes)
+        SetResult(DIAG_DOWNLOAD, DiagState::FAILED,
+                  isDisconnected ? "The connection was lost." : "No data received.");
     else
-        Set(DIAG_DOWNLOAD, DiagState::GOOD, "%u KB a second.", static_cast<u32>(bytes * 1000 / 1024 / ms));
+        SetResult(DIAG_DOWNLOAD, DiagState::PASSED, "%u KB per second.",
+                  static_cast<u32>(bytes * 1000 / 1024 / ms));
 }

@@ -1,6 +1,6 @@
-// diagnosis.h - the steps of the network's diagnosis, on a thread of their own.
+// diagnosis.h - tests each part of the connection to the servers, on a thread of its own.
 //
-// Each waits for what is slow, but not for ever, and none keeps its owner waiting when he ends it.
+// Each step ends after a timeout, and the owner can end the diagnosis at any time without waiting for one.
 #pragma once
 #include "base/os/system/lock.h"
 #include "host/system/thread.h"
@@ -22,8 +22,8 @@ const char * DiagGetName(DiagStep step);
 enum class DiagState : u8 {
     WAITING,
     RUNNING,
-    GOOD,
-    BAD,
+    PASSED,
+    FAILED,
 };
 struct DiagResult {
     DiagState state = DiagState::WAITING;
@@ -38,34 +38,35 @@ public:
 
     DiagResult Get(DiagStep step);
     bool IsDone() const { return m_isDone; }
-    std::string GetReport();  // of what is known by now
+    std::string GetReport();  // the results so far, as text
 
 private:
     static u32 Run(void * diagnosis);
-    void Set(DiagStep step, DiagState state, const char * format, ...) __attribute__((format(printf, 4, 5)));
+    void SetResult(DiagStep step, DiagState state, const char * format, ...)
+        __attribute__((format(printf, 4, 5)));
     template <class Condition>
-    bool Await(u32 ms, Condition condition);  // false: it did not come
+    bool WaitUntil(u32 ms, Condition condition);  // false: timeout, or the diagnosis is ending
 
-    void TryConnection();
-    void TryNames();
-    bool Find(const char16_t * prefix, NetAddr * addr);
-    void TryFiles();
-    void TryLogin();
-    void TryRoundTrips();
-    void TryDownload();
+    void TestInternet();
+    void TestNameLookup();
+    bool LookUpServer(const char16_t * prefix, NetAddr * addr);
+    void TestFileServer();
+    void TestLoginServer();
+    void TestRoundTrips();
+    void TestDownload();
 
-    CritSect m_lock;  // over the results
+    CritSect m_lock;  // protects m_results
     DiagResult m_results[DIAG_STEPS];
 
-    std::atomic<bool> m_isEnding{false};
+    std::atomic<bool> m_isStopping{false};
     std::atomic<bool> m_isDone{false};
     HostEvent m_wake;
     HostThread * m_thread;
 
-    // The thread's own
-    NetAddr m_login = {};  // without a family: not known
-    NetAddr m_files = {};
-    FileConnection * m_line = nullptr;
+    // --- the diagnosis thread
+    NetAddr m_loginAddr = {};  // family 0: unknown
+    NetAddr m_filesAddr = {};
+    FileConnection * m_connection = nullptr;
     FileIndex m_index;
-    bool m_isIndexGood = false;
+    bool m_isIndexValid = false;
 };

@@ -11,40 +11,42 @@ namespace {
 class CDiagWindow final : public OsDialog {
 public:
     explicit CDiagWindow(Diagnosis * diagnosis) : m_diagnosis(diagnosis) {
-        constexpr i16 WIDTH = 330, MARGIN = 10, ROW = 13, NAMES = 90, LINE = 10, BUTTON = 14;
-        constexpr i16 BUTTONS_Y = MARGIN + DIAG_STEPS * ROW + MARGIN / 2;
+        constexpr i16 WIDTH = 330, MARGIN = 10, ROW_HEIGHT = 13, NAME_WIDTH = 90, LINE_HEIGHT = 10,
+                      BUTTON_HEIGHT = 14;
+        constexpr i16 BUTTONS_Y = MARGIN + DIAG_STEPS * ROW_HEIGHT + MARGIN / 2;
         std::vector<DialogControl> controls;
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
-            const i16 y = static_cast<i16>(MARGIN + static_cast<i16>(step) * ROW);
-            controls.push_back({Name(step), DIALOG_LABEL, 0, MARGIN, y, NAMES, LINE});
-            controls.push_back(
-                {Result(step), DIALOG_LABEL, 0, MARGIN + NAMES, y, WIDTH - NAMES - 2 * MARGIN, LINE});
+            const i16 y = static_cast<i16>(MARGIN + static_cast<i16>(step) * ROW_HEIGHT);
+            controls.push_back({NameId(step), DIALOG_LABEL, 0, MARGIN, y, NAME_WIDTH, LINE_HEIGHT});
+            controls.push_back({ResultId(step), DIALOG_LABEL, 0, MARGIN + NAME_WIDTH, y,
+                                WIDTH - NAME_WIDTH - 2 * MARGIN, LINE_HEIGHT});
         }
-        controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0, WIDTH - MARGIN - 135, BUTTONS_Y, 75, BUTTON});
-        controls.push_back({DIALOG_CANCEL, DIALOG_BUTTON, 0, WIDTH - MARGIN - 55, BUTTONS_Y, 55, BUTTON});
-        Create("Network Diagnostics", {WIDTH, BUTTONS_Y + BUTTON + MARGIN}, controls.data(),
+        controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0, WIDTH - MARGIN - 135, BUTTONS_Y, 75, BUTTON_HEIGHT});
+        controls.push_back(
+            {DIALOG_CANCEL, DIALOG_BUTTON, 0, WIDTH - MARGIN - 55, BUTTONS_Y, 55, BUTTON_HEIGHT});
+        Create("Network Diagnostics", {WIDTH, BUTTONS_Y + BUTTON_HEIGHT + MARGIN}, controls.data(),
                static_cast<u32>(controls.size()));
         for (u32 step = 0; step < DIAG_STEPS; ++step)
-            SetText(Name(step), DiagGetName(static_cast<DiagStep>(step)));
-        SetText(DIALOG_OK, "&Show the report");
+            SetText(NameId(step), DiagGetName(static_cast<DiagStep>(step)));
+        SetText(DIALOG_OK, "&Show report");
         SetText(DIALOG_CANCEL, "Close");
         Enable(DIALOG_OK, false);
     }
 
 private:
-    static u16 Name(u32 step) { return static_cast<u16>(100 + step); }
-    static u16 Result(u32 step) { return static_cast<u16>(200 + step); }
+    static u16 NameId(u32 step) { return static_cast<u16>(100 + step); }
+    static u16 ResultId(u32 step) { return static_cast<u16>(200 + step); }
 
     void OnTick() override {
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
             const DiagResult result = m_diagnosis->Get(static_cast<DiagStep>(step));
-            if (result.text == m_shown[step]) continue;
-            m_shown[step] = result.text;
-            SetText(Result(step), ((result.state == DiagState::GOOD  ? "\u2713  "
-                                    : result.state == DiagState::BAD ? "\u2717  "
-                                                                     : "") +
-                                   result.text)
-                                      .c_str());
+            if (result.text == m_shownTexts[step]) continue;
+            m_shownTexts[step] = result.text;
+            SetText(ResultId(step), ((result.state == DiagState::PASSED   ? "\u2713  "
+                                      : result.state == DiagState::FAILED ? "\u2717  "
+                                                                          : "") +
+                                     result.text)
+                                        .c_str());
         }
         if (m_isDone || !m_diagnosis->IsDone()) return;
         m_isDone = true;
@@ -54,7 +56,7 @@ private:
     void OnCommand(u32 id) override { End(id == DIALOG_OK); }
 
     Diagnosis * const m_diagnosis;
-    std::string m_shown[DIAG_STEPS];
+    std::string m_shownTexts[DIAG_STEPS];
     bool m_isDone = false;
 };
 
@@ -72,7 +74,7 @@ void NetDiagRun(const char16_t * logPath, const char16_t * authServer) {
     const std::string report = diagnosis.GetReport();
     const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file || !HostFileWrite(file, 0, report.data(), report.size()))
-        LogMsg(LOG_ERROR, "The network's report cannot be written");
+        LogMsg(LOG_ERROR, "The network diagnostics report cannot be written");
     else if (wantsReport)
         UrlOpenOwnFile(logPath);
 }

@@ -1,11 +1,12 @@
-// netdiag.h - tries out every part of the way to the servers, for a player who cannot log in.
+// netdiag.h - network diagnostics, for players who cannot log in.
 //
-// A native window shows six steps, one after the other, and what came of each. The report holds the same for the support,
-// and nothing about whoever plays here.
+// A native window shows six tests and their results. The report contains the same for the support, and nothing about
+// the player.
 #pragma once
 #include "host/types.h"
 
 const char16_t * NetDiagGetLogName();
 
-// Until the player closes it; then he may read the report. authServer: "10.1.2.3[:6112]"; empty: the built-in names.
+// Returns when the player has closed the window; the report opens if they ask for it. authServer: "10.1.2.3[:6112]";
+// empty: the built-in server names.
 void NetDiagRun(const char16_t * logPath, const char16_t * authServer);

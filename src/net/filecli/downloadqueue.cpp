@@ -3,250 +3,261 @@
 #include <algorithm>
 #include <utility>
 
-// --- the index ----------------------------------------------------------------------------------------
+// --- the index ---------------------------------------------------------------------------------------
 
-// Who waits still waits, and what could not be had under the same hash is not asked for at once.
+// Keeps open requests. A file that was unavailable stays so while its hash is the same: it is not requested again
+// immediately.
 void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs) {
-    std::vector<Row> rows(index.Count());
-    for (u32 i = 0; i < rows.size(); ++i) rows[i].state = found[i];
-    for (u32 i = 0; i < m_rows.size(); ++i) {
-        const Row & previous = m_rows[i];
-        if (previous.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(previous.priority);
-        const u32 row = previous.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
-        if (row != NONE && rows[row].state != FileState::THERE &&
-            std::ranges::equal(index[row].hash, m_index[i].hash))
-            rows[row] = previous;
+    std::vector<File> files(index.Count());
+    for (u32 i = 0; i < files.size(); ++i) files[i].state = found[i];
+    for (u32 i = 0; i < m_files.size(); ++i) {
+        const File & old = m_files[i];
+        if (old.priority) m_earlyRequests[u32{m_index[i].id}] = static_cast<FilePriority>(old.priority);
+        const u32 entry = old.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
+        if (entry != NONE && files[entry].state != FileState::PRESENT &&
+            std::ranges::equal(index[entry].hash, m_index[i].hash))
+            files[entry] = old;
     }
     m_index = std::move(index);
-    m_rows = std::move(rows);
+    m_files = std::move(files);
     for (auto & queue : m_queues) queue.clear();
-    m_doubted.clear();
-    m_nextCompared = 0;
+    m_requestedUnverified.clear();
+    m_nextUnverified = 0;
     m_hasIndex = true;
-    for (u32 set = 0; set < FILE_SETS; ++set) WantSet(static_cast<FileSet>(set), m_sets[set], nowMs);
-    for (const auto & [id, priority] : std::exchange(m_early, {})) Want(id, priority, nowMs);
+    for (u32 set = 0; set < FILE_SETS; ++set)
+        RequestSet(static_cast<FileSet>(set), m_setPriorities[set], nowMs);
+    for (const auto & [id, priority] : std::exchange(m_earlyRequests, {})) Request(id, priority, nowMs);
 }
 
 bool DownloadQueue::HasOldVersions() const {
-    return std::ranges::any_of(m_rows, [](const Row & row) { return row.oldVersion != 0; });
+    return std::ranges::any_of(m_files, [](const File & file) { return file.oldVersion != 0; });
 }
 
-// --- what is wanted -----------------------------------------------------------------------------------
+// --- requests by the game -------------------------------------------------------------------------------
 
-bool DownloadQueue::Want(u32 fileId, FilePriority priority, u32 nowMs) {
+bool DownloadQueue::Request(u32 fileId, FilePriority priority, u32 nowMs) {
     if (m_hasIndex) {
-        const u32 row = m_index.Find(fileId);
-        return row != NONE && WantRow(row, priority, nowMs);
+        const u32 entry = m_index.Find(fileId);
+        return entry != NONE && RequestEntry(entry, priority, nowMs);
     }
-    FilePriority & known = m_early[fileId];
+    FilePriority & known = m_earlyRequests[fileId];
     return std::exchange(known, std::max(known, priority)) < priority;
 }
 
-bool DownloadQueue::WantRow(u32 row, FilePriority priority, u32 nowMs) {
-    constexpr u32 AGAIN_MS = 30000, AGAIN_FIRST_MS = 2000;
-    Row & wanted = m_rows[row];
+bool DownloadQueue::RequestEntry(u32 entry, FilePriority priority, u32 nowMs) {
+    constexpr u32 RETRY_MS = 30000, URGENT_RETRY_MS = 2000;
+    File & file = m_files[entry];
     if (!priority) return false;
-    if (wanted.state == FileState::FAILED &&
-        nowMs - wanted.failedMs >= (priority == FILE_PRIORITY_URGENT ? AGAIN_FIRST_MS : AGAIN_MS))
-        wanted = {.oldVersion = wanted.oldVersion};
-    if (wanted.state == FileState::OURS || wanted.state == FileState::THERE ||
-        wanted.state == FileState::FAILED || wanted.priority >= priority)
+    if (file.state == FileState::FAILED &&
+        nowMs - file.failedMs >= (priority == FILE_PRIORITY_URGENT ? URGENT_RETRY_MS : RETRY_MS))
+        file = {.oldVersion = file.oldVersion};
+    if (file.state == FileState::LOCAL || file.state == FileState::PRESENT ||
+        file.state == FileState::FAILED || file.priority >= priority)
         return false;
-    wanted.priority = priority;
-    if (wanted.state == FileState::ABSENT) m_queues[priority].push_back(row);
-    if (wanted.state == FileState::UNCOMPARED) m_doubted.push_back(row);
+    file.priority = priority;
+    if (file.state == FileState::ABSENT) m_queues[priority].push_back(entry);
+    if (file.state == FileState::UNVERIFIED) m_requestedUnverified.push_back(entry);
     return true;
 }
 
-// The small ones first: soon most of them are there.
-void DownloadQueue::WantSet(FileSet set, FilePriority priority, u32 nowMs) {
-    std::vector<u32> rows;
-    m_sets[set] = std::max(m_sets[set], priority);
-    for (u32 i = 0; i < m_rows.size(); ++i)
-        if (m_index[i].set == set && m_rows[i].state != FileState::THERE && m_rows[i].priority < priority)
-            rows.push_back(i);
-    std::ranges::stable_sort(rows, {}, [&](u32 row) { return u32{m_index[row].bytes}; });
-    for (const u32 row : rows) WantRow(row, priority, nowMs);
+// Requests small files first, so that most files are present soon.
+void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
+    std::vector<u32> entries;
+    m_setPriorities[set] = std::max(m_setPriorities[set], priority);
+    for (u32 i = 0; i < m_files.size(); ++i)
+        if (m_index[i].set == set && m_files[i].state != FileState::PRESENT && m_files[i].priority < priority)
+            entries.push_back(i);
+    std::ranges::stable_sort(entries, {}, [&](u32 entry) { return u32{m_index[entry].bytes}; });
+    for (const u32 entry : entries) RequestEntry(entry, priority, nowMs);
 }
 
 void DownloadQueue::Cancel() {
-    std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_URGENT; });
-    for (FilePriority & priority : m_sets)
+    std::erase_if(m_earlyRequests,
+                  [](const auto & request) { return request.second < FILE_PRIORITY_URGENT; });
+    for (FilePriority & priority : m_setPriorities)
         if (priority < FILE_PRIORITY_URGENT) priority = FILE_PRIORITY_NONE;
-    for (Row & row : m_rows)
-        if (row.priority < FILE_PRIORITY_URGENT && row.state != FileState::ASKED && !row.oldVersion)
-            row.priority = FILE_PRIORITY_NONE;
+    for (File & file : m_files)
+        if (file.priority < FILE_PRIORITY_URGENT && file.state != FileState::REQUESTED && !file.oldVersion)
+            file.priority = FILE_PRIORITY_NONE;
 }
 
-static bool MayCome(FileState state) {
-    return state == FileState::UNCOMPARED || state == FileState::ABSENT || state == FileState::ASKED;
+static bool MayArrive(FileState state) {
+    return state == FileState::UNVERIFIED || state == FileState::ABSENT || state == FileState::REQUESTED;
 }
 
-bool DownloadQueue::IsAwaited() const {
-    return std::ranges::any_of(
-        m_rows, [](const Row & row) { return row.priority == FILE_PRIORITY_URGENT && MayCome(row.state); });
+bool DownloadQueue::HasUrgentRequests() const {
+    return std::ranges::any_of(m_files, [](const File & file) {
+        return file.priority == FILE_PRIORITY_URGENT && MayArrive(file.state);
+    });
 }
 
-bool DownloadQueue::IsSetThere(FileSet set) const {
-    for (u32 i = 0; i < m_rows.size(); ++i)
-        if (m_index[i].set == set && MayCome(m_rows[i].state)) return false;
+bool DownloadQueue::IsSetComplete(FileSet set) const {
+    for (u32 i = 0; i < m_files.size(); ++i)
+        if (m_index[i].set == set && MayArrive(m_files[i].state)) return false;
     return true;
 }
 
-bool DownloadQueue::IsLeft(u32 row) const {
-    const FileState state = m_rows[row].state;
-    return m_rows[row].priority && (state == FileState::ABSENT || state == FileState::ASKED);
+bool DownloadQueue::IsPending(u32 entry) const {
+    const FileState state = m_files[entry].state;
+    return m_files[entry].priority && (state == FileState::ABSENT || state == FileState::REQUESTED);
 }
 
-// What is fetched for several counts once.
-FileAmount DownloadQueue::GetRemaining(FilePriority least) const {
-    const auto counts = [&](u32 row) { return IsLeft(row) && m_rows[row].priority >= least; };
+// Counts the bytes of duplicates once: they are downloaded once.
+FileAmount DownloadQueue::GetRemaining(FilePriority minPriority) const {
+    const auto isCounted = [&](u32 entry) {
+        return IsPending(entry) && m_files[entry].priority >= minPriority;
+    };
     FileAmount left = {};
-    for (u32 row = 0; row < m_rows.size(); ++row) {
-        if (!counts(row)) continue;
+    for (u32 entry = 0; entry < m_files.size(); ++entry) {
+        if (!isCounted(entry)) continue;
         ++left.files;
-        u32 twin = m_index.NextTwin(row);
-        while (twin > row && !counts(twin)) twin = m_index.NextTwin(twin);
-        if (twin <= row) left.bytes += m_index[row].bytes;
+        u32 duplicate = m_index.NextDuplicate(entry);
+        while (duplicate > entry && !isCounted(duplicate)) duplicate = m_index.NextDuplicate(duplicate);
+        if (duplicate <= entry) left.bytes += m_index[entry].bytes;
     }
     return left;
 }
 
-// --- what is there ------------------------------------------------------------------------------------
+// --- verification ------------------------------------------------------------------------------------
 
-u32 DownloadQueue::NextUncompared() {
-    while (!m_doubted.empty()) {
-        const u32 row = m_doubted.front();
-        m_doubted.pop_front();
-        if (m_rows[row].state == FileState::UNCOMPARED) return row;
+u32 DownloadQueue::NextUnverified() {
+    while (!m_requestedUnverified.empty()) {
+        const u32 entry = m_requestedUnverified.front();
+        m_requestedUnverified.pop_front();
+        if (m_files[entry].state == FileState::UNVERIFIED) return entry;
     }
-    for (const u32 count = m_index.Count(); m_nextCompared < 2 * count;) {
-        const bool isFirstRound = m_nextCompared < count;
-        const u32 row = m_nextCompared++ % count;
-        if (m_rows[row].state == FileState::UNCOMPARED &&
-            (!isFirstRound || m_index[row].set == FILE_SET_START))
-            return row;
+    for (const u32 count = m_index.Count(); m_nextUnverified < 2 * count;) {
+        const bool isStartSetRound = m_nextUnverified < count;
+        const u32 entry = m_nextUnverified++ % count;
+        if (m_files[entry].state == FileState::UNVERIFIED &&
+            (!isStartSetRound || m_index[entry].set == FILE_SET_START))
+            return entry;
     }
     return NONE;
 }
 
-void DownloadQueue::OnCompared(u32 row, bool isRight, u32 oldVersion) {
-    Row & compared = m_rows[row];
-    compared.state = isRight ? FileState::THERE : FileState::ABSENT;
-    compared.oldVersion = isRight ? 0 : oldVersion;
-    if (isRight) return;
-    if (compared.oldVersion && !compared.priority) compared.priority = FILE_PRIORITY_BACKGROUND;
-    if (compared.priority) m_queues[compared.priority].push_back(row);
+void DownloadQueue::OnVerified(u32 entry, bool isValid, u32 oldVersion) {
+    File & file = m_files[entry];
+    file.state = isValid ? FileState::PRESENT : FileState::ABSENT;
+    file.oldVersion = isValid ? 0 : oldVersion;
+    if (isValid) return;
+    if (file.oldVersion && !file.priority) file.priority = FILE_PRIORITY_BACKGROUND;
+    if (file.priority) m_queues[file.priority].push_back(entry);
 }
 
-void DownloadQueue::OnLost(u32 row, u32 nowMs) {
-    m_rows[row] = {};
-    WantRow(row, FILE_PRIORITY_URGENT, nowMs);
+void DownloadQueue::OnLost(u32 entry, u32 nowMs) {
+    m_files[entry] = {};
+    RequestEntry(entry, FILE_PRIORITY_URGENT, nowMs);
 }
 
-// --- what comes ---------------------------------------------------------------------------------------
+// --- downloads ---------------------------------------------------------------------------------------
 
 void DownloadQueue::CountReceived(u64 bytes, u32 nowMs) {
     constexpr u32 SECOND_MS = 1000;
-    m_received += bytes;
-    const u32 ms = nowMs - m_secondMs;
+    m_bytesThisSecond += bytes;
+    const u32 ms = nowMs - m_secondStartMs;
     if (ms < SECOND_MS) return;
-    m_rate = std::exchange(m_received, 0) * SECOND_MS / ms;
-    m_secondMs = nowMs;
+    m_bytesPerSecond = std::exchange(m_bytesThisSecond, 0) * SECOND_MS / ms;
+    m_secondStartMs = nowMs;
 }
 
-// The server sends all that it was asked for, in that order. So what nobody waits for is asked for a second ahead, and
-// no more: somebody may be waiting for another file by then.
-bool DownloadQueue::HasRoom(u32 priority) const {
-    constexpr u64 MOST_BYTES = 4 << 20, LEAST_BYTES = 64 << 10;
-    constexpr u32 MOST_FILES = 256;
-    if (priority == FILE_PRIORITY_BACKGROUND && !m_isFast) return m_flight.empty();
-    const u64 most =
-        priority == FILE_PRIORITY_URGENT ? MOST_BYTES : std::clamp(m_rate, LEAST_BYTES, MOST_BYTES);
-    return m_flight.size() < MOST_FILES && m_flightBytes < most;
+// The server sends all requested files, in that order. So background files are requested only about one second ahead:
+// an urgent request may follow.
+bool DownloadQueue::CanRequestMore(u32 priority) const {
+    constexpr u64 MAX_BYTES = 4 << 20, MIN_BYTES = 64 << 10;
+    constexpr u32 MAX_FILES = 256;
+    if (priority == FILE_PRIORITY_BACKGROUND && !m_isBackgroundFast) return m_inFlight.empty();
+    const u64 maxBytes =
+        priority == FILE_PRIORITY_URGENT ? MAX_BYTES : std::clamp(m_bytesPerSecond, MIN_BYTES, MAX_BYTES);
+    return m_inFlight.size() < MAX_FILES && m_inFlightBytes < maxBytes;
 }
 
-u32 DownloadQueue::TakeWanted(u32 priority) {
+u32 DownloadQueue::PopQueue(u32 priority) {
     std::deque<u32> & queue = m_queues[priority];
     while (!queue.empty()) {
-        const u32 row = queue.front();
+        const u32 entry = queue.front();
         queue.pop_front();
-        if (m_rows[row].state == FileState::ABSENT && m_rows[row].priority == priority) return row;
+        if (m_files[entry].state == FileState::ABSENT && m_files[entry].priority == priority) return entry;
     }
     return NONE;
 }
 
-u32 DownloadQueue::FindTwin(u32 row, FileState state) const {
-    u32 twin = m_index.NextTwin(row);
-    while (twin != row && m_rows[twin].state != state) twin = m_index.NextTwin(twin);
-    return twin == row ? NONE : twin;
+u32 DownloadQueue::FindDuplicate(u32 entry, FileState state) const {
+    u32 duplicate = m_index.NextDuplicate(entry);
+    while (duplicate != entry && m_files[duplicate].state != state)
+        duplicate = m_index.NextDuplicate(duplicate);
+    return duplicate == entry ? NONE : duplicate;
 }
 
-bool DownloadQueue::TakeNext(DownloadTask * order) {
+bool DownloadQueue::TakeNext(DownloadTask * task) {
     for (u32 priority = FILE_PRIORITY_URGENT; priority > FILE_PRIORITY_NONE; --priority)
-        while (HasRoom(priority)) {
-            const u32 row = TakeWanted(priority);
-            if (row == NONE) break;
-            Row & wanted = m_rows[row];
-            if (FindTwin(row, FileState::ASKED) != NONE) continue;  // its end brings this one back
-            const u32 twin = wanted.isAlone ? NONE : FindTwin(row, FileState::THERE);
-            *order = {row, twin, wanted.tries ? 0 : wanted.oldVersion};
-            wanted.state = FileState::ASKED;
-            if (order->twin != NONE) return true;
-            m_flight.push_back(row);
-            m_flightBytes += m_index[row].bytes;
+        while (CanRequestMore(priority)) {
+            const u32 entry = PopQueue(priority);
+            if (entry == NONE) break;
+            File & file = m_files[entry];
+            // The end of that request queues this file again.
+            if (FindDuplicate(entry, FileState::REQUESTED) != NONE) continue;
+            const u32 duplicate = file.hasCopyFailed ? NONE : FindDuplicate(entry, FileState::PRESENT);
+            *task = {entry, duplicate, file.damagedDownloads ? 0 : file.oldVersion};
+            file.state = FileState::REQUESTED;
+            if (task->duplicate != NONE) return true;
+            m_inFlight.push_back(entry);
+            m_inFlightBytes += m_index[entry].bytes;
             return true;
         }
     return false;
 }
 
-void DownloadQueue::End(u32 row, const Row & next) {
-    m_rows[row] = next;
-    if (next.state == FileState::ABSENT) m_queues[next.priority].push_front(row);
-    for (u32 twin = m_index.NextTwin(row); twin != row; twin = m_index.NextTwin(twin))
-        if (IsLeft(twin) && m_rows[twin].state == FileState::ABSENT)
-            m_queues[m_rows[twin].priority].push_front(twin);
+void DownloadQueue::FinishRequest(u32 entry, const File & result) {
+    m_files[entry] = result;
+    if (result.state == FileState::ABSENT) m_queues[result.priority].push_front(entry);
+    for (u32 duplicate = m_index.NextDuplicate(entry); duplicate != entry;
+         duplicate = m_index.NextDuplicate(duplicate))
+        if (IsPending(duplicate) && m_files[duplicate].state == FileState::ABSENT)
+            m_queues[m_files[duplicate].priority].push_front(duplicate);
 }
 
-u32 DownloadQueue::TakeAnswered() {
-    const u32 row = m_flight.front();
-    m_flight.pop_front();
-    if (row != PROGRAM) m_flightBytes -= m_index[row].bytes;
-    return row;
+u32 DownloadQueue::PopInFlight() {
+    const u32 entry = m_inFlight.front();
+    m_inFlight.pop_front();
+    if (entry != PROGRAM) m_inFlightBytes -= m_index[entry].bytes;
+    return entry;
 }
 
-// Another version that is there stays known: the index is not kept, and the next start asks again.
-void DownloadQueue::OnOutcome(u32 row, FileOutcome outcome, u32 nowMs) {
-    constexpr u8 MOST_TRIES = 2;
-    Row next = m_rows[row];
-    next.state = FileState::ABSENT;
-    next.isAlone |= outcome == FileOutcome::COPY_FAILED;
-    if (outcome == FileOutcome::GOOD) return End(row, {.state = FileState::THERE});
-    const bool isLast = outcome == FileOutcome::DAMAGED && ++next.tries >= MOST_TRIES;
-    if (!isLast && outcome != FileOutcome::MISSING) return End(row, next);
-    LogMsg(LOG_ERROR, "File %u cannot be had", u32{m_index[row].id});
-    End(row, {.state = FileState::FAILED, .oldVersion = next.oldVersion, .failedMs = nowMs});
+// An old version stays recorded: the index is then not saved, and the next start requests the file again.
+void DownloadQueue::OnOutcome(u32 entry, FileOutcome outcome, u32 nowMs) {
+    constexpr u8 MAX_DAMAGED_DOWNLOADS = 2;
+    File result = m_files[entry];
+    result.state = FileState::ABSENT;
+    result.hasCopyFailed |= outcome == FileOutcome::COPY_FAILED;
+    if (outcome == FileOutcome::GOOD) return FinishRequest(entry, {.state = FileState::PRESENT});
+    const bool isGivenUp =
+        outcome == FileOutcome::DAMAGED && ++result.damagedDownloads >= MAX_DAMAGED_DOWNLOADS;
+    if (!isGivenUp && outcome != FileOutcome::MISSING) return FinishRequest(entry, result);
+    LogMsg(LOG_ERROR, "File %u is unavailable", u32{m_index[entry].id});
+    FinishRequest(entry, {.state = FileState::FAILED, .oldVersion = result.oldVersion, .failedMs = nowMs});
 }
 
-bool DownloadQueue::OnConnectionBroken(u32 partBytes, u32 nowMs) {
-    constexpr u32 MOST_BREAKS = 4;
-    if (m_flight.empty()) return false;
-    const u32 row = m_flight.front();
-    const u32 place = row == PROGRAM ? 0 : partBytes;  // it can wait for the next start, whatever the reason
-    Break & last = m_breaks[row == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[row].id}];
-    const u32 apart = std::max(place, last.place) - std::min(place, last.place);
-    last = {place, apart <= FILE_WINDOW_BYTES ? last.times + 1 : 1};
-    if (last.times < MOST_BREAKS) return false;
-    TakeAnswered();
-    if (row != PROGRAM) OnOutcome(row, FileOutcome::MISSING, nowMs);
-    return row == PROGRAM;
+bool DownloadQueue::OnConnectionBroken(u32 partialBytes, u32 nowMs) {
+    constexpr u32 MAX_BREAKS = 4;
+    if (m_inFlight.empty()) return false;
+    const u32 entry = m_inFlight.front();
+    // Any repeated failure defers the program to the next start.
+    const u32 position = entry == PROGRAM ? 0 : partialBytes;
+    Break & last = m_breaks[entry == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entry].id}];
+    const u32 distance = std::max(position, last.position) - std::min(position, last.position);
+    last = {position, distance <= FILE_WINDOW_BYTES ? last.count + 1 : 1};
+    if (last.count < MAX_BREAKS) return false;
+    PopInFlight();
+    if (entry != PROGRAM) OnOutcome(entry, FileOutcome::MISSING, nowMs);
+    return entry == PROGRAM;
 }
 
-void DownloadQueue::RequeueInFlight() {  // the one in which the line broke comes behind the others
-    while (IsFlying())
-        if (const u32 row = TakeAnswered(); row != PROGRAM) {
-            Row next = m_rows[row];
-            next.state = FileState::ABSENT;
-            End(row, next);
+void DownloadQueue::RequeueInFlight() {  // the file that was interrupted comes last
+    while (HasInFlight())
+        if (const u32 entry = PopInFlight(); entry != PROGRAM) {
+            File result = m_files[entry];
+            result.state = FileState::ABSENT;
+            FinishRequest(entry, result);
         }
 }

@@ -1,14 +1,14 @@
-// downloadqueue.h - the files of the index: which are there, which are wanted, and which comes next.
+// downloadqueue.h - the state of every file in the index, and the order of downloads.
 //
-// All rules of the downloads stand here, without a thread, a line or a disk: the client (fileclient.h) says what has
-// happened, and does what comes next. Times are its milliseconds.
+// All rules of the downloads are here, without threads, connections or disk access: the client (fileclient.h) reports
+// events, and carries out the next task. Times are the client's clock in milliseconds.
 //
-//     UNCOMPARED -> THERE, ABSENT          somebody has looked at what the archive has
-//     ABSENT     -> ASKED                  the server was asked for it
-//     ASKED      -> THERE, ABSENT, FAILED  it has come; the line broke, or it was damaged; it cannot be had
-//     FAILED     -> ABSENT                 somebody wants it some seconds later: the maker may have put it right
+//     UNVERIFIED -> PRESENT, ABSENT            the client has compared the file in the archive with the index
+//     ABSENT     -> REQUESTED                  from the server, or as a copy of a duplicate
+//     REQUESTED  -> PRESENT, ABSENT, FAILED    stored; connection lost or file damaged; unavailable
+//     FAILED     -> ABSENT                     requested again some seconds later: the publisher may have repaired it
 //
-// Files with the same hash are one file: the first one is fetched, and the others are copied from it.
+// Files with the same hash are downloaded once: the others are copied from the first.
 #pragma once
 #include "net/filecli/fileindex.h"
 #include <deque>
@@ -23,24 +23,24 @@ enum FilePriority : u8 {
     FILE_PRIORITIES,
 };
 enum class FileState : u8 {
-    OURS,  // the player's, or this client's: never fetched
-    UNCOMPARED,
-    THERE,
+    LOCAL,  // belongs to the player or to this client, and is never downloaded
+    UNVERIFIED,
+    PRESENT,
     ABSENT,
-    ASKED,
+    REQUESTED,
     FAILED,
 };
-enum class FileOutcome : u8 {  // of what the server was asked for, or of a copy
+enum class FileOutcome : u8 {  // of a download or a copy
     GOOD,
-    DAMAGED,      // or another one
-    MISSING,      // the server does not have it
-    DISK_FULL,    // the disk has no room for it
-    COPY_FAILED,  // what is there cannot be read
+    DAMAGED,  // or another version
+    MISSING,  // the server does not have the file
+    DISK_FULL,
+    COPY_FAILED,  // the duplicate cannot be read
 };
 struct DownloadTask {
-    u32 row;
-    u32 twin;     // not NONE: this row is there, and the same; nobody is asked
-    u32 version;  // of what is there: FileMsgRequest
+    u32 entry;
+    u32 duplicate;  // a present file with the same content, to copy from; NONE: request the file from the server
+    u32 version;  // of the file in the archive: FileMsgRequest
 };
 struct FileAmount {
     u32 files;
@@ -50,80 +50,80 @@ struct FileAmount {
 class DownloadQueue {
 public:
     static constexpr u32 NONE = FileIndex::NONE;
-    static constexpr u32 PROGRAM = ~1u;  // in the place of a row
+    static constexpr u32 PROGRAM = ~1u;  // stands for the program in the list of requests
 
-    // --- the index; without one, who wants a file waits for it
+    // --- the index. Requests made without one wait for it.
     void SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs);
     void DropIndex() { m_hasIndex = false; }
     bool HasIndex() const { return m_hasIndex; }
-    const FileIndex & Index() const { return m_index; }  // the last one
-    FileState GetState(u32 row) const { return m_rows[row].state; }
-    bool HasOldVersion(u32 row) const { return m_rows[row].oldVersion; }  // another version of it is there
-    bool HasOldVersions() const;                                          // of any
+    const FileIndex & Index() const { return m_index; }  // the last one, also after DropIndex
+    FileState GetState(u32 entry) const { return m_files[entry].state; }
+    bool HasOldVersion(u32 entry) const { return m_files[entry].oldVersion; }
+    bool HasOldVersions() const;  // any file is present in an old version
 
-    // --- what is wanted; false: that is nothing new
-    bool Want(u32 fileId, FilePriority priority, u32 nowMs);
-    void WantSet(FileSet set, FilePriority priority, u32 nowMs);
-    void Cancel();  // but for FILE_PRIORITY_URGENT
-    bool IsAwaited() const;
-    bool IsSetThere(FileSet set) const;  // but for what cannot be had
-    FileAmount
-    GetRemaining(FilePriority least = FILE_PRIORITY_BACKGROUND) const;  // of what is wanted so much
+    // --- requests by the game
+    bool Request(u32 fileId, FilePriority priority, u32 nowMs);  // false: nothing changed
+    void RequestSet(FileSet set, FilePriority priority, u32 nowMs);
+    void Cancel();  // all except FILE_PRIORITY_URGENT
+    bool HasUrgentRequests() const;
+    bool IsSetComplete(FileSet set) const;  // except unavailable files
+    FileAmount GetRemaining(FilePriority minPriority = FILE_PRIORITY_BACKGROUND) const;
 
-    // --- what is there
-    u32 NextUncompared();  // what somebody waits for, then the start set; NONE: all is compared
-    void OnCompared(u32 row, bool isRight, u32 oldVersion);
-    void OnLost(u32 row, u32 nowMs);  // it was there, and has to come again
+    // --- verification of the files in the archive
+    u32 NextUnverified();  // requested files, then the start set, then all others. NONE: all are verified
+    void OnVerified(u32 entry, bool isValid, u32 oldVersion);
+    void OnLost(u32 entry, u32 nowMs);  // a present file is gone or damaged: downloads it again
 
-    // --- what comes; the server answers in the order of the requests
-    void SetBackground(bool isFast) { m_isFast = isFast; }
+    // --- downloads. The server replies in the order of the requests.
+    void SetBackgroundFast(bool isFast) { m_isBackgroundFast = isFast; }
     void CountReceived(u64 bytes, u32 nowMs);
-    void AskProgram() { m_flight.push_back(PROGRAM); }
-    bool TakeNext(DownloadTask * order);  // false: enough is on its way, or nothing is wanted
-    u32 TakeAnswered();                   // whose answer has come: the first that was asked for
-    void OnOutcome(u32 row, FileOutcome outcome, u32 nowMs);
-    bool IsFlying() const { return !m_flight.empty(); }
-    // The line broke, so many bytes into the first that was asked for. A bad line breaks now here, now there; a file that
-    // the server cannot send ends it each time at the same place, and is given up. True: that was the program.
-    bool OnConnectionBroken(u32 partBytes, u32 nowMs);
-    void RequeueInFlight();  // what was asked for does not come; the next line brings it
+    void AddProgramRequest() { m_inFlight.push_back(PROGRAM); }
+    bool TakeNext(DownloadTask * task);  // false: enough requests are in flight, or none is waiting
+    u32 PopInFlight();                   // the oldest request, when its reply is here
+    void OnOutcome(u32 entry, FileOutcome outcome, u32 nowMs);
+    bool HasInFlight() const { return !m_inFlight.empty(); }
+    // partialBytes: received bytes of the oldest request. A bad connection breaks at random positions. A file that
+    // the server cannot send breaks it at the same position each time: such a file is given up. Returns true if that
+    // was the program.
+    bool OnConnectionBroken(u32 partialBytes, u32 nowMs);
+    void RequeueInFlight();  // after the connection was lost
 
 private:
-    struct Row {
+    struct File {
         FileState state = FileState::ABSENT;
         u8 priority = FILE_PRIORITY_NONE;
-        u8 tries = 0;
-        bool isAlone = false;  // a copy did not work: it is fetched
-        u32 oldVersion = 0;    // not 0: of another one that is there
+        u8 damagedDownloads = 0;
+        bool hasCopyFailed = false;  // download it, although a duplicate is present
+        u32 oldVersion = 0;          // version of the outdated file in the archive; 0: none
         u32 failedMs = 0;
     };
-    struct Break {      // the last one of a line in the middle of a file
-        u32 place = 0;  // in it
-        u32 times = 0;  // there, one after the other
+    struct Break {         // the last loss of a connection within a file
+        u32 position = 0;  // bytes from the start of the file
+        u32 count = 0;     // in a row at about this position
     };
 
-    bool WantRow(u32 row, FilePriority priority, u32 nowMs);
-    bool IsLeft(u32 row) const;
-    bool HasRoom(u32 priority) const;
-    u32 TakeWanted(u32 priority);
-    u32 FindTwin(u32 row, FileState state) const;  // NONE: it has none
-    void End(u32 row, const Row & next);           // of ASKED
+    bool RequestEntry(u32 entry, FilePriority priority, u32 nowMs);
+    bool IsPending(u32 entry) const;
+    bool CanRequestMore(u32 priority) const;
+    u32 PopQueue(u32 priority);
+    u32 FindDuplicate(u32 entry, FileState state) const;  // NONE: there is none in this state
+    void FinishRequest(u32 entry, const File & result);
 
     FileIndex m_index;
-    std::vector<Row> m_rows;
+    std::vector<File> m_files;  // parallel to m_index
     std::deque<u32> m_queues[FILE_PRIORITIES];
-    std::deque<u32> m_doubted;  // wanted, and there; but who knows
-    u32 m_nextCompared = 0;
+    std::deque<u32> m_requestedUnverified;
+    u32 m_nextUnverified = 0;
     bool m_hasIndex = false;
-    bool m_isFast = true;
+    bool m_isBackgroundFast = true;
 
-    std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
-    FilePriority m_sets[FILE_SETS] = {FILE_PRIORITY_URGENT};
+    std::map<u32, FilePriority> m_earlyRequests;  // by file id, made before there was an index
+    FilePriority m_setPriorities[FILE_SETS] = {FILE_PRIORITY_URGENT};
 
-    std::deque<u32> m_flight;  // rows, as they were asked for
-    u64 m_flightBytes = 0;
-    std::map<u32, Break> m_breaks;  // by the file's id
-    u64 m_received = 0;             // bytes of this second
-    u64 m_rate = 0;                 // and of the last
-    u32 m_secondMs = 0;             // when this one began
+    std::deque<u32> m_inFlight;  // entries, in the order of their requests
+    u64 m_inFlightBytes = 0;
+    std::map<u32, Break> m_breaks;  // by file id
+    u64 m_bytesThisSecond = 0;
+    u64 m_bytesPerSecond = 0;
+    u32 m_secondStartMs = 0;
 };

@@ -14,18 +14,18 @@
 #include <algorithm>
 #include <utility>
 
-static u32 FileOf(u32 id) { return id % FILE_SIDE_ID_STRIDE; }
-static u32 StreamOf(u32 id) { return id / FILE_SIDE_ID_STRIDE; }
-static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
+static u32 ToFileId(u32 publishedId) { return publishedId % FILE_SIDE_ID_STRIDE; }
+static u32 ToStream(u32 publishedId) { return publishedId / FILE_SIDE_ID_STRIDE; }
+static bool IsStored(u32 id) { return FileExists(nullptr, ToFileId(id), ToStream(id)); }
 
-constexpr u32 FILE_ID_OF_NUMBER = 11;  // apart from the index, which goes with its successor
+constexpr u32 FILE_ID_OF_INDEX_NUMBER = 11;  // not stored with the index, which its successor replaces
 
-// What belongs to the player, or to this client: no server ever writes there.
-static bool IsOurs(u32 id) {
+// Files that belong to the player or to this client. Downloads never write to them.
+static bool IsLocalFile(u32 id) {
     constexpr u32 PREFERENCES = 3;
-    const u32 fileId = FileOf(id);
-    return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_NUMBER || fileId == FILE_ID_OF_INDEX ||
-           (id & FILE_ID_RESERVED_BIT);
+    const u32 fileId = ToFileId(id);
+    return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_INDEX_NUMBER ||
+           fileId == FILE_ID_OF_INDEX || (id & FILE_ID_RESERVED_BIT);
 }
 
 static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
@@ -40,8 +40,8 @@ static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_B
 }
 
 static std::vector<u8> ReadContent(u32 id) {
-    if (!Exists(id)) return {};  // and nobody is told that it is wanted
-    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), FILE_OPEN_READ));
+    if (!IsStored(id)) return {};  // opening a missing file would request its download
+    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, ToFileId(id), ToStream(id), FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
     std::vector<u8> content(data, data + (data ? bytes : 0));
@@ -49,511 +49,524 @@ static std::vector<u8> ReadContent(u32 id) {
     return content;
 }
 
-// What the server has not packed is not worth it: packing takes ten times as long as all the rest.
+// Files that the server sends unpacked are stored unpacked: packing would take ten times as long as all other steps.
 static bool WriteStream(u32 id, const std::vector<u8> & data, FilePacking packing) {
     const u32 flags = FILE_OPEN_WRITE | (packing == FILE_PACKING_RAW ? FILE_OPEN_RAW : 0);
-    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), flags));
+    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, ToFileId(id), ToStream(id), flags));
     return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
 }
 
-// The archive that comes with the program keeps equal files once, under several names. One that gets a side stream is
-// not equal any more.
-static bool Separate(u32 fileId) {
+// In the archive that is installed with the program, duplicates share their streams. A file that gets a side stream
+// of its own no longer shares them.
+static bool SeparateFromDuplicates(u32 fileId) {
     u32 lowest, highest;
     if (!FileGetIdRange(nullptr, fileId, &lowest, &highest) || lowest == highest) return true;
     std::map<u32, std::vector<u8>> streams;
     for (u32 stream = 0; stream < FILE_SIDE_STREAMS; ++stream)
-        if (const u32 id = FileSideStreamId(fileId, stream); Exists(id)) streams[id] = ReadContent(id);
+        if (const u32 id = FileSideStreamId(fileId, stream); IsStored(id)) streams[id] = ReadContent(id);
     FileDelete(nullptr, fileId);
-    return std::ranges::all_of(
-        streams, [](const auto & one) { return WriteStream(one.first, one.second, FILE_PACKING_RAW); });
+    return std::ranges::all_of(streams, [](const auto & stream) {
+        return WriteStream(stream.first, stream.second, FILE_PACKING_RAW);
+    });
 }
 
 static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packing) {
-    if (StreamOf(id) && !Separate(FileOf(id))) return false;
-    if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);  // with the streams that were made from it
+    if (ToStream(id) && !SeparateFromDuplicates(ToFileId(id))) return false;
+    if (!ToStream(id) && IsStored(id)) FileDelete(nullptr, id);  // with its side streams
     return WriteStream(id, data, packing);
 }
 
-// As it is stored.
+// Copies the packed bytes.
 static bool CopyContent(u32 id, u32 fromId) {
-    if (StreamOf(id) && !Separate(FileOf(id))) return false;
-    if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);
-    return ExeArchiveCopyStream(FileGetObject(nullptr), FileOf(id), StreamOf(id), FileOf(fromId),
-                                StreamOf(fromId));
+    if (ToStream(id) && !SeparateFromDuplicates(ToFileId(id))) return false;
+    if (!ToStream(id) && IsStored(id)) FileDelete(nullptr, id);
+    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(id), ToStream(id), ToFileId(fromId),
+                                ToStream(fromId));
 }
 
-static u32 OutdatedId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1); }  // goes when another index is kept
+// deleted with the index when another one is saved
+static u32 UntrustedFilesId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1); }
 
-static std::set<u32> ReadOutdated() {
-    std::set<u32> outdated;
-    const std::vector<u8> ids = ReadContent(OutdatedId());
-    for (usize at = 0; at + sizeof(u32) <= ids.size(); at += sizeof(u32))
-        outdated.insert(MemLoad<u32>(&ids[at]));
-    return outdated;
+static std::set<u32> ReadUntrustedFiles() {
+    std::set<u32> fileIds;
+    const std::vector<u8> data = ReadContent(UntrustedFilesId());
+    for (usize at = 0; at + sizeof(u32) <= data.size(); at += sizeof(u32))
+        fileIds.insert(MemLoad<u32>(&data[at]));
+    return fileIds;
 }
 
-static void WriteOutdated(const std::set<u32> & outdated) {
-    std::vector<u8> ids(outdated.size() * sizeof(u32));
-    u8 * at = ids.data();
-    for (const u32 id : outdated) MemStore(std::exchange(at, at + sizeof(id)), id);
-    WriteStream(OutdatedId(), ids, FILE_PACKING_RAW);
+static void WriteUntrustedFiles(const std::set<u32> & fileIds) {
+    std::vector<u8> data(fileIds.size() * sizeof(u32));
+    u8 * at = data.data();
+    for (const u32 id : fileIds) MemStore(std::exchange(at, at + sizeof(id)), id);
+    WriteStream(UntrustedFilesId(), data, FILE_PACKING_RAW);
 }
 
-struct KeptNumber {
-    u64 key;  // whose: another maker counts for himself
+struct SavedIndexNumber {
+    u64 key;  // of the release key: each publisher has numbers of its own
     u64 number;
 };
 
-static u64 NameKey(const RsaKey & key) {
+static u64 HashKey(const RsaKey & key) {
     u8 digest[SHA256_DIGEST_BYTES];
     CryptHash(CRYPT_SHA256, digest, sizeof(key), &key);
     return MemLoad<u64>(digest);
 }
 
-static u64 ReadNumber(const RsaKey & key) {
-    KeptNumber kept = {};
-    const std::vector<u8> data = ReadContent(FILE_ID_OF_NUMBER);
-    if (data.size() == sizeof(kept)) MemCopy(&kept, data.data(), sizeof(kept));
-    return kept.key == NameKey(key) ? kept.number : 0;
+static u64 ReadIndexNumber(const RsaKey & key) {
+    SavedIndexNumber saved = {};
+    const std::vector<u8> data = ReadContent(FILE_ID_OF_INDEX_NUMBER);
+    if (data.size() == sizeof(saved)) MemCopy(&saved, data.data(), sizeof(saved));
+    return saved.key == HashKey(key) ? saved.number : 0;
 }
 
-// --- the thread -------------------------------------------------------------------------------------
+// --- the client's thread ----------------------------------------------------------------------------
 
 FileClient::FileClient(const FileClientParam & param)
-    : m_param(param), m_startMs(ExeTimeGetMs()), m_stepMs(m_startMs) {
+    : m_param(param), m_startMs(ExeTimeGetMs()), m_lastProgressMs(m_startMs) {
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     m_rollbackCount = FileGetRollbackCount(nullptr);
-    ReadFormer();
-    m_hasPlayed = m_previous.Count() && HasStartFiles();
-    m_isUpdated = m_previous.Header().programBytes && m_previous.Header().build < ProductGetBuild();
+    ReadPreviousIndex();
+    m_hadStartFiles = m_previousIndex.Count() && HasStartFiles();
+    m_isProgramUpdated =
+        m_previousIndex.Header().programBytes && m_previousIndex.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
 }
 
-void FileClient::ReadFormer() {
-    const std::vector<u8> kept = ReadContent(FILE_ID_OF_INDEX);
-    FileIndex previous;
-    previous.Load(static_cast<u32>(kept.size()), kept.data(), m_param.releaseKey);
-    m_outdated = ReadOutdated();
-    m_number = std::max(m_number, ReadNumber(m_param.releaseKey));
+void FileClient::ReadPreviousIndex() {
+    const std::vector<u8> data = ReadContent(FILE_ID_OF_INDEX);
+    FileIndex index;
+    index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey);
+    m_untrustedFiles = ReadUntrustedFiles();
+    m_highestIndexNumber = std::max(m_highestIndexNumber, ReadIndexNumber(m_param.releaseKey));
     CritSectGuard guard(&m_lock);
-    m_previous = std::move(previous);
+    m_previousIndex = std::move(index);
 }
 
 FileClient::~FileClient() { Stop(); }
 
 void FileClient::Stop() {
     if (!m_thread) return;
-    m_isEnding = true;
+    m_isStopping = true;
     m_wake.Set();
     ExeThreadWaitAndClose(std::exchange(m_thread, nullptr));
-    m_writes.Commit();
-    if (m_session) m_session->line->Close();
+    m_commitBatch.Commit();
+    if (m_session) m_session->connection->Close();
     m_session.reset();
 }
 
 void FileClient::OnGameStarted() {
-    m_isRunning = true;
+    m_isGameRunning = true;
     m_wake.Set();
 }
 
-// A program that has come whole by the end is kept: the next start would have to fetch it first.
+// Handles a program that is complete when the client stops: otherwise the next start would download it again.
 u32 FileClient::Run(void * client) {
     auto * self = static_cast<FileClient *>(client);
-    FileArrival arrival;
-    while (!self->m_isEnding) self->m_wake.Wait(self->Work());
+    FileServerEvent event;
+    while (!self->m_isStopping) self->m_wake.Wait(self->Update());
     const std::optional<Session> & session = self->m_session;
-    while (session && session->isProgramAsked && session->line->Take(&arrival) &&
-           arrival.kind != FileArrival::ENDED)
-        if (self->m_rows.TakeAnswered() == DownloadQueue::PROGRAM) self->OnProgram(arrival);
+    while (session && session->isProgramRequested && session->connection->TakeEvent(&event) &&
+           event.kind != FileServerEvent::DISCONNECTED)
+        if (self->m_queue.PopInFlight() == DownloadQueue::PROGRAM) self->OnProgram(event);
     return 0;
 }
 
-u32 FileClient::Work() {
-    constexpr u32 SOON = 0, LATER = 250;
-    constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
-    FileArrival arrival;
+u32 FileClient::Update() {
+    constexpr u32 NOW_MS = 0, IDLE_MS = 250;
+    constexpr i32 TIMEOUT_MS = 15000;  // a connection that was cut on the way reports no error
+    FileServerEvent event;
     bool isBusy = false;
-    const bool hasRoom = HasRoom();
-    if (m_isStale) DropIndex();
-    if (!m_session && m_isAwaited) RetrySoon();
+    const bool canWrite = UpdateDiskState();
+    if (m_isIndexStale) DropIndex();
+    if (!m_session && m_hasUrgentRequests) RetrySoon();
     if (!m_session && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
-    for (u32 i = 0; i < 64 && !m_isEnding && m_session && m_session->line->Take(&arrival); ++i) {
+    for (u32 i = 0; i < 64 && !m_isStopping && m_session && m_session->connection->TakeEvent(&event); ++i) {
         isBusy = true;
-        switch (arrival.kind) {
-        case FileArrival::INDEX: OnIndex(arrival.data); break;
-        case FileArrival::ENDED: OnEnd(); break;
+        switch (event.kind) {
+        case FileServerEvent::INDEX: OnIndex(event.data); break;
+        case FileServerEvent::DISCONNECTED: OnDisconnected(); break;
         default:
-            OnAnswer(arrival);
-            if (hasRoom) SendRequests();  // the server never waits for us
+            OnReply(event);
+            if (canWrite) RequestNextFiles();  // keep requests in flight while replies are handled
         }
     }
-    CountBytes();
-    // What has come may have waited here while this thread waited for the disk.
-    if (m_session && (isBusy || m_session->line->TryNextAddr()))
-        m_session->heardMs = ExeTimeGetMs();
-    else if (m_session && ExeTimeDiff(ExeTimeGetMs(), m_session->heardMs) > PATIENCE_MS)
-        OnEnd();
-    m_writes.Update(isBusy, m_rows.IsFlying());
-    if (!m_session) return LATER;
-    isBusy |= CompareSome();
-    FetchProgram();
-    if (hasRoom) SendRequests();
-    KeepIndex();
-    if (!isBusy && IsReady() && !m_rows.IsFlying()) m_failures = 0;  // nothing is wanted, and the line stands
-    return isBusy ? SOON : LATER;
+    UpdateReceivedBytes();
+    // The replies may have waited while this thread waited for the disk: that is no silence of the server.
+    if (m_session && (isBusy || m_session->connection->TryNextAddr()))
+        m_session->lastReceiveMs = ExeTimeGetMs();
+    else if (m_session && ExeTimeDiff(ExeTimeGetMs(), m_session->lastReceiveMs) > TIMEOUT_MS)
+        OnDisconnected();
+    m_commitBatch.Update(isBusy, m_queue.HasInFlight());
+    if (!m_session) return IDLE_MS;
+    isBusy |= VerifySome();
+    UpdateProgramRequest();
+    if (canWrite) RequestNextFiles();
+    TrySaveIndex();
+    if (!isBusy && HasSessionIndex() && !m_queue.HasInFlight())
+        m_failedConnections = 0;  // idle, and connected
+    return isBusy ? NOW_MS : IDLE_MS;
 }
 
-// Once a full disk has room again, what was written last may be gone: nobody but the archive knows what is there.
-bool FileClient::HasRoom() {
-    const bool isStuck = FileIsWriteBlocked(nullptr);
-    const u32 losses = FileGetRollbackCount(nullptr);
-    if (std::exchange(m_rollbackCount, losses) != losses) {
-        ReadFormer();
-        m_isStale = true;
+// After a full disk, the archive may have rolled back the last writes: verify its files again.
+bool FileClient::UpdateDiskState() {
+    const bool isWriteBlocked = FileIsWriteBlocked(nullptr);
+    const u32 rollbackCount = FileGetRollbackCount(nullptr);
+    if (std::exchange(m_rollbackCount, rollbackCount) != rollbackCount) {
+        ReadPreviousIndex();
+        m_isIndexStale = true;
     }
-    return !isStuck;
+    return !isWriteBlocked;
 }
 
-void FileClient::CountBytes() {
+void FileClient::UpdateReceivedBytes() {
     if (!m_session) return;
-    const u64 received = m_session->line->receivedBytes.exchange(0);
-    const bool isOwed = !IsReady() || m_rows.IsFlying();
-    if (received || !isOwed) m_session->heardMs = ExeTimeGetMs();
+    const u64 received = m_session->connection->receivedBytes.exchange(0);
+    const bool isReplyDue = !HasSessionIndex() || m_queue.HasInFlight();
+    if (received || !isReplyDue) m_session->lastReceiveMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_rows.CountReceived(received, ExeTimeGetMs());
-    m_partBytes = m_session->line->partBytes;
+    m_queue.CountReceived(received, ExeTimeGetMs());
+    m_partialFileBytes = m_session->connection->partialFileBytes;
     m_bytesReceived += received;
-    if (received && !m_isRefused) m_stepMs = ExeTimeGetMs();
+    if (received && !m_isIndexRejected) m_lastProgressMs = ExeTimeGetMs();
 }
 
-void FileWriteGathering::Update(bool isBusy, bool isFlying) {
-    constexpr u64 MOST_BYTES = 64 << 20;
-    constexpr u32 MOST_MS = 15000, QUIET_MS = 200;
+void DownloadCommitBatch::Update(bool isBusy, bool hasInFlight) {
+    constexpr u64 MAX_BYTES = 64 << 20;
+    constexpr u32 MAX_DELAY_MS = 15000, IDLE_MS = 200;
     const u32 nowMs = ExeTimeGetMs();
     if (isBusy && !m_isOpen) {
         FileSetAutoCommit(nullptr, false);
         m_isOpen = true;
-        m_sinceMs = nowMs;
+        m_startMs = nowMs;
     }
-    if (isBusy || isFlying) m_lastBusyMs = nowMs;
-    if (m_bytes > MOST_BYTES || nowMs - m_sinceMs >= MOST_MS || nowMs - m_lastBusyMs >= QUIET_MS) Commit();
+    if (isBusy || hasInFlight) m_lastBusyMs = nowMs;
+    if (m_bytes > MAX_BYTES || nowMs - m_startMs >= MAX_DELAY_MS || nowMs - m_lastBusyMs >= IDLE_MS) Commit();
 }
 
-void FileWriteGathering::Commit() {
+void DownloadCommitBatch::Commit() {
     if (std::exchange(*this, {}).m_isOpen) FileSetAutoCommit(nullptr, true);
 }
 
 void FileClient::RetrySoon() {
-    constexpr u32 SOON_MS = 2000;
-    const u32 soon = ExeTimeGetMs() + SOON_MS;
-    if (ExeTimeDiff(m_retryAtMs, soon) > 0) m_retryAtMs = soon;
+    constexpr u32 MAX_DELAY_MS = 2000;
+    const u32 latestMs = ExeTimeGetMs() + MAX_DELAY_MS;
+    if (ExeTimeDiff(m_retryAtMs, latestMs) > 0) m_retryAtMs = latestMs;
 }
 
 void FileClient::Connect() {
-    FileConnection * const line = FileConnection::Open(m_host[0] ? m_host : nullptr, m_param.addr,
-                                                       ProductGetBuild(), &m_wake, KnownIndex().Version());
-    m_session = Session{.line = line, .heardMs = ExeTimeGetMs()};
+    FileConnection * const connection = FileConnection::Open(
+        m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake, LastIndex().Version());
+    m_session = Session{.connection = connection, .lastReceiveMs = ExeTimeGetMs()};
 }
 
-void FileClient::OnEnd() {
-    constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
-    m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
-    ++m_failures;
+void FileClient::OnDisconnected() {
+    constexpr u32 FIRST_RETRY_MS = 500, MAX_DOUBLINGS = 6;
+    m_retryAtMs = ExeTimeGetMs() + (FIRST_RETRY_MS << std::min<u32>(m_failedConnections, MAX_DOUBLINGS));
+    ++m_failedConnections;
     {
         CritSectGuard guard(&m_lock);
-        if (m_rows.OnConnectionBroken(m_session->line->partBytes, ExeTimeGetMs()))
-            m_programState = Program::FAILED;
+        if (m_queue.OnConnectionBroken(m_session->connection->partialFileBytes, ExeTimeGetMs()))
+            m_programState = ProgramState::FAILED;
     }
     Disconnect();
 }
 
 void FileClient::Disconnect() {
-    CountBytes();
-    m_session->line->Close();
+    UpdateReceivedBytes();
+    m_session->connection->Close();
     m_session.reset();
     CritSectGuard guard(&m_lock);
-    m_rows.RequeueInFlight();
-    m_partBytes = 0;
-    // Who has all that he asked for can wait: many lose their connection at once, and the servers have to come back.
-    if (m_rows.HasIndex()) m_isAwaited = m_rows.IsAwaited();
+    m_queue.RequeueInFlight();
+    m_partialFileBytes = 0;
+    // Clients without urgent requests reconnect later: many lose their connection at the same time, and the servers
+    // need time to restart.
+    if (m_queue.HasIndex()) m_hasUrgentRequests = m_queue.HasUrgentRequests();
 }
 
-// A server tells its index once a connection.
+// A server sends its index once per connection, so this reconnects.
 void FileClient::DropIndex() {
     if (m_session) Disconnect();
-    m_failures = 0;
+    m_failedConnections = 0;
     m_retryAtMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_rows.DropIndex();
-    m_isStale = false;
+    m_queue.DropIndex();
+    m_isIndexStale = false;
 }
-void FileClient::Renew() {
-    m_isStale = true;
+void FileClient::RefreshIndex() {
+    m_isIndexStale = true;
     m_wake.Set();
 }
 
-// One that stands under the same hash would else be fetched again for ever.
+// Compares the hash, too: if a publisher offers this very program under a higher build number, it would be downloaded
+// forever.
 static bool IsNewProgram(const FileIndexHeader & offered) {
     char16_t path[MAX_PATH];
-    TArray<u8> own;
+    TArray<u8> running;
     if (!offered.programBytes || offered.build <= ProductGetBuild()) return false;
     PathGetModuleFile(path, ArrayLength(path));
-    return OsPatchRead(path, &own) && !HasHash(own.Data(), own.Count(), offered.programHash);
+    return OsPatchRead(path, &running) && !HasHash(running.Data(), running.Count(), offered.programHash);
 }
 
-// --- comparing --------------------------------------------------------------------------------------
+// --- verification -----------------------------------------------------------------------------------
 
-// What the previous index has otherwise may come from now on. Its word for such a file counts no more, also when the maker
-// takes his change back before all the others have come.
-std::vector<FileState> FileClient::FindFiles(const FileIndex & index) {
-    std::vector<FileState> found(index.Count());
-    const usize outdated = m_outdated.size();
+// Files that changed since the saved index may be replaced from now on, so its hashes no longer vouch for them, even
+// if the publisher reverts the change before all downloads are complete.
+std::vector<FileState> FileClient::FindInitialStates(const FileIndex & index) {
+    std::vector<FileState> states(index.Count());
+    const usize oldUntrustedCount = m_untrustedFiles.size();
     for (u32 i = 0; i < index.Count(); ++i) {
-        const u32 id = index[i].id, previous = m_previous.Find(id);
-        if (IsOurs(id)) continue;
-        const bool isSame =
-            previous != FileIndex::NONE && std::ranges::equal(index[i].hash, m_previous[previous].hash);
-        if (previous != FileIndex::NONE && !isSame) m_outdated.insert(id);
-        const bool isRight =
-            isSame && !m_param.checksAll && !m_outdated.contains(id) && id != m_param.startFileId;
-        found[i] = !Exists(id) ? FileState::ABSENT : isRight ? FileState::THERE : FileState::UNCOMPARED;
+        const u32 id = index[i].id, previousEntry = m_previousIndex.Find(id);
+        if (IsLocalFile(id)) continue;
+        const bool isUnchanged = previousEntry != FileIndex::NONE &&
+                                 std::ranges::equal(index[i].hash, m_previousIndex[previousEntry].hash);
+        if (previousEntry != FileIndex::NONE && !isUnchanged) m_untrustedFiles.insert(id);
+        const bool isTrusted = isUnchanged && !m_param.verifiesAll && !m_untrustedFiles.contains(id) &&
+                               id != m_param.startFileId;
+        states[i] = !IsStored(id) ? FileState::ABSENT
+                    : isTrusted   ? FileState::PRESENT
+                                  : FileState::UNVERIFIED;
     }
-    if (m_outdated.size() != outdated) WriteOutdated(m_outdated);
-    return found;
+    if (m_untrustedFiles.size() != oldUntrustedCount) WriteUntrustedFiles(m_untrustedFiles);
+    return states;
 }
 
-void FileClient::RefuseIndex(const char * why) {
-    constexpr u32 LATER_MS = 60000;
-    LogMsg(LOG_ERROR, "The file server's index is %s", why);
+void FileClient::RejectIndex(const char * reason) {
+    constexpr u32 RETRY_MS = 60000;
+    LogMsg(LOG_ERROR, "The file server's index is %s", reason);
     Disconnect();
-    m_retryAtMs = ExeTimeGetMs() + LATER_MS;
-    m_isRefused = true;
-    ++m_failures;
+    m_retryAtMs = ExeTimeGetMs() + RETRY_MS;
+    m_isIndexRejected = true;
+    ++m_failedConnections;
 }
 
-void FileClient::KeepNumber(u64 number) {
-    m_number = number;
-    if (number == ReadNumber(m_param.releaseKey)) return;
-    const KeptNumber kept = {NameKey(m_param.releaseKey), number};
-    const auto * data = reinterpret_cast<const u8 *>(&kept);
-    WriteStream(FILE_ID_OF_NUMBER, {data, data + sizeof(kept)}, FILE_PACKING_RAW);
+void FileClient::SaveIndexNumber(u64 number) {
+    m_highestIndexNumber = number;
+    if (number == ReadIndexNumber(m_param.releaseKey)) return;
+    const SavedIndexNumber saved = {HashKey(m_param.releaseKey), number};
+    const auto * data = reinterpret_cast<const u8 *>(&saved);
+    WriteStream(FILE_ID_OF_INDEX_NUMBER, {data, data + sizeof(saved)}, FILE_PACKING_RAW);
 }
 
 void FileClient::DeleteUnpublished(const FileIndex & index) {
-    for (u32 i = 0; i < m_previous.Count(); ++i) {
-        const u32 id = m_previous[i].id;
-        if (index.Find(id) == FileIndex::NONE && index.Find(FileOf(id)) == FileIndex::NONE && !IsOurs(id) &&
-            Exists(id))
-            FileDelete(nullptr, FileOf(id));
+    for (u32 i = 0; i < m_previousIndex.Count(); ++i) {
+        const u32 id = m_previousIndex[i].id;
+        if (index.Find(id) == FileIndex::NONE && index.Find(ToFileId(id)) == FileIndex::NONE &&
+            !IsLocalFile(id) && IsStored(id))
+            FileDelete(nullptr, ToFileId(id));
     }
 }
 
 void FileClient::OnIndex(const std::vector<u8> & data) {
-    const TArray<u8> & known = KnownIndex().Bytes();
-    const bool isKnown = data.empty();
+    const TArray<u8> & lastIndex = LastIndex().Bytes();
+    const bool isLastIndex = data.empty();
     FileIndex index;
-    if (!index.Load(isKnown ? known.Count() : static_cast<u32>(data.size()),
-                    isKnown ? known.Data() : data.data(), m_param.releaseKey))
-        return RefuseIndex("not the maker's");
-    if (index.Number() < m_number) return RefuseIndex("a previous one");
-    KeepNumber(index.Number());
+    if (!index.Load(isLastIndex ? lastIndex.Count() : static_cast<u32>(data.size()),
+                    isLastIndex ? lastIndex.Data() : data.data(), m_param.releaseKey))
+        return RejectIndex("not signed by the publisher");
+    if (index.Number() < m_highestIndexNumber) return RejectIndex("older than the last one");
+    SaveIndexNumber(index.Number());
     DeleteUnpublished(index);
-    const std::vector<FileState> found = FindFiles(index);
-    const bool isNewer = IsNewProgram(index.Header());
-    const bool hasNewer =
+    const std::vector<FileState> states = FindInitialStates(index);
+    const bool offersNewProgram = IsNewProgram(index.Header());
+    const bool hasNewProgram =
         m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
-    m_isAwaited = false;
-    m_isRefused = false;
-    m_session->stage = Session::COMPARES;
-    const u32 nowMs = m_session->indexMs = ExeTimeGetMs();
+    m_hasUrgentRequests = false;
+    m_isIndexRejected = false;
+    m_session->stage = Session::VERIFYING;
+    const u32 nowMs = m_session->indexReceivedMs = ExeTimeGetMs();
 
     CritSectGuard guard(&m_lock);
-    m_rows.SetIndex(std::move(index), found, nowMs);
+    m_queue.SetIndex(std::move(index), states, nowMs);
     if (m_param.downloadsAll)
         for (const FileSet set : {FILE_SET_START, FILE_SET_BASE, FILE_SET_ON_DEMAND})
-            m_rows.WantSet(set, FILE_PRIORITY_URGENT, nowMs);
-    if (hasNewer)
-        m_programState = Program::THERE;
-    else if (m_programState != Program::FAILED)
-        m_programState = isNewer ? Program::COMING : Program::NONE;
+            m_queue.RequestSet(set, FILE_PRIORITY_URGENT, nowMs);
+    if (hasNewProgram)
+        m_programState = ProgramState::READY;
+    else if (m_programState != ProgramState::FAILED)
+        m_programState = offersNewProgram ? ProgramState::PENDING : ProgramState::NONE;
 }
 
-bool FileClient::CompareSome() {
+bool FileClient::VerifySome() {
     constexpr u32 SLICE_BYTES = 4 << 20;
-    if (m_session->stage != Session::COMPARES) return false;
+    if (m_session->stage != Session::VERIFYING) return false;
     for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
-        u32 row;
+        u32 entry;
         {
             CritSectGuard guard(&m_lock);
-            row = m_rows.NextUncompared();
+            entry = m_queue.NextUnverified();
         }
-        if (row == DownloadQueue::NONE) {
-            m_session->stage = Session::FETCHES;
+        if (entry == DownloadQueue::NONE) {
+            m_session->stage = Session::DOWNLOADING;
             return false;
         }
-        bytes += m_rows.Index()[row].bytes;
-        Compare(row);
+        bytes += m_queue.Index()[entry].bytes;
+        Verify(entry);
     }
     return true;
 }
 
-void FileClient::Compare(u32 row) {
-    const FileIndexEntry & wanted = m_rows.Index()[row];
-    const std::vector<u8> content = ReadContent(wanted.id);
+void FileClient::Verify(u32 entry) {
+    const FileIndexEntry & expected = m_queue.Index()[entry];
+    const std::vector<u8> content = ReadContent(expected.id);
     u32 version;
-    const bool isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
-    const bool isDeleted = !isRight && wanted.set == FILE_SET_ON_DEMAND;  // it comes when it is wanted
-    if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
+    const bool isValid = HasHash(content.data(), content.size(), expected.hash, &version);
+    const bool isDeleted = !isValid && expected.set == FILE_SET_ON_DEMAND;  // downloaded again on request
+    if (isDeleted) FileDelete(nullptr, ToFileId(expected.id));
     CritSectGuard guard(&m_lock);
-    if (isDeleted) FetchSides(FileOf(wanted.id));
-    m_stepMs = ExeTimeGetMs();
-    m_rows.OnCompared(row, isRight, isDeleted ? 0 : version);
+    if (isDeleted) RestoreSideStreams(ToFileId(expected.id));
+    m_lastProgressMs = ExeTimeGetMs();
+    m_queue.OnVerified(entry, isValid, isDeleted ? 0 : version);
 }
 
-void FileClient::FetchSides(u32 fileId) {
+void FileClient::RestoreSideStreams(u32 fileId) {
     for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream) {
-        const u32 id = FileSideStreamId(fileId, stream), row = m_rows.Index().Find(id);
-        if (row != FileIndex::NONE && m_rows.GetState(row) == FileState::THERE && !Exists(id))
-            m_rows.OnLost(row, ExeTimeGetMs());
+        const u32 id = FileSideStreamId(fileId, stream), entry = m_queue.Index().Find(id);
+        if (entry != FileIndex::NONE && m_queue.GetState(entry) == FileState::PRESENT && !IsStored(id))
+            m_queue.OnLost(entry, ExeTimeGetMs());
     }
 }
 
-void FileClient::KeepIndex() {
-    if (!m_session || m_session->stage != Session::FETCHES || m_rows.HasOldVersions()) return;
+void FileClient::TrySaveIndex() {
+    if (!m_session || m_session->stage != Session::DOWNLOADING || m_queue.HasOldVersions()) return;
     if (FileIsWriteBlocked(nullptr) || FileGetRollbackCount(nullptr) != m_rollbackCount)
-        return;                                                    // what is there may be gone
-    if ((m_hasPlayed || m_isRunning) && !HasStartFiles()) return;  // with the previous one he can start
-    m_session->stage = Session::KEPT;
-    if (m_outdated.empty() && m_rows.Index().Version() == m_previous.Version()) return;
-    const TArray<u8> & bytes = m_rows.Index().Bytes();
-    m_previous.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
+        return;  // files may have been rolled back
+    // The game can still start with the previous index.
+    if ((m_hadStartFiles || m_isGameRunning) && !HasStartFiles()) return;
+    m_session->stage = Session::INDEX_SAVED;
+    if (m_untrustedFiles.empty() && m_queue.Index().Version() == m_previousIndex.Version()) return;
+    const TArray<u8> & bytes = m_queue.Index().Bytes();
+    m_previousIndex.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
-    m_outdated.clear();
+    m_untrustedFiles.clear();
 }
 
-// --- fetching ---------------------------------------------------------------------------------------
+// --- downloads --------------------------------------------------------------------------------------
 
-void FileClient::SendRequests() {
-    if (!IsReady()) return;
+void FileClient::RequestNextFiles() {
+    if (!HasSessionIndex()) return;
     for (;;) {
-        DownloadTask order;
-        FileIndexEntry file, twin;
+        DownloadTask task;
+        FileIndexEntry file, duplicate;
         {
             CritSectGuard guard(&m_lock);
-            if (!m_rows.TakeNext(&order)) return;
-            file = m_rows.Index()[order.row];
-            if (order.twin == DownloadQueue::NONE) {
-                m_session->line->Request(file.id, order.version, file.bytes);
+            if (!m_queue.TakeNext(&task)) return;
+            file = m_queue.Index()[task.entry];
+            if (task.duplicate == DownloadQueue::NONE) {
+                m_session->connection->Request(file.id, task.version, file.bytes);
                 continue;
             }
-            twin = m_rows.Index()[order.twin];
+            duplicate = m_queue.Index()[task.duplicate];
         }
-        const bool isCopied = CopyContent(file.id, twin.id);
+        const bool isCopied = CopyContent(file.id, duplicate.id);
         CritSectGuard guard(&m_lock);
-        m_rows.OnOutcome(order.row, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED, ExeTimeGetMs());
-        if (isCopied) FetchSides(file.id);
+        m_queue.OnOutcome(task.entry, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED,
+                          ExeTimeGetMs());
+        if (isCopied) RestoreSideStreams(file.id);
     }
 }
 
-static bool Unpack(const FileArrival & arrival, u32 fileId, std::vector<u8> * data) {
-    const FileMsgHeader & header = arrival.header;
+static bool Unpack(const FileServerEvent & event, u32 fileId, std::vector<u8> * data) {
+    const FileMsgHeader & header = event.header;
     if (header.packing == FILE_PACKING_RAW)
-        return *data = arrival.data, header.storedBytes == header.unpackedBytes;
-    const std::vector<u8> older =
+        return *data = event.data, header.storedBytes == header.unpackedBytes;
+    const std::vector<u8> oldVersion =
         header.packing == FILE_PACKING_DELTA ? ReadContent(fileId) : std::vector<u8>();
     data->resize(header.unpackedBytes);
-    return CmpDecompress(data->data(), header.unpackedBytes, arrival.data.data(), header.storedBytes,
-                         older.empty() ? nullptr : older.data(), static_cast<u32>(older.size()));
+    return CmpDecompress(data->data(), header.unpackedBytes, event.data.data(), header.storedBytes,
+                         oldVersion.empty() ? nullptr : oldVersion.data(),
+                         static_cast<u32>(oldVersion.size()));
 }
 
-FileOutcome FileClient::OnFile(u32 row, const FileArrival & arrival) {
+FileOutcome FileClient::StoreFile(u32 entry, const FileServerEvent & event) {
     std::vector<u8> data;
-    if (arrival.kind != FileArrival::FILE) return FileOutcome::MISSING;
-    const FileIndexEntry & file = m_rows.Index()[row];
-    if (!Unpack(arrival, file.id, &data) || data.size() != file.bytes ||
+    if (event.kind != FileServerEvent::FILE) return FileOutcome::MISSING;
+    const FileIndexEntry & file = m_queue.Index()[entry];
+    if (!Unpack(event, file.id, &data) || data.size() != file.bytes ||
         !HasHash(data.data(), data.size(), file.hash))
         return FileOutcome::DAMAGED;
-    m_writes.Count(data.size());
-    const auto packing = static_cast<FilePacking>(arrival.header.packing);
+    m_commitBatch.AddBytes(data.size());
+    const auto packing = static_cast<FilePacking>(event.header.packing);
     return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::DISK_FULL;
 }
 
-void FileClient::OnAnswer(const FileArrival & arrival) {
-    constexpr u32 INDEX_MS = 60000;
-    const u32 row = m_rows.TakeAnswered();
-    if (row == DownloadQueue::PROGRAM) return OnProgram(arrival);
-    const FileOutcome outcome = OnFile(row, arrival);
-    if (outcome == FileOutcome::GOOD) m_failures = 0;
+void FileClient::OnReply(const FileServerEvent & event) {
+    constexpr u32 MIN_INDEX_AGE_MS = 60000;
+    const u32 entry = m_queue.PopInFlight();
+    if (entry == DownloadQueue::PROGRAM) return OnProgram(event);
+    const FileOutcome outcome = StoreFile(entry, event);
+    if (outcome == FileOutcome::GOOD) m_failedConnections = 0;
     const u32 nowMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_rows.OnOutcome(row, outcome, nowMs);
-    if (outcome == FileOutcome::GOOD) FetchSides(m_rows.Index()[row].id);
-    // Mostly it is newer than the index: the maker has published another one meanwhile.
-    const bool isOther = m_rows.GetState(row) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
-    if (isOther && nowMs - m_session->indexMs > INDEX_MS) m_isStale = true;
+    m_queue.OnOutcome(entry, outcome, nowMs);
+    if (outcome == FileOutcome::GOOD) RestoreSideStreams(m_queue.Index()[entry].id);
+    // Usually the file is newer than the index, because the publisher has released another version meanwhile.
+    const bool isOtherVersion =
+        m_queue.GetState(entry) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
+    if (isOtherVersion && nowMs - m_session->indexReceivedMs > MIN_INDEX_AGE_MS) m_isIndexStale = true;
 }
 
-// The server answers in the order of the requests. So who wants something while it is on its way needs another line.
-void FileClient::FetchProgram() {
-    bool isAwaited;
+// Requests the newer program, unless the running game needs other files first. The server replies in the order of
+// requests, so interrupting the download of the program takes a new connection.
+void FileClient::UpdateProgramRequest() {
+    bool mustWait;
     {
         CritSectGuard guard(&m_lock);
-        if (!IsReady() || m_programState != Program::COMING) return;
-        const bool isComparing = m_session->stage == Session::COMPARES;
-        isAwaited = m_isRunning && (isComparing || m_rows.GetRemaining(FILE_PRIORITY_DEFAULT).files);
-        if (!isAwaited && !m_session->isProgramAsked) {
-            m_session->line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
-            m_rows.AskProgram();
-            m_session->isProgramAsked = true;
+        if (!HasSessionIndex() || m_programState != ProgramState::PENDING) return;
+        const bool isVerifying = m_session->stage == Session::VERIFYING;
+        mustWait = m_isGameRunning && (isVerifying || m_queue.GetRemaining(FILE_PRIORITY_DEFAULT).files);
+        if (!mustWait && !m_session->isProgramRequested) {
+            m_session->connection->Request(FILE_ID_OF_PROGRAM, 0, m_queue.Index().Header().programBytes);
+            m_queue.AddProgramRequest();
+            m_session->isProgramRequested = true;
         }
     }
-    if (!isAwaited || !m_session->isProgramAsked) return;
+    if (!mustWait || !m_session->isProgramRequested) return;
     Disconnect();
     m_retryAtMs = ExeTimeGetMs();
     m_wake.Set();
 }
 
-void FileClient::OnProgram(const FileArrival & arrival) {
-    m_session->isProgramAsked = false;
-    const FileIndexHeader & wanted = m_rows.Index().Header();
+void FileClient::OnProgram(const FileServerEvent & event) {
+    m_session->isProgramRequested = false;
+    const FileIndexHeader & expected = m_queue.Index().Header();
     std::vector<u8> data;
-    const bool isGood = arrival.kind == FileArrival::FILE && Unpack(arrival, FILE_ID_OF_PROGRAM, &data) &&
-                        data.size() == wanted.programBytes &&
-                        HasHash(data.data(), data.size(), wanted.programHash);
-    if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
+    const bool isValid = event.kind == FileServerEvent::FILE && Unpack(event, FILE_ID_OF_PROGRAM, &data) &&
+                         data.size() == expected.programBytes &&
+                         HasHash(data.data(), data.size(), expected.programHash);
+    if (!isValid) LogMsg(LOG_ERROR, "The download of the newer program is damaged");
     CritSectGuard guard(&m_lock);
-    m_programState = isGood ? Program::THERE : Program::NONE;
-    if (!isGood) return;
-    m_failures = 0;
+    m_programState = isValid ? ProgramState::READY : ProgramState::NONE;
+    if (!isValid) return;
+    m_failedConnections = 0;
     m_program = std::make_shared<const std::vector<u8>>(std::move(data));
 }
 
-// --- for the others ---------------------------------------------------------------------------------
+// --- any thread -------------------------------------------------------------------------------------
 
 void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) {
     bool isNew = false;
     {
         CritSectGuard guard(&m_lock);
         for (u32 i = 0; i < count; ++i) {
-            const bool isThere = !fileIds[i] || (!m_rows.HasIndex() && FileExists(nullptr, fileIds[i]));
-            isNew |= !isThere && m_rows.Want(fileIds[i], priority, ExeTimeGetMs());
+            const bool isPresent = !fileIds[i] || (!m_queue.HasIndex() && FileExists(nullptr, fileIds[i]));
+            isNew |= !isPresent && m_queue.Request(fileIds[i], priority, ExeTimeGetMs());
         }
     }
     if (!isNew) return;
-    if (priority == FILE_PRIORITY_URGENT) m_isAwaited = true;
+    if (priority == FILE_PRIORITY_URGENT) m_hasUrgentRequests = true;
     m_wake.Set();
 }
 
-void FileClient::Replace(u32 fileId) {
+void FileClient::ReplaceDamaged(u32 fileId) {
     {
         CritSectGuard guard(&m_lock);
-        const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : DownloadQueue::NONE;
-        if (row == DownloadQueue::NONE || m_rows.GetState(row) != FileState::THERE ||
-            !m_replaced.insert(fileId).second)
+        const u32 entry = m_queue.HasIndex() ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
+        if (entry == DownloadQueue::NONE || m_queue.GetState(entry) != FileState::PRESENT ||
+            !m_replacedFiles.insert(fileId).second)
             return;
-        m_rows.OnLost(row, ExeTimeGetMs());
+        m_queue.OnLost(entry, ExeTimeGetMs());
     }
     m_wake.Set();
 }
@@ -561,100 +574,106 @@ void FileClient::Replace(u32 fileId) {
 void FileClient::RequestSet(FileSet set, FilePriority priority) {
     {
         CritSectGuard guard(&m_lock);
-        m_rows.WantSet(set, priority, ExeTimeGetMs());
+        m_queue.RequestSet(set, priority, ExeTimeGetMs());
     }
     m_wake.Set();
 }
 
 void FileClient::Cancel() {
     CritSectGuard guard(&m_lock);
-    m_rows.Cancel();
+    m_queue.Cancel();
 }
 
-void FileClient::SetBackground(bool isFast) {
+void FileClient::SetBackgroundFast(bool isFast) {
     CritSectGuard guard(&m_lock);
-    m_rows.SetBackground(isFast);
+    m_queue.SetBackgroundFast(isFast);
 }
 
-// What cannot be had now is there all the same when its previous version is.
+// An unavailable file counts as present if its previous version is.
 FileStatus FileClient::GetStatus(u32 fileId) {
     CritSectGuard guard(&m_lock);
-    if (!fileId) return FileStatus::THERE;
-    const bool hasIndex = m_rows.HasIndex() && !m_isStale;
-    const u32 row = hasIndex ? m_rows.Index().Find(fileId) : DownloadQueue::NONE;
-    if (row == DownloadQueue::NONE)
-        return FileExists(nullptr, fileId) ? FileStatus::THERE
+    if (!fileId) return FileStatus::PRESENT;
+    const bool hasIndex = m_queue.HasIndex() && !m_isIndexStale;
+    const u32 entry = hasIndex ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
+    if (entry == DownloadQueue::NONE)
+        return FileExists(nullptr, fileId) ? FileStatus::PRESENT
                : hasIndex                  ? FileStatus::UNAVAILABLE
-                                           : FileStatus::COMING;
-    switch (m_rows.GetState(row)) {
-    case FileState::THERE: return FileStatus::THERE;
-    case FileState::OURS: return FileStatus::UNAVAILABLE;
-    case FileState::FAILED: return m_rows.HasOldVersion(row) ? FileStatus::THERE : FileStatus::UNAVAILABLE;
-    default: return FileStatus::COMING;
+                                           : FileStatus::PENDING;
+    switch (m_queue.GetState(entry)) {
+    case FileState::PRESENT: return FileStatus::PRESENT;
+    case FileState::LOCAL: return FileStatus::UNAVAILABLE;
+    case FileState::FAILED:
+        return m_queue.HasOldVersion(entry) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
+    default: return FileStatus::PENDING;
     }
 }
 
-FileClientProgress FileClient::GetProgress(FilePriority least) {
+FileClientProgress FileClient::GetProgress(FilePriority minPriority) {
     CritSectGuard guard(&m_lock);
-    const FileAmount left = m_rows.GetRemaining(least);
-    const bool waits = m_isRunning && least > FILE_PRIORITY_BACKGROUND;  // the program, for these files
-    const u64 program =
-        m_programState == Program::COMING && !waits ? m_rows.Index().Header().programBytes : 0;
-    const u64 bytes = left.bytes + program;
-    return {left.files, bytes - std::min<u64>(bytes, m_partBytes), m_bytesReceived};
+    const FileAmount left = m_queue.GetRemaining(minPriority);
+    // The program is downloaded after these files.
+    const bool isProgramDeferred = m_isGameRunning && minPriority > FILE_PRIORITY_BACKGROUND;
+    const u64 programBytes = m_programState == ProgramState::PENDING && !isProgramDeferred
+                                 ? m_queue.Index().Header().programBytes
+                                 : 0;
+    const u64 bytes = left.bytes + programBytes;
+    return {left.files, bytes - std::min<u64>(bytes, m_partialFileBytes), m_bytesReceived};
 }
 
 bool FileClient::MayDownloadMore() {
-    return GetProgress().filesLeft || (!HasIndex() && !IsSilent(m_startMs));
+    return GetProgress().filesLeft || (!HasIndex() && !IsStalled(m_startMs));
 }
 
 bool FileClient::HasIndex() {
     CritSectGuard guard(&m_lock);
-    return m_rows.HasIndex() && !m_isStale;
+    return m_queue.HasIndex() && !m_isIndexStale;
 }
 
-// What lies beside them harms nobody when it is missing.
+// Missing side streams are harmless.
 bool FileClient::HasStartFiles() const {
-    const FileIndex & index = m_rows.HasIndex() ? m_rows.Index() : m_previous;
-    if (!index.Count()) return Exists(m_param.startFileId);
+    const FileIndex & index = m_queue.HasIndex() ? m_queue.Index() : m_previousIndex;
+    if (!index.Count()) return IsStored(m_param.startFileId);
     for (u32 i = 0; i < index.Count(); ++i) {
         const u32 id = index[i].id;
-        if (index[i].set == FILE_SET_START && !StreamOf(id) && !IsOurs(id) && !Exists(id)) return false;
+        if (index[i].set == FILE_SET_START && !ToStream(id) && !IsLocalFile(id) && !IsStored(id))
+            return false;
     }
     return true;
 }
 
 FileReadiness FileClient::GetReadiness() {
-    constexpr i32 INDEX_MS = 3000;  // who has all that he needs waits no longer to hear of something new
-    constexpr u32 MOST_FAILURES = 6;
-    const bool isSilent = m_failures >= MOST_FAILURES || IsSilent(m_startMs);
+    // If all start files are present, the game does not wait longer for a new index.
+    constexpr i32 INDEX_TIMEOUT_MS = 3000;
+    constexpr u32 MAX_FAILED_CONNECTIONS = 6;
+    const bool isOffline = m_failedConnections >= MAX_FAILED_CONNECTIONS || IsStalled(m_startMs);
     CritSectGuard guard(&m_lock);
-    const bool hasIndex = m_rows.HasIndex() && !m_isStale;
-    if (hasIndex && m_programState != Program::COMING && m_rows.IsSetThere(FILE_SET_START))
-        return m_hasPlayed || HasStartFiles() ? FileReadiness::READY : FileReadiness::FAILED;
-    const bool isSlow =
-        !hasIndex && !m_isUpdated && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
-    if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;
-    return isSilent ? FileReadiness::FAILED : FileReadiness::COMING;
+    const bool hasIndex = m_queue.HasIndex() && !m_isIndexStale;
+    if (hasIndex && m_programState != ProgramState::PENDING && m_queue.IsSetComplete(FILE_SET_START))
+        return m_hadStartFiles || HasStartFiles() ? FileReadiness::READY : FileReadiness::FAILED;
+    const bool isIndexLate =
+        !hasIndex && !m_isProgramUpdated &&
+        (m_failedConnections || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_TIMEOUT_MS);
+    if ((isOffline || isIndexLate) && HasStartFiles()) return FileReadiness::READY_OFFLINE;
+    return isOffline ? FileReadiness::FAILED : FileReadiness::PENDING;
 }
 
-bool FileClient::IsSilent(u32 sinceMs) {
-    constexpr i32 PATIENCE_MS = 30000;
+bool FileClient::IsStalled(u32 sinceMs) {
+    constexpr i32 TIMEOUT_MS = 30000;
     const u32 nowMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    return std::min(ExeTimeDiff(nowMs, m_stepMs), ExeTimeDiff(nowMs, sinceMs)) >= PATIENCE_MS;
+    return std::min(ExeTimeDiff(nowMs, m_lastProgressMs), ExeTimeDiff(nowMs, sinceMs)) >= TIMEOUT_MS;
 }
 
 bool FileClient::HasSet(FileSet set) {
     CritSectGuard guard(&m_lock);
-    if (m_rows.HasIndex()) return m_rows.IsSetThere(set);
-    for (u32 i = 0; i < m_previous.Count(); ++i)
-        if (m_previous[i].set == set && !Exists(m_previous[i].id)) return false;
-    return m_previous.Count() != 0;
+    if (m_queue.HasIndex()) return m_queue.IsSetComplete(set);
+    for (u32 i = 0; i < m_previousIndex.Count(); ++i)
+        if (m_previousIndex[i].set == set && !IsStored(m_previousIndex[i].id)) return false;
+    return m_previousIndex.Count() != 0;
 }
 
-std::shared_ptr<const std::vector<u8>> FileClient::GetProgram(bool * isComing) {
+std::shared_ptr<const std::vector<u8>> FileClient::GetProgram(bool * isPending) {
     CritSectGuard guard(&m_lock);
-    *isComing = m_programState == Program::COMING;
-    return m_programState == Program::THERE ? m_program : nullptr;
+    *isPending = m_programState == ProgramState::PENDING;
+    return m_programState == ProgramState::READY ? m_program : nullptr;
 }

@@ -1,18 +1,19 @@
-// fileclient.h - keeps the data archive as the signed index names it, by a thread of its own.
+// fileclient.h - keeps the data archive in line with the publisher's signed index, on a thread of its own.
 //
-// At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
-// anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
-// is taken only when it has the size and the hash of its row. The side streams of the previous one go: those that are
-// published come again. What comes next, and what becomes of a file that cannot be had: downloadqueue.h.
+// Once the server has sent the index, the client verifies the files in the archive: files whose hash has not changed
+// since the last saved index are taken as valid, all others are hashed. Outdated files are downloaded again, and
+// files that are no longer published are deleted. From then on files are downloaded on request. Each must have the
+// size and hash that the index names. A new version of a file deletes the side streams of the old one; those that are
+// published are downloaded again. downloadqueue.h decides which file is next, and what happens after a failure.
 //
-// The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
-// is kept at once: one with a lower number is not taken any more, whoever tells it.
+// The index is saved in the archive once all files are verified: the next start then only compares two indexes. Its
+// number is saved immediately, and an index with a lower number is rejected, whichever server sends it.
 //
-// At the start, a newer program comes before all files. Once the game runs, it comes before what nobody waits for, and is
-// given up for now when somebody waits for something.
+// At start-up, a newer program is downloaded before all files. While the game runs, it is downloaded before
+// background files only, and its download is interrupted when a file is requested.
 //
-// When the disk is full, nothing is fetched until there is room. The archive then goes on from its last commit, and the
-// client compares it with a new index.
+// While the disk is full, nothing is downloaded. The archive then rolls back to its last commit, and the client
+// verifies it against a new index.
 #pragma once
 #include "base/os/system/lock.h"
 #include "net/filecli/downloadqueue.h"
@@ -22,43 +23,43 @@
 #include <set>
 
 enum class FileStatus : u8 {
-    THERE,
-    COMING,
+    PRESENT,
+    PENDING,
     UNAVAILABLE,
 };
-enum class FileReadiness : u8 {  // of what the first screen needs
-    COMING,
-    READY,   // as the servers have it, with the newest program
-    SILENT,  // they say nothing, or too slowly; but all of it is there as it was
-    FAILED,  // some of it is not there, and does not come
+enum class FileReadiness : u8 {  // of the files that the first screen needs
+    PENDING,
+    READY,          // as published, with the newest program
+    READY_OFFLINE,  // The servers do not answer, or too slowly, but the files of the last start are complete.
+    FAILED,         // Files are missing and cannot be downloaded.
 };
 struct FileClientParam {
-    const char16_t * host = nullptr;  // null: the address alone
+    const char16_t * host = nullptr;  // null: connect to addr
     NetAddr addr = {};
     RsaKey releaseKey = {};
-    bool checksAll = false;  // also what the last index had alike
+    bool verifiesAll = false;  // hash all files, also those that have not changed since the last index
     bool downloadsAll = false;
-    // Compared at each start. Who has no index and this file has got the start set together with the program.
+    // This file is hashed at every start. If it exists without a saved index, the start files came with the program.
     u32 startFileId = 0;
 };
 struct FileClientProgress {
-    u32 filesLeft;      // that somebody wants
-    u64 bytesLeft;      // with the newer program's
-    u64 bytesReceived;  // since the start
+    u32 filesLeft;      // requested and not downloaded yet
+    u64 bytesLeft;      // with the newer program
+    u64 bytesReceived;  // since the client was created
 };
 
-// A commit writes the archive's tables whole, and waits for the disk. So there is one when nothing more comes, and now
-// and then.
-class FileWriteGathering {
+// Combines writes into one commit of the archive: each commit writes the archive's tables completely, and waits for
+// the disk. Commits when downloads pause, and at regular intervals while they continue.
+class DownloadCommitBatch {
 public:
-    void Count(u64 bytes) { m_bytes += bytes; }
-    void Update(bool isBusy, bool isFlying);
+    void AddBytes(u64 bytes) { m_bytes += bytes; }
+    void Update(bool isBusy, bool hasInFlight);
     void Commit();
 
 private:
     bool m_isOpen = false;
     u64 m_bytes = 0;
-    u32 m_sinceMs = 0;
+    u32 m_startMs = 0;
     u32 m_lastBusyMs = 0;
 };
 
@@ -66,110 +67,115 @@ class FileClient {
 public:
     explicit FileClient(const FileClientParam & param);
     ~FileClient();
-    void OnGameStarted();  // the game runs
-    void Stop();           // nothing comes any more; what has come can still be asked for
+    void OnGameStarted();
+    void Stop();  // ends all downloads; the status of files can still be queried
     FileClient(const FileClient &) = delete;
 
     // --- any thread
     void Request(u32 count, const u32 * fileIds, FilePriority priority);
-    void Replace(u32 fileId);  // what is there cannot be read
+    void ReplaceDamaged(u32 fileId);
     void RequestSet(FileSet set, FilePriority priority);
-    void Cancel();  // but for FILE_PRIORITY_URGENT
-    void SetBackground(bool isFast);
-    void Renew();  // something else is published now: there is no index until the new one has come
+    void Cancel();  // all requests except FILE_PRIORITY_URGENT
+    void SetBackgroundFast(bool isFast);
+    void
+    RefreshIndex();  // the publisher has released new files: HasIndex is false until the new index is here
     FileStatus GetStatus(u32 fileId);
-    FileClientProgress GetProgress(FilePriority least = FILE_PRIORITY_BACKGROUND);
-    bool
-    MayDownloadMore();  // what is not there: something is on its way, or nobody has said yet what there is
+    FileClientProgress GetProgress(FilePriority minPriority = FILE_PRIORITY_BACKGROUND);
+    bool MayDownloadMore();  // false: no file that is missing now will still be downloaded
 
     FileReadiness GetReadiness();
-    // No byte has come and no file was compared for so long that nobody waits any more.
-    bool IsSilent(u32 sinceMs);
+    // True if no byte was received and no file verified for 30 s, counted from sinceMs at the earliest.
+    bool IsStalled(u32 sinceMs);
     bool HasIndex();
-    // Compared and there, but for what cannot be had; without an index, by the last one.
+    // All files of the set are verified and present, except unavailable ones. Without an index, the last saved one
+    // counts.
     bool HasSet(FileSet set);
 
-    // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
-    std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
+    // The published program, if it is newer than the running one. Null: there is none, or its download is pending.
+    std::shared_ptr<const std::vector<u8>> GetProgram(bool * isPending);
 
 private:
-    struct Session {  // a connection; the next one begins anew
-        FileConnection * line;
-        u32 heardMs;  // or nothing was owed
+    struct Session {  // state of one connection
+        FileConnection * connection;
+        u32 lastReceiveMs;  // or the last time when no reply was due
         enum : u8 {
-            GREETS,  // until it has told its index
-            COMPARES,
-            FETCHES,
-            KEPT,  // the index is, and it fetches on
-        } stage = GREETS;
-        bool isProgramAsked = false;
-        u32 indexMs = 0;  // when it came
+            AWAITING_INDEX,
+            VERIFYING,
+            DOWNLOADING,
+            INDEX_SAVED,  // downloads continue
+        } stage = AWAITING_INDEX;
+        bool isProgramRequested = false;
+        u32 indexReceivedMs = 0;
     };
 
     static u32 Run(void * client);
-    u32 Work();  // gives the milliseconds until it wants to go on by itself
+    u32 Update();  // returns the milliseconds until the next call
     void Connect();
     void RetrySoon();
-    bool IsReady() const { return m_session && m_session->stage != Session::GREETS; }
-    // The last one. The server need not tell it again.
-    const FileIndex & KnownIndex() const { return m_rows.Index().Count() ? m_rows.Index() : m_previous; }
+    bool HasSessionIndex() const { return m_session && m_session->stage != Session::AWAITING_INDEX; }
+    // The last index received or saved. A server does not send it again.
+    const FileIndex & LastIndex() const {
+        return m_queue.Index().Count() ? m_queue.Index() : m_previousIndex;
+    }
     void OnIndex(const std::vector<u8> & data);
-    void RefuseIndex(const char * why);
-    void KeepNumber(u64 number);
+    void RejectIndex(const char * reason);
+    void SaveIndexNumber(u64 number);
     void DeleteUnpublished(const FileIndex & index);
-    std::vector<FileState> FindFiles(const FileIndex & index);
-    void OnAnswer(const FileArrival & arrival);
-    FileOutcome OnFile(u32 row, const FileArrival & arrival);
-    void FetchProgram();
-    void OnProgram(const FileArrival & arrival);
-    void OnEnd();
+    std::vector<FileState> FindInitialStates(const FileIndex & index);
+    void OnReply(const FileServerEvent & event);
+    FileOutcome StoreFile(u32 entry, const FileServerEvent & event);
+    void UpdateProgramRequest();
+    void OnProgram(const FileServerEvent & event);
+    void OnDisconnected();
     void Disconnect();
     void DropIndex();
-    void ReadFormer();  // what the archive says of itself
-    bool HasRoom();
-    void CountBytes();
-    bool CompareSome();  // false: all is compared
-    void Compare(u32 row);
-    void FetchSides(u32 fileId);  // that were deleted with it; with the lock held
-    void SendRequests();
-    void KeepIndex();
-    bool HasStartFiles() const;  // in whatever version; another thread holds the lock
+    void ReadPreviousIndex();
+    bool UpdateDiskState();  // returns whether the archive can be written
+    void UpdateReceivedBytes();
+    bool VerifySome();  // false: all files are verified
+    void Verify(u32 entry);
+    void RestoreSideStreams(u32 fileId);  // m_lock is held
+    void RequestNextFiles();
+    void TrySaveIndex();
+    bool HasStartFiles() const;  // in any version; the caller holds m_lock, or is the client's thread
 
     const FileClientParam m_param;
     const u32 m_startMs;
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
-    bool m_hasPlayed = false;  // all that the previous index needs for the start was there
-    bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
-    std::atomic<bool> m_isEnding{false};
-    std::atomic<bool> m_isRunning{false};  // the game
-    std::atomic<bool> m_isStale{false};
-    bool m_isRefused = false;              // the last index: what comes is no sign that it goes on
-    std::atomic<u32> m_failures{0};        // connections, one after the other, that brought nothing whole
-    std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
+    bool m_hadStartFiles = false;  // at start-up, all start files of the last saved index were present
+    // The program is newer than the last saved index, so the files of that index may not fit it.
+    bool m_isProgramUpdated = false;
+    std::atomic<bool> m_isStopping{false};
+    std::atomic<bool> m_isGameRunning{false};
+    std::atomic<bool> m_isIndexStale{false};
+    bool m_isIndexRejected = false;                // received bytes are no sign of progress then
+    std::atomic<u32> m_failedConnections{0};       // in a row, without one complete file
+    std::atomic<bool> m_hasUrgentRequests{false};  // reconnect soon
 
-    CritSect m_lock;  // over the rows and all that follows
-    DownloadQueue m_rows;
-    std::set<u32> m_replaced;  // once in each run: the disk may be bad
+    CritSect m_lock;  // protects the members from here to m_programState
+    DownloadQueue m_queue;
+    std::set<u32> m_replacedFiles;  // each file is replaced once per run: the disk may be bad
     u64 m_bytesReceived = 0;
-    u32 m_partBytes = 0;  // of these, the file's that is not whole yet
-    u32 m_stepMs;         // when the last byte came, or a file was compared
-    enum class Program : u8 {
+    u32 m_partialFileBytes = 0;  // received bytes of the incomplete file, included in m_bytesReceived
+    u32 m_lastProgressMs;        // when the last byte was received, or the last file verified
+    enum class ProgramState : u8 {
         NONE,
-        COMING,
-        THERE,
+        PENDING,
+        READY,
         FAILED
     };
-    std::shared_ptr<const std::vector<u8>> m_program;  // a later one takes its place, not its bytes
-    Program m_programState = Program::NONE;
+    std::shared_ptr<const std::vector<u8>> m_program;  // readers keep theirs when a later program replaces it
+    ProgramState m_programState = ProgramState::NONE;
 
-    // The thread's own
-    FileIndex m_previous;      // others read it while they hold the lock and there is no newer one
-    std::set<u32> m_outdated;  // files that may be others by now than it says
-    u64 m_number = 0;          // the highest that an index had
-    u32 m_rollbackCount = 0;   // FileGetRollbackCount
+    // --- the client's thread
+    FileIndex
+        m_previousIndex;  // the last saved one; other threads read it under m_lock while there is no newer one
+    std::set<u32> m_untrustedFiles;  // may differ from m_previousIndex
+    u64 m_highestIndexNumber = 0;
+    u32 m_rollbackCount = 0;  // FileGetRollbackCount
     std::optional<Session> m_session;
     u32 m_retryAtMs = 0;
-    FileWriteGathering m_writes;
+    DownloadCommitBatch m_commitBatch;
 };

@@ -4,208 +4,211 @@
 #include <deque>
 #include <utility>
 
-constexpr u32 MOST_INDEX_BYTES = 64 << 20;
-constexpr u64 MOST_WAITING_BYTES = 32 << 20;  // then the server pauses
-constexpr u32 NEXT_BYTES = FILE_WINDOW_BYTES / 4;
+constexpr u32 MAX_INDEX_BYTES = 64 << 20;
+constexpr u64 MAX_QUEUED_BYTES = 32 << 20;  // more pause the server
+constexpr u32 ACK_INTERVAL_BYTES = FILE_WINDOW_BYTES / 4;
 
 namespace {
 
-class Line final : public FileConnection {
+class Connection final : public FileConnection {
 public:
-    Line(u32 build, HostEvent * wake, u32 known) : m_build(build), m_known(known), m_wake(wake) {}
+    Connection(u32 build, HostEvent * wake, u32 knownIndexVersion)
+        : m_build(build), m_knownIndexVersion(knownIndexVersion), m_wake(wake) {}
 
     void Request(u32 fileId, u32 version, u32 unpackedBytes) override;
-    bool Take(FileArrival * arrival) override;
+    bool TakeEvent(FileServerEvent * event) override;
 
 private:
     bool OnConnected() override;
     bool OnReceived(u32 bytes, const u8 * data) override;
     void OnEnded() override;
 
-    // With the lock held
-    void Arrive(FileArrival && arrival) {
-        m_waitingBytes += arrival.data.size();
-        m_arrivals.push_back(std::move(arrival));
+    // m_lock is held in these functions.
+    void PushEvent(FileServerEvent && event) {
+        m_queuedBytes += event.data.size();
+        m_events.push_back(std::move(event));
         if (!IsClosed()) m_wake->Set();
     }
     template <class Body>
-    void Send(FilePacketType type, const Body & body) {
+    void SendPacket(FilePacketType type, const Body & body) {
         struct {
-            FileMsg head;
+            FileMsg header;
             Body body;
-        } packet = {{m_sent++, type, sizeof(FileMsg) + sizeof(Body)}, body};
+        } packet = {{m_sendSequence++, type, sizeof(FileMsg) + sizeof(Body)}, body};
         static_assert(sizeof(packet) == sizeof(FileMsg) + sizeof(Body));
         Write(&packet, sizeof(packet));
     }
-    void GoOn(u32 least) {  // the server may send as much again
-        if (m_dealt < least || m_waitingBytes > MOST_WAITING_BYTES) return;
-        Send(FILE_PACKET_ACK, FileMsgAck{std::exchange(m_dealt, 0)});
+    void AcknowledgeData(u32 minBytes) {  // confirms handled data, so that the server sends more
+        if (m_unacknowledgedBytes < minBytes || m_queuedBytes > MAX_QUEUED_BYTES) return;
+        SendPacket(FILE_PACKET_ACK, FileMsgAck{std::exchange(m_unacknowledgedBytes, 0)});
     }
 
-    bool OnBytes(u32 bytes, const u8 * data);
-    bool OnPart(u32 bytes, const u8 * data);  // of the present packet's body
+    bool ParseBytes(u32 bytes, const u8 * data);
+    bool AppendBody(u32 bytes, const u8 * data);
     bool OnPacket();
-    bool OnHeader();
+    bool OnFileHeader();
     template <class Body>
-    bool Read(Body * body) const {
+    bool ReadBody(Body * body) const {
         if (m_body.size() != sizeof(*body)) return false;
         MemCopy(body, m_body.data(), sizeof(*body));
         return true;
     }
 
     const u32 m_build;
-    const u32 m_known;
+    const u32 m_knownIndexVersion;
     HostEvent * const m_wake;
 
-    u8 m_sent = 0;  // with the lock held, like all that follows
-    u8 m_received = 0;
-    u32 m_dealt = 0;  // bytes of files, since the server was last told
-    u64 m_waitingBytes = 0;
-    std::deque<FileArrival> m_arrivals;
+    u8 m_sendSequence = 0;  // protected by m_lock, like all members below
+    u8 m_receiveSequence = 0;
+    u32 m_unacknowledgedBytes = 0;  // of file data
+    u64 m_queuedBytes = 0;
+    std::deque<FileServerEvent> m_events;
 
-    struct Asked {
-        u32 id;
+    struct FileRequest {
+        u32 fileId;
         u32 unpackedBytes;
     };
-    std::deque<Asked> m_asked;
+    std::deque<FileRequest> m_requests;
 
-    FileMsg m_packet = {};  // the present one
+    FileMsg m_packetHead = {};  // header of the packet that is being received
     u32 m_headBytes = 0;
-    u32 m_bodyLeft = 0;
+    u32 m_bodyBytesLeft = 0;
     std::vector<u8> m_body;
-    std::vector<u8> m_index;
-    FileArrival m_file;
-    bool m_isInFile = false;
-    bool m_isIndexWhole = false;
+    std::vector<u8> m_indexData;
+    FileServerEvent m_partialFile;
+    bool m_isReceivingFile = false;
+    bool m_isIndexComplete = false;
 };
 
-bool Line::OnConnected() {
+bool Connection::OnConnected() {
     CritSectGuard guard(&m_lock);
-    if (m_known) {
-        m_asked.push_back({FILE_ID_OF_INDEX, 0});
-        Send(FILE_PACKET_REQUEST, FileMsgRequest{FILE_ID_OF_INDEX, m_known});
+    if (m_knownIndexVersion) {
+        m_requests.push_back({FILE_ID_OF_INDEX, 0});
+        SendPacket(FILE_PACKET_REQUEST, FileMsgRequest{FILE_ID_OF_INDEX, m_knownIndexVersion});
     }
-    Send(FILE_PACKET_HELLO, FileMsgHello{m_build});
+    SendPacket(FILE_PACKET_HELLO, FileMsgHello{m_build});
     return !IsClosed();
 }
 
-bool Line::OnReceived(u32 bytes, const u8 * data) {
+bool Connection::OnReceived(u32 bytes, const u8 * data) {
     CritSectGuard guard(&m_lock);
-    return !IsClosed() && OnBytes(bytes, data);
+    return !IsClosed() && ParseBytes(bytes, data);
 }
 
-void Line::OnEnded() {
+void Connection::OnEnded() {
     CritSectGuard guard(&m_lock);
-    Arrive({});
+    PushEvent({});
 }
 
-// --- what comes -------------------------------------------------------------------------------------
+// --- replies ----------------------------------------------------------------------------------------
 
-bool Line::OnBytes(u32 bytes, const u8 * data) {
+bool Connection::ParseBytes(u32 bytes, const u8 * data) {
     receivedBytes += bytes;
     while (bytes) {
-        if (m_headBytes < sizeof(m_packet)) {
-            reinterpret_cast<u8 *>(&m_packet)[m_headBytes++] = *data++;
+        if (m_headBytes < sizeof(m_packetHead)) {
+            reinterpret_cast<u8 *>(&m_packetHead)[m_headBytes++] = *data++;
             --bytes;
-            if (m_headBytes < sizeof(m_packet)) continue;
-            if (m_packet.sequence != m_received++ || m_packet.length < sizeof(m_packet) ||
-                m_packet.length > FILE_PACKET_MAX_BYTES)
+            if (m_headBytes < sizeof(m_packetHead)) continue;
+            if (m_packetHead.sequence != m_receiveSequence++ || m_packetHead.length < sizeof(m_packetHead) ||
+                m_packetHead.length > FILE_PACKET_MAX_BYTES)
                 return false;
-            m_bodyLeft = m_packet.length - static_cast<u32>(sizeof(m_packet));
+            m_bodyBytesLeft = m_packetHead.length - static_cast<u32>(sizeof(m_packetHead));
             m_body.clear();
         }
-        const u32 part = std::min(bytes, m_bodyLeft);
-        if (!OnPart(part, data)) return false;
+        const u32 part = std::min(bytes, m_bodyBytesLeft);
+        if (!AppendBody(part, data)) return false;
         data += part;
         bytes -= part;
-        m_bodyLeft -= part;
-        if (m_bodyLeft) return true;
+        m_bodyBytesLeft -= part;
+        if (m_bodyBytesLeft) return true;
         m_headBytes = 0;
         if (!OnPacket()) return false;
     }
     return true;
 }
 
-bool Line::OnPart(u32 bytes, const u8 * data) {
-    std::vector<u8> & body = m_packet.type == FILE_PACKET_DATA ? m_file.data : m_body;
-    if (m_packet.type == FILE_PACKET_DATA &&
-        (!m_isInFile || bytes > m_file.header.storedBytes - m_file.data.size()))
+bool Connection::AppendBody(u32 partBytes, const u8 * data) {
+    std::vector<u8> & body = m_packetHead.type == FILE_PACKET_DATA ? m_partialFile.data : m_body;
+    if (m_packetHead.type == FILE_PACKET_DATA &&
+        (!m_isReceivingFile || partBytes > m_partialFile.header.storedBytes - m_partialFile.data.size()))
         return false;
-    body.insert(body.end(), data, data + bytes);
-    if (m_packet.type == FILE_PACKET_DATA) partBytes = static_cast<u32>(body.size());
+    body.insert(body.end(), data, data + partBytes);
+    if (m_packetHead.type == FILE_PACKET_DATA) partialFileBytes = static_cast<u32>(body.size());
     return true;
 }
 
-bool Line::OnPacket() {
+bool Connection::OnPacket() {
     FileMsgError error;
     FileMsgIndexPiece piece;
-    switch (m_packet.type) {
-    case FILE_PACKET_INDEX:  // once: what is on its way was asked for by its rows
-        if (m_isIndexWhole || m_body.size() < sizeof(piece)) return false;
+    switch (m_packetHead.type) {
+    case FILE_PACKET_INDEX:  // Only one index per connection: the requests in flight belong to the first.
+        if (m_isIndexComplete || m_body.size() < sizeof(piece)) return false;
         MemCopy(&piece, m_body.data(), sizeof(piece));
-        m_index.insert(m_index.end(), m_body.begin() + sizeof(piece), m_body.end());
-        if (piece.indexBytes > MOST_INDEX_BYTES || m_index.size() > piece.indexBytes) return false;
-        m_isIndexWhole = m_index.size() == piece.indexBytes;
-        if (m_isIndexWhole) Arrive({FileArrival::INDEX, {}, std::exchange(m_index, {})});
+        m_indexData.insert(m_indexData.end(), m_body.begin() + sizeof(piece), m_body.end());
+        if (piece.indexBytes > MAX_INDEX_BYTES || m_indexData.size() > piece.indexBytes) return false;
+        m_isIndexComplete = m_indexData.size() == piece.indexBytes;
+        if (m_isIndexComplete) PushEvent({FileServerEvent::INDEX, {}, std::exchange(m_indexData, {})});
         return true;
-    case FILE_PACKET_HEADER: return OnHeader();
+    case FILE_PACKET_HEADER: return OnFileHeader();
     case FILE_PACKET_DATA:
-        m_dealt += m_packet.length - static_cast<u32>(sizeof(m_packet));
-        if (m_file.data.size() == m_file.header.storedBytes) {
-            m_isInFile = false;
-            partBytes = 0;
-            Arrive(std::exchange(m_file, {}));
+        m_unacknowledgedBytes += m_packetHead.length - static_cast<u32>(sizeof(m_packetHead));
+        if (m_partialFile.data.size() == m_partialFile.header.storedBytes) {
+            m_isReceivingFile = false;
+            partialFileBytes = 0;
+            PushEvent(std::exchange(m_partialFile, {}));
         }
-        GoOn(m_isInFile ? NEXT_BYTES : 1);
+        AcknowledgeData(m_isReceivingFile ? ACK_INTERVAL_BYTES : 1);
         return true;
     case FILE_PACKET_ERROR:
-        if (m_isInFile || !Read(&error) || m_asked.empty() || m_asked.front().id != error.id) return false;
-        m_asked.pop_front();
-        if (error.id != FILE_ID_OF_INDEX) Arrive({FileArrival::MISSING, {.id = error.id}, {}});
+        if (m_isReceivingFile || !ReadBody(&error) || m_requests.empty() ||
+            m_requests.front().fileId != error.id)
+            return false;
+        m_requests.pop_front();
+        if (error.id != FILE_ID_OF_INDEX) PushEvent({FileServerEvent::MISSING, {.id = error.id}, {}});
         return true;
     default: return false;
     }
 }
 
-// Nobody sends more than was asked for, or anything else.
-bool Line::OnHeader() {
-    m_file = {FileArrival::FILE, {}, {}};
-    if (m_isInFile || !Read(&m_file.header) || m_asked.empty()) return false;
-    const Asked asked = m_asked.front();
-    m_asked.pop_front();
-    const FileMsgHeader & header = m_file.header;
-    if (header.id != asked.id || header.unpackedBytes != asked.unpackedBytes ||
-        header.storedBytes > asked.unpackedBytes)
+// Accepts only the file that was requested next, in the requested size.
+bool Connection::OnFileHeader() {
+    m_partialFile = {FileServerEvent::FILE, {}, {}};
+    if (m_isReceivingFile || !ReadBody(&m_partialFile.header) || m_requests.empty()) return false;
+    const FileRequest request = m_requests.front();
+    m_requests.pop_front();
+    const FileMsgHeader & header = m_partialFile.header;
+    if (header.id != request.fileId || header.unpackedBytes != request.unpackedBytes ||
+        header.storedBytes > request.unpackedBytes)
         return false;
-    m_file.data.reserve(header.storedBytes);
-    m_isInFile = header.storedBytes != 0;
-    if (!m_isInFile && header.id != FILE_ID_OF_INDEX) Arrive(std::exchange(m_file, {}));
+    m_partialFile.data.reserve(header.storedBytes);
+    m_isReceivingFile = header.storedBytes != 0;
+    if (!m_isReceivingFile && header.id != FILE_ID_OF_INDEX) PushEvent(std::exchange(m_partialFile, {}));
     return true;
 }
 
-// --- the owner's side -------------------------------------------------------------------------------
+// --- the owner's calls ------------------------------------------------------------------------------
 
-void Line::Request(u32 fileId, u32 version, u32 unpackedBytes) {
+void Connection::Request(u32 fileId, u32 version, u32 unpackedBytes) {
     CritSectGuard guard(&m_lock);
-    m_asked.push_back({fileId, unpackedBytes});
-    Send(FILE_PACKET_REQUEST, FileMsgRequest{fileId, version});
+    m_requests.push_back({fileId, unpackedBytes});
+    SendPacket(FILE_PACKET_REQUEST, FileMsgRequest{fileId, version});
 }
 
-bool Line::Take(FileArrival * arrival) {
+bool Connection::TakeEvent(FileServerEvent * event) {
     CritSectGuard guard(&m_lock);
-    if (m_arrivals.empty()) return false;
-    *arrival = std::move(m_arrivals.front());
-    m_arrivals.pop_front();
-    m_waitingBytes -= arrival->data.size();
-    GoOn(1);
+    if (m_events.empty()) return false;
+    *event = std::move(m_events.front());
+    m_events.pop_front();
+    m_queuedBytes -= event->data.size();
+    AcknowledgeData(1);
     return true;
 }
 
 }  // namespace
 
 FileConnection * FileConnection::Open(const char16_t * host, const NetAddr & addr, u32 build,
-                                      HostEvent * wake, u32 known) {
-    auto * line = new Line(build, wake, known);
-    line->Start(host, addr);
-    return line;
+                                      HostEvent * wake, u32 knownIndexVersion) {
+    auto * connection = new Connection(build, wake, knownIndexVersion);
+    connection->Start(host, addr);
+    return connection;
 }

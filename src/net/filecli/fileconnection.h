@@ -1,35 +1,36 @@
-// fileconnection.h - a connection to a file server: what was asked for arrives whole, or the connection ends.
+// fileconnection.h - a connection to a file server. Each reply arrives complete, or the connection ends.
 //
-// Arrivals wait until they are taken; the event is set when there is one. The server is told to go on as soon as what
-// waits is little enough. Nothing here looks into files: sizes alone are checked against what was asked for.
+// Events are queued until the owner takes them, and `wake` is set for each. The server pauses while the queue holds
+// too many bytes. Contents are not checked here, only the order and the sizes of the replies.
 #pragma once
 #include "host/system/thread.h"
 #include "net/const/filemsg.h"
 #include "net/services/netlink.h"
 #include <vector>
 
-struct FileArrival {
+struct FileServerEvent {
     enum Kind : u32 {
-        INDEX,  // without data: the one that the server was told of
+        INDEX,  // without data: the index that the client named is the current one
         FILE,
-        MISSING,  // the server does not have it
-        ENDED,    // the last one
+        MISSING,       // the server does not have the file
+        DISCONNECTED,  // always the last event
     };
-    Kind kind = ENDED;
+    Kind kind = DISCONNECTED;
     FileMsgHeader header = {};
-    std::vector<u8> data;  // as it was stored
+    std::vector<u8> data;  // packed as header.packing says
 };
 
 class FileConnection : public NetLink {  // any thread
 public:
-    // Host: null for the address alone. It connects by itself, and asks for the index. Once it is closed, the event is
-    // not set any more. known: the version of the index that the server need not tell; 0: none.
+    // Connects and requests the index. host: null to connect to addr. wake: not used any more once the connection is
+    // closed. knownIndexVersion: the server does not send this index again; 0: none.
     static FileConnection * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
-                                 u32 known = 0);
+                                 u32 knownIndexVersion = 0);
 
-    std::atomic<u64> receivedBytes{0};
-    std::atomic<u32> partBytes{0};  // of the file that is not whole yet
+    std::atomic<u64> receivedBytes{0};  // readers reset it to 0
+    std::atomic<u32> partialFileBytes{0};
 
-    virtual void Request(u32 fileId, u32 version, u32 unpackedBytes) = 0;  // they come in this order
-    virtual bool Take(FileArrival * arrival) = 0;                          // false: nothing has come
+    virtual void Request(u32 fileId, u32 version,
+                         u32 unpackedBytes) = 0;          // replies arrive in the order of requests
+    virtual bool TakeEvent(FileServerEvent * event) = 0;  // false: the queue is empty
 };

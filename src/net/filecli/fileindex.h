@@ -1,4 +1,4 @@
-// fileindex.h - what there is to download, as the maker has signed it.
+// fileindex.h - the list of published files, signed by the publisher.
 #pragma once
 #include "base/rtl/array.h"
 #include "net/const/filemsg.h"
@@ -8,23 +8,23 @@ class FileIndex {
 public:
     static constexpr u32 NONE = ~0u;
 
-    // False, and it stays as it was: the key's owner has not signed this, or it makes no sense.
+    // False if the signature or the content is invalid: the index then stays unchanged.
     bool Load(u32 bytes, const void * data, const RsaKey & releaseKey);
 
     const FileIndexHeader & Header() const { return m_header; }
     u32 Count() const { return m_header.rows; }
-    const FileIndexEntry & operator[](u32 row) const { return m_rows[row]; }
+    const FileIndexEntry & operator[](u32 entry) const { return m_entries[entry]; }
     u32 Find(u32 fileId) const;
-    // With the same content; the last leads to the first.
-    u32 NextTwin(u32 row) const { return m_twins[row]; }
-    u64 Number() const;                                   // FILE_ID_OF_INDEX
-    u32 Version() const { return m_version; }             // FileMsgRequest; 0 without any
-    const TArray<u8> & Bytes() const { return m_bytes; }  // as it was loaded
+    // The next file with the same content. The last one leads back to the first; a file without duplicates to itself.
+    u32 NextDuplicate(u32 entry) const { return m_nextDuplicates[entry]; }
+    u64 Number() const;                        // grows with each release; 0: unknown
+    u32 Version() const { return m_version; }  // first bytes of its hash, as in FileMsgRequest; 0: no index
+    const TArray<u8> & Bytes() const { return m_bytes; }  // with the signature
 
 private:
     FileIndexHeader m_header = {};
-    TArray<FileIndexEntry> m_rows;
-    TArray<u32> m_twins;
+    TArray<FileIndexEntry> m_entries;  // sorted by id
+    TArray<u32> m_nextDuplicates;
     TArray<u8> m_bytes;
     u32 m_version = 0;
 };

@@ -11,20 +11,20 @@
 // --- characters ---
 
 namespace {
-enum CharRange : u32 {  // bits for the ranges of CharRangeIndex
+enum CharRange : u32 {  // bit n: range n of CharRangeIndex
     RANGE_ASCII = 1 << 1,
     RANGE_LATIN = 1 << 2,
     RANGE_GREEK_CYRILLIC = 1 << 3,
-    RANGE_SIGNS = 1 << 4 | 1 << 5,
+    RANGE_SYMBOLS = 1 << 4 | 1 << 5,
     RANGE_KANA = 1 << 7 | 1 << 8 | 1 << 15,
     RANGE_BOPOMOFO = 1 << 9,
     RANGE_HANGUL = 1 << 10 | 1 << 12,
-    // With the wide forms that go with them.
+    // Including their full-width forms.
     RANGE_IDEOGRAPHS = 1 << 6 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 16,
-    RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SIGNS,
+    RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SYMBOLS,
 };
 }  // namespace
-static constexpr u32 SCRIPTS[] = {
+static constexpr u32 TERRITORY_RANGES[] = {
     RANGES_EVERYWHERE,
     RANGES_EVERYWHERE | RANGE_HANGUL | RANGE_IDEOGRAPHS,
     RANGES_EVERYWHERE | RANGE_GREEK_CYRILLIC,
@@ -33,25 +33,25 @@ static constexpr u32 SCRIPTS[] = {
     RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
     RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
 };
-static_assert(ArrayLength(SCRIPTS) == TERRITORIES);
+static_assert(ArrayLength(TERRITORY_RANGES) == TERRITORIES);
 
 u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory, bool everyScript,
                        u32 * failures) {
     *failures = 0;
     if (!VERIFY(dest && source && chars)) return NET_TEXT_REFUSED;
-    const u32 scripts =
-        everyScript ? ~0u : SCRIPTS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
-    u32 at = 0;
-    for (; source[at] && at + 1 < chars; ++at) {
-        const i32 range = CharRangeIndex(source[at]);
-        const u32 failure = range < 1              ? GM_CHAT_INVALID_CHARACTER
-                            : scripts >> range & 1 ? 0u
-                                                   : u32{GM_CHAT_OTHER_SCRIPT};
-        dest[at] = failure ? u'#' : source[at];
+    const u32 ranges =
+        everyScript ? ~0u : TERRITORY_RANGES[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
+    u32 i = 0;
+    for (; source[i] && i + 1 < chars; ++i) {
+        const i32 range = CharRangeIndex(source[i]);
+        const u32 failure = range < 1             ? GM_CHAT_INVALID_CHARACTER
+                            : ranges >> range & 1 ? 0u
+                                                  : u32{GM_CHAT_OTHER_SCRIPT};
+        dest[i] = failure ? u'#' : source[i];
         *failures |= failure;
     }
-    dest[at] = 0;
-    if (source[at]) *failures |= GM_CHAT_TOO_LONG;
+    dest[i] = 0;
+    if (source[i]) *failures |= GM_CHAT_TOO_LONG;
     return *failures ? u32{NET_TEXT_REFUSED} : 0;
 }
 
@@ -60,18 +60,18 @@ u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 
 static constexpr u32 NEWS_FILE = 10;
 
 struct FilteredWord {
-    std::u16string text;  // in lower case
+    std::u16string text;  // lower case
     u32 level;
-    bool isWhole;
+    bool isWholeWord;
 };
-static std::vector<FilteredWord> s_words;  // sorted, so that those with one first letter lie together
+static std::vector<FilteredWord> s_words;  // sorted, to find words by their first letter
 static bool s_isLoaded;
 
 static void AddWord(HProfile profile, const char16_t * key) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
     const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 0), u"Suppress");
-    const bool isWhole = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
-    s_words.push_back({key, isSuppressed ? 2u : 1u, isWhole});
+    const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
+    s_words.push_back({key, isSuppressed ? 2u : 1u, isWholeWord});
     for (char16_t & character : s_words.back().text) character = CharToLower(character);
 }
 
@@ -98,15 +98,15 @@ void ChatFilterReload() {
     s_isLoaded = false;
 }
 
-static bool IsOfWord(char16_t character) {
+static bool IsWordChar(char16_t character) {
     return CharIsLetter(character) || (character >= '0' && character <= '9');
 }
 
-static bool IsAt(const FilteredWord & word, const std::u16string & text, usize at) {
-    if (text.compare(at, word.text.size(), word.text)) return false;
-    const usize end = at + word.text.size();
-    return !word.isWhole ||
-           ((!at || !IsOfWord(text[at - 1])) && (end == text.size() || !IsOfWord(text[end])));
+static bool MatchesAt(const FilteredWord & word, const std::u16string & text, usize start) {
+    if (text.compare(start, word.text.size(), word.text)) return false;
+    const usize end = start + word.text.size();
+    return !word.isWholeWord ||
+           ((!start || !IsWordChar(text[start - 1])) && (end == text.size() || !IsWordChar(text[end])));
 }
 
 void ChatFilterApply(char16_t * text, u32 level) {
@@ -115,11 +115,11 @@ void ChatFilterApply(char16_t * text, u32 level) {
     std::u16string lower = text;
     for (char16_t & character : lower) character = CharToLower(character);
     for (usize at = 0; at < lower.size(); ++at) {
-        auto word =
-            std::lower_bound(s_words.begin(), s_words.end(), lower[at],
-                             [](const FilteredWord & one, char16_t first) { return one.text[0] < first; });
+        auto word = std::lower_bound(
+            s_words.begin(), s_words.end(), lower[at],
+            [](const FilteredWord & entry, char16_t first) { return entry.text[0] < first; });
         for (; word != s_words.end() && word->text[0] == lower[at]; ++word)
-            if (word->level <= level && IsAt(*word, lower, at))
+            if (word->level <= level && MatchesAt(*word, lower, at))
                 std::fill_n(text + at, word->text.size(), u'*');
     }
 }

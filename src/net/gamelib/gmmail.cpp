@@ -6,8 +6,8 @@ static bool IsLetterOrDigit(char16_t character) {
 }
 
 bool GmIsEmailChar(char16_t character, u32 flags) {
-    const char16_t * others = flags & GM_MAIL_BACKSLASH_AS_AT ? u"+-.@_;\\" : u"+-.@_";
-    return IsLetterOrDigit(character) || (character && StrChr(others, character));
+    const char16_t * symbols = flags & GM_MAIL_BACKSLASH_AS_AT ? u"+-.@_;\\" : u"+-.@_";
+    return IsLetterOrDigit(character) || (character && StrChr(symbols, character));
 }
 
 u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 flags) {
@@ -15,23 +15,23 @@ u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 fla
     const auto isAt = [flags](char16_t character) {
         return character == '@' || (flags & GM_MAIL_BACKSLASH_AS_AT && character == '\\');
     };
-    bool hasAt = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, isRefused = false;
+    bool hasAt = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
     char16_t previous = 0;
     u32 at = 0;
     for (; source[at] && at + 1 < chars; ++at) {
         const char16_t character = CharToLowerAscii(source[at]);
         const bool isSeparator = character == '.' || isAt(character);
-        const bool isBad = !GmIsEmailChar(character, flags) ||
-                           (hasAt && (isAt(character) || character == '+')) ||
-                           (isSeparator && (previous == '.' || isAt(previous)));
-        dest[at] = isBad ? u'#' : character;
-        isRefused |= isBad;
+        const bool isInvalid = !GmIsEmailChar(character, flags) ||
+                               (hasAt && (isAt(character) || character == '+')) ||
+                               (isSeparator && (previous == '.' || isAt(previous)));
+        dest[at] = isInvalid ? u'#' : character;
+        hasInvalid |= isInvalid;
         hasDot |= hasAt && character == '.';
         hasAt |= isAt(character);
         previous = character;
     }
     dest[at] = 0;
     if (source[at]) return NET_NAME_TOO_LONG;
-    if (isRefused) return NET_NAME_BAD_CHARACTER;
+    if (hasInvalid) return NET_NAME_BAD_CHARACTER;
     return hasAt && hasDot && !isAt(dest[0]) && IsLetterOrDigit(previous) ? 0 : u32{NET_NAME_INCOMPLETE};
 }

@@ -17,41 +17,41 @@ u32 GmNameNormalize(char16_t * name) {
     if (!VERIFY(name)) return NET_NAME_INCOMPLETE;
     char16_t * end = name;
     u32 letters = 0;
-    bool isFirst = true;  // of its word
+    bool isWordStart = true;
     for (const char16_t * at = name; *at; ++at) {
         if (IsBlank(*at)) {
-            isFirst = true;
+            isWordStart = true;
             continue;
         }
-        if (isFirst && end != name) *end++ = ' ';  // there is room: a blank stood here
+        if (isWordStart && end != name) *end++ = ' ';  // fits, because the source has a blank here
         letters += CharIsLetter(*at);
-        *end++ = isFirst ? CharToUpperAscii(*at) : CharToLowerAscii(*at);
-        isFirst = false;
+        *end++ = isWordStart ? CharToUpperAscii(*at) : CharToLowerAscii(*at);
+        isWordStart = false;
     }
     *end = 0;
     return letters < 2 ? u32{NET_NAME_INCOMPLETE} : 0;
 }
 
-// --- what each mode asks ---
+// --- rules of each mode ---
 
 struct NameMode {
     u8 rules;
-    u8 least;
-    u8 most[2];  // of a character's name and a guild's
+    u8 minChars;
+    u8 maxChars[2];  // characters, guilds
 };
 static constexpr NameMode MODES[] = {
     {0x77, 4, {16, 16}}, {0x77, 3, {16, 16}}, {0x3B, 3, {19, 31}}, {0x77, 4, {16, 16}}, {0x17, 3, {19, 31}},
 };
 static_assert(ArrayLength(MODES) == NAME_MODES);
-static constexpr u32 TAG_RULES = 0x73, TAG_LEAST = 2, TAG_MOST = 4;
+static constexpr u32 TAG_RULES = 0x73, TAG_MIN_CHARS = 2, TAG_MAX_CHARS = 4;
 
 const u8 * GmNameGetModes(u32 kind, i32 territory, u32 * count) {
-    struct Row {
+    struct TerritoryModes {
         u8 modes[2];
         u8 count;
         u8 tag;
     };
-    static constexpr Row ROWS[] = {
+    static constexpr TerritoryModes TERRITORY_MODES[] = {
         {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},
         {{NAME_MODE_KOREAN, NAME_MODE_LATIN}, 2, NAME_MODE_KOREAN},
         {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},
@@ -60,10 +60,10 @@ const u8 * GmNameGetModes(u32 kind, i32 territory, u32 * count) {
         {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},
         {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},
     };
-    static_assert(ArrayLength(ROWS) == TERRITORIES);
-    const Row & row = ROWS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
-    *count = kind == NAME_KIND_TAG ? 1 : row.count;
-    return kind == NAME_KIND_TAG ? &row.tag : row.modes;
+    static_assert(ArrayLength(TERRITORY_MODES) == TERRITORIES);
+    const TerritoryModes & entry = TERRITORY_MODES[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
+    *count = kind == NAME_KIND_TAG ? 1 : entry.count;
+    return kind == NAME_KIND_TAG ? &entry.tag : entry.modes;
 }
 
 u32 GmNameGetRuleFlags(u32 kind, u32 mode) {
@@ -71,15 +71,15 @@ u32 GmNameGetRuleFlags(u32 kind, u32 mode) {
     return kind == NAME_KIND_TAG ? TAG_RULES : MODES[mode].rules;
 }
 
-void GmNameGetLengthLimits(u32 kind, u32 mode, u32 * least, u32 * most) {
-    *least = TAG_LEAST;
-    *most = TAG_MOST;
+void GmNameGetLengthLimits(u32 kind, u32 mode, u32 * minChars, u32 * maxChars) {
+    *minChars = TAG_MIN_CHARS;
+    *maxChars = TAG_MAX_CHARS;
     if (!VERIFY(kind < NAME_KINDS && mode < NAME_MODES) || kind == NAME_KIND_TAG) return;
-    *least = MODES[mode].least;
-    *most = MODES[mode].most[kind];
+    *minChars = MODES[mode].minChars;
+    *maxChars = MODES[mode].maxChars[kind];
 }
 
-static bool IsOfScript(char16_t character, u32 mode) {
+static bool IsInScript(char16_t character, u32 mode) {
     switch (mode) {
     case NAME_MODE_CHINESE: return CjkCharsetFlags(character) & CJK_GB_2312;
     case NAME_MODE_TRADITIONAL: return CjkCharsetFlags(character) & CJK_BIG5_LEVEL_1;
@@ -91,32 +91,32 @@ static bool IsOfScript(char16_t character, u32 mode) {
     }
 }
 
-static u32 BrokenRule(char16_t character, u32 mode) {  // by one character
+static u32 FindBrokenRule(char16_t character, u32 mode) {
     if (IsDigit(character)) return NAME_RULE_DIGIT;
     if (character == ' ') return NAME_RULE_BLANK;
-    return IsAsciiLetter(character) || IsOfScript(character, mode) ? 0 : u32{NAME_RULE_BAD_CHARACTER};
+    return IsAsciiLetter(character) || IsInScript(character, mode) ? 0 : u32{NAME_RULE_BAD_CHARACTER};
 }
 
-u32 GmNameCheck(u32 kind, u32 mode, const char16_t * name, char16_t * vetted, u32 chars, u32 * left) {
-    u32 least, most;
+u32 GmNameCheck(u32 kind, u32 mode, const char16_t * name, char16_t * sanitized, u32 chars, u32 * charsLeft) {
+    u32 minChars, maxChars;
     const u32 rules = GmNameGetRuleFlags(kind, mode);
-    GmNameGetLengthLimits(kind, mode, &least, &most);
-    const u32 length = StrLen(name), kept = std::min({length, most, std::max(1u, chars) - 1});
+    GmNameGetLengthLimits(kind, mode, &minChars, &maxChars);
+    const u32 length = StrLen(name), sanitizedLength = std::min({length, maxChars, std::max(1u, chars) - 1});
 
     bool hasScript = false;
-    u32 words = 0, broken = 0;
+    u32 words = 0, brokenRules = 0;
     for (u32 i = 0; i < length; ++i) {
-        const u32 rule = BrokenRule(name[i], mode) & rules;
-        broken |= rule;
-        hasScript |= IsOfScript(name[i], mode);
+        const u32 rule = FindBrokenRule(name[i], mode) & rules;
+        brokenRules |= rule;
+        hasScript |= IsInScript(name[i], mode);
         words += name[i] != ' ' && (!i || name[i - 1] == ' ');
-        if (i < kept) vetted[i] = rule ? u'#' : name[i];
+        if (i < sanitizedLength) sanitized[i] = rule ? u'#' : name[i];
     }
-    if (chars) vetted[kept] = 0;
-    if (length > most) broken |= NAME_RULE_TOO_LONG;
-    if (length < least) broken |= NAME_RULE_TOO_SHORT;
-    if (!hasScript) broken |= NAME_RULE_NO_SCRIPT;
-    if (words < 2) broken |= NAME_RULE_SINGLE_WORD;
-    *left = most - std::min(length, most);
-    return broken & rules;
+    if (chars) sanitized[sanitizedLength] = 0;
+    if (length > maxChars) brokenRules |= NAME_RULE_TOO_LONG;
+    if (length < minChars) brokenRules |= NAME_RULE_TOO_SHORT;
+    if (!hasScript) brokenRules |= NAME_RULE_NO_SCRIPT;
+    if (words < 2) brokenRules |= NAME_RULE_SINGLE_WORD;
+    *charsLeft = maxChars - std::min(length, maxChars);
+    return brokenRules & rules;
 }

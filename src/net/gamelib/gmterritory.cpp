@@ -1,9 +1,11 @@
 #include "net/gamelib/gmterritory.h"
 #include <algorithm>
 
-static i32 Group(i32 territory) { return territory >= TERRITORY_CHINA ? territory : TERRITORY_INTERNATIONAL; }
+static i32 MeetingGroup(i32 territory) {
+    return territory >= TERRITORY_CHINA ? territory : TERRITORY_INTERNATIONAL;
+}
 
-bool GmTerritoryMatch(i32 a, i32 b) { return Group(a) == Group(b); }
+bool GmTerritoryMatch(i32 a, i32 b) { return MeetingGroup(a) == MeetingGroup(b); }
 
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
     static constexpr u8 EUROPE[] = {0, 2, 3, 4, 5, 9, 10}, OTHERS[] = {0};

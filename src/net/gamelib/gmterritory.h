@@ -1,12 +1,13 @@
-// gmterritory.h - the parts of the world that the game is run for: who may meet whom, and in which language.
+// gmterritory.h - the territories of the game: who can meet whom, and in which languages.
 //
-// An account belongs to one of seven territories. In Europe each of seven languages has districts of its own; the
-// others have one. The international district is open to all but the two territories that stand alone.
+// Every account belongs to one of seven territories. In Europe, seven languages have their own districts; all other
+// territories have one district language. The international district is open to all except the two Chinese
+// territories.
 #pragma once
 #include "host/types.h"
 
 enum Territory : i32 {
-    TERRITORY_INTERNATIONAL = -2,  // a district, of no account
+    TERRITORY_INTERNATIONAL = -2,  // the international district; accounts never have it
     TERRITORY_NONE = -1,
     TERRITORY_AMERICA = 0,
     TERRITORY_KOREA = 1,
@@ -18,6 +19,6 @@ enum Territory : i32 {
     TERRITORIES = 7,
 };
 
-bool GmTerritoryMatch(i32 a, i32 b);  // whether their players may share districts
+bool GmTerritoryMatch(i32 a, i32 b);  // whether players of both may share districts
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count);
-u32 GmDistrictLanguage(i32 territory, u32 language);  // the language itself, or 0 where it has no district
+u32 GmDistrictLanguage(i32 territory, u32 language);  // the language itself, or 0 if it has no district there

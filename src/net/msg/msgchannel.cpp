@@ -2,10 +2,10 @@
 #include <memory>
 #include <vector>
 
-static constexpr u32 PROTOCOL_LARGE_FIELDS = 0x80;  // a bit of the protocol's number
-static constexpr u32 FIELD_LARGE = 4096, FIELD_SMALL = 512;
+static constexpr u32 PROTOCOL_LARGE_FIELDS = 0x80;  // flag in the protocol number
+static constexpr u32 MAX_LARGE_FIELD_BYTES = 4096, MAX_SMALL_FIELD_BYTES = 512;
 
-// Connections keep pointers to them.
+// Allocated separately, because connections keep pointers to them.
 static std::vector<std::unique_ptr<MsgChannel>> & Channels() {
     static std::vector<std::unique_ptr<MsgChannel>> channels;
     return channels;
@@ -29,14 +29,15 @@ u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
     return bytes;
 }
 
-static void AddRows(TArray<MsgRow> * rows, const MsgDef * defs, u32 count, u32 fieldLimit, bool isReceived) {
+static void AddEntries(TArray<MsgEntry> * entries, const MsgDef * defs, u32 count, u32 fieldLimit,
+                       bool isReceived) {
     for (const MsgDef * def = defs; def != defs + count; ++def) {
         if (!VERIFY(def->count) || !VERIFY(!isReceived || def->dispatch)) continue;
         const u32 number = def->words[0], bytes = MsgDefValidate(def->words, def->count, fieldLimit);
         if (!VERIFY(number <= 0xFFFF) || !VERIFY(bytes && bytes <= MSG_MAX_BUFFER_SIZE)) continue;
-        if (number >= rows->Count()) rows->SetCountZero(number + 1);
-        MsgRow & row = (*rows)[number];
-        if (VERIFY(!row.words)) row = {def->words, def->count, bytes, def->dispatch};
+        if (number >= entries->Count()) entries->SetCountZero(number + 1);
+        MsgEntry & entry = (*entries)[number];
+        if (VERIFY(!entry.words)) entry = {def->words, def->count, bytes, def->dispatch};
     }
 }
 
@@ -49,10 +50,12 @@ void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCo
         channel->protocol = protocol;
         channel->owner = owner;
     }
-    // The first owner is the client: its servers may send more than they take.
+    // Owner 0 is the client. Its servers may send larger fields than they accept.
     const bool isLarge = protocol & PROTOCOL_LARGE_FIELDS;
-    AddRows(&channel->sent, sent, sentCount, isLarge || owner ? FIELD_LARGE : FIELD_SMALL, false);
-    AddRows(&channel->received, received, receivedCount, isLarge || !owner ? FIELD_LARGE : FIELD_SMALL, true);
+    AddEntries(&channel->sent, sent, sentCount,
+               isLarge || owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, false);
+    AddEntries(&channel->received, received, receivedCount,
+               isLarge || !owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, true);
 }
 
 void MsgChannelUnregister(u32 protocol, u32 owner) {

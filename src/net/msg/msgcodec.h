@@ -1,14 +1,14 @@
-// msgcodec.h - records into bytes and back, by the definitions of a channel.
+// msgcodec.h - converts records to bytes and back, by the definitions of a channel.
 //
-// The decoder takes a connection's deciphered bytes in whatever pieces they arrive, and calls each message's
-// handler as soon as its last byte is there. What comes from a server may be anything: a number that nobody
-// handles, and a length above a field's maximum, end the connection.
+// The decoder takes a connection's decrypted bytes in pieces of any size, and calls a message's handler as soon as
+// its last byte has arrived. Data from a server may be malformed: an unknown message number, or a length above the
+// field's maximum, ends the connection.
 #pragma once
 #include "base/rtl/array.h"
 #include "net/msg/msg.h"
 
-struct MsgRow {
-    const u32 * words;  // null: no such message
+struct MsgEntry {
+    const u32 * words;  // null: this message is not registered
     u32 count;
     u32 recordBytes;
     MsgDispatch dispatch;
@@ -17,34 +17,35 @@ struct MsgRow {
 struct MsgChannel {
     u32 protocol;
     u32 owner;
-    TArray<MsgRow> sent;  // by the message's number
-    TArray<MsgRow> received;
+    TArray<MsgEntry> sent;  // indexed by message number
+    TArray<MsgEntry> received;
 };
 
-const MsgChannel * MsgChannelFind(u32 protocol, u32 owner);  // null: nobody has registered anything
+const MsgChannel * MsgChannelFind(u32 protocol, u32 owner);  // null: no message is registered
 
-constexpr u32 MSG_MAX_WIRE_BYTES = 2 + MSG_MAX_BUFFER_SIZE;  // a length takes less than the word it becomes
+constexpr u32 MSG_MAX_WIRE_BYTES = 2 + MSG_MAX_BUFFER_SIZE;  // lengths take 2 bytes, but a word in the record
 
-// Gives the bytes written, 0 for a record that the channel does not send.
+// Returns the bytes written, or 0 if the channel does not send this message.
 u32 MsgEncode(const MsgChannel & channel, u32 bytes, const void * record, u8 (&dest)[MSG_MAX_WIRE_BYTES]);
 
 class MsgDecoder {
 public:
-    // False: the connection must end. A handler may Stop the decoder, which forgets the rest then.
+    // False: the data is malformed, or a handler wants to end the connection. When a handler calls Stop, the
+    // remaining bytes are ignored.
     bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user);
     void Stop() { m_isStopped = true; }
-    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // of the message that came last
+    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // of the last message
 
 private:
     static constexpr u32 MAX_FIELD_BYTES = 2 + 4096;
 
-    bool Take(const MsgChannel & channel, const u8 * piece, uptr user);
+    bool DecodeNext(const MsgChannel & channel, const u8 * field, uptr user);
 
-    const MsgRow * m_row = nullptr;  // of the message that has begun
-    u32 m_field = 0;                 // the next one's place in the definition
+    const MsgEntry * m_entry = nullptr;  // of the message being decoded; null: its number is next
+    u32 m_fieldIndex = 0;                // index of the next field in the definition
     u32 m_recordBytes = 0;
-    u32 m_partBytes = 0;
+    u32 m_partialBytes = 0;
     bool m_isStopped = false;
-    u8 m_part[MAX_FIELD_BYTES];  // the beginning of a field whose end has not arrived
+    u8 m_partialField[MAX_FIELD_BYTES];  // the received part of an incomplete field
     alignas(8) u8 m_record[MSG_MAX_BUFFER_SIZE];
 };

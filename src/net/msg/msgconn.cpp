@@ -12,20 +12,20 @@
 #include <optional>
 
 static constexpr u32 SEND_BUFFER_BYTES =
-    1460 - CIPHER_OVERHEAD_BYTES;                   // with its seal one packet of most lines
-static constexpr u32 MAX_UNHEARD_BYTES = 1 << 20;   // sent to a server that says nothing
-static constexpr u32 MAX_WAITING_BYTES = 64 << 20;  // received while the event thread is busy
+    1460 - CIPHER_OVERHEAD_BYTES;  // with its overhead, it fits into one packet on most networks
+static constexpr u32 MAX_BYTES_WITHOUT_REPLY = 1 << 20;  // without any reply
+static constexpr u32 MAX_UNHANDLED_BYTES = 64 << 20;     // received, but not handled yet
 
-struct MsgConnEventHeader {  // begins the data of each event
+struct MsgConnEventHeader {  // first member of each event
     u32 key;
 };
-struct MsgConnEndEvent {  // also the beginning
+struct MsgConnStatusEvent {  // of all events except MSGCONN_RECEIVED
     MsgConnEventHeader header;
     u32 result;
     NetAddr addr;
 };
 
-// --- the line's side ---
+// --- socket thread ---
 
 static std::atomic<u32> s_linkCount;
 
@@ -40,11 +40,11 @@ public:
     void Send(u32 bytes, const u8 * data);
     bool Seal(u32 bytes, const void * data, TArray<u8> * blocks);
 
-    std::atomic<u32> waitingBytes{0};  // posted and not handled yet
+    std::atomic<u32> unhandledBytes{0};  // posted, but not handled yet
 
 private:
     ~MsgLink() override {
-        MemWipe(m_session, sizeof(m_session));
+        MemWipe(m_sessionSecret, sizeof(m_sessionSecret));
         --s_linkCount;
     }
 
@@ -52,25 +52,25 @@ private:
     bool OnReceived(u32 bytes, const u8 * data) override;
     void OnEnded() override;
 
-    void PostEnd(u32 code, u32 result);
-    bool OnSealed(u32 bytes, const u8 * data);
+    void PostStatus(u32 code, u32 result);
+    bool OnEncrypted(u32 bytes, const u8 * data);
     bool PostReceived(const TArray<u8> & plain);
 
     const u32 m_key;
     const u32 m_protocol;
     const RsaKey m_serverKey;
-    const MsgConnPostProc m_post;  // with the lock held, and not when the connection is closed
+    const MsgConnPostProc m_post;  // called with m_lock held, and never after Close
 
-    std::unique_ptr<ConnectionCipher> m_sender;  // with the lock held, like the next
-    u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
+    std::unique_ptr<ConnectionCipher> m_sender;  // protected by m_lock, like m_sessionSecret
+    u8 m_sessionSecret[HANDSHAKE_SESSION_BYTES] = {};
 
-    std::optional<Handshake> m_handshake;  // the line's thread alone, like all that follows
+    std::optional<Handshake> m_handshake;  // the remaining members belong to the socket thread
     std::unique_ptr<ConnectionCipher> m_receiver;
 };
 }  // namespace
 
-void MsgLink::PostEnd(u32 code, u32 result) {
-    const MsgConnEndEvent event = {{m_key}, result, m_addr};
+void MsgLink::PostStatus(u32 code, u32 result) {
+    const MsgConnStatusEvent event = {{m_key}, result, m_addr};
     CritSectGuard guard(&m_lock);
     if (!IsClosed()) m_post(code, &event, sizeof(event));
 }
@@ -83,7 +83,7 @@ bool MsgLink::OnConnected() {
 }
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
-    if (!m_handshake) return OnSealed(bytes, data);
+    if (!m_handshake) return OnEncrypted(bytes, data);
     u32 used;
     TArray<u8> answer;
     const HandshakeStep step = m_handshake->Receive(bytes, data, &used, &answer);
@@ -92,18 +92,18 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
         if (answer.Count()) Write(answer.Data(), answer.Count());
         if (step != HandshakeStep::DONE) return step == HandshakeStep::MORE;
         m_sender = m_handshake->TakeSender();
-        MemCopy(m_session, m_handshake->GetSession(), sizeof(m_session));
+        MemCopy(m_sessionSecret, m_handshake->GetSessionSecret(), sizeof(m_sessionSecret));
     }
     m_receiver = m_handshake->TakeReceiver();
     m_handshake.reset();
-    PostEnd(MSGCONN_CONNECTED, NET_SUCCESS);
-    return OnSealed(bytes - used, data + used);
+    PostStatus(MSGCONN_CONNECTED, NET_SUCCESS);
+    return OnEncrypted(bytes - used, data + used);
 }
 
-bool MsgLink::OnSealed(u32 bytes, const u8 * data) {
+bool MsgLink::OnEncrypted(u32 bytes, const u8 * data) {
     TArray<u8> plain;
-    if (m_receiver->Open(bytes, data, &plain)) return PostReceived(plain);
-    LogMsg(LOG_ERROR, "What a server said was changed on the way");
+    if (m_receiver->Decrypt(bytes, data, &plain)) return PostReceived(plain);
+    LogMsg(LOG_ERROR, "Data from a server was manipulated or damaged in transit");
     return false;
 }
 
@@ -116,7 +116,7 @@ bool MsgLink::PostReceived(const TArray<u8> & plain) {
     CritSectGuard guard(&m_lock);
     for (u32 at = 0, bytes; at < plain.Count(); at += bytes) {
         bytes = std::min<u32>(plain.Count() - at, sizeof(event.data));
-        if (IsClosed() || waitingBytes.fetch_add(bytes) > MAX_WAITING_BYTES) return false;
+        if (IsClosed() || unhandledBytes.fetch_add(bytes) > MAX_UNHANDLED_BYTES) return false;
         MemCopy(event.data, plain.Data() + at, bytes);
         m_post(MSGCONN_RECEIVED, &event, sizeof(event.header) + bytes);
     }
@@ -124,42 +124,43 @@ bool MsgLink::PostReceived(const TArray<u8> & plain) {
 }
 
 void MsgLink::OnEnded() {
-    if (m_receiver) return PostEnd(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
+    if (m_receiver) return PostStatus(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
     const u32 error = m_handshake ? m_handshake->GetError() : 0;
-    PostEnd(MSGCONN_FAILED, error ? error : u32{NET_NO_CONNECTION});
+    PostStatus(MSGCONN_FAILED, error ? error : u32{NET_NO_CONNECTION});
 }
 
 void MsgLink::Send(u32 bytes, const u8 * data) {
     TArray<u8> records;
     CritSectGuard guard(&m_lock);
-    m_sender->Seal(bytes, data, &records);
-    Write(records.Data(), records.Count());  // without a line, its end is on its way to the event thread
+    m_sender->Encrypt(bytes, data, &records);
+    // If the socket is closed, the event about that is already posted.
+    Write(records.Data(), records.Count());
 }
 
 bool MsgLink::Seal(u32 bytes, const void * data, TArray<u8> * blocks) {
     CritSectGuard guard(&m_lock);
     if (!m_sender) return false;
-    SealBytes(m_serverKey, sizeof(m_session), m_session, bytes, data, blocks);
+    SealBytes(m_serverKey, sizeof(m_sessionSecret), m_sessionSecret, bytes, data, blocks);
     return true;
 }
 
-// --- the event thread's side ---
+// --- event thread ---
 
 struct MsgConn {
     TLink link;
     u32 key;
     const MsgChannel * channel;
-    MsgLink * socket;  // null in a playback
+    MsgLink * msgLink;  // null in a playback
     uptr user;
     MsgConnMode mode;
     u32 result;
     NetAddr addr;
-    bool isHandling;  // a handler runs: the connection outlives it
+    bool isHandling;  // A handler is running: the connection must not be deleted before it returns.
     bool isClosed;
 
-    u32 oldestMs;  // since when the first byte of the buffer waits
-    u32 sendBytes;
-    u32 unheardBytes;  // sent since the server has last said something
+    u32 bufferStartMs;  // when the first byte was added to the empty buffer
+    u32 sendBufferBytes;
+    u32 bytesSinceReply;  // sent since the last received message
     u8 sendBuffer[SEND_BUFFER_BYTES];
     MsgDecoder decoder;
 };
@@ -183,10 +184,10 @@ MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetA
 
     RsaKey serverKey;
     if (NetConfigGetServerKey(&serverKey)) {
-        conn->socket = new MsgLink(conn->key, protocol, serverKey, post);
-        conn->socket->Start(host, addr);
+        conn->msgLink = new MsgLink(conn->key, protocol, serverKey, post);
+        conn->msgLink->Start(host, addr);
     } else {
-        const MsgConnEndEvent event = {{conn->key}, NET_NO_SERVER_KEY, {}};
+        const MsgConnStatusEvent event = {{conn->key}, NET_NO_SERVER_KEY, {}};
         post(MSGCONN_FAILED, &event, sizeof(event));
     }
     return conn;
@@ -197,7 +198,7 @@ void MsgConnClose(MsgConn * conn) {
     if (!conn->isClosed) {
         MsgConnFlush(conn);
         SetEnded(conn, NET_SUCCESS);
-        if (conn->socket) std::exchange(conn->socket, nullptr)->Close();
+        if (conn->msgLink) std::exchange(conn->msgLink, nullptr)->Close();
         conn->isClosed = true;
         conn->link.Unlink();
     }
@@ -205,22 +206,22 @@ void MsgConnClose(MsgConn * conn) {
 }
 
 void MsgConnTryNextAddr(MsgConn * conn) {
-    if (conn->socket) conn->socket->TryNextAddr();
+    if (conn->msgLink) conn->msgLink->TryNextAddr();
 }
 
 void MsgConnShutdown() {
-    constexpr u32 PATIENCE_MS = 1000;
-    for (u32 ms = 0; s_linkCount && ms < PATIENCE_MS; ++ms) ExeSleep(1);
+    constexpr u32 TIMEOUT_MS = 1000;
+    for (u32 ms = 0; s_linkCount && ms < TIMEOUT_MS; ++ms) ExeSleep(1);
 }
 
 static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
-    if (conn->socket) conn->socket->waitingBytes -= bytes;
+    if (conn->msgLink) conn->msgLink->unhandledBytes -= bytes;
     if (conn->mode != MSGCONN_MODE_ENCRYPTED) return;
     MsgPerfAdd(MSG_PERF_RECEIVED, bytes);
-    conn->unheardBytes = 0;
+    conn->bytesSinceReply = 0;
     conn->isHandling = true;
     if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->user)) {
-        LogMsg(LOG_ERROR, "A server's message is not understood: %u", conn->decoder.GetNumber());
+        LogMsg(LOG_ERROR, "Malformed or unknown message %u from a server", conn->decoder.GetNumber());
         SetEnded(conn, NET_CONNECTION_LOST);
     }
     conn->isHandling = false;
@@ -239,8 +240,8 @@ MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes) {
         MsgConnClose(conn);
         return nullptr;
     }
-    if (bytes != sizeof(MsgConnEndEvent) || conn->mode == MSGCONN_MODE_ENDED) return conn;
-    const auto event = MemLoad<MsgConnEndEvent>(data);
+    if (bytes != sizeof(MsgConnStatusEvent) || conn->mode == MSGCONN_MODE_ENDED) return conn;
+    const auto event = MemLoad<MsgConnStatusEvent>(data);
     conn->addr = event.addr;
     if (code == MSGCONN_CONNECTED)
         conn->mode = MSGCONN_MODE_ENCRYPTED;
@@ -256,12 +257,12 @@ const NetAddr & MsgConnGetAddr(const MsgConn * conn) { return conn->addr; }
 // --- sending ---
 
 void MsgConnFlush(MsgConn * conn, u32 ms) {
-    if (!conn->sendBytes || TimeIsBefore(TimeGetMs(), conn->oldestMs + ms)) return;
-    if (conn->socket) conn->socket->Send(conn->sendBytes, conn->sendBuffer);
-    MsgPerfAdd(MSG_PERF_SENT, conn->sendBytes);
-    conn->unheardBytes += conn->sendBytes;
-    MemWipe(conn->sendBuffer, conn->sendBytes);
-    conn->sendBytes = 0;
+    if (!conn->sendBufferBytes || TimeIsBefore(TimeGetMs(), conn->bufferStartMs + ms)) return;
+    if (conn->msgLink) conn->msgLink->Send(conn->sendBufferBytes, conn->sendBuffer);
+    MsgPerfAdd(MSG_PERF_SENT, conn->sendBufferBytes);
+    conn->bytesSinceReply += conn->sendBufferBytes;
+    MemWipe(conn->sendBuffer, conn->sendBufferBytes);
+    conn->sendBufferBytes = 0;
 }
 
 void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
@@ -269,17 +270,17 @@ void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
     u8 wire[MSG_MAX_WIRE_BYTES];
     const u32 wireBytes = MsgEncode(*conn->channel, bytes, record, wire);
     for (u32 done = 0; done < wireBytes;) {
-        const u32 part = std::min(wireBytes - done, SEND_BUFFER_BYTES - conn->sendBytes);
-        if (!conn->sendBytes) conn->oldestMs = TimeGetMs();
-        MemCopy(conn->sendBuffer + conn->sendBytes, wire + done, part);
-        conn->sendBytes += part;
+        const u32 part = std::min(wireBytes - done, SEND_BUFFER_BYTES - conn->sendBufferBytes);
+        if (!conn->sendBufferBytes) conn->bufferStartMs = TimeGetMs();
+        MemCopy(conn->sendBuffer + conn->sendBufferBytes, wire + done, part);
+        conn->sendBufferBytes += part;
         done += part;
-        if (conn->sendBytes == SEND_BUFFER_BYTES) MsgConnFlush(conn);
+        if (conn->sendBufferBytes == SEND_BUFFER_BYTES) MsgConnFlush(conn);
     }
     MemWipe(wire, wireBytes);
-    if (conn->unheardBytes > MAX_UNHEARD_BYTES) SetEnded(conn, NET_CONNECTION_LOST);
+    if (conn->bytesSinceReply > MAX_BYTES_WITHOUT_REPLY) SetEnded(conn, NET_CONNECTION_LOST);
 }
 
 bool MsgConnSeal(MsgConn * conn, const void * data, u32 bytes, TArray<u8> * blocks) {
-    return conn->socket && conn->socket->Seal(bytes, data, blocks);
+    return conn->msgLink && conn->msgLink->Seal(bytes, data, blocks);
 }

@@ -1,15 +1,15 @@
-// msgconn.h - connections to the game's servers, for whoever opens and closes them.
+// msgconn.h - opens and closes connections to the game's servers.
 //
-// A connection is made, enciphered and deciphered on the socket thread; messages are handled on the event
-// thread. What happens comes over as events: the owner's procedure is called on the socket thread with plain
-// bytes, and brings them to the event thread, where MsgConnHandleEvent does the rest. Since those bytes are all that
-// the program ever hears of a server, a recorded session replays without one: a playback opens its connections
-// without a procedure, and nothing is sent.
+// Connecting, encryption and decryption run on the socket thread; messages are handled on the event thread. The
+// owner's MsgConnPostProc is called on the socket thread with events and decrypted bytes. It must pass them to the
+// event thread, and there to MsgConnHandleEvent. These events are all that the program receives from a server, so a
+// recorded session can be played back without one: a playback opens its connections without a procedure, and sends
+// nothing.
 //
 //     MsgConnOpen -> MSGCONN_CONNECTED -> MSGCONN_RECEIVED ... -> MSGCONN_DISCONNECTED
 //                 -> MSGCONN_FAILED
 //
-// After MsgConnClose nothing more is heard of a connection. It has no time limits: the owner has.
+// After MsgConnClose no event of the connection is handled. Timeouts are up to the owner.
 #pragma once
 #include "base/os/system/netaddr.h"
 #include "base/rtl/array.h"
@@ -25,31 +25,32 @@ enum MsgConnCode : u32 {
 
 enum MsgConnMode : u32 {
     MSGCONN_MODE_CONNECTING,
-    MSGCONN_MODE_ENCRYPTED,  // messages go in both directions
-    MSGCONN_MODE_ENDED,      // by the server, the line, or a message that nobody understands
+    MSGCONN_MODE_ENCRYPTED,  // messages can be sent and received
+    MSGCONN_MODE_ENDED,      // by the server, a network error or a malformed message
 };
 
-constexpr u32 MSGCONN_MAX_EVENT_BYTES = 4096;  // the most that one event has
+constexpr u32 MSGCONN_MAX_EVENT_BYTES = 4096;  // maximum size of an event
 
 using MsgConnPostProc = void (*)(u32 code, const void * data, u32 bytes);
 
-// host: a name, tried at each of its addresses, or null for the address. user goes to the handlers.
+// host: null to connect to addr; otherwise each address of the host is tried. user: passed to the handlers.
 MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetAddr & addr,
                       MsgConnPostProc post, uptr user);
-void MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
-// Now and then while it connects: leaves an address that does not answer.
+void MsgConnClose(MsgConn * conn);  // handlers may call it, too; null is ignored
+// To be called regularly while connecting: tries the next address if this one does not answer.
 void MsgConnTryNextAddr(MsgConn * conn);
 
-void MsgConnShutdown();  // at the program's end, when all are closed: waits for their sockets
+void MsgConnShutdown();  // at exit, after all connections are closed: waits for their sockets
 
-// Gives the connection that the event was about, null when it is closed.
+// Returns the event's connection, or null if it is closed.
 MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes);
 
 MsgConnMode MsgConnGetMode(const MsgConn * conn);
-u32 MsgConnGetResult(const MsgConn * conn);            // a NetResult: why it has ended
+u32 MsgConnGetResult(const MsgConn * conn);            // NetResult: why it has ended
 const NetAddr & MsgConnGetAddr(const MsgConn * conn);  // of the server; zero while connecting
 
-void MsgConnFlush(MsgConn * conn, u32 ms = 0);  // sends what has waited for that long
+void MsgConnFlush(MsgConn * conn, u32 ms = 0);  // sends buffered messages that are at least this old
 
-// Sealed to the server's key and this connection; appends. False: it does not stand, or is played back.
+// Encrypts the data with the server's public key, for this connection only, and appends it to blocks. False: not
+// connected, or a playback.
 bool MsgConnSeal(MsgConn * conn, const void * data, u32 bytes, TArray<u8> * blocks);

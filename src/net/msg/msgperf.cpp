@@ -2,31 +2,31 @@
 #include "base/rtl/time.h"
 #include "net/msg/msg.h"
 
-// Bytes are summed up in windows of time, and the whole ones of late count.
+// Bytes are counted per time window. The rate is the average of the last complete windows.
 static constexpr u32 WINDOW_MS = 250, WINDOWS = 8;
 
 struct PerfCounter {
-    u32 bytes[WINDOWS + 1];  // the last one is not over yet
-    u32 beginMs;             // of that one
+    u32 bytes[WINDOWS + 1];  // the last window is the current one
+    u32 windowStartMs;       // start of the current window
 };
 static PerfCounter s_counters[MSG_PERF_COUNTERS];
 
-static PerfCounter & Current(u32 which) {
-    PerfCounter & counter = s_counters[which];
-    const u32 over = (TimeGetMs() - counter.beginMs) / WINDOW_MS;
-    for (u32 i = 0; i < over && i <= WINDOWS; ++i) {
-        for (u32 k = 0; k < WINDOWS; ++k) counter.bytes[k] = counter.bytes[k + 1];
+static PerfCounter & UpdateWindows(u32 counterId) {
+    PerfCounter & counter = s_counters[counterId];
+    const u32 elapsedWindows = (TimeGetMs() - counter.windowStartMs) / WINDOW_MS;
+    for (u32 i = 0; i < elapsedWindows && i <= WINDOWS; ++i) {
+        for (u32 window = 0; window < WINDOWS; ++window) counter.bytes[window] = counter.bytes[window + 1];
         counter.bytes[WINDOWS] = 0;
     }
-    counter.beginMs += over * WINDOW_MS;
+    counter.windowStartMs += elapsedWindows * WINDOW_MS;
     return counter;
 }
 
-void MsgPerfAdd(u32 counter, u32 bytes) { Current(counter).bytes[WINDOWS] += bytes; }
+void MsgPerfAdd(u32 counter, u32 bytes) { UpdateWindows(counter).bytes[WINDOWS] += bytes; }
 
 u32 MsgPerfGetRate(u32 counter) {
     if (!VERIFY(counter < MSG_PERF_COUNTERS)) return 0;
-    const PerfCounter & current = Current(counter);
+    const PerfCounter & current = UpdateWindows(counter);
     u32 sum = 0;
     for (u32 i = 0; i < WINDOWS; ++i) sum += current.bytes[i];
     return static_cast<u32>(u64{sum} * 1000 / (WINDOW_MS * WINDOWS));

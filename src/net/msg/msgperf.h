@@ -1,4 +1,4 @@
-// msgperf.h - how much the messages weigh, for the performance graph (MsgPerfGetRate in msg.h).
+// msgperf.h - counts the bytes of messages, for the performance graph (MsgPerfGetRate in msg.h).
 #pragma once
 #include "host/types.h"
 

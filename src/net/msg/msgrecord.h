@@ -1,4 +1,4 @@
-// msgrecord.h - declares a message once: the struct of its record says also how it travels.
+// msgrecord.h - declares a message as the struct of its record. The macros also define how each field is sent.
 //
 //     struct AgentTeleportMsg {
 //         MSG_ID(0x2D);
@@ -7,15 +7,16 @@
 //         MSG_U16(plane);
 //     };
 //
-// Each field stands on a line of its own; they travel in that order. Client and peer share these structs,
-// which hold no pointers. `AgentTeleportMsg message = {.agent = 5}` has its number, and zeros in the rest.
+// Each field needs a line of its own, because fields are found by line number; they are sent in this order. Client
+// and servers share these structs, so they contain no pointers. `AgentTeleportMsg message = {.agent = 5}` has its
+// number, and zeros in the other fields.
 #pragma once
 #include "net/msg/msg.h"
 #include <array>
 #include <utility>
 
 template <u32 LINE>
-struct MsgLine {};  // finds the word of the field that is declared there
+struct MsgLine {};  // selects the WordAt overload of the field declared on this line
 
 #define MSG_FIELD(word, ...)                                                                                 \
     static constexpr u32 WordAt(MsgLine<__LINE__>) { return word; }                                          \
@@ -26,7 +27,8 @@ struct MsgLine {};  // finds the word of the field that is declared there
     static constexpr u32 LINE = __LINE__;                                                                    \
     u32 id = number
 
-// Integers are whole words in the record; their names say how many bytes travel. MSG_ENUM: one with a type of its own.
+// Integers take a whole word in the record; the macro's name is the size that is sent. MSG_ENUM: an integer with an
+// enumeration type.
 #define MSG_U8(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 1), u32 name)
 #define MSG_U16(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 2), u32 name)
 #define MSG_U32(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 4), u32 name)
@@ -35,14 +37,14 @@ struct MsgLine {};  // finds the word of the field that is declared there
 #define MSG_F32(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_WORD), f32 name)
 #define MSG_POINT(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_TWO_WORDS), Coord2f name)
 #define MSG_POINT3(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_THREE_WORDS), Coord3f name)
-// A terminated text, and what has a count: room for that many, of which those in use travel.
+// Texts (with terminator), bytes and arrays: the record has the maximum size, but only the used elements are sent.
 #define MSG_TEXT(name, chars)                                                                                \
     MSG_FIELD(MsgFieldWord(MSG_FIELD_TEXT, chars, 1), alignas(4) char16_t name[chars])
 #define MSG_BYTES(name, bytes) MSG_FIELD(MsgFieldWord(MSG_FIELD_BYTES, bytes), MsgArray<u8, bytes> name)
 #define MSG_ARRAY(type, name, elements)                                                                      \
     MSG_FIELD(MsgFieldWord(MSG_FIELD_ARRAY, elements, MsgShiftOf(sizeof(type))),                             \
               MsgArray<type, elements> name)
-// Any plain struct, byte by byte.
+// Any trivially copyable struct.
 #define MSG_STRUCT(type, name) MSG_FIELD(MsgFieldWord(MSG_FIELD_BLOCK, sizeof(type)), alignas(4) type name)
 
 struct MsgU64 {
@@ -62,13 +64,13 @@ struct MsgArray {
     const T * end() const { return items + count; }
 };
 
-constexpr u32 MsgShiftOf(usize bytes) {  // elements of an array have 1, 2, 4, 8 ... bytes
+constexpr u32 MsgShiftOf(usize bytes) {  // log2; elements must have 1, 2, 4, 8 ... bytes
     u32 shift = 0;
     while (usize{1} << shift < bytes) ++shift;
-    return usize{1} << shift == bytes ? shift : throw "the size of an element is no power of two";
+    return usize{1} << shift == bytes ? shift : throw "the size of an element is not a power of two";
 }
 
-// --- from the struct to its definition ---
+// --- deriving the definition from the struct ---
 
 template <class Record>
 struct MsgWords {
@@ -117,8 +119,7 @@ constexpr MsgDef MsgReceivedBy(void (*)(const Record &)) {
     };
     return def;
 }
-// HANDLER: void OnMessage(const Record & message). One that gives a bool may also end the connection,
-// by false.
+// HANDLER: void OnMessage(const Record & message), or a function that returns bool: false ends the connection.
 template <auto HANDLER>
 constexpr MsgDef MsgReceived() {
     return MsgReceivedBy<HANDLER>(HANDLER);

@@ -1,6 +1,6 @@
 #include "net/services/connectioncipher.h"
 
-static HCryptKey MakeTextKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
+static HCryptKey MakeCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;
     CryptKeyFold(CRYPT_RC4, 0, sizeof(material), material, &key);
     const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
@@ -8,13 +8,13 @@ static HCryptKey MakeTextKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     return handle;
 }
 
-ConnectionCipher::ConnectionCipher(const u8 (&textKey)[CIPHER_KEY_BYTES],
+ConnectionCipher::ConnectionCipher(const u8 (&cipherKey)[CIPHER_KEY_BYTES],
                                    const u8 (&macKey)[CIPHER_KEY_BYTES])
-    : m_text(MakeTextKey(textKey)) {
+    : m_cipher(MakeCipherKey(cipherKey)) {
     MemCopy(m_macKey, macKey, sizeof(m_macKey));
 }
 
-u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * text) {
+u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * cipherText) {
     constexpr u32 BLOCK_BYTES = 64, DIGEST_BYTES = 32;
     u8 inner[BLOCK_BYTES], outer[BLOCK_BYTES], digest[DIGEST_BYTES];
     for (u32 i = 0; i < BLOCK_BYTES; ++i) {
@@ -22,44 +22,45 @@ u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * text) {
         inner[i] = key ^ 0x36;
         outer[i] = key ^ 0x5C;
     }
-    const u64 count = m_count++;
+    const u64 count = m_recordCount++;
     const u32 innerSizes[] = {sizeof(inner), sizeof(count), bytes},
               outerSizes[] = {sizeof(outer), sizeof(digest)};
-    const void *innerParts[] = {inner, &count, text}, *outerParts[] = {outer, digest};
+    const void *innerParts[] = {inner, &count, cipherText}, *outerParts[] = {outer, digest};
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(innerParts), innerSizes, innerParts);
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(outerParts), outerSizes, outerParts);
     return MemLoad<u64>(digest);
 }
 
-void ConnectionCipher::Seal(u32 bytes, const void * plain, TArray<u8> * records) {
-    constexpr u32 MOST_BYTES = 0xFFFF;
-    TArray<u8> text;
+void ConnectionCipher::Encrypt(u32 bytes, const void * plain, TArray<u8> * records) {
+    constexpr u32 MAX_RECORD_BYTES = 0xFFFF;
+    TArray<u8> cipherText;
     for (const auto * at = static_cast<const u8 *>(plain); bytes;) {
-        const u16 part = static_cast<u16>(std::min(bytes, MOST_BYTES));
-        Process(part, at, &text);
-        const u64 seal = ComputeMac(part, text.Data());
+        const u16 part = static_cast<u16>(std::min(bytes, MAX_RECORD_BYTES));
+        Process(part, at, &cipherText);
+        const u64 mac = ComputeMac(part, cipherText.Data());
         records->AddArray(reinterpret_cast<const u8 *>(&part), sizeof(part));
-        records->AddArray(text.Data(), part);
-        records->AddArray(reinterpret_cast<const u8 *>(&seal), sizeof(seal));
+        records->AddArray(cipherText.Data(), part);
+        records->AddArray(reinterpret_cast<const u8 *>(&mac), sizeof(mac));
         at += part;
         bytes -= part;
     }
 }
 
-bool ConnectionCipher::Open(u32 bytes, const void * received, TArray<u8> * plain) {
-    TArray<u8> said;
+bool ConnectionCipher::Decrypt(u32 bytes, const void * received, TArray<u8> * plain) {
+    TArray<u8> recordText;
     u32 at = 0;
-    m_received.AddArray(static_cast<const u8 *>(received), bytes);
-    while (m_received.Count() - at >= CIPHER_OVERHEAD_BYTES) {
-        const u8 * const record = &m_received[at];
-        const u32 textBytes = MemLoad<u16>(record);
-        if (m_received.Count() - at < CIPHER_OVERHEAD_BYTES + textBytes) break;
-        const u8 * const text = record + sizeof(u16);
-        if (ComputeMac(textBytes, text) != MemLoad<u64>(text + textBytes)) return false;
-        Process(textBytes, text, &said);
-        plain->AddArray(said.Data(), textBytes);
-        at += CIPHER_OVERHEAD_BYTES + textBytes;
+    m_partialRecord.AddArray(static_cast<const u8 *>(received), bytes);
+    while (m_partialRecord.Count() - at >= CIPHER_OVERHEAD_BYTES) {
+        const u8 * const record = &m_partialRecord[at];
+        const u32 cipherTextBytes = MemLoad<u16>(record);
+        if (m_partialRecord.Count() - at < CIPHER_OVERHEAD_BYTES + cipherTextBytes) break;
+        const u8 * const cipherText = record + sizeof(u16);
+        if (ComputeMac(cipherTextBytes, cipherText) != MemLoad<u64>(cipherText + cipherTextBytes))
+            return false;
+        Process(cipherTextBytes, cipherText, &recordText);
+        plain->AddArray(recordText.Data(), cipherTextBytes);
+        at += CIPHER_OVERHEAD_BYTES + cipherTextBytes;
     }
-    m_received.Delete(0, at);
+    m_partialRecord.Delete(0, at);
     return true;
 }

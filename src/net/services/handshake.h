@@ -1,11 +1,11 @@
-// handshake.h - how client and server agree on the keys of a connection, before the first message.
+// handshake.h - the client's part of the key exchange, before the first message. It has no socket: bytes in, bytes
+// out.
 //
-// Four clear records {u8 number, u16 bytes, body}: the client says hello, the server offers the numbers of a key
-// exchange, the client answers with its own and with a secret that is sealed to the servers' key. From then on
-// both directions are enciphered, each with keys of its own (connectioncipher.h). The server's first 32 bytes prove that it
-// has opened the seal; until they match, the client sends nothing. So a password reaches only who owns the servers' key.
-//
-// This is the client's part, without a socket: bytes in, bytes out.
+// Four unencrypted records {u8 number, u16 bytes, body}: the client sends its hello, the server offers the parameters
+// of a key exchange, and the client answers with its public value and a secret sealed with the servers' public key.
+// From then on both directions are encrypted with keys of their own (connectioncipher.h). The server's first 32 bytes
+// prove that it could open the secret; until they match, the client sends nothing. So a password reaches only the
+// owner of the servers' key.
 #pragma once
 #include "net/services/connectioncipher.h"
 #include "net/services/seal.h"
@@ -14,14 +14,14 @@
 constexpr u32 HANDSHAKE_SESSION_BYTES = 32;
 
 enum class HandshakeStep {
-    MORE,    // wants more bytes
-    DONE,    // the keys are there; what was not consumed is enciphered
-    FAILED,  // GetError says why
+    MORE,    // needs more bytes
+    DONE,    // the ciphers are ready; bytes that were not consumed are encrypted
+    FAILED,  // see GetError
 };
 
 class Handshake {
 public:
-    // The first record goes to `output`, which also takes the answer later. Both append.
+    // Appends the first record to `output`. Receive appends the answer.
     Handshake(u32 protocol, const RsaKey & serverKey, TArray<u8> * output);
     ~Handshake();
     Handshake(const Handshake &) = delete;
@@ -29,8 +29,9 @@ public:
 
     HandshakeStep Receive(u32 bytes, const void * data, u32 * consumed, TArray<u8> * output);
 
-    u32 GetError() const { return m_error; }             // a NetResult
-    const u8 * GetSession() const { return m_session; }  // labels what is sealed later
+    u32 GetError() const { return m_error; }  // a NetResult
+    // Label of secrets that are sealed later in this connection.
+    const u8 * GetSessionSecret() const { return m_sessionSecret; }
     std::unique_ptr<ConnectionCipher> TakeReceiver() { return std::move(m_receiver); }
     std::unique_ptr<ConnectionCipher> TakeSender() { return std::move(m_sender); }
 
@@ -41,16 +42,16 @@ private:
     void MakeKeys(const u8 * shared, const u8 * secret);
 
     RsaKey m_serverKey;
-    TArray<u8> m_records;  // all that was said so far, then the server's next record
-    u32 m_begun = 0;       // where that one begins
-    bool m_isEnciphered = false;
+    TArray<u8> m_transcript;  // all records so far; the last may be incomplete
+    u32 m_recordStart = 0;    // where the record that is being received begins
+    bool m_isEncrypted = false;
     u32 m_error = 0;
-    u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
+    u8 m_sessionSecret[HANDSHAKE_SESSION_BYTES] = {};
     std::unique_ptr<ConnectionCipher> m_receiver;
     std::unique_ptr<ConnectionCipher> m_sender;
 };
 
-// --- the records, for both sides ---
+// --- records, also used by servers ---
 
 enum HandshakeRecord : u8 {
     HANDSHAKE_HELLO = 1,
@@ -58,14 +59,14 @@ enum HandshakeRecord : u8 {
     HANDSHAKE_ANSWER = 3,
     HANDSHAKE_REFUSE = 4,
 };
-constexpr u32 HANDSHAKE_PRIME_BYTES = 64;  // numbers have their lowest byte first
+constexpr u32 HANDSHAKE_PRIME_BYTES = 64;  // numbers are little-endian
 constexpr u32 HANDSHAKE_SECRET_BYTES = 32;
-constexpr u32 HANDSHAKE_SHARED_BYTES = 20;  // of the shared number, the lowest ones
+constexpr u32 HANDSHAKE_SHARED_BYTES = 20;  // lowest bytes of the shared number
 
 #pragma pack(push, 1)
 struct HandshakeHeader {
     u8 record;
-    u16 bytes;  // of the body
+    u16 bytes;
 };
 struct HandshakeHello {
     HandshakeHeader header;

@@ -15,7 +15,7 @@ struct Config {
 }  // namespace
 
 static CritSect s_lock;
-static char16_t s_path[MAX_PATH];  // empty: beside the program
+static char16_t s_path[MAX_PATH];  // empty: the file beside the program
 static std::optional<Config> s_config;
 
 static HProfile OpenConfig() {
@@ -33,9 +33,9 @@ static HProfile OpenConfig() {
 }
 
 static std::optional<RsaKey> ReadKey(HProfile profile, const char16_t * section, const char16_t * name,
-                                     const char16_t * makers) {
+                                     const char16_t * builtInKey) {
     RsaKey key;
-    if (!RsaKeyFromText(&key, ProfileGetString(profile, section, name, makers))) return {};
+    if (!RsaKeyFromText(&key, ProfileGetString(profile, section, name, builtInKey))) return {};
     return key;
 }
 
@@ -54,13 +54,13 @@ static Config GetConfig() {
     return *s_config;
 }
 
-static bool TakeKey(RsaKey * key, const std::optional<RsaKey> & found) {
-    if (found) *key = *found;
-    return found.has_value();
+static bool CopyKey(RsaKey * dest, const std::optional<RsaKey> & key) {
+    if (key) *dest = *key;
+    return key.has_value();
 }
 
-bool NetConfigGetServerKey(RsaKey * key) { return TakeKey(key, GetConfig().serverKey); }
-bool NetConfigGetReleaseKey(RsaKey * key) { return TakeKey(key, GetConfig().releaseKey); }
+bool NetConfigGetServerKey(RsaKey * key) { return CopyKey(key, GetConfig().serverKey); }
+bool NetConfigGetReleaseKey(RsaKey * key) { return CopyKey(key, GetConfig().releaseKey); }
 u16 NetConfigGetClientPort() { return GetConfig().clientPort; }
 
 void NetConfigSetPath(const char16_t * path) {

@@ -1,6 +1,6 @@
-// netconfig.h - what tells the client whose servers it may trust.
+// netconfig.h - the keys of the servers and of the publisher, which the client trusts.
 //
-// The maker's values stand in base/rtl/product.cpp. A text file beside the program, Qv.ini, overrides them:
+// The publisher's values are in base/rtl/product.cpp. A text file beside the program, Qv.ini, overrides them:
 //
 //     [Auth]
 //     ServerKey = 512 hexadecimal digits (net/services/seal.h)
@@ -8,13 +8,14 @@
 //     ReleaseKey = the same
 //     ClientPort = 6112
 //
-// Neither ever comes out of the data archive or from a server. The file is read once: a game that runs stays with its
-// servers when another start puts other keys there.
+// Keys are never read from the data archive or from a server. The file is read once, so a running game keeps its
+// servers when another start changes the file.
 #pragma once
 #include "net/services/seal.h"
 
-bool NetConfigGetServerKey(RsaKey * key);   // false: none is set, so no server is trusted
-bool NetConfigGetReleaseKey(RsaKey * key);  // false: nothing is downloaded
+bool NetConfigGetServerKey(RsaKey * key);   // false: no key is set, and no server is trusted
+bool NetConfigGetReleaseKey(RsaKey * key);  // false: no key is set, and nothing is downloaded
 u16 NetConfigGetClientPort();
 
-void NetConfigSetPath(const char16_t * path);  // a file elsewhere, for a program that is no installation
+// Replaces Qv.ini, for programs that are not installed (sandbox, tests).
+void NetConfigSetPath(const char16_t * path);

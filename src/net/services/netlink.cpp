@@ -13,22 +13,22 @@ void NetLink::Start(const char16_t * host, const NetAddr & addr) {
 
 void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
     auto * link = static_cast<NetLink *>(user);
-    bool isTrying;
+    bool isConnecting;
     {
         CritSectGuard guard(&link->m_lock);
         link->m_lookupId = 0;
         while (count) link->m_addrs.Add(addrs[--count]);
-        isTrying = link->ConnectNext();
+        isConnecting = link->ConnectNext();
     }
-    if (!isTrying) link->End();
+    if (!isConnecting) link->End();
 }
 
-// With the lock held, so that nobody hears of the socket before its id is known.
+// Must be called with m_lock held: the socket thread then cannot report the socket before its id is known.
 bool NetLink::ConnectNext() {
     m_socketId = 0;
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();
-    m_triedMs = ExeTimeGetMs();
+    m_connectStartMs = ExeTimeGetMs();
     IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
     return true;
 }
@@ -44,16 +44,17 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
     switch (code) {
     case SOCKET_CONNECT_FAILED: {
         CritSectEnter(&link->m_lock);
-        const bool isTrying = link->ConnectNext();
+        const bool isConnecting = link->ConnectNext();
         CritSectLeave(&link->m_lock);
-        if (!isTrying) link->End();
+        if (!isConnecting) link->End();
         return true;
     }
     case SOCKET_CONNECTED: {
         CritSectEnter(&link->m_lock);
         link->m_socket = socket;
         CritSectLeave(&link->m_lock);
-        IoSocketSetNagle(socket, false);  // else a few bytes wait for an answer to the ones before
+        // Otherwise small packets wait for the acknowledgement of earlier ones.
+        IoSocketSetNagle(socket, false);
         link->m_addr = block->connect.peer;
         return link->OnConnected();
     }
@@ -74,9 +75,10 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
 }
 
 bool NetLink::TryNextAddr() {
-    constexpr i32 PATIENCE_MS = 5000;
+    constexpr i32 TIMEOUT_MS = 5000;
     CritSectGuard guard(&m_lock);
-    if (m_socket || !m_socketId || m_addrs.IsEmpty() || ExeTimeDiff(ExeTimeGetMs(), m_triedMs) < PATIENCE_MS)
+    if (m_socket || !m_socketId || m_addrs.IsEmpty() ||
+        ExeTimeDiff(ExeTimeGetMs(), m_connectStartMs) < TIMEOUT_MS)
         return false;
     IoSocketFlushConnect(OnSocket, m_socketId);
     return true;

@@ -1,10 +1,9 @@
-// netlink.h - a connection from its name to its end, for whoever speaks a protocol over it.
+// netlink.h - base class of connections to servers: looks up a host name, and tries its addresses until one connects.
 //
-// A name is looked up, and its addresses are tried one after the other until a server answers. All that happens is told
-// on the look-up and the socket thread, one call at a time; OnEnded is the last.
+// The virtual functions are called on the look-up and the socket thread, one at a time. OnEnded is the last call.
 //
-// The owner makes it, starts it once, and lets go with Close. It deletes itself when both the owner and the line are
-// through.
+// The owner creates the object, calls Start once, and ends with Close. The object deletes itself once it is closed
+// and its socket has ended.
 #pragma once
 #include "base/os/exe/ops.h"
 #include "base/os/system/lock.h"
@@ -14,27 +13,27 @@ class NetLink {
 public:
     NetLink(const NetLink &) = delete;
 
-    void Start(const char16_t * host, const NetAddr & addr);  // host: null for the address alone
-    void Close();                                             // the line ends soon, if it has not yet
-    // For who waits, now and then: an address that has said nothing for some seconds is left for the next one. False:
-    // there is none, or it is not yet time.
+    void Start(const char16_t * host, const NetAddr & addr);  // host: null to connect to addr
+    void Close();                                             // also ends the connection
+    // To be called regularly while connecting: leaves an address that has not answered for some seconds, and tries
+    // the next. False: it is too early, or there is no other address.
     bool TryNextAddr();
 
 protected:
     NetLink() = default;
     virtual ~NetLink() = default;
 
-    // False ends the line. All bytes are taken.
+    // Return false to end the connection. OnReceived must handle all bytes.
     virtual bool OnConnected() = 0;
     virtual bool OnReceived(u32 bytes, const u8 * data) = 0;
-    virtual void OnEnded() = 0;  // or it never came to a connection
+    virtual void OnEnded() = 0;  // also called if no address could be connected
 
-    // With the lock held:
+    // m_lock must be held:
     bool IsClosed() const { return m_isClosed; }
     bool Write(const void * data, u32 bytes) { return m_socket && IoSocketWrite(m_socket, data, bytes); }
 
-    CritSect m_lock;      // over whatever the owner's calls share with the line's thread
-    NetAddr m_addr = {};  // the line's thread alone: of the server, or what was tried last
+    CritSect m_lock;      // protects data that the owner's calls share with the socket thread
+    NetAddr m_addr = {};  // of the server, or the last address tried; socket thread only
 
 private:
     static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
@@ -46,11 +45,11 @@ private:
         if (!--m_references) delete this;
     }
 
-    std::atomic<u32> m_references{1};  // the owner's; from Start on also the line's
+    std::atomic<u32> m_references{1};  // one for the owner, and from Start on one for the connection
     bool m_isClosed = false;
     u32 m_lookupId = 0;
     u32 m_socketId = 0;
-    u32 m_triedMs = 0;  // when it was made
+    u32 m_connectStartMs = 0;  // start of the current attempt
     IoSocket * m_socket = nullptr;
-    TArray<NetAddr> m_addrs;  // not tried yet, the next one last
+    TArray<NetAddr> m_addrs;  // not tried yet; the next one is last
 };

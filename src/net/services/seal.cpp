@@ -7,7 +7,7 @@
 
 static constexpr u32 DIGEST_BYTES = SHA256_DIGEST_BYTES;
 
-static u32 HexValue(char16_t digit) {  // 16: none
+static u32 HexValue(char16_t digit) {  // 16: no hexadecimal digit
     if (digit >= '0' && digit <= '9') return digit - '0';
     const char16_t lower = CharToLowerAscii(digit);
     return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10u : 16;
@@ -23,7 +23,7 @@ bool RsaKeyFromText(RsaKey * key, const char16_t * text) {
     return key->modulus[0] & 0x80 && key->modulus[RSA_BYTES - 1] & 1;
 }
 
-// Numbers have their lowest byte first and no zeros at the top; blocks are the reverse and always full.
+// BigNum is little-endian without leading zeros; blocks are big-endian with all bytes.
 static void NumberFromBlock(BigNum * number, const u8 (&block)[RSA_BYTES]) {
     u8 reversed[RSA_BYTES];
     std::reverse_copy(block, block + RSA_BYTES, reversed);
@@ -38,7 +38,7 @@ static void BlockFromNumber(u8 (&block)[RSA_BYTES], const BigNum & number) {
     std::reverse_copy(data, data + bytes, block + RSA_BYTES - bytes);
 }
 
-static void PublicPower(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&result)[RSA_BYTES]) {
+static void ApplyPublicKey(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&result)[RSA_BYTES]) {
     constexpr u32 EXPONENT = 65537;
     BigNum modulus, exponent, number;
     NumberFromBlock(&modulus, key.modulus);
@@ -50,7 +50,7 @@ static void PublicPower(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&
     MemWipe(number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));
 }
 
-// Mixes a stream that follows from the seed into the data (MGF1).
+// XORs the data with a mask generated from the seed (MGF1).
 static void Mask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
     for (u32 block = 0; block * DIGEST_BYTES < bytes; ++block) {
         const u8 counter[4] = {0, 0, 0, static_cast<u8>(block)};
@@ -68,7 +68,7 @@ void SealBlock(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
     MemZero(block, sizeof(block));
     if (!VERIFY(bytes <= SEAL_MAX_BYTES)) return;
 
-    // 0, the seed, then: digest of the label, zeros, 1, the data.
+    // OAEP layout: 0, seed, digest of the label, zeros, 1, data.
     u8 plain[RSA_BYTES] = {};
     u8 * seed = plain + 1;
     u8 * body = seed + DIGEST_BYTES;
@@ -79,24 +79,25 @@ void SealBlock(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
     MemCopy(content, data, bytes);
     Mask(body, RSA_BYTES - 1 - DIGEST_BYTES, seed, DIGEST_BYTES);
     Mask(seed, DIGEST_BYTES, body, RSA_BYTES - 1 - DIGEST_BYTES);
-    PublicPower(key, plain, block);
+    ApplyPublicKey(key, plain, block);
     MemWipe(plain, sizeof(plain));
 }
 
 void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes, const void * data,
                TArray<u8> * blocks) {
-    const auto * rest = static_cast<const u8 *>(data);
+    const auto * at = static_cast<const u8 *>(data);
     do {
         const u32 part = std::min(bytes, SEAL_MAX_BYTES);
         u8 block[RSA_BYTES];
-        SealBlock(key, labelBytes, label, part, rest, block);
+        SealBlock(key, labelBytes, label, part, at, block);
         blocks->AddArray(block, sizeof(block));
-        rest += part;
+        at += part;
         bytes -= part;
     } while (bytes);
 }
 
-// Written anew and compared as a whole: who picks such a block apart lets forged ones pass.
+// Builds the complete expected block and compares it: code that parses the decrypted block instead has accepted
+// forged signatures.
 bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]) {
     static constexpr u8 SHA256_HEADER[] = {0x30, 0x31, 0x30, 0x0D, 0x06, 0x09, 0x60, 0x86, 0x48, 0x01,
                                            0x65, 0x03, 0x04, 0x02, 0x01, 0x05, 0x00, 0x04, 0x20};
@@ -109,6 +110,6 @@ bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&sig
     expected[RSA_BYTES - TAIL_BYTES - 1] = 0;
     MemCopy(expected + RSA_BYTES - TAIL_BYTES, SHA256_HEADER, sizeof(SHA256_HEADER));
     MemCopy(expected + RSA_BYTES - DIGEST_BYTES, digest, DIGEST_BYTES);
-    PublicPower(key, signature, found);
+    ApplyPublicKey(key, signature, found);
     return !MemCmp(expected, found, sizeof(expected));
 }

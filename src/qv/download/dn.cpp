@@ -62,7 +62,7 @@ static void InstallElsewhere(bool imageFlag) {
 
 static bool BeginDownloads(bool checksAll, bool downloadsAll, bool fqdn) {
     FileClientParam param = {
-        .checksAll = checksAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
+        .verifiesAll = checksAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
         LogMsg(LOG_ERROR, "Nothing is downloaded: no release key is set");
@@ -77,7 +77,7 @@ static bool BeginDownloads(bool checksAll, bool downloadsAll, bool fqdn) {
     }
     s_client = std::make_unique<FileClient>(param);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
-        isDamaged ? s_client->Replace(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_DEFAULT);
+        isDamaged ? s_client->ReplaceDamaged(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_DEFAULT);
     });
     return true;
 }
@@ -127,7 +127,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         if (StartNewProgram(imageFlag)) return false;
         switch (readiness) {
         case FileReadiness::READY:
-        case FileReadiness::SILENT: s_client->OnGameStarted(); return true;
+        case FileReadiness::READY_OFFLINE: s_client->OnGameStarted(); return true;
         case FileReadiness::FAILED:
             AlertStartupError(DnHasDiskSpace()
                                   ? "The game's content is not complete, and the rest of it does not come.\n"
@@ -135,7 +135,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
                                   : "The disk is full: the game's content cannot be stored.\n"
                                     "Please make room, and start the game again.");
             return false;
-        case FileReadiness::COMING: break;
+        case FileReadiness::PENDING: break;
         }
         const u64 left = s_client->GetProgress().bytesLeft;
         most = std::max(most, left);
@@ -192,7 +192,7 @@ void DnCancelAll() {
 }
 // Before the world there is time for what every player needs.
 void DnSetMode(u32 mode) {
-    if (s_client) s_client->SetBackground(mode != DN_MODE_MAP_LOAD);
+    if (s_client) s_client->SetBackgroundFast(mode != DN_MODE_MAP_LOAD);
     if (mode != DN_MODE_MAP_LOAD) DnRequestBaseFiles();
 }
 
@@ -227,34 +227,34 @@ void DnCancelManifest(DnManifestProc proc, void * user) {
 
 static FileStatus StatusOf(u32 file) {
     if (s_client) return s_client->GetStatus(file);
-    return !file || FileExists(nullptr, file) ? FileStatus::THERE : FileStatus::UNAVAILABLE;
+    return !file || FileExists(nullptr, file) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
 }
 
 static FileStatus Follow(Manifest * manifest) {
     for (; !manifest->files.empty(); manifest->files.pop_back()) {
         FileStatus status = StatusOf(manifest->files.back());
-        if (status == FileStatus::COMING) {
+        if (status == FileStatus::PENDING) {
             // It was there when it was asked for, maybe, and another one has been published since.
             s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_URGENT);
-            if (!s_client->IsSilent(manifest->sinceMs)) return status;
+            if (!s_client->IsStalled(manifest->sinceMs)) return status;
             status = FileStatus::UNAVAILABLE;
             manifest->hasRenewed = true;  // the index knows it
         }
         if (status != FileStatus::UNAVAILABLE || manifest->files.size() > manifest->needed) continue;
         if (!s_client || std::exchange(manifest->hasRenewed, true)) return status;
-        s_client->Renew();  // servers also name what was published after its index
-        return FileStatus::COMING;
+        s_client->RefreshIndex();  // servers also name what was published after its index
+        return FileStatus::PENDING;
     }
-    return FileStatus::THERE;
+    return FileStatus::PRESENT;
 }
 
 void DnRefreshContent(void (*proc)()) {
     s_renewal = {proc, ExeTimeGetMs()};
-    if (s_client) s_client->Renew();
+    if (s_client) s_client->RefreshIndex();
 }
 static void FollowRenewal() {
     const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
-                        s_client->IsSilent(s_renewal.sinceMs);
+                        s_client->IsStalled(s_renewal.sinceMs);
     if (isDone) std::exchange(s_renewal, {}).proc();
 }
 
@@ -263,13 +263,13 @@ void DnUpdate() {
     if (s_renewal.proc) FollowRenewal();
     for (usize i = 0; i < s_manifests.size();) {
         const FileStatus status = Follow(&s_manifests[i]);
-        if (status == FileStatus::COMING) {
+        if (status == FileStatus::PENDING) {
             ++i;
             continue;
         }
         const Manifest done = std::move(s_manifests[i]);
         s_manifests.erase(s_manifests.begin() + static_cast<i64>(i));
-        done.proc(done.user, status == FileStatus::THERE);
+        done.proc(done.user, status == FileStatus::PRESENT);
         i = 0;
     }
 }

@@ -33,7 +33,7 @@ protected:
         EXPECT_TRUE(TestUntil([&] { return diagnosis.IsDone(); }));
         std::string states;
         for (u32 step = DIAG_NAME_LOOKUP; step < DIAG_STEPS; ++step)
-            states += diagnosis.Get(static_cast<DiagStep>(step)).state == DiagState::GOOD ? '+' : '-';
+            states += diagnosis.Get(static_cast<DiagStep>(step)).state == DiagState::PASSED ? '+' : '-';
         return states;
     }
 
@@ -87,7 +87,7 @@ TEST_F(NetDiag, ASlowLineIsNoDeadOne) {
             s_ms += PIECE_MS;
             return slow.Get(DIAG_FILE_SERVER).state > DiagState::RUNNING;
         }));
-        EXPECT_EQ(slow.Get(DIAG_FILE_SERVER).state, DiagState::GOOD) << slow.GetReport();
+        EXPECT_EQ(slow.Get(DIAG_FILE_SERVER).state, DiagState::PASSED) << slow.GetReport();
         EXPECT_GT(s_ms, PATIENCE_MS);
     }
     ExeTimeSetSource(nullptr);
@@ -120,5 +120,5 @@ TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
     player.join();
     const std::vector<u8> bytes = TestReadFile(log);
     const std::string report(bytes.begin(), bytes.end());
-    EXPECT_NE(report.find("Login server: good"), std::string::npos) << report;
+    EXPECT_NE(report.find("Login server: passed"), std::string::npos) << report;
 }

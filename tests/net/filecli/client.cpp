@@ -63,7 +63,7 @@ protected:
         EXPECT_TRUE(FileWrite(file, data.data(), static_cast<u32>(data.size())));
     }
     static bool Ends(FileClient & client, u32 id) {  // one way or the other
-        return TestUntil([&] { return client.GetStatus(id) != FileStatus::COMING; });
+        return TestUntil([&] { return client.GetStatus(id) != FileStatus::PENDING; });
     }
     u32 Sent() {
         u32 sent = 0;
@@ -174,7 +174,7 @@ TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
         .seekp(found - disk.begin())
         .write("damaged", 7);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
-        if (isDamaged) s_client->Replace(fileId);
+        if (isDamaged) s_client->ReplaceDamaged(fileId);
     });
     EXPECT_NE(Read(wanted), m_published[wanted]);
     EXPECT_TRUE(TestUntil([&] { return Read(wanted) == m_published[wanted]; }));
@@ -195,7 +195,7 @@ TEST_F(Files, NothingButWhatIsPublished) {
         client.Request(1, &id, m_random.OneIn(2) ? FILE_PRIORITY_DEFAULT : FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 140; ++id) {
         ASSERT_TRUE(Ends(client, id)) << id;
-        if (client.GetStatus(id) == FileStatus::THERE)
+        if (client.GetStatus(id) == FileStatus::PRESENT)
             EXPECT_EQ(Read(id), m_published[id]) << id;
         else
             EXPECT_EQ(id, 100u + PEER_FILE_MISSING);
@@ -219,7 +219,7 @@ TEST_F(Files, ComeOnAnotherLine) {
         ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BYTES / 2; }))
             << "who waits for a large file sees that it comes";
         if (fault == PEER_FILE_STALLED) s_skippedMs += 20000;
-        ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::THERE; }));
+        ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::PRESENT; }));
         EXPECT_EQ(Read(large), m_published[large]);
     }
 }
@@ -233,13 +233,13 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
     m_param.startFileId = FIRST + FILES;
     ExeTimeSetSource(&CLOCK);
     const auto End = [](FileClient & client) {
-        EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
+        EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::PENDING; }));
         return client.GetReadiness();
     };
     {
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
-        EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
+        EXPECT_EQ(client.GetReadiness(), FileReadiness::PENDING);
         EXPECT_TRUE(client.MayDownloadMore());
         s_skippedMs += 40000;
         EXPECT_EQ(End(client), FileReadiness::FAILED);
@@ -249,18 +249,18 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
         Write(m_param.startFileId, {1});  // as if all had come with the program
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
-        EXPECT_EQ(End(client), FileReadiness::SILENT);
+        EXPECT_EQ(End(client), FileReadiness::READY_OFFLINE);
         FileDelete(nullptr, m_param.startFileId);
     }
     FileClient client(m_param);
     u32 steps = 0;
-    for (; client.GetReadiness() == FileReadiness::COMING; ++steps) {
+    for (; client.GetReadiness() == FileReadiness::PENDING; ++steps) {
         if (steps == INDEX_STEP || steps == 2 * INDEX_STEP + 4) line.Break();
         const u64 before = client.GetProgress().bytesReceived;
         line.Let(STEP_BYTES);
         ASSERT_TRUE(TestUntil([&] {
             return client.GetProgress().bytesReceived - before >= STEP_BYTES / 2 ||
-                   client.GetReadiness() != FileReadiness::COMING;
+                   client.GetReadiness() != FileReadiness::PENDING;
         }));
         s_skippedMs += STEP_MS;
     }
@@ -280,9 +280,9 @@ TEST_F(Files, TheNewestProgramComesFirst) {
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived >= BYTES / 2; }));
     line.Break();
     line.Let(2 * BYTES);
-    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
-    bool isComing;
-    EXPECT_TRUE(client.GetProgram(&isComing));
+    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::PENDING; }));
+    bool isPending;
+    EXPECT_TRUE(client.GetProgram(&isPending));
 }
 
 // Who plays does not wait for it: on a slow line that would take minutes.
@@ -298,18 +298,18 @@ TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
     client.OnGameStarted();
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
     const u64 before = client.GetProgress().bytesReceived;
-    client.Renew();
+    client.RefreshIndex();
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BEGINNING / 2; }))
         << "nobody wants anything";
     client.Request(1, &wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         line.Let(PIECE);
-        return client.GetStatus(wanted) == FileStatus::THERE;
+        return client.GetStatus(wanted) == FileStatus::PRESENT;
     }));
-    bool isComing;
-    EXPECT_FALSE(client.GetProgram(&isComing));
+    bool isPending;
+    EXPECT_FALSE(client.GetProgram(&isPending));
     line.Let(2 * BYTES);
-    EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isComing) != nullptr; }));
+    EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isPending) != nullptr; }));
 }
 
 // Else the servers might refuse him for an hour, however often he starts the game.
@@ -324,11 +324,11 @@ TEST_F(Files, ANewerProgramComesBeforeWhatNobodyWaitsFor) {
     client.OnGameStarted();
     client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
-    client.Renew();
-    bool isComing;
+    client.RefreshIndex();
+    bool isPending;
     EXPECT_TRUE(TestUntil([&] {
         line.Let(PIECE);
-        return client.GetProgram(&isComing) != nullptr;
+        return client.GetProgram(&isPending) != nullptr;
     }));
     EXPECT_NE(client.GetProgress().filesLeft, 0u);
 }
@@ -370,7 +370,7 @@ TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
     ASSERT_TRUE(TestUntil([&] {
         s_skippedMs += 20;  // it waits before it tries again
         return std::ranges::none_of(wanted,
-                                    [&](u32 id) { return client.GetStatus(id) == FileStatus::COMING; });
+                                    [&](u32 id) { return client.GetStatus(id) == FileStatus::PENDING; });
     }));
     for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::UNAVAILABLE);
     EXPECT_EQ(Read(101), m_published[101]);
@@ -393,7 +393,7 @@ TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
     const auto start = [&] {
         FileClient client(m_param);
         EXPECT_TRUE(
-            TestUntil([&] { return client.HasIndex() && client.GetReadiness() != FileReadiness::COMING; }));
+            TestUntil([&] { return client.HasIndex() && client.GetReadiness() != FileReadiness::PENDING; }));
         return client.GetReadiness();
     };
     Put(100, 2000, FILE_SET_START);
@@ -472,7 +472,7 @@ TEST_F(Files, AreOfOneIndexAConnection) {
     client.Request(END - FIRST, wanted.data(), FILE_PRIORITY_URGENT);
     for (const u32 id : wanted) {
         ASSERT_TRUE(Ends(client, id)) << id;
-        EXPECT_EQ(client.GetStatus(id) == FileStatus::THERE, id < KEPT) << id;
+        EXPECT_EQ(client.GetStatus(id) == FileStatus::PRESENT, id < KEPT) << id;
     }
 }
 
@@ -488,7 +488,7 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     m_param.addr = line.Address();
     m_param.startFileId = FIRST;
     FileClient client(m_param);
-    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
+    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::READY_OFFLINE; }));
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(FIRST), std::vector<u8>{5});
 
@@ -501,7 +501,7 @@ TEST_F(Files, AForgedIndexChangesNothing) {
         });
     };
     Put(wanted, 10);
-    for (u32 i = 0; i < TRIES && !client.IsSilent(since); ++i) {
+    for (u32 i = 0; i < TRIES && !client.IsStalled(since); ++i) {
         const u64 before = client.GetProgress().bytesReceived;
         line.Hold();
         line.Let(HALF);
@@ -514,10 +514,10 @@ TEST_F(Files, AForgedIndexChangesNothing) {
             return isOver;
         }));
     }
-    EXPECT_TRUE(client.IsSilent(since));
+    EXPECT_TRUE(client.IsStalled(since));
     m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
     line.Let(ALL);
-    EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
+    EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::PRESENT; }));
 }
 
 // Whoever stands on the way has kept one that names hardly anything.
@@ -527,7 +527,7 @@ TEST_F(Files, AFormerIndexBringsNothingBack) {
         FileClient client(m_param);
         EXPECT_TRUE(TestUntil([&] {
             return client.HasIndex() ? client.HasSet(FILE_SET_START)
-                                     : number < 7 && client.GetReadiness() == FileReadiness::SILENT;
+                                     : number < 7 && client.GetReadiness() == FileReadiness::READY_OFFLINE;
         }));
         const bool isTaken = client.HasIndex();
         EXPECT_EQ(TestUntil([&] { return !isTaken || FileExists(nullptr, FILE_ID_OF_INDEX); }), true);
@@ -561,7 +561,7 @@ TEST_F(Files, ComeWhenSomebodyTriesAgain) {
         FileClient client(m_param);
         const auto isThere = [&] {
             client.Request(1, &wanted, FILE_PRIORITY_URGENT);
-            return Ends(client, wanted) && client.GetStatus(wanted) == FileStatus::THERE;
+            return Ends(client, wanted) && client.GetStatus(wanted) == FileStatus::PRESENT;
         };
         EXPECT_FALSE(isThere());
         s_skippedMs += 3000;
@@ -607,7 +607,7 @@ TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
         line.Let(BYTES);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && FileExists(nullptr, FILE_ID_OF_INDEX); }));
         ExeArchiveCommit(FileGetObject(nullptr));
-        client.SetBackground(false);  // one after the other, as in the world
+        client.SetBackgroundFast(false);  // one after the other, as in the world
         ExeOpsSet(&s_counting);
         for (u32 left = FILES; left; --left) {
             client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // it looks at the clock
@@ -677,9 +677,9 @@ TEST_F(Files, AnUpdatedProgramWaitsForWhatBelongsToIt) {
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     s_skippedMs += 5000;
-    EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
+    EXPECT_EQ(client.GetReadiness(), FileReadiness::PENDING);
     s_skippedMs += 40000;
-    EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
+    EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::READY_OFFLINE; }));
 }
 
 TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
@@ -701,18 +701,18 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
         });
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] {
-            bool isComing;
+            bool isPending;
             const bool hasIndex = client.HasIndex();  // asked first: both change at once
-            client.GetProgram(&isComing);
-            return hasIndex && !isComing;
+            client.GetProgram(&isPending);
+            return hasIndex && !isPending;
         }));
-        bool isComing;
-        const auto program = client.GetProgram(&isComing);
+        bool isPending;
+        const auto program = client.GetProgram(&isPending);
         EXPECT_EQ(program != nullptr, offer.isExpected);
         if (!program) continue;
         EXPECT_EQ(*program, image);
-        client.Renew();
+        client.RefreshIndex();
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-        EXPECT_EQ(client.GetProgram(&isComing), program) << "it comes once";
+        EXPECT_EQ(client.GetProgram(&isPending), program) << "it comes once";
     }
 }

@@ -17,25 +17,25 @@ FUZZ_TARGET(FileConnection) {
     }
     constexpr u32 FIRST = 5, BYTES[] = {20, 10, 1000, 0};
     HostEvent wake;
-    FileConnection * line = FileConnection::Open(
+    FileConnection * connection = FileConnection::Open(
         nullptr,
         {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
         &wake);
-    for (u32 i = 0; i < ArrayLength(BYTES); ++i) line->Request(FIRST + i, 0, BYTES[i]);
+    for (u32 i = 0; i < ArrayLength(BYTES); ++i) connection->Request(FIRST + i, 0, BYTES[i]);
     const int server = accept(s_listener, nullptr, nullptr);
     send(server, data, bytes, MSG_NOSIGNAL);
     shutdown(server, SHUT_WR);
-    FileArrival arrival;
+    FileServerEvent event;
     u32 indexes = 0;
     do {
-        while (!line->Take(&arrival)) wake.Wait(1000);
-        ASSERT_LE(indexes += arrival.kind == FileArrival::INDEX, 1u);
-        if (arrival.kind != FileArrival::FILE) continue;
-        const FileMsgHeader header = arrival.header;
-        const u32 asked = header.id - FIRST;
-        ASSERT_LT(asked, ArrayLength(BYTES));
-        ASSERT_TRUE(header.unpackedBytes == BYTES[asked] && header.storedBytes == arrival.data.size());
-    } while (arrival.kind != FileArrival::ENDED);
-    line->Close();
+        while (!connection->TakeEvent(&event)) wake.Wait(1000);
+        ASSERT_LE(indexes += event.kind == FileServerEvent::INDEX, 1u);
+        if (event.kind != FileServerEvent::FILE) continue;
+        const FileMsgHeader header = event.header;
+        const u32 index = header.id - FIRST;
+        ASSERT_LT(index, ArrayLength(BYTES));
+        ASSERT_TRUE(header.unpackedBytes == BYTES[index] && header.storedBytes == event.data.size());
+    } while (event.kind != FileServerEvent::DISCONNECTED);
+    connection->Close();
     close(server);
 }

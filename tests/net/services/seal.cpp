@@ -116,14 +116,15 @@ TEST(Handshake, BothSidesHaveTheSameKeys) {
         Line line;
         ASSERT_TRUE(line.Run(trusted, ~usize{0}, i % 3 ? ~usize{0} : 1 + i % 50)) << i;
         EXPECT_EQ(line.server.Protocol(), 3u);
-        EXPECT_EQ(Bytes(line.client->GetSession(), line.client->GetSession() + 32), line.server.Session());
+        EXPECT_EQ(Bytes(line.client->GetSessionSecret(), line.client->GetSessionSecret() + 32),
+                  line.server.Session());
 
         const auto receiver = line.client->TakeReceiver();
         const Bytes said = {'h', 'e', 'l', 'l', 'o'};
         TArray<u8> heard;
         line.server.SendPlain(said);
         const Bytes wire = line.server.TakeOutput();
-        EXPECT_TRUE(receiver->Open(static_cast<u32>(wire.size()), wire.data(), &heard));
+        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &heard));
         EXPECT_EQ(Bytes(heard.begin(), heard.end()), said);
     }
 }
@@ -156,7 +157,7 @@ TEST(Handshake, WhatIsSaidArrivesAsItIsOrEndsTheConnection) {
         for (u32 value = 0; value < 4; ++value) {
             const Bytes plain = {40, 0, static_cast<u8>(value), 0, 0, 0};
             TArray<u8> sealed;
-            if (isUp) sender->Seal(static_cast<u32>(plain.size()), plain.data(), &sealed);
+            if (isUp) sender->Encrypt(static_cast<u32>(plain.size()), plain.data(), &sealed);
             if (!isUp) line.server.SendPlain(plain);
             records.push_back(isUp ? Bytes(sealed.begin(), sealed.end()) : line.server.TakeOutput());
         }
@@ -170,7 +171,7 @@ TEST(Handshake, WhatIsSaidArrivesAsItIsOrEndsTheConnection) {
         for (const Bytes & record : records)
             isSound =
                 isSound && (isUp ? line.server.Receive(record.data(), record.size())
-                                 : receiver->Open(static_cast<u32>(record.size()), record.data(), &heard));
+                                 : receiver->Decrypt(static_cast<u32>(record.size()), record.data(), &heard));
         u32 count = heard.Count() / 6;
         for (PeerMessage message; line.server.Next(&message); ++count)
             EXPECT_EQ(message.As<Said>()->value, count);
