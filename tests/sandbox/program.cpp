@@ -63,7 +63,7 @@ TEST(SandboxProgram, SaysWhyItCannotRun) {
         {"SDL_VIDEODRIVER=offscreen MESA_EXTENSION_OVERRIDE=-GL_EXT_texture_compression_s3tc ./Qv.exe",
          "S3TC"},
         {"rm Qv.dat; ./Qv.exe", "content is missing"},
-        {"rm Qv.dat; mkdir Qv.dat; ./Qv.exe", "/Qv.dat\nYou may not write"},
+        {"rm Qv.dat; mkdir Qv.dat; ./Qv.exe", "/Qv.dat\nYou have no permission to write"},
         {"flock Qv.dat ./Qv.exe", "Another program is using it"},
     };
     for (const auto & each : CASES) {

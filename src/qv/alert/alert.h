@@ -1,13 +1,14 @@
-// alert.h - what the game says where it cannot draw: in a native window, with a link to a page that helps.
+// alert.h - native message boxes, for when the game cannot draw its own windows. Each has a link to a help page.
 //
-// They wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
+// The calls wait for the player. Without a screen, the text is written to the standard error output, and the answer
+// is yes.
 #pragma once
 #include "host/types.h"
 
-void AlertShow(const char * text, u32 urlId);                        // ids: base/services/url.h
-bool AlertAsk(const char * question, const char * text, u32 urlId);  // the text stands above its question
+void AlertShow(const char * text, u32 urlId);                        // urlId: see base/services/url.h
+bool AlertAsk(const char * question, const char * text, u32 urlId);  // shows the text above the question
 
-// For a start that fails, whose process then ends with the exit code 1.
-void AlertStartupError(const char * why);
-void AlertSetFailed();  // it has been said already
+// Reports why the game cannot start, and makes the process exit with code 1.
+void AlertStartupError(const char * reason);
+void AlertSetFailed();  // without a message, if there was one already
 i32 AlertGetExitCode();

@@ -1,4 +1,4 @@
-// Who wants what, and how far it is. The work is done by the file client's own thread.
+// Content requests, their progress, and program updates. The file client (net/filecli) downloads on its own thread.
 #include "qv/download/dn.h"
 #include "base/archive/file.h"
 #include "base/os/dialog/osdialog.h"
@@ -26,31 +26,31 @@
 #include <utility>
 #include <vector>
 
-static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
+static std::unique_ptr<FileClient> s_client;  // null: downloads are disabled
 static std::unique_ptr<DnWindow> s_splash;
 static bool s_isEnabled = true;
 
-struct Renewal {
+struct ContentRefresh {
     void (*proc)() = nullptr;
     u32 sinceMs = 0;
 };
-static Renewal s_renewal;
+static ContentRefresh s_refresh;
 
 u16 FcGetClientPort() { return NetConfigGetClientPort(); }
 void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
 // --- start ------------------------------------------------------------------------------------------
 
-// Where the program has never been, the player says where it shall live. It goes on from there.
-static void InstallElsewhere(bool imageFlag) {
+// First start: asks the player for a folder, and installs the program there. The installed copy continues.
+static void InstallToChosenFolder(bool imageFlag) {
     char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
-    // The game keeps its content, and newer programs, beside itself.
+    // The game stores content and program updates in its own folder, so the player needs write access there.
     const char * const user = std::getenv("USER");
     const bool isRoot = user && !StrCmpA(user, "root");
     if (isRoot && (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID")))
         return AlertStartupError(
-            "Please start the installer without sudo: what root installs, only root can play.");
+            "Please start the installer without sudo. A game installed by root can only be played by root.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
     if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
@@ -60,12 +60,12 @@ static void InstallElsewhere(bool imageFlag) {
         AlertStartupError("The game could not be installed in that folder.");
 }
 
-static bool BeginDownloads(bool checksAll, bool downloadsAll, bool fqdn) {
+static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
     FileClientParam param = {
-        .verifiesAll = checksAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
+        .verifiesAll = verifiesAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
-        LogMsg(LOG_ERROR, "Nothing is downloaded: no release key is set");
+        LogMsg(LOG_ERROR, "Downloads are disabled: no release key is set");
         return false;
     }
     if (!GcGetAuthServer(&param.addr)) {
@@ -83,46 +83,47 @@ static bool BeginDownloads(bool checksAll, bool downloadsAll, bool fqdn) {
 }
 
 static bool StartNewProgram(bool imageFlag) {
-    static bool s_isTried;  // one that is none for this machine stays so
-    bool isComing;
-    const auto program = s_client->GetProgram(&isComing);
+    static bool s_isTried;  // a program that cannot run on this machine is not tried again
+    bool isPending;
+    const auto program = s_client->GetProgram(&isPending);
     if (!program || std::exchange(s_isTried, true)) return false;
     const u32 bytes = static_cast<u32>(program->size());
     if (!OsPatchCanRun(program->data(), bytes) ||
         !OsPatchAndRelaunch(program->data(), bytes, nullptr, imageFlag))
         return false;
     FileSetAbsentProc(nullptr);
-    s_client.reset();  // and with it the program, which is on its way to its place
+    s_client.reset();  // the new program is installed and started from its own file
     return true;
 }
 
-// One that came too late for this start runs at the next.
-static void KeepNewProgram() {
+// Installs a program that was downloaded after the start: the next start runs it.
+static void InstallNewProgram() {
     char16_t path[MAX_PATH];
-    bool isComing;
-    const auto program = s_client ? s_client->GetProgram(&isComing) : nullptr;
+    bool isPending;
+    const auto program = s_client ? s_client->GetProgram(&isPending) : nullptr;
     const u32 bytes = program ? static_cast<u32>(program->size()) : 0;
     if (!program || !OsPatchCanRun(program->data(), bytes)) return;
     PathGetModuleFile(path, ArrayLength(path));
     if (!OsPatchWrite(path, program->data(), bytes))
-        LogMsg(LOG_ERROR, "The newer program cannot be put in place [%u]", HostError());
+        LogMsg(LOG_ERROR, "Cannot install the program update [%u]", HostError());
 }
 
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
-    constexpr u32 STEP_MS = 2, SHOWN_STEP_MS = 50;  // who has all of it sees no window, and starts at once
+    // If nothing is missing, the game starts without showing a window.
+    constexpr u32 POLL_INTERVAL_MS = 2, WINDOW_POLL_INTERVAL_MS = 50;
     if (!s_isEnabled) return true;
-    NetAddr servers;  // who names his own has not come to install
+    NetAddr servers;  // a custom server means that this is no installation
     if (needsInstall && DnArchiveWasEmpty() && !GcGetAuthServer(&servers) && HostScreenExists()) {
-        InstallElsewhere(imageFlag);
-        DnArchiveDiscard();  // beside this copy it would pass for a game that is installed here
+        InstallToChosenFolder(imageFlag);
+        DnArchiveDiscard();  // otherwise this copy would count as an installed game
         return false;
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
-    s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
+    s_splash = std::make_unique<DnWindow>("Downloading required files...", true);
     const u32 endsBefore = OsDialogGetEndAllCount();
-    u64 most = 1;
+    u64 maxLeft = 1;
     while (OsDialogGetEndAllCount() == endsBefore) {
-        // Before the program is taken: it may come now.
+        // Read this before StartNewProgram: the program may become ready in between.
         const FileReadiness readiness = s_client->GetReadiness();
         if (StartNewProgram(imageFlag)) return false;
         switch (readiness) {
@@ -130,47 +131,47 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         case FileReadiness::READY_OFFLINE: s_client->OnGameStarted(); return true;
         case FileReadiness::FAILED:
             AlertStartupError(DnHasDiskSpace()
-                                  ? "The game's content is not complete, and the rest of it does not come.\n"
+                                  ? "Some of the game's files are missing, and cannot be downloaded.\n"
                                     "Please check your connection to the internet, and start the game again."
                                   : "The disk is full: the game's content cannot be stored.\n"
-                                    "Please make room, and start the game again.");
+                                    "Please free some disk space, and start the game again.");
             return false;
         case FileReadiness::PENDING: break;
         }
         const u64 left = s_client->GetProgress().bytesLeft;
-        most = std::max(most, left);
-        const f32 part = left ? 1 - static_cast<f32>(left) / static_cast<f32>(most) : 0;
-        if (!s_splash->Show(part)) return false;
-        HostSleep(s_splash->IsShown() ? SHOWN_STEP_MS : STEP_MS);
+        maxLeft = std::max(maxLeft, left);
+        const f32 progress = left ? 1 - static_cast<f32>(left) / static_cast<f32>(maxLeft) : 0;
+        if (!s_splash->Show(progress)) return false;
+        HostSleep(s_splash->IsShown() ? WINDOW_POLL_INTERVAL_MS : POLL_INTERVAL_MS);
     }
-    return false;  // the process is asked to end, and does not wait for the rest of the files
+    return false;  // the process was asked to end, so do not wait for the remaining files
 }
 
 void DnCloseSplash() { s_splash.reset(); }
 
 void DnShutdown() {
-    s_renewal = {};
+    s_refresh = {};
     s_splash.reset();
     FileSetAbsentProc(nullptr);
     if (s_client) s_client->Stop();
-    KeepNewProgram();
+    InstallNewProgram();
     s_client.reset();
     DnArchiveClose();
 }
 
-// Who wants another copy is asked for its folder next (InstallElsewhere), and can still leave there.
-static DnInstallAnswer AskForInstalled(const char16_t * installPath) {
+// After "Install again", InstallToChosenFolder asks for the folder, where the player can still cancel.
+static DnInstallAnswer AskToUseInstalled(const char16_t * installPath) {
     if (!HostScreenExists() || !PathIsFile(installPath)) return DN_INSTALL_CONTINUE;
-    const bool isWanted = OsConfirmBox(
+    const bool usesInstalled = OsConfirmBox(
         InStrGet(IN_TEXT_PRODUCT),
         PRODUCT_NAME
-        " is installed on this computer already. Start that game, or install this version in its place?",
-        "Start it", "Install again");
-    return isWanted ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
+        " is already installed on this computer. Start the installed game, or replace it by this version?",
+        "Start game", "Install again");
+    return usesInstalled ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
 }
 
 DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
-    if (!uninstall) return AskForInstalled(installPath);
+    if (!uninstall) return AskToUseInstalled(installPath);
     const bool isSure =
         OsConfirmBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
                      InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
@@ -190,7 +191,7 @@ void DnRequestBaseFiles() {
 void DnCancelAll() {
     if (s_client) s_client->Cancel();
 }
-// Before the world there is time for what every player needs.
+// Outside of map loading, background downloads fetch the base files at full speed.
 void DnSetMode(u32 mode) {
     if (s_client) s_client->SetBackgroundFast(mode != DN_MODE_MAP_LOAD);
     if (mode != DN_MODE_MAP_LOAD) DnRequestBaseFiles();
@@ -199,70 +200,71 @@ void DnSetMode(u32 mode) {
 struct Manifest {
     DnManifestProc proc;
     void * user;
-    std::vector<u32> files;  // not seen yet
-    usize needed;            // of these, the first ones
+    std::vector<u32> files;  // not known to be present yet
+    usize requiredCount;     // number of files at the front of the list that are required
     u32 sinceMs;
-    bool hasRenewed = false;  // the client's index, for what it does not name
+    bool hasRefreshedIndex = false;  // the index was refreshed for a file that it did not contain
 };
 static std::vector<Manifest> s_manifests;
 
 struct Tracking {
-    bool isOn = false;
-    u64 from = 0;    // bytes received before
-    u64 rateAt = 0;  // of the last sample
-    u32 rateMs = 0;
-    u32 rate = 0;
-    bool isAwaited = false;  // somebody has said what he cannot go on without
+    bool isActive = false;
+    u64 startBytes = 0;   // FileClientProgress::bytesReceived at DnTrackBegin
+    u64 sampleBytes = 0;  // bytesReceived at the last sample
+    u32 sampleMs = 0;
+    u32 bytesPerSecond = 0;
+    bool hasManifest = false;  // a manifest was requested
 };
 static Tracking s_tracking;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes) {
-    s_tracking.isAwaited = true;
+    s_tracking.hasManifest = true;
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_URGENT);
     s_manifests.push_back({proc, user, {fileIds, fileIds + count}, count - wishes, ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
-    std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
+    std::erase_if(s_manifests,
+                  [=](const Manifest & manifest) { return manifest.proc == proc && manifest.user == user; });
 }
 
-static FileStatus StatusOf(u32 file) {
+static FileStatus GetStatus(u32 file) {
     if (s_client) return s_client->GetStatus(file);
     return !file || FileExists(nullptr, file) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
 }
 
-static FileStatus Follow(Manifest * manifest) {
+static FileStatus UpdateManifest(Manifest * manifest) {
     for (; !manifest->files.empty(); manifest->files.pop_back()) {
-        FileStatus status = StatusOf(manifest->files.back());
+        FileStatus status = GetStatus(manifest->files.back());
         if (status == FileStatus::PENDING) {
-            // It was there when it was asked for, maybe, and another one has been published since.
+            // The file may have been present when it was requested, and outdated by a new index since.
             s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_URGENT);
             if (!s_client->IsStalled(manifest->sinceMs)) return status;
             status = FileStatus::UNAVAILABLE;
-            manifest->hasRenewed = true;  // the index knows it
+            manifest->hasRefreshedIndex = true;  // the index contains the file, so refreshing it is pointless
         }
-        if (status != FileStatus::UNAVAILABLE || manifest->files.size() > manifest->needed) continue;
-        if (!s_client || std::exchange(manifest->hasRenewed, true)) return status;
-        s_client->RefreshIndex();  // servers also name what was published after its index
+        if (status != FileStatus::UNAVAILABLE || manifest->files.size() > manifest->requiredCount) continue;
+        if (!s_client || std::exchange(manifest->hasRefreshedIndex, true)) return status;
+        s_client->RefreshIndex();  // the file may have been published after this index
         return FileStatus::PENDING;
     }
     return FileStatus::PRESENT;
 }
 
 void DnRefreshContent(void (*proc)()) {
-    s_renewal = {proc, ExeTimeGetMs()};
+    s_refresh = {proc, ExeTimeGetMs()};
     if (s_client) s_client->RefreshIndex();
 }
-static void FollowRenewal() {
+static void UpdateRefresh() {
     const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
-                        s_client->IsStalled(s_renewal.sinceMs);
-    if (isDone) std::exchange(s_renewal, {}).proc();
+                        s_client->IsStalled(s_refresh.sinceMs);
+    if (isDone) std::exchange(s_refresh, {}).proc();
 }
 
-// A procedure may ask for another manifest, or cancel one.
+// Restarts from the front, because a procedure may add or cancel manifests.
 void DnUpdate() {
-    if (s_renewal.proc) FollowRenewal();
+    if (s_refresh.proc) UpdateRefresh();
     for (usize i = 0; i < s_manifests.size();) {
-        const FileStatus status = Follow(&s_manifests[i]);
+        const FileStatus status = UpdateManifest(&s_manifests[i]);
         if (status == FileStatus::PENDING) {
             ++i;
             continue;
@@ -276,41 +278,41 @@ void DnUpdate() {
 
 // --- progress ---------------------------------------------------------------------------------------
 
-static FileClientProgress Progress(FilePriority least = FILE_PRIORITY_BACKGROUND) {
-    return s_client ? s_client->GetProgress(least) : FileClientProgress{};
+static FileClientProgress GetClientProgress(FilePriority minPriority = FILE_PRIORITY_BACKGROUND) {
+    return s_client ? s_client->GetProgress(minPriority) : FileClientProgress{};
 }
 
-bool DnIsBusy() { return Progress().filesLeft != 0; }
+bool DnIsBusy() { return GetClientProgress().filesLeft != 0; }
 bool DnHasDiskSpace() { return !s_client || !FileIsWriteBlocked(nullptr); }
 bool DnCanDownload() { return s_client && s_client->MayDownloadMore(); }
-u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
+u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(GetClientProgress().bytesLeft, ~0u)); }
 
 void DnTrackBegin() {
-    const u64 received = Progress().bytesReceived;
+    const u64 received = GetClientProgress().bytesReceived;
     s_tracking = {true, received, received, ExeTimeGetMs(), 0};
 }
-void DnTrackEnd() { s_tracking.isOn = false; }
+void DnTrackEnd() { s_tracking.isActive = false; }
 
-// Of what somebody waits for: all else comes behind it, and may take an hour.
+// Progress of urgent requests only: other downloads follow later, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
-    const FileClientProgress progress = Progress(FILE_PRIORITY_URGENT);
-    const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
-    const u64 all = received + progress.bytesLeft;
-    const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
+    const FileClientProgress progress = GetClientProgress(FILE_PRIORITY_URGENT);
+    const u64 received = progress.bytesReceived - (s_tracking.isActive ? s_tracking.startBytes : 0);
+    const u64 total = received + progress.bytesLeft;
+    const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.sampleMs);
     if (ms >= SAMPLE_MS) {
-        s_tracking.rate =
-            static_cast<u32>((progress.bytesReceived - s_tracking.rateAt) * 1000 / static_cast<u64>(ms));
-        s_tracking.rateAt = progress.bytesReceived;
-        s_tracking.rateMs = ExeTimeGetMs();
+        s_tracking.bytesPerSecond =
+            static_cast<u32>((progress.bytesReceived - s_tracking.sampleBytes) * 1000 / static_cast<u64>(ms));
+        s_tracking.sampleBytes = progress.bytesReceived;
+        s_tracking.sampleMs = ExeTimeGetMs();
     }
     *out = {.signature = 0,
-            .percent = progress.filesLeft ? static_cast<u32>(received * 100 / std::max<u64>(all, 1)) : 100,
+            .percent = progress.filesLeft ? static_cast<u32>(received * 100 / std::max<u64>(total, 1)) : 100,
             .state = progress.filesLeft ? DN_STATE_FETCHING : DN_STATE_DONE,
             .bytesReceived = static_cast<u32>(received),
-            .bytesPerSecond = s_tracking.rate,
+            .bytesPerSecond = s_tracking.bytesPerSecond,
             .filesLeft = static_cast<i32>(progress.filesLeft)};
-    if (!s_tracking.isAwaited) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
+    if (!s_tracking.hasManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
     out->signature = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
                      31 * progress.filesLeft + 1;
 }

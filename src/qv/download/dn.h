@@ -1,23 +1,23 @@
-// dn.h - content on demand: from the file servers into the data archive.
+// dn.h - downloads content on demand, from the file servers into the data archive.
 //
-// Whoever needs a file asks for it, as often as he likes: what is present, on its way or unknown costs a
-// look-up. It opens like any other as soon as it has arrived. Who must know when all of his files are there
-// requests a manifest.
+// Any module that needs a file requests it, as often as it likes: requests for present, pending or unknown files are
+// cheap. Once downloaded, the file opens like any other. To be notified when all of several files are present,
+// request a manifest.
 //
-// The archive is open from DnOpen to DnShutdown, with or without a server. A file is taken only when it is the
-// one that the signed index names.
+// The archive is open from DnOpen to DnShutdown, with or without a server. Only files named by the signed index are
+// accepted.
 //
-// The event thread calls, but for DnOpen and DnShutdown, which belong to the main thread.
+// All functions belong to the event thread, except DnOpen and DnShutdown, which belong to the main thread.
 #pragma once
 #include "host/types.h"
 
-void DnSetEnabled(bool enable);  // false: nothing is downloaded
-bool DnOpen();                   // false: a patched copy starts, or another instance runs
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn);  // false: the program ends
+void DnSetEnabled(bool enable);  // false: disables downloads
+bool DnOpen();                   // false: a patched copy was started, or another instance is running
+bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn);  // false: the program must end
 void DnCloseSplash();
 void DnShutdown();
 
-u16 FcGetClientPort();  // of the file servers
+u16 FcGetClientPort();  // port of the file servers
 
 enum DnInstallAnswer : u32 {
     DN_INSTALL_USE_INSTALLED,
@@ -29,29 +29,29 @@ DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bo
 
 // --- requests ---
 
-constexpr u32 DN_REQUEST_HIGH_PRIORITY = 0x10;  // before all others, and not cancelled
+constexpr u32 DN_REQUEST_HIGH_PRIORITY = 0x10;  // before all other requests, and not affected by DnCancelAll
 
 void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags);
-void DnRequestBaseFiles();  // what every player needs, in the background
-void DnCancelAll();         // but for those of DN_REQUEST_HIGH_PRIORITY
+void DnRequestBaseFiles();  // requests all files that every player needs, in the background
+void DnCancelAll();         // except DN_REQUEST_HIGH_PRIORITY
 
-// Called once, by DnUpdate: when all files are there, or one cannot be had. The last `wishes` of them are waited for, too,
-// but are not missed.
+// Called once, by DnUpdate, when all files are present or one is unavailable. The last `wishes` files are optional:
+// they are waited for, too, but isComplete stays true without them.
 using DnManifestProc = void (*)(void * user, bool isComplete);
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes = 0);
 void DnCancelManifest(DnManifestProc proc, void * user);
 
-enum DnMode : u32 {  // how much of the line and the disk the background may take
+enum DnMode : u32 {  // how much bandwidth background downloads may use
     DN_MODE_PREGAME = 1,
-    DN_MODE_CREATION = 2,  // and store
+    DN_MODE_CREATION = 2,  // also for the store
     DN_MODE_LOADING = 3,
     DN_MODE_MAP_LOAD = 4,
 };
 void DnSetMode(u32 mode);
-void DnUpdate();  // every frame
+void DnUpdate();  // called every frame
 
-// The servers have published something new. The procedure is called, by DnUpdate, when the files of the first screen are
-// the new ones, or cannot be had.
+// To be called when new content was published. DnUpdate calls the procedure once the files of the first screen are up
+// to date, or cannot be downloaded.
 void DnRefreshContent(void (*proc)());
 
 // --- progress ---
@@ -63,16 +63,16 @@ enum DnState : u32 {
     DN_STATE_DONE = 4,
 };
 struct DnProgress {
-    u32 signature;  // changes with any of the others
+    u32 signature;  // changes whenever another member changes
     u32 percent;
     u32 state;           // DnState
-    u32 bytesReceived;   // since the tracking began
-    u32 bytesPerSecond;  // of late
-    i32 filesLeft;       // -1: not known
+    u32 bytesReceived;   // since DnTrackBegin
+    u32 bytesPerSecond;  // average of the last second
+    i32 filesLeft;       // -1: unknown
 };
 bool DnIsBusy();
-bool DnHasDiskSpace();  // the disk takes what comes
-bool DnCanDownload();   // a file that is not there
+bool DnHasDiskSpace();  // false: the disk is full
+bool DnCanDownload();   // whether missing files may still be downloaded
 void DnTrackBegin();
 void DnTrackEnd();
 void DnGetProgress(DnProgress * progress);

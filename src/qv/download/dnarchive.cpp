@@ -1,4 +1,4 @@
-// The data archive, from the program's start to its end; and the small windows of who waits for it.
+// Opens and closes the data archive, and draws the progress window.
 #include "base/archive/arformat.h"
 #include "base/archive/exearchive.h"
 #include "base/archive/file.h"
@@ -21,16 +21,16 @@
 #include "qv/download/dnint.h"
 #include <utility>
 
-bool DnWindow::Show(f32 part) {
-    constexpr u32 PATIENCE_MS = 500;
-    if (!m_isBegun) m_startMs = ExeTimeGetMs();
-    m_isBegun = true;
-    m_part = part;
-    if (!m_data && !m_isShown && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{PATIENCE_MS}) return true;
+bool DnWindow::Show(f32 progress) {
+    constexpr u32 DELAY_MS = 500;
+    if (!m_hasStarted) m_startMs = ExeTimeGetMs();
+    m_hasStarted = true;
+    m_progress = progress;
+    if (!m_data && !m_isShown && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{DELAY_MS}) return true;
     if (!m_isShown)
         OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, m_isClosable);
     m_isShown = true;
-    if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasOpen;  // without a screen there is none
+    if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasOpen;  // no window without a screen
     m_wasOpen = true;
     OsWindowRedraw(this);
     while (HostMessageIsPending() && OsWindowPump(false)) {
@@ -39,51 +39,53 @@ bool DnWindow::Show(f32 part) {
 }
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {
-    constexpr i32 MARGIN = 16, LINE = 16;
-    constexpr u32 TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
-    const OsBitmap picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
-    const HostRect frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
+    constexpr i32 MARGIN = 16, LINE_HEIGHT = 16;
+    constexpr u32 TEXT_COLOR = 0x1B1B1B, FRAME_COLOR = 0xB4B4B4, BAR_COLOR = 0x2A66B0;
+    const OsBitmap bitmap = {bits, width, {0, 0, WIDTH, HEIGHT}};
+    const HostRect frame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
     HostRect bar = RectInset(frame, 2);
-    bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
-    if (!m_hasFont) OsWindowAddFont(this, LINE, false, false);
+    bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_progress);
+    if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, false, false);
     m_hasFont = true;
-    OsWindowDrawText(this, 0, TEXT, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE}, 0, m_text, nullptr);
-    OsDrawFrame(picture, frame, FRAME);
-    OsDrawFill(picture, bar, BAR);
+    OsWindowDrawText(this, 0, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, 0, m_text,
+                     nullptr);
+    OsDrawFrame(bitmap, frame, FRAME_COLOR);
+    OsDrawFill(bitmap, bar, BAR_COLOR);
 }
 
 static HArchive s_archive;
 static bool s_wasEmpty;
-static bool s_isUnwanted;
+static bool s_deleteOnClose;
 
 bool DnArchiveWasEmpty() { return s_wasEmpty; }
 
-static const char * WhyNoArchive(u32 error) {
+static const char * GetErrorText(u32 error) {
     switch (error) {
-    case FILE_ERROR_ACCESS: return "You may not write to it, or to its folder.";
+    case FILE_ERROR_ACCESS: return "You have no permission to write to this file or its folder.";
     case FILE_ERROR_SHARING: return "Another program is using it.";
-    case FILE_ERROR_BAD_CONTENT: return "It is damaged. Please delete it, and start the game again.";
-    default: return "It cannot be found, and cannot be made.";
+    case FILE_ERROR_BAD_CONTENT: return "The file is damaged. Please delete it, and start the game again.";
+    default: return "The file does not exist, and cannot be created.";
     }
 }
 
-static void SayNoArchive(const char16_t * path, u32 error) {
-    char place[4 * MAX_PATH], text[5 * MAX_PATH];
-    if (!HostPathToSystem(place, sizeof(place), path)) StrWideToAnsi(place, path, sizeof(place));
+static void ShowOpenError(const char16_t * path, u32 error) {
+    char systemPath[4 * MAX_PATH], text[5 * MAX_PATH];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path))
+        StrWideToAnsi(systemPath, path, sizeof(systemPath));
     LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
     StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
-               static_cast<const char *>(place), WhyNoArchive(error));
+               static_cast<const char *>(systemPath), GetErrorText(error));
     AlertStartupError(text);
 }
 
-static DnWindow * s_repair;
+static DnWindow * s_repairWindow;
 
-static HArchive OpenRepaired(const char16_t * path, u32 * error) {
+static HArchive OpenAndRepair(const char16_t * path, u32 * error) {
     DnWindow window("Repairing the game's content ...");
-    s_repair = &window;
+    s_repairWindow = &window;
     return FileOpenArchive(
         path, FILE_OPEN_READ | FILE_OPEN_WRITE | FILE_OPEN_PRIVATE, error,
-        [](u32 done, u32 all) { s_repair->Show(static_cast<f32>(done) / static_cast<f32>(all)); });
+        [](u32 done, u32 all) { s_repairWindow->Show(static_cast<f32>(done) / static_cast<f32>(all)); });
 }
 
 static void GetArchivePath(char16_t (&path)[MAX_PATH]) {
@@ -96,15 +98,15 @@ static bool OpenArchive() {
     char16_t path[MAX_PATH];
     u32 error;
     GetArchivePath(path);
-    s_archive = OpenRepaired(path, &error);
+    s_archive = OpenAndRepair(path, &error);
     if (!s_archive) {
-        SayNoArchive(path, error);
+        ShowOpenError(path, error);
         return false;
     }
     FileSetDefaultArchive(s_archive);
     TArray<DirRecord> ids;
     ExeArchiveListIds(FileGetObject(s_archive), &ids);
-    s_wasEmpty = ids.Count() <= 1;  // the settings at most
+    s_wasEmpty = ids.Count() <= 1;  // it may contain the settings
     return true;
 }
 
@@ -113,16 +115,16 @@ bool DnOpen() {
     if (!OsPatchApply()) return false;
     switch (OsSingleInstance(ProductGetName())) {
     case OS_INSTANCE_FIRST: return !OsPatchRelaunchIfReplaced() && OpenArchive();
-    case OS_INSTANCE_SHOWN: HostProcessWriteError(PRODUCT_NAME " runs already."); break;
+    case OS_INSTANCE_SHOWN: HostProcessWriteError(PRODUCT_NAME " is already running."); break;
     case OS_INSTANCE_OTHER_DESKTOP:
-        OsMessageBox(title, PRODUCT_NAME " runs already, on another desktop.");
+        OsMessageBox(title, PRODUCT_NAME " is already running on another desktop.");
         break;
     case OS_INSTANCE_HANGS: OsMessageBox(title, ConstTextEmbGet(CONST_TEXT_STILL_RUNNING)); break;
     }
     return false;
 }
 
-void DnArchiveDiscard() { s_isUnwanted = true; }
+void DnArchiveDiscard() { s_deleteOnClose = true; }
 
 void DnArchiveClose() {
     char16_t path[MAX_PATH];
@@ -130,5 +132,5 @@ void DnArchiveClose() {
     FileSetDefaultArchive(nullptr);
     HandleClose(std::exchange(s_archive, nullptr));
     GetArchivePath(path);
-    if (s_isUnwanted) PathDeleteFile(path);
+    if (s_deleteOnClose) PathDeleteFile(path);
 }

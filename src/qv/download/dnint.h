@@ -1,18 +1,18 @@
-// dnint.h - what the files of this folder share.
+// dnint.h - shared by the files of this folder.
 #pragma once
 #include "base/os/dialog/oswindow.h"
 
-constexpr u32 DN_FILE_OF_FORMS = 96337;  // of the start set: who has it has begun with all of it
+constexpr u32 DN_FILE_OF_FORMS = 96337;  // belongs to the start set, and is checked at every start
 
-bool DnArchiveWasEmpty();  // the program has never had content here
+bool DnArchiveWasEmpty();  // there was no content when the program started
 void DnArchiveClose();
-void DnArchiveDiscard();  // it is empty, and the program goes to live elsewhere: it is deleted when it is closed
+void DnArchiveDiscard();  // deletes the archive when it is closed: the game was installed to another folder
 
-// Who waits for longer than a moment sees how far it is.
+// A window with a progress bar, which appears only after a short delay.
 class DnWindow final : public OsWindow {
 public:
     explicit DnWindow(const char * text, bool isClosable = false) : m_text(text), m_isClosable(isClosable) {}
-    bool Show(f32 part);  // 0 to 1; false: the player has closed it
+    bool Show(f32 progress);  // progress: 0 to 1; returns false if the player has closed the window
     bool IsShown() const { return m_isShown; }
 
 private:
@@ -22,10 +22,10 @@ private:
 
     const char * m_text;
     bool m_isClosable;
-    bool m_isBegun = false;
+    bool m_hasStarted = false;
     bool m_isShown = false;
     bool m_wasOpen = false;
     bool m_hasFont = false;
     u32 m_startMs = 0;
-    f32 m_part = 0;
+    f32 m_progress = 0;
 };

@@ -46,10 +46,10 @@
 #include "qv/ui/uiapi.h"
 
 static constexpr u32 FPS_INACTIVE = 60;
-static constexpr u32 FPS_BEST = 0;  // as many as the settings allow
+static constexpr u32 FPS_UNLIMITED = 0;  // limited by the settings only
 static constexpr u32 TERRITORIES = 7;
 static constexpr u32 SOUND_CATEGORIES_FILE = 175192;
-static constexpr u32 SOUND_ROOMS_FILE = 175191;
+static constexpr u32 SOUND_ENVIRONMENTS_FILE = 175191;
 
 static LogReader * s_logQueue;
 static bool s_downloadStarted;
@@ -61,25 +61,27 @@ static void MainSetActive(bool active) {
     if (active == s_appActive) return;
     s_appActive = active;
     SndSetAppActive(active);
-    UiSetFrameRateLimit(active ? FPS_BEST : FPS_INACTIVE);
+    UiSetFrameRateLimit(active ? FPS_UNLIMITED : FPS_INACTIVE);
 }
 
 static void MainOnActivate(const EventHdr *, const void *) { MainSetActive(true); }
 static void MainOnDeactivate(const EventHdr *, const void *) { MainSetActive(false); }
 
-// In a window, losing the focus says it all; full screen, the program as a whole counts.
+// In full screen, the program counts as active while any of its windows has the focus. In window mode, the focus
+// events above decide.
 static void MainOnActivateChange(const EventHdr *, const void * data) {
     if (GrDeviceIsCreated() && GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN)
         MainSetActive(*static_cast<const u32 *>(data));
 }
 
 static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
-    UiSetFrameRateLimit(s_appActive ? FPS_BEST : FPS_INACTIVE);
+    UiSetFrameRateLimit(s_appActive ? FPS_UNLIMITED : FPS_INACTIVE);
 }
 
 static void MainOnShutdownEvent(const EventHdr *, const void *) {
     PrefFlushNow();
-    // Who starts the game anew meanwhile finds no window, and waits for this one's end.
+    // Hide the window immediately: if the player restarts the game during shutdown, the new instance waits for this
+    // one to end.
     if (GrDeviceIsCreated()) HostWindowShow(GrDeviceGetWindow(nullptr), false);
     UiShutdown();
     AgentRemoveAll();
@@ -102,7 +104,7 @@ static void MainSeedRandom() {
 static void MainSetSoundDevice() {
     static constexpr struct {
         u32 flag;
-        u32 variable;  // 0: none
+        u32 variable;  // 0: sets no variable
         SndDeviceType device;
     } OUTPUTS[] = {
         {PARAM_FLAG_NO_SOUND, 0, SND_DEVICE_NONE},
@@ -125,10 +127,10 @@ static void MainStartSound() {
     MainSetSoundDevice();
     FileIdToPath(SOUND_CATEGORIES_FILE, path);
     SndLoadCategories(path);
-    FileIdToPath(SOUND_ROOMS_FILE, path);
+    FileIdToPath(SOUND_ENVIRONMENTS_FILE, path);
     SndLoadEnvironments(path);
     SndInit(0);
-    SndSetAppActive(s_appActive);  // a window that opens behind others hears of no focus
+    SndSetAppActive(s_appActive);  // a window that opens in the background gets no focus event
 }
 
 static bool MainStartDownload() {
@@ -158,8 +160,8 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
     if (!GcInitialize(FcGetClientPort())) return EventQuit();
     TopicsRegister();
     const bool isShown = UiInitialize(record);
-    MemWipe(record.password, sizeof record.password);  // or the stack of a later crash could show it
-    if (!isShown) return;                              // it has said why, and ends the program
+    MemWipe(record.password, sizeof record.password);  // otherwise a crash report might contain it
+    if (!isShown) return;                              // it has reported the error, and ends the program
     MainStartSound();
     UiCreateRoot();
     if (ParamGetFlag(PARAM_FLAG_LOD_FULL)) {
@@ -172,15 +174,16 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
 // --- start-up -----------------------------------------------------------------------------------------
 
 void MainFillStartRecord(StartRecord * record) {
-    *record = {};  // also what lies behind the texts: the record may be written to a file
+    *record = {};  // clears the rest of the text buffers, too: the record may be written to a file
     const char16_t *const email = ParamGetString(PARAM_STRING_EMAIL),
                           *const character = ParamGetString(PARAM_STRING_CHARACTER),
                           *const saved = PrefGetString(PREF_STRING_EMAIL);
     StrCopy(record->email, *email ? email : saved, ArrayLength(record->email));
     StrCopy(record->password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(record->password));
-    const bool isHis = !StrCmpI(record->email, saved);  // the saved character
+    const bool isSavedAccount =
+        !StrCmpI(record->email, saved);  // the saved character belongs to the saved account
     StrCopy(record->character,
-            *character || !isHis ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME),
+            *character || !isSavedAccount ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME),
             ArrayLength(record->character));
     record->postProcess = PrefGetFlag(PREF_FLAG_POST_PROCESS);
     record->reflections = static_cast<u32>(PrefGetEnum(PREF_ENUM_REFLECTIONS));
@@ -219,7 +222,7 @@ static void MainRunDiagnostics(const char16_t * dataFolder) {
     NetDiagRun(path, ParamGetString(PARAM_STRING_AUTH_SRV));
 }
 
-// Others on the machine can read our arguments.
+// Other users of this machine can read the arguments of a process.
 static void MainHidePasswordArgument() {
     char password[1024];
     StrWideToAnsi(password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(password));
@@ -227,22 +230,22 @@ static void MainHidePasswordArgument() {
     MemWipe(password, sizeof password);
 }
 
-// Without its own place the program would look for its files, and make them, wherever it was started from.
-static bool MainKnowsItsPlace() {
+// Without its own path, the program would search and create its files in the current folder.
+static bool MainCheckPath() {
     char16_t program[MAX_PATH];
     if (PathGetModuleFile(program, ArrayLength(program))) return true;
     AlertStartupError("The path of the game's folder is too long. Please move the game to a shorter one.");
     return false;
 }
 
-static bool MainTakeServers() {
+static bool MainSetServers() {
     const char16_t * const address = ParamGetString(PARAM_STRING_AUTH_SRV);
     if (!address[0] || GcSetAuthServer(address)) return true;
     AlertStartupError("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
     return false;
 }
 
-// Everything up to the event loop; false asks to quit.
+// All steps before the event loop. False: quit.
 static bool MainPrepare() {
     PathSetCurrentToProgramDir();
     UrlSetLanguage(static_cast<i32>(OsGetUserLanguage()));
@@ -250,7 +253,7 @@ static bool MainPrepare() {
     ExeWatchdogStart(WATCHDOG_HOTKEY, 0);
     ParamParse();
     MainHidePasswordArgument();
-    if (ParamGetFlag(PARAM_FLAG_EXIT) || !MainKnowsItsPlace()) return false;
+    if (ParamGetFlag(PARAM_FLAG_EXIT) || !MainCheckPath()) return false;
 
     char16_t dataFolder[MAX_PATH];
     MainSetInstallTexts();
@@ -261,7 +264,7 @@ static bool MainPrepare() {
         return false;
     }
     if (!MainInstallCheck(false)) return false;
-    if (!MainTakeServers()) return false;
+    if (!MainSetServers()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
     if (!DnOpen()) return false;
@@ -274,7 +277,8 @@ void MainStartup() {
     StartRecord record;
     MainFillStartRecord(&record);
     EventContextCreateInteractive(MainCreateHandler, sizeof(record), &record, nullptr, MainHidePassword);
-    ParamSetString(PARAM_STRING_PASSWORD, u"");  // the interface has it now, and forgets it after its use
+    // The user interface has its own copy, and wipes it after use.
+    ParamSetString(PARAM_STRING_PASSWORD, u"");
     MemWipe(record.password, sizeof record.password);
 }
 
@@ -295,10 +299,10 @@ static void MainInstallReports() {
     ErrorInstall(system, CrashSend);
 }
 
-// Who looks for the cause of a fault reads it where he has started the game. Some lines hold what others have written: a
-// terminal would take parts of that for commands.
+// Prints errors to the terminal, where they are easy to find. Control characters are replaced, because a log line may
+// contain text from other players or servers, which a terminal would execute as commands.
 static void MainWriteError(u32 severity, const char16_t * text) {
-    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
+    constexpr u32 CHAR_BYTES = 3;  // maximum UTF-8 size of a UTF-16 unit
     char16_t plain[LOG_CHARS];
     char line[LOG_CHARS * CHAR_BYTES];
     if (severity < LOG_ERROR) return;
@@ -313,7 +317,7 @@ i32 MainRun() {
     HostProgramSetName(PRODUCT_NAME);
     MainInstallReports();
     HostWatchTerminationSignals([] {
-        OsDialogEndAll();  // the events' thread may wait for an answer
+        OsDialogEndAll();  // the event thread may be waiting for a dialog
         EventQuit();
     });
     if (CrashSendRunIfRequested()) return 0;

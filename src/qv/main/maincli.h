@@ -1,20 +1,20 @@
-// maincli.h - the program's spine: it starts, waits, and ends.
+// maincli.h - start, main loop and end of the program.
 //
-// The main thread prepares the base services, reads switches and preferences, checks where the program
-// runs from, opens the content, and hands a start record to the event loop. Then it only waits until
-// somebody asks the program to quit. All other work runs on the workers, most of it in the event loop,
-// whose first event brings up text, models, network, user interface and sound (MainCreateHandler).
+// The main thread prepares the base services, reads switches and preferences, checks the installation, opens the
+// content, and passes a start record to the event loop. Then it waits for the request to quit. All other work runs on
+// worker threads, most of it in the event loop, whose first event starts texts, models, network, user interface and
+// sound (MainCreateHandler).
 //
-// Whoever refuses to go on (another instance runs, the installer starts another copy) asks to quit, and
-// the orderly end is the same as always.
+// If start-up cannot continue (another instance is running, or the installer has started another copy), it requests
+// to quit, and the program ends as usual.
 #pragma once
 #include "qv/param/startrecord.h"
 
-i32 MainRun();  // the whole life of the program; gives its exit code
+i32 MainRun();  // runs the whole program; returns its exit code
 void MainStartup();
 void MainShutdown();
 void MainFillStartRecord(StartRecord * record);
 
-// False: the program shall end, another copy was started or there is nothing to run.
+// False: the program must end, because another copy was started or the player cancelled.
 bool MainInstallCheck(bool imageFlag);
-bool MainIsInstalled();  // runs from its registered place, or beside its content
+bool MainIsInstalled();  // true if the program is in its registered folder, or in a folder with content

@@ -1,4 +1,4 @@
-// Whether the program runs from where it belongs, and what to do when it does not.
+// Checks whether the program is installed, and asks the player what to do if it is not.
 #include "base/os/install/install.h"
 #include "base/os/install/patch.h"
 #include "base/os/system/path.h"
@@ -37,7 +37,7 @@ bool MainInstallCheck(bool imageFlag) {
     char16_t installPath[MAX_PATH], program[MAX_PATH];
     if (!InGetInstallPath(ArrayLength(installPath), installPath)) return true;
     PathGetModuleFile(program, ArrayLength(program));
-    if (StrCmpI(PathGetExt(program), u".exe")) return true;  // a patch on its way
+    if (StrCmpI(PathGetExt(program), u".exe")) return true;  // a patched copy that is still to be renamed
     const bool uninstall = ParamGetFlag(PARAM_FLAG_UNINSTALL);
     if (!uninstall && (!StrCmpI(program, installPath) || HasContentBeside(program)))
         return s_installed = true;

@@ -1,8 +1,9 @@
 #include "host/system/terminationsignal.h"
 #include "qv/main/maincli.h"
 
-// The first code of ours that runs, ahead of every library's initialiser. A request to end that comes sooner
-// meets a process that the system is still loading, and that has nothing to lose.
-[[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
+// The program's first own code, which runs before the initialisers of all libraries. A request to quit that arrives
+// earlier just ends the process, which has no data to lose yet.
+[[gnu::section(".preinit_array"),
+  gnu::used]] static void (*const BLOCK_SIGNALS)() = HostBlockTerminationSignals;
 
 int main() { return MainRun(); }

@@ -82,6 +82,6 @@ const char16_t * ParamGetString(u32 id) { return String(id); }
 u32 ParamGetValue(u32 id) { return Value(id); }
 void ParamSetFlag(u32 id, u32 value) { Flag(id) = value; }
 void ParamSetString(u32 id, const char16_t * text) {
-    MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // a longer one may have been a secret
+    MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // the old text may be a longer secret
     StrCopy(String(id), text, PARAM_STRING_CHARS);
 }

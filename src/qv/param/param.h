@@ -1,7 +1,7 @@
-// param.h - the program's command-line switches.
+// param.h - the command-line switches of the program.
 //
-// Start-up parses the command line once, before any other thread runs. From then on everybody reads the
-// switches by their ids, without a lock. A few ids have no switch: they read as 0, or as empty text.
+// Start-up parses the command line once, before any other thread runs. From then on all threads read the switches by
+// their ids, without a lock. Ids without a switch read as 0 or empty text.
 #pragma once
 #include "host/types.h"
 
@@ -12,7 +12,7 @@ enum ParamFlag : u32 {  // 0 unless the switch was given
     PARAM_FLAG_IMAGE = 5,
     PARAM_FLAG_DX8 = 6,
     PARAM_FLAG_NO_FQDN = 8,
-    PARAM_FLAG_FQDN = 9,  // also set by the network start
+    PARAM_FLAG_FQDN = 9,  // also set by GcInitialize
     PARAM_FLAG_LOD_FULL = 12,
     PARAM_FLAG_MUTE = 15,
     PARAM_FLAG_NO_SHADERS = 18,
@@ -55,12 +55,12 @@ enum ParamValue : u32 {
     PARAM_VALUE_END = 55,
 };
 
-void ParamParse();  // only the first call does anything
+void ParamParse();  // later calls do nothing
 
 u32 ParamGetFlag(u32 id);
 const char16_t * ParamGetString(u32 id);
 u32 ParamGetValue(u32 id);
 void ParamSetFlag(u32 id, u32 value);
-void ParamSetString(u32 id, const char16_t * text);  // cut at PARAM_STRING_CHARS
+void ParamSetString(u32 id, const char16_t * text);  // text: cut at PARAM_STRING_CHARS
 
 constexpr u32 PARAM_STRING_CHARS = 260;  // with the terminator

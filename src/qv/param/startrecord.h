@@ -1,6 +1,6 @@
-// startrecord.h - what start-up tells the user interface: who logs in, and how to draw and sound.
+// startrecord.h - passed from start-up to the user interface: the login data, and the settings of graphics and sound.
 //
-// It travels as the data of the first event and is written into recorded runs, so its layout is fixed.
+// It is the data of the first event, and is written to recorded sessions, so its layout is fixed.
 #pragma once
 #include "host/types.h"
 #include <cstddef>
@@ -10,7 +10,7 @@ struct StartRecord {
     u32 soundEax;
     u32 soundOptimizeStereo;
     char16_t email[256];
-    u32 displayReset;  // Alt, Ctrl and Shift are held: leave the saved display settings aside
+    u32 displayReset;  // Alt, Ctrl and Shift are held: start with default display settings
     u32 postProcess;
     u32 soundGlobalFocus;
     u32 soundHardware3d;

@@ -1,7 +1,7 @@
 // Start and end of the servers' client, and the events of its two connections.
 //
-// What the socket thread hears becomes an application event, and is handled when its turn comes. The program's end
-// does not wait for events that are on their way: a copy lies here, so that the last words of a server count.
+// Events of the socket thread are posted as application events. At the end of the program, posted events are no
+// longer dispatched: a copy is stored here, so that the last replies of a server are still handled.
 #include "qv/net/cli/gc.h"
 #include "base/os/exe/ops.h"
 #include "base/os/system/lock.h"
@@ -18,26 +18,26 @@
 #include <vector>
 
 static constexpr f32 TIMER_SECONDS = 0.25f;
-static constexpr u32 LAST_WORDS_MS = 1000;
+static constexpr u32 MAX_SAVE_MS = 1000;
 
 struct ConnEvent {
     u32 code;
     std::vector<u8> data;
 };
 
-static EventContext * s_context;         // null: not initialised
-static NetAddr s_authAddr;               // empty: the built-in server
-static CritSect s_lock;                  // over the next
-static std::deque<ConnEvent> s_waiting;  // the oldest first
-static u32 s_timerMs;                    // the last time
-static u32 s_listenedMs;
+static EventContext * s_context;               // null: GcInitialize was not called
+static NetAddr s_authAddr;                     // empty: use the built-in server
+static CritSect s_lock;                        // protects s_waiting
+static std::deque<ConnEvent> s_waitingEvents;  // oldest first
+static u32 s_timerMs;                          // previous call of OnTimer
+static u32 s_clockMs;
 
 // --- events ---
 
-static void Post(u32 code, const void * data, u32 bytes) {  // on the socket thread
+static void Post(u32 code, const void * data, u32 bytes) {  // runs on the socket thread
     const auto * first = static_cast<const u8 *>(data);
     const CritSectGuard guard(&s_lock);
-    s_waiting.push_back({code, {first, first + bytes}});
+    s_waitingEvents.push_back({code, {first, first + bytes}});
     EventPost(s_context, false, code, data, bytes);
 }
 
@@ -61,28 +61,28 @@ static void OnAppEvent(const EventHdr *, const void * data) {
     if (!event->code || event->code >= MSGCONN_CODES) return;
     {
         const CritSectGuard guard(&s_lock);
-        if (!s_waiting.empty()) s_waiting.pop_front();  // a playback has none
+        if (!s_waitingEvents.empty()) s_waitingEvents.pop_front();  // empty in a playback
     }
     Handle(event->code, event + 1, event->bytes);
 }
 
-u32 GcGetListenedMs() { return s_listenedMs; }
-bool GcIsSilent(u32 sinceMs, u32 patienceMs) { return s_listenedMs - sinceMs >= patienceMs; }
+u32 GcGetClockMs() { return s_clockMs; }
+bool GcHasTimedOut(u32 sinceMs, u32 timeoutMs) { return s_clockMs - sinceMs >= timeoutMs; }
 
-static void Listen() {
-    constexpr u32 LONGEST_MS = 1000;
+static void AdvanceClock() {
+    constexpr u32 MAX_STEP_MS = 1000;
     const u32 nowMs = TimeGetMs();
-    s_listenedMs += std::min(nowMs - std::exchange(s_timerMs, nowMs), LONGEST_MS);
+    s_clockMs += std::min(nowMs - std::exchange(s_timerMs, nowMs), MAX_STEP_MS);
 }
 
 static void OnTimer(const EventHdr *, const void *) {
-    Listen();
+    AdvanceClock();
     GcLoginOnTimer();
     GcGameOnTimer();
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
 }
 
-static void OnClockSet(const EventHdr *, const void *) { GcLoginRenew(); }
+static void OnClockSet(const EventHdr *, const void *) { GcLoginReconnect(); }
 
 void GcMsgQueueFlush(u32 ms) {
     if (MsgConn * conn = GcLoginGetConn()) MsgConnFlush(conn, ms);
@@ -135,29 +135,29 @@ bool GcInitialize(u16 clientPort) {
 
 // --- end ---
 
-static void HandleWaiting() {
+static void HandleWaitingEvents() {
     std::deque<ConnEvent> events;
     {
         const CritSectGuard guard(&s_lock);
-        events.swap(s_waiting);
+        events.swap(s_waitingEvents);
     }
     for (const ConnEvent & event : events)
         Handle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
 }
 
-// The preferences were handed over a moment ago: without an answer nobody knows that the server has them.
-static void SayLastWords() {
-    HandleWaiting();
+// Waits until the server has confirmed the preferences, which were sent just before.
+static void FinishSaving() {
+    HandleWaitingEvents();
     GcTransactionsRun();
-    for (u32 ms = 0; GcTransactionsAreSaving() && ms < LAST_WORDS_MS; ++ms) {
+    for (u32 ms = 0; GcTransactionsAreSaving() && ms < MAX_SAVE_MS; ++ms) {
         ExeSleep(1);
-        HandleWaiting();
+        HandleWaitingEvents();
     }
 }
 
 void GcShutdown() {
     if (!s_context) return;
-    if (!EventIsPlayback()) SayLastWords();
+    if (!EventIsPlayback()) FinishSaving();
     GcLogout();
     GcTransactionsEnd(NET_CANCELLED);
     GcGameClose();
@@ -168,6 +168,6 @@ void GcShutdown() {
     EventKillTimer(OnTimer, nullptr);
     MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
     MsgChannelUnregister(MSG_PROTOCOL_LOGIN, 0);
-    s_waiting.clear();
+    s_waitingEvents.clear();
     s_context = nullptr;
 }

@@ -1,20 +1,20 @@
-// The account's characters.
+// The characters of the account.
 #include "base/rtl/str.h"
 #include "host/system/text.h"
 #include "qv/net/cli/gcconn.h"
 #include <algorithm>
 #include <vector>
 
-static constexpr usize MOST_CHARACTERS = 127;
-static constexpr u32 DELETION = 3600;  // what a character has that has just been deleted
+static constexpr usize MAX_CHARACTERS = 127;
+static constexpr u32 DELETION_PENDING = 3600;  // value for a character that was just deleted
 
 static struct {
-    std::vector<CharacterSummary> all;
-    std::vector<CharacterSummary> next;  // of a login whose reply has not come yet
-    bool isExpecting;
+    std::vector<CharacterSummary> characters;
+    std::vector<CharacterSummary> nextCharacters;  // received during a login, before its reply
+    bool isLoginPending;
     char16_t current[CHARACTER_NAME_CHARS];
     u32 renamesUsed;
-    SaveSummaryRequest unsaved;  // until the server has it; without a name: none
+    SaveSummaryRequest unsaved;  // until the server has confirmed it; empty name: none
 } s_state;
 
 void GcCleanName(char16_t * name) {
@@ -28,51 +28,53 @@ void GcCleanName(char16_t * name) {
 }
 
 static CharacterSummary * Find(std::vector<CharacterSummary> * list, const char16_t * name) {
-    const auto found = std::find_if(list->begin(), list->end(),
-                                    [=](const CharacterSummary & one) { return !StrCmp(one.name, name); });
+    const auto found = std::find_if(list->begin(), list->end(), [=](const CharacterSummary & character) {
+        return !StrCmp(character.name, name);
+    });
     return found == list->end() ? nullptr : &*found;
 }
 
 const CharacterSummary * GcCharacterFind(const char16_t * name) {
-    return Find(&s_state.all, name ? name : s_state.current);
+    return Find(&s_state.characters, name ? name : s_state.current);
 }
 
 // --- the list ---
 
 void GcCharactersExpect() {
-    s_state.next.clear();
-    s_state.isExpecting = true;
+    s_state.nextCharacters.clear();
+    s_state.isLoginPending = true;
 }
 
-static void TellChanged(const char16_t * oldName, const char16_t * newName) {
+static void PostChanged(const char16_t * oldName, const char16_t * newName) {
     GcCharacterChanged changed = {};
     StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
     StrCopy(changed.newName, newName, ArrayLength(changed.newName));
     GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
 }
 
-// The answer to a change may have been lost with the previous connection.
-static void TellWhoHasGone(const std::vector<CharacterSummary> & previous) {
-    const auto isThere = [](const CharacterSummary & one) { return !one.deletion; };
-    for (const CharacterSummary & one : previous) {
-        const CharacterSummary * same = GcCharacterFind(one.name);
-        if (!isThere(one) || (same && isThere(*same))) continue;
-        const auto renamed =
-            std::find_if(s_state.all.begin(), s_state.all.end(),
-                         [&](const CharacterSummary & each) { return each.key == one.key && isThere(each); });
-        TellChanged(one.name, renamed == s_state.all.end() ? u"" : renamed->name);
+// Reports characters that were renamed or deleted: the reply to that request may have been lost with the previous
+// connection.
+static void PostMissedChanges(const std::vector<CharacterSummary> & previous) {
+    const auto isActive = [](const CharacterSummary & old) { return !old.deletion; };
+    for (const CharacterSummary & old : previous) {
+        const CharacterSummary * current = GcCharacterFind(old.name);
+        if (!isActive(old) || (current && isActive(*current))) continue;
+        const auto renamed = std::find_if(
+            s_state.characters.begin(), s_state.characters.end(),
+            [&](const CharacterSummary & other) { return other.key == old.key && isActive(other); });
+        PostChanged(old.name, renamed == s_state.characters.end() ? u"" : renamed->name);
     }
 }
 
 void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
     const std::vector<CharacterSummary> previous =
-        std::exchange(s_state.all, std::exchange(s_state.next, {}));
-    if (isSameAccount) TellWhoHasGone(previous);
+        std::exchange(s_state.characters, std::exchange(s_state.nextCharacters, {}));
+    if (isSameAccount) PostMissedChanges(previous);
     if (const SaveSummaryRequest unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
         GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
-    s_state.isExpecting = false;
-    const bool isNamed = current[0] || s_state.all.empty();
-    StrCopy(s_state.current, isNamed ? current : s_state.all[0].name, ArrayLength(s_state.current));
+    s_state.isLoginPending = false;
+    const bool isNamed = current[0] || s_state.characters.empty();
+    StrCopy(s_state.current, isNamed ? current : s_state.characters[0].name, ArrayLength(s_state.current));
 }
 
 void GcCharactersClear() { s_state = {}; }
@@ -83,10 +85,10 @@ static void OnCharacter(const CharacterMsg & message) {
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
     GcCleanName(summary.name);
     MemCopy(summary.summary, message.summary.items, message.summary.count);
-    auto & list = s_state.isExpecting ? s_state.next : s_state.all;
+    auto & list = s_state.isLoginPending ? s_state.nextCharacters : s_state.characters;
     if (CharacterSummary * known = Find(&list, summary.name))
         *known = summary;
-    else if (list.size() < MOST_CHARACTERS)
+    else if (list.size() < MAX_CHARACTERS)
         list.push_back(summary);
 }
 
@@ -99,9 +101,9 @@ static void OnCreated(const CharacterCreatedMsg & message) {
 }
 
 bool GcGetCharacter(u32 index, CharacterSummary * summary) {
-    const bool isThere = index < s_state.all.size();
-    *summary = isThere ? s_state.all[index] : CharacterSummary{};
-    return isThere;
+    const bool exists = index < s_state.characters.size();
+    *summary = exists ? s_state.characters[index] : CharacterSummary{};
+    return exists;
 }
 
 bool GcGetCharacterByName(const char16_t * name, CharacterSummary * summary) {
@@ -112,11 +114,11 @@ bool GcGetCharacterByName(const char16_t * name, CharacterSummary * summary) {
 
 // --- requests ---
 
-template <class Ask>
-static Ask MakeAsk(const char16_t * name) {
-    Ask ask = {};
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    return ask;
+template <class Request>
+static Request MakeRequest(const char16_t * name) {
+    Request request = {};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    return request;
 }
 
 static void SetCurrent(const char16_t * name) {
@@ -136,36 +138,38 @@ void GcPlayCharacter(const char16_t * name) {
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrent(u"");
-    GcTransact(PLAY, MakeAsk<PlayCharacterRequest>(event.name), event);
+    GcTransact(PLAY, MakeRequest<PlayCharacterRequest>(event.name), event);
 }
 
 static void ApplyDelete(const void *, void * event) {
-    const auto * done = static_cast<const GcCharacterResult *>(event);
-    if (done->result) return;
-    if (CharacterSummary * known = Find(&s_state.all, done->name)) known->deletion = DELETION;
-    if (!StrCmp(s_state.current, done->name)) SetCurrent(u"");
-    TellChanged(done->name, u"");
+    const auto * deleted = static_cast<const GcCharacterResult *>(event);
+    if (deleted->result) return;
+    if (CharacterSummary * character = Find(&s_state.characters, deleted->name))
+        character->deletion = DELETION_PENDING;
+    if (!StrCmp(s_state.current, deleted->name)) SetCurrent(u"");
+    PostChanged(deleted->name, u"");
 }
 
 void GcDeleteCharacter(const char16_t * name) {
     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
     GcCharacterResult event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
-    GcTransact(DELETE, MakeAsk<DeleteCharacterRequest>(event.name), event);
+    GcTransact(DELETE, MakeRequest<DeleteCharacterRequest>(event.name), event);
 }
 
 static void ApplyRename(const void *, void * event) {
-    const auto * done = static_cast<const GcRenameReply *>(event);
-    if (done->result) return;
-    std::erase_if(s_state.all, [=](const CharacterSummary & one) {  // who had this name
-        return one.deletion && !StrCmp(one.name, done->newName);
+    const auto * rename = static_cast<const GcRenameReply *>(event);
+    if (rename->result) return;
+    // A deleted character may have had this name.
+    std::erase_if(s_state.characters, [=](const CharacterSummary & character) {
+        return character.deletion && !StrCmp(character.name, rename->newName);
     });
-    if (CharacterSummary * known = Find(&s_state.all, done->oldName)) {
-        StrCopy(known->name, done->newName, ArrayLength(known->name));
-        known->restriction = 0;
+    if (CharacterSummary * character = Find(&s_state.characters, rename->oldName)) {
+        StrCopy(character->name, rename->newName, ArrayLength(character->name));
+        character->restriction = 0;
     }
-    if (!StrCmp(s_state.current, done->oldName)) SetCurrent(done->newName);
-    TellChanged(done->oldName, done->newName);
+    if (!StrCmp(s_state.current, rename->oldName)) SetCurrent(rename->newName);
+    PostChanged(rename->oldName, rename->newName);
 }
 
 static void ApplyPaidRename(const void * reply, void * event) {
@@ -175,13 +179,13 @@ static void ApplyPaidRename(const void * reply, void * event) {
 
 static void Rename(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
                    bool isPaid) {
-    RenameCharacterRequest ask = {.isPaid = isPaid};
+    RenameCharacterRequest request = {.isPaid = isPaid};
     GcRenameReply event = {};
-    StrCopy(ask.oldName, oldName, ArrayLength(ask.oldName));
-    StrCopy(ask.newName, newName, ArrayLength(ask.newName));
+    StrCopy(request.oldName, oldName, ArrayLength(request.oldName));
+    StrCopy(request.newName, newName, ArrayLength(request.newName));
     StrCopy(event.oldName, oldName, ArrayLength(event.oldName));
     StrCopy(event.newName, newName, ArrayLength(event.newName));
-    GcTransact(kind, ask, event);
+    GcTransact(kind, request, event);
 }
 
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
@@ -196,23 +200,23 @@ void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
 u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
-void GcForgetRenamesUsed() { s_state.renamesUsed = 0; }
+void GcResetRenamesUsed() { s_state.renamesUsed = 0; }
 
 static void ApplySummary(const void *, void *) { s_state.unsaved = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
     static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, ApplySummary, GC_SAVES};
     if (!VERIFY(bytes <= CHARACTER_SUMMARY_BYTES)) return;
-    SaveSummaryRequest ask = MakeAsk<SaveSummaryRequest>(name);
-    ask.key = key;
-    ask.summary.count = bytes;
-    MemCopy(ask.summary.items, summary, bytes);
-    if (CharacterSummary * known = Find(&s_state.all, ask.name)) {
+    SaveSummaryRequest request = MakeRequest<SaveSummaryRequest>(name);
+    request.key = key;
+    request.summary.count = bytes;
+    MemCopy(request.summary.items, summary, bytes);
+    if (CharacterSummary * known = Find(&s_state.characters, request.name)) {
         known->summaryBytes = bytes;
-        MemCopy(known->summary, ask.summary.items, sizeof(known->summary));
+        MemCopy(known->summary, request.summary.items, sizeof(known->summary));
     }
-    s_state.unsaved = ask;
-    GcTransact(SUMMARY, ask, GcResult{});
+    s_state.unsaved = request;
+    GcTransact(SUMMARY, request, GcResult{});
 }
 
 // --- messages ---

@@ -1,74 +1,76 @@
-// gcconn.h - what the files of this folder tell each other.
+// gcconn.h - internal interfaces between the files of this folder.
 //
 //     gc.cpp       start and end, and the events of both connections
-//     gctrans.cpp  the login connection, and the requests that go through it
+//     gctrans.cpp  the login connection, and the requests that are sent over it
 //     gclogin.cpp  the session and the account
-//     gcchar.cpp   the account's characters
+//     gcchar.cpp   the characters of the account
 //     gcgame.cpp   the game connection
-//     gcshop.cpp   the shop
+//     gcshop.cpp   the store
 #pragma once
 #include "net/msg/msgconn.h"
 #include "qv/net/cli/gc.h"
 #include "qv/net/cli/gctrans.h"
 
-constexpr u32 GC_PATIENCE_MS = 30000;        // for a server that says nothing,
-constexpr u32 GC_BANK_PATIENCE_MS = 120000;  // and for one that waits for a bank
+constexpr u32 GC_TIMEOUT_MS = 30000;        // for a server's reply
+constexpr u32 GC_BANK_TIMEOUT_MS = 120000;  // for the reply of a server that waits for a bank
 
-// The time in which a server could have been heard: a frame that takes long, on a slow machine, is no fault of his.
-u32 GcGetListenedMs();
-bool GcIsSilent(u32 sinceMs, u32 patienceMs = GC_PATIENCE_MS);  // of this clock
+// A clock in milliseconds for the timeouts of servers. Long frames on slow machines count little, because no reply
+// could be handled meanwhile.
+u32 GcGetClockMs();
+bool GcHasTimedOut(u32 sinceMs, u32 timeoutMs = GC_TIMEOUT_MS);  // sinceMs: time of this clock
 
 MsgConnPostProc GcGetPostProc();  // for MsgConnOpen
 
-// Names end up in coded texts, which control codes would break: these, and half characters, become "#".
+// Replaces control characters and half surrogate pairs by "#": they would break the coded texts that names are
+// inserted in.
 void GcCleanName(char16_t * name);
 
 // --- the login connection
 
-void GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty for the address
+void GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty to use addr
 void GcLoginConnect();
-bool GcLoginIsOpen();  // it stands, or is being made
+bool GcLoginIsOpen();  // connected or connecting
 bool GcLoginOwns(const MsgConn * conn);
-void GcLoginOnConn(u32 code);  // something has happened to it
+void GcLoginOnConn(u32 code);  // handles an event of the connection
 void GcLoginOnTimer();
-void GcLoginRenew();           // the machine has slept: nobody knows whether the line still stands
-void GcLoginDrop(u32 result);  // ends it, and with this result what was asked
+void GcLoginReconnect();       // after standby: the connection may be dead
+void GcLoginDrop(u32 result);  // closes the connection, and ends its open requests with this result
 void GcLoginClose();
 
-void GcTransactionsRun();                   // sends what can be sent
-void GcTransactionsEnd(u32 result);         // all of them
-void GcTransactionsEndSession(u32 result);  // those that need one
-// All but those that save something, with the session that they need.
+void GcTransactionsRun();                   // sends all requests that can be sent now
+void GcTransactionsEnd(u32 result);         // ends all requests
+void GcTransactionsEndSession(u32 result);  // ends the unsent requests that need a session
+// Ends all requests except those that save data and the login that these need.
 void GcTransactionsKeepSaving(u32 result);
-void GcTransactionsAwaitPerson(bool on);  // the login waits for the player: it has all the time
+void GcTransactionsAwaitPlayer(bool on);  // while the login waits for the player, no request times out
 bool GcTransactionsAreSaving();
 
 // --- the session
 
 enum GcSession : u32 {
     GC_SESSION_NONE,
-    GC_SESSION_ASKED,
-    GC_SESSION_STANDS,   // on this connection
-    GC_SESSION_EXPIRED,  // nothing resumes it: the player must log in again
+    GC_SESSION_PENDING,
+    GC_SESSION_ACTIVE,   // on the current connection
+    GC_SESSION_EXPIRED,  // cannot be resumed: the player must log in again
 };
 void GcSessionRegister();
 GcSession GcSessionGet();
 bool GcSessionCanResume();
-bool GcSessionResume();   // false: there is none that could be
-void GcSessionOnAsked();  // for a login
+bool GcSessionResume();       // false: there is no session to resume
+void GcSessionOnLoginSent();  // a login request was sent
 void GcSessionOnConnLost();
-bool GcSessionIsLeaving();             // he has logged out, and what must be saved is on its way
-void GcSessionOnSaved();               // nothing waits any more that the server must keep
-void GcSessionOnUnsaved(u32 message);  // what it was to save must be sent once more
+bool GcSessionIsLoggingOut();          // the player has logged out, but data is still being saved
+void GcSessionOnSaved();               // all data is saved
+void GcSessionOnUnsaved(u32 message);  // message: number of a request that could not save its data
 
 // --- characters
 
 void GcCharactersRegister();
-void GcCharactersExpect();  // a login has been asked for: its characters come first
+void GcCharactersExpect();  // before a login: the server sends the characters before the reply
 void GcCharactersAccept(const char16_t * current, bool isSameAccount);
 void GcCharactersClear();
-void GcForgetRenamesUsed();  // the account's number of them is told without those
-const CharacterSummary * GcCharacterFind(const char16_t * name);  // null: the current one
+void GcResetRenamesUsed();  // the server has sent a new number of renames, which excludes the used ones
+const CharacterSummary * GcCharacterFind(const char16_t * name);  // name null: the current character
 void GcFriendsChanged();
 
 // --- the game connection

@@ -1,8 +1,8 @@
-// gcevent.h - what the servers' client tells the program, as application events.
+// gcevent.h - the application events of the servers' client (gc.h).
 //
-// Each event is posted with its code and one record; frames that listen get both (EventApp in
-// engine/event/event.h). Records hold no pointers: a recorded session outlives them. Texts are terminated and
-// hold no control codes.
+// Each event is posted with its code and one record; frames that listen receive both (EventApp in
+// engine/event/event.h). Records contain no pointers, because recorded sessions store them. Texts are terminated, and
+// contain no control characters.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "net/const/netresult.h"
@@ -11,17 +11,17 @@ enum GcEvent : u32 {
     GC_EVENT_TERRITORY = 10,          // GcTerritory
     GC_EVENT_ACCOUNT_CREATED = 13,    // GcAccountCreated
     GC_EVENT_LOGIN = 14,              // LoginReply
-    GC_EVENT_EMAIL_STATUS = 15,       // GcEmailStatus, before the login's reply
+    GC_EVENT_EMAIL_STATUS = 15,       // GcEmailStatus, before LoginReply
     GC_EVENT_EMAIL_CHANGED = 16,      // GcEmailChanged
-    GC_EVENT_MAIL_SENT = 17,          // GcResult: the validation mail
+    GC_EVENT_MAIL_SENT = 17,          // GcResult: the validation mail was sent
     GC_EVENT_PASSWORD_RESET = 18,     // GcPasswordReset
-    GC_EVENT_FEATURE = 20,            // GcFeature: granted
+    GC_EVENT_FEATURE = 20,            // GcFeature: a feature was granted
     GC_EVENT_ADDRESS_SET = 23,        // GcResult
-    GC_EVENT_ACCESS = 26,             // GcResult: access masks and features are new
+    GC_EVENT_ACCESS = 26,             // GcResult: access masks and features have changed
     GC_EVENT_DISTRICT_COUNTS = 27,    // GcDistrictCounts
-    GC_EVENT_TRAVEL = 29,             // GcTravelReply; GcEnterGame goes there
+    GC_EVENT_TRAVEL = 29,             // GcTravelReply; continue with GcEnterGame
     GC_EVENT_GAME_CONNECTED = 30,     // GcGameConnection
-    GC_EVENT_GAME_ENDED = 31,         // GcGameConnection: or it could not be made
+    GC_EVENT_GAME_ENDED = 31,         // GcGameConnection: ended, or could not connect
     GC_EVENT_DELETE = 33,             // GcCharacterResult
     GC_EVENT_PLAY = 35,               // GcPlayReply
     GC_EVENT_CHARACTER_CREATED = 36,  // GcCharacterCreated, before the reply to its first play
@@ -29,18 +29,19 @@ enum GcEvent : u32 {
     GC_EVENT_FRIENDS = 43,            // GcFriends
     GC_EVENT_FRIEND_RESULT = 44,      // GcFriendResult
     GC_EVENT_NEWS = 51,               // GcNews: the message of the day has changed
-    GC_EVENT_PHONE_QUOTE = 190,       // the store's have their records with it
+    GC_EVENT_PHONE_QUOTE = 190,       // the records of store events are in gcshop.h
     GC_EVENT_MATRIX_CARD = 191,       // GcResult
     GC_EVENT_OFFER = 193,             //
     GC_EVENT_PHONE_PURCHASE = 201,    //
     GC_EVENT_PAID_RENAME = 203,       // GcRenameReply
-    GC_EVENT_GAME_ACCOUNTS = 204,     // GcGameAccounts: one must be chosen
-    GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
-    // GcCharacterChanged, before the request's own event, or after he gave up waiting.
+    GC_EVENT_GAME_ACCOUNTS = 204,     // GcGameAccounts: the player must select one
+    GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: the player must enter one
+    // GcCharacterChanged, before the event of the request, or after the player has cancelled it.
     GC_EVENT_CHARACTER_CHANGED = 206,
-    // GcResult: the login server knows who he is, also after a lost connection. What it must know is told now.
+    // GcResult: the player is logged in, also again after a lost connection. Modules that must inform the server do
+    // so now.
     GC_EVENT_SESSION_ACTIVE = 207,
-    GC_EVENT_STORE_OPENED = 55,    // also when an account was made or linked for it
+    GC_EVENT_STORE_OPENED = 55,    // also after creating or linking a payment account
     GC_EVENT_STORE_CATALOG = 56,   //
     GC_EVENT_STORE_PURCHASE = 59,  //
     GC_EVENT_STORE_SUBTOTAL = 60,  //
@@ -48,29 +49,29 @@ enum GcEvent : u32 {
 };
 
 struct GcResult {
-    u32 result;  // a NetResult, in every record
+    u32 result;  // NetResult; first member of every record with a result
 };
 
 struct GcTerritory {
-    i32 territory;  // what the login server suggests; -1: there is no connection
+    i32 territory;  // suggested by the login server; -1: no connection
 };
 
-constexpr u32 MATRIX_CELLS = 81;  // of the card with codes that some players have
+constexpr u32 MATRIX_CELLS = 81;  // cells of the code card that some accounts use as a second factor
 
 struct LoginReply {
     u32 result;
     char16_t accountName[ACCOUNT_NAME_CHARS];
-    char16_t character[CHARACTER_NAME_CHARS];  // the current one
+    char16_t character[CHARACTER_NAME_CHARS];  // name of the current character
     char16_t securityCharacter[CHARACTER_NAME_CHARS];
     NetKey account;
-    NetAddr server;  // that gave this answer
+    NetAddr server;  // the login server
     i32 territory;
-    u32 suspendedMinutes;  // with NET_SUSPENDED; 0: nobody says how long
+    u32 suspendedMinutes;  // with NET_SUSPENDED; 0: unknown
     u32 suspensionKind;
     NetReport report;
-    u32 eulaVersion;  // the licence that was accepted last
+    u32 eulaVersion;  // licence version that was accepted last
     u32 hasMatrixCard;
-    u32 matrixCells[3];  // those asked for, 0 to 80
+    u32 matrixCells[3];  // the requested cells, 0 to 80
 };
 
 struct GcEmailStatus {
@@ -94,7 +95,7 @@ struct GcPasswordReset {
 struct GcFeature {
     u32 result;
     u32 feature;
-    u32 count;  // how many the account has now
+    u32 count;  // new total
 };
 
 struct GcDistrictCounts {
@@ -107,11 +108,11 @@ struct GcTravelReply {
     u32 result;
     u32 map;
     NetAddr server;
-    u32 tokenA;  // with the server, what a reconnect needs
+    u32 tokenA;  // needed with `server` to reconnect
     u32 tokenB;
 };
 struct GcGameConnection {
-    u32 result;  // of the end; NET_SUCCESS: the client has closed it
+    u32 result;  // why the connection ended; NET_SUCCESS: closed by the client
     NetAddr server;
 };
 
@@ -139,13 +140,13 @@ struct GcRenameReply {
 struct GcCharacterChanged {
     u32 result;
     char16_t oldName[CHARACTER_NAME_CHARS];
-    char16_t newName[CHARACTER_NAME_CHARS];  // empty: he is deleted
+    char16_t newName[CHARACTER_NAME_CHARS];  // empty: the character was deleted
 };
 
 struct GcFriends {
     u32 isAvailable;
 };
-struct GcFriendResult {  // whatever was asked about a friend
+struct GcFriendResult {  // result of any request about a friend
     u32 result;
     u32 isRename;
     char16_t name[CHARACTER_NAME_CHARS];

@@ -1,4 +1,4 @@
-// The game connection: the way to a server, and what keeps the line alive.
+// The game connection: travel to a game server, and keep-alive pings.
 #include "base/rtl/log.h"
 #include "base/rtl/time.h"
 #include "engine/agent/agmsg.h"
@@ -6,7 +6,7 @@
 #include "qv/net/cli/gcconn.h"
 #include <algorithm>
 
-static constexpr u32 PING_MS = 5000;
+static constexpr u32 PING_INTERVAL_MS = 5000;
 static constexpr u32 PINGS = 10;
 
 static struct {
@@ -14,12 +14,12 @@ static struct {
     NetAddr server;
     u32 tokenA;
     u32 tokenB;
-    u32 sinceMs;  // heard last, or begun
-    u32 pingMs;   // sent last
-    u32 openMs;   // the first one without an answer was sent; 0: there is none
+    u32 lastReceiveMs;     // last received data, or start of the connection
+    u32 lastPingMs;        // time of the last ping
+    u32 unansweredPingMs;  // time of the first unanswered ping; 0: none
     u32 pings[PINGS];
     u32 pingCount;
-    f32 load;
+    f32 serverLoad;
 } s_game;
 
 MsgConn * GcGetGameConnection() {
@@ -34,7 +34,7 @@ bool GcFriendsAvailable() {
 
 void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable()}); }
 
-// --- the way there ---
+// --- travel ---
 
 static void ApplyTravel(const void * reply, void * event) {
     const auto * message = static_cast<const TravelMsg *>(reply);
@@ -85,7 +85,7 @@ static void End(u32 result) {
 
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
     End(NET_SUCCESS);
-    s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .sinceMs = GcGetListenedMs()};
+    s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .lastReceiveMs = GcGetClockMs()};
     s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, server, GcGetPostProc(), 0);
 }
 
@@ -100,11 +100,11 @@ void GcGameClose() {
 }
 
 void GcGameOnConn(u32 code) {
-    s_game.sinceMs = GcGetListenedMs();
+    s_game.lastReceiveMs = GcGetClockMs();
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) {
         End(MsgConnGetResult(s_game.conn));
     } else if (code == MSGCONN_CONNECTED) {
-        s_game.pingMs = TimeGetMs() - PING_MS;
+        s_game.lastPingMs = TimeGetMs() - PING_INTERVAL_MS;
         MsgSend(s_game.conn, GameEnterRequest{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
         MsgConnFlush(s_game.conn);
         AgentSetConnection(s_game.conn);
@@ -116,24 +116,24 @@ void GcGameOnConn(u32 code) {
 void GcGameOnTimer() {
     if (!s_game.conn) return;
     MsgConn * conn = GcGetGameConnection();
-    if (GcIsSilent(s_game.sinceMs)) return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
+    if (GcHasTimedOut(s_game.lastReceiveMs)) return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) return End(MsgConnGetResult(s_game.conn));
     if (!conn) return;
-    if (!TimeIsBefore(TimeGetMs(), s_game.pingMs + PING_MS)) {
-        s_game.pingMs = TimeGetMs();
-        if (!s_game.openMs) s_game.openMs = s_game.pingMs;
-        MsgSend(conn, GamePing{.time = s_game.pingMs});
+    if (!TimeIsBefore(TimeGetMs(), s_game.lastPingMs + PING_INTERVAL_MS)) {
+        s_game.lastPingMs = TimeGetMs();
+        if (!s_game.unansweredPingMs) s_game.unansweredPingMs = s_game.lastPingMs;
+        MsgSend(conn, GamePing{.time = s_game.lastPingMs});
     }
     MsgConnFlush(conn);
 }
 
-// --- how good it is ---
+// --- connection quality ---
 
 static void OnPong(const GamePong & message) {
     const u32 ping = TimeGetMs() - message.time;
-    s_game.openMs = 0;
-    s_game.load = message.load >= 0 && message.load <= 1 ? message.load : 0;
-    if (ping < GC_PATIENCE_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
+    s_game.unansweredPingMs = 0;
+    s_game.serverLoad = message.load >= 0 && message.load <= 1 ? message.load : 0;
+    if (ping < GC_TIMEOUT_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
 }
 
 void GcGetPingStats(u32 * last, u32 * average) {
@@ -145,11 +145,11 @@ void GcGetPingStats(u32 * last, u32 * average) {
         count += ping != 0;
     }
     *last = s_game.pingCount ? s_game.pings[(s_game.pingCount - 1) % PINGS] : 0;
-    if (s_game.openMs) *last = std::max(*last, TimeGetMs() - s_game.openMs);
+    if (s_game.unansweredPingMs) *last = std::max(*last, TimeGetMs() - s_game.unansweredPingMs);
     *average = count ? sum / count : 0;
 }
 
-void GcGetServerCpu(f32 * load) { *load = s_game.load; }
+void GcGetServerCpu(f32 * load) { *load = s_game.serverLoad; }
 
 // --- messages ---
 

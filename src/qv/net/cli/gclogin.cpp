@@ -1,4 +1,4 @@
-// The session with the login server, and the account that it brings.
+// The session with the login server, and the data of the account.
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
@@ -13,17 +13,18 @@
 
 static struct {
     GcSession session;
-    NetKey token;    // resumes the session on another connection
-    bool isLeaving;  // he has logged out, but the server has not got all yet that it must keep
+    NetKey token;       // resumes the session on a new connection
+    bool isLoggingOut;  // logged out, but data is still being saved
     bool isServerKnown;
     i32 serverTerritory;
-    i32 language = -1;  // of the server's texts; -1: nobody has said
+    i32 language = -1;  // language of the server's texts; -1: not set
     u32 passwordChars;
 } s_state;
 
 static struct {
     char16_t name[ACCOUNT_NAME_CHARS];
-    char16_t loginName[ACCOUNT_NAME_CHARS];  // another one, where the login has led to one of several games
+    // Differs from `name` if the player selected one of several game accounts.
+    char16_t loginName[ACCOUNT_NAME_CHARS];
     u32 type;
     i32 territory = TERRITORY_NONE;
     i32 currentTerritory;
@@ -31,9 +32,9 @@ static struct {
     u64 accessMask2;
     std::vector<AccountFeature> features;
     std::vector<u8> prefs;
-    std::vector<u8> wantedPrefs;           // what the server shall have,
-    std::vector<u8> sentPrefs;             // and what it has, or is on its way
-    std::vector<GameAccountName> choices;  // the login goes on with one of them
+    std::vector<u8> prefsToSave;                // the record to save
+    std::vector<u8> savedPrefs;                 // the record that was saved or sent last
+    std::vector<GameAccountName> gameAccounts;  // game accounts to select from during the login
 } s_account;
 
 GcSession GcSessionGet() { return s_state.session; }
@@ -45,8 +46,8 @@ static void EndSession() {
     if (isExpired) GcFriendsChanged();
 }
 
-void GcSessionOnAsked() {
-    s_state.session = GC_SESSION_ASKED;
+void GcSessionOnLoginSent() {
+    s_state.session = GC_SESSION_PENDING;
     GcCharactersExpect();
 }
 
@@ -58,41 +59,41 @@ void GcSessionOnConnLost() {
 static void ClearAccount() {
     s_account = {};
     s_state.token = {};
-    s_state.isLeaving = false;
+    s_state.isLoggingOut = false;
     s_state.session = GC_SESSION_NONE;
     GcCharactersClear();
     GcFriendsChanged();
 }
 
-// --- what the account keeps of the player's choices ---
+// --- preferences ---
 
 void GcSessionOnUnsaved(u32 message) {
-    if (message == SavePrefsRequest::ID) s_account.sentPrefs.clear();
+    if (message == SavePrefsRequest::ID) s_account.savedPrefs.clear();
 }
 
-// Only what is new: the player may have chosen otherwise on another machine since.
+// Sends only changes: the player may have changed the preferences on another machine meanwhile.
 static void SendPrefs() {
     static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};
     constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
-    if (s_account.wantedPrefs == s_account.sentPrefs) return;
-    s_account.sentPrefs = s_account.wantedPrefs;
-    SavePrefsRequest ask = {};
-    const u8 * data = s_account.wantedPrefs.data();
-    u32 bytes = static_cast<u32>(s_account.wantedPrefs.size());
-    for (MsgArray<u8, PART> * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3}) {
+    if (s_account.prefsToSave == s_account.savedPrefs) return;
+    s_account.savedPrefs = s_account.prefsToSave;
+    SavePrefsRequest request = {};
+    const u8 * data = s_account.prefsToSave.data();
+    u32 bytes = static_cast<u32>(s_account.prefsToSave.size());
+    for (MsgArray<u8, PART> * part : {&request.part0, &request.part1, &request.part2, &request.part3}) {
         part->count = std::min(bytes, PART);
         MemCopy(part->items, data, part->count);
         data += part->count;
         bytes -= part->count;
     }
-    GcTransact(PREFS, ask, GcResult{});
+    GcTransact(PREFS, request, GcResult{});
 }
 
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
-    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || !s_account.name[0] || s_state.isLeaving) return false;
+    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || !s_account.name[0] || s_state.isLoggingOut) return false;
     const auto * data = static_cast<const u8 *>(record);
-    s_account.wantedPrefs.assign(data, data + bytes);
-    if (s_state.session != GC_SESSION_EXPIRED) SendPrefs();  // else with the next login
+    s_account.prefsToSave.assign(data, data + bytes);
+    if (s_state.session != GC_SESSION_EXPIRED) SendPrefs();  // otherwise sent after the next login
     return true;
 }
 
@@ -100,30 +101,31 @@ bool GcSendAccountPrefs(u32 bytes, const void * record) {
 
 static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
     s_account.features.assign(features.begin(), features.end());
-    GcForgetRenamesUsed();
+    GcResetRenamesUsed();
 }
 
-static void TakeAccount(const LoginMsg & reply, const char16_t * typed) {
-    const bool isSame = s_account.name[0] && !StrCmp(s_account.name, reply.accountName);  // maybe in the game
+static void ApplyAccount(const LoginMsg & reply, const char16_t * typedName) {
+    // The player may be in the game.
+    const bool isSameAccount = s_account.name[0] && !StrCmp(s_account.name, reply.accountName);
     StrCopy(s_account.name, reply.accountName, ArrayLength(s_account.name));
-    if (!isSame)
-        StrCopy(s_account.loginName, s_account.choices.empty() ? reply.accountName : typed,
+    if (!isSameAccount)
+        StrCopy(s_account.loginName, s_account.gameAccounts.empty() ? reply.accountName : typedName,
                 ArrayLength(s_account.loginName));
     s_account.type = reply.accountType;
     s_account.territory = std::max(static_cast<i32>(reply.territory), -1);
-    if (!isSame) s_account.currentTerritory = std::max(s_account.territory, 0);
+    if (!isSameAccount) s_account.currentTerritory = std::max(s_account.territory, 0);
     s_account.accessMask = reply.accessMask;
     s_account.accessMask2 = reply.accessMask2;
     SetFeatures(reply.features);
     s_state.token = reply.token;
-    s_state.session = GC_SESSION_STANDS;
-    GcCharactersAccept(reply.character, isSame);
+    s_state.session = GC_SESSION_ACTIVE;
+    GcCharactersAccept(reply.character, isSameAccount);
     GcFriendsChanged();
     GcPost(GC_EVENT_SESSION_ACTIVE, GcResult{});
     SendPrefs();
 }
 
-static std::array<u32, 3> CellsOf(const LoginMsg & reply) {  // of his card
+static std::array<u32, 3> GetMatrixCells(const LoginMsg & reply) {
     return {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
 }
 
@@ -138,33 +140,33 @@ static void FillReply(const LoginMsg & reply, LoginReply * event) {
     event->report = reply.report;
     event->eulaVersion = reply.eulaVersion;
     event->hasMatrixCard = reply.hasMatrixCard;
-    std::ranges::copy(CellsOf(reply), event->matrixCells);
+    std::ranges::copy(GetMatrixCells(reply), event->matrixCells);
 }
 
-// A territory that there is not, or places that no card has.
-static bool IsNonsense(const LoginMsg & reply) {
+// Unknown territory, or cells outside of the card.
+static bool IsInvalidReply(const LoginMsg & reply) {
     return static_cast<i32>(reply.territory) >= TERRITORIES ||
-           (reply.hasMatrixCard && std::ranges::max(CellsOf(reply)) >= MATRIX_CELLS);
+           (reply.hasMatrixCard && std::ranges::max(GetMatrixCells(reply)) >= MATRIX_CELLS);
 }
 
 static void ApplyLogin(const void * reply, void * event) {
     LoginMsg message = *static_cast<const LoginMsg *>(reply);
     LoginReply * login = static_cast<LoginReply *>(event);
-    GcTransactionsAwaitPerson(false);
+    GcTransactionsAwaitPlayer(false);
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
         GcCleanName(text);
     if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
-    if (!login->result && IsNonsense(message)) {
-        LogMsg(LOG_ERROR, "A login is refused: there is no such territory, or no such place on a card.");
+    if (!login->result && IsInvalidReply(message)) {
+        LogMsg(LOG_ERROR, "Invalid reply to a login: unknown territory or matrix card cell");
         login->result = NET_NO_CONNECTION;
     }
     if (login->result) {
         if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
         EndSession();
-    } else if (s_state.isLeaving) {
-        s_state.session = GC_SESSION_STANDS;
+    } else if (s_state.isLoggingOut) {
+        s_state.session = GC_SESSION_ACTIVE;
     } else {
-        TakeAccount(message, login->accountName);
+        ApplyAccount(message, login->accountName);
     }
     FillReply(message, login);
 }
@@ -174,35 +176,35 @@ static void ApplyResume(const void * reply, void * event) {
     if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEndSession(result);
 }
 
-static LoginRequest MakeAskLogin() {
-    LoginRequest ask = {};
-    ask.language = static_cast<u32>(std::max(s_state.language, 0));
-    ask.passwordChars = s_state.passwordChars;
-    OsGetSystemInfo(&ask.machine);
-    if (const CharacterSummary * current = GcCharacterFind(nullptr))  // he may be in the game
-        StrCopy(ask.character, current->name, ArrayLength(ask.character));
-    return ask;
+static LoginRequest MakeLoginRequest() {
+    LoginRequest request = {};
+    request.language = static_cast<u32>(std::max(s_state.language, 0));
+    request.passwordChars = s_state.passwordChars;
+    OsGetSystemInfo(&request.machine);
+    if (const CharacterSummary * current = GcCharacterFind(nullptr))  // the player may be in the game
+        StrCopy(request.character, current->name, ArrayLength(request.character));
+    return request;
 }
 
 bool GcSessionResume() {
     static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume,
                                              GC_WITHOUT_SESSION | GC_LOGS_IN};
     if (!GcSessionCanResume()) return false;
-    LoginRequest ask = MakeAskLogin();
-    ask.token = s_state.token;
-    GcTransact(RESUME, ask, LoginReply{});
+    LoginRequest request = MakeLoginRequest();
+    request.token = s_state.token;
+    GcTransact(RESUME, request, LoginReply{});
     return true;
 }
 
-// What the account before must still save goes first: until then the next login waits.
-static void EndFormerLogin() {
+// Data of the previous account is saved first: the next login waits for that.
+static void EndPreviousLogin() {
     GcTransactionsRun();
-    s_account.choices.clear();
-    if (s_state.isLeaving && GcTransactionsAreSaving()) return GcTransactionsKeepSaving(NET_CANCELLED);
+    s_account.gameAccounts.clear();
+    if (s_state.isLoggingOut && GcTransactionsAreSaving()) return GcTransactionsKeepSaving(NET_CANCELLED);
     GcTransactionsEnd(NET_CANCELLED);
-    if (s_state.session == GC_SESSION_ASKED)
-        GcLoginDrop(NET_CANCELLED);  // what that login brings is not ours
-    if (s_state.isLeaving) ClearAccount();
+    if (s_state.session == GC_SESSION_PENDING)
+        GcLoginDrop(NET_CANCELLED);  // otherwise its reply would log in the previous account
+    if (s_state.isLoggingOut) ClearAccount();
 }
 
 void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
@@ -210,96 +212,98 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
     static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin,
                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
     const bool hasAccount = account && account[0];
-    EndFormerLogin();
-    LoginRequest ask = MakeAskLogin();
+    EndPreviousLogin();
+    LoginRequest request = MakeLoginRequest();
     LoginReply event = {};
-    if (character) StrCopy(ask.character, character, ArrayLength(ask.character));
+    if (character) StrCopy(request.character, character, ArrayLength(request.character));
     if (securityCharacter)
-        StrCopy(ask.securityCharacter, securityCharacter, ArrayLength(ask.securityCharacter));
+        StrCopy(request.securityCharacter, securityCharacter, ArrayLength(request.securityCharacter));
     if (!hasAccount) {
-        if (!s_state.isLeaving) ask.token = s_state.token;
-        GcTransact(LOGIN, ask, event);
+        if (!s_state.isLoggingOut) request.token = s_state.token;
+        GcTransact(LOGIN, request, event);
         return;
     }
     GcSecret credentials(account, password ? password : u"");
     StrCopy(event.accountName, account, ArrayLength(event.accountName));
-    GcTransact(LOGIN, ask, event, &credentials, &LoginRequest::credentials);
+    GcTransact(LOGIN, request, event, &credentials, &LoginRequest::credentials);
 }
 
 void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
 
-// What must be saved may still be on its way, or wait for another connection: until then the session goes on, unseen.
+// Data may still be unsaved, or wait for a new connection: until then the session continues in the background.
 void GcLogout() {
     GcTransactionsRun();
-    if (s_state.isLeaving) return;
+    if (s_state.isLoggingOut) return;
     GcTransactionsKeepSaving(NET_CANCELLED);
     const NetKey token = s_state.token;
     const GcSession session = s_state.session;
     ClearAccount();
     s_state.token = token;
     s_state.session = session;
-    s_state.isLeaving = true;
+    s_state.isLoggingOut = true;
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
-bool GcSessionIsLeaving() { return s_state.isLeaving; }
-bool GcIsSwitchingAccounts() { return s_state.isLeaving || s_state.session == GC_SESSION_ASKED; }
+bool GcSessionIsLoggingOut() { return s_state.isLoggingOut; }
+bool GcIsSwitchingAccounts() { return s_state.isLoggingOut || s_state.session == GC_SESSION_PENDING; }
 
 void GcSessionOnSaved() {
-    if (!s_state.isLeaving) return;
+    if (!s_state.isLoggingOut) return;
     GcLoginSend(LogoutRequest{});
     ClearAccount();
-    GcTransactionsRun();  // the next login may wait for it
+    GcTransactionsRun();  // the next login may have waited for the log-out
 }
 
-// --- what a login may ask the player: outside of one, nobody would answer, and all requests would wait for him ---
+// --- questions to the player during a login. Ignored at other times: no window would answer them, and all requests
+// would wait. ---
 
 static void OnGameAccounts(const GameAccountsMsg & message) {
-    if (s_state.session != GC_SESSION_ASKED) return;
-    s_account.choices.assign(message.names.begin(), message.names.end());
-    for (GameAccountName & name : s_account.choices) {
+    if (s_state.session != GC_SESSION_PENDING) return;
+    s_account.gameAccounts.assign(message.names.begin(), message.names.end());
+    for (GameAccountName & name : s_account.gameAccounts) {
         name.text[ACCOUNT_NAME_CHARS - 1] = 0;
         GcCleanName(name.text);
-        if (!StrCmp(name.text, s_account.name)) return GcChooseGameAccount(name.text);  // he is playing it
+        // Already in use: reconnecting.
+        if (!StrCmp(name.text, s_account.name)) return GcChooseGameAccount(name.text);
     }
-    std::ranges::sort(s_account.choices, [](const GameAccountName & a, const GameAccountName & b) {
+    std::ranges::sort(s_account.gameAccounts, [](const GameAccountName & a, const GameAccountName & b) {
         return StrCmpI(a.text, b.text) < 0;
     });
-    GcTransactionsAwaitPerson(true);
+    GcTransactionsAwaitPlayer(true);
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
 }
 
 static void OnSecurityCode(const SecurityCodeNeededMsg & message) {
-    if (s_state.session != GC_SESSION_ASKED) return;
-    GcTransactionsAwaitPerson(true);
+    if (s_state.session != GC_SESSION_PENDING) return;
+    GcTransactionsAwaitPlayer(true);
     GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
 }
 
 bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]) {
-    const bool isThere = index < s_account.choices.size();
-    StrCopy(name, isThere ? s_account.choices[index].text : u"", ArrayLength(name));
-    return isThere;
+    const bool exists = index < s_account.gameAccounts.size();
+    StrCopy(name, exists ? s_account.gameAccounts[index].text : u"", ArrayLength(name));
+    return exists;
 }
 
 void GcChooseGameAccount(const char16_t * name) {
-    SelectGameAccountRequest ask = {};
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    GcTransactionsAwaitPerson(false);
-    GcLoginSend(ask);
+    SelectGameAccountRequest request = {};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    GcTransactionsAwaitPlayer(false);
+    GcLoginSend(request);
 }
 
 void GcSendSecurityCode(const char16_t * code, bool remember) {
-    VerifySecurityCodeRequest ask = {.remember = remember};
-    StrCopy(ask.code, code, ArrayLength(ask.code));
-    GcTransactionsAwaitPerson(false);
-    GcLoginSend(ask);
+    VerifySecurityCodeRequest request = {.remember = remember};
+    StrCopy(request.code, code, ArrayLength(request.code));
+    GcTransactionsAwaitPlayer(false);
+    GcLoginSend(request);
 }
 
 void GcSendMatrixAnswer(const char16_t * answer) {
     static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
-    VerifyMatrixAnswerRequest ask = {};
-    StrCopy(ask.answer, answer, ArrayLength(ask.answer));
-    GcTransact(MATRIX, ask, GcResult{});
+    VerifyMatrixAnswerRequest request = {};
+    StrCopy(request.answer, answer, ArrayLength(request.answer));
+    GcTransact(MATRIX, request, GcResult{});
 }
 
 void GcAcceptEula(u32 version) { GcLoginSend(AcceptEulaRequest{.version = version}); }
@@ -332,14 +336,14 @@ i32 GcGetAuthTerritory(i32 * territory) {
     return isKnown ? CONNECTED : GcLoginIsOpen() ? CONNECTING : FAILED;
 }
 
-bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SESSION_STANDS; }
+bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SESSION_ACTIVE; }
 
 // --- the account's data ---
 
 static void OnPrefs(const AccountPrefsMsg & message) {
     s_account.prefs.assign(message.record.begin(), message.record.end());
-    const bool isNewer = s_account.wantedPrefs != s_account.sentPrefs || GcTransactionsAreSaving();
-    if (!isNewer) s_account.wantedPrefs = s_account.sentPrefs = s_account.prefs;
+    const bool hasUnsavedPrefs = s_account.prefsToSave != s_account.savedPrefs || GcTransactionsAreSaving();
+    if (!hasUnsavedPrefs) s_account.prefsToSave = s_account.savedPrefs = s_account.prefs;
 }
 
 static void OnEmailStatus(const EmailStatusMsg & message) {
@@ -348,17 +352,17 @@ static void OnEmailStatus(const EmailStatusMsg & message) {
 
 static AccountFeature * FindFeature(u32 feature) {
     const auto found = std::find_if(s_account.features.begin(), s_account.features.end(),
-                                    [=](const AccountFeature & one) { return one.feature == feature; });
+                                    [=](const AccountFeature & entry) { return entry.feature == feature; });
     return found == s_account.features.end() ? nullptr : &*found;
 }
 
 static void OnFeature(const AccountFeatureMsg & message) {
-    constexpr usize MOST = 1024;
+    constexpr usize MAX_FEATURES = 1024;
     constexpr u32 RENAMES = 89;
-    if (message.feature == RENAMES) GcForgetRenamesUsed();
+    if (message.feature == RENAMES) GcResetRenamesUsed();
     if (AccountFeature * known = FindFeature(message.feature))
         known->count = message.count;
-    else if (s_account.features.size() < MOST)
+    else if (s_account.features.size() < MAX_FEATURES)
         s_account.features.push_back({message.feature, message.count});
     GcPost(GC_EVENT_FEATURE, GcFeature{NET_SUCCESS, message.feature, message.count});
 }
@@ -392,7 +396,7 @@ u32 GcGetCampaigns() {
 
 u32 GcGetMatchCampaigns() {
     constexpr u32 GOODS_SHIFT = 7,
-                  ALL = 0x3E;  // of STORE_TRAVELLER_GOODS the first bit is the first campaign's
+                  ALL = 0x3E;  // first bit of STORE_TRAVELLER_GOODS: first campaign
     return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL);
 }
 u32 GcGetAccountFeatureCount(u32 feature) {
@@ -415,7 +419,7 @@ static void ApplyCreateAccount(const void * reply, void * event) {
     for (char16_t * name : {s_account.name, s_account.loginName})
         StrCopy(name, created->accountName, ACCOUNT_NAME_CHARS);
     s_state.token = static_cast<const CreateAccountMsg *>(reply)->token;
-    s_state.session = GC_SESSION_STANDS;
+    s_state.session = GC_SESSION_ACTIVE;
 }
 
 void GcCreateAccount(const char16_t * address, const char16_t * password) {
@@ -430,15 +434,15 @@ void GcCreateAccount(const char16_t * address, const char16_t * password) {
 
 void GcSetAccountAddress(const GcAddress & address) {
     static constexpr GcRequestKind ADDRESS = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr, GC_SAVES};
-    SetAccountAddressRequest ask = {};
-    StrCopy(ask.firstName, address.firstName, ArrayLength(ask.firstName));
-    StrCopy(ask.lastName, address.lastName, ArrayLength(ask.lastName));
-    StrCopy(ask.line1, address.line1, ArrayLength(ask.line1));
-    StrCopy(ask.line2, address.line2, ArrayLength(ask.line2));
-    StrCopy(ask.postalCode, address.postalCode, ArrayLength(ask.postalCode));
-    StrCopy(ask.city, address.city, ArrayLength(ask.city));
-    StrCopy(ask.country, address.country, ArrayLength(ask.country));
-    GcTransact(ADDRESS, ask, GcResult{});
+    SetAccountAddressRequest request = {};
+    StrCopy(request.firstName, address.firstName, ArrayLength(request.firstName));
+    StrCopy(request.lastName, address.lastName, ArrayLength(request.lastName));
+    StrCopy(request.line1, address.line1, ArrayLength(request.line1));
+    StrCopy(request.line2, address.line2, ArrayLength(request.line2));
+    StrCopy(request.postalCode, address.postalCode, ArrayLength(request.postalCode));
+    StrCopy(request.city, address.city, ArrayLength(request.city));
+    StrCopy(request.country, address.country, ArrayLength(request.country));
+    GcTransact(ADDRESS, request, GcResult{});
 }
 
 static void ApplyChangeEmail(const void *, void * event) {
@@ -452,12 +456,12 @@ void GcChangeEmail(const char16_t * address, const char16_t * password) {
     static constexpr GcRequestKind CHANGE = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
                                              ApplyChangeEmail};
     GcSecret secret(password);
-    ChangeEmailRequest ask = {};
+    ChangeEmailRequest request = {};
     GcEmailChanged event = {};
-    StrCopy(ask.address, address, ArrayLength(ask.address));
+    StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
     StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
-    GcTransact(CHANGE, ask, event, &secret, &ChangeEmailRequest::password);
+    GcTransact(CHANGE, request, event, &secret, &ChangeEmailRequest::password);
 }
 
 void GcResendValidationMail() {
@@ -468,11 +472,11 @@ void GcResendValidationMail() {
 void GcRequestPasswordReset(const char16_t * address) {
     static constexpr GcRequestKind RESET = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
                                             GC_WITHOUT_SESSION};
-    PasswordResetRequest ask = {};
+    PasswordResetRequest request = {};
     GcPasswordReset event = {};
-    StrCopy(ask.address, address, ArrayLength(ask.address));
+    StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.address, address, ArrayLength(event.address));
-    GcTransact(RESET, ask, event);
+    GcTransact(RESET, request, event);
 }
 
 // --- messages ---

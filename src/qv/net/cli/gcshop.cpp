@@ -5,25 +5,25 @@
 #include <algorithm>
 #include <cmath>
 
-// --- what came makes sense: a text has no control codes, an amount can be printed, a number is in its table
+// --- validation of replies: amounts can be printed, numbers are valid indexes
 
 template <usize N>
 static void CopyText(char16_t (&dest)[N], const char16_t * source) {
     StrCopy(dest, source, N);
 }
 
-static bool IsPrice(f32 amount) { return std::isfinite(amount) && std::fabs(amount) < 1e9f; }
+static bool IsValidAmount(f32 amount) { return std::isfinite(amount) && std::fabs(amount) < 1e9f; }
 
-static bool TakeTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals * totals) {
+static bool CopyTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals * totals) {
     *totals = {currency, amounts.subtotal, amounts.discount, amounts.promotion, amounts.tax, amounts.total};
     for (const f32 amount :
          {amounts.subtotal, amounts.discount, amounts.promotion, amounts.tax, amounts.total})
-        if (!IsPrice(amount)) return false;
+        if (!IsValidAmount(amount)) return false;
     return currency < SHOP_CURRENCIES;
 }
 
 template <class Event>
-static void Refuse(Event * event) {
+static void SetInvalid(Event * event) {
     *event = {};
     event->result = SHOP_INVALID_REPLY;
 }
@@ -57,28 +57,28 @@ void GcShopClose() {
 
 template <u32 NUMBER>
 static void ApplyCatalog(const void * reply, void * event) {
-    const auto & told = *static_cast<const ShopCatalogMsg<NUMBER> *>(reply);
+    const auto & msg = *static_cast<const ShopCatalogMsg<NUMBER> *>(reply);
     auto * catalog = static_cast<GcShopCatalog *>(event);
-    if (told.result) return;
-    const u32 count = told.codes.count;
-    const auto isWhole = [&](const auto & prices) {
+    if (msg.result) return;
+    const u32 count = msg.codes.count;
+    const auto isComplete = [&](const auto & prices) {
         return prices.count == count && std::all_of(prices.begin(), prices.end(), [](const ShopPrices & row) {
                    return std::all_of(std::begin(row.amounts), std::end(row.amounts),
-                                      [](f32 amount) { return IsPrice(amount) && amount >= 0; });
+                                      [](f32 amount) { return IsValidAmount(amount) && amount >= 0; });
                });
     };
-    if (told.currency >= SHOP_CURRENCIES || told.discount >= SHOP_DISCOUNTS || !isWhole(told.prices) ||
-        !isWhole(told.phoneSecond) || !isWhole(told.phoneThird))
-        return Refuse(catalog);
-    catalog->currency = told.currency;
-    catalog->discount = told.discount;
+    if (msg.currency >= SHOP_CURRENCIES || msg.discount >= SHOP_DISCOUNTS || !isComplete(msg.prices) ||
+        !isComplete(msg.phoneSecond) || !isComplete(msg.phoneThird))
+        return SetInvalid(catalog);
+    catalog->currency = msg.currency;
+    catalog->discount = msg.discount;
     catalog->itemCount = count;
     for (u32 i = 0; i < count; ++i) {
         GcShopItem & item = catalog->items[i];
-        item.code = told.codes.items[i];
-        std::copy_n(told.prices.items[i].amounts, SHOP_CURRENCIES, item.prices);
-        std::copy_n(told.phoneSecond.items[i].amounts, SHOP_CURRENCIES, item.phoneSecond);
-        std::copy_n(told.phoneThird.items[i].amounts, SHOP_CURRENCIES, item.phoneThird);
+        item.code = msg.codes.items[i];
+        std::copy_n(msg.prices.items[i].amounts, SHOP_CURRENCIES, item.prices);
+        std::copy_n(msg.phoneSecond.items[i].amounts, SHOP_CURRENCIES, item.phoneSecond);
+        std::copy_n(msg.phoneThird.items[i].amounts, SHOP_CURRENCIES, item.phoneThird);
     }
 }
 
@@ -98,64 +98,64 @@ void GcShopGetCatalogGuest() {
 void GcShopCreateAccount(const GcShopAccount & account) {
     static constexpr GcRequestKind CREATE = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
                                              ApplyOpened<ShopCreateAccountRequest::ID>,
-                                             GC_IS_PRIVATE | GC_ASKS_A_BANK};
+                                             GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     GcSecret password(account.password);
-    ShopCreateAccountRequest ask = {.birthYear = account.birthYear,
-                                    .birthMonth = account.birthMonth,
-                                    .birthDay = account.birthDay,
-                                    .isFirstOption = account.isFirstOption,
-                                    .isChecked = account.isChecked};
-    CopyText(ask.login, account.login);
-    CopyText(ask.question, account.question);
-    CopyText(ask.answer, account.answer);
-    CopyText(ask.firstName, account.firstName);
-    CopyText(ask.lastName, account.lastName);
-    CopyText(ask.street, account.street);
-    CopyText(ask.street2, account.street2);
-    CopyText(ask.city, account.city);
-    CopyText(ask.state, account.state);
-    CopyText(ask.otherState, account.otherState);
-    CopyText(ask.country, account.country);
-    CopyText(ask.otherRegion, account.otherRegion);
-    CopyText(ask.postalCode, account.postalCode);
-    CopyText(ask.phone, account.phone);
-    CopyText(ask.email, account.email);
-    GcTransact(CREATE, ask, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
-    MemWipe(&ask, sizeof ask);
+    ShopCreateAccountRequest request = {.birthYear = account.birthYear,
+                                        .birthMonth = account.birthMonth,
+                                        .birthDay = account.birthDay,
+                                        .isFirstOption = account.isFirstOption,
+                                        .isChecked = account.isChecked};
+    CopyText(request.login, account.login);
+    CopyText(request.question, account.question);
+    CopyText(request.answer, account.answer);
+    CopyText(request.firstName, account.firstName);
+    CopyText(request.lastName, account.lastName);
+    CopyText(request.street, account.street);
+    CopyText(request.street2, account.street2);
+    CopyText(request.city, account.city);
+    CopyText(request.state, account.state);
+    CopyText(request.otherState, account.otherState);
+    CopyText(request.country, account.country);
+    CopyText(request.otherRegion, account.otherRegion);
+    CopyText(request.postalCode, account.postalCode);
+    CopyText(request.phone, account.phone);
+    CopyText(request.email, account.email);
+    GcTransact(CREATE, request, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
+    MemWipe(&request, sizeof request);
 }
 
 void GcShopLinkAccount(const GcShopLogin & login) {
     static constexpr GcRequestKind LINK = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
                                            ApplyOpened<ShopLinkAccountRequest::ID>,
-                                           GC_IS_PRIVATE | GC_ASKS_A_BANK};
+                                           GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     GcSecret password(login.password);
-    ShopLinkAccountRequest ask = {};
-    CopyText(ask.login, login.login);
-    GcTransact(LINK, ask, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
-    MemWipe(&ask, sizeof ask);
+    ShopLinkAccountRequest request = {};
+    CopyText(request.login, login.login);
+    GcTransact(LINK, request, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
+    MemWipe(&request, sizeof request);
 }
 
 // --- buying
 
-template <class Ask>
-static void TakeCart(const GcShopCart & cart, Ask * ask) {
-    ask->codes.count = ask->counts.count = std::min(cart.count, SHOP_MAX_CART_ENTRIES);
-    std::copy_n(cart.codes, ask->codes.count, ask->codes.items);
-    std::copy_n(cart.counts, ask->counts.count, ask->counts.items);
+template <class Request>
+static void CopyCart(const GcShopCart & cart, Request * request) {
+    request->codes.count = request->counts.count = std::min(cart.count, SHOP_MAX_CART_ENTRIES);
+    std::copy_n(cart.codes, request->codes.count, request->codes.items);
+    std::copy_n(cart.counts, request->counts.count, request->counts.items);
 }
 
 static void ApplySubtotal(const void * reply, void * event) {
-    const auto & told = *static_cast<const ShopSubtotalMsg *>(reply);
+    const auto & msg = *static_cast<const ShopSubtotalMsg *>(reply);
     auto * subtotal = static_cast<GcShopSubtotal *>(event);
-    subtotal->detail = told.detail;
-    if (told.result) return;
+    subtotal->detail = msg.detail;
+    if (msg.result) return;
     const u32 request = subtotal->request;
-    if (!TakeTotals(told.currency, told.amounts, &subtotal->totals)) {
-        Refuse(subtotal);
+    if (!CopyTotals(msg.currency, msg.amounts, &subtotal->totals)) {
+        SetInvalid(subtotal);
         subtotal->request = request;
         return;
     }
-    for (const ShopCard & card : told.cards)  // who sells knows more kinds than this program
+    for (const ShopCard & card : msg.cards)  // the server may know card types that this client does not
         if (card.type != SHOP_CARD_NONE && card.type < SHOP_CARD_TYPES)
             subtotal->cards[subtotal->cardCount++] = card;
 }
@@ -163,63 +163,63 @@ static void ApplySubtotal(const void * reply, void * event) {
 u32 GcShopGetSubtotal(const GcShopCart & cart) {
     static constexpr GcRequestKind SUBTOTAL = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL, ApplySubtotal};
     static u32 s_request;
-    ShopSubtotalRequest ask = {};
-    TakeCart(cart, &ask);
-    GcTransact(SUBTOTAL, ask, GcShopSubtotal{.request = ++s_request});
+    ShopSubtotalRequest request = {};
+    CopyCart(cart, &request);
+    GcTransact(SUBTOTAL, request, GcShopSubtotal{.request = ++s_request});
     return s_request;
 }
 
 template <u32 NUMBER>
 static void ApplyPurchase(const void * reply, void * event) {
-    const auto & told = *static_cast<const ShopPurchaseMsg<NUMBER> *>(reply);
+    const auto & msg = *static_cast<const ShopPurchaseMsg<NUMBER> *>(reply);
     auto * purchased = static_cast<GcShopPurchased *>(event);
-    purchased->detail = told.detail;
-    if (told.result) return;
-    purchased->order = told.order;
-    // It is bought, whatever it cost: who hears that it is not pays again.
-    if (!TakeTotals(told.currency, told.amounts, &purchased->totals)) purchased->totals = {};
+    purchased->detail = msg.detail;
+    if (msg.result) return;
+    purchased->order = msg.order;
+    // The purchase succeeded, even if the amounts are invalid: reporting a failure would make the player pay again.
+    if (!CopyTotals(msg.currency, msg.amounts, &purchased->totals)) purchased->totals = {};
 }
 
 void GcShopPurchase(const GcShopPayment & payment) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
                                                ApplyPurchase<ShopPurchaseRequest::ID>,
-                                               GC_IS_PRIVATE | GC_ASKS_A_BANK};
+                                               GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     constexpr u32 SHOWN_DIGITS = 4;
     GcSecret card(payment.number, payment.securityCode);
-    ShopPurchaseRequest ask = {.cardType = payment.cardType,
-                               .issueNumber = payment.issueNumber,
-                               .startMonth = payment.startMonth,
-                               .startYear = payment.startYear};
+    ShopPurchaseRequest request = {.cardType = payment.cardType,
+                                   .issueNumber = payment.issueNumber,
+                                   .startMonth = payment.startMonth,
+                                   .startYear = payment.startYear};
     const u32 digits = StrLen(payment.number);
-    if (digits > SHOWN_DIGITS) CopyText(ask.lastDigits, payment.number + digits - SHOWN_DIGITS);
-    CopyText(ask.name, payment.name);
-    CopyText(ask.street, payment.street);
-    CopyText(ask.city, payment.city);
-    CopyText(ask.state, payment.state);
-    CopyText(ask.country, payment.country);
-    CopyText(ask.postalCode, payment.postalCode);
-    CopyText(ask.expiry, payment.expiry);
-    CopyText(ask.otherState, payment.otherState);
-    CopyText(ask.otherRegion, payment.otherRegion);
-    CopyText(ask.extra0, payment.extra0);
-    CopyText(ask.extra1, payment.extra1);
-    CopyText(ask.extra2, payment.extra2);
-    TakeCart(payment.cart, &ask);
-    GcTransact(PURCHASE, ask, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
-    MemWipe(&ask, sizeof ask);
+    if (digits > SHOWN_DIGITS) CopyText(request.lastDigits, payment.number + digits - SHOWN_DIGITS);
+    CopyText(request.name, payment.name);
+    CopyText(request.street, payment.street);
+    CopyText(request.city, payment.city);
+    CopyText(request.state, payment.state);
+    CopyText(request.country, payment.country);
+    CopyText(request.postalCode, payment.postalCode);
+    CopyText(request.expiry, payment.expiry);
+    CopyText(request.otherState, payment.otherState);
+    CopyText(request.otherRegion, payment.otherRegion);
+    CopyText(request.extra0, payment.extra0);
+    CopyText(request.extra1, payment.extra1);
+    CopyText(request.extra2, payment.extra2);
+    CopyCart(payment.cart, &request);
+    GcTransact(PURCHASE, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
+    MemWipe(&request, sizeof request);
 }
 
 // --- by phone
 
 static void ApplyQuote(const void * reply, void * event) {
-    const auto & told = *static_cast<const ShopPhoneQuoteMsg *>(reply);
+    const auto & msg = *static_cast<const ShopPhoneQuoteMsg *>(reply);
     auto * quote = static_cast<GcShopPhoneQuote *>(event);
-    if (told.result) return;
-    if (told.currency >= SHOP_CURRENCIES) return Refuse(quote);
-    quote->currency = told.currency;
-    CopyText(quote->country, told.country);
-    CopyText(quote->number, told.number);
-    CopyText(quote->keyword, told.keyword);
+    if (msg.result) return;
+    if (msg.currency >= SHOP_CURRENCIES) return SetInvalid(quote);
+    quote->currency = msg.currency;
+    CopyText(quote->country, msg.country);
+    CopyText(quote->number, msg.number);
+    CopyText(quote->keyword, msg.keyword);
 }
 
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
@@ -231,11 +231,11 @@ void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
                                                ApplyPurchase<ShopPhonePurchaseRequest::ID>,
-                                               GC_IS_PRIVATE | GC_ASKS_A_BANK};
-    ShopPhonePurchaseRequest ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
-    CopyText(ask.phone, phone);
-    GcTransact(PURCHASE, ask, GcShopPurchased{});
-    MemWipe(&ask, sizeof ask);
+                                               GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
+    ShopPhonePurchaseRequest request = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
+    CopyText(request.phone, phone);
+    GcTransact(PURCHASE, request, GcShopPurchased{});
+    MemWipe(&request, sizeof request);
 }
 
 // --- messages

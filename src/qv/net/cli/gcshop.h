@@ -1,10 +1,10 @@
-// gcshop.h - what the shop's server is asked. The answers are events, as all others are (gc.h).
+// gcshop.h - requests to the store's server. Results are reported by events, like all others (gc.h).
 //
-// An answer that makes no sense arrives as a failed one (SHOP_INVALID_REPLY), so windows may index by what stands in it and
-// print its amounts; a purchase that was made has none then. A purchase is sent once, for one click: when the connection
-// is lost, the event says so, and nobody sends it again.
+// Invalid replies are reported as failed (SHOP_INVALID_REPLY), so windows may use numbers in a reply as indexes, and
+// print its amounts. A purchase that succeeded stays successful, but has no amounts then. A purchase is sent only
+// once: if the connection is lost, the event reports that, and nothing repeats it.
 //
-// What a player types to pay is wiped when it has left. The records that windows fill wipe themselves.
+// Payment data is wiped after sending. The structs that windows fill wipe themselves.
 #pragma once
 #include "base/rtl/mem.h"
 #include "net/const/shopmsg.h"
@@ -13,7 +13,7 @@
 
 struct GcShopOffer {  // GC_EVENT_OFFER
     u32 result;
-    u32 flags;  // what the select screen shows of the shop (uichoffer.h)
+    u32 flags;  // what the character selection shows of the store (uichoffer.h)
 };
 void GcShopGetOffer();
 
@@ -27,7 +27,7 @@ void GcShopClose();
 struct GcShopItem {
     u32 code;
     f32 prices[SHOP_CURRENCIES];
-    f32 phoneSecond[SHOP_CURRENCIES];  // what a payment by phone costs in its countries
+    f32 phoneSecond[SHOP_CURRENCIES];  // prices when paying by phone, in the second and third country
     f32 phoneThird[SHOP_CURRENCIES];
 };
 struct GcShopCatalog {  // GC_EVENT_STORE_CATALOG
@@ -38,9 +38,9 @@ struct GcShopCatalog {  // GC_EVENT_STORE_CATALOG
     GcShopItem items[SHOP_ITEMS];
 };
 void GcShopGetCatalog();
-void GcShopGetCatalogGuest();  // for who has no account to pay with
+void GcShopGetCatalogGuest();  // for players without a payment account
 
-// --- the account to pay with: both end in GC_EVENT_STORE_OPENED
+// --- the payment account: both requests end in GC_EVENT_STORE_OPENED
 
 struct GcShopAccount {
     u32 birthYear = 0;
@@ -88,29 +88,29 @@ struct GcShopCart {
     u32 codes[SHOP_MAX_CART_ENTRIES] = {};
     u32 counts[SHOP_MAX_CART_ENTRIES] = {};
 };
-struct GcShopTotals {  // of a cart or a purchase
+struct GcShopTotals {  // totals of a cart or a purchase
     u32 currency;
     f32 subtotal;
-    f32 discount;   // these three may be 0: then nothing is said of them
-    f32 promotion;  // taken off further chapters
+    f32 discount;   // discount, promotion and tax are not shown if they are 0
+    f32 promotion;  // discount on further campaigns
     f32 tax;
     f32 total;
 };
 
 enum GcShopCardType : u32 {
     SHOP_CARD_NONE = 0,
-    SHOP_CARD_HIDDEN_1 = 3,  // these two are not shown
+    SHOP_CARD_HIDDEN_1 = 3,  // never shown
     SHOP_CARD_FOUR_DIGITS = 4,
     SHOP_CARD_HIDDEN_2 = 5,
     SHOP_CARD_ISSUE_OR_START = 8,
     SHOP_CARD_ISSUE_AND_START = 9,
     SHOP_CARD_EXTRA = 12,
-    SHOP_CARD_CREDIT = 13,  // what the account still has: there is nothing to type
+    SHOP_CARD_CREDIT = 13,  // store credit of the account: needs no card data
 };
 struct GcShopSubtotal {  // GC_EVENT_STORE_SUBTOTAL
     u32 result;
     u32 detail;
-    u32 request;  // as GcShopGetSubtotal gave it
+    u32 request;  // the number that GcShopGetSubtotal returned
     GcShopTotals totals;
     u32 cardCount;
     ShopCard cards[SHOP_CARD_TYPES];
@@ -150,7 +150,7 @@ struct GcShopPurchased {  // GC_EVENT_STORE_PURCHASE and GC_EVENT_PHONE_PURCHASE
 };
 void GcShopPurchase(const GcShopPayment & payment);
 
-// --- by phone, one product, in one of two countries
+// --- payment by phone: one product, in one of two countries
 
 struct GcShopPhoneQuote {  // GC_EVENT_PHONE_QUOTE
     u32 result;
@@ -162,4 +162,4 @@ struct GcShopPhoneQuote {  // GC_EVENT_PHONE_QUOTE
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry);
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone);
 
-void GcShopRegister();  // with the connections
+void GcShopRegister();  // registers the messages of the store

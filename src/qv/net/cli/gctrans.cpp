@@ -30,7 +30,7 @@ void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
     u8 plain[MAX_BYTES];
     TArray<u8> blocks;
     for (u32 i = 0; i < m_bytes; ++i) plain[i] = m_data[i] ^ m_mask[i];
-    MsgConnSeal(conn, plain, m_bytes, &blocks);  // in a playback there is nobody to seal it for
+    MsgConnSeal(conn, plain, m_bytes, &blocks);  // appends nothing in a playback
     MemWipe(plain, sizeof(plain));
     field->count = blocks.Count();
     MemCopy(field->items, blocks.Data(), blocks.Count());
@@ -43,72 +43,72 @@ struct Transaction {
     TLink link;
     u32 transactionId;
     const GcRequestKind * kind;
-    u32 sinceMs;
+    u32 startMs;
     bool isSent;
-    bool isOver;    // its event is posted; a reply may come yet
-    bool isSecond;  // try: there is no third one
-    TArray<u8> ask;
+    bool isReported;  // The event is posted, but the reply may still arrive.
+    bool isRetry;     // was sent again after a lost connection; there is no second retry
+    TArray<u8> request;
     TArray<u8> event;
     GcSecret secret;
-    u32 secretAt;
+    u32 secretOffset;
 };
 }  // namespace
 
 static TList<Transaction, &Transaction::link> s_transactions;
-static u32 s_lastSerial;
-static bool s_isAwaitingPerson;
+static u32 s_lastTransactionId;
+static bool s_isAwaitingPlayer;
 
-// All but the number, which finds the reply.
+// Keeps the message number, which identifies the reply.
 static void WipePrivate(Transaction * transaction) {
     if (transaction->kind->flags & GC_IS_PRIVATE)
-        MemWipe(transaction->ask.Data() + sizeof(u32), transaction->ask.Count() - sizeof(u32));
+        MemWipe(transaction->request.Data() + sizeof(u32), transaction->request.Count() - sizeof(u32));
 }
 
-static void Forget(Transaction * transaction) {
-    WipePrivate(transaction);  // it may not have been sent
+static void DeleteTransaction(Transaction * transaction) {
+    WipePrivate(transaction);  // needed if it was never sent
     transaction->link.Unlink();
     delete transaction;
 }
 
-static void Tell(Transaction * transaction, u32 result) {
-    if (std::exchange(transaction->isOver, true)) return;
+static void PostResult(Transaction * transaction, u32 result) {
+    if (std::exchange(transaction->isReported, true)) return;
     MemStore(transaction->event.Data(), result);
     if (transaction->kind->event)
         GcPostEvent(transaction->kind->event, transaction->event.Data(), transaction->event.Count());
 }
 
-static void End(Transaction * transaction, u32 result) {
+static void Finish(Transaction * transaction, u32 result) {
     if (result && transaction->kind->flags & GC_SAVES)
-        GcSessionOnUnsaved(MemLoad<u32>(transaction->ask.Data()));
-    Tell(transaction, result);
-    Forget(transaction);
+        GcSessionOnUnsaved(MemLoad<u32>(transaction->request.Data()));
+    PostResult(transaction, result);
+    DeleteTransaction(transaction);
 }
 
-void GcTransactionQueue(const GcRequestKind & kind, u32 askBytes, const void * ask, u32 eventBytes,
-                        const void * event, GcSecret * secret, u32 secretAt) {
+void GcTransactionQueue(const GcRequestKind & kind, u32 requestBytes, const void * request, u32 eventBytes,
+                        const void * event, GcSecret * secret, u32 secretOffset) {
     auto * transaction = new Transaction{};
-    transaction->transactionId = ++s_lastSerial;
+    transaction->transactionId = ++s_lastTransactionId;
     transaction->kind = &kind;
-    transaction->sinceMs = GcGetListenedMs();
-    transaction->ask.AddArray(static_cast<const u8 *>(ask), askBytes);
+    transaction->startMs = GcGetClockMs();
+    transaction->request.AddArray(static_cast<const u8 *>(request), requestBytes);
     transaction->event.AddArray(static_cast<const u8 *>(event), eventBytes);
-    transaction->secretAt = secretAt;
+    transaction->secretOffset = secretOffset;
     if (secret) secret->MoveTo(&transaction->secret);
-    MemStore(&transaction->ask[sizeof(u32)], transaction->transactionId);  // behind the message's number
+    MemStore(&transaction->request[sizeof(u32)], transaction->transactionId);  // follows the message number
     s_transactions.LinkTail(transaction);
     GcTransactionsRun();
 }
 
 static void Send(Transaction * transaction, MsgConn * conn) {
     if (!transaction->secret.IsEmpty()) {
-        GcSecret secret;  // is gone with this call
+        GcSecret secret;  // wiped at the end of this function
         transaction->secret.MoveTo(&secret);
-        secret.Seal(conn,
-                    reinterpret_cast<MsgArray<u8, SEALED_BYTES> *>(&transaction->ask[transaction->secretAt]));
+        secret.Seal(conn, reinterpret_cast<MsgArray<u8, SEALED_BYTES> *>(
+                              &transaction->request[transaction->secretOffset]));
     }
     transaction->isSent = true;
-    if (transaction->kind->flags & GC_LOGS_IN) GcSessionOnAsked();
-    MsgConnSend(conn, transaction->ask.Count(), transaction->ask.Data());
+    if (transaction->kind->flags & GC_LOGS_IN) GcSessionOnLoginSent();
+    MsgConnSend(conn, transaction->request.Count(), transaction->request.Data());
     WipePrivate(transaction);
 }
 
@@ -117,11 +117,11 @@ static void Send(Transaction * transaction, MsgConn * conn) {
 static constexpr u32 LOGIN_HOST_CHARS = 256;
 
 static struct {
-    char16_t host[LOGIN_HOST_CHARS];  // empty: the address
+    char16_t host[LOGIN_HOST_CHARS];  // empty: use addr
     NetAddr addr;
     MsgConn * conn;
-    u32 sinceMs;    // it is being made
-    bool hasStood;  // the connection: it can be made again
+    u32 connectStartMs;
+    bool hasConnected;  // this server was reached before, so reconnecting makes sense
 } s_login;
 
 void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
@@ -131,7 +131,7 @@ void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
 
 void GcLoginConnect() {
     GcLoginClose();
-    s_login.sinceMs = GcGetListenedMs();
+    s_login.connectStartMs = GcGetClockMs();
     s_login.conn = MsgConnOpen(MSG_PROTOCOL_LOGIN, 0, s_login.host[0] ? s_login.host : nullptr, s_login.addr,
                                GcGetPostProc(), 0);
 }
@@ -145,27 +145,30 @@ bool GcLoginOwns(const MsgConn * conn) { return conn == s_login.conn; }
 
 void GcLoginClose() {
     MsgConnClose(std::exchange(s_login.conn, nullptr));
-    s_login.hasStood = false;
+    s_login.hasConnected = false;
 }
 
-static bool NeedsSession(const Transaction * one) { return !(one->kind->flags & GC_WITHOUT_SESSION); }
-
-// Whoever has logged out is not there any more; but what he left behind must be saved before somebody else comes.
-static bool IsHeld(const Transaction * one) {
-    return GcSessionIsLeaving() && one->kind->event && !(one->kind->flags & GC_SAVES);
+static bool NeedsSession(const Transaction * transaction) {
+    return !(transaction->kind->flags & GC_WITHOUT_SESSION);
 }
 
-// Those that need a session wait for a login that is on its way, or resume the one of the connection before.
+// After a log-out, only saving requests are sent: the next login waits for them.
+static bool IsDeferred(const Transaction * transaction) {
+    return GcSessionIsLoggingOut() && transaction->kind->event && !(transaction->kind->flags & GC_SAVES);
+}
+
+// Sends all requests that can be sent. Those that need a session wait for a pending login, or resume the session of
+// the previous connection.
 void GcTransactionsRun() {
     if (s_transactions.IsEmpty()) return;
     if (!s_login.conn) GcLoginConnect();
     MsgConn * conn = GcLoginGetConn();
     if (!conn) return;
     bool isWaiting = false;
-    for (Transaction * one : s_transactions) {
-        if (one->isSent || IsHeld(one)) continue;
-        if (!NeedsSession(one) || GcSessionGet() == GC_SESSION_STANDS)
-            Send(one, conn);
+    for (Transaction * transaction : s_transactions) {
+        if (transaction->isSent || IsDeferred(transaction)) continue;
+        if (!NeedsSession(transaction) || GcSessionGet() == GC_SESSION_ACTIVE)
+            Send(transaction, conn);
         else
             isWaiting = true;
     }
@@ -176,20 +179,22 @@ void GcTransactionsRun() {
 }
 
 void GcLoginDrop(u32 result) {
-    // Without a session, or even a connection, trying again for those that wait would have the same end.
-    const bool isHopeless = !s_login.hasStood || GcSessionGet() == GC_SESSION_ASKED;
+    // If the login or the connection itself failed, repeating the other requests would fail, too.
+    const bool isFinal = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
     GcLoginClose();
     GcSessionOnConnLost();
-    s_isAwaitingPerson = false;
-    for (Transaction * one : s_transactions) {
-        const bool isHarmless = one->kind->flags & (GC_SAVES | GC_REPEATS) && !one->isOver;
-        const bool isAgain = one->isSent && isHarmless && !std::exchange(one->isSecond, true);
-        if (isHopeless || (one->isSent && !isAgain)) {
-            End(one, result);
+    s_isAwaitingPlayer = false;
+    for (Transaction * transaction : s_transactions) {
+        const bool isRepeatable =
+            transaction->kind->flags & (GC_SAVES | GC_REPEATS) && !transaction->isReported;
+        const bool isRepeated =
+            transaction->isSent && isRepeatable && !std::exchange(transaction->isRetry, true);
+        if (isFinal || (transaction->isSent && !isRepeated)) {
+            Finish(transaction, result);
             continue;
         }
-        if (isAgain) one->sinceMs = GcGetListenedMs();
-        one->isSent = false;
+        if (isRepeated) transaction->startMs = GcGetClockMs();
+        transaction->isSent = false;
     }
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
     GcTransactionsRun();
@@ -197,14 +202,14 @@ void GcLoginDrop(u32 result) {
 
 void GcLoginOnConn(u32 code) {
     if (code == MSGCONN_CONNECTED) {
-        s_login.hasStood = true;
+        s_login.hasConnected = true;
         GcTransactionsRun();
-        // Whoever is logged in hears of his friends, and of news, on this line.
+        // Resume the session also without requests: friends and news are reported on this connection.
         if (GcSessionGet() == GC_SESSION_NONE) GcSessionResume();
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         const u32 result = MsgConnGetResult(s_login.conn);
         if (code == MSGCONN_FAILED) {
-            LogMsg(LOG_ERROR, "The login server cannot be reached (%u)", result);
+            LogMsg(LOG_ERROR, "Cannot connect to the login server (%u)", result);
             GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
         }
         GcLoginDrop(result);
@@ -213,19 +218,20 @@ void GcLoginOnConn(u32 code) {
 
 void GcLoginOnTimer() {
     if (!s_login.conn) {
-        if (GcSessionCanResume() && GcIsSilent(s_login.sinceMs)) GcLoginConnect();
+        if (GcSessionCanResume() && GcHasTimedOut(s_login.connectStartMs)) GcLoginConnect();
         return;
     }
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
-    bool isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
-    for (Transaction * one : s_transactions) {
-        const bool isWithBank = one->isSent && one->kind->flags & GC_ASKS_A_BANK;
-        const u32 patience = isWithBank ? GC_BANK_PATIENCE_MS : GC_PATIENCE_MS;
-        if (one->isOver || s_isAwaitingPerson || !GcIsSilent(one->sinceMs, patience)) continue;
-        isSilent |= one->isSent;
-        if (!one->isSent) End(one, NET_NO_CONNECTION);
+    bool hasTimedOut = isConnecting && GcHasTimedOut(s_login.connectStartMs);
+    for (Transaction * transaction : s_transactions) {
+        const bool isWaitingForBank = transaction->isSent && transaction->kind->flags & GC_WAITS_FOR_BANK;
+        const u32 timeoutMs = isWaitingForBank ? GC_BANK_TIMEOUT_MS : GC_TIMEOUT_MS;
+        if (transaction->isReported || s_isAwaitingPlayer || !GcHasTimedOut(transaction->startMs, timeoutMs))
+            continue;
+        hasTimedOut |= transaction->isSent;
+        if (!transaction->isSent) Finish(transaction, NET_NO_CONNECTION);
     }
-    if (isSilent) {
+    if (hasTimedOut) {
         if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
         GcLoginDrop(NET_NO_CONNECTION);
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
@@ -237,8 +243,8 @@ void GcLoginOnTimer() {
     }
 }
 
-void GcLoginRenew() {
-    if (!s_transactions.IsEmpty()) return;  // their end will tell
+void GcLoginReconnect() {
+    if (!s_transactions.IsEmpty()) return;  // their timeout detects a lost connection
     GcSessionOnConnLost();
     GcLoginConnect();
 }
@@ -249,57 +255,59 @@ void GcTransactionReply(u32 transactionId, u32 result, const void * reply) {
     Transaction * transaction = s_transactions.Head();
     while (transaction && transaction->transactionId != transactionId)
         transaction = s_transactions.Next(transaction);
-    // A reply of another kind, whatever the server means by it, is no record that could be read here.
+    // Ignore replies with another message number: they have another record type.
     const auto number = [](const void * record) { return MemLoad<u32>(record); };
-    if (!transaction || !transaction->isSent || number(reply) != number(transaction->ask.Data())) return;
-    transaction->link.Unlink();  // what it applies may end all others
+    if (!transaction || !transaction->isSent || number(reply) != number(transaction->request.Data())) return;
+    transaction->link.Unlink();  // unlinked first, because `apply` may end all transactions
     MemStore(transaction->event.Data(), result);
     if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
-    End(transaction, MemLoad<u32>(transaction->event.Data()));
-    GcTransactionsRun();  // some may have waited for this login
+    Finish(transaction, MemLoad<u32>(transaction->event.Data()));
+    GcTransactionsRun();  // sends requests that waited for this login
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
 void GcTransactionsEnd(u32 result) {
-    while (Transaction * one = s_transactions.PopHead()) End(one, result);
+    while (Transaction * transaction = s_transactions.PopHead()) Finish(transaction, result);
 }
 
 void GcTransactionsEndSession(u32 result) {
-    for (Transaction * one : s_transactions)
-        if (!one->isSent && NeedsSession(one)) End(one, result);
+    for (Transaction * transaction : s_transactions)
+        if (!transaction->isSent && NeedsSession(transaction)) Finish(transaction, result);
 }
 
 void GcTransactionsKeepSaving(u32 result) {
     const bool isSaving = GcTransactionsAreSaving();
-    for (Transaction * one : s_transactions)
-        if (!(one->kind->flags & GC_SAVES) && (one->kind->event || !isSaving)) End(one, result);
+    for (Transaction * transaction : s_transactions)
+        if (!(transaction->kind->flags & GC_SAVES) && (transaction->kind->event || !isSaving))
+            Finish(transaction, result);
 }
 
-void GcTransactionsAwaitPerson(bool on) {
-    s_isAwaitingPerson = on;
-    for (Transaction * one : s_transactions) one->sinceMs = GcGetListenedMs();
+void GcTransactionsAwaitPlayer(bool on) {
+    s_isAwaitingPlayer = on;
+    for (Transaction * transaction : s_transactions) transaction->startMs = GcGetClockMs();
 }
 
 bool GcTransactionsAreSaving() {
-    for (const Transaction * one : s_transactions)
-        if (one->kind->flags & GC_SAVES) return true;
+    for (const Transaction * transaction : s_transactions)
+        if (transaction->kind->flags & GC_SAVES) return true;
     return false;
 }
 
-// The server may already have done what is cancelled: its reply is still listened to. But a login that is on its
-// way would stand on the other side, and ends with the connection.
-bool GcCancel(u32 request) {
-    bool isLogin = false, isAny = false;
-    for (Transaction * one : s_transactions) {
-        if (one->kind->request != request || one->isOver || !one->kind->event) continue;
-        isAny = true;
-        if (!one->isSent) {
-            End(one, NET_CANCELLED);
+// The server may have executed the request already, so its reply is still applied. A cancelled login would be active
+// on the server, so the connection is closed.
+bool GcCancel(u32 requestId) {
+    bool isLogin = false, hasCancelled = false;
+    for (Transaction * transaction : s_transactions) {
+        if (transaction->kind->request != requestId || transaction->isReported || !transaction->kind->event)
+            continue;
+        hasCancelled = true;
+        if (!transaction->isSent) {
+            Finish(transaction, NET_CANCELLED);
             continue;
         }
-        Tell(one, NET_CANCELLED);
-        isLogin |= request == GC_REQUEST_LOGIN || request == GC_REQUEST_CREATE_ACCOUNT;
+        PostResult(transaction, NET_CANCELLED);
+        isLogin |= requestId == GC_REQUEST_LOGIN || requestId == GC_REQUEST_CREATE_ACCOUNT;
     }
     if (isLogin) GcLoginDrop(NET_CONNECTION_LOST);
-    return isAny;
+    return hasCancelled;
 }

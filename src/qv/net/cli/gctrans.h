@@ -1,14 +1,14 @@
-// gctrans.h - requests to the login server, for the modules that make them.
+// gctrans.h - sends requests to the login server, and reports each result by one event.
 //
-// A request is a message (net/const/loginmsg.h) and the event that will tell how it has ended. It waits here until
-// the login connection stands; when that was lost, a new one resumes the session first. Then the request ends by
-// one event: with the reply's result, or because the player cancelled it, nobody answered in time, or the
-// connection broke.
+// A request is a message (net/const/loginmsg.h) and the event that reports its result. It waits here until the login
+// connection is ready; after a lost connection, a new one resumes the session first. The event is posted once: with
+// the result of the reply, or because the player cancelled, the server did not reply in time, or the connection was
+// lost.
 //
 //     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
 //     GcTransact(DELETE, DeleteCharacterRequest{...}, GcCharacterResult{...});
 //
-// A reply may still come after the player has cancelled: what the server did is applied, and nobody is told. The
+// A reply may still arrive after the player has cancelled: its changes are applied, without another event. The
 // handlers of replies are registered with the messages of their channel, as MsgReceived<GcOnReply<ResultMsg<14>>>().
 #pragma once
 #include "base/rtl/list.h"
@@ -17,33 +17,34 @@
 #include "net/msg/msgrecord.h"
 #include "qv/net/cli/gcevent.h"
 
-// Takes over what the reply says. The event has its result, and the rest as the request left it.
+// Applies a reply. event: the event to post; its result is set already, its other fields are those given to
+// GcTransact.
 using GcApplyProc = void (*)(const void * reply, void * event);
 
 enum GcRequestFlags : u32 {
-    GC_WITHOUT_SESSION = 1,  // nobody needs to be logged in
-    GC_SAVES = 2,            // the same as GC_REPEATS, and the end of the program waits for it
-    GC_LOGS_IN = 4,          // its reply begins the session
-    GC_IS_PRIVATE = 8,       // holds what a player pays with: it is wiped when it has left
-    GC_ASKS_A_BANK = 16,     // which thinks longer than a server
-    GC_REPEATS = 32,         // does no harm when it is done twice: is sent again after a lost connection
+    GC_WITHOUT_SESSION = 1,  // can be sent before the login
+    GC_SAVES = 2,            // like GC_REPEATS; log-out and exit wait for it, too
+    GC_LOGS_IN = 4,          // its reply starts the session
+    GC_IS_PRIVATE = 8,       // contains payment data: wiped after sending
+    GC_WAITS_FOR_BANK = 16,  // the server waits for a bank: longer timeout
+    GC_REPEATS = 32,         // may be executed twice: sent again after a lost connection
 };
 
 struct GcRequestKind {
     u32 request;        // GcRequest, for GcCancel
-    u32 event;          // GcEvent; 0: nobody is told
+    u32 event;          // GcEvent; 0: no event
     GcApplyProc apply;  // may be null
     u32 flags = 0;
 };
 
 constexpr u32 GC_EVENT_MAX_BYTES = 4096;
 
-// Texts that are sealed to the server's key before they leave. Until the connection stands they lie here masked,
-// so that no dump of the memory shows them.
+// A secret text, which is encrypted with the server's public key before it is sent. Until then it is stored masked,
+// so that memory dumps do not show it.
 class GcSecret {
 public:
     GcSecret() = default;
-    GcSecret(const char16_t * text, const char16_t * more = nullptr);  // both: "text:more"
+    GcSecret(const char16_t * text, const char16_t * more = nullptr);  // with `more`: "text:more"
     ~GcSecret() { MemWipe(this, sizeof(*this)); }
     GcSecret(const GcSecret &) = delete;
     GcSecret & operator=(const GcSecret &) = delete;
@@ -53,26 +54,26 @@ public:
     void MoveTo(GcSecret * other);
 
 private:
-    static constexpr u32 MAX_BYTES = 380;  // two blocks
+    static constexpr u32 MAX_BYTES = 380;  // fits two sealed blocks
 
     u32 m_bytes = 0;
     u8 m_data[MAX_BYTES];
     u8 m_mask[MAX_BYTES];
 };
 
-// secretAt: where the message has the field for the sealed secret.
-void GcTransactionQueue(const GcRequestKind & kind, u32 askBytes, const void * ask, u32 eventBytes,
-                        const void * event, GcSecret * secret, u32 secretAt);
+// secretOffset: offset of the field for the sealed secret in the message
+void GcTransactionQueue(const GcRequestKind & kind, u32 requestBytes, const void * request, u32 eventBytes,
+                        const void * event, GcSecret * secret, u32 secretOffset);
 
-template <class Ask, class Event>
-void GcTransact(const GcRequestKind & kind, const Ask & ask, const Event & event) {
+template <class Request, class Event>
+void GcTransact(const GcRequestKind & kind, const Request & request, const Event & event) {
     static_assert(sizeof(event) <= GC_EVENT_MAX_BYTES && std::is_trivially_copyable_v<Event>);
-    GcTransactionQueue(kind, sizeof(ask), &ask, sizeof(event), &event, nullptr, 0);
+    GcTransactionQueue(kind, sizeof(request), &request, sizeof(event), &event, nullptr, 0);
 }
-template <class Ask, class Event>
-void GcTransact(const GcRequestKind & kind, const Ask & ask, const Event & event, GcSecret * secret,
-                MsgArray<u8, SEALED_BYTES> Ask::* field) {
-    GcTransactionQueue(kind, sizeof(ask), &ask, sizeof(event), &event, secret,
+template <class Request, class Event>
+void GcTransact(const GcRequestKind & kind, const Request & request, const Event & event, GcSecret * secret,
+                MsgArray<u8, SEALED_BYTES> Request::* field) {
+    GcTransactionQueue(kind, sizeof(request), &request, sizeof(event), &event, secret,
                        static_cast<u32>(MemberOffset(field)));
 }
 
@@ -84,8 +85,8 @@ bool GcOnReply(const Reply & reply) {
     return true;
 }
 
-// For messages without a reply: they leave at once, or not at all.
-MsgConn * GcLoginGetConn();  // null when it does not stand
+// For messages without a reply: they are sent immediately, or dropped if there is no connection.
+MsgConn * GcLoginGetConn();  // null if not connected
 
 template <class Message>
 void GcLoginSend(const Message & message) {
@@ -95,7 +96,7 @@ void GcLoginSend(const Message & message) {
     }
 }
 
-// Tells the program of something that no request has asked for.
+// Posts an event that is not the result of a request.
 void GcPostEvent(u32 event, const void * record, u32 bytes);
 
 template <class Record>
