@@ -11,17 +11,18 @@ static std::atomic<AssertHook> s_assertHook;
 static std::atomic<VerifyHook> s_verifyHook;
 static std::atomic<bool> s_verifyEveryTime;
 
-// Places that have reported, open addressing by file and line. A full table reports nothing more.
-static constexpr u32 VERIFY_PLACES = 4096;
-static std::atomic<u64> s_verifyPlaces[VERIFY_PLACES];
+// Hash table of the locations that have already reported, with open addressing. Once it is full, new locations are
+// not reported.
+static constexpr u32 MAX_VERIFY_LOCATIONS = 4096;
+static std::atomic<u64> s_verifyLocations[MAX_VERIFY_LOCATIONS];
 
-static bool VerifyIsNewPlace(const char * file, u32 line) {
-    const u64 place = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
-    for (u32 i = 0; i < VERIFY_PLACES; ++i) {
-        std::atomic<u64> & slot = s_verifyPlaces[(place + i) % VERIFY_PLACES];
-        u64 held = 0;
-        if (slot.compare_exchange_strong(held, place)) return true;
-        if (held == place) return false;
+static bool IsNewVerifyLocation(const char * file, u32 line) {
+    const u64 location = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
+    for (u32 i = 0; i < MAX_VERIFY_LOCATIONS; ++i) {
+        std::atomic<u64> & slot = s_verifyLocations[(location + i) % MAX_VERIFY_LOCATIONS];
+        u64 stored = 0;
+        if (slot.compare_exchange_strong(stored, location)) return true;
+        if (stored == location) return false;
     }
     return false;
 }
@@ -34,7 +35,7 @@ void AssertFail(const char * expression, const char * file, u32 line) {
 
 void VerifyReport(const char * expression, const char * file, u32 line) {
     const VerifyHook hook = s_verifyHook.load();
-    if (s_verifyEveryTime.load() || VerifyIsNewPlace(file, line))
+    if (s_verifyEveryTime.load() || IsNewVerifyLocation(file, line))
         (hook ? hook : AssertPrint)(expression, file, line);
 }
 

@@ -1,15 +1,15 @@
-// types.h - the plain types, and what happens when a check fails.
+// types.h - basic types and checks, included by all code.
 //
-// Everybody includes this file; it includes nothing of ours. Sizes are in the names: what is
-// stored or sent has a fixed width, and a word that holds "a pointer or a number" is uptr.
+// Types have their size in their name: stored and sent data has a fixed width. A word that holds either a pointer or
+// a number is uptr.
 //
-// The folder decides which check a line uses. ASSERT (base, qv/main, qv/param, qv/pref) ends the
-// process after a crash report; nothing behind it runs. VERIFY (everywhere else) is logged once a
-// place and gives false, and the function returns its neutral result:
+// The folder decides which check to use. ASSERT (base, qv/main, qv/param, qv/pref) writes a crash report and ends the
+// process. VERIFY (all other folders) logs once per location and returns false; the function then returns its neutral
+// result:
 //
 //     if (!VERIFY(texture)) return 0;
 //
-// Data from a file, a server, the clipboard or another program never reaches an ASSERT.
+// Invalid data from files, servers, the clipboard or other programs must never fail an ASSERT.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -28,7 +28,7 @@ using uptr = std::uintptr_t;  // a pointer or a number
 using iptr = std::intptr_t;
 using usize = std::size_t;
 
-struct Coord2u {  // dims and positions in pixels
+struct Coord2u {  // sizes and positions in pixels
     u32 x;
     u32 y;
     bool operator==(const Coord2u &) const = default;
@@ -59,22 +59,23 @@ constexpr u32 ArrayLength(const T (&)[N]) {
     (static_cast<bool>(expression) ? static_cast<void>(0) : AssertFail(#expression, __FILE__, __LINE__))
 #define VERIFY(expression) (static_cast<bool>(expression) || VerifyFail(#expression, __FILE__, __LINE__))
 
-// In the default of a switch that has a case for every value, in every folder.
+// For the default case of a switch that covers every value, in all folders.
 #define ASSERT_NO_CASE(variable)                                                                             \
     AssertFail("No valid case for switch variable '" #variable "'", __FILE__, __LINE__)
 
 [[noreturn]] void AssertFail(const char * expression, const char * file, u32 line);
 void VerifyReport(const char * expression, const char * file, u32 line);
 
-// The compiler, and whoever reads the code for it, sees that what was verified holds.
+// Inline, so that compiler and clang-tidy know that VERIFY returns false on failure.
 inline bool VerifyFail(const char * expression, const char * file, u32 line) {
     VerifyReport(expression, file, line);
     return false;
 }
 
-// The crash reporter takes over ASSERT, the log VERIFY. The hook of ASSERT does not return: it ends
-// the process, or throws in a test. Without hooks both write to the standard error output.
+// The crash reporter sets the hook of ASSERT, the log that of VERIFY. The hook of ASSERT must not return: it ends the
+// process, or throws in a test. Without hooks, failures are printed to the standard error output.
 using AssertHook = void (*)(const char * expression, const char * file, u32 line);
 using VerifyHook = void (*)(const char * expression, const char * file, u32 line);
-AssertHook AssertSetHook(AssertHook hook);                  // gives the previous hook
-VerifyHook VerifySetHook(VerifyHook hook, bool everyTime);  // everyTime: not once a place only
+AssertHook AssertSetHook(AssertHook hook);  // returns the previous hook
+// everyTime: report each failure, not only the first per location.
+VerifyHook VerifySetHook(VerifyHook hook, bool everyTime);

@@ -11,18 +11,19 @@ struct HostAudioStream {
     HostAudioFormat format;
     HostAudioProc proc;
     void * param;
-    SDL_AudioDeviceID device;  // 0: a simulated one
+    SDL_AudioDeviceID device;  // 0: simulated
     std::atomic<bool> paused;
     std::vector<f32> fiveChannels;
 };
 
-// Simulated streams, and who plays them.
+// Simulated streams. s_lock protects s_simulated.
 static std::recursive_mutex s_lock;
 static std::atomic<const HostAudioSimulation *> s_simulation;
 static std::vector<HostAudioStream *> s_simulated;
 
-// Once a process, on the thread that owns SDL: starting one of its parts beside another is not safe.
-static bool StartAudio() {
+// Initialises SDL's audio once, on the thread that owns SDL: initialising several parts of SDL at the same time is
+// not safe.
+static bool InitAudio() {
     static const bool works = [] {
         bool started = false;
         return WindowHostRun([&] { started = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && started;
@@ -30,16 +31,16 @@ static bool StartAudio() {
     return works;
 }
 
-// The user's own choice has no number of its own there.
+// Number of devices, plus one for the user's default device, which SDL does not list.
 static u32 CountSystemDevices(bool capture) {
     const int count = SDL_GetNumAudioDevices(capture);
-    return count ? static_cast<u32>(std::max(count, 0)) + 1 : 0;  // below 0: they cannot be listed
+    return count ? static_cast<u32>(std::max(count, 0)) + 1 : 0;  // negative: SDL cannot list them
 }
 
 u32 HostAudioGetDeviceCount(HostAudioDirection direction) {
     if (const HostAudioSimulation * const simulation = s_simulation) return simulation->counts[direction];
     u32 count = 0;
-    if (StartAudio()) WindowHostRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
+    if (InitAudio()) WindowHostRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
     return count;
 }
 
@@ -69,17 +70,18 @@ bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice
     return true;
 }
 
-// SDL's five channels are others than ours, its six are ours with the low frequencies as the fourth.
+// SDL's 5-channel layout differs from ours. So the device gets 6 channels, and the channel for low frequencies (the
+// fourth) is skipped.
 static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count) {
-    static constexpr u32 PLACES[] = {0, 1, 2, 4, 5};
+    static constexpr u32 CHANNEL_INDEXES[] = {0, 1, 2, 4, 5};
     stream->fiveChannels.resize(usize{count} * 5);
     f32 * const five = stream->fiveChannels.data();
     const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
-    for (u32 i = 0; capture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + PLACES[i % 5]];
+    for (u32 i = 0; capture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]];
     stream->proc(stream->param, five, count);
     if (capture) return;
     std::fill_n(six, count * 6, 0.0f);
-    for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + PLACES[i % 5]] = five[i];
+    for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]] = five[i];
 }
 
 static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
@@ -95,14 +97,14 @@ static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
 static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
     const char * name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture) : nullptr;
-    SDL_AudioSpec wanted = {}, given;
-    wanted.freq = static_cast<int>(stream->format.rate);
-    wanted.format = AUDIO_F32SYS;
-    wanted.channels = static_cast<Uint8>(stream->format.channels == 5 ? 6 : stream->format.channels);
-    wanted.samples = HOST_AUDIO_BUFFER_FRAMES;
-    wanted.callback = OnAudioCallback;
-    wanted.userdata = stream;
-    return SDL_OpenAudioDevice(name, capture, &wanted, &given, 0);
+    SDL_AudioSpec desired = {}, obtained;
+    desired.freq = static_cast<int>(stream->format.rate);
+    desired.format = AUDIO_F32SYS;
+    desired.channels = static_cast<Uint8>(stream->format.channels == 5 ? 6 : stream->format.channels);
+    desired.samples = HOST_AUDIO_BUFFER_FRAMES;
+    desired.callback = OnAudioCallback;
+    desired.userdata = stream;
+    return SDL_OpenAudioDevice(name, capture, &desired, &obtained, 0);
 }
 
 static bool OpenSimulated(HostAudioStream * stream) {
@@ -156,7 +158,7 @@ template <class Work>
 static void ForSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * const simulation = s_simulation;
-    const std::vector<HostAudioStream *> streams = s_simulated;  // an owner may close his meanwhile
+    const std::vector<HostAudioStream *> streams = s_simulated;  // callbacks may close streams
     for (HostAudioStream * const stream : streams)
         if (std::ranges::find(s_simulated, stream) != s_simulated.end() && stream->direction == direction &&
             stream->format.channels == channels && !stream->paused && simulation && !simulation->lost)
@@ -164,12 +166,12 @@ static void ForSimulated(HostAudioDirection direction, u32 channels, const Work 
 }
 
 void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
-    std::vector<f32> part(usize{count} * channels);
-    std::fill_n(frames, part.size(), 0.0f);
+    std::vector<f32> mixed(usize{count} * channels);
+    std::fill_n(frames, mixed.size(), 0.0f);
     ForSimulated(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
-        std::ranges::fill(part, 0.0f);
-        stream->proc(stream->param, part.data(), count);
-        std::transform(part.begin(), part.end(), frames, frames, std::plus());
+        std::ranges::fill(mixed, 0.0f);
+        stream->proc(stream->param, mixed.data(), count);
+        std::transform(mixed.begin(), mixed.end(), frames, frames, std::plus());
     });
 }
 

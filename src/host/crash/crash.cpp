@@ -30,13 +30,14 @@
 
 // --- registers ---
 
-static void StateFromSystem(HostCpuState * state, ucontext_t * system) {
-    static constexpr int PLACES[HOST_REGISTERS] = {REG_RAX, REG_RBX, REG_RCX, REG_RDX, REG_RSI, REG_RDI,
-                                                   REG_R8,  REG_R9,  REG_R10, REG_R11, REG_R12, REG_R13,
-                                                   REG_R14, REG_R15, REG_RBP, REG_RSP, REG_RIP, REG_EFL};
+static void FillCpuState(HostCpuState * state, ucontext_t * system) {
+    static constexpr int REGISTER_INDEXES[HOST_REGISTERS] = {
+        REG_RAX, REG_RBX, REG_RCX, REG_RDX, REG_RSI, REG_RDI, REG_R8,  REG_R9,  REG_R10,
+        REG_R11, REG_R12, REG_R13, REG_R14, REG_R15, REG_RBP, REG_RSP, REG_RIP, REG_EFL};
     const greg_t * const registers = system->uc_mcontext.gregs;
-    for (u32 i = 0; i < HOST_REGISTERS; ++i) state->registers[i] = static_cast<u64>(registers[PLACES[i]]);
-    // The same on every thread; the system's record has not all of them.
+    for (u32 i = 0; i < HOST_REGISTERS; ++i)
+        state->registers[i] = static_cast<u64>(registers[REGISTER_INDEXES[i]]);
+    // Equal on all threads. The system's record lacks some of them.
     asm("mov %%cs, %0" : "=r"(state->cs));
     asm("mov %%ss, %0" : "=r"(state->ss));
     asm("mov %%ds, %0" : "=r"(state->ds));
@@ -49,16 +50,16 @@ static void StateFromSystem(HostCpuState * state, ucontext_t * system) {
 __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage) {
     static_assert(sizeof(ucontext_t) <= sizeof(storage->bytes));
     ucontext_t * const system = reinterpret_cast<ucontext_t *>(storage->bytes);
-    std::memset(system, 0, sizeof(*system));  // a call keeps only some of the registers
+    std::memset(system, 0, sizeof(*system));  // getcontext only stores callee-saved registers
     getcontext(system);
-    // As it will be when this function has returned: its own frame is gone then.
+    // The state after this function has returned, without its frame.
     const uptr frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
     greg_t * const registers = system->uc_mcontext.gregs;
     registers[REG_RIP] = reinterpret_cast<greg_t>(__builtin_return_address(0));
     registers[REG_RSP] = static_cast<greg_t>(frame) + greg_t{2 * sizeof(uptr)};
     registers[REG_RBP] = static_cast<greg_t>(*reinterpret_cast<const uptr *>(frame));
     registers[REG_EFL] = static_cast<greg_t>(__builtin_ia32_readeflags_u64());
-    StateFromSystem(state, system);
+    FillCpuState(state, system);
 }
 
 // --- faults ---
@@ -72,7 +73,7 @@ static constexpr struct {
 };
 static HostFaultProc s_faultProc;
 
-// A push, a call or a large frame has stepped off the end of the stack.
+// Whether the fault address is near the stack pointer, as after a push, a call or a large stack frame.
 static bool IsStackOverflow(const HostCpuState & state, u64 address) {
     static constexpr u64 REACH = 64 * 1024;
     return address - (state.registers[HOST_REG_SP] - REACH) < 2 * REACH;
@@ -83,7 +84,7 @@ static void OnFault(int signal, siginfo_t * info, void * system) {
     ucontext_t * const context = static_cast<ucontext_t *>(system);
     HostCpuState state;
     HostFault fault = {};
-    StateFromSystem(&state, context);
+    FillCpuState(&state, context);
     for (const auto & entry : FAULTS)
         if (entry.system == signal) fault.code = entry.code;
     fault.signal = static_cast<u32>(signal);
@@ -106,7 +107,7 @@ static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
 static int FreezeSignal() { return SIGRTMAX - 3; }
 static int AlarmSignal() { return SIGRTMAX - 4; }
 
-class FaultStack {  // of the thread that makes it
+class FaultStack {  // alternative signal stack of the thread that creates it
 public:
     FaultStack() : m_memory(HostPagesAlloc(BYTES)) {
         stack_t stack = {};
@@ -133,21 +134,23 @@ struct ThreadStart {
 };
 }  // namespace
 
-// Graphics drivers hold back all signals on their threads. A fault would then end the process without a word.
+// Unblocks the signals of crash handling: graphics drivers block all signals on their threads, and a fault there
+// would end the process without a report.
 static void * ThreadBegin(void * param) {
     const ThreadStart start = *static_cast<ThreadStart *>(param);
     std::free(param);
-    sigset_t heard;
-    sigemptyset(&heard);
-    sigaddset(&heard, FreezeSignal());
-    sigaddset(&heard, AlarmSignal());
-    for (const auto & entry : FAULTS) sigaddset(&heard, entry.system);
-    pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
+    sigset_t unblocked;
+    sigemptyset(&unblocked);
+    sigaddset(&unblocked, FreezeSignal());
+    sigaddset(&unblocked, AlarmSignal());
+    for (const auto & entry : FAULTS) sigaddset(&unblocked, entry.system);
+    pthread_sigmask(SIG_UNBLOCK, &unblocked, nullptr);
     const FaultStack stack;
     return start.proc(start.param);
 }
 
-extern "C" __attribute__((weak)) decltype(pthread_create) __interceptor_pthread_create;  // a sanitizer's
+// Set if a sanitizer is linked.
+extern "C" __attribute__((weak)) decltype(pthread_create) __interceptor_pthread_create;
 
 static auto SystemThreadCreate() {
     static const auto s_next =
@@ -155,7 +158,7 @@ static auto SystemThreadCreate() {
     return __interceptor_pthread_create ? __interceptor_pthread_create : s_next;
 }
 
-// The program's own definition comes before the system's, also for libraries.
+// Replaces the system's function for the program and all its libraries.
 extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attributes, void * (*proc)(void *),
                               void * param) noexcept {
     auto * const start = static_cast<ThreadStart *>(std::malloc(sizeof(ThreadStart)));
@@ -168,8 +171,8 @@ extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attribu
 
 // --- stack walk ---
 
-// Linked, the library would take over the handling of exceptions; so it is opened beside the program. Without
-// it there is no trace.
+// Loaded dynamically, because a linked libunwind would replace the exception handling of the runtime. Without the
+// library there are no stack traces.
 static decltype(&unw_init_local2) s_walkStart;
 static decltype(&unw_step) s_walkStep;
 static decltype(&unw_get_reg) s_walkGet;
@@ -205,7 +208,7 @@ void HostFaultSetHandler(HostFaultProc proc) {
     s_faultProc = proc;
     LoadStackWalk();
     for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
-    // These calls fail, and whoever made them deals with it.
+    // The failed call returns an error instead, which its caller handles.
     for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
 }
 
@@ -247,9 +250,10 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
 
 // --- other threads ---
 
-// The others answer as soon as they run, on a busy machine late. Each that does not leaves the next ones half the time.
-static constexpr u32 FREEZE_PATIENCE_MS = 1000;
-static constexpr u32 LEAST_PATIENCE_MS = 5;
+// Threads respond as soon as they are scheduled, which may be late on a busy machine. Each one that does not respond
+// halves the timeout of the next.
+static constexpr u32 FREEZE_TIMEOUT_MS = 1000;
+static constexpr u32 MIN_TIMEOUT_MS = 5;
 
 struct FrozenThread {
     std::atomic<u32> id;
@@ -257,23 +261,24 @@ struct FrozenThread {
 };
 static FrozenThread s_frozen[512];
 static std::atomic<u32> s_frozenCount;
-static std::atomic<u32> s_silentCount;
-static std::atomic<u32> s_thaws;
+static std::atomic<u32> s_unresponsiveCount;
+static std::atomic<u32> s_resumeCount;
 
 static void OnFreeze(int, siginfo_t *, void * context) {
     const int error = errno;
-    const u32 thaws = s_thaws;
+    const u32 resumeCount = s_resumeCount;
     const u32 id = static_cast<u32>(syscall(SYS_gettid));
     for (u32 i = 0; i < s_frozenCount; ++i) {
         if (s_frozen[i].id != id) continue;
         s_frozen[i].context = static_cast<ucontext_t *>(context);
-        while (s_thaws == thaws) syscall(SYS_futex, &s_thaws, FUTEX_WAIT_PRIVATE, thaws, nullptr, nullptr, 0);
+        while (s_resumeCount == resumeCount)
+            syscall(SYS_futex, &s_resumeCount, FUTEX_WAIT_PRIVATE, resumeCount, nullptr, nullptr, 0);
     }
     errno = error;
 }
 
-// Some threads hold back every signal, those of graphics drivers mostly, and others while they begin.
-static bool HoldsBackSignals(u32 id) {
+// Some threads block all signals: those of some graphics drivers, and all threads while they start.
+static bool BlocksFreezeSignal(u32 id) {
     static constexpr char HELD[] = "\nSigBlk:";
     char text[4096];
     std::snprintf(text, sizeof(text), "/proc/self/task/%u/status", id);
@@ -293,31 +298,32 @@ bool HostThreadSuspend(u32 id, HostCpuState * state) {
     ++s_frozenCount;
     SetHandler(FreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
-    const bool isDeaf = HoldsBackSignals(id);
-    const u32 patience =
-        isDeaf ? LEAST_PATIENCE_MS
-               : std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
-    for (u32 waited = 0; !thread.context; ++waited) {
-        if (waited == patience) {
-            thread.id = 0;  // it may answer later, and then goes on at once
-            s_silentCount += !isDeaf;
+    const bool isSignalBlocked = BlocksFreezeSignal(id);
+    const u32 timeoutMs =
+        isSignalBlocked
+            ? MIN_TIMEOUT_MS
+            : std::max(MIN_TIMEOUT_MS, FREEZE_TIMEOUT_MS >> std::min(s_unresponsiveCount.load(), 31u));
+    for (u32 waitedMs = 0; !thread.context; ++waitedMs) {
+        if (waitedMs == timeoutMs) {
+            thread.id = 0;  // if it responds later, it continues immediately
+            s_unresponsiveCount += !isSignalBlocked;
             return false;
         }
         HostSleep(1);
     }
-    StateFromSystem(state, thread.context);
+    FillCpuState(state, thread.context);
     return true;
 }
 
 void HostThreadResumeAll() {
     s_frozenCount = 0;
-    s_silentCount = 0;
-    ++s_thaws;
-    syscall(SYS_futex, &s_thaws, FUTEX_WAKE_PRIVATE, ~0u >> 1, nullptr, nullptr, 0);
+    s_unresponsiveCount = 0;
+    ++s_resumeCount;
+    syscall(SYS_futex, &s_resumeCount, FUTEX_WAKE_PRIVATE, ~0u >> 1, nullptr, nullptr, 0);
 }
 
 u32 HostThreadListAll(u32 * ids, u32 capacity) {
-    struct Entry {  // as the system packs them; the name follows
+    struct Entry {  // layout of getdents64; followed by the name
         u64 inode;
         i64 offset;
         u16 bytes;
@@ -340,7 +346,7 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
     return count;
 }
 
-// --- the end ---
+// --- deadlines and reports ---
 
 static void (*s_deadlineProc)();
 
@@ -379,7 +385,7 @@ HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool
     if (length + std::strlen(name) + 2 > sizeof(path)) return HostCrashFile::NONE;
     path[length] = '/';
     std::strcpy(path + length + 1, name);
-    // What the program had in memory is its user's business alone.
+    // Reports contain memory of the program, so only the user may read them.
     return static_cast<HostCrashFile>(
         open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0600));
 }
@@ -410,7 +416,7 @@ HOST_WITHOUT_ASAN bool HostCrashRelaunch(const char * const * arguments, const v
     lseek(file, 0, SEEK_SET);
     const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {
-        // Nobody has to wait for the end of a child without a parent.
+        // Double fork: the orphaned grandchild needs no waitpid.
         if (const pid_t grandchild = _Fork()) _exit(grandchild < 0);
         sigset_t none;
         sigemptyset(&none);

@@ -29,13 +29,13 @@ enum DumpStream : u32 {
     STREAM_LINUX_MAPS = 0x47670009,
 };
 
-struct DumpPlace {  // of bytes in the file
+struct DumpLocation {  // location of data in the file
     u32 bytes;
     u32 offset;
 };
 struct DumpMemory {
     u64 address;
-    DumpPlace place;
+    DumpLocation location;
 };
 struct DumpHeader {
     u32 signature;
@@ -48,7 +48,7 @@ struct DumpHeader {
 };
 struct DumpDirectory {
     u32 stream;
-    DumpPlace place;
+    DumpLocation location;
 };
 struct DumpThread {
     u32 id;
@@ -57,7 +57,7 @@ struct DumpThread {
     u32 priority;
     u64 environment;
     DumpMemory stack;
-    DumpPlace registers;
+    DumpLocation registers;
 };
 struct DumpModule {
     u64 address;
@@ -66,8 +66,8 @@ struct DumpModule {
     u32 time;
     u32 name;
     u32 version[13];
-    DumpPlace identity;
-    DumpPlace misc;
+    DumpLocation identity;
+    DumpLocation misc;
     u64 unused[2];
 };
 struct DumpException {
@@ -80,7 +80,7 @@ struct DumpException {
     u32 parameters;
     u32 unused2;
     u64 parameter[15];
-    DumpPlace registers;
+    DumpLocation registers;
 };
 struct DumpSystem {
     u16 architecture;
@@ -134,13 +134,13 @@ static constexpr u32 IDENTITY_BUILD_ID = 0x4270454C;
 
 // --- the writer ---
 
-static constexpr u32 THREADS = 512;
-static constexpr u32 MODULES = 1024;
-static constexpr u32 MEMORIES = 8192;
-static constexpr u32 STREAMS = 8;
-static constexpr u32 REFERENCED_BYTES = 1024;   // around each place that something points to
-static constexpr u32 SEARCHED_BYTES = 8192;     // of a stack, for pointers
-static constexpr u32 STACK_BYTES = 512 * 1024;  // the most of a stack
+static constexpr u32 MAX_THREADS = 512;
+static constexpr u32 MAX_MODULES = 1024;
+static constexpr u32 MAX_MEMORY_RANGES = 8192;
+static constexpr u32 MAX_STREAMS = 8;
+static constexpr u32 REFERENCED_BYTES = 1024;   // bytes saved around each referenced address
+static constexpr u32 SEARCHED_BYTES = 8192;     // bytes of a stack that are searched for pointers
+static constexpr u32 STACK_BYTES = 512 * 1024;  // maximum bytes saved per stack
 
 namespace {
 struct Mapping {
@@ -154,39 +154,39 @@ struct Mapping {
 
 struct Dump {
     HostCrashFile file;
-    u64 end;  // where the next bytes go
-    bool isWhole;
+    u64 end;  // file offset of the next data
+    bool isComplete;
     u32 streamCount;
     u32 threadCount;
     u32 moduleCount;
     u32 memoryCount;
-    DumpDirectory streams[STREAMS];
-    DumpThread threads[THREADS];
-    DumpModule modules[MODULES];
-    DumpMemory memories[MEMORIES];
-    u32 ids[THREADS];
+    DumpDirectory streams[MAX_STREAMS];
+    DumpThread threads[MAX_THREADS];
+    DumpModule modules[MAX_MODULES];
+    DumpMemory memories[MAX_MEMORY_RANGES];
+    u32 ids[MAX_THREADS];
     char maps[1024 * 1024];
     u32 mapsBytes;
     u8 buffer[64 * 1024];
 };
 
-static DumpPlace Append(Dump * dump, const void * data, u32 bytes) {
-    const DumpPlace place = {bytes, static_cast<u32>(dump->end)};
-    dump->isWhole &= HostCrashFileWriteAt(dump->file, dump->end, data, bytes);
+static DumpLocation Append(Dump * dump, const void * data, u32 bytes) {
+    const DumpLocation location = {bytes, static_cast<u32>(dump->end)};
+    dump->isComplete &= HostCrashFileWriteAt(dump->file, dump->end, data, bytes);
     dump->end += (bytes + 7u) & ~7u;
-    return place;
+    return location;
 }
 
-static void AddStream(Dump * dump, u32 stream, DumpPlace place) {
-    dump->streams[dump->streamCount++] = {stream, place};
+static void AddStream(Dump * dump, u32 stream, DumpLocation location) {
+    dump->streams[dump->streamCount++] = {stream, location};
 }
 
-// A list is its count and its elements.
+// A list stream has the count, then the elements.
 static void AddListStream(Dump * dump, u32 stream, u32 count, const void * elements, u32 elementBytes) {
     const u32 bytes = count * elementBytes;
     const u64 start = dump->end;
-    dump->isWhole &= HostCrashFileWriteAt(dump->file, start, &count, sizeof(count)) &&
-                     HostCrashFileWriteAt(dump->file, start + sizeof(count), elements, bytes);
+    dump->isComplete &= HostCrashFileWriteAt(dump->file, start, &count, sizeof(count)) &&
+                        HostCrashFileWriteAt(dump->file, start + sizeof(count), elements, bytes);
     AddStream(dump, stream, {static_cast<u32>(sizeof(count)) + bytes, static_cast<u32>(start)});
     dump->end += (sizeof(count) + bytes + 7u) & ~7u;
 }
@@ -195,9 +195,9 @@ static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
     u32 done = 0;
     const int file = open(path, O_RDONLY | O_CLOEXEC);
     while (file >= 0 && done < bytes) {
-        const ssize_t part = read(file, dest + done, bytes - done);
-        if (part <= 0) break;
-        done += static_cast<u32>(part);
+        const ssize_t programHeader = read(file, dest + done, bytes - done);
+        if (programHeader <= 0) break;
+        done += static_cast<u32>(programHeader);
     }
     if (file >= 0) close(file);
     return done;
@@ -205,12 +205,12 @@ static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
 
 // --- memory ---
 
-// Each line: start-end rights offset device node name.
+// Parses one line: start-end permissions offset device inode name.
 static bool NextMapping(const char ** cursor, Mapping * mapping) {
     const char * line = *cursor;
     char * next;
     const char * const end = std::strchr(line, '\n');
-    if (!end) return false;  // the last line may be cut
+    if (!end) return false;  // the last line may be incomplete
     mapping->start = std::strtoull(line, &next, 16);
     mapping->end = std::strtoull(next + 1, &next, 16);
     mapping->isReadable = next[1] == 'r';
@@ -230,7 +230,7 @@ struct Range {
     u64 end;
 };
 
-// What can be read of a stack, from that address up. The pointer of a full stack has left it.
+// The readable part of a stack from this address on. After a stack overflow, the address itself is below the stack.
 static Range FindStack(const Dump * dump, u64 address) {
     Mapping mapping;
     for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
@@ -242,14 +242,15 @@ static Range FindStack(const Dump * dump, u64 address) {
 }
 
 static void AddMemory(Dump * dump, u64 address, u64 bytes) {
-    if (dump->memoryCount == MEMORIES) return;
+    if (dump->memoryCount == MAX_MEMORY_RANGES) return;
     const u64 start = dump->end;
     u64 done = 0;
     while (done < bytes) {
-        const usize part = std::min<u64>(bytes - done, sizeof(dump->buffer));
-        if (!HostMemoryRead(reinterpret_cast<const void *>(address + done), dump->buffer, part)) break;
-        Append(dump, dump->buffer, static_cast<u32>(part));
-        done += part;
+        const usize programHeader = std::min<u64>(bytes - done, sizeof(dump->buffer));
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address + done), dump->buffer, programHeader))
+            break;
+        Append(dump, dump->buffer, static_cast<u32>(programHeader));
+        done += programHeader;
     }
     if (done)
         dump->memories[dump->memoryCount++] = {address, {static_cast<u32>(done), static_cast<u32>(start)}};
@@ -257,7 +258,8 @@ static void AddMemory(Dump * dump, u64 address, u64 bytes) {
 
 static bool HasMemory(const Dump * dump, u64 address) {
     return std::any_of(dump->memories, dump->memories + dump->memoryCount, [&](const DumpMemory & memory) {
-        return address + REFERENCED_BYTES > memory.address && address < memory.address + memory.place.bytes;
+        return address + REFERENCED_BYTES > memory.address &&
+               address < memory.address + memory.location.bytes;
     });
 }
 
@@ -271,7 +273,7 @@ static void AddReferenced(Dump * dump, u64 pointer) {
 
 // --- threads ---
 
-static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
+static DumpLocation AddRegisters(Dump * dump, const HostCpuState & state) {
     static constexpr u32 ORDER[16] = {HOST_REG_AX,     HOST_REG_CX,     HOST_REG_DX,     HOST_REG_BX,
                                       HOST_REG_SP,     HOST_REG_BP,     HOST_REG_SI,     HOST_REG_DI,
                                       HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
@@ -293,7 +295,7 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
 }
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
-    static constexpr u64 BELOW = 128;  // a function may use so much without saying so
+    static constexpr u64 BELOW = 128;  // red zone: functions may use this much below the stack pointer
     const Range stack = FindStack(dump, (state.registers[HOST_REG_SP] - BELOW) & ~u64{15});
     DumpThread thread = {};
     thread.id = id;
@@ -315,12 +317,12 @@ static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
 }
 
 static void AddThreads(Dump * dump, const HostCpuState & state) {
-    const u32 own = HostThreadCurrentId();
-    const u32 count = HostThreadListAll(dump->ids, THREADS);
-    AddThread(dump, own, state);  // the first one is what a debugger shows
+    const u32 callingThread = HostThreadCurrentId();
+    const u32 count = HostThreadListAll(dump->ids, MAX_THREADS);
+    AddThread(dump, callingThread, state);  // debuggers show the first thread
     for (u32 i = 0; i < count; ++i) {
         HostCpuState other;
-        if (dump->ids[i] != own && HostThreadSuspend(dump->ids[i], &other))
+        if (dump->ids[i] != callingThread && HostThreadSuspend(dump->ids[i], &other))
             AddThread(dump, dump->ids[i], other);
     }
 }
@@ -336,8 +338,8 @@ static u32 AddText(Dump * dump, const char * text) {
     return Append(dump, &wide, static_cast<u32>(sizeof(wide.bytes)) + wide.bytes + 2).offset;
 }
 
-// By which a debugger knows that a file is the one that ran.
-static DumpPlace AddBuildId(Dump * dump, u64 address) {
+// The build id, by which debuggers find the matching executable.
+static DumpLocation AddBuildId(Dump * dump, u64 address) {
     struct {
         u32 signature;
         u8 id[64];
@@ -345,14 +347,15 @@ static DumpPlace AddBuildId(Dump * dump, u64 address) {
     Elf64_Ehdr header;
     if (!HostMemoryRead(reinterpret_cast<const void *>(address), &header, sizeof(header))) return {};
     for (u32 i = 0; i < header.e_phnum; ++i) {
-        Elf64_Phdr part;
+        Elf64_Phdr programHeader;
         alignas(4) u8 notes[1024];
-        const u64 at = address + header.e_phoff + u64{i} * sizeof(part);
-        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &part, sizeof(part)) ||
-            part.p_type != PT_NOTE)
+        const u64 at = address + header.e_phoff + u64{i} * sizeof(programHeader);
+        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &programHeader, sizeof(programHeader)) ||
+            programHeader.p_type != PT_NOTE)
             continue;
-        const usize bytes = std::min<usize>(part.p_memsz, sizeof(notes));
-        if (!HostMemoryRead(reinterpret_cast<const void *>(address + part.p_vaddr), notes, bytes)) continue;
+        const usize bytes = std::min<usize>(programHeader.p_memsz, sizeof(notes));
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address + programHeader.p_vaddr), notes, bytes))
+            continue;
         for (usize note = 0; note + sizeof(Elf64_Nhdr) <= bytes;) {
             Elf64_Nhdr head;
             std::memcpy(&head, notes + note, sizeof(head));
@@ -372,10 +375,13 @@ static void AddModules(Dump * dump) {
     Mapping mapping;
     Mapping first = {};
     for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
-        const bool goesOn = dump->moduleCount && *mapping.name && !std::strcmp(mapping.name, first.name);
-        if (goesOn) dump->modules[dump->moduleCount - 1].bytes = static_cast<u32>(mapping.end - first.start);
+        const bool isSameModule =
+            dump->moduleCount && *mapping.name && !std::strcmp(mapping.name, first.name);
+        if (isSameModule)
+            dump->modules[dump->moduleCount - 1].bytes = static_cast<u32>(mapping.end - first.start);
         u32 magic = 0;
-        if (goesOn || !*mapping.name || mapping.fileOffset || dump->moduleCount == MODULES) continue;
+        if (isSameModule || !*mapping.name || mapping.fileOffset || dump->moduleCount == MAX_MODULES)
+            continue;
         if (!HostMemoryRead(reinterpret_cast<const void *>(mapping.start), &magic, sizeof(magic))) continue;
         if (std::memcmp(&magic, ELFMAG, SELFMAG) != 0) continue;
         first = mapping;
@@ -388,7 +394,7 @@ static void AddModules(Dump * dump) {
     }
 }
 
-// --- the rest ---
+// --- other streams ---
 
 static void AddSystem(Dump * dump) {
     utsname name = {};
@@ -422,14 +428,14 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
 }
 
 bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state) {
-    // Neither a full stack nor a full memory has room for it later.
+    // Static, because neither stack nor heap may have enough space during a crash.
     static Dump s_dump;
     Dump * const dump = &s_dump;
     dump->file = file;
-    dump->isWhole = true;
+    dump->isComplete = true;
     dump->end = sizeof(DumpHeader) + sizeof(dump->streams);
     dump->mapsBytes = ReadWholeFile("/proc/self/maps", dump->maps, sizeof(dump->maps) - 1);
-    AddThreads(dump, state);  // also stops them
+    AddThreads(dump, state);  // stops all other threads
     AddModules(dump);
     AddReferencedByThread(dump, state);
     AddSystem(dump);
@@ -446,6 +452,6 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
                                static_cast<u32>(time(nullptr)),
                                DUMP_WITH_REFERENCED_MEMORY};
     HostThreadResumeAll();
-    return dump->isWhole && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
+    return dump->isComplete && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
            HostCrashFileWriteAt(file, sizeof(header), dump->streams, sizeof(dump->streams));
 }

@@ -1,10 +1,10 @@
-// minidump.h - the failed process in a file that debuggers open: its threads with their registers and stacks,
-// its modules, and the memory that its registers and stack point to.
+// minidump.h - writes a crash dump for debuggers: threads with registers and stacks, modules, and the memory that
+// registers and stack point to.
 //
-// Like everything in crash.h this neither allocates nor waits for a lock. All other threads are stopped for
-// the time it takes.
+// Like all functions for crash handlers, it allocates no memory and takes no locks. All other threads are stopped
+// meanwhile.
 #pragma once
 #include "host/crash/crash.h"
 
-// fault: null when a check has failed. The state is the calling thread's.
+// fault: null after a failed ASSERT. state: of the calling thread
 bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state);

@@ -1,31 +1,26 @@
-// device.h - the 3D device that the graphics back end draws through.
+// device.h - the 3D device that the graphics back end uses.
 //
-// The back end is written against the Direct3D 9 model, so the model keeps its names and numbers:
-// they stand in stored state blocks, shader programs and log lines. Only what the client calls is
-// here, and arguments that never change are left out. There are two implementations: one over
-// OpenGL (Direct3DCreate9), and one that records every call and can fail any of them
-// (tests/testlib/devicerecord.h).
+// The back end is written for the Direct3D 9 model, so the model keeps its names and numbers: they are in stored
+// state blocks, shaders and log lines. Only functions that the client calls are declared here, and arguments that
+// never vary are left out. There are two implementations: one on OpenGL (Direct3DCreate9), and one that records all
+// calls and can make any of them fail (tests/testlib/devicerecord.h).
 //
-// Every object is counted: Create..., Get... and GetSurfaceLevel give the caller a reference, which
-// Release gives back. What is bound to the device is held by the device. One thread, the one that
-// called CreateDevice, uses the device and everything made by it.
+// Objects are reference-counted: Create..., Get... and GetSurfaceLevel return a reference, which the caller must
+// Release. The device keeps bound objects alive. The device and its objects belong to the thread that called
+// CreateDevice.
 //
-// What the caller may rely on beyond the methods' names:
-//   - an unwritten diffuse output of a vertex program reads white, an unwritten fog output "no fog";
-//     an unbound texture reads opaque white; CURRENT of stage 0 is DIFFUSE;
-//   - colours and fog are clamped to 0..1 before they are interpolated; fog is mixed in after the
-//     stages or the pixel program, and leaves alpha alone;
-//   - pixel centres lie on whole coordinates, rows run from the top, clip depth from 0 to w;
-//   - equal positions give equal depth in every vertex program, so a later pass may test for it;
-//   - creation and Reset give every state its default; Reset fails while an object of the default
-//     pool is held;
-//   - no program holds the device for long: one that could is refused when it is made, and a draw that
-//     would run its loops for too many vertices with INVALIDCALL.
+// Guarantees beyond the names of the methods:
+//   - a diffuse output that the vertex shader does not write is white, an unwritten fog output means no fog; an unbound texture is opaque white; CURRENT in stage 0 is DIFFUSE;
+//   - colours and fog are clamped to 0 to 1 before interpolation; fog is applied after the stages or the pixel shader, and does not change alpha;
+//   - pixel centres have integer coordinates, the top row is first, clip-space depth is 0 to w;
+//   - equal positions give equal depth in all vertex shaders, so a later pass can test for equality;
+//   - creation and Reset set every state to its default; Reset fails while a caller holds an object of the default pool;
+//   - no shader can block the device for long: creation fails for shaders that could, and a draw call fails with INVALIDCALL if it would run their loops for too many vertices.
 #pragma once
 #include "host/types.h"
 #include "host/window/window.h"
 
-// Results. A failure is negative.
+// Results; negative values are failures.
 using HRESULT = i32;
 constexpr HRESULT D3D_OK = 0;
 constexpr HRESULT S_FALSE = 1;
@@ -82,24 +77,25 @@ enum D3DRESOURCETYPE : u32 {
     D3DRTYPE_CUBETEXTURE = 5
 };
 
-enum : u32 {  // usage of resources
+enum : u32 {  // resource usage
     D3DUSAGE_RENDERTARGET = 0x1,
     D3DUSAGE_WRITEONLY = 0x8,
     D3DUSAGE_SOFTWAREPROCESSING = 0x10,
     D3DUSAGE_DYNAMIC = 0x200,
 };
 
-enum : u32 {  // flags of locks
+enum : u32 {  // lock flags
     D3DLOCK_READONLY = 0x10,
     D3DLOCK_NOSYSLOCK = 0x800,
-    D3DLOCK_NOOVERWRITE = 0x1000,  // writes only what no draw has used since the last discard
+    // The caller writes only ranges that no draw call has used since the last discard.
+    D3DLOCK_NOOVERWRITE = 0x1000,
     D3DLOCK_DISCARD = 0x2000,
-    D3DLOCK_NO_DIRTY_UPDATE = 0x8000,  // the caller adds the changed rectangle by AddDirtyRect
+    D3DLOCK_NO_DIRTY_UPDATE = 0x8000,  // the caller reports changes by AddDirtyRect
 };
 
-enum D3DMULTISAMPLE_TYPE : u32 {  // other values are the count of samples
+enum D3DMULTISAMPLE_TYPE : u32 {  // other values: number of samples
     D3DMULTISAMPLE_NONE = 0,
-    D3DMULTISAMPLE_NONMASKABLE = 1,  // as many samples as the quality level says
+    D3DMULTISAMPLE_NONMASKABLE = 1,  // the quality level selects the number of samples
     D3DMULTISAMPLE_2_SAMPLES = 2,
     D3DMULTISAMPLE_3_SAMPLES = 3,
     D3DMULTISAMPLE_4_SAMPLES = 4,
@@ -120,7 +116,7 @@ enum : u32 {
     D3DPRESENT_INTERVAL_IMMEDIATE = 0x80000000u,
 };
 
-enum : u32 {  // behaviour of CreateDevice
+enum : u32 {  // flags of CreateDevice
     D3DCREATE_PUREDEVICE = 0x10,
     D3DCREATE_SOFTWARE_VERTEXPROCESSING = 0x20,
     D3DCREATE_HARDWARE_VERTEXPROCESSING = 0x40,
@@ -138,8 +134,8 @@ enum D3DPRIMITIVETYPE : u32 {
     D3DPT_TRIANGLELIST = 4
 };
 
-// Render states. Stored state blocks use the numbers as bit positions, and may set any value: one
-// that means nothing acts as the state's default.
+// Render states. Stored state blocks use the numbers as bit positions, and may contain any value: invalid ones act as
+// the default.
 enum D3DRENDERSTATETYPE : u32 {
     D3DRS_ZENABLE = 7,
     D3DRS_FILLMODE = 8,
@@ -276,7 +272,7 @@ enum D3DTEXTUREOP : u32 {
     D3DTOP_BUMPENVMAP = 22,
 };
 
-enum : u32 {  // arguments of stages
+enum : u32 {  // arguments of texture stages
     D3DTA_DIFFUSE = 0,
     D3DTA_CURRENT = 1,
     D3DTA_TEXTURE = 2,
@@ -292,15 +288,15 @@ enum : u32 {
 
 enum : u32 {  // vertex formats
     D3DFVF_XYZ = 0x2,
-    D3DFVF_XYZRHW = 0x4,  // already on the screen: x, y in pixels, z, 1 / w
+    D3DFVF_XYZRHW = 0x4,  // transformed: x, y in pixels, z, 1 / w
     D3DFVF_XYZB1 = 0x6,
     D3DFVF_POSITION_MASK = 0xE,
     D3DFVF_NORMAL = 0x10,
     D3DFVF_DIFFUSE = 0x40,
     D3DFVF_TEXCOUNT_MASK = 0xF00,
-    D3DFVF_TEXCOUNT_SHIFT = 8,  // each a pair of floats
+    D3DFVF_TEXCOUNT_SHIFT = 8,  // number of texture coordinates, each a pair of floats
     D3DFVF_TEX1 = 0x100,
-    D3DFVF_LASTBETA_D3DCOLOR = 0x8000,  // the blend slot holds four indices
+    D3DFVF_LASTBETA_D3DCOLOR = 0x8000,  // the last blend weight contains four bone indices
 };
 
 enum D3DDECLTYPE : u8 {
@@ -308,7 +304,7 @@ enum D3DDECLTYPE : u8 {
     D3DDECLTYPE_FLOAT2 = 1,
     D3DDECLTYPE_FLOAT3 = 2,
     D3DDECLTYPE_FLOAT4 = 3,
-    D3DDECLTYPE_D3DCOLOR = 4,  // bytes b, g, r, a; arrives as r, g, b, a
+    D3DDECLTYPE_D3DCOLOR = 4,  // bytes b, g, r, a; the shader receives r, g, b, a
     D3DDECLTYPE_UNUSED = 17,
 };
 
@@ -324,13 +320,13 @@ enum D3DDECLUSAGE : u8 {
 
 struct D3DVERTEXELEMENT9 {
     u16 Stream;
-    u16 Offset;  // bytes from the vertex's start
+    u16 Offset;  // bytes from the start of the vertex
     u8 Type;     // D3DDECLTYPE
     u8 Method;   // 0
     u8 Usage;    // D3DDECLUSAGE
     u8 UsageIndex;
 };
-constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0, 0, 0};  // ends a declaration
+constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0, 0, 0};  // terminates a declaration
 
 constexpr u32 D3DQUERYTYPE_OCCLUSION = 9;
 enum : u32 {
@@ -338,7 +334,7 @@ enum : u32 {
     D3DISSUE_BEGIN = 2
 };
 
-// What the device can do.
+// Capabilities.
 enum : u32 {
     D3DCAPS2_FULLSCREENGAMMA = 0x20000
 };
@@ -371,13 +367,13 @@ struct D3DCAPS9 {
     u32 MaxTextureBlendStages;
     u32 MaxSimultaneousTextures;
     u32 MaxVertexShaderConst;
-    u32 VertexShaderVersion;  // as D3DVS_VERSION gives it
+    u32 VertexShaderVersion;  // see D3DVS_VERSION
     u32 PixelShaderVersion;
 };
 
 struct D3DADAPTER_IDENTIFIER9 {
     char Description[512];
-    u64 DriverVersion;  // four 16-bit parts, the highest first
+    u64 DriverVersion;  // four 16-bit parts, most significant first
     u32 VendorId;
     u32 DeviceId;
 };
@@ -417,7 +413,7 @@ struct D3DSURFACE_DESC {
 };
 
 struct D3DLOCKED_RECT {
-    i32 Pitch;  // bytes from row to row, of 4 x 4 blocks in compressed formats
+    i32 Pitch;  // bytes between two rows; in compressed formats, rows of 4 x 4 blocks
     void * pBits;
 };
 
@@ -453,7 +449,7 @@ struct D3DMATERIAL9 {
 
 class IDirect3DObject9 {
 public:
-    virtual u32 Release() = 0;  // gives the references that are left
+    virtual u32 Release() = 0;  // returns the remaining number of references
 
 protected:
     ~IDirect3DObject9() = default;
@@ -462,16 +458,18 @@ protected:
 class IDirect3DSurface9 : public IDirect3DObject9 {
 public:
     virtual HRESULT GetDesc(D3DSURFACE_DESC * desc) = 0;
-    virtual HRESULT LockRect(D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) = 0;  // null: all
+    // Rect null: the whole surface.
+    virtual HRESULT LockRect(D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) = 0;
     virtual HRESULT UnlockRect() = 0;
 };
 
 class IDirect3DBaseTexture9 : public IDirect3DObject9 {
 public:
     virtual u32 GetType() = 0;                  // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
-    virtual u32 SetPriority(u32 priority) = 0;  // gives the previous one
+    virtual u32 SetPriority(u32 priority) = 0;  // returns the previous priority
     virtual void PreLoad() = 0;
-    virtual u32 SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the previous one
+    // Managed pool only: the most detailed level in use; returns the previous one.
+    virtual u32 SetLOD(u32 level) = 0;
 };
 
 class IDirect3DTexture9 : public IDirect3DBaseTexture9 {
@@ -479,7 +477,7 @@ public:
     virtual HRESULT GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) = 0;
     virtual HRESULT LockRect(u32 level, D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) = 0;
     virtual HRESULT UnlockRect(u32 level) = 0;
-    virtual HRESULT AddDirtyRect(const HostRect * rect) = 0;  // in level 0's pixels; null: all
+    virtual HRESULT AddDirtyRect(const HostRect * rect) = 0;  // pixels of level 0; null: the whole texture
 };
 
 class IDirect3DCubeTexture9 : public IDirect3DBaseTexture9 {
@@ -503,9 +501,9 @@ public:
 
 class IDirect3DQuery9 : public IDirect3DObject9 {
 public:
-    // D3DISSUE_BEGIN before the draws that count, D3DISSUE_END behind them.
+    // D3DISSUE_BEGIN before the draw calls to measure, D3DISSUE_END after them.
     virtual HRESULT Issue(u32 flags) = 0;
-    virtual HRESULT GetData(u32 * pixels) = 0;  // that were drawn; S_FALSE: not known yet
+    virtual HRESULT GetData(u32 * pixels) = 0;  // number of pixels drawn; S_FALSE: not available yet
 };
 
 class IDirect3DVertexDeclaration9 : public IDirect3DObject9 {};
@@ -514,16 +512,16 @@ class IDirect3DPixelShader9 : public IDirect3DObject9 {};
 
 class IDirect3DDevice9 : public IDirect3DObject9 {
 public:
-    // Life. After DEVICELOST, TestCooperativeLevel says DEVICENOTRESET once Reset can succeed.
+    // Device. After DEVICELOST, TestCooperativeLevel returns DEVICENOTRESET as soon as Reset can succeed.
     virtual HRESULT TestCooperativeLevel() = 0;
-    virtual HRESULT Reset(D3DPRESENT_PARAMETERS * parameters) = 0;  // fills in what was left to choose
+    virtual HRESULT Reset(D3DPRESENT_PARAMETERS * parameters) = 0;  // fills in unspecified parameters
     virtual HRESULT Present() = 0;
     virtual HRESULT EvictManagedResources() = 0;
     virtual HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) = 0;
     virtual void GetGammaRamp(D3DGAMMARAMP * ramp) = 0;
-    virtual void SetGammaRamp(const D3DGAMMARAMP * ramp) = 0;  // this window's pictures only
+    virtual void SetGammaRamp(const D3DGAMMARAMP * ramp) = 0;  // affects only the frames of this window
 
-    // A frame. Clear and draws act on the viewport; SetRenderTarget resets it to the whole target.
+    // Frame. Clear and draw calls affect the viewport; SetRenderTarget resets it to the whole target.
     virtual HRESULT BeginScene() = 0;
     virtual HRESULT EndScene() = 0;
     virtual HRESULT Clear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
@@ -533,18 +531,18 @@ public:
     virtual HRESULT GetBackBuffer(IDirect3DSurface9 ** surface) = 0;
     virtual HRESULT SetRenderTarget(IDirect3DSurface9 * surface) = 0;
     virtual HRESULT GetDepthStencilSurface(IDirect3DSurface9 ** surface) = 0;
-    virtual HRESULT SetDepthStencilSurface(IDirect3DSurface9 * surface) = 0;  // null: no depth
+    virtual HRESULT SetDepthStencilSurface(IDirect3DSurface9 * surface) = 0;  // null: no depth buffer
     virtual HRESULT CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
                                               u32 quality, IDirect3DSurface9 ** surface) = 0;
     virtual HRESULT CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
                                        IDirect3DSurface9 ** surface) = 0;
     virtual HRESULT CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT format, D3DPOOL pool,
                                                 IDirect3DSurface9 ** surface) = 0;
-    // Resolves samples too.
+    // Also resolves multisampling.
     virtual HRESULT StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) = 0;
     virtual HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) = 0;
 
-    // Resources. 0 levels: the whole chain.
+    // Resources. levels 0: the complete mipmap chain.
     virtual HRESULT CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,
                                   D3DPOOL pool, IDirect3DTexture9 ** texture) = 0;
     virtual HRESULT CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
@@ -555,14 +553,13 @@ public:
                                       IDirect3DIndexBuffer9 ** buffer) = 0;
     virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
                                             IDirect3DVertexDeclaration9 ** declaration) = 0;
-    // Programs may come from files: at most tokenCount words are read, and whatever is wrong with
-    // them is refused with INVALIDCALL.
+    // Shaders may come from files: at most tokenCount words are read, and invalid shaders fail with INVALIDCALL.
     virtual HRESULT CreateVertexShader(const u32 * tokens, u32 tokenCount,
                                        IDirect3DVertexShader9 ** shader) = 0;
     virtual HRESULT CreatePixelShader(const u32 * tokens, u32 tokenCount,
                                       IDirect3DPixelShader9 ** shader) = 0;
 
-    // How much of a draw is seen; only where the answer is worth its cost.
+    // Occlusion queries; not available where they would be too slow.
     virtual HRESULT CreateQuery(u32 type, IDirect3DQuery9 ** query) = 0;
 
     // State.
@@ -584,11 +581,13 @@ public:
     // Unbinds stream 0.
     virtual HRESULT DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) = 0;
 
-    // Programs. Null: the stages, and vertices that are already on the screen.
+    // Shaders. Null: texture stages, and transformed vertices.
     virtual HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) = 0;
     virtual HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) = 0;
-    virtual HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) = 0;  // of 4 floats
-    virtual HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) = 0;  // of 4 numbers
+    // count: vectors of 4 floats.
+    virtual HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) = 0;
+    // count: vectors of 4 integers.
+    virtual HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) = 0;
     virtual HRESULT SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) = 0;  // 0: false
     virtual HRESULT SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) = 0;
 };
@@ -602,7 +601,7 @@ public:
     virtual HRESULT GetAdapterDisplayMode(u32 adapter, D3DDISPLAYMODE * mode) = 0;
     virtual HRESULT GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) = 0;
 
-    // These answer OK or NOTAVAILABLE.
+    // These functions return OK or NOTAVAILABLE.
     virtual HRESULT CheckDeviceFormat(u32 adapter, u32 deviceType, D3DFORMAT displayFormat, u32 usage,
                                       u32 resourceType, D3DFORMAT format) = 0;
     virtual HRESULT CheckDepthStencilMatch(u32 adapter, u32 deviceType, D3DFORMAT displayFormat,
@@ -616,10 +615,10 @@ public:
 
 constexpr u32 D3D_SDK_VERSION = 32;
 
-IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null: another version, or the driver lacks something
-const char * HostMissingDriverFeature();       // what that is; null: nothing
-u32 HostVideoMemoryMegabytes();                // of the first adapter; 0 when nobody knows
+IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null: wrong version, or the driver lacks a required feature
+const char * HostMissingDriverFeature();       // the missing feature; null: none
+u32 HostVideoMemoryMegabytes();                // of the first adapter; 0: unknown
 
-// Tests put the recording device in place of the real one; null brings that back.
+// For tests, which replace the device by the recording one. Null: restores the real device.
 using Direct3DCreateProc = IDirect3D9 * (*)(u32 sdkVersion);
 void Direct3DSetCreateProc(Direct3DCreateProc proc);

@@ -2,17 +2,17 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr u32 DECLARATION_MAX = 64;
-constexpr u32 BUFFER_BYTES_MAX = 1u << 28;
-// Of the vertex program, for all vertices of one draw: less than a second even without a graphics processor.
-constexpr u64 DRAW_STEPS_MAX = 1u << 30;
+constexpr u32 MAX_DECLARATION_ELEMENTS = 64;
+constexpr u32 MAX_BUFFER_BYTES = 1u << 28;
+// Maximum vertex shader steps per draw call: less than a second, even with software rendering.
+constexpr u64 MAX_DRAW_STEPS = 1u << 30;
 
 DeviceCore::DeviceCore() {
     for (u32 i = 0; i < 256; ++i)
         m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = static_cast<u16>(i * 257);
 }
 
-// Life.
+// Device.
 
 u32 DeviceCore::Release() {
     if (!VERIFY(m_referenceCount)) return 0;
@@ -23,17 +23,17 @@ u32 DeviceCore::Release() {
 
 void DeviceCore::End() {
     m_referenceCount = 0;
-    m_ending = true;
+    m_isDestroying = true;
     Unbind();
     m_backBuffer.Set(nullptr);
     m_backDepth.Set(nullptr);
-    m_ending = false;
+    m_isDestroying = false;
     DestroyIfUnused();
 }
 
 void DeviceCore::DestroyIfUnused() {
-    if (m_referenceCount || m_ending || CountObjects()) return;
-    m_ending = true;
+    if (m_referenceCount || m_isDestroying || CountObjects()) return;
+    m_isDestroying = true;
     DoDestroy();
     delete this;
 }
@@ -54,22 +54,22 @@ void DeviceCore::Unbind() {
 
 HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     if (CountReferencedDefaultPool() || m_inScene) return D3DERR_INVALIDCALL;
-    const D3DPRESENT_PARAMETERS & wanted = *parameters;
+    const D3DPRESENT_PARAMETERS & requested = *parameters;
     const DeviceFormat * color =
-        DeviceFormatGet(wanted.BackBufferFormat ? wanted.BackBufferFormat : D3DFMT_X8R8G8B8);
-    const DeviceFormat * depth = DeviceFormatGet(wanted.AutoDepthStencilFormat);
+        DeviceFormatGet(requested.BackBufferFormat ? requested.BackBufferFormat : D3DFMT_X8R8G8B8);
+    const DeviceFormat * depth = DeviceFormatGet(requested.AutoDepthStencilFormat);
     const bool valid =
         color && SupportsFormat(*color, DEVICE_USE_TARGET) &&
-        (!wanted.EnableAutoDepthStencil || (depth && SupportsFormat(*depth, DEVICE_USE_DEPTH))) &&
-        wanted.BackBufferWidth <= DEVICE_MAX_TEXTURE_SIZE &&
-        wanted.BackBufferHeight <= DEVICE_MAX_TEXTURE_SIZE &&
-        SupportsMultisampling(wanted.MultiSampleType, wanted.MultiSampleQuality);
+        (!requested.EnableAutoDepthStencil || (depth && SupportsFormat(*depth, DEVICE_USE_DEPTH))) &&
+        requested.BackBufferWidth <= DEVICE_MAX_TEXTURE_SIZE &&
+        requested.BackBufferHeight <= DEVICE_MAX_TEXTURE_SIZE &&
+        SupportsMultisampling(requested.MultiSampleType, requested.MultiSampleQuality);
     m_needsReset = true;
     if (!valid) return D3DERR_INVALIDCALL;
     Unbind();
     m_backBuffer.Set(nullptr);
     m_backDepth.Set(nullptr);
-    m_presentation = wanted;
+    m_presentation = requested;
     m_presentation.BackBufferFormat = color->format;
     m_presentation.BackBufferCount = 1;
     if (const HRESULT result = DoReset(); FAILED(result)) return result;
@@ -78,7 +78,7 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     m_changed = DEVICE_CHANGED_ALL;
     m_target.Set(m_backBuffer.Get());
     m_depth.Set(m_backDepth.Get());
-    UseWholeTarget();
+    ResetViewport();
     m_needsReset = false;
     *parameters = m_presentation;
     return D3D_OK;
@@ -114,7 +114,7 @@ HRESULT DeviceCore::GetDisplayMode(D3DDISPLAYMODE * mode) {
     return D3D_OK;
 }
 
-// A frame.
+// Frame.
 
 HRESULT DeviceCore::BeginScene() {
     if (m_inScene || m_needsReset) return D3DERR_INVALIDCALL;
@@ -146,33 +146,33 @@ HRESULT DeviceCore::SetViewport(const D3DVIEWPORT9 * viewport) {
     return D3D_OK;
 }
 
-void DeviceCore::UseWholeTarget() {
+void DeviceCore::ResetViewport() {
     m_state.viewport = {0, 0, m_target->width, m_target->height, 0.0f, 1.0f};
     m_changed |= DEVICE_CHANGED_VIEWPORT | DEVICE_CHANGED_TARGET;
 }
 
 // Surfaces.
 
-static HRESULT GiveSurface(DeviceSurface * from, IDirect3DSurface9 ** surface) {
-    *surface = from;
-    if (!from) return D3DERR_INVALIDCALL;
-    from->container->AddReference();
+static HRESULT ReturnSurface(DeviceSurface * source, IDirect3DSurface9 ** surface) {
+    *surface = source;
+    if (!source) return D3DERR_INVALIDCALL;
+    source->container->AddReference();
     return D3D_OK;
 }
 
 HRESULT DeviceCore::GetBackBuffer(IDirect3DSurface9 ** surface) {
-    return GiveSurface(m_backBuffer.Get(), surface);
+    return ReturnSurface(m_backBuffer.Get(), surface);
 }
 
 HRESULT DeviceCore::GetDepthStencilSurface(IDirect3DSurface9 ** surface) {
-    return GiveSurface(m_depth.Get(), surface);
+    return ReturnSurface(m_depth.Get(), surface);
 }
 
 HRESULT DeviceCore::SetRenderTarget(IDirect3DSurface9 * surface) {
     DeviceSurface * target = static_cast<DeviceSurface *>(surface);
     if (!target || !(target->usage & D3DUSAGE_RENDERTARGET)) return D3DERR_INVALIDCALL;
     m_target.Set(target);
-    UseWholeTarget();
+    ResetViewport();
     return D3D_OK;
 }
 
@@ -186,57 +186,58 @@ HRESULT DeviceCore::SetDepthStencilSurface(IDirect3DSurface9 * surface) {
 HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
                                   u32 usage, DeviceSurface ** surface) {
     *surface = nullptr;
-    const DeviceFormat * known = DeviceFormatGet(format);
+    const DeviceFormat * formatInfo = DeviceFormatGet(format);
     const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
-    const bool valid = known && SupportsFormat(*known, use) && width && height &&
+    const bool valid = formatInfo && SupportsFormat(*formatInfo, use) && width && height &&
                        width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE &&
                        SupportsMultisampling(multiSample, quality);
     if (!valid) return D3DERR_INVALIDCALL;
-    auto * lone = new DeviceStandaloneSurface(this, DeviceObjectKind::Target, D3DPOOL_DEFAULT);
-    lone->surface.format = known;
-    lone->surface.usage = usage;
-    lone->surface.width = width;
-    lone->surface.height = height;
-    lone->surface.multiSample = multiSample;
-    lone->surface.quality = quality;
-    if (const HRESULT result = DoCreate(lone->surface); FAILED(result)) {
-        lone->RemoveReference();
+    auto * standalone = new DeviceStandaloneSurface(this, DeviceObjectKind::Target, D3DPOOL_DEFAULT);
+    standalone->surface.format = formatInfo;
+    standalone->surface.usage = usage;
+    standalone->surface.width = width;
+    standalone->surface.height = height;
+    standalone->surface.multiSample = multiSample;
+    standalone->surface.quality = quality;
+    if (const HRESULT result = DoCreate(standalone->surface); FAILED(result)) {
+        standalone->RemoveReference();
         return result;
     }
-    *surface = &lone->surface;
+    *surface = &standalone->surface;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
                                               u32 quality, IDirect3DSurface9 ** surface) {
-    DeviceSurface * made;
-    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, 0, &made);
-    *surface = made;
+    DeviceSurface * created;
+    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, 0, &created);
+    *surface = created;
     return result;
 }
 
 HRESULT DeviceCore::CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
                                        IDirect3DSurface9 ** surface) {
-    DeviceSurface * made;
+    DeviceSurface * created;
     const HRESULT result =
-        CreateSurface(width, height, format, multiSample, quality, D3DUSAGE_RENDERTARGET, &made);
-    *surface = made;
+        CreateSurface(width, height, format, multiSample, quality, D3DUSAGE_RENDERTARGET, &created);
+    *surface = created;
     return result;
 }
 
 HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT format, D3DPOOL pool,
                                                 IDirect3DSurface9 ** surface) {
     *surface = nullptr;
-    const DeviceFormat * known = DeviceFormatGet(format);
-    const bool valid = known && (known->useFlags & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM && width &&
-                       height && width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE;
+    const DeviceFormat * formatInfo = DeviceFormatGet(format);
+    const bool valid = formatInfo && (formatInfo->useFlags & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM &&
+                       width && height && width <= DEVICE_MAX_TEXTURE_SIZE &&
+                       height <= DEVICE_MAX_TEXTURE_SIZE;
     if (!valid) return D3DERR_INVALIDCALL;
-    auto * lone = new DeviceStandaloneSurface(this, DeviceObjectKind::Plain, pool);
-    lone->surface.format = known;
-    lone->surface.width = width;
-    lone->surface.height = height;
-    lone->surface.memory.Create(*known, width, height, 1, 1);
-    *surface = &lone->surface;
+    auto * standalone = new DeviceStandaloneSurface(this, DeviceObjectKind::Plain, pool);
+    standalone->surface.format = formatInfo;
+    standalone->surface.width = width;
+    standalone->surface.height = height;
+    standalone->surface.memory.Create(*formatInfo, width, height, 1, 1);
+    *surface = &standalone->surface;
     return D3D_OK;
 }
 
@@ -265,50 +266,50 @@ HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurfa
 
 HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,
                                  D3DPOOL pool) {
-    const DeviceFormat * known = DeviceFormatGet(format);
+    const DeviceFormat * formatInfo = DeviceFormatGet(format);
     const bool isTarget = usage & D3DUSAGE_RENDERTARGET;
     const u32 use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
     if (!width || !height || width > DEVICE_MAX_TEXTURE_SIZE || height > DEVICE_MAX_TEXTURE_SIZE ||
         pool > D3DPOOL_SYSTEMMEM) {
         return D3DERR_INVALIDCALL;
     }
-    const u32 whole = DeviceLevelCount(width, height);
-    if (!*levels) *levels = whole;
-    if (*levels > whole || (isTarget && pool != D3DPOOL_DEFAULT)) return D3DERR_INVALIDCALL;
-    return known && SupportsFormat(*known, use) ? D3D_OK : D3DERR_INVALIDCALL;
+    const u32 maxLevels = DeviceLevelCount(width, height);
+    if (!*levels) *levels = maxLevels;
+    if (*levels > maxLevels || (isTarget && pool != D3DPOOL_DEFAULT)) return D3DERR_INVALIDCALL;
+    return formatInfo && SupportsFormat(*formatInfo, use) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 template <class Texture, class Interface>
-HRESULT DeviceCore::NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
-                               D3DPOOL pool, Interface ** texture) {
+HRESULT DeviceCore::CreateTextureObject(u32 width, u32 height, u32 levels, u32 faces, u32 usage,
+                                        D3DFORMAT format, D3DPOOL pool, Interface ** texture) {
     *texture = nullptr;
     HRESULT result = CheckTexture(width, height, &levels, usage, format, pool);
     if (FAILED(result)) return result;
-    auto * made = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
-    if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*made);
+    auto * created = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
+    if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*created);
     if (FAILED(result)) {
-        made->RemoveReference();
+        created->RemoveReference();
         return result;
     }
-    *texture = made;
+    *texture = created;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,
                                   D3DPOOL pool, IDirect3DTexture9 ** texture) {
-    return NewTexture<DeviceTexture2D>(width, height, levels, 1, usage, format, pool, texture);
+    return CreateTextureObject<DeviceTexture2D>(width, height, levels, 1, usage, format, pool, texture);
 }
 
 HRESULT DeviceCore::CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DCubeTexture9 ** texture) {
     *texture = nullptr;
     if (usage & D3DUSAGE_RENDERTARGET) return D3DERR_INVALIDCALL;
-    return NewTexture<DeviceTextureCube>(edge, edge, levels, 6, usage, format, pool, texture);
+    return CreateTextureObject<DeviceTextureCube>(edge, edge, levels, 6, usage, format, pool, texture);
 }
 
 HRESULT DeviceCore::CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) {
     *buffer = nullptr;
-    if (!bytes || bytes > BUFFER_BYTES_MAX || pool > D3DPOOL_SYSTEMMEM) return D3DERR_INVALIDCALL;
+    if (!bytes || bytes > MAX_BUFFER_BYTES || pool > D3DPOOL_SYSTEMMEM) return D3DERR_INVALIDCALL;
     *buffer = new DeviceVertexBuffer(this, pool, bytes, usage);
     return D3D_OK;
 }
@@ -317,7 +318,7 @@ HRESULT DeviceCore::CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3
                                       IDirect3DIndexBuffer9 ** buffer) {
     *buffer = nullptr;
     const bool valid =
-        bytes && bytes <= BUFFER_BYTES_MAX && format == D3DFMT_INDEX16 && pool <= D3DPOOL_SYSTEMMEM;
+        bytes && bytes <= MAX_BUFFER_BYTES && format == D3DFMT_INDEX16 && pool <= D3DPOOL_SYSTEMMEM;
     if (!valid) return D3DERR_INVALIDCALL;
     *buffer = new DeviceIndexBuffer(this, pool, bytes, usage);
     return D3D_OK;
@@ -329,34 +330,35 @@ HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
     u32 count = 0;
     for (; elements[count].Stream != D3DDECL_END.Stream; ++count) {
         const D3DVERTEXELEMENT9 & element = elements[count];
-        const bool valid = count < DECLARATION_MAX && !element.Stream && element.Type <= D3DDECLTYPE_D3DCOLOR;
+        const bool valid =
+            count < MAX_DECLARATION_ELEMENTS && !element.Stream && element.Type <= D3DDECLTYPE_D3DCOLOR;
         if (!valid) return D3DERR_INVALIDCALL;
     }
-    auto * made = new DeviceDeclaration(this);
-    made->elements.assign(elements, elements + count + 1);
-    *declaration = made;
+    auto * created = new DeviceDeclaration(this);
+    created->elements.assign(elements, elements + count + 1);
+    *declaration = created;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) {
-    return CreateProgram<DeviceVertexShader>(tokens, tokenCount, false, shader);
+    return CreateShader<DeviceVertexShader>(tokens, tokenCount, false, shader);
 }
 
 HRESULT DeviceCore::CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) {
-    return CreateProgram<DevicePixelShader>(tokens, tokenCount, true, shader);
+    return CreateShader<DevicePixelShader>(tokens, tokenCount, true, shader);
 }
 
 template <class Program, class Interface>
-HRESULT DeviceCore::CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader) {
+HRESULT DeviceCore::CreateShader(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader) {
     *shader = nullptr;
     ShaderProgram code;
     if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
-    auto * made = new Program(this, tokens, std::move(code));
-    if (!SupportsShader(*made)) {
-        made->RemoveReference();
+    auto * created = new Program(this, tokens, std::move(code));
+    if (!SupportsShader(*created)) {
+        created->RemoveReference();
         return D3DERR_INVALIDCALL;
     }
-    *shader = made;
+    *shader = created;
     return D3D_OK;
 }
 
@@ -426,7 +428,7 @@ HRESULT DeviceCore::SetIndices(IDirect3DIndexBuffer9 * buffer) {
 
 HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
     if (!m_inScene || !m_target || (!m_fvf && !m_declaration)) return D3DERR_INVALIDCALL;
-    if (!primitiveCount || primitiveCount > BUFFER_BYTES_MAX) return D3DERR_INVALIDCALL;
+    if (!primitiveCount || primitiveCount > MAX_BUFFER_BYTES) return D3DERR_INVALIDCALL;
     switch (type) {
     case D3DPT_LINELIST: *vertices = primitiveCount * 2; break;
     case D3DPT_LINESTRIP: *vertices = primitiveCount + 1; break;
@@ -434,7 +436,7 @@ HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
     default: return D3DERR_INVALIDCALL;
     }
     const u64 steps = m_vertexShader ? u64{m_vertexShader->code.steps} * *vertices : 0;
-    return steps <= DRAW_STEPS_MAX ? D3D_OK : D3DERR_INVALIDCALL;
+    return steps <= MAX_DRAW_STEPS ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 HRESULT DeviceCore::DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) {
@@ -470,7 +472,7 @@ HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * v
     return result;
 }
 
-// Programs.
+// Shaders.
 
 HRESULT DeviceCore::SetVertexShader(IDirect3DVertexShader9 * shader) {
     if (m_vertexShader.Set(static_cast<DeviceVertexShader *>(shader))) m_changed |= DEVICE_CHANGED_SHADERS;

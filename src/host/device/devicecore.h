@@ -1,8 +1,8 @@
-// devicecore.h - what every device does, whatever it draws with.
+// devicecore.h - the common part of all devices.
 //
-// DeviceCore checks the calls, keeps all state and all that is bound, and makes the objects. What is
-// left to an implementation: pixels. It gets Do... calls for whole steps, reads the state from the
-// protected members, and sees in m_changed what differs since it looked last.
+// DeviceCore checks the calls, stores all state and bindings, and creates the objects. An implementation only handles
+// pixels: its Do... functions are called for complete steps. It reads the state from the protected members, and
+// m_changed tells it which parts have changed since it last cleared the bits.
 #pragma once
 #include "host/device/deviceobjects.h"
 #include "host/device/devicestate.h"
@@ -24,12 +24,12 @@ enum : u32 {  // bits of m_changed
 struct DeviceDraw {
     u32 type;  // D3DPT_...
     u32 primitiveCount;
-    u32 vertices;      // read in order, or the count of indices
-    u32 start;         // first vertex, or first index
-    i32 baseVertex;    // is added to each index
-    u32 usedVertices;  // that the indices reach
+    u32 vertices;      // number of vertices, or of indices
+    u32 start;         // first vertex or index
+    i32 baseVertex;    // added to each index
+    u32 usedVertices;  // highest vertex used by the indices, plus 1
     bool indexed;
-    const void * user;  // vertices that lie with the caller; else null
+    const void * user;  // vertices in the caller's memory; null: in the bound buffer
 };
 
 class DeviceCore : public IDirect3DDevice9, public DeviceOwner {
@@ -83,8 +83,9 @@ public:
     HRESULT SetSamplerState(u32 sampler, u32 state, u32 value) override;
     HRESULT SetTextureStageState(u32 stage, u32 state, u32 value) override;
     HRESULT SetTexture(u32 sampler, IDirect3DBaseTexture9 * texture) override;
-    HRESULT SetMaterial(const D3DMATERIAL9 *) override { return D3D_OK; }  // there are no device lights
-    HRESULT SetClipPlane(u32, const f32 *) override { return D3D_OK; }     // the caps offer none
+    HRESULT SetMaterial(const D3DMATERIAL9 *) override { return D3D_OK; }  // the device has no lights
+    // The capabilities report no clip planes.
+    HRESULT SetClipPlane(u32, const f32 *) override { return D3D_OK; }
 
     HRESULT SetFVF(u32 fvf) override;
     HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9 * declaration) override;
@@ -106,23 +107,23 @@ protected:
     DeviceCore();
     virtual ~DeviceCore() = default;
 
-    // Pixels. The surfaces' and textures' descriptions are complete; native is the implementation's.
+    // Pixels. Surfaces and textures are complete except for `native`, which belongs to the implementation.
     virtual bool SupportsFormat(const DeviceFormat & format, u32 use) = 0;
     virtual bool SupportsMultisampling(u32 multiSample, u32 quality) = 0;
-    virtual HRESULT DoReset() = 0;  // by m_presentation
+    virtual HRESULT DoReset() = 0;  // uses m_presentation
     virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
     virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
-    virtual bool SupportsShader(const DeviceVertexShader & program) = 0;
-    virtual bool SupportsShader(const DevicePixelShader & program) = 0;
+    virtual bool SupportsShader(const DeviceVertexShader & shader) = 0;
+    virtual bool SupportsShader(const DevicePixelShader & shader) = 0;
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
-    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // between targets
-    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
-    virtual void DoDestroy() {}                                            // nothing is left
+    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // copies between render targets
+    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // copies into system memory
+    virtual void DoDestroy() {}  // called after the last object was destroyed
 
-    virtual void Unbind();  // everything, before the back buffer goes
-    void End();             // for a device that could not be made
+    virtual void Unbind();  // removes all bindings, before the back buffer is destroyed
+    void End();             // destroys a device whose creation has failed
     void DestroyIfUnused() override;
 
     DeviceState m_state = {};
@@ -148,18 +149,18 @@ protected:
 private:
     HRESULT CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
     template <class Texture, class Interface>
-    HRESULT NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
-                       D3DPOOL pool, Interface ** texture);
+    HRESULT CreateTextureObject(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
+                                D3DPOOL pool, Interface ** texture);
     HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality, u32 usage,
                           DeviceSurface ** surface);
     HRESULT CreateBackBuffer();
     template <class Program, class Interface>
-    HRESULT CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
+    HRESULT CreateShader(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
     HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
-    void UseWholeTarget();
+    void ResetViewport();
 
     u32 m_referenceCount = 1;
-    bool m_ending = false;
+    bool m_isDestroying = false;
     bool m_needsReset = false;
     bool m_inScene = false;
 };

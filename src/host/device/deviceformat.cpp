@@ -27,8 +27,8 @@ static constexpr DeviceFormat s_formats[] = {
 };
 
 const DeviceFormat * DeviceFormatGet(u32 format) {
-    for (const DeviceFormat & known : s_formats) {
-        if (known.format == format) return &known;
+    for (const DeviceFormat & formatInfo : s_formats) {
+        if (formatInfo.format == format) return &formatInfo;
     }
     return nullptr;
 }
@@ -41,16 +41,16 @@ u32 DeviceLevelCount(u32 width, u32 height) {
 
 u32 DeviceLevelSize(u32 size, u32 level) { return std::max(size >> level, 1u); }
 
-static u32 BlocksOf(const DeviceFormat & format, u32 pixels) {
+static u32 CountBlocks(const DeviceFormat & format, u32 pixels) {
     return (pixels + format.blockEdge - 1) / format.blockEdge;
 }
 
 u32 DeviceLevelPitch(const DeviceFormat & format, u32 width) {
-    return (BlocksOf(format, width) * format.blockBytes + 3) & ~3u;
+    return (CountBlocks(format, width) * format.blockBytes + 3) & ~3u;
 }
 
 u64 DeviceLevelBytes(const DeviceFormat & format, u32 width, u32 height) {
-    return u64{DeviceLevelPitch(format, width)} * BlocksOf(format, height);
+    return u64{DeviceLevelPitch(format, width)} * CountBlocks(format, height);
 }
 
 bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
@@ -79,7 +79,7 @@ void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u3
         m_offsets[level] = m_faceBytes;
         m_faceBytes += Bytes(level);
     }
-    // What comes fresh from the system is zero already: most textures are never cleared by hand.
+    // calloc gets large blocks as zeroed pages from the system, which is faster than clearing them.
     m_bytes.reset(static_cast<u8 *>(std::calloc(m_faceBytes, faces)));
     if (!m_bytes) throw std::bad_alloc();
 }

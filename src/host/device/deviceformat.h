@@ -1,7 +1,7 @@
-// deviceformat.h - how pixels lie in memory, for both devices.
+// deviceformat.h - pixel formats and their memory layout.
 //
-// A surface that the processor can see is an array of blocks: one pixel, or 4 x 4 of them in
-// compressed formats. Rows run from the top; a pitch is the distance of two rows of blocks.
+// A surface that the CPU can access is an array of blocks: single pixels, or 4 x 4 pixels in compressed formats. The
+// top row is first; the pitch is the distance between two rows of blocks.
 #pragma once
 #include "host/device/device.h"
 #include <cstdlib>
@@ -10,8 +10,8 @@
 
 struct DeviceFormat {
     D3DFORMAT format;
-    u8 blockEdge;   // pixels: 1, or 4
-    u8 blockBytes;  // 0: no memory that the processor could see
+    u8 blockEdge;   // pixels per side: 1 or 4
+    u8 blockBytes;  // 0: the CPU cannot access it
     u8 useFlags;    // DEVICE_USE_...
 };
 
@@ -19,20 +19,20 @@ enum : u8 {
     DEVICE_USE_TEXTURE = 1,
     DEVICE_USE_TARGET = 2,
     DEVICE_USE_DEPTH = 4,
-    DEVICE_USE_PLAIN = 8,  // surfaces in system memory
+    DEVICE_USE_PLAIN = 8,  // plain surfaces in system memory
 };
 
 const DeviceFormat * DeviceFormatGet(u32 format);  // null: unknown
 
-u32 DeviceLevelCount(u32 width, u32 height);  // down to 1 x 1
-u32 DeviceLevelSize(u32 size, u32 level);     // at least 1
+u32 DeviceLevelCount(u32 width, u32 height);  // levels down to 1 x 1 pixel
+u32 DeviceLevelSize(u32 size, u32 level);     // size of a level, at least 1
 u32 DeviceLevelPitch(const DeviceFormat & format, u32 width);
 u64 DeviceLevelBytes(const DeviceFormat & format, u32 width, u32 height);
 
-constexpr u32 DEVICE_MAX_TEXTURE_SIZE = 8192;  // pixels of an edge
+constexpr u32 DEVICE_MAX_TEXTURE_SIZE = 8192;  // pixels per side
 
-// A rectangle inside a level: null means all of it. False when it is empty, reaches outside, or cuts
-// a block.
+// Resolves a rectangle in a level; null: the whole level. False if it is empty, exceeds the level, or cuts through a
+// block.
 bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
                     HostRect * clipped);
 
@@ -45,7 +45,7 @@ public:
     u64 Bytes(u32 level) const;
     u64 TotalBytes() const { return m_faceBytes * m_faces; }
     u8 * Level(u32 face, u32 level) const { return m_bytes.get() + m_faceBytes * face + m_offsets[level]; }
-    u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that holds it
+    u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that contains the pixel
 
 private:
     struct Free {

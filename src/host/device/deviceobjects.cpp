@@ -1,7 +1,7 @@
 #include "host/device/deviceobjects.h"
 #include <algorithm>
 
-constexpr usize DIRTY_RECTS_MAX = 16;  // more are joined to one
+constexpr usize MAX_DIRTY_RECTS = 16;  // more are merged into one
 
 u64 DeviceOwner::Add(DeviceObject & object) {
     object.ownerIndex = static_cast<u32>(m_objects.size());
@@ -139,7 +139,7 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
     OnTextureChanged();
     if (area == all) dirty.clear();
     if (dirty.size() == 1 && dirty[0] == all) return D3D_OK;
-    if (dirty.size() == DIRTY_RECTS_MAX) {
+    if (dirty.size() == MAX_DIRTY_RECTS) {
         for (const HostRect & other : dirty) {
             area = {std::min(area.left, other.left), std::min(area.top, other.top),
                     std::max(area.right, other.right), std::max(area.bottom, other.bottom)};
@@ -188,9 +188,9 @@ HRESULT DeviceBuffer::LockBytes(u32 offset, u32 bytes, void ** result, u32 flags
         dirty.clear();
     }
     if (!(flags & (D3DLOCK_DISCARD | D3DLOCK_NOOVERWRITE))) overwritten = true;
-    // Ranges are joined only where they meet: what lies between may be in use by a draw.
-    const bool meets = !dirty.empty() && offset <= dirty.back().end && end >= dirty.back().begin;
-    if (meets) {
+    // Merge only overlapping or adjacent ranges: a draw call may be using the bytes between others.
+    const bool isAdjacent = !dirty.empty() && offset <= dirty.back().end && end >= dirty.back().begin;
+    if (isAdjacent) {
         dirty.back() = {std::min(dirty.back().begin, offset), std::max(dirty.back().end, end)};
     } else {
         dirty.push_back({offset, end});

@@ -1,11 +1,11 @@
-// deviceobjects.h - what a device makes: textures, surfaces, buffers, declarations, programs.
+// deviceobjects.h - objects of a device: textures, surfaces, buffers, declarations, shaders.
 //
-// Both devices use these classes. They hold what the processor can see: the pixels of managed
-// textures, the bytes of buffers, the tokens of programs, and which of it has changed since the
-// device took it last. What an implementation keeps for an object it notes in native.
+// Both implementations use these classes. They store the data that the CPU can access: pixels of managed textures,
+// bytes of buffers, tokens of shaders, and which parts have changed since the device last read them. The
+// implementation stores its own handles in `native`.
 //
-// Callers hold references and give them back by Release. What is bound to the device is used by the
-// device: it lives on without a reference, and does not stand in the way of a Reset.
+// Callers hold references, and return them by Release. Objects that are bound to the device stay alive without a
+// reference, and do not make Reset fail.
 #pragma once
 #include "host/device/deviceformat.h"
 #include "host/device/shader.h"
@@ -14,30 +14,30 @@
 
 class DeviceObject;
 
-class DeviceOwner {  // the device, as its objects see it
+class DeviceOwner {  // the interface of the device to its objects
 public:
     u32 CountObjects() const { return static_cast<u32>(m_objects.size()); }
     // Objects of the default pool that callers still reference. Reset fails while there are any.
     u32 CountReferencedDefaultPool() const { return m_referencedDefaultPool; }
     void ChangeReferencedDefaultPool(i32 change) { m_referencedDefaultPool += static_cast<u32>(change); }
-    u64 Add(DeviceObject & object);  // gives its number
+    u64 Add(DeviceObject & object);  // returns its unique id
     u32 TextureRevision() const { return m_textureRevision; }
     void OnTextureChanged() { ++m_textureRevision; }
     void Remove(DeviceObject & object);
 
-    // Before an object's own call that can fail, so that the recorder can let it fail.
+    // Called at the start of object functions that can fail, so that the recording device can make them fail.
     virtual HRESULT OnObjectCall(const char * name) { return D3D_OK; }
 
 protected:
     ~DeviceOwner() = default;
     virtual void FreeNative(DeviceObject & object) = 0;
-    virtual void DestroyIfUnused() = 0;  // the device itself lives until its last object is gone
+    virtual void DestroyIfUnused() = 0;  // destroys the device after its last object
 
-    std::vector<DeviceObject *> m_objects;  // alive, whoever needs them; in any order
+    std::vector<DeviceObject *> m_objects;  // all existing objects, in any order
 
 private:
     u64 m_lastUniqueId = 0;
-    u32 m_textureRevision = 0;        // of textures: those that are bound may have changed
+    u32 m_textureRevision = 0;        // changes with any texture, so bound textures may have changed
     u32 m_referencedDefaultPool = 0;  // of the default pool and held by callers: Reset fails
 };
 
@@ -59,12 +59,12 @@ public:
     virtual ~DeviceObject() = default;
 
     void AddReference();
-    u32 RemoveReference();  // a reference
+    u32 RemoveReference();  // releases a reference
     void AddBinding() { ++m_bindingCount; }
     void RemoveBinding();
 
-    u32 ownerIndex = 0;  // among the device's objects
-    const u64 uniqueId;  // of this device's objects, never used again
+    u32 ownerIndex = 0;  // index in the device's list of objects
+    const u64 uniqueId;  // unique within the device, and never reused
     const DeviceObjectKind kind;
     const D3DPOOL pool;
     u32 native[2] = {};
@@ -80,7 +80,7 @@ private:
     u32 m_bindingCount = 0;
 };
 
-// What is bound to a slot of the device.
+// An object bound to the device.
 template <class Object>
 class DeviceBinding {
 public:
@@ -88,7 +88,7 @@ public:
     DeviceBinding(const DeviceBinding &) = delete;
     DeviceBinding & operator=(const DeviceBinding &) = delete;
     ~DeviceBinding() { Set(nullptr); }
-    bool Set(Object * object) {  // false: it was bound already
+    bool Set(Object * object) {  // false: it was already bound
         if (object == m_object) return false;
         if (object) object->AddBinding();
         Object * previous = m_object;
@@ -104,7 +104,7 @@ private:
     Object * m_object = nullptr;
 };
 
-// A surface is a level of a texture, or stands alone. Either way somebody else keeps it alive.
+// A surface is a level of a texture, or part of a DeviceStandaloneSurface, which owns it.
 class DeviceTexture;
 
 constexpr u32 DEVICE_MIXED_STENCIL = ~0u;
@@ -120,7 +120,7 @@ public:
     void RemoveBinding() { container->RemoveBinding(); }
 
     DeviceObject * container = nullptr;
-    DeviceTexture * texture = nullptr;  // null: stands alone
+    DeviceTexture * texture = nullptr;  // null: standalone
     u32 level = 0;
     const DeviceFormat * format = nullptr;
     u32 usage = 0;
@@ -128,10 +128,10 @@ public:
     u32 height = 0;
     u32 multiSample = 0;
     u32 quality = 0;
-    DevicePixels memory;  // of system memory surfaces
+    DevicePixels memory;  // pixels of surfaces in system memory
     bool locked = false;
-    u32 stencil = DEVICE_MIXED_STENCIL;  // what every pixel's is, if OpenGL's device knows it
-    u64 contentId = 0;                   // the recorder's number for what has been drawn here
+    u32 stencil = DEVICE_MIXED_STENCIL;  // stencil value of all pixels, if they are equal; OpenGL only
+    u64 contentId = 0;                   // the recording device's id for the content
 };
 
 class DeviceStandaloneSurface final : public DeviceObject {
@@ -160,19 +160,19 @@ public:
     const u32 levels;
     const u32 faces;
     const u32 usage;
-    u32 finestLevel = 0;  // the finest level in use
+    u32 finestLevel = 0;  // the most detailed level in use
     u32 priority = 0;
-    DevicePixels memory;  // of managed and system memory textures
+    DevicePixels memory;  // pixels of managed textures and of those in system memory
     std::vector<DeviceSurface> surfaces;
-    std::vector<HostRect> dirty;  // what the device has not taken yet, in level 0's pixels
-    u32 dirtyFaces;               // bits
+    std::vector<HostRect> dirty;  // changes not uploaded yet, in pixels of level 0
+    u32 dirtyFaces;               // one bit per face
     u32 version = 0;
 
 private:
     std::vector<bool> m_locked;
 };
 
-// Adds the interface's names to a texture.
+// Implements the texture interface.
 class DeviceTexture2D final : public IDirect3DTexture9, public DeviceTexture {
 public:
     using DeviceTexture::DeviceTexture;
@@ -206,7 +206,7 @@ public:
 
 DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture);
 
-struct DeviceRange {  // of bytes
+struct DeviceRange {  // in bytes
     u32 begin;
     u32 end;
 };
@@ -223,9 +223,9 @@ public:
 
     std::vector<u8> data;
     const u32 usage;
-    std::vector<DeviceRange> dirty;  // what the device has not taken yet
-    bool discarded = false;          // no draw needs what was there
-    bool overwritten = true;         // the changed bytes may be in use by draws
+    std::vector<DeviceRange> dirty;  // changes not uploaded yet
+    bool discarded = false;          // the old content is no longer needed
+    bool overwritten = true;         // draw calls may still use the changed bytes
     u32 version = 0;
 
 private:
@@ -251,7 +251,7 @@ public:
         : DeviceObject(owner, DeviceObjectKind::Declaration, D3DPOOL_MANAGED) {}
     u32 Release() override { return RemoveReference(); }
 
-    std::vector<D3DVERTEXELEMENT9> elements;  // with the end
+    std::vector<D3DVERTEXELEMENT9> elements;  // with the terminator
 };
 
 template <class Interface>

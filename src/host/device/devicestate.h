@@ -1,4 +1,4 @@
-// devicestate.h - every state of a device, with the defaults that creation and Reset give it.
+// devicestate.h - all states of a device, with the defaults set by creation and Reset.
 #pragma once
 #include "host/device/device.h"
 
@@ -6,7 +6,8 @@ constexpr u32 DEVICE_STAGES = 8;
 constexpr u32 DEVICE_SAMPLERS = 8;
 constexpr u32 DEVICE_VERTEX_CONSTANTS = 256;
 constexpr u32 DEVICE_PIXEL_CONSTANTS = 32;
-constexpr u32 DEVICE_FLOW_CONSTANTS = 16;  // of vertex programs, for blocks and loops
+// Integer and boolean constants of vertex shaders, for flow control.
+constexpr u32 DEVICE_FLOW_CONSTANTS = 16;
 
 struct DeviceState {
     u32 render[D3DRS_COUNT];
@@ -19,4 +20,4 @@ struct DeviceState {
     f32 pixelConstants[DEVICE_PIXEL_CONSTANTS][4];
 };
 
-void DeviceStateReset(DeviceState * state, bool depthBuffer);  // the viewport is left to the caller
+void DeviceStateReset(DeviceState * state, bool depthBuffer);  // does not change the viewport

@@ -10,8 +10,8 @@ constexpr u8 PS1 = SHADER_IN_PS1;
 constexpr u8 PS14 = SHADER_IN_PS14;
 constexpr u8 PS2 = SHADER_IN_PS2;
 constexpr u8 V2 = SHADER_IN_VS2 | PS2;
-constexpr u8 NEW = VS | PS2;
-constexpr u8 ALL = NEW | PS1 | PS14;
+constexpr u8 ALL_BUT_PS1 = VS | PS2;
+constexpr u8 ALL = ALL_BUT_PS1 | PS1 | PS14;
 
 static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_NOP, "nop", 0, false, ALL},
@@ -20,26 +20,26 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_SUB, "sub", 2, true, ALL},
     {SHADER_MAD, "mad", 3, true, ALL},
     {SHADER_MUL, "mul", 2, true, ALL},
-    {SHADER_RCP, "rcp", 1, true, NEW},
-    {SHADER_RSQ, "rsq", 1, true, NEW},
+    {SHADER_RCP, "rcp", 1, true, ALL_BUT_PS1},
+    {SHADER_RSQ, "rsq", 1, true, ALL_BUT_PS1},
     {SHADER_DP3, "dp3", 2, true, ALL},
     {SHADER_DP4, "dp4", 2, true, ALL},
-    {SHADER_MIN, "min", 2, true, NEW},
-    {SHADER_MAX, "max", 2, true, NEW},
+    {SHADER_MIN, "min", 2, true, ALL_BUT_PS1},
+    {SHADER_MAX, "max", 2, true, ALL_BUT_PS1},
     {SHADER_SLT, "slt", 2, true, VS},
     {SHADER_SGE, "sge", 2, true, VS},
-    {SHADER_EXP, "exp", 1, true, NEW},
-    {SHADER_LOG, "log", 1, true, NEW},
+    {SHADER_EXP, "exp", 1, true, ALL_BUT_PS1},
+    {SHADER_LOG, "log", 1, true, ALL_BUT_PS1},
     {SHADER_LIT, "lit", 1, true, VS},
     {SHADER_DST, "dst", 2, true, VS},
     {SHADER_LRP, "lrp", 3, true, V2 | PS1 | PS14},
-    {SHADER_FRC, "frc", 1, true, NEW},
-    {SHADER_M4X4, "m4x4", 2, true, NEW},
-    {SHADER_M4X3, "m4x3", 2, true, NEW},
-    {SHADER_M3X4, "m3x4", 2, true, NEW},
-    {SHADER_M3X3, "m3x3", 2, true, NEW},
-    {SHADER_M3X2, "m3x2", 2, true, NEW},
-    {SHADER_DCL, "dcl", 0, true, NEW},
+    {SHADER_FRC, "frc", 1, true, ALL_BUT_PS1},
+    {SHADER_M4X4, "m4x4", 2, true, ALL_BUT_PS1},
+    {SHADER_M4X3, "m4x3", 2, true, ALL_BUT_PS1},
+    {SHADER_M3X4, "m3x4", 2, true, ALL_BUT_PS1},
+    {SHADER_M3X3, "m3x3", 2, true, ALL_BUT_PS1},
+    {SHADER_M3X2, "m3x2", 2, true, ALL_BUT_PS1},
+    {SHADER_DCL, "dcl", 0, true, ALL_BUT_PS1},
     {SHADER_POW, "pow", 2, true, V2},
     {SHADER_CRS, "crs", 2, true, V2},
     {SHADER_SGN, "sgn", 3, true, VS2},
@@ -130,9 +130,9 @@ u32 ShaderMatrixRows(ShaderOp op) {
     }
 }
 
-constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only one that version 1.4 makes a depth of
+constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only temporary register that ps_1_4 can use as depth
 
-// How many registers a program may read and write in each file, in the order of ShaderRegisterFile.
+// Number of readable and writable registers in each file, in the order of ShaderRegisterFile.
 struct FileLimits {
     u16 read[SHADER_REGISTER_FILE_COUNT];
     u16 write[SHADER_REGISTER_FILE_COUNT];
@@ -146,7 +146,7 @@ static constexpr FileLimits s_pixelLimits = {
     {32, 0, 0, 0, 0, 0, 0, 0, 4, 1, 0},
 };
 static constexpr FileLimits s_pixel1Limits = {
-    // texture registers hold coordinates, then what was read
+    // texture registers contain coordinates first, then the sampled colours
     {2, 2, 8, 4, 0, 0, 0, 0, 0, 0, 0},
     {2, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0},
 };
@@ -155,7 +155,7 @@ static constexpr FileLimits s_pixel14Limits = {
     {6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
 };
 
-// What only definitions, blocks and calls may name.
+// Registers for definitions, flow control and calls only.
 static constexpr auto s_flowLimits = [] {
     std::array<u16, SHADER_REGISTER_FILE_COUNT> limits = {};
     limits[SHADER_CONST_INT] = limits[SHADER_CONST_BOOL] = limits[SHADER_SUBROUTINE] = SHADER_FLOW_REGISTERS;
@@ -163,7 +163,7 @@ static constexpr auto s_flowLimits = [] {
     return limits;
 }();
 
-static const FileLimits * LimitsOf(u8 version) {
+static const FileLimits * GetLimits(u8 version) {
     switch (version) {
     case SHADER_IN_PS1: return &s_pixel1Limits;
     case SHADER_IN_PS14: return &s_pixel14Limits;
@@ -180,127 +180,129 @@ public:
         : m_tokens(tokens), m_count(count), m_program(program) {}
 
     bool Run() {
-        if (!Version()) return false;
+        if (!DecodeVersion()) return false;
         for (;;) {
             u32 token;
-            if (!Next(&token)) return false;
+            if (!ReadToken(&token)) return false;
             const u32 op = token & 0xFFFF;
             if (op == SHADER_END) break;
-            if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !Instruction(token)) return false;
+            if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !DecodeInstruction(token)) return false;
         }
-        m_program->words = m_at;
-        return ShaderFlowHolds(*m_program, &m_program->steps);
+        m_program->words = m_position;
+        return ShaderFlowIsValid(*m_program, &m_program->steps);
     }
 
 private:
-    bool Next(u32 * token) {
-        if (m_at >= m_count) return false;
-        *token = m_tokens[m_at++];
+    bool ReadToken(u32 * token) {
+        if (m_position >= m_count) return false;
+        *token = m_tokens[m_position++];
         return true;
     }
     bool Skip(u32 words) {
-        if (words > m_count - m_at) return false;
-        m_at += words;
+        if (words > m_count - m_position) return false;
+        m_position += words;
         return true;
     }
 
-    bool Version() {
+    bool DecodeVersion() {
         u32 version;
-        if (!Next(&version)) return false;
-        m_in = ShaderVersionBit(version);
+        if (!ReadToken(&version)) return false;
+        m_versionBit = ShaderVersionBit(version);
         m_program->pixel = version >> 16 == 0xFFFF;
         m_program->major = version >> 8 & 0xFF;
         m_program->minor = version & 0xFF;
-        m_limits = LimitsOf(m_in);
-        return m_in;
+        m_limits = GetLimits(m_versionBit);
+        return m_versionBit;
     }
 
-    bool Instruction(u32 token) {
-        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
-        const u32 start = m_at;
+    bool DecodeInstruction(u32 token) {
+        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_versionBit);
+        const u32 start = m_position;
         if (!info || m_program->instructions.size() == SHADER_MAX_INSTRUCTIONS) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
         instruction.sources = info->sources;
         instruction.hasDest = info->hasDest;
         instruction.control = token >> 16 & 0xFF;
-        instruction.coissued = IsOldPixel() && (token & SHADER_COISSUE);
-        if (!Rest(&instruction)) return false;
+        instruction.coissued = IsVersion1PixelShader() && (token & SHADER_COISSUE);
+        if (!DecodeOperands(&instruction)) return false;
         const u32 length = token >> SHADER_LENGTH_SHIFT & 0xF;
-        if (m_program->major > 1 && length != m_at - start) return false;
+        if (m_program->major > 1 && length != m_position - start) return false;
         if (!m_program->pixel && instruction.control) return false;
         m_program->instructions.push_back(instruction);
         return true;
     }
 
-    bool Rest(ShaderInstruction * instruction) {
+    bool DecodeOperands(ShaderInstruction * instruction) {
         switch (instruction->op) {
-        case SHADER_DCL: return Declaration(instruction);
-        case SHADER_DEF: return Definition(instruction, m_limits->read, SHADER_CONST, 4);
-        case SHADER_DEFI: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_INT, 4);
-        case SHADER_DEFB: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
-        case SHADER_IF: return Flow(instruction, {SHADER_CONST_BOOL});
-        case SHADER_REP: return Flow(instruction, {SHADER_CONST_INT});
-        case SHADER_LOOP: return Flow(instruction, {SHADER_LOOP_COUNTER, SHADER_CONST_INT});
+        case SHADER_DCL: return DecodeDeclaration(instruction);
+        case SHADER_DEF: return DecodeDefinition(instruction, m_limits->read, SHADER_CONST, 4);
+        case SHADER_DEFI: return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_INT, 4);
+        case SHADER_DEFB: return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
+        case SHADER_IF: return DecodeFlowOperands(instruction, {SHADER_CONST_BOOL});
+        case SHADER_REP: return DecodeFlowOperands(instruction, {SHADER_CONST_INT});
+        case SHADER_LOOP: return DecodeFlowOperands(instruction, {SHADER_LOOP_COUNTER, SHADER_CONST_INT});
         case SHADER_CALL:
-        case SHADER_LABEL: return Flow(instruction, {SHADER_SUBROUTINE});
-        case SHADER_CALLNZ: return Flow(instruction, {SHADER_SUBROUTINE, SHADER_CONST_BOOL});
-        default: return Operands(instruction);
+        case SHADER_LABEL: return DecodeFlowOperands(instruction, {SHADER_SUBROUTINE});
+        case SHADER_CALLNZ: return DecodeFlowOperands(instruction, {SHADER_SUBROUTINE, SHADER_CONST_BOOL});
+        default: return DecodeRegisterOperands(instruction);
         }
     }
 
-    bool IsOldPixel() const { return m_in & (SHADER_IN_PS1 | SHADER_IN_PS14); }
+    bool IsVersion1PixelShader() const { return m_versionBit & (SHADER_IN_PS1 | SHADER_IN_PS14); }
 
-    static ShaderRegisterFile FileOf(u32 token) {
+    static ShaderRegisterFile GetRegisterFile(u32 token) {
         return static_cast<ShaderRegisterFile>((token >> 28 & 7) | (token >> 8 & 0x18));
     }
 
-    bool Target(ShaderInstruction * instruction, const u16 * limits) {
+    bool DecodeDest(ShaderInstruction * instruction, const u16 * limits) {
         u32 token;
-        if (!Next(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
+        if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
         ShaderOperand & dest = instruction->dest;
-        dest.file = FileOf(token);
+        dest.file = GetRegisterFile(token);
         dest.number = token & 0x7FF;
         dest.mask = token >> SHADER_MASK_SHIFT & 0xF;
-        // Partial precision and centroid change nothing here.
+        // The flags for partial precision and centroid are ignored.
         instruction->saturate = token & SHADER_SATURATE;
         const u32 scale = token >> SHADER_SCALE_SHIFT & 0xF;
         instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
-        if (scale && (!IsOldPixel() || (scale > 3 && scale < 13))) return false;
+        if (scale && (!IsVersion1PixelShader() || (scale > 3 && scale < 13))) return false;
         if (instruction->saturate && !m_program->pixel) return false;
         return dest.mask && dest.file < SHADER_REGISTER_FILE_COUNT && dest.number < limits[dest.file];
     }
 
-    bool Source(ShaderOperand * source) {
+    bool DecodeSource(ShaderOperand * source) {
         u32 token;
-        if (!Next(&token) || !(token & SHADER_OPERAND_BIT)) return false;
-        source->file = FileOf(token);
+        if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT)) return false;
+        source->file = GetRegisterFile(token);
         source->number = token & 0x7FF;
         source->swizzle = token >> SHADER_SWIZZLE_SHIFT & 0xFF;
         source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
         source->relative = token & SHADER_RELATIVE;
-        if (source->modifier >= (IsOldPixel() ? SHADER_MODIFIERS : SHADER_BIAS)) return false;
-        if (source->relative && !RelativeTo(source)) return false;
+        if (source->modifier >= (IsVersion1PixelShader() ? SHADER_MODIFIERS : SHADER_BIAS)) return false;
+        if (source->relative && !DecodeAddressRegister(source)) return false;
         return source->file < SHADER_REGISTER_FILE_COUNT && source->number < m_limits->read[source->file];
     }
 
-    // From version 2 on a token of its own names the address register.
-    bool RelativeTo(ShaderOperand * source) {
+    // From version 2 on, a separate token selects the address register.
+    bool DecodeAddressRegister(ShaderOperand * source) {
         if (m_program->pixel || source->file != SHADER_CONST) return false;
         if (m_program->major == 1) return true;
         u32 token;
-        if (!Next(&token) || (token & 0x7FF)) return false;
-        const bool byCounter = FileOf(token) == SHADER_LOOP_COUNTER;
+        if (!ReadToken(&token) || (token & 0x7FF)) return false;
+        const bool byCounter = GetRegisterFile(token) == SHADER_LOOP_COUNTER;
         source->relativeComponent = byCounter ? SHADER_BY_LOOP_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
-        return byCounter || FileOf(token) == SHADER_ADDRESS;
+        return byCounter || GetRegisterFile(token) == SHADER_ADDRESS;
     }
 
-    bool Flow(ShaderInstruction * instruction, std::initializer_list<ShaderRegisterFile> files) {
+    bool DecodeFlowOperands(ShaderInstruction * instruction,
+                            std::initializer_list<ShaderRegisterFile> files) {
         ShaderOperand * source = instruction->source;
         for (const ShaderRegisterFile file : files) {
             u32 token;
-            if (!Next(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
-            source->file = FileOf(token);
+            if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE))
+                return false;
+            source->file = GetRegisterFile(token);
             source->number = token & 0x7FF;
             source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
             const bool isNot = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
@@ -311,24 +313,24 @@ private:
         return true;
     }
 
-    bool Operands(ShaderInstruction * instruction) {
+    bool DecodeRegisterOperands(ShaderInstruction * instruction) {
         if (instruction->hasDest) {
-            // Texkill only reads its operand.
+            // texkill only reads its operand.
             const bool reads = instruction->op == SHADER_TEXKILL;
-            if (!Target(instruction, reads ? m_limits->read : m_limits->write)) return false;
+            if (!DecodeDest(instruction, reads ? m_limits->read : m_limits->write)) return false;
             if (reads && instruction->dest.file != SHADER_TEMP && instruction->dest.file != SHADER_TEXCOORD) {
                 return false;
             }
         }
         for (u32 i = 0; i < instruction->sources; ++i) {
-            if (!Source(&instruction->source[i])) return false;
+            if (!DecodeSource(&instruction->source[i])) return false;
         }
-        return Fits(*instruction);
+        return AreOperandsValid(*instruction);
     }
 
-    // What an instruction asks of its operands beyond their files.
-    bool Fits(const ShaderInstruction & i) const {
-        const bool samples = i.op == SHADER_TEXLD && m_in == SHADER_IN_PS2;
+    // Checks the requirements of instructions for their operands, beyond the register files.
+    bool AreOperandsValid(const ShaderInstruction & i) const {
+        const bool samples = i.op == SHADER_TEXLD && m_versionBit == SHADER_IN_PS2;
         for (u32 s = 0; s < i.sources; ++s) {
             if ((i.source[s].file == SHADER_SAMPLER) != (samples && s == 1)) return false;
         }
@@ -337,9 +339,9 @@ private:
         } else if (i.control) {
             return false;
         }
-        // What reads a texture in the first version leaves it in a texture register.
+        // In versions 1.1 to 1.3, texture instructions write to texture registers.
         const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
-        if (m_in == SHADER_IN_PS1 && reads && i.dest.file != SHADER_TEXCOORD) return false;
+        if (m_versionBit == SHADER_IN_PS1 && reads && i.dest.file != SHADER_TEXCOORD) return false;
         if (i.op == SHADER_TEXDEPTH && i.dest.number != SHADER_DEPTH_TEMP) return false;
         const bool writesAddress = i.hasDest && !m_program->pixel && i.dest.file == SHADER_ADDRESS;
         if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
@@ -350,13 +352,13 @@ private:
         return true;
     }
 
-    bool Declaration(ShaderInstruction * instruction) {
+    bool DecodeDeclaration(ShaderInstruction * instruction) {
         u32 usage;
-        if (!Next(&usage) || !(usage & SHADER_OPERAND_BIT) || !Target(instruction, m_limits->read))
+        if (!ReadToken(&usage) || !(usage & SHADER_OPERAND_BIT) || !DecodeDest(instruction, m_limits->read))
             return false;
         const ShaderOperand & dest = instruction->dest;
         if (dest.file == SHADER_SAMPLER) {
-            if (m_samplers[dest.number]) return false;  // it cannot be of two kinds
+            if (m_samplers[dest.number]) return false;  // each sampler is declared once
             instruction->usage = usage >> 27 & 0xF;
             m_samplers[dest.number] = instruction->usage;
             return instruction->usage >= SHADER_SAMPLER_2D && instruction->usage <= SHADER_SAMPLER_VOLUME;
@@ -366,10 +368,11 @@ private:
         return dest.file == SHADER_INPUT || (m_program->pixel && dest.file == SHADER_TEXCOORD);
     }
 
-    bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderRegisterFile file, u32 words) {
-        if (!Target(instruction, limits) || instruction->dest.file != file) return false;
+    bool DecodeDefinition(ShaderInstruction * instruction, const u16 * limits, ShaderRegisterFile file,
+                          u32 words) {
+        if (!DecodeDest(instruction, limits) || instruction->dest.file != file) return false;
         for (u32 i = 0; i < words; ++i) {
-            if (!Next(&instruction->values[i])) return false;
+            if (!ReadToken(&instruction->values[i])) return false;
         }
         return true;
     }
@@ -378,8 +381,8 @@ private:
     const u32 m_count;
     ShaderProgram * m_program;
     const FileLimits * m_limits = nullptr;
-    u32 m_at = 0;
-    u8 m_in = 0;
+    u32 m_position = 0;
+    u8 m_versionBit = 0;
     u8 m_samplers[16] = {};
 };
 

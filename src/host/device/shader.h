@@ -1,12 +1,11 @@
-// shader.h - programs for vertices and pixels, as the device model stores them.
+// shader.h - decodes vertex and pixel shaders in the token format of the device model.
 //
-// A program is a stream of 32-bit tokens: the version, instructions with their operands, the end.
-// Streams come out of downloaded files, so nothing in them is trusted: ShaderDecode reads at most
-// the given words and refuses unknown instructions, registers outside their file, writes to what can
-// only be read, blocks and subroutines that do not hold together, and programs that are or run too long.
-// What it gives can be translated without a check.
+// A shader is a stream of 32-bit tokens: version, instructions with operands, end. Streams come from downloaded
+// files, so ShaderDecode trusts nothing: it reads at most the given number of words, and rejects unknown
+// instructions, invalid registers, writes to read-only registers, unbalanced blocks and subroutines, and shaders that
+// are too long or run too long. Its result can be translated without further checks.
 //
-// Taken are vs_1_1, vs_2_0, ps_1_1 to ps_1_4 and ps_2_0.
+// Supported versions: vs_1_1, vs_2_0, ps_1_1 to ps_1_4 and ps_2_0.
 #pragma once
 #include "host/types.h"
 #include <vector>
@@ -85,25 +84,25 @@ enum ShaderOp : u16 {
     SHADER_BEM = 89,
     SHADER_DP2ADD = 90,
     SHADER_PHASE = 0xFFFD,
-    SHADER_COMMENT = 0xFFFE,  // bits 16 to 30: its words
+    SHADER_COMMENT = 0xFFFE,  // bits 16 to 30: length in words
     SHADER_END = 0xFFFF,
 };
 
-enum ShaderRegisterFile : u8 {  // of registers
+enum ShaderRegisterFile : u8 {
     SHADER_TEMP = 0,
     SHADER_INPUT = 1,
     SHADER_CONST = 2,
-    SHADER_ADDRESS = 3,  // in vertex programs; texture coordinates in pixel programs
+    SHADER_ADDRESS = 3,  // address register in vertex shaders; texture coordinates in pixel shaders
     SHADER_TEXCOORD = 3,
     SHADER_RASTER_OUT = 4,  // position 0, fog 1, point size 2
     SHADER_COLOR_OUT = 5,
     SHADER_TEXCOORD_OUT = 6,
-    SHADER_CONST_INT = 7,  // of a loop: its turns, the counter's first value and step
-    SHADER_PIXEL_OUT = 8,  // what a pixel program gives
+    SHADER_CONST_INT = 7,  // loop parameters: iterations, first value and step of the counter
+    SHADER_PIXEL_OUT = 8,  // output colours of a pixel shader
     SHADER_DEPTH_OUT = 9,
     SHADER_SAMPLER = 10,
     SHADER_CONST_BOOL = 14,
-    SHADER_LOOP_COUNTER = 15,  // of the loop that runs
+    SHADER_LOOP_COUNTER = 15,  // counter of the current loop
     SHADER_SUBROUTINE = 18,
     SHADER_REGISTER_FILE_COUNT = 19,
 };
@@ -117,10 +116,10 @@ enum : u32 {
 enum ShaderSamplerKind : u8 {
     SHADER_SAMPLER_2D = 2,
     SHADER_SAMPLER_CUBE = 3,
-    SHADER_SAMPLER_VOLUME = 4,  // there are no such textures: it reads as unbound
+    SHADER_SAMPLER_VOLUME = 4,  // volume textures do not exist: reads as unbound
 };
 
-enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
+enum ShaderModifier : u8 {  // of source operands; version 2 has only the first two
     SHADER_MODIFIER_NONE = 0,
     SHADER_NEGATE = 1,
     SHADER_BIAS = 2,  // x - 0.5
@@ -130,10 +129,10 @@ enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
     SHADER_INVERT = 6,  // 1 - x
     SHADER_DOUBLE = 7,
     SHADER_DOUBLE_NEGATE = 8,
-    SHADER_DIVIDE_BY_Z = 9,  // divided
+    SHADER_DIVIDE_BY_Z = 9,  // x / z
     SHADER_DIVIDE_BY_W = 10,
     SHADER_MODIFIERS = 11,
-    SHADER_NOT = 13,  // of a boolean
+    SHADER_NOT = 13,  // negates a boolean
 };
 
 enum : u32 {
@@ -141,7 +140,7 @@ enum : u32 {
     SHADER_TEXLD_BIAS = 2
 };  // ShaderInstruction::control
 
-// Token layout, for those who write programs.
+// Token layout, for code that generates shaders.
 constexpr u32 SHADER_VS_1_1 = 0xFFFE0101;
 constexpr u32 SHADER_VS_2_0 = 0xFFFE0200;
 constexpr u32 SHADER_PS_1_1 = 0xFFFF0101;
@@ -149,15 +148,15 @@ constexpr u32 SHADER_PS_1_2 = 0xFFFF0102;
 constexpr u32 SHADER_PS_1_3 = 0xFFFF0103;
 constexpr u32 SHADER_PS_1_4 = 0xFFFF0104;
 constexpr u32 SHADER_PS_2_0 = 0xFFFF0200;
-constexpr u32 SHADER_OPERAND_BIT = 0x80000000;  // in every operand
+constexpr u32 SHADER_OPERAND_BIT = 0x80000000;  // set in every operand token
 constexpr u32 SHADER_RELATIVE = 0x2000;         // c[a0.x + n]
-constexpr u32 SHADER_SATURATE = 0x100000;       // of a destination
-constexpr u32 SHADER_COISSUE = 0x40000000;      // of an instruction: runs beside the one before it
+constexpr u32 SHADER_SATURATE = 0x100000;       // of a destination operand
+constexpr u32 SHADER_COISSUE = 0x40000000;      // of an instruction: executed together with the previous one
 constexpr u32 SHADER_MASK_SHIFT = 16;
-constexpr u32 SHADER_SCALE_SHIFT = 24;  // of a destination in version 1: a power of two, signed
+constexpr u32 SHADER_SCALE_SHIFT = 24;  // of a destination in version 1: signed exponent of a factor 2^n
 constexpr u32 SHADER_SWIZZLE_SHIFT = 16;
 constexpr u32 SHADER_MODIFIER_SHIFT = 24;
-constexpr u32 SHADER_LENGTH_SHIFT = 24;  // of an instruction, from version 2 on
+constexpr u32 SHADER_LENGTH_SHIFT = 24;  // length of an instruction, from version 2 on
 constexpr u32 SHADER_SWIZZLE_NONE = 0xE4;
 constexpr u32 ShaderRegister(u32 file, u32 number) {
     return SHADER_OPERAND_BIT | (file & 7) << 28 | (file & 0x18) << 8 | number;
@@ -165,12 +164,12 @@ constexpr u32 ShaderRegister(u32 file, u32 number) {
 
 struct ShaderOperand {
     ShaderRegisterFile file;
-    ShaderModifier modifier;  // of a source
-    u8 mask;                  // of a destination: x 1, y 2, z 4, w 8
-    u8 swizzle;               // of a source: two bits a component, x lowest
+    ShaderModifier modifier;  // source operands only
+    u8 mask;                  // destination only: x 1, y 2, z 4, w 8
+    u8 swizzle;               // source only: two bits per component, x lowest
     u16 number;
     bool relative;
-    u8 relativeComponent;  // of a0, or SHADER_BY_LOOP_COUNTER
+    u8 relativeComponent;  // component of a0, or SHADER_BY_LOOP_COUNTER
 };
 constexpr u8 SHADER_BY_LOOP_COUNTER = 4;
 
@@ -180,31 +179,32 @@ struct ShaderInstruction {
     bool hasDest;
     bool saturate;
     bool coissued;
-    i8 scale;  // the result times 2 to this power
+    i8 scale;  // the result is multiplied by 2^scale
     u32 control;
     ShaderOperand dest;
     ShaderOperand source[3];
-    u32 values[4];  // of definitions: floats' bits, integers, a boolean
-    u8 usage;       // of DCL: D3DDECLUSAGE, or the sampler's kind
+    u32 values[4];  // constant definitions: bits of floats, integers or a boolean
+    u8 usage;       // declarations: D3DDECLUSAGE, or ShaderSamplerKind
     u8 usageIndex;
 };
 
 constexpr u32 SHADER_MAX_INSTRUCTIONS = 512;
-constexpr i32 SHADER_MAX_LOOP_ITERATIONS = 255;  // of a loop
-constexpr u32 SHADER_FLOW_REGISTERS = 16;        // of each kind: counts, flags, subroutines
+constexpr i32 SHADER_MAX_LOOP_ITERATIONS = 255;  // iterations per loop
+// Integer constants, boolean constants and subroutines: so many of each.
+constexpr u32 SHADER_FLOW_REGISTERS = 16;
 
 struct ShaderProgram {
     bool pixel;
     u8 major;
     u8 minor;
-    u32 words;  // that it takes of the stream
-    u32 steps;  // that one run takes at most
+    u32 words;  // length in the stream
+    u32 steps;  // maximum steps of one execution
     std::vector<ShaderInstruction> instructions;
 };
 
 bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program);
 
-// For the assembler: what an instruction looks like.
+// Syntax of an instruction, also for the assembler.
 struct ShaderOpInfo {
     ShaderOp op;
     const char * name;
@@ -220,7 +220,8 @@ enum : u8 {
     SHADER_IN_PS2 = 16,
 };
 
-u32 ShaderMatrixRows(ShaderOp op);  // registers from the second operand on; 0: no matrix
-u8 ShaderVersionBit(u32 version);   // SHADER_IN_...; 0: unknown
+// Number of matrix registers, starting at the second operand; 0: no matrix instruction.
+u32 ShaderMatrixRows(ShaderOp op);
+u8 ShaderVersionBit(u32 version);  // SHADER_IN_...; 0: unknown
 const ShaderOpInfo * ShaderOpGet(u32 op, u8 version);
 const ShaderOpInfo * ShaderOpFind(const char * name, u8 version);

@@ -3,9 +3,9 @@
 
 namespace {
 
-constexpr u32 BLOCKS_MAX = 16;    // inside each other
-constexpr u64 LENGTH_MAX = 1024;  // four times what the device model promises
-constexpr u64 STEPS_MAX = 65535;  // what it promises
+constexpr u32 MAX_NESTED_BLOCKS = 16;  // nesting depth
+constexpr u64 MAX_LENGTH = 1024;       // four times the minimum of the device model
+constexpr u64 MAX_STEPS = 65535;       // the minimum of the device model
 
 struct Section {  // the main part, or a subroutine
     bool exists;
@@ -14,92 +14,93 @@ struct Section {  // the main part, or a subroutine
     u64 steps;
 };
 
-// A matrix takes a step for each row.
-u32 StepsOf(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i.op), 1u); }
+// Matrix instructions take one step per row.
+u32 CountSteps(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i.op), 1u); }
 
-// What it costs to compile, in plain instructions; the weights are those of a software renderer.
-u32 LengthOf(const ShaderInstruction & i) {
+// Compile cost in simple instructions; the weights were measured with a software renderer.
+u32 EstimateLength(const ShaderInstruction & i) {
     constexpr u32 LOOP = 48, COMPUTED_REGISTER = 4;
     if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP;
     const auto computed = std::count_if(i.source, i.source + i.sources, [](auto & s) { return s.relative; });
-    return StepsOf(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER, 1u);
+    return CountSteps(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER, 1u);
 }
 
 class Flow {
 public:
     explicit Flow(const ShaderProgram & program) : m_code(program.instructions) {}
 
-    bool Holds(u32 * steps) {
-        const usize mainEnd = EndOf(0);
+    bool IsValid(u32 * steps) {
+        const usize mainEnd = FindSectionEnd(0);
         usize end;
         for (usize begin = mainEnd; begin < m_code.size(); begin = end) {
-            end = EndOf(begin + 1);
+            end = FindSectionEnd(begin + 1);
             Section & subroutine = m_subroutines[m_code[begin].source[0].number];
             if (subroutine.exists || m_code[end - 1].op != SHADER_RET) return false;
-            if (!Walk(begin + 1, end, &subroutine)) return false;
+            if (!CheckSection(begin + 1, end, &subroutine)) return false;
             subroutine.exists = true;
         }
         if (mainEnd < m_code.size() && (!mainEnd || m_code[mainEnd - 1].op != SHADER_RET)) return false;
         m_isMain = true;
         Section main = {};
-        if (!Walk(0, mainEnd, &main) || main.length > LENGTH_MAX || main.steps > STEPS_MAX) return false;
+        if (!CheckSection(0, mainEnd, &main) || main.length > MAX_LENGTH || main.steps > MAX_STEPS)
+            return false;
         *steps = static_cast<u32>(main.steps);
         return true;
     }
 
 private:
-    usize EndOf(usize begin) const {
+    usize FindSectionEnd(usize begin) const {
         while (begin < m_code.size() && m_code[begin].op != SHADER_LABEL) ++begin;
         return begin;
     }
 
-    bool Walk(usize begin, usize end, Section * section) {
+    bool CheckSection(usize begin, usize end, Section * section) {
         m_depth = 0;
         m_inLoop = false;
-        m_turns = 1;
+        m_iterations = 1;
         for (usize i = begin; i < end; ++i) {
-            section->length += LengthOf(m_code[i]);
-            section->steps += m_turns * StepsOf(m_code[i]);
+            section->length += EstimateLength(m_code[i]);
+            section->steps += m_iterations * CountSteps(m_code[i]);
             const bool ends = m_code[i].op == SHADER_RET;
-            if (ends ? i + 1 != end : !Step(m_code[i], section)) return false;
+            if (ends ? i + 1 != end : !CheckInstruction(m_code[i], section)) return false;
         }
         return !m_depth;
     }
 
-    bool Step(const ShaderInstruction & i, Section * section) {
+    bool CheckInstruction(const ShaderInstruction & i, Section * section) {
         switch (i.op) {
-        case SHADER_IF: return Open(SHADER_ENDIF);
-        case SHADER_ELSE: return Close(SHADER_ENDIF) && Open(SHADER_ELSE);
-        case SHADER_ENDIF: return Close(SHADER_ELSE) || Close(SHADER_ENDIF);
+        case SHADER_IF: return OpenBlock(SHADER_ENDIF);
+        case SHADER_ELSE: return CloseBlock(SHADER_ENDIF) && OpenBlock(SHADER_ELSE);
+        case SHADER_ENDIF: return CloseBlock(SHADER_ELSE) || CloseBlock(SHADER_ENDIF);
         case SHADER_REP:
         case SHADER_LOOP:
             if (m_inLoop) return false;
             m_inLoop = section->hasLoop = true;
-            m_turns = TurnsOf(i.source[i.sources - 1].number);
-            return Open(i.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
+            m_iterations = GetIterations(i.source[i.sources - 1].number);
+            return OpenBlock(i.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
         case SHADER_ENDREP:
         case SHADER_ENDLOOP:
             m_inLoop = false;
-            m_turns = 1;
-            return Close(i.op);
+            m_iterations = 1;
+            return CloseBlock(i.op);
         case SHADER_CALL:
         case SHADER_CALLNZ: {
             const Section & called = m_subroutines[i.source[0].number];
             section->length += called.length;
-            section->steps += m_turns * called.steps;
+            section->steps += m_iterations * called.steps;
             return m_isMain && called.exists && !(m_inLoop && called.hasLoop);
         }
         default: return m_inLoop || !m_isMain || !ReadsCounter(i);
         }
     }
 
-    bool Open(ShaderOp end) {
-        if (m_depth == BLOCKS_MAX) return false;
-        m_ends[m_depth++] = end;
+    bool OpenBlock(ShaderOp end) {
+        if (m_depth == MAX_NESTED_BLOCKS) return false;
+        m_blockEnds[m_depth++] = end;
         return true;
     }
-    bool Close(ShaderOp end) {
-        if (!m_depth || m_ends[m_depth - 1] != end) return false;
+    bool CloseBlock(ShaderOp end) {
+        if (!m_depth || m_blockEnds[m_depth - 1] != end) return false;
         --m_depth;
         return true;
     }
@@ -110,23 +111,23 @@ private:
         });
     }
 
-    u32 TurnsOf(u32 number) const {
+    u32 GetIterations(u32 number) const {
         for (const ShaderInstruction & i : m_code) {
             if (i.op != SHADER_DEFI || i.dest.number != number) continue;
             return static_cast<u32>(std::clamp(static_cast<i32>(i.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
         }
-        return SHADER_MAX_LOOP_ITERATIONS;  // whatever the device holds then
+        return SHADER_MAX_LOOP_ITERATIONS;  // set by SetVertexShaderConstantI, so assume the maximum
     }
 
     const std::vector<ShaderInstruction> & m_code;
     Section m_subroutines[SHADER_FLOW_REGISTERS] = {};
-    ShaderOp m_ends[BLOCKS_MAX] = {};  // what closes the open blocks
+    ShaderOp m_blockEnds[MAX_NESTED_BLOCKS] = {};  // the instructions that close the open blocks
     u32 m_depth = 0;
-    u32 m_turns = 1;  // of the loop that is open
+    u32 m_iterations = 1;  // iterations of the open loop
     bool m_inLoop = false;
     bool m_isMain = false;
 };
 
 }  // namespace
 
-bool ShaderFlowHolds(const ShaderProgram & program, u32 * steps) { return Flow(program).Holds(steps); }
+bool ShaderFlowIsValid(const ShaderProgram & program, u32 * steps) { return Flow(program).IsValid(steps); }

@@ -1,10 +1,10 @@
-// shaderflow.h - whether a program's blocks and subroutines hold together, and how long it can run.
+// shaderflow.h - checks the flow control of a shader, and limits its length and running time.
 //
-// A graphics processor cannot be stopped: a program that never ends takes the whole screen with it, and a
-// driver that compiles for minutes takes the game. So loops do not stand inside each other, subroutines
-// stand behind the main part and call nothing, and two measures are bounded: a program's length with every
-// call written out, which is what a driver compiles, and its steps, with all turns of all loops.
+// A GPU cannot interrupt a shader: an endless one blocks the whole screen, and one that the driver compiles for
+// minutes blocks the game. So loops cannot be nested, subroutines must follow the main part and cannot call others,
+// and two measures are limited: the length with all calls inlined, which is what the driver compiles, and the number
+// of steps with all loop iterations.
 #pragma once
 #include "host/device/shader.h"
 
-bool ShaderFlowHolds(const ShaderProgram & program, u32 * steps);
+bool ShaderFlowIsValid(const ShaderProgram & program, u32 * steps);

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// The files themselves lie in the program, so that text needs no font of the machine.
+// Embeds the font files, so that text can be drawn without installed fonts.
 #define FONT_FILE(name, file)                                                                                \
     asm(".section .rodata\n"                                                                                 \
         ".balign 16\n" name ": .incbin \"/usr/share/fonts/truetype/dejavu/" file ".ttf\"\n" name "End:\n"    \
@@ -28,7 +28,7 @@ struct FontFile {
     const u8 * end;
 };
 
-struct Advance {  // of a character in a font; long texts are measured often
+struct Advance {  // cached width of a character in a font, because long texts are measured often
     u32 key;
     u32 width;
 };
@@ -39,9 +39,9 @@ struct Fonts {
     FT_Face faces[HOST_FONT_FACES] = {};
     Advance advances[1024] = {};
 
-    // Of the machine, for what the built-in ones lack.
+    // Fonts of the machine, for characters that the built-in fonts lack.
     std::vector<FT_Face> others;
-    std::vector<char32_t> missing;  // blocks of characters that no font has
+    std::vector<char32_t> missing;  // blocks of characters that are in no font
 
     Fonts() {
         const FontFile files[HOST_FONT_FACES] = {{hostFontSans, hostFontSansEnd},
@@ -53,19 +53,19 @@ struct Fonts {
     }
 };
 
-Fonts & TheFonts() {  // never destroyed: a report may be drawn while the process ends
+Fonts & GetFonts() {  // never destroyed: error reports may be drawn while the process ends
     static Fonts & s_fonts = *new Fonts;
     return s_fonts;
 }
 
-// Upright faces of usual weight first.
+// All font files of the machine, regular styles first.
 std::vector<std::string> ListMachineFonts() {
     const char * home = std::getenv("HOME");
     const char * data = std::getenv("XDG_DATA_HOME");
-    const std::string own = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
+    const std::string builtIn = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
     std::vector<std::string> files;
     for (const std::string & folder :
-         {own + "/fonts", std::string("/usr/local/share/fonts"), std::string("/usr/share/fonts")}) {
+         {builtIn + "/fonts", std::string("/usr/local/share/fonts"), std::string("/usr/share/fonts")}) {
         std::error_code error;
         for (std::filesystem::recursive_directory_iterator at(folder, error), end; !error && at != end;
              at.increment(error))
@@ -81,25 +81,26 @@ std::vector<std::string> ListMachineFonts() {
     return files;
 }
 
-// Setting a size is dear, so a face remembers its own.
+// Setting the size is slow, so the current size of a face is stored in it.
 bool SetSize(FT_Face face, u32 size) {
-    void * const mark = reinterpret_cast<void *>(uptr{size});
-    if (face->generic.data != mark && FT_Set_Pixel_Sizes(face, 0, size)) return false;
-    face->generic.data = mark;
+    void * const sizeTag = reinterpret_cast<void *>(uptr{size});
+    if (face->generic.data != sizeTag && FT_Set_Pixel_Sizes(face, 0, size)) return false;
+    face->generic.data = sizeTag;
     return true;
 }
 
-// A font that lacks one character of a script of thousands lacks them all.
-char32_t BlockOf(char32_t character) {
+// Characters are searched per block: a font that lacks one character of a large script usually lacks all of them.
+char32_t GetBlock(char32_t character) {
     constexpr char32_t FIRST_EAST_ASIAN = 0x2E80;
     return character < FIRST_EAST_ASIAN ? character >> 8 : FIRST_EAST_ASIAN + (character >> 13);
 }
 
 FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
-    constexpr usize PATIENCE = 16;  // each search opens every font there is
-    const char32_t block = BlockOf(character);
+    constexpr usize MAX_FAILED_SEARCHES = 16;  // each search opens all font files
+    const char32_t block = GetBlock(character);
     const auto & missing = fonts.missing;
-    if (missing.size() >= PATIENCE || std::find(missing.begin(), missing.end(), block) != missing.end())
+    if (missing.size() >= MAX_FAILED_SEARCHES ||
+        std::find(missing.begin(), missing.end(), block) != missing.end())
         return nullptr;
     for (const std::string & file : ListMachineFonts()) {
         FT_Face face;
@@ -118,34 +119,34 @@ bool IsUsable(const Fonts & fonts, const HostFont & font) {
     return font.face < HOST_FONT_FACES && fonts.faces[font.face] && font.size;
 }
 
-// Under the lock: the face that has the character, in the font's size.
-FT_Face FaceOf(Fonts & fonts, const HostFont & font, char32_t character) {
+// Returns a face that has the character, set to the font's size. The lock must be held.
+FT_Face FindFace(Fonts & fonts, const HostFont & font, char32_t character) {
     const auto has = [&](FT_Face face) {
         return face && FT_Get_Char_Index(face, character) && SetSize(face, font.size);
     };
-    const FT_Face own = fonts.faces[font.face];
-    if (has(own)) return own;
+    const FT_Face builtIn = fonts.faces[font.face];
+    if (has(builtIn)) return builtIn;
     if (has(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
     for (const FT_Face face : fonts.others)
         if (has(face)) return face;
     if (const FT_Face found = FindOnMachine(fonts, character, font.size)) return found;
-    SetSize(own, font.size);
-    return own;  // shows an empty box
+    SetSize(builtIn, font.size);
+    return builtIn;  // draws a placeholder box
 }
 
 constexpr i32 ToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
 
-u32 AdvanceOf(Fonts & fonts, const HostFont & font, char32_t character) {
+u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
     Advance & known = fonts.advances[(key * 0x9E3779B1u) >> 22];
     if (known.key == key) return known.width;
-    const FT_Face face = FaceOf(fonts, font, character);
+    const FT_Face face = FindFace(fonts, font, character);
     if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP)) return 0;
     known = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
     return known.width;
 }
 
-// The part of a glyph that lies inside the field.
+// Draws a glyph, clipped to the field.
 void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField & field) {
     if (glyph.pixel_mode != FT_PIXEL_MODE_GRAY) return;
     const i32 rows = std::min(static_cast<i32>(glyph.rows), static_cast<i32>(field.height) - top);
@@ -160,14 +161,14 @@ void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField &
 }  // namespace
 
 HostFont HostFontForLine(HostFontFace face, u32 height) {
-    const FT_Face file = face < HOST_FONT_FACES ? TheFonts().faces[face] : nullptr;
+    const FT_Face file = face < HOST_FONT_FACES ? GetFonts().faces[face] : nullptr;
     if (!file) return {face, 0};
     const u32 lineUnits = static_cast<u32>(file->ascender - file->descender);
     return {face, std::max(1u, height * file->units_per_EM / lineUnits)};
 }
 
 HostFontLine HostFontGetLine(const HostFont & font) {
-    const Fonts & fonts = TheFonts();
+    const Fonts & fonts = GetFonts();
     if (!IsUsable(fonts, font)) return {};
     const FT_Face face = fonts.faces[font.face];
     const i32 size = static_cast<i32>(font.size), em = face->units_per_EM;
@@ -176,28 +177,28 @@ HostFontLine HostFontGetLine(const HostFont & font) {
 }
 
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
-    Fonts & fonts = TheFonts();
+    Fonts & fonts = GetFonts();
     const std::lock_guard guard(fonts.lock);
     const char16_t * end = text + chars;
     u32 width = 0;
-    while (IsUsable(fonts, font) && text < end) width += AdvanceOf(fonts, font, TextNext(&text, end));
+    while (IsUsable(fonts, font) && text < end) width += GetAdvance(fonts, font, TextNext(&text, end));
     return width;
 }
 
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
                   const HostFontField & field) {
-    Fonts & fonts = TheFonts();
+    Fonts & fonts = GetFonts();
     const std::lock_guard guard(fonts.lock);
     const char16_t * end = text + chars;
-    const i32 reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
+    const i32 minX = -2 * static_cast<i32>(font.size);  // characters further left are not visible
     while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
         const char32_t character = TextNext(&text, end);
-        const FT_Face face = FaceOf(fonts, font, character);
-        if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
+        const FT_Face face = FindFace(fonts, font, character);
+        if (x > minX && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
             const FT_GlyphSlot glyph = face->glyph;
             DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
         }
-        x += static_cast<i32>(AdvanceOf(fonts, font, character));
+        x += static_cast<i32>(GetAdvance(fonts, font, character));
     }
 }
 

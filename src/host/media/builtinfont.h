@@ -1,9 +1,9 @@
-// builtinfont.h - text as grey pixels, in the typefaces that are built into the program.
+// builtinfont.h - draws text with typefaces that are built into the program.
 //
-// For what the engine's own fonts do not reach: windows that must show when nothing else works, and
-// measurements drawn below the graphics core. Scripts that these typefaces lack, like Chinese, come from the
-// machine's fonts, if it has any for them. Coverage is 0 to 255 a pixel; what does not fit into the field is
-// cut, and pixels without text are left alone. Widths agree with what is drawn. Any thread may call.
+// For text that the engine's fonts cannot draw: native windows that must work when nothing else does, and
+// measurements below the graphics core. For scripts that the built-in typefaces lack, such as Chinese, fonts of the
+// machine are used. Coverage is 0 to 255 per pixel; text is clipped to the field, and pixels without text are not
+// changed. All functions may be called on any thread.
 #pragma once
 #include "host/types.h"
 
@@ -15,26 +15,26 @@ enum HostFontFace : u32 {
 };
 struct HostFont {
     HostFontFace face;
-    u32 size;  // pixels of the em square, a little less than the height of a line
+    u32 size;  // em size in pixels, slightly less than the line height
 };
 struct HostFontLine {
-    i32 ascent;  // from its top to the baseline
+    i32 ascent;  // pixels from the top of the line to the baseline
     i32 height;
 };
 
-HostFont HostFontForLine(HostFontFace face, u32 height);  // the largest whose line is not higher
+HostFont HostFontForLine(HostFontFace face, u32 height);  // the largest font whose lines fit into this height
 HostFontLine HostFontGetLine(const HostFont & font);
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars);
 
-struct HostFontField {  // where text is drawn
+struct HostFontField {  // a coverage image to draw on
     u8 * coverage;
     u32 width;
     u32 height;
     u32 pitch;
 };
-// The pen starts at x on the baseline, both in the field's pixels.
+// Draws text from x on the baseline, both in pixels of the field.
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
                   const HostFontField & field);
 
-// A line of text over the whole height of the field.
+// Draws a line of text that fills the height of the field.
 void HostTextDraw(const char16_t * text, u32 height, u8 * coverage, u32 width, u32 pitch);

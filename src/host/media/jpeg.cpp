@@ -5,7 +5,7 @@
 
 namespace {
 
-struct Output {  // the library sees its first member alone
+struct Output {  // the library only knows the first member
     jpeg_destination_mgr manager;
     HostJpegWriteProc write;
     void * user;
@@ -14,7 +14,7 @@ struct Output {  // the library sees its first member alone
 
 struct Failure {
     jpeg_error_mgr manager;
-    std::jmp_buf leave;
+    std::jmp_buf returnPoint;
 };
 
 void StartBuffer(Output * output) {
@@ -22,26 +22,28 @@ void StartBuffer(Output * output) {
     output->manager.free_in_buffer = sizeof output->buffer;
 }
 
-Output * OutputOf(j_compress_ptr jpeg) { return reinterpret_cast<Output *>(jpeg->dest); }
+Output * GetOutput(j_compress_ptr jpeg) { return reinterpret_cast<Output *>(jpeg->dest); }
 
-void Begin(j_compress_ptr jpeg) { StartBuffer(OutputOf(jpeg)); }
+void BeginOutput(j_compress_ptr jpeg) { StartBuffer(GetOutput(jpeg)); }
 
-boolean Flush(j_compress_ptr jpeg) {
-    Output * output = OutputOf(jpeg);
+boolean FlushOutput(j_compress_ptr jpeg) {
+    Output * output = GetOutput(jpeg);
     output->write(output->user, output->buffer, sizeof output->buffer);
     StartBuffer(output);
     return TRUE;
 }
 
-void End(j_compress_ptr jpeg) {
-    Output * output = OutputOf(jpeg);
+void FinishOutput(j_compress_ptr jpeg) {
+    Output * output = GetOutput(jpeg);
     output->write(output->user, output->buffer, sizeof output->buffer - output->manager.free_in_buffer);
 }
 
-// The library expects this not to return.
-[[noreturn]] void Leave(j_common_ptr jpeg) { std::longjmp(reinterpret_cast<Failure *>(jpeg->err)->leave, 1); }
+// Error handler of the library; must not return.
+[[noreturn]] void OnError(j_common_ptr jpeg) {
+    std::longjmp(reinterpret_cast<Failure *>(jpeg->err)->returnPoint, 1);
+}
 
-void Ignore(j_common_ptr) {}
+void IgnoreMessage(j_common_ptr) {}
 
 }  // namespace
 
@@ -50,16 +52,16 @@ bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteP
     Failure failure = {};
     Output output;
     output.manager = {};
-    output.manager.init_destination = Begin;
-    output.manager.empty_output_buffer = Flush;
-    output.manager.term_destination = End;
+    output.manager.init_destination = BeginOutput;
+    output.manager.empty_output_buffer = FlushOutput;
+    output.manager.term_destination = FinishOutput;
     output.write = write;
     output.user = user;
 
     jpeg.err = jpeg_std_error(&failure.manager);
-    failure.manager.error_exit = Leave;
-    failure.manager.output_message = Ignore;
-    if (setjmp(failure.leave)) {  // nothing on the way has a destructor
+    failure.manager.error_exit = OnError;
+    failure.manager.output_message = IgnoreMessage;
+    if (setjmp(failure.returnPoint)) {  // safe, because no object with a destructor is skipped
         jpeg_destroy_compress(&jpeg);
         return false;
     }

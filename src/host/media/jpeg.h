@@ -1,9 +1,9 @@
-// jpeg.h - writes a picture as JPEG.
+// jpeg.h - writes images as JPEG.
 #pragma once
 #include "host/types.h"
 
 using HostJpegWriteProc = void (*)(void * user, const u8 * data, usize bytes);
 
-// Pixels of 4 bytes, blue first, the last one ignored; rows from the top without padding. The file comes in
-// pieces. False for sides above 65500, which the format does not know.
+// pixels: 4 bytes each, blue first, the fourth ignored; top row first, without padding. The procedure receives the
+// file in parts. False: a side has more than 65500 pixels, the format's limit.
 bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteProc write, void * user);

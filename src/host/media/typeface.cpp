@@ -25,11 +25,11 @@ HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow)
 }
 
 void HostTypefaceClose(HostTypeface * typeface) {
-    if (typeface->library) FT_Done_FreeType(typeface->library);  // and its faces
+    if (typeface->library) FT_Done_FreeType(typeface->library);  // also destroys its faces
     delete typeface;
 }
 
-// Stems on whole columns: each glyph is drawn once and stands on whole columns ever after.
+// Hinting aligns stems to whole pixels: glyphs are rendered once, and always drawn at whole pixels.
 bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph) {
     const FT_Face face = typeface->face;
     const FT_UInt index = FT_Get_Char_Index(face, character);

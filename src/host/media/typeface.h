@@ -1,22 +1,24 @@
-// typeface.h - the glyphs of a font file as grey pictures.
+// typeface.h - renders the glyphs of a font file as greyscale images.
 //
-// For the tools that compile the program's own fonts from a free typeface. One thread at a time.
+// For the tools that compile the program's fonts. Not thread-safe.
 #pragma once
 #include "host/types.h"
 
 struct HostTypeface;
 
 struct HostGlyph {
-    i32 left;     // columns from the pen to the picture
-    i32 above;    // rows from the base line up to its top
-    i32 advance;  // of the pen
+    i32 left;     // pixels from the pen position to the left edge
+    i32 above;    // pixels from the baseline to the top edge
+    i32 advance;  // movement of the pen in pixels
     u32 width;
     u32 height;
     u32 pitch;
-    const u8 * pixels;  // 0 to 255; until the next call
+    const u8 * pixels;  // coverage 0 to 255; valid until the next call
 };
 
-// At the largest size that needs no more rows above and below the base line. Null: no file, or no font.
+// Selects the largest size that needs at most these rows above and below the baseline. Null: the file is missing or
+// is no font.
 HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow);
 void HostTypefaceClose(HostTypeface * typeface);
-bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph);  // false: it has none
+// false: the font lacks the character.
+bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph);

@@ -16,8 +16,9 @@ static u32 ReadMs(clockid_t clock) {
 u32 HostClockMs() { return ReadMs(CLOCK_MONOTONIC); }
 
 u32 HostClockSleptMs() {
-    const u32 all = ReadMs(CLOCK_BOOTTIME);  // first: a thread that is kept waiting here has not slept
-    return all - ReadMs(CLOCK_MONOTONIC);
+    // Read first: if this thread is interrupted between both calls, the difference must not look like standby.
+    const u32 sinceBootMs = ReadMs(CLOCK_BOOTTIME);
+    return sinceBootMs - ReadMs(CLOCK_MONOTONIC);
 }
 
 u64 HostClockUtc() {

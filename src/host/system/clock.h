@@ -1,5 +1,5 @@
-// clock.h - the system's clocks. The program reads them through base/os/system/exetime.h, where a test can
-// replace them.
+// clock.h - the system's clocks. All other code reads them through base/os/system/exetime.h, where tests can replace
+// them.
 #pragma once
 #include "host/types.h"
 
@@ -14,9 +14,10 @@ constexpr u64 HostUtcFromSystem(i64 seconds, i64 ns) {
            static_cast<u64>(ns / HOST_UTC_NS_PER_UNIT);
 }
 
-u32 HostClockMs();   // steady; wraps
+u32 HostClockMs();   // monotonic; wraps
 u64 HostClockUtc();  // 100 ns units since 1601-01-01
-u64 HostCounter();   // steady, the finest there is
+u64 HostCounter();   // monotonic, in units of 1 / HOST_COUNTER_FREQUENCY seconds
 
-// How long the machine has slept since it was started; wraps. The steady clocks stand still meanwhile.
+// Milliseconds that the machine has spent in standby since it was started; wraps. The monotonic clocks do not count
+// this time.
 u32 HostClockSleptMs();

@@ -7,7 +7,7 @@
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
 
-// File systems that have no device of their own, but lie on disks of this machine, or in its memory.
+// File systems without a device number that are on internal disks or in memory.
 static constexpr u32 FIXED_SYSTEMS[] = {
     0x9123683E,  // btrfs
     0x2FC12FC1,  // zfs
@@ -16,16 +16,17 @@ static constexpr u32 FIXED_SYSTEMS[] = {
     0x01021994,  // tmpfs
 };
 
-// The device, or the whole disk that it is a part of, says whether it can be taken out.
+// Only the whole disk has the attribute `removable`, so partitions read it from their parent.
 static bool IsRemovable(dev_t device) {
-    for (const char * place : {"removable", "../removable"}) {
+    for (const char * attributePath : {"removable", "../removable"}) {
         char path[80];
-        std::snprintf(path, sizeof(path), "/sys/dev/block/%u:%u/%s", major(device), minor(device), place);
+        std::snprintf(path, sizeof(path), "/sys/dev/block/%u:%u/%s", major(device), minor(device),
+                      attributePath);
         FILE * file = std::fopen(path, "re");
         if (!file) continue;
-        const int answer = std::fgetc(file);
+        const int firstChar = std::fgetc(file);
         std::fclose(file);
-        return answer == '1';
+        return firstChar == '1';
     }
     return false;
 }

@@ -1,7 +1,6 @@
-// disk.h - what kind of disk a folder lies on.
+// disk.h - the kind of disk that a folder is on.
 #pragma once
 #include "host/types.h"
 
-// False for what may be gone tomorrow (sticks, discs, shares of other machines) and for folders that are no
-// disk at all.
+// False for removable disks (USB sticks, optical discs), network shares, and virtual file systems.
 bool HostDiskIsFixed(const char16_t * path);

@@ -70,7 +70,7 @@ u32 HostErrorText(u32 error, char * dest, u32 bytes) {
     return static_cast<u32>(length) < bytes ? static_cast<u32>(length) : bytes - 1;
 }
 
-static bool Done(int result) {  // of a system call that gives a negative number when it fails
+static bool CheckResult(int result) {  // result of a system call: negative on failure
     if (result >= 0) return true;
     s_error = HostErrorFromSystem(errno);
     return false;
@@ -83,8 +83,8 @@ static bool FailWith(u32 error) {
 
 // --- paths ---
 
-// Looks for the name in the folder without case, and writes the true one over it: it has the same length.
-static bool FindName(const char * folder, char * name, u32 nameBytes) {
+// Searches the folder for the name, ignoring case, and replaces it by the actual name, which has the same length.
+static bool FixNameCase(const char * folder, char * name, u32 nameBytes) {
     DIR * const list = opendir(folder);
     if (!list) return false;
     bool found = false;
@@ -97,8 +97,8 @@ static bool FindName(const char * folder, char * name, u32 nameBytes) {
     return found;
 }
 
-// Mends the case of one component after the other, until one does not exist at all.
-static void FindPath(char * path) {
+// Corrects the case of each path component. Stops at the first that does not exist in any case.
+static void FixPathCase(char * path) {
     char * name = path;
     while (*name == '/') ++name;
     while (*name) {
@@ -111,7 +111,7 @@ static void FindPath(char * path) {
             const auto length = static_cast<usize>(name - path);
             std::memcpy(folder, path, length);
             std::memcpy(folder + length, ".", 2);
-            exists = FindName(folder, name, static_cast<u32>(end - name));
+            exists = FixNameCase(folder, name, static_cast<u32>(end - name));
         }
         *end = separator;
         if (!exists) return;
@@ -128,10 +128,10 @@ bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
     const bool isNetwork = (path[0] == '\\' || path[0] == '/') && path[1] == path[0];
     if (isNetwork) return FailWith(HOST_ERROR_BAD_NET_PATH);
     const u32 length = TextToUtf8(dest, bytes, path);
-    if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_INVALID_NAME);  // empty, or cut
+    if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_INVALID_NAME);  // empty or too long
     for (char * c = dest; *c; ++c)
         if (*c == '\\') *c = '/';
-    if (faccessat(AT_FDCWD, dest, F_OK, AT_SYMLINK_NOFOLLOW) != 0) FindPath(dest);
+    if (faccessat(AT_FDCWD, dest, F_OK, AT_SYMLINK_NOFOLLOW) != 0) FixPathCase(dest);
     return true;
 }
 
@@ -150,9 +150,9 @@ u32 HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath) {
     return 0;
 }
 
-// A missing file in a missing folder is a path that is not found.
-static bool DoneAt(const char * path, int result) {
-    if (Done(result)) return true;
+// If the folder is missing, too, the error is "path not found" instead of "file not found".
+static bool CheckPathResult(const char * path, int result) {
+    if (CheckResult(result)) return true;
     const char * const name = std::strrchr(path, '/');
     if (s_error == HOST_ERROR_FILE_NOT_FOUND && name && name != path) {
         char folder[SYSTEM_PATH_BYTES];
@@ -164,68 +164,68 @@ static bool DoneAt(const char * path, int result) {
 
 // --- sharing ---
 
-// Every open file says by shared locks on four bytes, far behind any file's end, what it does and what it
-// forbids the others. Who opens takes the whole-file lock for a moment, so that nobody else opens between
-// his look at the others' locks and his own.
-enum ShareMark : u32 {
-    MARK_READS,
-    MARK_WRITES,
-    MARK_FORBIDS_READING,
-    MARK_FORBIDS_WRITING,
-    MARKS
+// Each open file holds shared locks on up to four bytes, far beyond the end of any file. They state what this handle
+// does, and what it forbids others. Opening holds the whole-file lock, so that no other process opens the file
+// between checking the locks and taking them.
+enum ShareLock : u32 {
+    LOCK_READS,
+    LOCK_WRITES,
+    LOCK_FORBIDS_READING,
+    LOCK_FORBIDS_WRITING,
+    SHARE_LOCKS
 };
-static constexpr off_t MARK_OFFSET = 0x7FFFFFFFFFFFFF00;
-static constexpr u32 OPEN_PATIENCE_MS = 2000;  // a foreign program may hold the whole-file lock
+static constexpr off_t LOCK_OFFSET = 0x7FFFFFFFFFFFFF00;
+static constexpr u32 OPEN_TIMEOUT_MS = 2000;  // another program may hold the whole-file lock
 
-static struct flock MarkLock(u32 mark, short type, u32 count = 1) {
+static struct flock MakeLock(u32 lockId, short type, u32 count = 1) {
     struct flock lock = {};
     lock.l_type = type;
     lock.l_whence = SEEK_SET;
-    lock.l_start = MARK_OFFSET + static_cast<off_t>(mark);
+    lock.l_start = LOCK_OFFSET + static_cast<off_t>(lockId);
     lock.l_len = count;
     return lock;
 }
 
-static bool IsMarkedByOthers(int fd, u32 mark) {
-    struct flock lock = MarkLock(mark, F_WRLCK);
+static bool IsLockedByOthers(int fd, u32 lockId) {
+    struct flock lock = MakeLock(lockId, F_WRLCK);
     return fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-static bool ShareTake(int fd, u32 flags) {
-    static constexpr u32 OPPOSITE[MARKS] = {MARK_FORBIDS_READING, MARK_FORBIDS_WRITING, MARK_READS,
-                                            MARK_WRITES};
-    const bool marks[MARKS] = {
+static bool TryTakeLocks(int fd, u32 flags) {
+    static constexpr u32 OPPOSITE[SHARE_LOCKS] = {LOCK_FORBIDS_READING, LOCK_FORBIDS_WRITING, LOCK_READS,
+                                                  LOCK_WRITES};
+    const bool neededLocks[SHARE_LOCKS] = {
         (flags & HOST_FILE_READ) != 0,
         (flags & HOST_FILE_WRITE) != 0,
         !(flags & HOST_FILE_SHARE_READ),
         !(flags & HOST_FILE_SHARE_WRITE),
     };
-    for (u32 mark = 0; mark < MARKS; ++mark)
-        if (marks[mark] && IsMarkedByOthers(fd, OPPOSITE[mark])) return false;
-    for (u32 mark = 0; mark < MARKS; ++mark) {
-        struct flock lock = MarkLock(mark, F_RDLCK);
-        if (marks[mark] && fcntl(fd, F_OFD_SETLK, &lock) != 0 && errno == EAGAIN) return false;
+    for (u32 lockId = 0; lockId < SHARE_LOCKS; ++lockId)
+        if (neededLocks[lockId] && IsLockedByOthers(fd, OPPOSITE[lockId])) return false;
+    for (u32 lockId = 0; lockId < SHARE_LOCKS; ++lockId) {
+        struct flock lock = MakeLock(lockId, F_RDLCK);
+        if (neededLocks[lockId] && fcntl(fd, F_OFD_SETLK, &lock) != 0 && errno == EAGAIN) return false;
     }
     return true;
 }
 
-static bool ShareEnter(int fd, u32 flags) {
+static bool TakeLocks(int fd, u32 flags) {
     for (u32 ms = 0; flock(fd, LOCK_EX | LOCK_NB) != 0; ++ms) {
-        if (errno != EWOULDBLOCK && errno != EINTR) return true;  // a file system without locks
-        if (ms == OPEN_PATIENCE_MS) return false;
+        if (errno != EWOULDBLOCK && errno != EINTR) return true;  // the file system has no locks
+        if (ms == OPEN_TIMEOUT_MS) return false;
         const timespec pause = {0, 1'000'000};
         nanosleep(&pause, nullptr);
     }
-    const bool taken = ShareTake(fd, flags);
+    const bool taken = TryTakeLocks(fd, flags);
     flock(fd, LOCK_UN);
     return taken;
 }
 
-// A program that another thread starts just now has the file open, too, until it runs. Closing alone would leave the
-// marks to it, and whoever opens the file next would be refused.
+// A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
+// release the locks, and the next open would fail. So they are released explicitly.
 static void CloseShared(int fd) {
-    struct flock marks = MarkLock(0, F_UNLCK, MARKS);
-    fcntl(fd, F_OFD_SETLK, &marks);
+    struct flock neededLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
+    fcntl(fd, F_OFD_SETLK, &neededLocks);
     close(fd);
 }
 
@@ -233,28 +233,28 @@ static void CloseShared(int fd) {
 
 struct HostFile {
     int fd;
-    char * deletePath;                      // null: the file stays
-    std::atomic<usize> waitingBytes = {0};  // written, and not yet on their way to the disk
+    char * deletePath;                      // null: do not delete the file on close
+    std::atomic<usize> pendingBytes = {0};  // written, but write-back has not been started
 };
 
 static u64 TimeFromSystem(const timespec & time) { return HostUtcFromSystem(time.tv_sec, time.tv_nsec); }
 
-// What the system lets pass and the program's rules do not: folders, and writing to read-only files, which
-// the root user could.
-static u32 RefuseOpened(int fd, u32 flags) {
+// Rejects what the system allows, but the rules of HostFileOpen do not: folders, and write access to read-only files,
+// which root has. Returns the error, or 0.
+static u32 CheckOpenedFile(int fd, u32 flags) {
     struct stat info;
     if (fstat(fd, &info) != 0) return HostErrorFromSystem(errno);
     if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
     if (!S_ISREG(info.st_mode)) return 0;
     if ((flags & HOST_FILE_WRITE) && !(info.st_mode & 0222)) return HOST_ERROR_ACCESS_DENIED;
-    if (flags & HOST_FILE_PRIVATE) fchmod(fd, info.st_mode & 0700);  // who is not the owner cannot
-    if (!ShareEnter(fd, flags)) return HOST_ERROR_SHARING_VIOLATION;
+    if (flags & HOST_FILE_PRIVATE) fchmod(fd, info.st_mode & 0700);  // fails if this user is not the owner
+    if (!TakeLocks(fd, flags)) return HOST_ERROR_SHARING_VIOLATION;
     if ((flags & HOST_FILE_TRUNCATE) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
     return 0;
 }
 
-// Its last owner may have deleted it between our opening it and taking our share: then nobody else would meet
-// us there.
+// The previous owner may have deleted the file between our open and our locks. Such a file is invisible to all
+// others.
 static bool IsDeleted(int fd) {
     struct stat info;
     return fstat(fd, &info) == 0 && !info.st_nlink;
@@ -263,16 +263,16 @@ static bool IsDeleted(int fd) {
 HostFile * HostFileOpen(const char16_t * path, u32 flags) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return nullptr;
-    // A pipe without a partner must not hold the caller.
+    // O_NONBLOCK: opening a pipe without a writer must not block.
     int mode = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((flags & HOST_FILE_WRITE) ? O_RDWR : O_RDONLY);
     if (flags & HOST_FILE_CREATE) mode |= O_CREAT;
     if (flags & HOST_FILE_FAIL_IF_EXISTS) mode |= O_EXCL;
     const int fd = open(systemPath, mode, (flags & HOST_FILE_PRIVATE) ? 0600 : 0666);
-    if (!DoneAt(systemPath, fd)) {
+    if (!CheckPathResult(systemPath, fd)) {
         if (s_error == HOST_ERROR_ALREADY_EXISTS) s_error = HOST_ERROR_FILE_EXISTS;
         return nullptr;
     }
-    if (const u32 error = RefuseOpened(fd, flags)) {
+    if (const u32 error = CheckOpenedFile(fd, flags)) {
         CloseShared(fd);
         s_error = error;
         return nullptr;
@@ -312,11 +312,11 @@ bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes)
     return preadv2(file->fd, &part, 1, static_cast<off_t>(offset), RWF_NOWAIT) == static_cast<ssize_t>(bytes);
 }
 
-// Left alone, the system would let the disk rest until somebody flushes the file and waits for all of it.
-static void StartWaitingBytes(HostFile * file, usize written) {
-    constexpr usize WAITING_BYTES_MAX = 4 << 20;
-    if (file->waitingBytes.fetch_add(written) + written < WAITING_BYTES_MAX) return;
-    file->waitingBytes = 0;
+// Starts write-back early. Otherwise the system may delay all of it until the next flush, which then takes long.
+static void StartWriteBack(HostFile * file, usize written) {
+    constexpr usize MAX_PENDING_BYTES = 4 << 20;
+    if (file->pendingBytes.fetch_add(written) + written < MAX_PENDING_BYTES) return;
+    file->pendingBytes = 0;
     sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
@@ -330,26 +330,26 @@ bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes
         if (part < 0) return FailWith(HostErrorFromSystem(errno));
         done += static_cast<usize>(part);
     }
-    StartWaitingBytes(file, bytes);
+    StartWriteBack(file, bytes);
     return true;
 }
 
-bool HostFileFlush(HostFile * file) { return Done(fdatasync(file->fd)); }
+bool HostFileFlush(HostFile * file) { return CheckResult(fdatasync(file->fd)); }
 
 bool HostFileGetSize(HostFile * file, u64 * bytes) {
     struct stat info;
-    if (!Done(fstat(file->fd, &info))) return false;
+    if (!CheckResult(fstat(file->fd, &info))) return false;
     *bytes = static_cast<u64>(info.st_size);
     return true;
 }
 
 bool HostFileSetSize(HostFile * file, u64 bytes) {
-    return Done(ftruncate(file->fd, static_cast<off_t>(bytes)));
+    return CheckResult(ftruncate(file->fd, static_cast<off_t>(bytes)));
 }
 
 bool HostFileGetTime(HostFile * file, u64 * time) {
     struct stat info;
-    if (!Done(fstat(file->fd, &info))) return false;
+    if (!CheckResult(fstat(file->fd, &info))) return false;
     *time = TimeFromSystem(info.st_mtim);
     return true;
 }
@@ -359,7 +359,7 @@ bool HostFileSetTime(HostFile * file, u64 time) {
                                   HOST_UTC_SECONDS_TO_1970,
                               static_cast<long>(time % HOST_UTC_UNITS_PER_SECOND) * HOST_UTC_NS_PER_UNIT};
     const timespec times[2] = {{0, UTIME_OMIT}, written};
-    return Done(futimens(file->fd, times));
+    return CheckResult(futimens(file->fd, times));
 }
 
 bool HostFileIsRegular(HostFile * file) {
@@ -367,7 +367,7 @@ bool HostFileIsRegular(HostFile * file) {
     return fstat(file->fd, &info) == 0 && S_ISREG(info.st_mode);
 }
 
-static bool WriteWhole(const char16_t * path, const void * data, usize bytes, u32 flags) {
+static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, u32 flags) {
     HostFile * const file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | flags);
     if (!file) return false;
@@ -378,7 +378,7 @@ static bool WriteWhole(const char16_t * path, const void * data, usize bytes, u3
 
 bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
     const std::u16string next = std::u16string(path) + u".new";
-    if (WriteWhole(next.c_str(), data, bytes, flags) && HostPathMove(next.c_str(), path, true)) return true;
+    if (WriteNewFile(next.c_str(), data, bytes, flags) && HostPathMove(next.c_str(), path, true)) return true;
     const u32 error = HostError();
     HostPathDelete(next.c_str());
     return FailWith(error);
@@ -389,7 +389,7 @@ bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 
 static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
     struct stat link;
     struct stat target;
-    if (!Done(fstatat(folder, name, &link, AT_SYMLINK_NOFOLLOW))) return false;
+    if (!CheckResult(fstatat(folder, name, &link, AT_SYMLINK_NOFOLLOW))) return false;
     if (!S_ISLNK(link.st_mode) || fstatat(folder, name, &target, 0) != 0) target = link;
     info->kind = 0;
     if (S_ISDIR(target.st_mode)) info->kind |= HOST_KIND_FOLDER;
@@ -407,25 +407,26 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
 bool HostPathGetInfo(const char16_t * path, HostFileInfo * info) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
-    return GetInfoAt(AT_FDCWD, systemPath, info) || DoneAt(systemPath, -1);
+    return GetInfoAt(AT_FDCWD, systemPath, info) || CheckPathResult(systemPath, -1);
 }
 
 bool HostPathSetReadOnly(const char16_t * path, bool readOnly) {
     char systemPath[SYSTEM_PATH_BYTES];
     struct stat info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
-    if (!DoneAt(systemPath, stat(systemPath, &info))) return false;
+    if (!CheckPathResult(systemPath, stat(systemPath, &info))) return false;
     const mode_t mode = readOnly ? info.st_mode & ~0222u : info.st_mode | 0200u;
-    return Done(chmod(systemPath, mode & 07777));
+    return CheckResult(chmod(systemPath, mode & 07777));
 }
 
 bool HostPathDelete(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
-    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, unlink(systemPath));
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) &&
+           CheckPathResult(systemPath, unlink(systemPath));
 }
 
-// Some file systems, such as those of a network, cannot refuse by themselves to replace what is there.
-static int MoveToFree(const char * from, const char * to) {
+// Some file systems, such as network file systems, do not support RENAME_NOREPLACE.
+static int MoveWithoutReplacing(const char * from, const char * to) {
     const int result = renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE);
     if (!result || errno != EINVAL) return result;
     if (faccessat(AT_FDCWD, to, F_OK, AT_SYMLINK_NOFOLLOW) != 0) return std::rename(from, to);
@@ -438,39 +439,42 @@ bool HostPathMove(const char16_t * from, const char16_t * to, bool replace) {
     char systemTo[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemFrom, sizeof(systemFrom), from)) return false;
     if (!HostPathToSystem(systemTo, sizeof(systemTo), to)) return false;
-    return DoneAt(systemFrom, replace ? std::rename(systemFrom, systemTo) : MoveToFree(systemFrom, systemTo));
+    return CheckPathResult(systemFrom, replace ? std::rename(systemFrom, systemTo)
+                                               : MoveWithoutReplacing(systemFrom, systemTo));
 }
 
 bool HostFolderCreate(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
-    if (Done(mkdir(systemPath, 0777))) return true;
+    if (CheckResult(mkdir(systemPath, 0777))) return true;
     if (s_error == HOST_ERROR_FILE_NOT_FOUND) s_error = HOST_ERROR_PATH_NOT_FOUND;
     return false;
 }
 
 bool HostFolderRemove(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
-    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, rmdir(systemPath));
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) &&
+           CheckPathResult(systemPath, rmdir(systemPath));
 }
 
 u64 HostFolderGetFreeBytes(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
     struct statvfs info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return 0;
-    return DoneAt(systemPath, statvfs(systemPath, &info)) ? u64{info.f_bavail} * info.f_frsize : 0;
+    return CheckPathResult(systemPath, statvfs(systemPath, &info)) ? u64{info.f_bavail} * info.f_frsize : 0;
 }
 
 bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
     DIR * const list = opendir(systemPath);
-    if (!list) return DoneAt(systemPath, -1);
-    bool goOn = true;
-    while (const dirent * entry = goOn ? readdir(list) : nullptr) {
+    if (!list) return CheckPathResult(systemPath, -1);
+    bool continues = true;
+    while (const dirent * entry = continues ? readdir(list) : nullptr) {
         HostFileInfo info;
         if (!std::strcmp(entry->d_name, ".") || !std::strcmp(entry->d_name, "..")) continue;
-        if (GetInfoAt(dirfd(list), entry->d_name, &info)) goOn = proc(info, param);  // else it just went away
+        // false: the entry was deleted meanwhile.
+        if (GetInfoAt(dirfd(list), entry->d_name, &info)) continues = proc(info, param);
     }
     closedir(list);
     return true;
@@ -479,7 +483,7 @@ bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
 u32 HostFolderGetCurrent(char16_t * dest, u32 chars) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!getcwd(systemPath, sizeof(systemPath))) {
-        Done(-1);
+        CheckResult(-1);
         return 0;
     }
     return HostPathFromSystem(dest, chars, systemPath);
@@ -487,16 +491,18 @@ u32 HostFolderGetCurrent(char16_t * dest, u32 chars) {
 
 bool HostFolderSetCurrent(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
-    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, chdir(systemPath));
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) &&
+           CheckPathResult(systemPath, chdir(systemPath));
 }
 
 u32 HostPathGetExecutable(char16_t * dest, u32 chars) {
-    static constexpr char DELETED[] = " (deleted)";  // the mark of a program that was replaced while it runs
+    // Suffix of an executable that was replaced while it is running.
+    static constexpr char DELETED[] = " (deleted)";
     char systemPath[SYSTEM_PATH_BYTES];
     const ssize_t length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
-    if (!Done(static_cast<int>(length))) return 0;
+    if (!CheckResult(static_cast<int>(length))) return 0;
     systemPath[length] = 0;
-    char * const mark = systemPath + length - (sizeof(DELETED) - 1);
-    if (mark > systemPath && !std::strcmp(mark, DELETED)) *mark = 0;
+    char * const lockId = systemPath + length - (sizeof(DELETED) - 1);
+    if (lockId > systemPath && !std::strcmp(lockId, DELETED)) *lockId = 0;
     return HostPathFromSystem(dest, chars, systemPath);
 }

@@ -7,7 +7,7 @@
 #include <string>
 #include <unistd.h>
 
-static std::string Home() {
+static std::string GetHomeFolder() {
     const char * home = std::getenv("HOME");
     if (home && *home == '/') return home;
     char buffer[4096];
@@ -17,20 +17,24 @@ static std::string Home() {
     return found ? found->pw_dir : "/";
 }
 
-// A variable's folder, the first of a list; only full paths count.
-static std::string Variable(const char * name, const std::string & otherwise) {
+// The folder in an environment variable, or the first of a list. Relative paths are ignored.
+static std::string GetFolderVariable(const char * name, const std::string & defaultFolder) {
     const char * value = std::getenv(name);
-    if (!value || *value != '/') return otherwise;
+    if (!value || *value != '/') return defaultFolder;
     return std::string(value, std::strcspn(value, ":"));
 }
 
-static std::string SettingsFolder() { return Variable("XDG_CONFIG_HOME", Home() + "/.config"); }
-static std::string DataFolder() { return Variable("XDG_DATA_HOME", Home() + "/.local/share"); }
+static std::string SettingsFolder() {
+    return GetFolderVariable("XDG_CONFIG_HOME", GetHomeFolder() + "/.config");
+}
+static std::string DataFolder() {
+    return GetFolderVariable("XDG_DATA_HOME", GetHomeFolder() + "/.local/share");
+}
 
-// The user's own choice: a line NAME="$HOME/folder" or NAME="/folder" of user-dirs.dirs.
-static std::string ChosenFolder(const char * name, const char * usual) {
+// The folder chosen by the user: a line
+static std::string GetUserFolder(const char * name, const char * defaultFolder) {
     static constexpr char HOME_MARK[] = "$HOME";
-    std::string folder = Home() + usual;
+    std::string folder = GetHomeFolder() + defaultFolder;
     FILE * file = std::fopen((SettingsFolder() + "/user-dirs.dirs").c_str(), "re");
     if (!file) return folder;
     char line[4096];
@@ -44,32 +48,34 @@ static std::string ChosenFolder(const char * name, const char * usual) {
         const std::string text(value, length);
         if (text[0] == '/') folder = text;
         if (!text.compare(0, sizeof(HOME_MARK) - 1, HOME_MARK))
-            folder = Home() + text.substr(sizeof(HOME_MARK) - 1);
+            folder = GetHomeFolder() + text.substr(sizeof(HOME_MARK) - 1);
     }
     std::fclose(file);
     return folder;
 }
 
-static std::string FolderOf(HostKnownFolder folder) {
+static std::string FindFolder(HostKnownFolder folder) {
     switch (folder) {
-    case HOST_FOLDER_HOME: return Home();
-    case HOST_FOLDER_DOCUMENTS: return ChosenFolder("XDG_DOCUMENTS_DIR", "/Documents");
-    case HOST_FOLDER_DESKTOP: return ChosenFolder("XDG_DESKTOP_DIR", "/Desktop");
+    case HOST_FOLDER_HOME: return GetHomeFolder();
+    case HOST_FOLDER_DOCUMENTS: return GetUserFolder("XDG_DOCUMENTS_DIR", "/Documents");
+    case HOST_FOLDER_DESKTOP: return GetUserFolder("XDG_DESKTOP_DIR", "/Desktop");
     case HOST_FOLDER_MENU: return DataFolder() + "/applications";
     case HOST_FOLDER_DATA: return DataFolder();
     case HOST_FOLDER_SETTINGS: return SettingsFolder();
-    case HOST_FOLDER_COMMON_MENU: return Variable("XDG_DATA_DIRS", "/usr/local/share") + "/applications";
-    case HOST_FOLDER_COMMON_DATA: return Variable("XDG_DATA_DIRS", "/usr/local/share");
-    case HOST_FOLDER_COMMON_SETTINGS: return Variable("XDG_CONFIG_DIRS", "/etc/xdg");
+    case HOST_FOLDER_COMMON_MENU:
+        return GetFolderVariable("XDG_DATA_DIRS", "/usr/local/share") + "/applications";
+    case HOST_FOLDER_COMMON_DATA: return GetFolderVariable("XDG_DATA_DIRS", "/usr/local/share");
+    case HOST_FOLDER_COMMON_SETTINGS: return GetFolderVariable("XDG_CONFIG_DIRS", "/etc/xdg");
     case HOST_FOLDER_RUNTIME:
-        return Variable("XDG_RUNTIME_DIR", Variable("XDG_CACHE_HOME", Home() + "/.cache"));
-    case HOST_FOLDER_TEMP: return Variable("TMPDIR", "/tmp");
+        return GetFolderVariable("XDG_RUNTIME_DIR",
+                                 GetFolderVariable("XDG_CACHE_HOME", GetHomeFolder() + "/.cache"));
+    case HOST_FOLDER_TEMP: return GetFolderVariable("TMPDIR", "/tmp");
     }
     return {};
 }
 
 u32 HostFolderGetKnown(HostKnownFolder folder, char16_t * dest, u32 chars) {
-    std::string path = FolderOf(folder);
+    std::string path = FindFolder(folder);
     while (path.size() > 1 && path.back() == '/') path.pop_back();
     return HostPathFromSystem(dest, chars, path.c_str());
 }

@@ -1,7 +1,6 @@
-// folder.h - where this system keeps what belongs to the user, to the machine, and to nobody for long.
+// folder.h - the standard folders of the user and the machine, and for temporary files.
 //
-// The places follow the XDG variables and the user's own choice of folders. Paths are the program's,
-// without a separator at the end.
+// They follow the XDG variables and the user's own choice of folders. Paths have no separator at the end.
 #pragma once
 #include "host/types.h"
 
@@ -9,15 +8,15 @@ enum HostKnownFolder : u32 {
     HOST_FOLDER_HOME,
     HOST_FOLDER_DOCUMENTS,
     HOST_FOLDER_DESKTOP,
-    HOST_FOLDER_MENU,         // the user's menu entries
-    HOST_FOLDER_DATA,         // the user's programs and their data
-    HOST_FOLDER_SETTINGS,     // the user's settings
-    HOST_FOLDER_COMMON_MENU,  // for every user: writable to an administrator only
+    HOST_FOLDER_MENU,         // menu entries of the user
+    HOST_FOLDER_DATA,         // programs and data of the user
+    HOST_FOLDER_SETTINGS,     // settings of the user
+    HOST_FOLDER_COMMON_MENU,  // menu entries for all users; only administrators can write here
     HOST_FOLDER_COMMON_DATA,
     HOST_FOLDER_COMMON_SETTINGS,
-    HOST_FOLDER_RUNTIME,  // of this login: sockets and locks
+    HOST_FOLDER_RUNTIME,  // sockets and locks of this login session
     HOST_FOLDER_TEMP,
 };
 
-// Gives the length written, or 0 when there is none or it does not fit.
+// Returns the length written, or 0 if the folder is unknown or does not fit.
 u32 HostFolderGetKnown(HostKnownFolder folder, char16_t * dest, u32 chars);

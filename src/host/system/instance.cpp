@@ -16,13 +16,13 @@ static constexpr char NO_WINDOW = '0';
 static int s_listener = -1;
 static char s_windowTitle[1024];
 
-// Before the program has its own window another one may ask the player something.
+// Prefers the window with this title. Before it exists, a dialog may be open.
 static bool ShowWindow() {
     HWindow found = nullptr;
     WindowHostRun([&] {
         WindowForEach([&](Window & window) {
-            const bool isOwn = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
-            if (window.visible && (isOwn || !found)) found = window.handle;
+            const bool hasTitle = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
+            if (window.visible && (hasTitle || !found)) found = window.handle;
         });
     });
     if (!found) return false;
@@ -31,8 +31,8 @@ static bool ShowWindow() {
     return true;
 }
 
-// The same one has several names: ":0" and ":0.0".
-static std::string Desktop() {
+// Removes the screen number, because ":0" and ":0.0" are the same display.
+static std::string GetDisplayName() {
     const char * display = std::getenv("DISPLAY");
     const std::string name = display ? display : "";
     return name.substr(0, name.find('.', name.rfind(':') + 1));
@@ -44,17 +44,17 @@ static int OpenSocket(const char16_t * path, sockaddr_un * address) {
     return socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
 }
 
-static u32 Answer(void *) {
+static u32 AnswerRequests(void *) {
     constexpr u32 PAUSE_MS = 100;
     for (;;) {
-        const int asker = accept4(s_listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (asker < 0) {
-            HostSleep(PAUSE_MS);  // no file is free: that may last
+        const int client = accept4(s_listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (client < 0) {
+            HostSleep(PAUSE_MS);  // out of file descriptors: without a pause, this loop would spin
             continue;
         }
-        const std::string answer = (ShowWindow() ? SHOWN : NO_WINDOW) + Desktop();
-        send(asker, answer.data(), answer.size(), MSG_NOSIGNAL);
-        close(asker);
+        const std::string answer = (ShowWindow() ? SHOWN : NO_WINDOW) + GetDisplayName();
+        send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+        close(client);
     }
 }
 
@@ -63,29 +63,29 @@ bool HostInstanceListen(const char16_t * path, const char16_t * windowTitle) {
     s_listener = OpenSocket(path, &address);
     TextToUtf8(s_windowTitle, sizeof(s_windowTitle), windowTitle);
     if (s_listener < 0) return false;
-    unlink(address.sun_path);  // an instance that was killed has left it there
+    unlink(address.sun_path);  // left over by an instance that was killed
     if (bind(s_listener, reinterpret_cast<sockaddr *>(&address), sizeof(address)) || listen(s_listener, 4))
         return false;
-    HostThread * thread = HostThreadCreate(Answer, nullptr, "Instance");
+    HostThread * thread = HostThreadCreate(AnswerRequests, nullptr, "Instance");
     if (thread) HostThreadClose(thread);  // it runs until the process ends
     return thread;
 }
 
 HostInstanceResult HostInstanceActivate(const char16_t * path) {
-    constexpr timeval PATIENCE = {2, 0};
-    constexpr usize MOST = 256;
+    constexpr timeval TIMEOUT = {2, 0};
+    constexpr usize MAX_ANSWER_BYTES = 256;
     sockaddr_un address{};
     const int peer = OpenSocket(path, &address);
     if (peer < 0) return HOST_INSTANCE_NOT_SHOWN;
-    char answer[MOST] = {NO_WINDOW};
-    // Connecting waits too, when earlier askers fill the queue of an instance that hangs.
+    char answer[MAX_ANSWER_BYTES] = {NO_WINDOW};
+    // The send timeout also limits connect, which blocks if the queue of a hanging instance is full.
     for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO})
-        setsockopt(peer, SOL_SOCKET, wait, &PATIENCE, sizeof(PATIENCE));
+        setsockopt(peer, SOL_SOCKET, wait, &TIMEOUT, sizeof(TIMEOUT));
     if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address)))
-        recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // all of it: the end comes behind it
+        recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // reads until the peer closes the connection
     close(peer);
     if (answer[0] != SHOWN) return HOST_INSTANCE_NOT_SHOWN;
-    const std::string own = Desktop(), others = answer + 1;
-    const bool isKnown = !own.empty() && !others.empty();
-    return isKnown && own != others ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;
+    const std::string localDisplay = GetDisplayName(), peerDisplay = answer + 1;
+    const bool isKnown = !localDisplay.empty() && !peerDisplay.empty();
+    return isKnown && localDisplay != peerDisplay ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;
 }

@@ -4,7 +4,7 @@
 
 HostLibrary * HostLibraryOpen(const char16_t * path) {
     char system[4 * HOST_PATH_CHARS];
-    // Without a separator the system would look for it elsewhere.
+    // Absolute paths only: dlopen searches names without a separator in the system's folders.
     if (!HostPathToSystem(system, sizeof(system), path) || system[0] != '/') return nullptr;
     return static_cast<HostLibrary *>(dlopen(system, RTLD_NOW | RTLD_LOCAL));
 }

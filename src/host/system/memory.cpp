@@ -37,7 +37,7 @@ HostMemory HostGetMemory() {
     return memory;
 }
 
-// For the whole pages inside the block. A system that does not know the advice is only slower.
+// Applies to the complete pages inside the block. Systems that do not support the advice ignore it.
 static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
     const uptr start = (reinterpret_cast<uptr>(block) + pageBytes - 1) & ~(pageBytes - 1);
     const uptr end = (reinterpret_cast<uptr>(block) + bytes) & ~(pageBytes - 1);
@@ -49,8 +49,7 @@ void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE, 
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
 
-// pthread_exit unwinds, which ends the process in a frame that may not throw; the kernel's own call
-// ends the thread where it stands.
+// pthread_exit unwinds the stack, which ends the process at a noexcept function. The system call does not.
 void HostThreadExit(i32 code) {
     for (;;) syscall(SYS_exit, code);
 }

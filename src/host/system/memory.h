@@ -1,4 +1,4 @@
-// memory.h - the machine's memory, and what the heap needs beyond the language's allocator.
+// memory.h - memory statistics, and functions for the heap beyond malloc.
 #pragma once
 #include "host/types.h"
 
@@ -7,16 +7,16 @@ struct HostMemory {  // bytes
     u64 available;
     u64 swapTotal;
     u64 swapFree;
-    u64 addressSpace;  // what a process may map
-    u64 used;          // what this one has mapped
+    u64 addressSpace;  // maximum address space of a process
+    u64 used;          // address space used by this process
 };
 
 HostMemory HostGetMemory();
 
-// Touching a fresh page costs more than filling it. So large blocks take the large pages that there are, and
-// who is about to fill a block has all its pages given at once.
+// The first access to each new page is expensive. Large blocks therefore use large pages, and a block that will be
+// filled immediately gets all its pages at once (Populate).
 void HostMemoryUseLargePages(void * block, usize bytes);
 void HostMemoryPopulate(void * block, usize bytes);
 
-usize HostBlockSize(const void * block);     // usable bytes of a heap block; null has none
-[[noreturn]] void HostThreadExit(i32 code);  // ends the calling thread alone, at once
+usize HostBlockSize(const void * block);     // usable bytes of a heap block; 0 for null
+[[noreturn]] void HostThreadExit(i32 code);  // ends only the calling thread, immediately

@@ -12,7 +12,7 @@
 HOST_WITHOUT_ASAN void HostProcessEnd(int code) { _exit(code); }
 u32 HostProcessId() { return static_cast<u32>(getpid()); }
 
-static u32 AwaitChild(void * param) {  // or its entry would stay in the system's table
+static u32 AwaitChild(void * param) {  // otherwise the child stays a zombie
     while (waitpid(static_cast<pid_t>(reinterpret_cast<iptr>(param)), nullptr, 0) < 0 && errno == EINTR) {
     }
     return 0;
@@ -24,7 +24,8 @@ bool HostProcessStart(const char * const * arguments) {
     sigset_t signals;
     pid_t child = 0;
     posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // also those that we were given
+    // Also closes descriptors that this process has inherited.
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
     sigfillset(&signals);

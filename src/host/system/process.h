@@ -1,19 +1,19 @@
-// process.h - the running program, and others that it starts.
+// process.h - the running process, and other programs that it starts.
 #pragma once
 #include "host/types.h"
 
-// For functions that run after a crash and call one that does not return. The address sanitizer would make
-// them wait for a lock of the C library first, which the interrupted code may hold.
+// For functions that run after a crash and call a noreturn function. The address sanitizer would insert a call there
+// that takes a lock of the C library, which the crashed code may hold.
 #define HOST_WITHOUT_ASAN __attribute__((no_sanitize("address")))
 
-[[noreturn]] void HostProcessEnd(int code);  // immediately: no at-exit procedure, no destructor
+[[noreturn]] void HostProcessEnd(int code);  // immediately, without at-exit procedures and destructors
 u32 HostProcessId();
 
-// Starts a program that goes on by itself. The arguments end in null; the first one names the program,
-// looked up on PATH when it is no path. No shell reads any of them. It inherits no open file but the standard ones.
-// False when it cannot start.
+// Starts a program without waiting for it. arguments: ends with null; the first is the program, which is searched on
+// PATH if it is no path. No shell is involved. The program inherits only the standard streams. False: it cannot be
+// started.
 bool HostProcessStart(const char * const * arguments);
 
-usize HostProcessReadInput(void * dest, usize bytes);  // the standard input, until its end
-// A line to whoever started us from a terminal. It is lost while he holds the terminal: nobody waits for him.
+usize HostProcessReadInput(void * dest, usize bytes);  // reads the standard input until its end
+// Writes a line to the standard error output, if that is possible without waiting.
 void HostProcessWriteError(const char * text);

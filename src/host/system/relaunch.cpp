@@ -16,23 +16,23 @@
 #include <unistd.h>
 #include <vector>
 
-static constexpr char ARGS_VARIABLE[] = "QV_ARGS_FILE";  // holds the number of the open file
+static constexpr char ARGS_VARIABLE[] = "QV_ARGS_FILE";  // its value is the file descriptor
 
-// Made before main and never destroyed: initialisers and exit steps of others may ask.
+// Created before main and never destroyed, because initialisers and exit procedures may read the arguments.
 static std::vector<std::string> * s_args;
 static char ** s_visibleArgs;
 
 static std::vector<std::string> ReadArgsFile(int file) {
     std::string text;
     char block[4096];
-    for (ssize_t got; (got = read(file, block, sizeof(block))) > 0;)
-        text.append(block, static_cast<usize>(got));
+    for (ssize_t bytesRead; (bytesRead = read(file, block, sizeof(block))) > 0;)
+        text.append(block, static_cast<usize>(bytesRead));
     std::vector<std::string> args;
     for (usize at = 0; at < text.size(); at += args.back().size() + 1) args.emplace_back(text.c_str() + at);
     return args;
 }
 
-static void KeepArgs(int, char ** args, char **) {
+static void StoreArgs(int, char ** args, char **) {
     s_visibleArgs = args;
     s_args = new std::vector<std::string>;
     if (const char * variable = std::getenv(ARGS_VARIABLE)) {
@@ -46,36 +46,36 @@ static void KeepArgs(int, char ** args, char **) {
         for (char ** arg = args; *arg; ++arg) s_args->emplace_back(*arg);
 }
 
-// The system hands the arguments also to initialisers, so that nobody has to pass them down from main. It must find
-// this one by itself: of those marked as constructors, the compiler may call several from one that passes nothing on.
-__attribute__((section(".init_array"), used)) static auto * s_initialiser = KeepArgs;
+// The system passes the arguments to initialisers, too. This one must be in .init_array itself: the compiler may
+// merge functions marked as constructors, and then call them without arguments.
+__attribute__((section(".init_array"), used)) static auto * s_initialiser = StoreArgs;
 
 u32 HostProcessArgCount() { return static_cast<u32>(s_args->size()); }
 const char * HostProcessArg(u32 index) { return (*s_args)[index].c_str(); }
 
-// How much of what others can see is the text; 0: it does not begin there. A switch's value comes without the
-// quotes within, but there they stand.
-static usize VisibleLength(const char * seen, const char * text) {
-    const char * end = seen;
+// Length of `text` at the start of the visible argument, or 0 if it does not match. The value of a switch was parsed
+// without its quotes, but the visible argument still has them.
+static usize MatchVisibleArg(const char * visible, const char * text) {
+    const char * end = visible;
     for (; *text; ++end) {
         if (*end == *text)
             ++text;
         else if (*end != '"')
             return 0;
     }
-    return static_cast<usize>(end - seen);
+    return static_cast<usize>(end - visible);
 }
 
 void HostProcessHideArg(const char * text) {
     for (char ** arg = s_visibleArgs; *arg; ++arg)
         for (char * at = *arg; *at; ++at)
-            if (const usize length = VisibleLength(at, text)) {
+            if (const usize length = MatchVisibleArg(at, text)) {
                 std::memset(at, '*', length);
                 at += length - 1;
             }
 }
 
-// A download that has broken off still begins like a program.
+// An incomplete download has a valid header, but lacks segments.
 static bool HasAllSegments(const Elf64_Ehdr & header, const u8 * data, usize bytes) {
     const u64 tableBytes = u64{header.e_phnum} * sizeof(Elf64_Phdr);
     if (header.e_phentsize != sizeof(Elf64_Phdr) || tableBytes > bytes || header.e_phoff > bytes - tableBytes)
@@ -103,15 +103,17 @@ static std::string ReadWhole(const char * path) {
     return {std::istreambuf_iterator(file), {}};
 }
 
-// By its bytes: were a disk to number its files anew at each look, a program would start itself for ever.
+// Compares contents, not inodes: on file systems with unstable inode numbers, the program would restart itself
+// forever.
 bool HostExecutableIsReplaced(const char16_t * path) {
     static constexpr char SELF[] = "/proc/self/exe";
-    char there[4096];
-    struct stat own, other;
-    if (!HostPathToSystem(there, sizeof(there), path) || stat(SELF, &own) || stat(there, &other) ||
-        (own.st_dev == other.st_dev && own.st_ino == other.st_ino))
+    char installedPath[4096];
+    struct stat running, installed;
+    if (!HostPathToSystem(installedPath, sizeof(installedPath), path) || stat(SELF, &running) ||
+        stat(installedPath, &installed) ||
+        (running.st_dev == installed.st_dev && running.st_ino == installed.st_ino))
         return false;
-    const std::string image = ReadWhole(there);
+    const std::string image = ReadWhole(installedPath);
     return HostIsExecutable(image.data(), image.size()) && image != ReadWhole(SELF);
 }
 
@@ -139,7 +141,7 @@ static int WriteArgsFile(const char * program, const char * extraArg) {
 
 static int Spawn(pid_t * process, const char * program, const posix_spawn_file_actions_t * actions,
                  char * const * args, char * const * environment) {
-    constexpr u32 TRIES = 100;  // another thread's child may still hold the file open for writing
+    constexpr u32 TRIES = 100;  // a child of another thread may still have the file open for writing
     int error = ETXTBSY;
     for (u32 i = 0; i < TRIES && error == ETXTBSY; ++i) {
         if (i) usleep(10000);
@@ -149,18 +151,19 @@ static int Spawn(pid_t * process, const char * program, const posix_spawn_file_a
 }
 
 bool HostExecutableTestRun(const char16_t * path, const char * arg) {
-    constexpr u32 STEP_MS = 10, PATIENCE_MS = 30000;
+    constexpr u32 POLL_INTERVAL_MS = 10, TIMEOUT_MS = 30000;
     char program[4096];
-    std::string own = arg;
-    char * const args[] = {program, own.data(), nullptr};
+    std::string argCopy = arg;
+    char * const args[] = {program, argCopy.data(), nullptr};
     pid_t process;
     if (!HostPathToSystem(program, sizeof(program), path) || Spawn(&process, program, nullptr, args, environ))
         return false;
     int status = 0;
-    for (u32 ms = 0; ms < PATIENCE_MS; ms += STEP_MS) {
-        const pid_t ended = waitpid(process, &status, WNOHANG);
-        if (ended) return ended != process || !status;  // whose children nobody hears of cannot know
-        usleep(STEP_MS * 1000);
+    for (u32 ms = 0; ms < TIMEOUT_MS; ms += POLL_INTERVAL_MS) {
+        const pid_t exited = waitpid(process, &status, WNOHANG);
+        // -1: SIGCHLD is ignored, so there is no exit status; assume success.
+        if (exited) return exited != process || !status;
+        usleep(POLL_INTERVAL_MS * 1000);
     }
     kill(process, SIGKILL);
     waitpid(process, &status, 0);
@@ -183,7 +186,7 @@ bool HostProcessRelaunch(const char16_t * path, const char * extraArg) {
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, file, file);  // the one file that it inherits
+    posix_spawn_file_actions_adddup2(&actions, file, file);  // the only descriptor that the child inherits
     pid_t process;
     const int error = Spawn(&process, program, &actions, args, environment.data());
     posix_spawn_file_actions_destroy(&actions);

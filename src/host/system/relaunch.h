@@ -1,22 +1,24 @@
-// relaunch.h - this process as it was started, and the next one that it starts in its place.
+// relaunch.h - the arguments of this process, and restarting the program.
 //
-// Anybody on the machine can read the arguments of any process. So the next process gets its own through a
-// nameless file instead, and a secret among ours is painted over once it was read.
+// All users of the machine can read the arguments of a process. So a restarted process receives its arguments through
+// an anonymous file, and secrets in our own arguments are overwritten after reading.
 #pragma once
 #include "host/types.h"
 
 u32 HostProcessArgCount();
-const char * HostProcessArg(u32 index);      // 0: the program itself
-void HostProcessHideArg(const char * text);  // wherever it stands in what others can see
+const char * HostProcessArg(u32 index);      // 0: path of the program
+void HostProcessHideArg(const char * text);  // overwrites the text in the visible arguments
 
-// Whether the bytes are a program that this machine can run.
+// Whether the bytes are an executable for this machine.
 bool HostIsExecutable(const void * data, usize bytes);
-bool HostMakeExecutable(const char16_t * path);  // lets the file be started
+bool HostMakeExecutable(const char16_t * path);  // sets the permission to execute the file
 bool HostExecutableIsReplaced(
-    const char16_t * path);  // it is a program by now, and another one than runs here
+    const char16_t * path);  // the path has an executable that differs from the running one
 
-// Whether it ends well with that one argument. Without its libraries, or a system that is new enough, no program does.
+// Runs the program with one argument, and returns whether it exits with 0. It fails if libraries are missing or the
+// system is too old.
 bool HostExecutableTestRun(const char16_t * path, const char * arg);
 
-// Starts a program with our own arguments and one more, which may be null. It lives on when we end.
+// Starts a program with the arguments of this process and extraArg, which may be null. It continues when this process
+// ends.
 bool HostProcessRelaunch(const char16_t * path, const char * extraArg);

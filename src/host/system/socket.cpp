@@ -23,15 +23,15 @@ static constexpr struct {
     {ENETUNREACH, HOST_SOCKET_UNREACHABLE},
 };
 
-static u32 ErrorOf(int systemError) {
+static u32 ToSocketError(int systemError) {
     for (const auto & entry : ERRORS)
         if (entry.system == systemError) return entry.error;
     return HOST_SOCKET_FAILED;
 }
 
-static bool Done(int result) {
+static bool CheckResult(int result) {
     if (result >= 0) return true;
-    HostSetError(ErrorOf(errno));
+    HostSetError(ToSocketError(errno));
     return false;
 }
 
@@ -41,20 +41,19 @@ static void SetOption(HostSocket socket, int level, int option, int value) {
     setsockopt(Fd(socket), level, option, &value, sizeof(value));
 }
 
-// Whoever stands between may forget a line on which nobody speaks, and tells nobody: that is found out before the line is
-// needed again.
+// Routers may silently drop idle connections. Keep-alive packets detect that before the connection is needed again.
 static void KeepAlive(HostSocket socket) {
-    constexpr int IDLE_SECONDS = 60, SECONDS_BETWEEN = 10, TRIES = 3;
+    constexpr int IDLE_SECONDS = 60, INTERVAL_SECONDS = 10, TRIES = 3;
     SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
     SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, IDLE_SECONDS);
-    SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, SECONDS_BETWEEN);
+    SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, INTERVAL_SECONDS);
     SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, TRIES);
 }
 
 HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
     const HostSocket result = static_cast<HostSocket>(fd);
-    if (!Done(fd)) return HostSocket::NONE;
+    if (!CheckResult(fd)) return HostSocket::NONE;
     KeepAlive(result);
     if (sendBytes) SetOption(result, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBytes));
     if (receiveBytes) SetOption(result, SOL_SOCKET, SO_RCVBUF, static_cast<int>(receiveBytes));
@@ -62,7 +61,7 @@ HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
 }
 
 HostSocket HostSocketListen(u16 port) {
-    constexpr int WAITING = 3;
+    constexpr int MAX_PENDING_CONNECTIONS = 3;
     const HostSocket socket = HostSocketOpen(0, 0);
     if (socket == HostSocket::NONE) return socket;
     sockaddr_in system = {};
@@ -70,8 +69,8 @@ HostSocket HostSocketListen(u16 port) {
     system.sin_port = htons(port);
     system.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
-    if (Done(bind(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
-        Done(listen(Fd(socket), WAITING)))
+    if (CheckResult(bind(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
+        CheckResult(listen(Fd(socket), MAX_PENDING_CONNECTIONS)))
         return socket;
     HostSocketClose(socket);
     return HostSocket::NONE;
@@ -79,7 +78,7 @@ HostSocket HostSocketListen(u16 port) {
 
 HostSocket HostSocketAccept(HostSocket listener) {
     const int fd = accept4(Fd(listener), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    return Done(fd) ? static_cast<HostSocket>(fd) : HostSocket::NONE;
+    return CheckResult(fd) ? static_cast<HostSocket>(fd) : HostSocket::NONE;
 }
 
 void HostSocketClose(HostSocket socket) {
@@ -91,13 +90,13 @@ bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
     system.sin_family = AF_INET;
     system.sin_port = addr.port;
     system.sin_addr.s_addr = addr.address;
-    return Done(connect(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
+    return CheckResult(connect(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
 }
 
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
     sockaddr_in system = {};
     socklen_t bytes = sizeof(system);
-    if (!Done(getpeername(Fd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
+    if (!CheckResult(getpeername(Fd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
     *addr = {system.sin_addr.s_addr, system.sin_port};
     return true;
 }
@@ -106,7 +105,7 @@ u32 HostSocketTakeError(HostSocket socket) {
     int error = 0;
     socklen_t bytes = sizeof(error);
     if (getsockopt(Fd(socket), SOL_SOCKET, SO_ERROR, &error, &bytes) != 0) error = errno;
-    return error ? ErrorOf(error) : 0;
+    return error ? ToSocketError(error) : 0;
 }
 
 void HostSocketShutdown(HostSocket socket) { shutdown(Fd(socket), SHUT_RDWR); }
@@ -119,7 +118,7 @@ i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
             send(Fd(socket), static_cast<const u8 *>(data) + done, bytes - done, MSG_NOSIGNAL);
         if (part < 0 && errno == EINTR) continue;
         if (part < 0 && errno == EWOULDBLOCK) break;
-        if (!Done(static_cast<int>(part))) return -1;
+        if (!CheckResult(static_cast<int>(part))) return -1;
         done += static_cast<u32>(part);
     }
     return static_cast<i32>(done);
@@ -129,13 +128,13 @@ i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
     ssize_t done;
     do done = recv(Fd(socket), buffer, bytes, 0);
     while (done < 0 && errno == EINTR);
-    Done(static_cast<int>(done));
+    CheckResult(static_cast<int>(done));
     return static_cast<i32>(done);
 }
 
 // --- waiting ---
 
-static constexpr u64 WAKE_KEY = ~u64{0};  // no key of a socket has so many bits
+static constexpr u64 WAKE_KEY = ~u64{0};  // keys of sockets have 32 bits
 
 struct HostPoller {
     int events;
@@ -148,8 +147,8 @@ HostPoller * HostPollerCreate() {
     epoll_event event = {};
     event.events = EPOLLIN;
     event.data.u64 = WAKE_KEY;
-    if (Done(poller->events) && Done(poller->wake) &&
-        Done(epoll_ctl(poller->events, EPOLL_CTL_ADD, poller->wake, &event)))
+    if (CheckResult(poller->events) && CheckResult(poller->wake) &&
+        CheckResult(epoll_ctl(poller->events, EPOLL_CTL_ADD, poller->wake, &event)))
         return poller;
     HostPollerDestroy(poller);
     return nullptr;
@@ -166,7 +165,7 @@ static bool Control(HostPoller * poller, int operation, HostSocket socket, u32 k
     event.data.u64 = key;
     if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
     if (flags & HOST_POLL_WRITE) event.events |= EPOLLOUT;
-    return Done(epoll_ctl(poller->events, operation, Fd(socket), &event));
+    return CheckResult(epoll_ctl(poller->events, operation, Fd(socket), &event));
 }
 
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
@@ -193,7 +192,7 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
             continue;
         }
         u32 flags = 0;
-        // An error shows in the call that it disturbs.
+        // Errors are reported as ready, so that the next send or receive returns them.
         if (ready[i].events & (EPOLLIN | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_READ;
         if (ready[i].events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_WRITE;
         events[used++] = {static_cast<u32>(ready[i].data.u64), flags};
@@ -205,21 +204,21 @@ void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
 
 bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
     const int events = (flags & HOST_POLL_READ ? POLLIN : 0) | (flags & HOST_POLL_WRITE ? POLLOUT : 0);
-    pollfd wanted = {Fd(socket), static_cast<short>(events), 0};
-    return poll(&wanted, 1, static_cast<int>(ms)) > 0;
+    pollfd pollRequest = {Fd(socket), static_cast<short>(events), 0};
+    return poll(&pollRequest, 1, static_cast<int>(ms)) > 0;
 }
 
 // --- names ---
 
 u32 HostLookupName(const char * name, u32 * addresses, u32 capacity) {
-    addrinfo wanted = {};
+    addrinfo hints = {};
     addrinfo * found = nullptr;
     u32 count = 0;
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(name, nullptr, &wanted, &found) != 0) return 0;
-    for (const addrinfo * one = found; one && count < capacity; one = one->ai_next)
-        addresses[count++] = reinterpret_cast<const sockaddr_in *>(one->ai_addr)->sin_addr.s_addr;
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    if (getaddrinfo(name, nullptr, &hints, &found) != 0) return 0;
+    for (const addrinfo * entry = found; entry && count < capacity; entry = entry->ai_next)
+        addresses[count++] = reinterpret_cast<const sockaddr_in *>(entry->ai_addr)->sin_addr.s_addr;
     freeaddrinfo(found);
     return count;
 }

@@ -1,7 +1,6 @@
-// socket.h - TCP connections over IPv4 that never block, and the wait for all of them at once.
+// socket.h - non-blocking TCP connections over IPv4, and polling of many sockets.
 //
-// Addresses and ports are as they travel: in network order. HostError holds why a call failed, by the
-// numbers below.
+// Addresses and ports are in network byte order. After a failure, HostError returns one of the codes below.
 #pragma once
 #include "host/types.h"
 
@@ -16,7 +15,7 @@ enum HostSocketError : u32 {
     HOST_SOCKET_TIMED_OUT = 10060,
     HOST_SOCKET_REFUSED = 10061,
     HOST_SOCKET_UNREACHABLE = 10065,
-    HOST_SOCKET_FAILED = 10107,  // what has no number of its own
+    HOST_SOCKET_FAILED = 10107,  // all other errors
 };
 
 struct HostSocketAddr {
@@ -24,18 +23,19 @@ struct HostSocketAddr {
     u16 port;
 };
 
-HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes);  // sizes of the system's buffers; 0: its choice
+HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes);  // sizes of the system's buffers; 0: default
 void HostSocketClose(HostSocket socket);
-HostSocket HostSocketListen(u16 port);  // for connections from this machine; the port as numbers are
-HostSocket HostSocketAccept(HostSocket listener);                // NONE: nobody waits
-bool HostSocketConnect(HostSocket socket, HostSocketAddr addr);  // false with WOULD_BLOCK: it is on its way
+HostSocket HostSocketListen(u16 port);  // accepts connections from this machine only; port in host byte order
+HostSocket HostSocketAccept(HostSocket listener);  // NONE: no connection is waiting
+// False with HOST_SOCKET_WOULD_BLOCK: connecting.
+bool HostSocketConnect(HostSocket socket, HostSocketAddr addr);
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr);
-u32 HostSocketTakeError(HostSocket socket);  // what went wrong since the last call, 0 for nothing
-void HostSocketShutdown(HostSocket socket);  // both directions
+u32 HostSocketTakeError(HostSocket socket);  // error since the last call; 0: none
+void HostSocketShutdown(HostSocket socket);  // closes both directions
 void HostSocketSetNoDelay(HostSocket socket, bool on);
 
-// How many bytes went through: less than asked for when the system takes no more now, 0 at the end of what
-// the peer sent, -1 for an error.
+// Return the number of bytes transferred. Send: fewer than requested if the system's buffer is full. Receive: 0 after
+// the peer has closed the connection. -1: error.
 i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes);
 i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes);
 
@@ -44,8 +44,8 @@ i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes);
 struct HostPoller;
 
 enum HostPollFlags : u32 {
-    HOST_POLL_READ = 1,   // something to receive, the end included
-    HOST_POLL_WRITE = 2,  // room to send, or a connect has ended
+    HOST_POLL_READ = 1,   // data or the end of the connection can be received
+    HOST_POLL_WRITE = 2,  // data can be sent, or connecting has finished
 };
 struct HostPollEvent {
     u32 key;
@@ -54,18 +54,20 @@ struct HostPollEvent {
 
 HostPoller * HostPollerCreate();
 void HostPollerDestroy(HostPoller * poller);
-// An event comes again as long as its reason lasts.
+// Level-triggered: an event is reported again while its condition holds.
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags);
-// False: not added, or removed.
+// False: the socket is not in the poller.
 bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags);
 void HostPollerRemove(HostPoller * poller, HostSocket socket);
-u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);  // 0: somebody called Wake
+// 0: HostPollerWake was called.
+u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);
 void HostPollerWake(HostPoller * poller);
 
-// For one socket and a thread that may wait. False: nothing within the time.
+// Waits for one socket. False: timeout.
 bool HostSocketWait(HostSocket socket, u32 flags, u32 ms);
 
 // --- names ---
 
-// The IPv4 addresses of a host in the order of the answer. Takes as long as the name servers do.
+// Returns the number of IPv4 addresses, in the order of the name server's reply. Blocks until the name server
+// replies.
 u32 HostLookupName(const char * name, u32 * addresses, u32 capacity);

@@ -35,7 +35,7 @@ u32 HostGetUserName(char * dest, u32 bytes) {
 
 u32 HostGetCpuCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
 
-// A number from a file of the kernel; 0 when it has none.
+// Reads a number from a system file; 0 if there is none.
 static u64 ReadNumber(const char * path, int base) {
     char text[32] = {};
     FILE * file = std::fopen(path, "re");
@@ -66,11 +66,11 @@ u32 HostGetCpuMhz() {
     return static_cast<u32>(clock);
 }
 
-// The first card's number depends on which drivers came before it.
+// Card numbers depend on the load order of drivers, and may not start with 0.
 HostDisplayAdapter HostGetDisplayAdapter() {
-    constexpr u32 CARDS = 8;
+    constexpr u32 MAX_CARDS = 8;
     HostDisplayAdapter adapter{};
-    for (u32 card = 0; card < CARDS && !adapter.vendor; ++card) {
+    for (u32 card = 0; card < MAX_CARDS && !adapter.vendor; ++card) {
         const auto read = [card](const char * name, int base) {
             char path[64];
             std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", card, name);
@@ -82,7 +82,7 @@ HostDisplayAdapter HostGetDisplayAdapter() {
     return adapter;
 }
 
-// The kernel lists what the drives can do, a column a drive. Without a drive it has no such list.
+// The file lists the features of the drives, one column per drive. It does not exist without a drive.
 bool HostHasDvdDrive(bool * found) {
     FILE * file = std::fopen("/proc/sys/dev/cdrom/info", "re");
     if (!file) return false;
@@ -95,16 +95,16 @@ bool HostHasDvdDrive(bool * found) {
     return isKnown;
 }
 
-// The routes that lead everywhere, and whether a modem has one.
-static bool FindWaysOut(bool * areThere, bool * byModem) {
+// Searches for default routes, and whether one of them uses a modem.
+static bool FindDefaultRoutes(bool * hasRoute, bool * byModem) {
     FILE * file = std::fopen("/proc/net/route", "re");
     if (!file) return false;
-    *areThere = *byModem = false;
+    *hasRoute = *byModem = false;
     char line[256], device[32];
     u32 destination;
     while (std::fgets(line, sizeof(line), file)) {
         if (std::sscanf(line, "%31s %x", device, &destination) != 2 || destination) continue;
-        *areThere = true;
+        *hasRoute = true;
         *byModem |= !std::strncmp(device, "ppp", 3);
     }
     std::fclose(file);
@@ -112,22 +112,22 @@ static bool FindWaysOut(bool * areThere, bool * byModem) {
 }
 
 bool HostIsDialedUp(bool * byModem) {
-    bool areThere;
-    return FindWaysOut(&areThere, byModem);
+    bool hasRoute;
+    return FindDefaultRoutes(&hasRoute, byModem);
 }
 
 bool HostIsOnline(bool * isOnline) {
     bool byModem;
-    return FindWaysOut(isOnline, &byModem);
+    return FindDefaultRoutes(isOnline, &byModem);
 }
 
 void HostRandomBytes(void * dest, usize bytes) {
     u8 * at = static_cast<u8 *>(dest);
     while (bytes) {
-        const ssize_t got = getrandom(at, bytes, 0);
-        if (got <= 0) continue;  // interrupted; nothing else can go wrong here
-        at += got;
-        bytes -= static_cast<usize>(got);
+        const ssize_t bytesRead = getrandom(at, bytes, 0);
+        if (bytesRead <= 0) continue;  // interrupted by a signal
+        at += bytesRead;
+        bytes -= static_cast<usize>(bytesRead);
     }
 }
 
@@ -135,7 +135,7 @@ i32 HostGetUtcOffsetSeconds(u64 time) {
     constexpr i64 SECONDS_TO_1970 = 11644473600;
     const time_t seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
     tm local;
-    tzset();  // he may have come into another zone
+    tzset();  // the time zone may have changed
     return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
 }
 
@@ -157,7 +157,7 @@ HostLocale HostGetLocale() {
     return locale;
 }
 
-// Whether a format of strftime has one of these conversions; with an "O" it is the same in the locale's digits.
+// Whether a strftime format contains one of these conversions. The modifier "O" selects the locale's digits.
 static bool HasConversion(const char * format, const char * letters) {
     for (; (format = std::strchr(format, '%')); ++format) {
         const char letter = format[1] == 'O' ? format[2] : format[1];

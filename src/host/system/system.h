@@ -1,40 +1,40 @@
-// system.h - what the machine and its user's settings say about themselves.
+// system.h - information about the machine and the user's settings.
 #pragma once
 #include "host/types.h"
 
-// These give the length written, 0 when the name is unknown.
+// These functions return the length written, or 0 if the name is unknown.
 u32 HostGetComputerName(char * dest, u32 bytes);
 u32 HostGetUserName(char * dest, u32 bytes);
 
-constexpr u8 HOST_VERSION_MAJOR = 10;  // what the host calls itself; always 64 bit
+constexpr u8 HOST_VERSION_MAJOR = 10;  // version reported for this platform
 constexpr u8 HOST_VERSION_MINOR = 0;
 
 u32 HostGetCpuCount();
-u32 HostGetCpuMhz();  // of the time-stamp counter, 0 when nobody says
+u32 HostGetCpuMhz();  // frequency of the time-stamp counter; 0: unknown
 
-struct HostDisplayAdapter {  // as the bus names it; 0: unknown
+struct HostDisplayAdapter {  // PCI ids and bytes of video memory; 0: unknown
     u32 vendor;
     u32 device;
     u64 memory;
 };
 HostDisplayAdapter HostGetDisplayAdapter();
 
-// These give false when the system does not know.
+// These functions return false if the system does not know.
 bool HostHasDvdDrive(bool * found);
-bool HostIsDialedUp(bool * byModem);  // the way to the internet
-bool HostIsOnline(bool * isOnline);   // there is one
+bool HostIsDialedUp(bool * byModem);  // whether the internet connection uses a modem
+bool HostIsOnline(bool * isOnline);   // whether there is an internet connection
 
-void HostRandomBytes(void * dest, usize bytes);  // fit for secrets
+void HostRandomBytes(void * dest, usize bytes);  // cryptographically secure
 
-i32 HostGetUtcOffsetSeconds(u64 time);  // how far the user's clocks are ahead of UTC at that real time
+i32 HostGetUtcOffsetSeconds(u64 time);  // offset of local time from UTC at this time
 
-struct HostLocale {     // of the user's messages; empty in the plain locale
+struct HostLocale {     // language of the user's messages; empty in the C locale
     char language[4];   // "de"
     char territory[4];  // "AT"
 };
 HostLocale HostGetLocale();
 
-struct HostHourFormat {  // as the user's language writes the time of day
+struct HostHourFormat {  // time format of the user's language
     bool hours24;
     bool marker;  // AM and PM
     bool twoDigits;

@@ -4,10 +4,11 @@
 #include <thread>
 #include <unistd.h>
 
-// A session that closes sends two signals in a row. The second must not cut the orderly end short.
+// A desktop session that ends sends two signals in a row. The second must not end the program before it has saved its
+// data.
 static constexpr u32 SAME_REQUEST_MS = 2000;
 
-static sigset_t EndSignals() {
+static sigset_t GetEnabledSignals() {
     sigset_t signals;
     sigemptyset(&signals);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
@@ -19,23 +20,23 @@ static sigset_t EndSignals() {
 }
 
 void HostBlockTerminationSignals() {
-    const sigset_t signals = EndSignals();
+    const sigset_t signals = GetEnabledSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
-static void DropPending(const sigset_t & signals) {
+static void DiscardPending(const sigset_t & signals) {
     constexpr timespec NO_WAIT = {};
     while (sigtimedwait(&signals, nullptr, &NO_WAIT) > 0) {
     }
 }
 
 void HostWatchTerminationSignals(void (*proc)()) {
-    std::thread([signals = EndSignals(), proc] {
+    std::thread([signals = GetEnabledSignals(), proc] {
         int signal;
         sigwait(&signals, &signal);
         proc();
         HostSleep(SAME_REQUEST_MS);
-        DropPending(signals);
+        DiscardPending(signals);
         sigwait(&signals, &signal);
         _exit(1);
     }).detach();

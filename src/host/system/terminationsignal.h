@@ -1,18 +1,18 @@
-// terminationsignal.h - when the system or the user asks the program to end from outside: a closed session,
-// Ctrl+C, the task manager's polite way.
+// terminationsignal.h - requests from outside to end the program: the end of the desktop session, Ctrl+C, or a task
+// manager.
 //
-// A signal that whoever started us has turned off (nohup) stays without effect.
+// Signals that the parent process has disabled (nohup) stay disabled.
 #pragma once
 #include "host/types.h"
 
-// From now on a request waits for HostWatchTerminationSignals, in place of ending the process. Call this before any
-// other thread starts: threads inherit it. It needs nothing to be initialised.
+// Makes such requests wait for HostWatchTerminationSignals instead of ending the process immediately. To be called
+// before any other thread starts, because threads inherit the blocked signals. Needs no initialisation.
 void HostBlockTerminationSignals();
 
-// Calls the procedure, on a thread of its own, at the first request. Those that follow within two seconds are
-// the same one; who asks again later has waited long enough, and the process ends at once.
+// Calls the procedure at the first request, on a separate thread. Requests within the next two seconds count as the
+// same one; a later one ends the process immediately.
 void HostWatchTerminationSignals(void (*proc)());
 
-// For a thread that cannot go on. It makes such a request; what the others have not saved after those two
-// seconds is lost, and the process ends with 1.
+// For a thread that cannot continue. Requests the normal end of the program, and after two seconds ends the process
+// with exit code 1, even if other threads have unsaved data.
 [[noreturn]] void HostTerminateGracefully();

@@ -5,14 +5,14 @@
 #include <locale.h>
 #include <wctype.h>
 
-// Over-long forms, surrogates and what lies above U+10FFFF are refused by the range of the second byte.
+// Checking the range of the second byte rejects over-long sequences, surrogates and values above U+10FFFF.
 char32_t TextNextLong(const char ** cursor, const char * end) {
     const u8 first = static_cast<u8>(*(*cursor)++);
-    u32 more = 0;
-    if (first >= 0xC2 && first < 0xE0) more = 1;
-    if (first >= 0xE0 && first < 0xF0) more = 2;
-    if (first >= 0xF0 && first < 0xF5) more = 3;
-    if (!more) return TEXT_INVALID;
+    u32 continuationBytes = 0;
+    if (first >= 0xC2 && first < 0xE0) continuationBytes = 1;
+    if (first >= 0xE0 && first < 0xF0) continuationBytes = 2;
+    if (first >= 0xF0 && first < 0xF5) continuationBytes = 3;
+    if (!continuationBytes) return TEXT_INVALID;
 
     u8 low = 0x80;
     u8 high = 0xBF;
@@ -21,8 +21,8 @@ char32_t TextNextLong(const char ** cursor, const char * end) {
     if (first == 0xF0) low = 0x90;
     if (first == 0xF4) high = 0x8F;
 
-    char32_t point = first & (0x3F >> more);
-    for (; more; --more) {
+    char32_t point = first & (0x3F >> continuationBytes);
+    for (; continuationBytes; --continuationBytes) {
         if (*cursor == end) return TEXT_INVALID;
         const u8 next = static_cast<u8>(**cursor);
         if (next < low || next > high) return TEXT_INVALID;
@@ -48,16 +48,16 @@ u32 TextPut(char * dest, char32_t point) {
 char32_t TextFold(char32_t point) {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
-    const char32_t small = static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
-    char form[4];
-    return TextPut(form, small) == TextPut(form, point) ? small : point;
+    const char32_t lower = static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
+    char encoded[4];
+    return TextPut(encoded, lower) == TextPut(encoded, point) ? lower : point;
 }
 
-// Eight characters at a time, at places that are multiples of sixteen bytes: such a read never touches a
-// page that the text does not touch, though it may read beside the text.
+// Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text, but
+// never into another memory page.
 __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_t * text) {
     const uptr address = reinterpret_cast<uptr>(text);
-    if (address & 1) {  // packed somewhere without regard to its alignment
+    if (address & 1) {  // unaligned text
         usize length = 0;
         char16_t unit;
         while (std::memcpy(&unit, text + length, sizeof(unit)), unit) ++length;
@@ -72,7 +72,7 @@ __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_
     return (end - address) / sizeof(char16_t);
 }
 
-// Most text is ASCII. These convert 16 characters, unless one of them is none.
+// Fast path: most text is ASCII. Converts 16 characters, or returns false if one of them is not ASCII.
 static bool ConvertAscii(char16_t * dest, const char * source) {
     const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
     if (_mm_movemask_epi8(text)) return false;
@@ -91,10 +91,10 @@ static bool ConvertAscii(char * dest, const char16_t * source) {
 }
 
 template <class To, class From>
-static u32 TextConvert(To * dest, u32 room, const From * source, const From * end) {
+static u32 TextConvert(To * dest, u32 capacity, const From * source, const From * end) {
     constexpr u32 BLOCK = 16;
-    if (!room) return 0;
-    const u32 last = room - 1;
+    if (!capacity) return 0;
+    const u32 last = capacity - 1;
     u32 length = 0;
     while (source != end && length != last) {
         if (end - source >= BLOCK && last - length >= BLOCK && ConvertAscii(dest + length, source)) {
@@ -103,10 +103,10 @@ static u32 TextConvert(To * dest, u32 room, const From * source, const From * en
         } else if (static_cast<char16_t>(*source) < 0x80) {
             dest[length++] = static_cast<To>(*source++);
         } else {
-            To form[4];
-            const u32 count = TextPut(form, TextNext(&source, end));
+            To encoded[4];
+            const u32 count = TextPut(encoded, TextNext(&source, end));
             if (count > last - length) break;
-            for (u32 i = 0; i < count; ++i) dest[length++] = form[i];
+            for (u32 i = 0; i < count; ++i) dest[length++] = encoded[i];
         }
     }
     dest[length] = 0;

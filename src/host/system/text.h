@@ -1,13 +1,13 @@
-// text.h - Unicode, one code point at a time.
+// text.h - conversion between UTF-16 and UTF-8.
 //
-// The program's wide text is UTF-16, the system's narrow text UTF-8. What is neither (half a surrogate
-// pair, a wrong or cut form) reads as U+FFFD, so that no text can smuggle a character past a check.
+// The program uses UTF-16, the system UTF-8. Invalid sequences (half surrogate pairs, malformed or truncated UTF-8)
+// read as U+FFFD, so that no text can hide a character from a check.
 #pragma once
 #include "host/types.h"
 
 constexpr char32_t TEXT_INVALID = 0xFFFD;
 
-// Reads the code point at the cursor, which lies before the end, and steps over it.
+// Reads the code point at the cursor, and advances the cursor, which must be before the end.
 inline char32_t TextNext(const char16_t ** cursor, const char16_t * end) {
     const char32_t unit = *(*cursor)++;
     if ((unit & 0xF800) != 0xD800) return unit;
@@ -15,14 +15,14 @@ inline char32_t TextNext(const char16_t ** cursor, const char16_t * end) {
     return 0x10000 + ((unit & 0x3FF) << 10) + (*(*cursor)++ & 0x3FF);
 }
 
-char32_t TextNextLong(const char ** cursor, const char * end);  // a form of several bytes
+char32_t TextNextLong(const char ** cursor, const char * end);  // reads a sequence of several bytes
 
 inline char32_t TextNext(const char ** cursor, const char * end) {
     if (static_cast<u8>(**cursor) < 0x80) return static_cast<u8>(*(*cursor)++);
     return TextNextLong(cursor, end);
 }
 
-// Writes a code point, which must have room, and gives the elements written: at most 2 or 4.
+// Writes a code point, and returns the number of elements written: up to 2 in UTF-16, up to 4 in UTF-8.
 inline u32 TextPut(char16_t * dest, char32_t point) {
     if (point < 0x10000) {
         dest[0] = static_cast<char16_t>(point);
@@ -34,10 +34,10 @@ inline u32 TextPut(char16_t * dest, char32_t point) {
 }
 u32 TextPut(char * dest, char32_t point);
 
-// Its small letter, in every script; itself where that one needs more or fewer bytes in UTF-8.
+// The lower-case letter, for all scripts. Returns the letter itself if its lower case has another length in UTF-8.
 char32_t TextFold(char32_t point);
 
-// Without case: names that are the same so are one to the host's files.
+// Compares ignoring case, as file names are compared.
 template <class Char>
 bool TextEqualsIgnoreCase(const Char * a, usize aChars, const Char * b, usize bChars) {
     const Char * const aEnd = a + aChars;
@@ -49,9 +49,9 @@ bool TextEqualsIgnoreCase(const Char * a, usize aChars, const Char * b, usize bC
     return a == aEnd && b == bEnd;
 }
 
-usize TextLength(const char16_t * text);  // up to the terminator
+usize TextLength(const char16_t * text);  // length without the terminator
 
-// Whole texts up to their terminator. Cut at a whole code point, always terminated; give the length
-// written. A bound of 0 writes nothing.
+// Convert terminated texts. The result is always terminated, and never cut within a character. Return the length
+// written.
 u32 TextToUtf8(char * dest, u32 bytes, const char16_t * source);
 u32 TextFromUtf8(char16_t * dest, u32 chars, const char * source);

@@ -22,7 +22,7 @@ struct ThreadStart {
     HostThreadProc proc;
     void * param;
     char name[16];
-    HostEvent isRead;
+    HostEvent isStartRead;
 };
 }  // namespace
 
@@ -31,7 +31,7 @@ static void * ThreadMain(void * param) {
     const HostThreadProc proc = start->proc;
     void * const procParam = start->param;
     pthread_setname_np(pthread_self(), start->name);
-    start->isRead.Set();  // the creator takes the start record away
+    start->isStartRead.Set();  // the creator may destroy the start record now
     return reinterpret_cast<void *>(uptr{proc(procParam)});
 }
 
@@ -45,11 +45,11 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
         HostSetError(HostErrorFromSystem(error));
         return nullptr;
     }
-    start.isRead.Wait(HOST_INFINITE);
+    start.isStartRead.Wait(HOST_INFINITE);
     return thread;
 }
 
-static timespec Later(clockid_t clock, u32 ms) {
+static timespec TimeFromNow(clockid_t clock, u32 ms) {
     timespec time;
     clock_gettime(clock, &time);
     time.tv_sec += ms / 1000;
@@ -63,7 +63,7 @@ static timespec Later(clockid_t clock, u32 ms) {
 
 bool HostThreadWait(HostThread * thread, u32 ms) {
     if (thread->isJoined) return true;
-    const timespec end = Later(CLOCK_REALTIME, ms == HOST_INFINITE ? 0 : ms);
+    const timespec end = TimeFromNow(CLOCK_REALTIME, ms == HOST_INFINITE ? 0 : ms);
     const int error = ms == HOST_INFINITE ? pthread_join(thread->handle, nullptr)
                                           : pthread_timedjoin_np(thread->handle, nullptr, &end);
     thread->isJoined = error == 0;
@@ -85,13 +85,13 @@ void HostThreadRaisePriority() { setpriority(PRIO_PROCESS, HostThreadCurrentId()
 static thread_local struct {
     void (*proc)(void * param);
     void * param;
-} t_putOff;
+} t_deferred;
 
-void HostDefer(void (*proc)(void * param), void * param) { t_putOff = {proc, param}; }
+void HostDefer(void (*proc)(void * param), void * param) { t_deferred = {proc, param}; }
 
 void HostRunDeferred() {
-    if (!t_putOff.proc) return;
-    const auto work = std::exchange(t_putOff, {});
+    if (!t_deferred.proc) return;
+    const auto work = std::exchange(t_deferred, {});
     work.proc(work.param);
 }
 
@@ -100,7 +100,7 @@ void HostSleep(u32 ms) {
         sched_yield();
         return;
     }
-    const timespec end = Later(CLOCK_MONOTONIC, ms);
+    const timespec end = TimeFromNow(CLOCK_MONOTONIC, ms);
     HostRunDeferred();
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
@@ -108,10 +108,9 @@ void HostSleep(u32 ms) {
 
 // --- events ---
 
-// What the state holds: whether the event is set, whether a thread looks for that without sleeping, and how many
-// sleep.
+// Bits of m_state: the event is set; one thread is spinning; from here on, the number of sleeping threads.
 static constexpr u32 EVENT_SET = 1;
-static constexpr u32 EVENT_LOOKER = 2;
+static constexpr u32 EVENT_SPINNER = 2;
 static constexpr u32 EVENT_SLEEPER = 4;
 
 static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
@@ -120,45 +119,46 @@ static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const t
 }
 
 void HostEvent::Set() {
-    // Behind this line the event may be gone; the system only takes its address.
+    // After this line the event may be destroyed. The futex call only uses its address.
     const u32 previous = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
-    if (previous >= EVENT_SLEEPER && !(previous & (EVENT_SET | EVENT_LOOKER)))
+    if (previous >= EVENT_SLEEPER && !(previous & (EVENT_SET | EVENT_SPINNER)))
         FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
 }
 
-// Most answers come at once, and to sleep and be woken takes longer than that, on virtual machines much longer.
-// One thread looks; a Set that finds it there wakes nobody. When it gives up, it looks once more, by trying to
-// sleep.
-bool HostEvent::TakeSoon() {
-    static constexpr u32 LOOKS = 200;  // about ten microseconds
-    if (m_state.fetch_or(EVENT_LOOKER) & EVENT_LOOKER) return false;
-    for (u32 i = 0; i < LOOKS; ++i) {
+// Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer, above
+// all on virtual machines. Only one thread spins, and Set then wakes no sleeper. After giving up, the thread checks
+// once more by trying to sleep.
+bool HostEvent::TrySpinning() {
+    static constexpr u32 SPINS = 200;  // about ten microseconds
+    if (m_state.fetch_or(EVENT_SPINNER) & EVENT_SPINNER) return false;
+    for (u32 i = 0; i < SPINS; ++i) {
         u32 state = m_state.load(std::memory_order_relaxed);
-        if ((state & EVENT_SET) && m_state.compare_exchange_strong(state, state & ~(EVENT_SET | EVENT_LOOKER),
-                                                                   std::memory_order_acq_rel))
+        if ((state & EVENT_SET) &&
+            m_state.compare_exchange_strong(state, state & ~(EVENT_SET | EVENT_SPINNER),
+                                            std::memory_order_acq_rel))
             return true;
         __builtin_ia32_pause();
     }
-    m_state.fetch_and(~EVENT_LOOKER);
+    m_state.fetch_and(~EVENT_SPINNER);
     return false;
 }
 
 bool HostEvent::Wait(u32 ms) {
-    if (ms && TakeSoon()) return true;
-    const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
-    bool isLate = ms == 0;
+    if (ms && TrySpinning()) return true;
+    const timespec end = TimeFromNow(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
+    bool hasTimedOut = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
         const bool isSet = state & EVENT_SET;
-        if (isSet || isLate) {
-            const u32 awake = state - EVENT_SLEEPER - (isSet ? EVENT_SET : 0);
-            if (m_state.compare_exchange_weak(state, awake, std::memory_order_acq_rel)) return isSet;
+        if (isSet || hasTimedOut) {
+            const u32 newState = state - EVENT_SLEEPER - (isSet ? EVENT_SET : 0);
+            if (m_state.compare_exchange_weak(state, newState, std::memory_order_acq_rel)) return isSet;
             continue;
         }
         const bool isWoken =
             FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_INFINITE ? nullptr : &end) ||
             errno != ETIMEDOUT;
-        isLate = !isWoken;
+        hasTimedOut = !isWoken;
         state = m_state.load(std::memory_order_acquire);
     }
 }

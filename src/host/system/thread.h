@@ -1,4 +1,4 @@
-// thread.h - threads of the host, and the event that wakes one.
+// thread.h - threads, and events to wake them.
 #pragma once
 #include "host/types.h"
 #include <atomic>
@@ -8,27 +8,26 @@ constexpr u32 HOST_INFINITE = ~u32{0};
 struct HostThread;
 using HostThreadProc = u32 (*)(void * param);
 
-// Null when the system refuses; HostError tells why. The owner ends with HostThreadClose, which does not
-// stop the thread.
+// Null: cannot be created, see HostError. Call HostThreadClose to release the handle; that does not stop the thread.
 HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name);
-bool HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
+bool HostThreadWait(HostThread * thread, u32 ms);  // false: still running
 void HostThreadClose(HostThread * thread);
 u32 HostThreadCurrentId();
-void HostThreadRaisePriority();  // the calling thread goes before others, where the user may have that
-void HostSleep(u32 ms);          // 0 lets others run
+void HostThreadRaisePriority();  // raises the priority of the calling thread, if the user has that permission
+void HostSleep(u32 ms);          // 0: yields to other threads
 
-// What the calling thread has put off: it is done before the thread next sleeps or waits for a message, once.
-void HostDefer(void (*proc)(void * param), void * param);  // null: nothing any more
-void HostRunDeferred();                                    // whoever makes it wait in another way
+// Defers one call until the calling thread next sleeps or waits for a message.
+void HostDefer(void (*proc)(void * param), void * param);  // null: cancels it
+void HostRunDeferred();  // for functions that make the thread wait in another way
 
-// One Set lets one Wait through, also a later one; Sets before it count as one. The waiter may destroy the
-// event as soon as it returns, also while Set is still about to.
+// An auto-reset event: one Set releases one Wait, also a later one; several Sets before a Wait count as one. The
+// waiting thread may destroy the event as soon as Wait returns, even while Set is still running.
 class HostEvent {
 public:
     void Set();
-    bool Wait(u32 ms);  // false: not set within the time
+    bool Wait(u32 ms);  // false: timeout
 
 private:
-    bool TakeSoon();
+    bool TrySpinning();
     std::atomic<u32> m_state{0};
 };

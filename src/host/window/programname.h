@@ -1,6 +1,6 @@
-// programname.h - what the desktop calls the program where it lists windows, and who makes sounds. The picture of its
-// windows is the first letter.
+// programname.h - the name that the desktop shows for the program, in its window list and its volume control. The
+// icon of its windows is the first letter.
 #pragma once
 
-// Before anything else of the host: others read the environment later.
+// To be called before any other function of the host, because it sets environment variables.
 void HostProgramSetName(const char * name);

@@ -19,13 +19,14 @@ static const std::shared_ptr<MessageQueue> & ThreadQueue() {
     return t_queue;
 }
 
-static u64 Now() {
+static u64 NowMs() {
     const auto time = std::chrono::steady_clock::now().time_since_epoch();
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
-// A thread that is busy needs of the mouse's moves only the last place, or the sum of their ways.
-static bool Join(HostMessage & last, const HostMessage & next) {
+// Merges mouse movements that wait in the queue: a busy thread needs only the last position, or the total relative
+// movement.
+static bool MergeMouseMoves(HostMessage & last, const HostMessage & next) {
     if (last.message != next.message || last.window != next.window) return false;
     if (next.message == WM_MOUSEMOVE) {
         last = next;
@@ -40,15 +41,15 @@ static bool Join(HostMessage & last, const HostMessage & next) {
 
 void MessageQueue::Post(const HostMessage & message) {
     const std::lock_guard guard(lock);
-    if (!messages.empty() && Join(messages.back(), message)) return;
+    if (!messages.empty() && MergeMouseMoves(messages.back(), message)) return;
     messages.push_back(message);
-    ++waiting;
+    ++pendingCount;
     wake.notify_one();
 }
 
-// Under the queue's lock. The timer that is due longest, or null.
-static MessageTimer * DueTimer(MessageQueue & queue) {
-    const u64 now = Now();
+// The timer that is overdue longest, or null. The queue's lock must be held.
+static MessageTimer * FindDueTimer(MessageQueue & queue) {
+    const u64 now = NowMs();
     MessageTimer * due = nullptr;
     for (MessageTimer & timer : queue.timers) {
         if (timer.due <= now && (!due || timer.due < due->due)) due = &timer;
@@ -60,26 +61,26 @@ static bool TakeLocked(MessageQueue & queue, HostMessage * message) {
     if (!queue.messages.empty()) {
         *message = queue.messages.front();
         queue.messages.pop_front();
-        --queue.waiting;
+        --queue.pendingCount;
         return true;
     }
-    MessageTimer * timer = DueTimer(queue);
+    MessageTimer * timer = FindDueTimer(queue);
     if (!timer) return false;
-    timer->due = Now() + timer->period;
+    timer->due = NowMs() + timer->period;
     *message = {timer->window, WM_TIMER, timer->id, 0};
     return true;
 }
 
 bool HostMessageIsPending() {
     MessageQueue & queue = *ThreadQueue();
-    if (!queue.waiting.load(std::memory_order_relaxed)) return false;
+    if (!queue.pendingCount.load(std::memory_order_relaxed)) return false;
     const std::lock_guard guard(queue.lock);
-    return !queue.messages.empty() || DueTimer(queue);
+    return !queue.messages.empty() || FindDueTimer(queue);
 }
 
 bool HostMessageTake(HostMessage * message) {
     MessageQueue & queue = *ThreadQueue();
-    if (!queue.waiting.load(std::memory_order_relaxed)) return false;
+    if (!queue.pendingCount.load(std::memory_order_relaxed)) return false;
     const std::lock_guard guard(queue.lock);
     return TakeLocked(queue, message);
 }
@@ -94,14 +95,14 @@ void HostMessageWait(HostMessage * message) {
         if (next == ~u64{0}) {
             queue.wake.wait(guard);
         } else {
-            const u64 now = Now();
+            const u64 now = NowMs();
             queue.wake.wait_for(guard, std::chrono::milliseconds(next > now ? next - now : 0));
         }
     }
 }
 
-// What has waited may tell of a place that the window has left since, after the owner has heard of the new one.
-static iptr WithPlaceOfNow(const HostMessage & message) {
+// A queued WM_MOVE or WM_SIZE may be older than one that was already delivered directly: pass the current bounds.
+static iptr CurrentBoundsLParam(const HostMessage & message) {
     const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
     if (!isSize && message.message != WM_MOVE) return message.lparam;
     const HostRect now = HostWindowGetClient(message.window);
@@ -111,7 +112,7 @@ static iptr WithPlaceOfNow(const HostMessage & message) {
 iptr HostMessageDispatch(const HostMessage & message) {
     const WindowRef window = WindowFind(message.window);
     if (!window) return 0;
-    return window->proc(message.window, message.message, message.wparam, WithPlaceOfNow(message));
+    return window->proc(message.window, message.message, message.wparam, CurrentBoundsLParam(message));
 }
 
 void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
@@ -131,15 +132,15 @@ void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
     if (!window) return;
     MessageQueue & queue = *window->queue;
     const std::lock_guard guard(queue.lock);
-    queue.waiting -= static_cast<u32>(std::erase_if(
+    queue.pendingCount -= static_cast<u32>(std::erase_if(
         queue.timers, [&](const MessageTimer & timer) { return timer.window == handle && timer.id == id; }));
     if (!milliseconds) return;
-    queue.timers.push_back({handle, id, milliseconds, Now() + milliseconds});
-    ++queue.waiting;
+    queue.timers.push_back({handle, id, milliseconds, NowMs() + milliseconds});
+    ++queue.pendingCount;
     queue.wake.notify_one();
 }
 
-// The windows. The table is never destroyed: the host's thread may outlive all other objects.
+// Windows. The table is never destroyed, because the host thread runs until the process ends.
 
 struct WindowTable {
     std::mutex lock;
@@ -184,7 +185,7 @@ void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
     }
 }
 
-void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now) {
+void WindowNotifyPlacement(Window & window, const WindowPlacement & before, const WindowPlacement & now) {
     const HostRect & client = now.client;
     const HostRect & previous = before.client;
     if (now.minimized) {
@@ -200,25 +201,25 @@ void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPla
     }
 }
 
-// Runs the change on the host's thread, then tells the owner what it led to.
+// Runs the change on the host thread, and notifies the owner of the result.
 template <class Change>
 static void ChangeWindow(HWindow handle, Change change) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    WindowPlace before = {};
-    WindowPlace now = {};
+    WindowPlacement before = {};
+    WindowPlacement now = {};
     WindowHostRun([&] {
-        before = window->place;
+        before = window->placement;
         if (!window->sdl) return;
         change(*window);
-        now = WindowReadPlace(*window);
+        now = WindowReadPlacement(*window);
         {
             const std::lock_guard guard(WindowLock());
-            window->place = now;
+            window->placement = now;
         }
         if (window->confinesMouse) WindowPointerConfine();
     });
-    if (window->sdl) WindowAnnounce(*window, before, now);
+    if (window->sdl) WindowNotifyPlacement(*window, before, now);
 }
 
 static std::string Utf8(const char16_t * text) {
@@ -236,7 +237,7 @@ static void ApplyStyle(Window & window) {
         SDL_SetWindowResizable(window.sdl, window.style == HOST_WINDOW_FRAMED ? SDL_TRUE : SDL_FALSE);
         return;
     }
-    // Without a window manager nobody makes the window large but we.
+    // Without a window manager, SDL does not enlarge the window.
     SDL_Rect monitor;
     int width, height;
     const int display = SDL_GetWindowDisplayIndex(window.sdl);
@@ -249,40 +250,40 @@ static void ApplyStyle(Window & window) {
     SDL_SetWindowSize(window.sdl, monitor.w, monitor.h);
 }
 
-static WindowBorders Borders(const Window & window) {
-    return WindowHasFrame(window) ? window.place.borders : WindowBorders{};
+static WindowBorders GetBorders(const Window & window) {
+    return WindowHasFrame(window) ? window.placement.borders : WindowBorders{};
 }
 
-// Asks only for what differs: window managers answer slowly, and while one still shows a window coming
-// back from its icon, the place that it names is not the one where the window ends.
+// Requests only differences, because window managers respond slowly. While a window is being restored from its icon,
+// they also report a wrong position.
 static void ApplyFrame(Window & window, const HostRect & frame) {
-    const WindowBorders b = Borders(window);
-    const HostRect now = WindowReadPlace(window).client;
+    const WindowBorders b = GetBorders(window);
+    const HostRect now = WindowReadPlacement(window).client;
     const HostRect client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
                              frame.bottom - b.bottom};
     const int width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
-    if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.wantedPosition)
-        window.wantedPosition = {client.left, client.top};
+    if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.pendingPosition)
+        window.pendingPosition = {client.left, client.top};
     if (now.left != client.left || now.top != client.top)
         SDL_SetWindowPosition(window.sdl, client.left, client.top);
     if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
 }
 
-// A window manager puts a new frame's corner where the client area's was. A window whose place is saved would
-// creep down the screen from one start to the next.
-void WindowSettle(Window & window) {
-    if (!window.wantedPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
-    const WindowBorders borders = WindowReadPlace(window).borders;
+// When a window gets its frame, the window manager places the corner of the frame where the client area was. Without
+// this correction, a window with a saved position would move down with each start.
+void WindowApplyPendingPosition(Window & window) {
+    if (!window.pendingPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
+    const WindowBorders borders = WindowReadPlacement(window).borders;
     if (!borders.top) return;
-    const Coord2i wanted = *std::exchange(window.wantedPosition, std::nullopt);
+    const Coord2i wanted = *std::exchange(window.pendingPosition, std::nullopt);
     const HostRect work = HostMonitorFromWindow(window.handle).work;
     SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
 }
 
-// Among other windows it is found by its picture.
-static void SetPicture(SDL_Window * window) {
+// Draws the window's icon: the first letter of the program's name.
+static void SetIcon(SDL_Window * window) {
     constexpr int SIZE = 64;
-    constexpr u32 GROUND = 0xFF1C2B3A, LETTER = 0xF2D9A0;
+    constexpr u32 BACKGROUND_COLOR = 0xFF1C2B3A, LETTER_COLOR = 0xF2D9A0;
     const char * name = SDL_GetHint(SDL_HINT_APP_NAME);
     if (!name || !*name) return;
     const char16_t letter = static_cast<u8>(*name);
@@ -292,15 +293,15 @@ static void SetPicture(SDL_Window * window) {
     HostFontDraw(font, &letter, 1, x, HostFontGetLine(font).ascent, {coverage, SIZE, SIZE, SIZE});
     u32 pixels[SIZE * SIZE];
     std::transform(std::begin(coverage), std::end(coverage), pixels,
-                   [](u8 covered) { return u32{covered} << 24 | LETTER; });
-    SDL_Surface * front = SDL_CreateRGBSurfaceWithFormatFrom(pixels, SIZE, SIZE, 32, SIZE * sizeof *pixels,
-                                                             SDL_PIXELFORMAT_ARGB8888);
-    SDL_Surface * picture = SDL_CreateRGBSurfaceWithFormat(0, SIZE, SIZE, 32, SDL_PIXELFORMAT_ARGB8888);
-    if (front && picture && !SDL_FillRect(picture, nullptr, GROUND) &&
-        !SDL_BlitSurface(front, nullptr, picture, nullptr))
-        SDL_SetWindowIcon(window, picture);
-    SDL_FreeSurface(front);
-    SDL_FreeSurface(picture);
+                   [](u8 covered) { return u32{covered} << 24 | LETTER_COLOR; });
+    SDL_Surface * letterImage = SDL_CreateRGBSurfaceWithFormatFrom(
+        pixels, SIZE, SIZE, 32, SIZE * sizeof *pixels, SDL_PIXELFORMAT_ARGB8888);
+    SDL_Surface * icon = SDL_CreateRGBSurfaceWithFormat(0, SIZE, SIZE, 32, SDL_PIXELFORMAT_ARGB8888);
+    if (letterImage && icon && !SDL_FillRect(icon, nullptr, BACKGROUND_COLOR) &&
+        !SDL_BlitSurface(letterImage, nullptr, icon, nullptr))
+        SDL_SetWindowIcon(window, icon);
+    SDL_FreeSurface(letterImage);
+    SDL_FreeSurface(icon);
 }
 
 static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
@@ -311,10 +312,10 @@ static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
     const u32 drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
     SDL_Window * window =
         SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN | drawn);
-    // Without OpenGL there is no device, but still a window that can say so.
+    // Without OpenGL there is no graphics device, but a window can still show the error.
     if (!window)
         window = SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN);
-    if (window) SetPicture(window);
+    if (window) SetIcon(window);
     return window;
 }
 
@@ -329,13 +330,13 @@ HWindow HostWindowCreate(const HostWindowDesc & desc) {
         window->sdl = CreateSdl(desc);
         if (!window->sdl) return;
         ApplyStyle(*window);
-        window->place = WindowReadPlace(*window);
+        window->placement = WindowReadPlacement(*window);
         const std::lock_guard guard(WindowLock());
         window->handle = reinterpret_cast<HWindow>(++Table().last);
         Table().windows[window->handle] = window;
     });
     if (!window->sdl) return nullptr;
-    const HostRect client = window->place.client;
+    const HostRect client = window->placement.client;
     window->proc(window->handle, WM_CREATE, 0, reinterpret_cast<iptr>(desc.param));
     window->proc(window->handle, WM_MOVE, 0, MessagePoint(client.left, client.top));
     window->proc(window->handle, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
@@ -346,7 +347,7 @@ HWindow HostWindowCreate(const HostWindowDesc & desc) {
 void HostWindowDestroy(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    if (window->queue != ThreadQueue()) {  // only its owner can end it
+    if (window->queue != ThreadQueue()) {  // only the owner's thread can destroy it
         window->Post(WM_SYSCOMMAND, SC_CLOSE);
         return;
     }
@@ -360,9 +361,9 @@ void HostWindowDestroy(HWindow handle) {
     {
         MessageQueue & queue = *window->queue;
         const std::lock_guard guard(queue.lock);
-        const auto isItsOwn = [handle](const auto & item) { return item.window == handle; };
-        queue.waiting -= static_cast<u32>(std::erase_if(queue.timers, isItsOwn));
-        queue.waiting -= static_cast<u32>(std::erase_if(queue.messages, isItsOwn));
+        const auto belongsToWindow = [handle](const auto & item) { return item.window == handle; };
+        queue.pendingCount -= static_cast<u32>(std::erase_if(queue.timers, belongsToWindow));
+        queue.pendingCount -= static_cast<u32>(std::erase_if(queue.messages, belongsToWindow));
     }
     WindowHostRun([&] {
         {
@@ -380,7 +381,7 @@ iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam
     switch (message) {
     case WM_CLOSE: HostWindowDestroy(window); return 0;
     case WM_SYSCHAR:
-        if (lparam & KEY_WAS_DOWN) return 0;  // a held key asks once
+        if (lparam & KEY_WAS_DOWN) return 0;  // ignores repeats of a held key
         return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
     case WM_SYSKEYDOWN:
         if (wparam == VK_F1 + 3) HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
@@ -402,15 +403,15 @@ void * HostWindowGetData(HWindow handle) {
 HostRect HostWindowGetClient(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
-    return window ? window->place.client : HostRect{};
+    return window ? window->placement.client : HostRect{};
 }
 
 HostRect HostWindowGetFrame(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return {};
     const std::lock_guard guard(WindowLock());
-    const HostRect & c = window->place.client;
-    const WindowBorders b = Borders(*window);
+    const HostRect & c = window->placement.client;
+    const WindowBorders b = GetBorders(*window);
     return {c.left - b.left, c.top - b.top, c.right + b.right, c.bottom + b.bottom};
 }
 
@@ -420,21 +421,22 @@ void HostWindowMove(HWindow handle, const HostRect & frame) {
     });
 }
 
-// The window manager does it when it likes, or never. The next change must not overtake it.
-static void AwaitManager(u64 patienceMs, const std::function<bool()> & isDone) {
+// Waits until the window manager has carried out a request, or the timeout: some never do. The next request must not
+// overtake it.
+static void WaitForWindowManager(u64 timeoutMs, const std::function<bool()> & isDone) {
     if (!WindowHostHasEvents()) return;
-    for (const u64 end = Now() + patienceMs; Now() < end; SDL_Delay(1)) {
+    for (const u64 end = NowMs() + timeoutMs; NowMs() < end; SDL_Delay(1)) {
         SDL_PumpEvents();
         if (isDone()) return;
     }
 }
 
-// SDL places a window by the frame that it has last heard of: a move would miss by the width of one that is
-// still to come or go. Where there has never been a frame, none is waited for.
-static void AwaitFrame(const Window & window) {
-    constexpr u64 PATIENCE_MS = 3000;
-    if (!window.visible || !window.place.borders.top || window.style == HOST_WINDOW_FULLSCREEN) return;
-    AwaitManager(PATIENCE_MS, [&] {
+// SDL positions a window using the frame widths that were last reported. So wait until a frame that is being added or
+// removed has been reported. Window managers without frames never report one.
+static void WaitForFrame(const Window & window) {
+    constexpr u64 TIMEOUT_MS = 3000;
+    if (!window.visible || !window.placement.borders.top || window.style == HOST_WINDOW_FULLSCREEN) return;
+    WaitForWindowManager(TIMEOUT_MS, [&] {
         int top = 0;
         SDL_GetWindowBordersSize(window.sdl, &top, nullptr, nullptr, nullptr);
         return (top != 0) == WindowHasFrame(window);
@@ -447,7 +449,7 @@ void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
         window.style = style;
         window.isMaximized = false;
         ApplyStyle(window);
-        AwaitFrame(window);
+        WaitForFrame(window);
     });
 }
 
@@ -472,14 +474,14 @@ void HostWindowShow(HWindow handle, bool show) {
     });
 }
 
-static constexpr u64 MINIMIZE_PATIENCE_MS = 200;
+static constexpr u64 MINIMIZE_TIMEOUT_MS = 200;
 
 void HostWindowMinimize(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_MinimizeWindow(window.sdl);
-        AwaitManager(MINIMIZE_PATIENCE_MS,
-                     [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
-        // Some managers know no such thing. Then it is still seen, and goes on.
+        WaitForWindowManager(MINIMIZE_TIMEOUT_MS,
+                             [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
+        // Some window managers cannot minimise. The window then stays visible, and counts as not minimised.
         window.isMinimized = !WindowHostHasEvents() || SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
     });
 }
@@ -487,8 +489,10 @@ void HostWindowMinimize(HWindow handle) {
 void HostWindowRestore(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_RestoreWindow(window.sdl);
-        SDL_RaiseWindow(window.sdl);  // also undoes a minimising that a slow window manager has still to do
-        AwaitManager(MINIMIZE_PATIENCE_MS, [&] {  // ... and this one that it has done before SDL heard of it
+        // Also cancels a minimise request that the window manager has not handled yet.
+        SDL_RaiseWindow(window.sdl);
+        // ... and this undoes one that it has handled before SDL noticed.
+        WaitForWindowManager(MINIMIZE_TIMEOUT_MS, [&] {
             const bool isMinimized = SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
             if (isMinimized) SDL_RestoreWindow(window.sdl);
             return !isMinimized;
@@ -505,7 +509,7 @@ void HostWindowActivate(HWindow handle) {
 bool HostWindowIsMinimized(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
-    return window && window->place.minimized;
+    return window && window->placement.minimized;
 }
 
 void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u32 pitch) {
@@ -530,41 +534,44 @@ void WindowSetOnDestroy(HWindow handle, void (*proc)(void * param), void * param
 
 // Monitors.
 
-static HostRect RectOf(const SDL_Rect & rect) { return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h}; }
+static HostRect ToHostRect(const SDL_Rect & rect) {
+    return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h};
+}
 
-static HostMonitor MonitorRead(int display) {
+static HostMonitor ReadMonitor(int display) {
     constexpr HostRect DEFAULT = {0, 0, 1024, 768};
     HostMonitor monitor = {1, DEFAULT, DEFAULT, 0};
     SDL_Rect rect;
     if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
     monitor.id = static_cast<u32>(display) + 1;
-    monitor.rect = monitor.work = RectOf(rect);
-    if (!SDL_GetDisplayUsableBounds(display, &rect) && rect.w > 0 && rect.h > 0) monitor.work = RectOf(rect);
+    monitor.rect = monitor.work = ToHostRect(rect);
+    if (!SDL_GetDisplayUsableBounds(display, &rect) && rect.w > 0 && rect.h > 0)
+        monitor.work = ToHostRect(rect);
     SDL_DisplayMode mode;
     if (!SDL_GetDesktopDisplayMode(display, &mode)) monitor.refreshRate = static_cast<u32>(mode.refresh_rate);
     return monitor;
 }
 
 HostMonitor HostMonitorPrimary() {
-    HostMonitor monitor = MonitorRead(-1);
-    WindowHostRun([&] { monitor = MonitorRead(0); });
+    HostMonitor monitor = ReadMonitor(-1);
+    WindowHostRun([&] { monitor = ReadMonitor(0); });
     return monitor;
 }
 
 HostMonitor HostMonitorFromWindow(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return HostMonitorPrimary();
-    HostMonitor monitor = MonitorRead(-1);
+    HostMonitor monitor = ReadMonitor(-1);
     WindowHostRun([&] {
-        monitor = MonitorRead(window->sdl ? std::max(SDL_GetWindowDisplayIndex(window->sdl), 0) : 0);
+        monitor = ReadMonitor(window->sdl ? std::max(SDL_GetWindowDisplayIndex(window->sdl), 0) : 0);
     });
     return monitor;
 }
 
 HostMonitor HostMonitorFromRect(const HostRect & rect) {
     const SDL_Rect area = {rect.left, rect.top, std::max(rect.Width(), 1), std::max(rect.Height(), 1)};
-    HostMonitor monitor = MonitorRead(-1);
-    WindowHostRun([&] { monitor = MonitorRead(std::max(SDL_GetRectDisplayIndex(&area), 0)); });
+    HostMonitor monitor = ReadMonitor(-1);
+    WindowHostRun([&] { monitor = ReadMonitor(std::max(SDL_GetRectDisplayIndex(&area), 0)); });
     return monitor;
 }
 
@@ -583,10 +590,11 @@ u32 HostClipboardGetText(char16_t * text, u32 capacity) {
         SDL_free(narrow);
     });
     if (capacity) {
-        usize fits = std::min<usize>(wide.size(), capacity - 1);
-        if (fits < wide.size() && fits && (wide[fits - 1] & 0xFC00) == 0xD800) --fits;  // no half characters
-        std::memcpy(text, wide.data(), fits * sizeof *text);
-        text[fits] = 0;
+        usize fitChars = std::min<usize>(wide.size(), capacity - 1);
+        // Do not split a surrogate pair.
+        if (fitChars < wide.size() && fitChars && (wide[fitChars - 1] & 0xFC00) == 0xD800) --fitChars;
+        std::memcpy(text, wide.data(), fitChars * sizeof *text);
+        text[fitChars] = 0;
     }
     return static_cast<u32>(wide.size());
 }

@@ -1,33 +1,32 @@
-// window.h - windows, what happens to them, and what the player does with keys and mouse.
+// window.h - windows, their messages, and input from keyboard and mouse.
 //
-// One thread of the host owns the windowing system; nobody else knows it. A window belongs to the
-// thread that made it: what happens to it waits as messages in that thread's queue until the thread
-// takes them (HostMessageTake) and hands them to the window's procedure (HostMessageDispatch).
+// One thread of the host owns the windowing system and hides it from all other code. A window belongs to the thread
+// that created it: its messages wait in that thread's queue until the thread takes them (HostMessageTake) and passes
+// them to the window's procedure (HostMessageDispatch).
 //
-// A call that makes, moves, sizes, shows or destroys a window delivers the messages that it causes
-// before it returns, on the calling thread: by then the window has its new place, and nothing about
-// it comes a second time. From another thread than the owner's the same messages are queued.
+// A call that creates, moves, sizes, shows or destroys a window delivers the resulting messages on the calling thread
+// before it returns. They are not queued again. If another thread than the owner calls, the messages are queued.
 //
-// The messages, their numbers and the layout of their two words are those that the input queue
-// records: signed 16-bit halves for positions and sizes, scan codes of the keys' places for keys.
-// Text comes as WM_CHAR behind its key; nothing needs translating.
+// Messages, their numbers and the layout of their two parameters are those that the input queue records: signed
+// 16-bit halves for positions and sizes, scan codes for keys. Text arrives as WM_CHAR after its key, and needs no
+// translation.
 //
-// Full screen is a plain window over the whole monitor. The host never changes the video mode and
-// never keeps keys or pointer from other programs: the pointer is confined only while the window
-// has the focus, and leaving it always works.
+// Full screen is a borderless window over the whole monitor. The host never changes the video mode, and never blocks
+// keys or pointer for other programs: the pointer is confined only while the window has the focus, and the player can
+// always switch to other programs.
 //
-// All positions are pixels of the desktop, from the primary monitor's top left corner.
+// All positions are desktop pixels, relative to the top left corner of the primary monitor.
 #pragma once
 #include "host/types.h"
 
-using HWindow = struct HostWindowTag *;  // null: none. A handle is never used again.
+using HWindow = struct HostWindowTag *;  // null: none. Handles are never reused.
 using HCursor = struct HostCursorTag *;
 
 struct HostRect {
     i32 left;
     i32 top;
-    i32 right;   // first column outside
-    i32 bottom;  // first row outside
+    i32 right;   // exclusive
+    i32 bottom;  // exclusive
     i32 Width() const { return right - left; }
     i32 Height() const { return bottom - top; }
     bool operator==(const HostRect &) const = default;
@@ -35,39 +34,39 @@ struct HostRect {
 
 enum : u32 {            // wparam; lparam
     WM_CREATE = 0x1,    // -; the creation parameter
-    WM_DESTROY = 0x2,   // the last one that a procedure gets
+    WM_DESTROY = 0x2,   // the last message of a window
     WM_MOVE = 0x3,      // -; x, y of the client area
     WM_SIZE = 0x5,      // SIZE_...; width, height of the client area
     WM_ACTIVATE = 0x6,  // 1 or 0
     WM_SETFOCUS = 0x7,
     WM_KILLFOCUS = 0x8,
-    WM_PAINT = 0xF,   // only to windows that HostWindowDraw draws
-    WM_CLOSE = 0x10,  // the player wants the window closed; the default destroys it
-    WM_QUIT = 0x12,   // exit code. Has no window: ends the thread's loop
+    WM_PAINT = 0xF,   // only for windows drawn by HostWindowDraw
+    WM_CLOSE = 0x10,  // the player closes the window; the default procedure destroys it
+    WM_QUIT = 0x12,   // exit code. Has no window; ends the thread's message loop
     WM_ERASEBKGND = 0x14,
-    WM_ACTIVATEAPP = 0x1C,  // 1: a window of the program has the focus now, 0: none has
+    WM_ACTIVATEAPP = 0x1C,  // 1: a window of the program has received the focus; 0: no window has it any more
     WM_SETCURSOR = 0x20,
     WM_INPUTLANGCHANGE = 0x51,
-    WM_DISPLAYCHANGE = 0x7E,  // bits a pixel; width, height of the desktop
+    WM_DISPLAYCHANGE = 0x7E,  // bits per pixel; width, height of the desktop
     WM_NCDESTROY = 0x82,
     WM_NCHITTEST = 0x84,
-    WM_MOTION = 0xFF,    // -; x, y: how far the locked mouse has moved
+    WM_MOTION = 0xFF,    // -; x, y: relative movement while the mouse is locked
     WM_KEYDOWN = 0x100,  // VK_...; KEY_... and the scan code in bits 16 to 23
     WM_KEYUP = 0x101,
-    WM_CHAR = 0x102,        // a UTF-16 unit; as the key's
-    WM_SYSKEYDOWN = 0x104,  // as WM_KEYDOWN, with Alt held
+    WM_CHAR = 0x102,        // a UTF-16 unit; the lparam of its key
+    WM_SYSKEYDOWN = 0x104,  // like WM_KEYDOWN, while Alt is held
     WM_SYSKEYUP = 0x105,
     WM_SYSCHAR = 0x106,
     WM_IME_STARTCOMPOSITION = 0x10D,
     WM_IME_ENDCOMPOSITION = 0x10E,
-    WM_IME_COMPOSITION = 0x10F,  // -; GCS_...: what has changed
+    WM_IME_COMPOSITION = 0x10F,  // -; GCS_... of the changed parts
     WM_COMMAND = 0x111,
     WM_SYSCOMMAND = 0x112,  // SC_...; for SC_KEYMENU the character
     WM_TIMER = 0x113,       // the timer's id
     WM_MOUSEMOVE = 0x200,   // MK_...; x, y in the client area, as for the buttons
     WM_LBUTTONDOWN = 0x201,
     WM_LBUTTONUP = 0x202,
-    WM_LBUTTONDBLCLK = 0x203,  // comes in place of the second WM_LBUTTONDOWN
+    WM_LBUTTONDBLCLK = 0x203,  // replaces the second WM_LBUTTONDOWN
     WM_RBUTTONDOWN = 0x204,
     WM_RBUTTONUP = 0x205,
     WM_RBUTTONDBLCLK = 0x206,
@@ -78,13 +77,13 @@ enum : u32 {            // wparam; lparam
     WM_XBUTTONDOWN = 0x20B,  // high half: 1 or 2, the extra button
     WM_XBUTTONUP = 0x20C,
     WM_XBUTTONDBLCLK = 0x20D,
-    WM_CAPTURECHANGED = 0x215,  // the mouse was taken from the window that had captured it
+    WM_CAPTURECHANGED = 0x215,  // the window has lost the mouse capture
     WM_DEVICECHANGE = 0x219,    // DBT_...
     WM_IME_SETCONTEXT = 0x281,
     WM_IME_NOTIFY = 0x282,
     WM_MOUSELEAVE = 0x2A3,
     WM_USER = 0x400,
-    WM_APP = 0x8000,  // from here on the program's own
+    WM_APP = 0x8000,  // first number for the program's own messages
 };
 
 enum : u32 {
@@ -120,12 +119,13 @@ enum : u32 {
     GCS_RESULTSTR = 0x800
 };
 
-enum : u32 {  // the upper half of a key message's lparam
+enum : u32 {  // flags in the lparam of key messages
     KEY_SCAN_SHIFT = 16,
-    KEY_EXTENDED = 1u << 24,  // right Ctrl and Alt, the arrows' own block, Enter and / of the number pad
+    // Right Ctrl and Alt, the arrow and navigation keys, Enter and / of the number pad.
+    KEY_EXTENDED = 1u << 24,
     KEY_SHIFT_HELD = 1u << 28,
     KEY_ALT_HELD = 1u << 29,
-    KEY_WAS_DOWN = 1u << 30,  // repeats
+    KEY_WAS_DOWN = 1u << 30,  // set for repeated keys
     KEY_RELEASED = 1u << 31,
 };
 
@@ -176,7 +176,7 @@ enum : u32 {  // virtual keys; letters and digits are their ASCII values
     VK_OEM_6 = 0xDD,       // ]
     VK_OEM_7 = 0xDE,       // '
     VK_OEM_102 = 0xE2,     // between left Shift and Z on European keyboards
-    VK_PROCESSKEY = 0xE5,  // the input method has taken the key
+    VK_PROCESSKEY = 0xE5,  // the input method has processed the key
 };
 
 // Messages.
@@ -193,110 +193,120 @@ constexpr iptr MessagePoint(i32 x, i32 y) {
     return static_cast<iptr>((static_cast<u32>(y) & 0xFFFF) << 16 | (static_cast<u32>(x) & 0xFFFF));
 }
 
-bool HostMessageIsPending();                            // the calling thread's queue is not empty
-bool HostMessageTake(HostMessage * message);            // false: nothing waits
-void HostMessageWait(HostMessage * message);            // sleeps until one comes
+bool HostMessageIsPending();                            // whether the calling thread's queue has messages
+bool HostMessageTake(HostMessage * message);            // false: the queue is empty
+void HostMessageWait(HostMessage * message);            // waits for the next message
 iptr HostMessageDispatch(const HostMessage & message);  // calls the window's procedure
-void HostMessagePost(HWindow window, u32 message, uptr wparam, iptr lparam);  // any thread
-iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);  // calls at once; owner's thread
-void HostMessagePostQuit(u32 exitCode);                                       // to the calling thread
+void HostMessagePost(HWindow window, u32 message, uptr wparam, iptr lparam);  // may be called on any thread
+// Calls the procedure directly; only on the owner's thread.
+iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);
+void HostMessagePostQuit(u32 exitCode);  // to the calling thread
 
 // Windows.
 using HostWindowProc = iptr (*)(HWindow window, u32 message, uptr wparam, iptr lparam);
 
 enum HostWindowStyle : u32 {
-    HOST_WINDOW_FRAMED,      // title, border, and the player may size it
+    HOST_WINDOW_FRAMED,      // title and resizable border
     HOST_WINDOW_DIALOG,      // title and border, fixed size
-    HOST_WINDOW_PLAIN,       // neither
-    HOST_WINDOW_FULLSCREEN,  // over the whole of its monitor, whatever its rectangle says
+    HOST_WINDOW_PLAIN,       // no title, no border
+    HOST_WINDOW_FULLSCREEN,  // covers its monitor; the rectangle only selects the monitor
 };
 
 struct HostWindowDesc {
     const char16_t * title;
     HostWindowStyle style;
-    HostRect frame;  // with title and border
+    HostRect frame;  // outer rectangle, with title and border
     bool visible;
-    bool closable;  // false: no WM_CLOSE comes
+    bool closable;  // false: the player cannot close it
     HostWindowProc proc;
-    void * param;  // comes with WM_CREATE, and is the window's first data
+    void * param;  // passed with WM_CREATE, and returned by HostWindowGetData
 };
 
-HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or refused
+HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or creation failed
 void HostWindowDestroy(HWindow window);
 bool HostWindowExists(HWindow window);
-iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
+// For messages that the window's procedure does not handle.
+iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam);
 
 void * HostWindowGetData(HWindow window);
 
-HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty without a window
-HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
+// Outer rectangle, with title and border; empty if there is no such window.
+HostRect HostWindowGetFrame(HWindow window);
+HostRect HostWindowGetClient(HWindow window);  // client area
 void HostWindowMove(HWindow window, const HostRect & frame);
 void HostWindowSetStyle(HWindow window, HostWindowStyle style);
-void HostWindowSetMinSize(HWindow window, u32 width, u32 height);  // that the player can size it to
+// Minimum size when the player resizes the window.
+void HostWindowSetMinSize(HWindow window, u32 width, u32 height);
 void HostWindowSetTitle(HWindow window, const char16_t * title);
 void HostWindowShow(HWindow window, bool show);
 void HostWindowMinimize(HWindow window);
-void HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
-void HostWindowActivate(HWindow window);  // asks for the focus
-void HostWindowHideFullscreen();          // the full screen one that has it: soon, without waiting or memory
+void HostWindowRestore(HWindow window);   // also shows the window
+void HostWindowActivate(HWindow window);  // requests the focus
+// Hides a full screen window that has the focus. For crash handlers: allocates nothing, and returns before it is
+// done.
+void HostWindowHideFullscreen();
 bool HostWindowIsMinimized(HWindow window);
 
-// Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.
+// Scales an image to the client area: three bytes per pixel, blue first, top row first.
 void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u32 pitch);
 
-void HostTimerSet(HWindow window, u32 id, u32 milliseconds);  // WM_TIMER again and again; 0 ends it
+// Sends WM_TIMER periodically; 0 stops the timer.
+void HostTimerSet(HWindow window, u32 id, u32 milliseconds);
 
-bool HostScreenExists();  // somebody can see windows and answer them
+bool HostScreenExists();  // false: there is no screen that a player could see
 
 // Monitors.
 struct HostMonitor {
     u32 id;           // never 0
-    HostRect rect;    // the whole of it
-    HostRect work;    // what panels leave free
+    HostRect rect;    // the whole monitor
+    HostRect work;    // the area without panels
     u32 refreshRate;  // 0: unknown
 };
 
-HostMonitor HostMonitorPrimary();                        // 1024 x 768 without a screen
-HostMonitor HostMonitorFromWindow(HWindow window);       // the one that shows most of it
-HostMonitor HostMonitorFromRect(const HostRect & rect);  // that shows all of it, or lies nearest
+HostMonitor HostMonitorPrimary();                   // 1024 x 768 without a screen
+HostMonitor HostMonitorFromWindow(HWindow window);  // the monitor that shows most of the window
+// The monitor that contains the rectangle, or the nearest one.
+HostMonitor HostMonitorFromRect(const HostRect & rect);
 
-// Keys. While no window of the program has the focus, also before there is one, only Shift, Ctrl and Alt
-// can be down: what is typed into other programs is not ours to know.
-bool HostKeyIsDown(u32 key);         // VK_..., any thread
+// Keys. While no window of the program has the focus, only Shift, Ctrl and Alt are reported as down: keys typed into
+// other programs are private.
+bool HostKeyIsDown(u32 key);         // key: VK_...; any thread
 bool HostKeyIsToggled(u32 key);      // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
-char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the player's layout; 0: nothing
-void HostKeyPress(u32 key);          // as if the player had pressed it: VK_PRIOR, VK_NEXT
-// Five taps of Shift switch the desktop's sticky keys on, unless this shortcut rests. It comes back by
-// itself when the program ends. Nothing happens where the desktop has no such shortcut.
+char16_t HostKeyChar(u32 scanCode);  // the character on this key in the player's layout; 0: none
+void HostKeyPress(u32 key);          // simulates a key press; for VK_PRIOR and VK_NEXT
+// Disables the desktop's shortcut that turns on sticky keys after five taps of Shift. The shortcut is restored when
+// the program ends. Does nothing on desktops without it.
 void HostStickyKeysSuspend(bool rest);
 
 // The mouse.
 Coord2i HostMouseGetPosition();
-void HostMouseCapture(HWindow window);  // moves outside come too; null ends it
-// The pointer is hidden, and comes back where it was. Meanwhile no edge stops the mouse: WM_MOTION tells its way.
+void HostMouseCapture(HWindow window);  // the window also receives movements outside; null ends the capture
+// Hides the pointer, and reports relative movement by WM_MOTION without limits. Unlocking restores the pointer's
+// position.
 void HostMouseLock(bool lock);
-void HostWindowConfineMouse(HWindow window, bool confine);  // to the client area, while it has the focus
+// Keeps the pointer in the client area while the window has the focus.
+void HostWindowConfineMouse(HWindow window, bool confine);
 
 HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot);
 void HostCursorDestroy(HCursor cursor);
-void HostWindowSetCursor(HWindow window, HCursor cursor);  // null: none is shown over the window
+void HostWindowSetCursor(HWindow window, HCursor cursor);  // null: hides the pointer over the window
 
-// The clipboard: UTF-16 text from any program, so of any length. Get gives the whole length and
-// writes what fits, with a terminator.
+// The clipboard: UTF-16 text of any length from any program. Get returns the full length, and writes as much as fits,
+// with a terminator.
 u32 HostClipboardGetText(char16_t * text, u32 capacity);
 void HostClipboardSetText(const char16_t * text);
 
-// The input method: text that is being composed. WM_IME_COMPOSITION says what has changed; a result
-// comes as WM_CHAR too.
+// The input method: text being composed. WM_IME_COMPOSITION reports changes; the result is also sent as WM_CHAR.
 struct HostComposition {
     char16_t text[256];
     u32 length;
-    u32 cursor;       // in text
-    u32 targetStart;  // the clause that is being converted
+    u32 cursor;       // index in text
+    u32 targetStart;  // start of the clause being converted
     u32 targetLength;
 };
 
 void HostImeEnable(HWindow window, bool enable);
-void HostImeSetCaret(HWindow window, const HostRect & rect);  // client area; candidates appear beside it
+// rect: in the client area; the candidate list is shown next to it.
+void HostImeSetCaret(HWindow window, const HostRect & rect);
 void HostImeGetComposition(HWindow window, HostComposition * composition);
-void HostImeFinish(HWindow window, bool keep);  // ends the composition; keep: its text becomes the result
+void HostImeFinish(HWindow window, bool keep);  // ends the composition. keep: commits its text

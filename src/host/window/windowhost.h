@@ -1,9 +1,9 @@
-// windowhost.h - between the windows that the program sees and the thread that owns SDL.
+// windowhost.h - connects the windows of the program to the thread that owns SDL.
 //
-// All SDL calls run on that thread: other threads hand it work by WindowHostRun and wait. It writes
-// a window's state, everybody reads it under the lock. When something happens, the thread compares
-// what SDL says with what the owner was told last; only a difference becomes a message. So a change
-// that a call has announced already does not come again.
+// All SDL calls run on that thread: other threads pass work to it by WindowHostRun, and wait. It writes the state of
+// windows; all threads read it under WindowLock. After an event, the thread compares SDL's state with the state that
+// the owner was last notified of, and sends messages only for differences. So changes that a call has already
+// reported are not sent again.
 #pragma once
 #include "host/window/window.h"
 #include <SDL.h>
@@ -21,15 +21,15 @@ struct MessageTimer {
     HWindow window;
     u32 id;
     u32 period;
-    u64 due;  // SDL's milliseconds
+    u64 due;  // ms of the monotonic clock
 };
 
-struct MessageQueue {  // one a thread
+struct MessageQueue {  // one per thread
     std::mutex lock;
     std::condition_variable wake;
     std::deque<HostMessage> messages;
     std::vector<MessageTimer> timers;
-    std::atomic<u32> waiting{0};  // messages and timers, so that polling costs nothing
+    std::atomic<u32> pendingCount{0};  // number of messages and timers, to poll without the lock
 
     void Post(const HostMessage & message);
 };
@@ -39,39 +39,39 @@ struct WindowBorders {
     bool operator==(const WindowBorders &) const = default;
 };
 
-struct WindowPlace {  // what the owner knows
+struct WindowPlacement {  // position and state that the owner was last notified of
     HostRect client;
     bool minimized;
-    WindowBorders borders;  // of the frame, as it was when there was one
-    bool operator==(const WindowPlace &) const = default;
+    WindowBorders borders;  // widths of the frame; kept while the window has none
+    bool operator==(const WindowPlacement &) const = default;
 };
 
 struct Window {
     HWindow handle;
     HostWindowProc proc;
-    std::shared_ptr<MessageQueue> queue;  // of the owner
+    std::shared_ptr<MessageQueue> queue;  // queue of the owner's thread
     void * data;
     HostWindowStyle style;
     bool closable;
     SDL_Window * sdl;
 
-    // Written by the host's thread under WindowLock.
-    WindowPlace place;
+    // Written by the host thread under WindowLock.
+    WindowPlacement placement;
     bool visible;
     bool isMinimized;
-    bool isMaximized;  // for a moment: the program is asked for full screen instead
-    bool isTouched;    // something may have changed
+    bool isMaximized;  // only until the program switches to full screen instead
+    bool needsUpdate;  // its state must be compared with `placement`
     bool isEnding;
-    bool hasCursor;  // false: the system's arrow
+    bool hasCursor;  // false: use the system's arrow
     HCursor cursor;
     bool confinesMouse;
     bool isComposing;
     HostComposition composition;
 
-    // Where the client area is to be, asked before the window manager has said how wide the frame is.
-    std::optional<Coord2i> wantedPosition;
+    // Requested position of the client area, until the window manager has reported the widths of the frame.
+    std::optional<Coord2i> pendingPosition;
 
-    // The device that draws on it lets go before the window ends.
+    // Called before the window is destroyed, so that the graphics device can release it.
     void (*onDestroy)(void * param);
     void * onDestroyParam;
 
@@ -82,53 +82,54 @@ struct Window {
 using WindowRef = std::shared_ptr<Window>;
 
 std::mutex & WindowLock();
-WindowRef WindowFind(HWindow window);  // null: gone
-WindowRef WindowFindBySdl(u32 id);     // on the host's thread
+WindowRef WindowFind(HWindow window);  // null: destroyed
+WindowRef WindowFindBySdl(u32 id);     // host thread only
 void WindowForEach(const std::function<void(Window &)> & proc);
 
-// False when there is no screen at all; then the work has not run.
+// Runs the work on the host thread, and waits for it. False: there is no screen, and the work was not run.
 bool WindowHostRun(const std::function<void()> & work);
-void WindowHostPost(std::function<void()> work);  // without waiting
+void WindowHostPost(std::function<void()> work);  // does not wait
 
-void WindowHostTakeEvents();  // all that have come, on the host's thread
-bool WindowHostHasEvents();   // false without a screen: nobody answers, work is all there is to wait for
+void WindowHostTakeEvents();  // handles all pending events; host thread only
+bool WindowHostHasEvents();   // false: there is no screen, so no events will arrive
 
-// Runs on the host's thread: what SDL says of the window's place now.
-WindowPlace WindowReadPlace(const Window & window);
-void WindowSettle(Window & window);  // goes to its wanted position, once its frame is known
+// Reads the current placement from SDL. Host thread only.
+WindowPlacement WindowReadPlacement(const Window & window);
+void WindowApplyPendingPosition(
+    Window & window);  // applies pendingPosition once the widths of the frame are known
 
 inline bool WindowHasFrame(const Window & window) {
     return window.style == HOST_WINDOW_FRAMED || window.style == HOST_WINDOW_DIALOG;
 }
 
-// Tells the owner what differs, at once on its own thread, else through its queue.
-void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);
+// Notifies the owner of differences: directly on the owner's thread, otherwise through its queue.
+void WindowNotifyPlacement(Window & window, const WindowPlacement & before, const WindowPlacement & now);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
-void WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
-void WindowInputEnd(Window & window);                        // it has lost the focus
+void WindowInput(Window & window, const SDL_Event & event);  // handles events of keyboard, text and mouse
+void WindowInputOnFocusLost(Window & window);  // ends the input when the window has lost the focus
 HWindow WindowFocus();
 
-// The pointer, on the host's thread.
+// The pointer; host thread only.
 void WindowPointerEnter(Window & window);
 void WindowPointerLeave(Window & window);
-void WindowPointerRelease(Window & window);  // it has lost the focus
-void WindowPointerConfine();                 // anew: the focus or a window's size has changed
+void WindowPointerRelease(Window & window);  // releases the capture when the window has lost the focus
+void WindowPointerConfine();                 // updates the confinement after a change of focus or size
 
-// For the device: called on the owner's thread before the window ends. Null: nobody.
+// The procedure is called on the owner's thread before the window is destroyed. Null: none.
 void WindowSetOnDestroy(HWindow window, void (*proc)(void * param), void * param);
 
 // Keys.
-struct KeyPlace {
-    u8 scanCode;  // of the PC keyboard's first set
+struct KeyScanCode {
+    u8 scanCode;  // scan code set 1 of the PC keyboard
     bool extended;
 };
-KeyPlace KeyPlaceOf(SDL_Scancode code);
-SDL_Scancode KeyFromPlace(u32 scanCode);
+KeyScanCode ToKeyScanCode(SDL_Scancode code);
+SDL_Scancode KeyFromScanCode(u32 scanCode);
 u32 KeyVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
-std::string KeyText(const SDL_Keysym & key);       // what it types while SDL's text input is off
-void KeyForgetAccent();                            // that waits for its letter there
-char16_t KeyControlCharacter(u32 key, bool ctrl);  // what a key types that types no text; 0: nothing
+std::string KeyText(const SDL_Keysym & key);       // text typed by the key while SDL's text input is off
+void KeyClearDeadKey();                            // discards a dead key that waits for its letter
+char16_t KeyControlCharacter(u32 key, bool ctrl);  // control character typed by the key; 0: none
 void KeySetDown(u32 key, bool down);
 void KeySetToggles(u32 modifiers);  // KMOD_...

@@ -1,4 +1,4 @@
-// Keys, text and the mouse as messages.
+// Converts events of keyboard, text input and mouse to messages.
 #include "host/system/text.h"
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
@@ -10,15 +10,15 @@
 
 constexpr i32 WHEEL_STEP = 120;
 
-// What was held when the event happened, not when it is looked at: quick fingers are ahead. Only the
-// host's thread uses these.
-static u32 s_modifiers;          // KMOD_... after the last key
-static u32 s_buttons;            // MK_... of the mouse
-static iptr s_keyWords = 1;      // of the key that is down last: its characters carry the same
-static bool s_isEditing = true;  // the input method may compose
-static u32 s_sticky;             // KMOD_... that hold for the next press
+// Modifiers and buttons at the time of the event, not at the time of its handling: fast input may be ahead. Used by
+// the host thread only.
+static u32 s_modifiers;             // KMOD_... after the last key event
+static u32 s_buttons;               // MK_... of the held mouse buttons
+static iptr s_lastKeyLParam = 1;    // lparam of the last key press; its characters get the same
+static bool s_isImeEnabled = true;  // the input method is enabled
+static u32 s_sticky;                // KMOD_... of sticky keys, for the next press
 
-static HostComposition s_finished;  // what the program has just ended
+static HostComposition s_endedComposition;  // the composition that the program has just ended
 
 namespace {
 
@@ -32,24 +32,24 @@ void EndComposition(Window & window) {
     window.Post(WM_IME_ENDCOMPOSITION);
 }
 
-u32 HeldKeys() {
+u32 GetHeldKeyFlags() {
     return s_buttons | (s_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) | (s_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
 }
 
-// Alt alone makes a system key. The right one types characters on many layouts.
+// Left Alt without Ctrl makes a system key. Right Alt types characters on many layouts.
 bool IsSystemKey(u32 modifiers) { return (modifiers & KMOD_LALT) && !(modifiers & KMOD_CTRL); }
 
-// Ctrl alone makes a command. The windowing system types other alphabets' letters all the same.
+// Ctrl without Alt makes a command. The windowing system still reports text for it in non-Latin layouts.
 bool IsCommandKey(u32 modifiers) { return (modifiers & KMOD_CTRL) && !(modifiers & (KMOD_ALT | KMOD_MODE)); }
 
-// What a key types that brings no text event: control characters, and Alt with a letter.
-char16_t CharacterOf(u32 key, const SDL_Keysym & symbol) {
+// The character of a key without a text event: control characters, and Alt with a letter.
+char16_t GetCharacter(u32 key, const SDL_Keysym & symbol) {
     if (const char16_t control = KeyControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
     const bool printed = IsSystemKey(symbol.mod) && symbol.sym >= ' ' && symbol.sym < 0x7F;
     return printed ? static_cast<char16_t>(symbol.sym) : 0;
 }
 
-bool BringsText(const SDL_Keysym & key) {
+bool ProducesText(const SDL_Keysym & key) {
     if (key.mod & KMOD_CTRL) return false;
     if (key.scancode >= SDL_SCANCODE_KP_DIVIDE && key.scancode <= SDL_SCANCODE_KP_PERIOD)
         return key.scancode < SDL_SCANCODE_KP_ENTER ||
@@ -57,36 +57,36 @@ bool BringsText(const SDL_Keysym & key) {
     return key.sym >= ' ' && key.sym != SDLK_DELETE && !(key.sym & SDLK_SCANCODE_MASK);
 }
 
-// A desktop may have sticky keys, for who has one hand or one finger: tapped, they hold for the next press. The program is
-// told that they are down, until the press is over.
+// With the accessibility feature "sticky keys", a tapped modifier applies to the next key press. The program receives
+// it as held until that press ends.
 constexpr struct {
     u32 key;
     u32 both;  // KMOD_...
 } STICKY[] = {{VK_SHIFT, KMOD_SHIFT}, {VK_CONTROL, KMOD_CTRL}, {VK_MENU, KMOD_ALT}};
-std::vector<u32> s_stuck;  // that were told
+std::vector<u32> s_heldStickyKeys;  // modifiers reported as held
 
-iptr PlaceWords(u32 key) {
-    const KeyPlace place = KeyPlaceOf(KeyFromVirtual(key));
-    return 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
+iptr ToKeyLParam(u32 key) {
+    const KeyScanCode placement = ToKeyScanCode(KeyFromVirtual(key));
+    return 1 | iptr{placement.scanCode} << KEY_SCAN_SHIFT | (placement.extended ? KEY_EXTENDED : 0);
 }
 
 void PressSticky(const Window & window, u32 modifiers) {
     for (const auto & row : STICKY) {
         if (!(modifiers & row.both) || HostKeyIsDown(row.key)) continue;
         KeySetDown(row.key, true);
-        s_stuck.push_back(row.key);
-        window.Post(WM_KEYDOWN, row.key, PlaceWords(row.key));
+        s_heldStickyKeys.push_back(row.key);
+        window.Post(WM_KEYDOWN, row.key, ToKeyLParam(row.key));
     }
 }
 void ReleaseSticky(const Window & window) {
-    for (const u32 key : std::exchange(s_stuck, {})) {
+    for (const u32 key : std::exchange(s_heldStickyKeys, {})) {
         KeySetDown(key, false);
-        window.Post(WM_KEYUP, key, PlaceWords(key) | KEY_WAS_DOWN | KEY_RELEASED);
+        window.Post(WM_KEYUP, key, ToKeyLParam(key) | KEY_WAS_DOWN | KEY_RELEASED);
     }
 }
 
-// Shift, Ctrl and Alt stand for two keys each.
-bool IsTwinHeld(u32 key, u32 modifiers) {
+// Shift, Ctrl and Alt exist twice: the released one may still be held on the other side.
+bool IsOtherSideHeld(u32 key, u32 modifiers) {
     switch (key) {
     case VK_SHIFT: return modifiers & KMOD_SHIFT;
     case VK_CONTROL: return modifiers & KMOD_CTRL;
@@ -102,7 +102,7 @@ u32 TakeSticky(bool isPress) {
 
 void OnText(Window & window, const char * text);
 
-void TypeWithoutSdl(Window & window, const SDL_Keysym & key) {
+void TypeWithoutTextInput(Window & window, const SDL_Keysym & key) {
     if (!SDL_IsTextInputActive()) OnText(window, KeyText(key).c_str());
 }
 
@@ -110,35 +110,35 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool down = event.type == SDL_KEYDOWN;
     event.keysym.mod |= static_cast<u16>(TakeSticky(down));
     const u32 key = KeyVirtual(event.keysym);
-    const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
-    if (down) s_finished.length = 0;
+    const KeyScanCode placement = ToKeyScanCode(event.keysym.scancode);
+    if (down) s_endedComposition.length = 0;
     const u32 modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
     s_modifiers = modifiers;
-    if (!key) {  // it is there to write with, and for nothing else
-        if (down) TypeWithoutSdl(window, event.keysym);
+    if (!key) {  // keys without a virtual key only type text
+        if (down) TypeWithoutTextInput(window, event.keysym);
         return;
     }
-    KeySetDown(key, down || IsTwinHeld(key, modifiers));
+    KeySetDown(key, down || IsOtherSideHeld(key, modifiers));
     if (down) PressSticky(window, modifiers);
     const bool system =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
-    iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;
-    if (place.extended) lparam |= KEY_EXTENDED;
+    iptr lparam = 1 | iptr{placement.scanCode} << KEY_SCAN_SHIFT;
+    if (placement.extended) lparam |= KEY_EXTENDED;
     if (modifiers & KMOD_SHIFT) lparam |= KEY_SHIFT_HELD;
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
     if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
     if (!down) lparam |= KEY_RELEASED;
     const u32 message = down ? (system ? WM_SYSKEYDOWN : WM_KEYDOWN) : (system ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
-    s_keyWords = down ? lparam : 1;
+    s_lastKeyLParam = down ? lparam : 1;
     if (!down) return ReleaseSticky(window);
 
-    if (const char16_t character = CharacterOf(key, event.keysym)) {
-        KeyForgetAccent();  // it was called off, or was for another field
+    if (const char16_t character = GetCharacter(key, event.keysym)) {
+        KeyClearDeadKey();  // a pending dead key does not apply to control characters
         window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
     } else {
-        TypeWithoutSdl(window, event.keysym);
+        TypeWithoutTextInput(window, event.keysym);
     }
 }
 
@@ -147,18 +147,19 @@ bool IsComposing(const Window & window) {
     return window.isComposing;
 }
 
-// Some input methods type what they are to forget.
-bool IsFinished(const char * text) {
-    char16_t wide[ArrayLength(s_finished.text)];
+// Some input methods still type the text of a cancelled composition. This detects it.
+bool IsEndedComposition(const char * text) {
+    char16_t wide[ArrayLength(s_endedComposition.text)];
     const u32 length = TextFromUtf8(wide, ArrayLength(wide), text);
-    return length && std::equal(wide, wide + length, s_finished.text, s_finished.text + s_finished.length);
+    return length && std::equal(wide, wide + length, s_endedComposition.text,
+                                s_endedComposition.text + s_endedComposition.length);
 }
 
 void OnText(Window & window, const char * text) {
-    const bool isFinished = IsFinished(text);
-    s_finished.length = 0;
-    if (isFinished) return;
-    if (IsSystemKey(s_modifiers)) return;  // came as WM_SYSCHAR with its key
+    const bool isEndedComposition = IsEndedComposition(text);
+    s_endedComposition.length = 0;
+    if (isEndedComposition) return;
+    if (IsSystemKey(s_modifiers)) return;  // already sent as WM_SYSCHAR with its key
     const bool composed = IsComposing(window);
     if (!composed && IsCommandKey(s_modifiers)) return;
     if (composed) window.Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
@@ -166,27 +167,27 @@ void OnText(Window & window, const char * text) {
     while (text < end) {
         char16_t units[2];
         const u32 count = TextPut(units, TextNext(&text, end));
-        for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_keyWords);
+        for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_lastKeyLParam);
     }
     EndComposition(window);
 }
 
-// SDL counts in code points, the program in UTF-16 units.
-u32 UnitsOf(const char * text, i32 points) {
+// Converts a count of code points, as used by SDL, to UTF-16 units.
+u32 CountUtf16Units(const char * text, i32 points) {
     const char * end = text + std::strlen(text);
     u32 units = 0;
     for (; points > 0 && text < end; --points) units += TextNext(&text, end) >= 0x10000 ? 2 : 1;
     return units;
 }
 
-// start, length: the clause that is being converted. Without one the length is negative and the start that of
-// the cursor, or negative too: then the cursor is behind the text.
+// start, length: the clause being converted. Without one, length is negative, and start is the cursor position; if
+// that is negative, too, the cursor is at the end.
 void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     if (!*text) {
         EndComposition(window);
         return;
     }
-    s_finished.length = 0;
+    s_endedComposition.length = 0;
     bool begins;
     {
         const std::lock_guard guard(WindowLock());
@@ -195,9 +196,9 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
         window.isComposing = true;
         composition.length = TextFromUtf8(composition.text, ArrayLength(composition.text), text);
         const u32 end = composition.length;
-        composition.targetStart = start < 0 ? end : std::min(UnitsOf(text, start), end);
+        composition.targetStart = start < 0 ? end : std::min(CountUtf16Units(text, start), end);
         composition.cursor =
-            length < 0 ? composition.targetStart : std::min(UnitsOf(text, start + length), end);
+            length < 0 ? composition.targetStart : std::min(CountUtf16Units(text, start + length), end);
         composition.targetLength = composition.cursor - composition.targetStart;
     }
     if (begins) window.Post(WM_IME_STARTCOMPOSITION);
@@ -208,11 +209,11 @@ bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
     return SDL_PeepEvents(event, 1, SDL_GETEVENT, first, last) == 1;
 }
 
-// A space or Enter ends the composition and is itself. What was composed arrives behind the key then, though it
-// was there before: a message would go out without its last syllable.
+// Space or Enter ends the composition, and is typed, too. The composed text arrives after the key event, but must be
+// handled first: otherwise Enter would send a chat message without its last syllable.
 void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
     SDL_Event typed, event;
-    const bool hasText = BringsText(key.keysym) && TakeEvent(&typed, SDL_TEXTINPUT, SDL_TEXTINPUT);
+    const bool hasText = ProducesText(key.keysym) && TakeEvent(&typed, SDL_TEXTINPUT, SDL_TEXTINPUT);
     while (IsComposing(window) && (TakeEvent(&event, SDL_TEXTINPUT, SDL_TEXTINPUT) ||
                                    TakeEvent(&event, SDL_TEXTEDITING, SDL_TEXTEDITING_EXT)))
         WindowInput(window, event);
@@ -221,7 +222,7 @@ void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
 }
 
 struct MouseButton {
-    u32 down, up, again;  // its messages
+    u32 down, up, doubleClick;
     u32 held;
     u32 extra;
 };
@@ -238,12 +239,12 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     if (index >= ArrayLength(BUTTONS)) return;
     const MouseButton & button = BUTTONS[index];
     const bool isDown = event.state == SDL_PRESSED;
-    const bool isAgain = isDown && event.clicks && event.clicks % 2 == 0;
+    const bool isDoubleClick = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
     if (const u32 sticky = TakeSticky(isDown)) PressSticky(window, sticky);
-    if (isDown) KeyForgetAccent();  // the next letter may be for another field
-    const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
-    window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
+    if (isDown) KeyClearDeadKey();  // the next letter may be typed into another field
+    const u32 message = !isDown ? button.up : isDoubleClick ? button.doubleClick : button.down;
+    window.Post(message, button.extra << 16 | GetHeldKeyFlags(), MessagePoint(event.x, event.y));
     if (!isDown) ReleaseSticky(window);
 }
 
@@ -251,24 +252,25 @@ void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
     if (SDL_GetRelativeMouseMode())
         window.Post(WM_MOTION, 0, MessagePoint(event.xrel, event.yrel));
     else
-        window.Post(WM_MOUSEMOVE, HeldKeys(), MessagePoint(event.x, event.y));
+        window.Post(WM_MOUSEMOVE, GetHeldKeyFlags(), MessagePoint(event.x, event.y));
 }
 
 void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
-    static f32 s_turned;  // fine wheels turn by parts of a step, fast ones by several: each step is a message
-    s_turned += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f);
-    // By where the program has the window: it takes that off again, right or not.
+    // Fractions of a step, from high-resolution wheels; each complete step is one message.
+    static f32 s_pendingSteps;
+    s_pendingSteps += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f);
+    // Uses the window position that the program knows, because the program subtracts it again.
     const iptr point =
-        MessagePoint(window.place.client.left + event.mouseX, window.place.client.top + event.mouseY);
-    for (; std::abs(s_turned) >= 1; s_turned -= std::copysign(1.0f, s_turned)) {
-        const u32 step = static_cast<u32>(s_turned > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
-        window.Post(WM_MOUSEWHEEL, step | HeldKeys(), point);
+        MessagePoint(window.placement.client.left + event.mouseX, window.placement.client.top + event.mouseY);
+    for (; std::abs(s_pendingSteps) >= 1; s_pendingSteps -= std::copysign(1.0f, s_pendingSteps)) {
+        const u32 step = static_cast<u32>(s_pendingSteps > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
+        window.Post(WM_MOUSEWHEEL, step | GetHeldKeyFlags(), point);
     }
 }
 
 }  // namespace
 
-void WindowInputEnd(Window & window) {
+void WindowInputOnFocusLost(Window & window) {
     s_sticky = 0;
     EndComposition(window);
 }
@@ -298,14 +300,14 @@ void WindowInput(Window & window, const SDL_Event & event) {
 void HostKeyPress(u32 key) {
     WindowHostPost([=] {
         const WindowRef window = WindowFind(WindowFocus());
-        if (window) window->Post(WM_KEYDOWN, key, PlaceWords(key));
+        if (window) window->Post(WM_KEYDOWN, key, ToKeyLParam(key));
     });
 }
 
 // The input method.
 
-// SDL has text and the input method on together, or neither. While the input method rests, the host itself knows what keys
-// type. A Wayland without an X server does not tell it the layout: there SDL goes on, and so does the input method.
+// SDL can only enable text input and the input method together. While they are off, the host converts keys to text
+// itself. On Wayland without an X server it cannot read the keyboard layout, so SDL's text input stays on there.
 static void SetTextInput(bool on) {
     const bool knowsLayout = WindowX11Works() || !WindowHostHasEvents();
     on || !knowsLayout ? SDL_StartTextInput() : SDL_StopTextInput();
@@ -313,8 +315,8 @@ static void SetTextInput(bool on) {
 
 void HostImeEnable(HWindow, bool enable) {
     WindowHostPost([=] {
-        WindowHostTakeEvents();  // what is typed already comes as it was typed; SDL would drop it
-        s_isEditing = enable;
+        WindowHostTakeEvents();  // handle pending text first: SDL would discard it
+        s_isImeEnabled = enable;
         SetTextInput(enable);
     });
 }
@@ -339,9 +341,9 @@ void HostImeFinish(HWindow handle, bool keep) {
         WindowHostTakeEvents();
         HostComposition composition;
         HostImeGetComposition(handle, &composition);
-        s_finished = composition;
-        SDL_StopTextInput();  // the input method forgets it too
-        SetTextInput(s_isEditing);
+        s_endedComposition = composition;
+        SDL_StopTextInput();  // also resets the input method
+        SetTextInput(s_isImeEnabled);
         if (keep && composition.length) {
             window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
             for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);

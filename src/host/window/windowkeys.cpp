@@ -1,4 +1,4 @@
-// Keys: their places, their names, and which of them are down.
+// Keys: scan codes, virtual keys, labels and dead keys, and which keys are down.
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
 #include <cstdlib>
@@ -7,15 +7,15 @@
 #include <xkbcommon/xkbcommon-compose.h>
 
 namespace {
-struct KeyRow {
+struct KeyEntry {
     SDL_Scancode code;
     u8 scanCode;
-    u8 virtualKey;  // 0: what the layout prints on the key decides
+    u8 virtualKey;  // 0: depends on the layout
     bool extended;
 };
 }  // namespace
 
-static constexpr KeyRow s_keys[] = {
+static constexpr KeyEntry s_keys[] = {
     {SDL_SCANCODE_ESCAPE, 0x01, VK_ESCAPE, false},
     {SDL_SCANCODE_1, 0x02, '1', false},
     {SDL_SCANCODE_2, 0x03, '2', false},
@@ -104,7 +104,7 @@ static constexpr KeyRow s_keys[] = {
     {SDL_SCANCODE_NONUSBACKSLASH, 0x56, VK_OEM_102, false},
     {SDL_SCANCODE_F11, 0x57, VK_F1 + 10, false},
     {SDL_SCANCODE_F12, 0x58, VK_F1 + 11, false},
-    {SDL_SCANCODE_LANG2, 0x71, 0x19, false},  // beside the space bar of Korean keyboards
+    {SDL_SCANCODE_LANG2, 0x71, 0x19, false},  // next to the space bar of Korean keyboards
     {SDL_SCANCODE_LANG1, 0x72, 0x15, false},
     {SDL_SCANCODE_KP_ENTER, 0x1C, VK_RETURN, true},
     {SDL_SCANCODE_RCTRL, 0x1D, VK_CONTROL, true},
@@ -126,34 +126,34 @@ static constexpr KeyRow s_keys[] = {
     {SDL_SCANCODE_APPLICATION, 0x5D, VK_APPS, true},
 };
 
-static const KeyRow * RowOf(SDL_Scancode code) {
-    for (const KeyRow & row : s_keys) {
+static const KeyEntry * FindKey(SDL_Scancode code) {
+    for (const KeyEntry & row : s_keys) {
         if (row.code == code) return &row;
     }
     return nullptr;
 }
 
-KeyPlace KeyPlaceOf(SDL_Scancode code) {
-    const KeyRow * row = RowOf(code);
-    return row ? KeyPlace{row->scanCode, row->extended} : KeyPlace{0, false};
+KeyScanCode ToKeyScanCode(SDL_Scancode code) {
+    const KeyEntry * row = FindKey(code);
+    return row ? KeyScanCode{row->scanCode, row->extended} : KeyScanCode{0, false};
 }
 
-SDL_Scancode KeyFromPlace(u32 scanCode) {
-    for (const KeyRow & row : s_keys) {
+SDL_Scancode KeyFromScanCode(u32 scanCode) {
+    for (const KeyEntry & row : s_keys) {
         if (row.scanCode == scanCode) return row.code;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
 
 SDL_Scancode KeyFromVirtual(u32 key) {
-    for (const KeyRow & row : s_keys) {
-        // The keys of their own block stand for the name, not their twins on the number pad.
+    for (const KeyEntry & row : s_keys) {
+        // Prefers the navigation keys over the same keys on the number pad.
         if (row.virtualKey == key && (row.extended || key < VK_PRIOR || key > VK_DELETE)) return row.code;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
 
-// What is printed on a key, without Shift.
+// Virtual key for the character that the key types without Shift.
 static u32 VirtualFromCharacter(SDL_Keycode character) {
     if (character >= 'a' && character <= 'z') return character - 'a' + 'A';
     switch (character) {
@@ -172,7 +172,7 @@ static u32 VirtualFromCharacter(SDL_Keycode character) {
     }
 }
 
-// Where the layout prints none of the characters above, the key keeps its US name.
+// In layouts without the characters above, the key has its virtual key of the US layout.
 static u32 VirtualFromUsLayout(SDL_Scancode code) {
     if (code >= SDL_SCANCODE_A && code <= SDL_SCANCODE_Z) return code - SDL_SCANCODE_A + 'A';
     switch (code) {
@@ -197,21 +197,22 @@ u32 KeyVirtual(const SDL_Keysym & key) {
     if (numLock && key.scancode >= SDL_SCANCODE_KP_1 && key.scancode <= SDL_SCANCODE_KP_9) {
         return VK_NUMPAD0 + 1 + key.scancode - SDL_SCANCODE_KP_1;
     }
-    const KeyRow * row = RowOf(key.scancode);
+    const KeyEntry * row = FindKey(key.scancode);
     if (!row) return 0;
     if (row->virtualKey) return row->virtualKey;
     const u32 printed = VirtualFromCharacter(key.sym);
     return printed ? printed : VirtualFromUsLayout(key.scancode);
 }
 
-// As keys print it. Accented letters stay small: on many keyboards they lie on the digits.
-static char16_t Large(char16_t letter) {
-    constexpr std::u16string_view OWN_KEYS = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
-    constexpr char16_t TO_LARGE = 32;  // also in Greek and Russian
+// The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
+// digits.
+static char16_t ToUpperLabel(char16_t letter) {
+    constexpr std::u16string_view KEYS_OF_THEIR_OWN = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
+    constexpr char16_t TO_UPPER = 32;  // also valid for Greek and Cyrillic
     const auto isIn = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
-    const bool isSmall = isIn('a', 'z') || OWN_KEYS.find(letter) != OWN_KEYS.npos || isIn(0x3B1, 0x3C1) ||
-                         isIn(0x3C3, 0x3C9) || isIn(0x430, 0x44F);
-    return static_cast<char16_t>(isSmall ? letter - TO_LARGE : letter);
+    const bool isSmall = isIn('a', 'z') || KEYS_OF_THEIR_OWN.find(letter) != KEYS_OF_THEIR_OWN.npos ||
+                         isIn(0x3B1, 0x3C1) || isIn(0x3C3, 0x3C9) || isIn(0x430, 0x44F);
+    return static_cast<char16_t>(isSmall ? letter - TO_UPPER : letter);
 }
 
 char16_t HostKeyChar(u32 scanCode) {
@@ -224,19 +225,19 @@ char16_t HostKeyChar(u32 scanCode) {
                                  "\0"
                                  "\\ZXCVBNM,./";
     SDL_Keycode key = 0;
-    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromPlace(scanCode)); });
+    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromScanCode(scanCode)); });
     switch (key) {
     case SDLK_KP_MULTIPLY: return '*';
     case SDLK_KP_MINUS: return '-';
     case SDLK_KP_PLUS: return '+';
     }
-    if (key > 0 && key <= UINT16_MAX) return Large(static_cast<char16_t>(key));
-    if (const char16_t accent = WindowX11GetAccent(scanCode)) return accent;
+    if (key > 0 && key <= UINT16_MAX) return ToUpperLabel(static_cast<char16_t>(key));
+    if (const char16_t accent = WindowX11GetDeadKey(scanCode)) return accent;
     return scanCode < std::size(US_LAYOUT) ? static_cast<char16_t>(US_LAYOUT[scanCode]) : u'\0';
 }
 
-// Accents wait for their letter; which signs become one depends on the player's language.
-static xkb_compose_state * MakeComposer() {
+// Combines dead keys with the next letter, by the rules of the player's locale.
+static xkb_compose_state * CreateComposer() {
     xkb_context * context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
     for (const char * name : {"LC_ALL", "LC_CTYPE", "LANG", ""}) {
         const char * locale = *name ? std::getenv(name) : "C.UTF-8";
@@ -248,30 +249,32 @@ static xkb_compose_state * MakeComposer() {
     return nullptr;
 }
 
-// The server goes on by numbers of its own behind the keys of the first keyboards.
-static u32 ServerKey(SDL_Scancode code) {
+// Converts to the X server's key number, which differs from the scan code for keys that the first PC keyboards did
+// not have.
+static u32 ToServerKey(SDL_Scancode code) {
     switch (code) {
-    case SDL_SCANCODE_INTERNATIONAL1: return 89;  // left of the right Shift, in Japan and Brazil
+    // Left of the right Shift on Japanese and Brazilian keyboards.
+    case SDL_SCANCODE_INTERNATIONAL1: return 89;
     case SDL_SCANCODE_KP_DIVIDE: return 98;
     case SDL_SCANCODE_KP_COMMA: return 121;
-    case SDL_SCANCODE_INTERNATIONAL3: return 124;  // the yen
+    case SDL_SCANCODE_INTERNATIONAL3: return 124;  // the yen key
     default: break;
     }
-    const KeyPlace place = KeyPlaceOf(code);
-    return place.extended ? 0 : place.scanCode;
+    const KeyScanCode placement = ToKeyScanCode(code);
+    return placement.extended ? 0 : placement.scanCode;
 }
 
-static xkb_compose_state * Composer() {  // null: here no language has accents
-    static xkb_compose_state * const s_composer = MakeComposer();
+static xkb_compose_state * Composer() {  // null: the locale has no compose table
+    static xkb_compose_state * const s_composer = CreateComposer();
     return s_composer;
 }
 
-void KeyForgetAccent() {
+void KeyClearDeadKey() {
     if (Composer()) xkb_compose_state_reset(Composer());
 }
 
 std::string KeyText(const SDL_Keysym & key) {
-    const u32 symbol = WindowX11GetSymbol(ServerKey(key.scancode), key.mod);
+    const u32 symbol = WindowX11GetSymbol(ToServerKey(key.scancode), key.mod);
     if (!symbol) return {};
     char text[64] = {};
     xkb_compose_status status = XKB_COMPOSE_NOTHING;
@@ -298,7 +301,7 @@ char16_t KeyControlCharacter(u32 key, bool ctrl) {
     }
 }
 
-// The keys that are held, for threads that ask at any time.
+// Held keys, readable by any thread.
 static std::atomic<u64> s_down[4];
 
 void KeySetDown(u32 key, bool down) {

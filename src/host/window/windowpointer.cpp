@@ -1,34 +1,34 @@
-// The pointer: how it looks, and who may hold it. Only the window with the focus ever does.
+// The mouse pointer: its cursor, capture, lock and confinement. Only the window with the focus can hold the pointer.
 #include "host/window/windowhost.h"
 
 struct HostCursorTag {
     SDL_Cursor * sdl;
 };
 
-// Only the host's thread uses these.
-static HWindow s_below;  // the window below the pointer
+// Used by the host thread only.
+static HWindow s_hoveredWindow;  // the window under the pointer
 static HWindow s_capture;
-static HCursor s_shown;
-static Coord2i s_beforeLock;
+static HCursor s_currentCursor;
+static Coord2i s_positionBeforeLock;
 
-// Its look.
+// Cursor.
 
-static void ShowPointer() {
-    const WindowRef window = WindowFind(s_below);
-    const bool isOwn = window && window->hasCursor;
-    const HCursor wanted = isOwn ? window->cursor : nullptr;
-    if (wanted != s_shown) SDL_SetCursor(wanted ? wanted->sdl : SDL_GetDefaultCursor());
-    s_shown = wanted;
-    SDL_ShowCursor(!isOwn || wanted ? SDL_ENABLE : SDL_DISABLE);
+static void UpdateCursor() {
+    const WindowRef window = WindowFind(s_hoveredWindow);
+    const bool hasOwnCursor = window && window->hasCursor;
+    const HCursor cursor = hasOwnCursor ? window->cursor : nullptr;
+    if (cursor != s_currentCursor) SDL_SetCursor(cursor ? cursor->sdl : SDL_GetDefaultCursor());
+    s_currentCursor = cursor;
+    SDL_ShowCursor(!hasOwnCursor || cursor ? SDL_ENABLE : SDL_DISABLE);
 }
 
 void WindowPointerEnter(Window & window) {
-    s_below = window.handle;
-    ShowPointer();
+    s_hoveredWindow = window.handle;
+    UpdateCursor();
 }
 
 void WindowPointerLeave(Window & window) {
-    if (s_below == window.handle) s_below = nullptr;
+    if (s_hoveredWindow == window.handle) s_hoveredWindow = nullptr;
     window.Post(WM_MOUSELEAVE);
 }
 
@@ -50,7 +50,7 @@ void HostCursorDestroy(HCursor cursor) {
         WindowForEach([&](Window & window) {
             if (window.cursor == cursor) window.cursor = nullptr;
         });
-        ShowPointer();
+        UpdateCursor();
         SDL_FreeCursor(cursor->sdl);
     });
     delete cursor;
@@ -62,11 +62,11 @@ void HostWindowSetCursor(HWindow handle, HCursor cursor) {
         if (!window) return;
         window->hasCursor = true;
         window->cursor = cursor;
-        ShowPointer();
+        UpdateCursor();
     });
 }
 
-// Who holds it.
+// Capture, lock and confinement.
 
 Coord2i HostMouseGetPosition() {
     Coord2i position = {};
@@ -74,7 +74,8 @@ Coord2i HostMouseGetPosition() {
     return position;
 }
 
-// Who lets go himself is not told: the message would come late, maybe in the middle of his next drag.
+// A window that releases the capture itself gets no WM_CAPTURECHANGED: it is queued and could arrive during the next
+// drag.
 void HostMouseCapture(HWindow window) {
     WindowHostPost([=] {
         if (s_capture == window) return;
@@ -87,25 +88,25 @@ void HostMouseCapture(HWindow window) {
 void WindowPointerRelease(Window & window) {
     if (s_capture != window.handle) return;
     s_capture = nullptr;
-    SDL_CaptureMouse(SDL_FALSE);  // else SDL takes it again when the focus is back
+    SDL_CaptureMouse(SDL_FALSE);  // otherwise SDL captures the mouse again when the focus returns
     window.Post(WM_CAPTURECHANGED);
 }
 
 void HostMouseLock(bool lock) {
     WindowHostPost([=] {
         if (lock == !!SDL_GetRelativeMouseMode()) return;
-        if (lock) s_beforeLock = HostMouseGetPosition();
+        if (lock) s_positionBeforeLock = HostMouseGetPosition();
         SDL_SetRelativeMouseMode(lock ? SDL_TRUE : SDL_FALSE);
-        if (!lock) SDL_WarpMouseGlobal(s_beforeLock.x, s_beforeLock.y);
+        if (!lock) SDL_WarpMouseGlobal(s_positionBeforeLock.x, s_positionBeforeLock.y);
     });
 }
 
 void WindowPointerConfine() {
     WindowForEach([](Window & window) {
         if (!window.sdl) return;
-        const SDL_Rect all = {0, 0, window.place.client.Width(), window.place.client.Height()};
-        const bool holds = window.confinesMouse && window.handle == WindowFocus();
-        SDL_SetWindowMouseRect(window.sdl, holds ? &all : nullptr);
+        const SDL_Rect all = {0, 0, window.placement.client.Width(), window.placement.client.Height()};
+        const bool isConfined = window.confinesMouse && window.handle == WindowFocus();
+        SDL_SetWindowMouseRect(window.sdl, isConfined ? &all : nullptr);
     });
 }
 

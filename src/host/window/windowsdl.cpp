@@ -1,4 +1,4 @@
-// The thread that owns SDL: its work, the windows' events, and which window has the focus.
+// The thread that owns SDL. It runs work for other threads, handles events, and tracks the focus.
 #include "host/window/programname.h"
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
@@ -8,49 +8,49 @@
 #include <thread>
 #include <utility>
 
-constexpr int IDLE_MILLISECONDS = 1000;
+constexpr int MAX_WAIT_MS = 1000;
 
 namespace {
 
 struct Work {
     std::function<void()> proc;
-    bool * done;  // null: nobody waits
+    bool * done;  // null: no thread waits for it
 };
 
-// Never destroyed: threads may call while the process ends.
+// Never destroyed, because other threads may still call while the process ends.
 struct Host {
     std::mutex lock;
     std::condition_variable changed;
     std::deque<Work> work;
     bool started = false;
-    bool ready = false;  // or it has failed
+    bool ready = false;  // SDL has started or failed
     bool works = false;
     std::atomic<HWindow> focus{nullptr};
 
-    // Only the thread itself uses what follows.
+    // The following members are used by the host thread only.
     u32 wakeEvent = 0;
-    bool isDesktopTouched = false;  // monitors have come, gone or changed
+    bool haveMonitorsChanged = false;  // monitors were added, removed or changed
 };
 
-// Apart from the rest, whose locks a failing thread may hold.
-constinit std::atomic<bool> s_hidesTop{false};
+// Not in Host, because a crashing thread may hold its lock.
+constinit std::atomic<bool> s_hideFullscreen{false};
 
-Host & TheHost() {
+Host & GetHost() {
     static Host & s_host = *new Host;
     return s_host;
 }
 
-// Focus. One window's loss and another's gain come as two events; the program as a whole has lost the
-// focus only when no window has it after both.
+// Focus. When it moves between windows, SDL reports a loss and a gain. The program as a whole has lost the focus only
+// if no window has it after both events.
 
 void SetFocus(HWindow focus) {
-    Host & host = TheHost();
+    Host & host = GetHost();
     const WindowRef before = WindowFind(host.focus);
     const WindowRef now = WindowFind(focus);
     if (host.focus == focus) return;
     host.focus = focus;
     if (before) {
-        WindowInputEnd(*before);
+        WindowInputOnFocusLost(*before);
         before->Post(WM_ACTIVATE);
         WindowPointerRelease(*before);
     }
@@ -76,7 +76,7 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
     case SDL_WINDOWEVENT_MINIMIZED: window.isMinimized = true; break;
     case SDL_WINDOWEVENT_RESTORED: window.isMinimized = window.isMaximized = false; break;
     case SDL_WINDOWEVENT_MAXIMIZED:
-        // A maximised window of this program is a full-screen one.
+        // Maximising switches to full screen instead.
         if (window.style != HOST_WINDOW_FRAMED) break;
         window.isMaximized = true;
         SDL_RestoreWindow(window.sdl);
@@ -86,7 +86,7 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
     case SDL_WINDOWEVENT_LEAVE: WindowPointerLeave(window); break;
     default: break;
     }
-    window.isTouched = true;
+    window.needsUpdate = true;
 }
 
 void OnDisplayChange() {
@@ -94,15 +94,15 @@ void OnDisplayChange() {
     const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
     WindowForEach([&](Window & window) {
         window.Post(WM_DISPLAYCHANGE, 32, size);
-        // Where it has not moved, another monitor may show it now.
-        window.Post(WM_MOVE, 0, MessagePoint(window.place.client.left, window.place.client.top));
+        // Another monitor may show the window now, even if it has not moved.
+        window.Post(WM_MOVE, 0, MessagePoint(window.placement.client.left, window.placement.client.top));
     });
 }
 
 void OnEvent(const SDL_Event & event) {
-    if (event.type == TheHost().wakeEvent) return;
+    if (event.type == GetHost().wakeEvent) return;
     switch (event.type) {
-    case SDL_DISPLAYEVENT: TheHost().isDesktopTouched = true; return;
+    case SDL_DISPLAYEVENT: GetHost().haveMonitorsChanged = true; return;
     case SDL_KEYMAPCHANGED: WindowForEach([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
     case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED: {
@@ -112,7 +112,7 @@ void OnEvent(const SDL_Event & event) {
     }
     default: break;
     }
-    // The other events begin alike: type, time, window.
+    // All other events begin with type, time and window.
     const WindowRef window = WindowFindBySdl(event.window.windowID);
     if (!window) return;
     if (event.type == SDL_WINDOWEVENT) {
@@ -122,24 +122,24 @@ void OnEvent(const SDL_Event & event) {
     }
 }
 
-// After all events that have come: what is different now.
-void AnnounceChanges() {
-    if (std::exchange(TheHost().isDesktopTouched, false)) OnDisplayChange();
+// Notifies windows of changes after all pending events were handled.
+void NotifyChanges() {
+    if (std::exchange(GetHost().haveMonitorsChanged, false)) OnDisplayChange();
     SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
     WindowForEach([](Window & window) {
-        if (!window.isTouched || !window.sdl || window.isMaximized) return;
-        window.isTouched = false;
-        WindowSettle(window);
-        const WindowPlace before = window.place;
-        const WindowPlace now = WindowReadPlace(window);
+        if (!window.needsUpdate || !window.sdl || window.isMaximized) return;
+        window.needsUpdate = false;
+        WindowApplyPendingPosition(window);
+        const WindowPlacement before = window.placement;
+        const WindowPlacement now = WindowReadPlacement(window);
         if (now == before) return;
         {
             const std::lock_guard guard(WindowLock());
-            window.place = now;
+            window.placement = now;
         }
-        WindowAnnounce(window, before, now);
+        WindowNotifyPlacement(window, before, now);
         if (window.confinesMouse) WindowPointerConfine();
     });
 }
@@ -147,19 +147,20 @@ void AnnounceChanges() {
 // The thread.
 
 void SetHints() {
-    // Nothing that annoys: other programs' windows come to the front, the screen saver comes, the
-    // compositor goes on, and signals are the program's own.
+    // Good behaviour on the desktop: other windows can cover a full-screen window, the screen saver and the
+    // compositor stay enabled, and SDL installs no signal handlers.
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_GRAB_KEYBOARD, "0");
-    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");  // two clicks on two rows are two clicks
+    // pixels; clicks on two list rows are no double click.
+    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-    // Else SDL draws native windows by OpenGL, and for that ends and makes again one that is shown already.
+    // Otherwise SDL draws native windows with OpenGL, and destroys and recreates visible windows for that.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-    // Where Wayland cannot be, its library complains to the terminal when it is tried.
+    // Without a Wayland session, trying Wayland prints errors to the terminal.
     const bool hasWayland = std::getenv("WAYLAND_DISPLAY") || std::getenv("XDG_RUNTIME_DIR");
     if (!hasWayland) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,offscreen");
 }
@@ -168,19 +169,19 @@ bool StartSdl() {
     SetHints();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO)) return false;
     WindowX11Start();
-    // What a window needs to be drawn by OpenGL later; depth and samples are the device's own.
+    // Needed to create windows that OpenGL can draw on. Depth buffer and samples belong to the device.
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
-    SDL_GL_LoadLibrary(nullptr);  // once: else it goes and comes with each window
-    TheHost().wakeEvent = SDL_RegisterEvents(1);
+    SDL_GL_LoadLibrary(nullptr);  // load it once: otherwise each window loads and unloads it
+    GetHost().wakeEvent = SDL_RegisterEvents(1);
     return true;
 }
 
-void DoWork() {
-    Host & host = TheHost();
+void RunWork() {
+    Host & host = GetHost();
     std::unique_lock guard(host.lock);
     while (!host.work.empty()) {
         Work work = std::move(host.work.front());
@@ -196,20 +197,20 @@ void DoWork() {
 }
 
 bool HasWork() {
-    Host & host = TheHost();
+    Host & host = GetHost();
     const std::lock_guard guard(host.lock);
     return !host.work.empty();
 }
 
-void HideTop() {
-    const WindowRef window = WindowFind(TheHost().focus);
+void HideFullscreenWindow() {
+    const WindowRef window = WindowFind(GetHost().focus);
     if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
 }
 
 thread_local bool t_isHost;
 
 void HostLoop() {
-    Host & host = TheHost();
+    Host & host = GetHost();
     t_isHost = true;
     {
         const bool works = StartSdl();
@@ -223,21 +224,21 @@ void HostLoop() {
     for (;;) {
         SDL_Event event;
         if (hasEvents) {
-            // The event that tells of work may have been taken with the others, after the last look for work.
-            if (SDL_WaitEventTimeout(&event, HasWork() ? 0 : IDLE_MILLISECONDS)) OnEvent(event);
+            // The wake event may have been consumed already, so check for work before waiting.
+            if (SDL_WaitEventTimeout(&event, HasWork() ? 0 : MAX_WAIT_MS)) OnEvent(event);
         } else {
             std::unique_lock guard(host.lock);
             host.changed.wait(guard, [&] { return !host.work.empty(); });
         }
-        if (s_hidesTop.exchange(false)) HideTop();
-        DoWork();
+        if (s_hideFullscreen.exchange(false)) HideFullscreenWindow();
+        RunWork();
         WindowHostTakeEvents();
-        AnnounceChanges();
+        NotifyChanges();
     }
 }
 
 bool Start(std::unique_lock<std::mutex> & guard) {
-    Host & host = TheHost();
+    Host & host = GetHost();
     if (!host.started) {
         host.started = true;
         std::thread(HostLoop).detach();
@@ -248,7 +249,7 @@ bool Start(std::unique_lock<std::mutex> & guard) {
 
 void Wake() {
     SDL_Event event = {};
-    event.type = TheHost().wakeEvent;
+    event.type = GetHost().wakeEvent;
     SDL_PushEvent(&event);
 }
 
@@ -276,10 +277,10 @@ bool HostScreenExists() {
     return exists;
 }
 
-void HostWindowHideFullscreen() { s_hidesTop = true; }
+void HostWindowHideFullscreen() { s_hideFullscreen = true; }
 
 bool WindowHostRun(const std::function<void()> & work) {
-    Host & host = TheHost();
+    Host & host = GetHost();
     if (t_isHost) {
         work();
         return true;
@@ -297,7 +298,7 @@ bool WindowHostRun(const std::function<void()> & work) {
 }
 
 void WindowHostPost(std::function<void()> work) {
-    Host & host = TheHost();
+    Host & host = GetHost();
     std::unique_lock guard(host.lock);
     if (!Start(guard)) return;
     host.work.push_back({std::move(work), nullptr});
@@ -306,17 +307,17 @@ void WindowHostPost(std::function<void()> work) {
     Wake();
 }
 
-WindowPlace WindowReadPlace(const Window & window) {
+WindowPlacement WindowReadPlacement(const Window & window) {
     int x, y, width, height;
     WindowBorders borders;
     SDL_GetWindowPosition(window.sdl, &x, &y);
     SDL_GetWindowSize(window.sdl, &width, &height);
-    // A window manager draws the frame when the window is shown, and says then how wide it is.
+    // The frame widths are known only after the window manager has drawn the frame of the visible window.
     const bool isKnown =
         WindowHasFrame(window) &&
         !SDL_GetWindowBordersSize(window.sdl, &borders.top, &borders.left, &borders.bottom, &borders.right) &&
         borders.top;
-    return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.place.borders};
+    return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.placement.borders};
 }
 
-HWindow WindowFocus() { return TheHost().focus; }
+HWindow WindowFocus() { return GetHost().focus; }

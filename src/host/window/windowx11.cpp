@@ -22,9 +22,8 @@ bool WindowX11Works() {
     return driver && !std::strcmp(driver, "x11");
 }
 
-// Monitors. SDL would hear of those that come and go, but neither of one whose size changes nor of one that is connected and
-// dark, as a laptop's is behind its lid. And it does not survive without any, as when the only one is switched off. So it
-// hears of them from here alone.
+// Monitors. SDL notices monitors that are plugged in or out, but no new resolution and none that goes dark while
+// connected (laptop lid), and it fails when none is left. So it gets its monitor events from WatchMonitors only.
 
 namespace {
 struct Output {
@@ -36,7 +35,7 @@ struct Output {
 };
 }  // namespace
 
-// Those that are lit, in SDL's order: the primary one first.
+// The active monitors, in SDL's order: the primary one first.
 static std::vector<Output> ReadOutputs(Display * display) {
     std::vector<Output> outputs;
     const RROutput primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
@@ -58,9 +57,9 @@ static std::vector<Output> ReadOutputs(Display * display) {
     return outputs;
 }
 
-// The last one told is the first that SDL hears.
-static void TellSdl(Display * display, int event, RROutput output, Connection connection) {
-    XEvent told = {};
+// Puts an event in front of SDL's queue, so SDL handles events in reverse order of the calls.
+static void SendOutputEvent(Display * display, int event, RROutput output, Connection connection) {
+    XEvent xEvent = {};
     XRROutputChangeNotifyEvent change = {};
     change.type = event;
     change.display = display;
@@ -68,66 +67,70 @@ static void TellSdl(Display * display, int event, RROutput output, Connection co
     change.subtype = RRNotify_OutputChange;
     change.output = output;
     change.connection = connection;
-    std::memcpy(&told, &change, sizeof change);
-    XPutBackEvent(display, &told);
+    std::memcpy(&xEvent, &change, sizeof change);
+    XPutBackEvent(display, &xEvent);
 }
 
-// Gives where the numbers of the extension's events begin, and asks for these in place of those that SDL has asked for.
-static int AskForScreenChanges(Display * display) {
+// Returns the first event number of the extension. Selects screen changes instead of the events that SDL has
+// selected.
+static int SelectScreenChanges(Display * display) {
     int first, errors;
     if (!XRRQueryExtension(display, &first, &errors)) return -1;
     XRRSelectInput(display, DefaultRootWindow(display),
-                   0);  // the server keeps the first choice until it ends
+                   0);  // the server ignores a new selection unless the old one is cleared first
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
     return first;
 }
 
 static void WatchMonitors(const XEvent & event) {
     Display * display = event.xany.display;
-    static const int s_first = AskForScreenChanges(display);
+    static const int s_first = SelectScreenChanges(display);
     if (s_first < 0) return;
-    static std::vector<Output> s_known = ReadOutputs(display);  // by SDL
+    static std::vector<Output> s_known = ReadOutputs(display);  // the monitors that SDL knows
     if (event.type != s_first + RRScreenChangeNotify) return;
     std::vector<Output> outputs = ReadOutputs(display);
-    if (outputs.empty() || outputs == s_known) return;  // none: it goes on with those that it knows
-    for (usize i = outputs.size(); i--;) TellSdl(display, s_first + RRNotify, outputs[i].id, RR_Connected);
-    for (const Output & output : s_known) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
+    if (outputs.empty() || outputs == s_known) return;  // no monitor: SDL keeps the last ones
+    for (usize i = outputs.size(); i--;)
+        SendOutputEvent(display, s_first + RRNotify, outputs[i].id, RR_Connected);
+    for (const Output & output : s_known)
+        SendOutputEvent(display, s_first + RRNotify, output.id, RR_Disconnected);
     s_known = std::move(outputs);
 }
 
-// A key that is let go and pressed again at once, as by a program that types passwords, is one held key to SDL: what comes
-// between the two would be shifted as well. The server tells with each press what is really held.
-static void ForgetReleased(u32 state) {
-    const u32 gone = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) | (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
-                     (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
-    SDL_SetModState(static_cast<SDL_Keymod>(SDL_GetModState() & ~gone));
+// If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would apply
+// Shift to the characters in between. The server reports the modifiers that are really held with each key press.
+static void ClearReleasedModifiers(u32 state) {
+    const u32 released = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) |
+                         (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
+                         (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
+    SDL_SetModState(static_cast<SDL_Keymod>(SDL_GetModState() & ~released));
 }
 
-// SDL hands on each event of the server before it makes its own of it.
-static int OnSend(void *, SDL_Event * event) {
+// SDL calls this with each event of the X server before it converts it.
+static int OnSystemEvent(void *, SDL_Event * event) {
     if (event->type != SDL_SYSWMEVENT) return 1;
-    const XEvent & told = event->syswm.msg->msg.x11.event;
-    WatchMonitors(told);
-    if (told.type == KeyPress) ForgetReleased(told.xkey.state);
+    const XEvent & xEvent = event->syswm.msg->msg.x11.event;
+    WatchMonitors(xEvent);
+    if (xEvent.type == KeyPress) ClearReleasedModifiers(xEvent.xkey.state);
     return 0;
 }
 
-// What the user has set for all programs. Desktops keep it in a property of one window: a head of 12 bytes, and records of a
-// kind, a name, a serial number and a value, each padded to whole words.
+// Desktop settings for all programs. Desktops store them in a property of a window: a header of 12 bytes, and records
+// with type, name, serial number and value, each padded to whole words.
 
-static u32 FindNumber(std::string_view settings, std::string_view wanted) {  // 0: there is none
-    constexpr usize HEAD = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
+static u32 FindSetting(std::string_view settings, std::string_view wanted) {  // 0: no such setting
+    constexpr usize HEADER_BYTES = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
     enum : char {
         NUMBER,
         TEXT,
         COLOR
     };
-    const auto read = [&](usize at, auto value) {  // 0 behind the end
+    const auto read = [&](usize at, auto value) {  // 0 after the end
         if (at + sizeof(value) <= settings.size()) std::memcpy(&value, settings.data() + at, sizeof(value));
         return value;
     };
     const auto padded = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
-    for (usize at = HEAD; at + KIND_AND_LENGTH <= settings.size();) {
+    for (usize at = HEADER_BYTES; at + KIND_AND_LENGTH <= settings.size();) {
         const char kind = settings[at];
         const usize length = read(at + 2, u16{});
         const std::string_view name = settings.substr(at + KIND_AND_LENGTH, length);
@@ -138,8 +141,8 @@ static u32 FindNumber(std::string_view settings, std::string_view wanted) {  // 
     return 0;
 }
 
-static u32 ReadNumberOfDesktop(const char * name) {
-    constexpr long MOST_WORDS = 1 << 18;
+static u32 ReadDesktopSetting(const char * name) {
+    constexpr long MAX_WORDS = 1 << 18;
     Display * display = XOpenDisplay(nullptr);
     if (!display) return 0;
     const std::string selection = "_XSETTINGS_S" + std::to_string(DefaultScreen(display));
@@ -150,36 +153,36 @@ static u32 ReadNumberOfDesktop(const char * name) {
     unsigned long count = 0, left;
     unsigned char * data = nullptr;
     if (owner)
-        XGetWindowProperty(display, owner, property, 0, MOST_WORDS, False, property, &type, &format, &count,
+        XGetWindowProperty(display, owner, property, 0, MAX_WORDS, False, property, &type, &format, &count,
                            &left, &data);
-    const u32 number = data && format == 8 ? FindNumber({reinterpret_cast<char *>(data), count}, name) : 0;
+    const u32 number = data && format == 8 ? FindSetting({reinterpret_cast<char *>(data), count}, name) : 0;
     if (data) XFree(data);
     XCloseDisplay(display);
     return number;
 }
 
-// The library would call exit(), under the feet of all other threads. It lets no call go on either.
+// Xlib would call exit() while other threads are running. This function must not return.
 static int OnConnectionLost(Display *) {
     static std::once_flag s_said;
-    std::call_once(s_said, HostProcessWriteError, "The display is gone.");
+    std::call_once(s_said, HostProcessWriteError, "The connection to the display was lost.");
     HostTerminateGracefully();
 }
 
 void WindowX11Start() {
     if (!WindowX11Works()) return;
-    // An error of the X server ends the program unless somebody takes it. SDL wakes its thread by a message
-    // to one of its windows, over a connection of its own: the window may be gone when the message arrives.
+    // By default, an X error ends the program. SDL wakes its thread by messages to one of its windows over another
+    // connection: the window may be destroyed before the message arrives.
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XSetIOErrorHandler(OnConnectionLost);
-    SDL_SetEventFilter(OnSend, nullptr);
+    SDL_SetEventFilter(OnSystemEvent, nullptr);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
-    if (const u32 ms = ReadNumberOfDesktop("Net/DoubleClickTime"))
+    if (const u32 ms = ReadDesktopSetting("Net/DoubleClickTime"))
         SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
 }
 
 // Keys.
 
-// A connection of its own: start-up asks before SDL runs, the watchdog when its thread may hang.
+// Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the host thread may hang.
 static Display * OpenForKeys() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     XSetIOErrorHandler(OnConnectionLost);
@@ -188,7 +191,7 @@ static Display * OpenForKeys() {
 
 using KeysProc = std::function<u32(Display * display, const XkbStateRec & state)>;
 
-static u32 ReadKeys(const KeysProc & read) {  // 0 without a server
+static u32 ReadKeys(const KeysProc & read) {  // 0 without an X server
     static std::mutex s_lock;
     static Display * const s_display = OpenForKeys();
     const std::lock_guard guard(s_lock);
@@ -214,18 +217,18 @@ u32 WindowX11GetSticky() {
 }
 
 u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
-    constexpr u32 FIRST_KEY = 8;  // the server's numbers of keys are their scan codes behind these
+    constexpr u32 FIRST_KEY = 8;  // the server's key numbers are the scan codes plus 8
     const u32 key = scanCode + FIRST_KEY;
     const u32 held = (modifiers & KMOD_SHIFT ? ShiftMask : 0) | (modifiers & KMOD_CAPS ? LockMask : 0) |
                      (modifiers & KMOD_NUM ? Mod2Mask : 0) |
                      (modifiers & (KMOD_RALT | KMOD_MODE) ? Mod5Mask : 0);
     return ReadKeys([=](Display * display, const XkbStateRec & state) {
-        // Read anew each time: this connection hears of no other layout.
+        // Read again each time, because this connection is not notified of layout changes.
         const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
         u32 used;
-        const u32 all = held | (state.locked_mods & ShiftMask);  // locked, it holds without a key
+        const u32 all = held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
         if (key >= map->min_key_code && key <= map->max_key_code)
             XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(all, state.group), &used,
                                 &symbol);
@@ -234,14 +237,14 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
     });
 }
 
-char16_t WindowX11GetAccent(u32 scanCode) {
-    // From XK_dead_grave on. Not those that the game's fonts have no sign for.
+char16_t WindowX11GetDeadKey(u32 scanCode) {
+    // Accents from XK_dead_grave on, except those that the game's fonts lack.
     constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
     const u32 accent = WindowX11GetSymbol(scanCode, 0) - XK_dead_grave;
     return accent < std::size(ACCENTS) ? ACCENTS[accent] : u'\0';
 }
 
-static bool ShortcutIsOn(Display * display) {
+static bool IsStickyShortcutEnabled(Display * display) {
     const XkbDescPtr keyboard = XkbAllocKeyboard();
     if (!keyboard) return false;
     const bool on = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
@@ -250,23 +253,24 @@ static bool ShortcutIsOn(Display * display) {
     return on;
 }
 
-// A connection of its own holds the change: the server undoes it when that ends, also with a crash.
-void HostStickyKeysSuspend(bool rest) {
+// The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.
+void HostStickyKeysSuspend(bool suspend) {
     static std::mutex s_lock;
-    static Display * s_holder;
+    static Display * s_suspendedBy;
     const std::lock_guard guard(s_lock);
-    if (rest == !!s_holder) return;
-    if (!rest) {
-        XCloseDisplay(std::exchange(s_holder, nullptr));
+    if (suspend == !!s_suspendedBy) return;
+    if (!suspend) {
+        XCloseDisplay(std::exchange(s_suspendedBy, nullptr));
         return;
     }
     Display * display = WindowX11Works() ? XOpenDisplay(nullptr) : nullptr;
     if (!display) return;
     u32 reset = XkbAccessXKeysMask, values = XkbAccessXKeysMask;
-    if (ShortcutIsOn(display) && XkbSetAutoResetControls(display, XkbAccessXKeysMask, &reset, &values)) {
+    if (IsStickyShortcutEnabled(display) &&
+        XkbSetAutoResetControls(display, XkbAccessXKeysMask, &reset, &values)) {
         XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbAccessXKeysMask, 0);
         XSync(display, False);
-        s_holder = display;
+        s_suspendedBy = display;
     } else {
         XCloseDisplay(display);
     }

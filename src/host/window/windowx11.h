@@ -1,15 +1,15 @@
-// windowx11.h - what SDL leaves to be said to an X server, and heard from it.
+// windowx11.h - functions of the X server that SDL does not offer.
 //
-// With another windowing system nothing happens.
+// With other windowing systems they do nothing.
 #pragma once
 #include "host/types.h"
 
-void WindowX11Start();  // once SDL works, on the thread that owns it
-bool WindowX11Works();  // SDL shows its windows on one
+void WindowX11Start();  // to be called on the host thread after SDL was started
+bool WindowX11Works();  // whether SDL uses an X server
 
-// These on any thread, also without SDL. Keys are named by their scan codes.
-bool WindowX11IsModifierDown(u32 key);      // VK_SHIFT, VK_CONTROL or VK_MENU
-u32 WindowX11GetSticky();                   // KMOD_... that hold for the next press, though no key is down
-char16_t WindowX11GetAccent(u32 scanCode);  // of a key that waits for a letter to put it on; 0: it does not
-// The keysym that the player's layout has there while these KMOD_... are held; 0: none.
+// The following functions may be called on any thread, also without SDL.
+bool WindowX11IsModifierDown(u32 key);       // VK_SHIFT, VK_CONTROL or VK_MENU
+u32 WindowX11GetSticky();                    // KMOD_... of sticky keys, which apply to the next key press
+char16_t WindowX11GetDeadKey(u32 scanCode);  // the accent of a dead key; 0: no dead key
+// The keysym of the key in the player's layout. modifiers: held keys, KMOD_...; 0: none
 u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers);
