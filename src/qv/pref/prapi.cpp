@@ -17,46 +17,48 @@
 #include <utility>
 
 static bool s_initialized;
-static PrefCallbacks s_keeper;
-static u32 s_enums[PREF_ENUMS];  // indexes of options
+static PrefCallbacks s_callbacks;
+static u32 s_enums[PREF_ENUMS];  // option indexes
 static u32 s_flags[PREF_FLAGS];
 static char16_t s_strings[PREF_STRINGS][PREF_STRING_CHARS];
 static u32 s_values[PREF_VALUES];
 static PrefPlacement s_windows[PREF_WINDOWS];
 static u32 s_keyMap[OS_KEYS];
 
-// --- Writing changes to where they live
+// --- Saving changes
 //
-// The first change sets a deadline, and later ones can only bring it forward.
+// The first change sets a deadline; later changes can only make it earlier.
 
-enum Volatility : u32 {
-    VOLATILITY_CHOICE,
-    VOLATILITY_WINDOW,  // moves all the time
+enum SavePriority : u32 {
+    SAVE_SOON,
+    SAVE_LATER,  // windows are moved often
 };
-static constexpr u32 FLUSH_DELAY_MS[] = {3000, 30000};
+static constexpr u32 SAVE_DELAY_MS[] = {3000, 30000};
 
 static struct {
     bool isDirty;
     u32 deadlineMs;
 } s_flush[PREF_LOCATION_COUNT];
 
-static bool s_hasCharacter;                  // the preferences are those of him who plays
-static bool s_isNewer[PREF_LOCATION_COUNT];  // a newer program keeps more there than this one can write
+static bool s_hasCharacter;  // the character preferences belong to the current character
+// The record is from a newer version of the program: do not overwrite it, because data would be lost.
+static bool s_isFromNewerVersion[PREF_LOCATION_COUNT];
 
-static void PrefMarkDirty(PrefLocation location, Volatility volatility);
+static void PrefMarkDirty(PrefLocation location, SavePriority priority);
 
 static void PrefFlush(PrefLocation location) {
     s_flush[location].isDirty = false;
     if (location == PREF_LOCATION_LOCAL) {
-        if (!PrefSaveLocal()) PrefMarkDirty(location, VOLATILITY_WINDOW);  // tries again later
+        if (!PrefSaveLocal()) PrefMarkDirty(location, SAVE_LATER);  // retry later
         return;
     }
-    if (s_isNewer[location]) return;
+    if (s_isFromNewerVersion[location]) return;
     TArray<u8> record;
     PrefDataBuild(location, &record);
-    const auto save = location == PREF_LOCATION_ACCT ? s_keeper.saveAccount : s_keeper.saveCharacter;
+    const auto save = location == PREF_LOCATION_ACCT ? s_callbacks.saveAccount : s_callbacks.saveCharacter;
     if (!save(record.Count(), record.Data()))
-        PrefMarkDirty(location, VOLATILITY_WINDOW);  // he is just being made, or the line is dead
+        // The character is being created, or there is no connection.
+        PrefMarkDirty(location, SAVE_LATER);
 }
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
@@ -68,11 +70,11 @@ static void PrefFlushTimer(const EventHdr *, const void * data) {
 
 static void * TimerParam(PrefLocation location) { return reinterpret_cast<void *>(uptr{location}); }
 
-static void PrefMarkDirty(PrefLocation location, Volatility volatility) {
+static void PrefMarkDirty(PrefLocation location, SavePriority priority) {
     ASSERT(location < PREF_LOCATION_COUNT);
     if (EventIsPlayback()) return;
     auto & flush = s_flush[location];
-    const u32 delayMs = FLUSH_DELAY_MS[volatility], deadlineMs = TimeGetMs() + delayMs;
+    const u32 delayMs = SAVE_DELAY_MS[priority], deadlineMs = TimeGetMs() + delayMs;
     if (flush.isDirty && !TimeIsBefore(deadlineMs, flush.deadlineMs)) return;
     flush = {true, deadlineMs};
     EventKillTimer(PrefFlushTimer, TimerParam(location));
@@ -80,15 +82,16 @@ static void PrefMarkDirty(PrefLocation location, Volatility volatility) {
 }
 
 void PrefFlushNow() {
-    static u32 s_losses;  // of the archive, when it was last asked: what was saved before may be gone
+    // Rollback count of the archive at the last call: after a rollback, saved preferences may be lost.
+    static u32 s_rollbackCount;
     if (!s_initialized || EventIsPlayback()) return;
-    const u32 losses = FileGetRollbackCount(nullptr);
-    s_flush[PREF_LOCATION_LOCAL].isDirty |= std::exchange(s_losses, losses) != losses;
+    const u32 rollbackCount = FileGetRollbackCount(nullptr);
+    s_flush[PREF_LOCATION_LOCAL].isDirty |= std::exchange(s_rollbackCount, rollbackCount) != rollbackCount;
     for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR, PREF_LOCATION_LOCAL})
         if (s_flush[location].isDirty) PrefFlush(location);
 }
 
-// --- Storing; each tells whether it made a difference
+// --- Storing values. The functions return whether the value has changed.
 
 bool PrefStoreEnumIndex(PrefEnum pref, u32 index) {
     if (index >= PrefInfo(pref).optionCount || index == s_enums[pref]) return false;
@@ -121,16 +124,17 @@ static u32 Clamp(const PrefValueInfo & info, u32 value) {
 }
 
 namespace {
-struct Mapping {  // of a value that is stored as another number
+struct ValueMapping {  // maps values in memory to stored values
     const PrefMapping * entries = nullptr;
     u32 count = 0;
 
-    explicit Mapping(PrefValue pref) {
+    explicit ValueMapping(PrefValue pref) {
         UiPrefGetValueMap(pref, &entries, &count);
         ASSERT(entries);
         ASSERT(count);
     }
-    const PrefMapping & Find(u32 value) const {  // one without a number to store it as would be lost
+    // Every value in memory needs a stored value, or it would be lost.
+    const PrefMapping & Find(u32 value) const {
         u32 i = 0;
         while (i < count && entries[i].value != value) ++i;
         ASSERT(i < count);
@@ -143,30 +147,30 @@ static bool StoreValue(PrefValue pref, u32 value) {
     const PrefValueInfo & info = PrefInfo(pref);
     value = Clamp(info, value);
     if (value == s_values[pref]) return false;
-    if (info.flags & PREF_VALUE_MAPPED) Mapping(pref).Find(value);
+    if (info.flags & PREF_VALUE_MAPPED) ValueMapping(pref).Find(value);
     s_values[pref] = value;
     FrameBroadcast(PrefMsgValue{pref, value});
     return true;
 }
 
-static bool PlacesEqual(const PrefPlacement & a, const PrefPlacement & b) {
+static bool ArePlacementsEqual(const PrefPlacement & a, const PrefPlacement & b) {
     const auto round = MathRoundToInt;
     return a.flags == b.flags && round(a.x1) == round(b.x1) && round(a.y1) == round(b.y1) &&
            round(a.x2) == round(b.x2) && round(a.y2) == round(b.y2);
 }
 
-static PrefPlacement DefaultPlace(PrefWindow pref) {
+static PrefPlacement GetDefaultPlacement(PrefWindow pref) {
     return {PREF_PLACEMENT_DEFAULT | (PrefInfo(pref).isShown ? PREF_PLACEMENT_SHOWN : 0), 0, 0, 0, 0};
 }
 
-bool PrefStoreWindow(PrefWindow pref, const PrefPlacement & place) {
+bool PrefStoreWindow(PrefWindow pref, const PrefPlacement & placement) {
     ASSERT(pref < PREF_WINDOWS);
-    if (PlacesEqual(s_windows[pref], place)) return false;
-    s_windows[pref] = place;
+    if (ArePlacementsEqual(s_windows[pref], placement)) return false;
+    s_windows[pref] = placement;
     FrameBroadcast(PrefMsgWindow{pref, &s_windows[pref]});
     return true;
 }
-void PrefStoreDefaultWindow(PrefWindow pref) { PrefStoreWindow(pref, DefaultPlace(pref)); }
+void PrefStoreDefaultWindow(PrefWindow pref) { PrefStoreWindow(pref, GetDefaultPlacement(pref)); }
 
 bool PrefStoreKeyMap(const u32 * keyMap) {
     if (!MemCmp(s_keyMap, keyMap, sizeof(s_keyMap))) return false;
@@ -175,17 +179,17 @@ bool PrefStoreKeyMap(const u32 * keyMap) {
     return true;
 }
 
-// --- Values that are stored as other numbers
+// --- Mapped values
 
 u32 PrefGetValueStored(PrefValue pref) {
     const u32 value = PrefGetValue(pref);
-    return PrefInfo(pref).flags & PREF_VALUE_MAPPED ? Mapping(pref).Find(value).stored : value;
+    return PrefInfo(pref).flags & PREF_VALUE_MAPPED ? ValueMapping(pref).Find(value).stored : value;
 }
 
 void PrefLoadValue(PrefValue pref, u32 stored) {
     u32 value = stored;
     if (PrefInfo(pref).flags & PREF_VALUE_MAPPED) {
-        const Mapping mapping(pref);
+        const ValueMapping mapping(pref);
         value = mapping.entries[0].value;
         for (u32 i = 0; i < mapping.count; ++i)
             if (mapping.entries[i].stored == stored) value = mapping.entries[i].value;
@@ -203,7 +207,7 @@ u32 PrefClampLanguageAudio(u32 value) {
     return LangIsAudioLanguage(value) ? value : LangDefaultAudioLanguage(OsGetUserLanguage());
 }
 
-// --- Choices
+// --- Access to preferences
 
 i32 PrefGetEnum(PrefEnum pref) {
     ASSERT(s_initialized);
@@ -216,7 +220,7 @@ u32 PrefGetEnumIndex(PrefEnum pref) {
     return s_enums[pref];
 }
 
-static u32 OptionIndex(PrefEnum pref, i32 option) {
+static u32 ToOptionIndex(PrefEnum pref, i32 option) {
     const PrefEnumInfo & info = PrefInfo(pref);
     const u32 index = static_cast<u32>(option - info.firstOption);
     return index < info.optionCount ? index : 0;
@@ -224,8 +228,8 @@ static u32 OptionIndex(PrefEnum pref, i32 option) {
 
 void PrefSetEnum(PrefEnum pref, i32 option) {
     ASSERT(s_initialized);
-    if (PrefStoreEnumIndex(pref, OptionIndex(pref, option)))
-        PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
+    if (PrefStoreEnumIndex(pref, ToOptionIndex(pref, option)))
+        PrefMarkDirty(PrefInfo(pref).location, SAVE_SOON);
 }
 
 u32 PrefGetFlag(PrefFlag pref) {
@@ -236,7 +240,7 @@ u32 PrefGetFlag(PrefFlag pref) {
 
 void PrefSetFlag(PrefFlag pref, u32 value) {
     ASSERT(s_initialized);
-    if (PrefStoreFlag(pref, value)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
+    if (PrefStoreFlag(pref, value)) PrefMarkDirty(PrefInfo(pref).location, SAVE_SOON);
 }
 
 const char16_t * PrefGetString(PrefString pref) {
@@ -247,7 +251,7 @@ const char16_t * PrefGetString(PrefString pref) {
 
 void PrefSetString(PrefString pref, const char16_t * text) {
     ASSERT(s_initialized);
-    if (PrefStoreString(pref, text)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
+    if (PrefStoreString(pref, text)) PrefMarkDirty(PrefInfo(pref).location, SAVE_SOON);
 }
 
 u32 PrefGetValue(PrefValue pref) {
@@ -266,11 +270,11 @@ void PrefSetValue(PrefValue pref, u32 clientValue) {
                    clientValue, clampedValue);
         ASSERT(clampedValue == clientValue);
     }
-    if (StoreValue(pref, clientValue)) PrefMarkDirty(info.location, VOLATILITY_CHOICE);
+    if (StoreValue(pref, clientValue)) PrefMarkDirty(info.location, SAVE_SOON);
 }
 
 u32 PrefGetChatFilter() {
-    const i32 territory = s_keeper.getAccountTerritory();
+    const i32 territory = s_callbacks.getAccountTerritory();
     if (territory == 5 || territory == 6) return 3;
     if (PrefGetFlag(PREF_FLAG_CENSOR_ALL)) return 2;
     return PrefGetFlag(PREF_FLAG_CENSOR_NONE) ? 0 : 1;
@@ -289,15 +293,15 @@ const u32 * PrefGetKeyMap() {
 void PrefSetKeyMap(u32 count, const u32 * keyMap) {
     ASSERT(s_initialized);
     ASSERT(count == OS_KEYS);
-    if (PrefStoreKeyMap(keyMap)) PrefMarkDirty(PREF_LOCATION_ACCT, VOLATILITY_CHOICE);
+    if (PrefStoreKeyMap(keyMap)) PrefMarkDirty(PREF_LOCATION_ACCT, SAVE_SOON);
 }
 
 // --- Windows
 
-void PrefGetWindow(PrefWindow pref, PrefPlacement * place) {
+void PrefGetWindow(PrefWindow pref, PrefPlacement * placement) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_WINDOWS);
-    *place = s_windows[pref];
+    *placement = s_windows[pref];
 }
 
 bool PrefGetWindowVisible(PrefWindow pref) {
@@ -308,48 +312,49 @@ bool PrefGetWindowVisible(PrefWindow pref) {
 
 bool PrefIsWindowDefault(PrefWindow pref) {
     ASSERT(s_initialized);
-    const PrefPlacement usual = DefaultPlace(pref);
-    return PlacesEqual(s_windows[pref], usual);
+    const PrefPlacement defaultPlacement = GetDefaultPlacement(pref);
+    return ArePlacementsEqual(s_windows[pref], defaultPlacement);
 }
 
-static void SetWindow(PrefWindow pref, const PrefPlacement & place) {
-    if (PrefStoreWindow(pref, place)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_WINDOW);
+static void SetWindow(PrefWindow pref, const PrefPlacement & placement) {
+    if (PrefStoreWindow(pref, placement)) PrefMarkDirty(PrefInfo(pref).location, SAVE_LATER);
 }
 
-void PrefSetWindow(PrefWindow pref, const PrefPlacement & place) {
+void PrefSetWindow(PrefWindow pref, const PrefPlacement & placement) {
     ASSERT(s_initialized);
-    SetWindow(pref, place);
+    SetWindow(pref, placement);
 }
 
 void PrefSetWindowVisible(PrefWindow pref, bool isShown) {
     ASSERT(pref < PREF_WINDOWS);
-    PrefPlacement place = s_windows[pref];
-    place.flags = (place.flags & ~PREF_PLACEMENT_SHOWN) | (isShown ? PREF_PLACEMENT_SHOWN : 0);
-    SetWindow(pref, place);
+    PrefPlacement placement = s_windows[pref];
+    placement.flags = (placement.flags & ~PREF_PLACEMENT_SHOWN) | (isShown ? PREF_PLACEMENT_SHOWN : 0);
+    SetWindow(pref, placement);
 }
 
-void PrefResetWindow(PrefWindow pref) { PrefSetWindow(pref, DefaultPlace(pref)); }
+void PrefResetWindow(PrefWindow pref) { PrefSetWindow(pref, GetDefaultPlacement(pref)); }
 
-// By the bit of the frame's flags.
+// Indexed by the bit number in FramePlacement::anchors.
 static constexpr u32 PLACEMENT_FLAGS[] = {PREF_PLACEMENT_DEFAULT, PREF_PLACEMENT_LEFT, PREF_PLACEMENT_BOTTOM,
                                           PREF_PLACEMENT_RIGHT, PREF_PLACEMENT_TOP};
 
-void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlacement * place) {
-    PrefGetWindow(pref, place);
+void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & framePlacement,
+                             PrefPlacement * placement) {
+    PrefGetWindow(pref, placement);
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit) {
-        place->flags &= ~PLACEMENT_FLAGS[bit];
-        if (placement.anchors >> bit & 1) place->flags |= PLACEMENT_FLAGS[bit];
+        placement->flags &= ~PLACEMENT_FLAGS[bit];
+        if (framePlacement.anchors >> bit & 1) placement->flags |= PLACEMENT_FLAGS[bit];
     }
-    place->x1 = placement.x0;
-    place->y1 = placement.y1;
-    place->x2 = placement.x1;
-    place->y2 = placement.y0;
+    placement->x1 = framePlacement.x0;
+    placement->y1 = framePlacement.y1;
+    placement->x2 = framePlacement.x1;
+    placement->y2 = framePlacement.y0;
 }
 
-void PrefWindowToPlacement(const PrefPlacement & place, FramePlacement * placement) {
-    *placement = {0, place.x1, place.y2, place.x2, place.y1};
+void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * framePlacement) {
+    *framePlacement = {0, placement.x1, placement.y2, placement.x2, placement.y1};
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
-        if (place.flags & PLACEMENT_FLAGS[bit]) placement->anchors |= 1u << bit;
+        if (placement.flags & PLACEMENT_FLAGS[bit]) framePlacement->anchors |= 1u << bit;
 }
 
 // --- Defaults
@@ -384,7 +389,7 @@ static void ResetGraphics() {
     PrefGraphics graphics;
     PrefDetectGraphicsDefaults(false, &graphics);
     const auto store = [](PrefEnum pref, u32 option) {
-        PrefStoreEnumIndex(pref, OptionIndex(pref, static_cast<i32>(option)));
+        PrefStoreEnumIndex(pref, ToOptionIndex(pref, static_cast<i32>(option)));
     };
     store(PREF_ENUM_REFLECTIONS, graphics.reflections);
     store(PREF_ENUM_TERRAIN_QUALITY, graphics.terrainQuality);
@@ -402,7 +407,7 @@ static void ResetLocation(PrefLocation location) {
     });
     PrefForEachAt<PrefValue>(location, [](PrefValue pref, const PrefValueInfo & info) {
         if (info.flags & PREF_VALUE_MAPPED)
-            StoreValue(pref, Mapping(pref).entries[0].value);
+            StoreValue(pref, ValueMapping(pref).entries[0].value);
         else if (info.defaultValue != PREF_KEEP)
             StoreValue(pref, info.defaultValue);
     });
@@ -419,10 +424,10 @@ static void ResetServerLocations() {
     ResetLocation(PREF_LOCATION_CHAR);
 }
 
-void PrefInit(const PrefCallbacks & keeper) {
+void PrefInit(const PrefCallbacks & callbacks) {
     if (s_initialized) return;
     s_initialized = true;
-    s_keeper = keeper;
+    s_callbacks = callbacks;
     ResetServerLocations();
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
     ResetLocation(PREF_LOCATION_LOCAL);
@@ -442,7 +447,7 @@ void PrefResetServerPrefs() {
 
 void PrefLoadAccountRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
-    s_isNewer[PREF_LOCATION_ACCT] = !PrefDataLoad(PREF_LOCATION_ACCT, bytes, data);
+    s_isFromNewerVersion[PREF_LOCATION_ACCT] = !PrefDataLoad(PREF_LOCATION_ACCT, bytes, data);
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
@@ -452,15 +457,15 @@ void PrefForgetCharacter() {
     s_flush[PREF_LOCATION_CHAR].isDirty = false;
 }
 
-// A new character has none, and keeps what was chosen when he was made. Who was cut off before his last choices were sent
-// comes back with them.
+// A new character has an empty record, and keeps the preferences chosen during its creation. After a lost connection,
+// unsaved changes take priority over the record.
 void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
     if (std::exchange(s_hasCharacter, true) && s_flush[PREF_LOCATION_CHAR].isDirty)
-        return PrefMarkDirty(PREF_LOCATION_CHAR, VOLATILITY_CHOICE);
+        return PrefMarkDirty(PREF_LOCATION_CHAR, SAVE_SOON);
     if (bytes) s_flush[PREF_LOCATION_CHAR].isDirty = false;
     PrefForEachAt<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
-        PrefStoreDefaultWindow(pref);  // not where the character before had it
+        PrefStoreDefaultWindow(pref);  // discard the placement of the previous character
     });
-    s_isNewer[PREF_LOCATION_CHAR] = !PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
+    s_isFromNewerVersion[PREF_LOCATION_CHAR] = !PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
 }

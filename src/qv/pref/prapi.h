@@ -1,35 +1,37 @@
-// prapi.h - what the player has chosen, and where the windows stand.
+// prapi.h - the player's preferences, and the placement of windows.
 //
-// There are five kinds, each with names of its own (prlist.h). Each change is told to
-// the interface at once, and written to where the preference lives within a few seconds: with the account
-// or the character on the server, or in the local profile. Window positions may wait half a minute. While a
-// recorded session is played back, nothing is written.
+// There are five kinds of preferences, each with its own names (prlist.h). Changes are broadcast to the interface
+// immediately, and saved within a few seconds where the preference belongs: with the account or the character on the
+// server, or in the local profile. Window placements may be saved up to 30 seconds later. Nothing is saved while a
+// recorded session is played back.
 //
-// Start-up calls PrefInit, and names who keeps what does not live on this machine. After a login PrefResetServerPrefs
-// takes back what belonged to the account before, then the new account's and later the character's records arrive
+// Start-up calls PrefInit with the callbacks that save data on the server. After a login, PrefResetServerPrefs resets
+// the preferences of the previous account; then the records of the new account and later of the character are loaded
 // (PrefLoad...Record).
 //
-// All of this belongs to the thread of the interactive event context.
+// All functions belong to the thread of the interactive event context.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"
 
-constexpr u32 PREF_STRING_CHARS = 256;  // with the terminator
+constexpr u32 PREF_STRING_CHARS = 256;  // including the terminator
 
 struct PrefCallbacks {
-    bool (*saveAccount)(u32 bytes, const void * record) = [](u32, const void *) { return false; };  // not now
+    // Returns false if the record cannot be saved now.
+    bool (*saveAccount)(u32 bytes, const void * record) = [](u32, const void *) { return false; };
     bool (*saveCharacter)(u32 bytes, const void * record) = [](u32, const void *) { return false; };
     i32 (*getAccountTerritory)() = [] { return -1; };
 };
-void PrefInit(const PrefCallbacks & keeper = {});
-void PrefFlushNow();  // before the program, an account or a character goes: writes what still waits
+void PrefInit(const PrefCallbacks & callbacks = {});
+// Saves all pending changes; to be called before exit, log-out and a change of character.
+void PrefFlushNow();
 
 // --- Choices. Each change is broadcast to the frames.
 
 struct PrefPlacement;
 struct PrefMsgEnum {
     PrefEnum pref;
-    u32 index;  // of the option
+    u32 index;  // index of the option
 };
 struct PrefMsgFlag {
     PrefFlag pref;
@@ -45,19 +47,19 @@ struct PrefMsgWindow {
 };
 
 i32 PrefGetEnum(PrefEnum pref);
-void PrefSetEnum(PrefEnum pref, i32 option);  // the first option when there is no such one
+void PrefSetEnum(PrefEnum pref, i32 option);  // invalid options select the first one
 u32 PrefGetFlag(PrefFlag pref);
-void PrefSetFlag(PrefFlag pref, u32 value);  // only a change between zero and the rest is one
+void PrefSetFlag(PrefFlag pref, u32 value);  // any value except 0 is true
 
 const char16_t * PrefGetString(PrefString pref);
 void PrefSetString(PrefString pref, const char16_t * text);
 u32 PrefGetValue(PrefValue pref);
 void PrefSetValue(PrefValue pref, u32 value);
 
-u32 PrefGetChatFilter();  // how much the chat is censored: 0 to 2, or 3 where the territory decides
+u32 PrefGetChatFilter();  // level of the profanity filter: 0 to 2, or 3 if the territory requires it
 void PrefSetChatFilter(u32 level);
 
-const u32 * PrefGetKeyMap();  // OS_KEYS of them
+const u32 * PrefGetKeyMap();  // array of OS_KEYS elements
 void PrefSetKeyMap(u32 count, const u32 * keyMap);
 
 // --- Windows
@@ -70,31 +72,32 @@ struct PrefPlacement {
     f32 y2;
 };
 constexpr u32 PREF_PLACEMENT_SHOWN = 1;
-constexpr u32 PREF_PLACEMENT_DEFAULT = 2;  // where the interface puts it; the rectangle says nothing
-constexpr u32 PREF_PLACEMENT_LEFT = 4;     // the edges that the rectangle counts from
+constexpr u32 PREF_PLACEMENT_DEFAULT = 2;  // default position; the rectangle is ignored
+constexpr u32 PREF_PLACEMENT_LEFT = 4;     // edges of the parent that the rectangle is relative to
 constexpr u32 PREF_PLACEMENT_TOP = 8;
 constexpr u32 PREF_PLACEMENT_RIGHT = 0x10;
 constexpr u32 PREF_PLACEMENT_BOTTOM = 0x20;
 
-void PrefGetWindow(PrefWindow pref, PrefPlacement * place);
+void PrefGetWindow(PrefWindow pref, PrefPlacement * placement);
 bool PrefGetWindowVisible(PrefWindow pref);
 bool PrefIsWindowDefault(PrefWindow pref);
-void PrefSetWindow(PrefWindow pref, const PrefPlacement & place);
+void PrefSetWindow(PrefWindow pref, const PrefPlacement & placement);
 void PrefSetWindowVisible(PrefWindow pref, bool isShown);
 void PrefResetWindow(PrefWindow pref);
 
-// Between a frame's own words for its place and the record.
-void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlacement * place);
-void PrefWindowToPlacement(const PrefPlacement & place, FramePlacement * placement);
+// Convert between the placement of a frame and the stored one.
+void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & framePlacement,
+                             PrefPlacement * placement);
+void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * framePlacement);
 
 // --- Records of the servers
 
 void PrefResetServerPrefs();
 void PrefLoadAccountRecord(u32 bytes, const void * data);
-void PrefForgetCharacter();  // another one plays from now on
+void PrefForgetCharacter();  // before another character is played
 void PrefLoadCharacterRecord(u32 bytes, const void * data);
 
-// --- What this machine can draw well
+// --- Default graphics settings for this machine
 
 struct PrefGraphics {
     u32 hasBestEffects;
@@ -104,4 +107,5 @@ struct PrefGraphics {
     u32 terrainQuality;
     u32 textureLod;
 };
-void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics);  // else from the adapter
+// fromDevice: use the capabilities of the created device, else those of the adapter.
+void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics);

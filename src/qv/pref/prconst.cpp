@@ -5,7 +5,8 @@ static constexpr PrefLocation CHAR = PREF_LOCATION_CHAR;
 static constexpr PrefLocation LOCAL = PREF_LOCATION_LOCAL;
 
 static constexpr u32 KEEP = PREF_KEEP;
-static constexpr u32 USERS = 0xFFFFFFFE;  // no language: the clamp procedure puts the user's in its place
+// An invalid language: the clamp procedure replaces it by the user's.
+static constexpr u32 USERS = 0xFFFFFFFE;
 static constexpr u32 CHECKED = PREF_VALUE_CHECKED;
 static constexpr u32 MAPPED = PREF_VALUE_MAPPED;
 static constexpr bool SHOWN = true;
@@ -24,16 +25,16 @@ constexpr PrefValueInfo s_valueInfo[PREF_VALUES] = {PREF_VALUE_ROWS(ROW)};
 constexpr PrefWindowInfo s_windowInfo[PREF_WINDOWS] = {PREF_WINDOW_ROWS(ROW)};
 #undef ROW
 
-// Two preferences with one id would overwrite each other in the records.
+// Two preferences with the same id would overwrite each other in the records.
 template <class Info, u32 N>
-static constexpr bool HaveOwnIds(const Info (&table)[N]) {
+static constexpr bool HaveUniqueIds(const Info (&table)[N]) {
     for (u32 a = 0; a < N; ++a)
         for (u32 b = 0; b < a; ++b)
             if (table[a].id == table[b].id && table[a].location == table[b].location) return false;
     return true;
 }
-static_assert(HaveOwnIds(s_flagInfo) && HaveOwnIds(s_enumInfo) && HaveOwnIds(s_stringInfo) &&
-              HaveOwnIds(s_valueInfo) && HaveOwnIds(s_windowInfo));
+static_assert(HaveUniqueIds(s_flagInfo) && HaveUniqueIds(s_enumInfo) && HaveUniqueIds(s_stringInfo) &&
+              HaveUniqueIds(s_valueInfo) && HaveUniqueIds(s_windowInfo));
 
 template <class Info, u32 N>
 static constexpr bool HaveLocalNames(const Info (&table)[N]) {

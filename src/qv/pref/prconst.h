@@ -1,22 +1,22 @@
-// prconst.h - what is known of each preference, from its row of prlist.h.
+// prconst.h - the properties of each preference, from its row in prlist.h.
 #pragma once
 #include "qv/pref/prapi.h"
 
 enum PrefLocation : u32 {
-    PREF_LOCATION_ACCT,   // the account's record, kept by the server
-    PREF_LOCATION_CHAR,   // the character's
-    PREF_LOCATION_LOCAL,  // the profile of this machine
+    PREF_LOCATION_ACCT,   // account record on the server
+    PREF_LOCATION_CHAR,   // character record on the server
+    PREF_LOCATION_LOCAL,  // local profile of this machine
     PREF_LOCATION_COUNT,
 };
 
-// A default that leaves the preference as it is.
+// A default that does not change the preference.
 constexpr u32 PREF_KEEP = 0xFFFFFFFF;
 
 struct PrefFlagInfo {
     u32 id;
     PrefLocation location;
     u32 defaultValue;
-    const char16_t * name = nullptr;  // in the profile
+    const char16_t * name = nullptr;  // name in the local profile
 };
 
 struct PrefEnumInfo {
@@ -24,7 +24,7 @@ struct PrefEnumInfo {
     PrefLocation location;
     u32 defaultIndex;
     const char16_t * name;
-    i32 firstOption;  // the options follow each other
+    i32 firstOption;  // options are consecutive numbers
     u32 optionCount;
 };
 
@@ -32,17 +32,17 @@ struct PrefStringInfo {
     u32 id;
     PrefLocation location;
     const char16_t * name;
-    bool isExact;  // a change of case is a change
+    bool isExact;  // compare case-sensitively
 };
 
 struct PrefRange {
-    u32 minimum;  // also what a value out of range becomes
+    u32 minimum;  // also replaces values out of range
     u32 maximum;
-    u32 (*clampProc)(u32 value) = nullptr;  // in place of both
+    u32 (*clampProc)(u32 value) = nullptr;  // replaces the range check
 };
 
-constexpr u32 PREF_VALUE_CHECKED = 1;  // a caller's value out of range is a fault of the program
-constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as another number: UiPrefGetValueMap
+constexpr u32 PREF_VALUE_CHECKED = 1;  // PrefSetValue asserts that the value is in range
+constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as another value, see UiPrefGetValueMap
 
 struct PrefValueInfo {
     u32 id;
@@ -56,7 +56,7 @@ struct PrefValueInfo {
 struct PrefWindowInfo {
     u32 id;
     PrefLocation location;
-    bool isShown;  // by default
+    bool isShown;  // default visibility
 };
 
 extern const PrefFlagInfo s_flagInfo[PREF_FLAGS];
@@ -91,7 +91,7 @@ void PrefForEachAt(PrefLocation location, Proc proc) {
     });
 }
 
-// The one with this id at this location, or what ends the enumeration.
+// The preference with this id at this location, or the end value of the enumeration, such as PREF_FLAGS.
 template <class Pref>
 Pref PrefFindById(PrefLocation location, u32 id) {
     const auto & table = PrefTable(Pref{});
@@ -103,10 +103,10 @@ Pref PrefFindById(PrefLocation location, u32 id) {
 u32 PrefClampLanguage(u32 value);
 u32 PrefClampLanguageAudio(u32 value);
 
-// What windows keep as a place in a list is stored as what the place stands for: lists may change.
-struct PrefMapping {  // a value in memory, and as it is stored
+// Some values are indexes in a list that may change between versions. They are stored as fixed ids instead.
+struct PrefMapping {  // a value in memory, and its stored form
     u32 value;
     u32 stored;
 };
-// Null and 0: it is stored as it is.
+// table null, count 0: the value is stored unchanged.
 void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count);

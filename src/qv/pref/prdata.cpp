@@ -10,7 +10,7 @@
 #include "qv/pref/prstore.h"
 #include "qv/pref/prupgrade.h"
 
-// --- Masks of ids, in whole words
+// --- Masks of ids. Their size is a multiple of 4 bytes.
 
 static constexpr u32 MASK_BYTES_MAX = 16;  // ids stay below 128
 
@@ -27,10 +27,10 @@ struct IdMask {
 
 // --- Windows
 //
-// What is stored of an edge pair is a position and a size, in one byte each when they are small.
+// Each pair of opposite edges is stored as a position and a size, in one byte each if they are small.
 
 static constexpr u32 ENTRY_SHOWN = 1;
-static constexpr u32 ENTRY_EDGES = 0x1E;  // the record's edge flags, one bit lower
+static constexpr u32 ENTRY_EDGES = 0x1E;  // PREF_PLACEMENT_... edge flags, shifted right by one
 static constexpr u32 ENTRY_SHORT_X = 0x20;
 static constexpr u32 ENTRY_SHORT_Y = 0x40;
 
@@ -41,7 +41,8 @@ struct EdgePair {
     bool IsShort() const { return size < 0xFF && position > -0x7F && position < 0x7F; }
 };
 
-// a and b: the first and second edge. fromFirst, fromSecond: both count from that side; else each from its own.
+// first, second: left and right, or top and bottom edge. fromFirst, fromSecond: both edges are relative to that side
+// of the parent; if neither or both are set, each edge is relative to its own side.
 static EdgePair PackEdges(f32 first, f32 second, bool fromFirst, bool fromSecond) {
     const i32 a = MathRoundToInt(first), b = MathRoundToInt(second);
     const i16 size = static_cast<i16>(fromFirst ? b - a : fromSecond ? a - b : a + b);
@@ -71,13 +72,13 @@ static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
     return pair;
 }
 
-// A window in its default place has no rectangle of its own: it is stored as an empty one.
-static void WriteWindow(PrefWriter * writer, const PrefPlacement & place) {
-    const u32 flags = place.flags;
+// Windows in their default placement are stored with an empty rectangle.
+static void WriteWindow(PrefWriter * writer, const PrefPlacement & placement) {
+    const u32 flags = placement.flags;
     EdgePair x = {}, y = {};
     if (!(flags & PREF_PLACEMENT_DEFAULT)) {
-        x = PackEdges(place.x1, place.x2, flags & PREF_PLACEMENT_LEFT, flags & PREF_PLACEMENT_RIGHT);
-        y = PackEdges(place.y1, place.y2, flags & PREF_PLACEMENT_TOP, flags & PREF_PLACEMENT_BOTTOM);
+        x = PackEdges(placement.x1, placement.x2, flags & PREF_PLACEMENT_LEFT, flags & PREF_PLACEMENT_RIGHT);
+        y = PackEdges(placement.y1, placement.y2, flags & PREF_PLACEMENT_TOP, flags & PREF_PLACEMENT_BOTTOM);
     }
     writer->Write(static_cast<u8>((flags & PREF_PLACEMENT_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
                                   (x.IsShort() ? ENTRY_SHORT_X : 0) | (y.IsShort() ? ENTRY_SHORT_Y : 0)));
@@ -88,16 +89,16 @@ static void WriteWindow(PrefWriter * writer, const PrefPlacement & place) {
 static PrefPlacement ReadWindow(PrefReader * reader) {
     const u32 entry = reader->Read<u8>();
     const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
-    PrefPlacement place = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
-    if (!(entry & ENTRY_EDGES) && !x.size && !y.size) {  // one that was only moved has no size of its own
-        place.flags = (entry & ENTRY_SHOWN) | PREF_PLACEMENT_DEFAULT;
-        return place;
+    PrefPlacement placement = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    if (!(entry & ENTRY_EDGES) && !x.size && !y.size) {  // an empty rectangle means the default placement
+        placement.flags = (entry & ENTRY_SHOWN) | PREF_PLACEMENT_DEFAULT;
+        return placement;
     }
-    UnpackEdges(x, place.flags & PREF_PLACEMENT_LEFT, place.flags & PREF_PLACEMENT_RIGHT, &place.x1,
-                &place.x2);
-    UnpackEdges(y, place.flags & PREF_PLACEMENT_TOP, place.flags & PREF_PLACEMENT_BOTTOM, &place.y1,
-                &place.y2);
-    return place;
+    UnpackEdges(x, placement.flags & PREF_PLACEMENT_LEFT, placement.flags & PREF_PLACEMENT_RIGHT,
+                &placement.x1, &placement.x2);
+    UnpackEdges(y, placement.flags & PREF_PLACEMENT_TOP, placement.flags & PREF_PLACEMENT_BOTTOM,
+                &placement.y1, &placement.y2);
+    return placement;
 }
 
 // --- Items
@@ -142,24 +143,25 @@ static void WriteKeys(PrefWriter * writer) {
     }
 }
 
-template <class T>  // u8 in old records
+template <class T>  // T: u8 in old records, u16 in current ones
 static bool ReadKeys(PrefReader * reader, PrefLocation location) {
     u32 keyMap[OS_KEYS];
     MemCopy(keyMap, PrefGetKeyMap(), sizeof(keyMap));
-    bool isWhole = true;
-    for (u32 count = reader->Read<T>(); count && isWhole; --count) {
+    bool isValid = true;
+    for (u32 count = reader->Read<T>(); count && isValid; --count) {
         const u32 slot = reader->Read<T>(), value = reader->Read<T>();
-        isWhole = !reader->HasFailed() && slot < OS_KEYS;
-        if (isWhole) keyMap[slot] = value;
+        isValid = !reader->HasFailed() && slot < OS_KEYS;
+        if (isValid) keyMap[slot] = value;
     }
     if (location == PREF_LOCATION_ACCT) PrefStoreKeyMap(keyMap);
-    return isWhole;
+    return isValid;
 }
 
 static void WriteStrings(PrefWriter * writer, PrefLocation location) {
     PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
         const char16_t * text = PrefGetString(pref);
-        const u32 length = std::min(StrLen(text), 0xFFu - 1);  // with the terminator it fits a byte
+        // The length with the terminator must fit into a byte.
+        const u32 length = std::min(StrLen(text), 0xFFu - 1);
         writer->Write(static_cast<u8>(length + 1));
         for (u32 i = 0; i < length; ++i) writer->Write(text[i]);
         writer->Write(u'\0');
@@ -171,7 +173,7 @@ static bool ReadStrings(PrefReader * reader, PrefLocation location) {
         const u32 length = reader->Read<u8>();
         const u8 * data = reader->Take(length * sizeof(char16_t));
         if (!data) return;
-        char16_t text[0xFF + 1] = {};  // ends there, whether or not the record ends it
+        char16_t text[0xFF + 1] = {};  // terminated even if the text in the record is not
         MemCopy(text, data, length * sizeof(char16_t));
         if (length) PrefStoreString(pref, text);
     });
@@ -187,7 +189,7 @@ static void WriteValues(PrefWriter * writer, PrefLocation location) {
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
         const u32 value = PrefGetValueStored(PrefFindById<PrefValue>(location, id));
-        u32 width = 0;  // 4 bits, and twice as many for each step; the top one stays 0, but in 32
+        u32 width = 0;  // log2(bits / 4). The top bit stays 0, except in 32 bits
         while (width < 3 && value >> ((4 << width) - 1)) ++width;
         BitWriterWrite(&bits, 2, width);
         BitWriterWrite(&bits, 4 << width, value);
@@ -221,9 +223,9 @@ static void WriteWindows(PrefWriter * writer, PrefLocation location) {
     WriteMask(writer, mask);
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
-        PrefPlacement place;
-        PrefGetWindow(PrefFindById<PrefWindow>(location, id), &place);
-        WriteWindow(writer, place);
+        PrefPlacement placement;
+        PrefGetWindow(PrefFindById<PrefWindow>(location, id), &placement);
+        WriteWindow(writer, placement);
     }
 }
 
@@ -233,10 +235,10 @@ static bool ReadWindows(PrefReader * reader, PrefLocation location) {
     if (!mask) return false;
     for (u32 id = 0; id < 8u * bytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
-        const PrefPlacement place = ReadWindow(reader);
+        const PrefPlacement placement = ReadWindow(reader);
         if (reader->HasFailed()) return false;
         const auto pref = PrefFindById<PrefWindow>(location, id);
-        if (pref < PREF_WINDOWS) PrefStoreWindow(pref, place);
+        if (pref < PREF_WINDOWS) PrefStoreWindow(pref, placement);
     }
     return true;
 }
@@ -275,7 +277,7 @@ static bool ReadItem(PrefReader * reader, PrefLocation location) {
     }
 }
 
-// Windows that got another shape since the version that the record came in.
+// Windows whose layout has changed: records of that version reset them to their default placement.
 static void ResetChangedWindows(u32 version) {
     static constexpr struct {
         u32 version;
@@ -292,14 +294,14 @@ static void ResetChangedWindows(u32 version) {
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
     const bool isAccount = location == PREF_LOCATION_ACCT;
-    const u32 present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
+    const u32 currentVersion = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
     if (!data || bytes < sizeof(u16)) return true;
     const u32 version = MemLoad<u16>(data);
-    if (version > present) return false;
+    if (version > currentVersion) return false;
     TArray<u8> record;
-    const u32 reached = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
-                                  : PrefUpgradeCharacter(version, bytes, data, &record);
-    if (reached != present) return true;
+    const u32 upgradedVersion = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
+                                          : PrefUpgradeCharacter(version, bytes, data, &record);
+    if (upgradedVersion != currentVersion) return true;
 
     PrefReader reader(record.Data(), record.Count());
     reader.Read<u16>();

@@ -1,22 +1,23 @@
-// prdata.h - preferences as bytes: the records of the servers, and the local profile.
+// prdata.h - reads and writes the preference records of the servers, and the local profile.
 //
-// A record begins with its version, 16 bits, and goes on with items: a letter, the length of the rest in 16
-// bits, and the rest.
+// A record starts with its version (16 bits), followed by items: a letter, the length of the data (16 bits), and the
+// data.
 //
-//     f  flags             bytes a mask, the ids present, their values
-//     K  keys              count, then slot and key of each that is not the default; only the account's
-//     s  texts             each its length with the terminator, and its characters
-//     v  values            bytes a mask, the ids present, then 2 bits of width and the value of each
-//     w  windows           bytes a mask, the ids present, then flags and two pairs of each
+//     f  flags             size of a mask in bytes, mask of the stored ids, mask of their values
+//     K  keys              count, then slot and key for each one that differs from the default; account record only
+//     s  texts             for each: length with the terminator, characters
+//     v  values            size of a mask in bytes, mask of the stored ids, then for each 2 bits of width and the value
+//     w  windows           size of a mask in bytes, mask of the stored ids, then flags and two pairs of numbers for each
 //
-// An unknown letter is skipped. Records of older versions are brought up to date first.
+// Unknown items are skipped. Records of older versions are upgraded first.
 #pragma once
 #include "base/rtl/array.h"
 #include "qv/pref/prconst.h"
 
-// Builds the present record of the account or the character.
+// Builds a record with the current preferences of the account or the character.
 void PrefDataBuild(PrefLocation location, TArray<u8> * record);
-// Reads one. What a damaged record holds before its fault stays. False: it is from a newer program, and left alone.
+// Loads a record. If it is damaged, the items before the damage are used. False: the record is from a newer program,
+// and was ignored.
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
 
 void PrefLoadLocal();

@@ -1,22 +1,22 @@
-// prlist.h - every preference that there is, one row each.
+// prlist.h - the list of all preferences.
 //
-// A row makes the preference's name, such as PREF_FLAG_CHAT_TIMES, and all that is known of it (prconst.h). The
-// records that the servers keep know it by its id, the local profile by its name there: neither ever changes its
-// meaning, and an id that nobody needs any more stays, as UNUSED. A new preference goes to the end of its kind, and
-// takes the next id.
+// Each row defines the name of a preference, such as PREF_FLAG_CHAT_TIMES, and its properties (prconst.h). Server
+// records identify it by its id, the local profile by its name there. The meaning of an id or a name never changes,
+// and the row of an unused id stays as UNUSED. New preferences are added at the end of their kind, with the next free
+// id.
 //
-// It lives with the account (ACCT) or the character (CHAR) on the server, or in the profile of this machine
-// (LOCAL). KEEP in place of a default: the machine decides, or it begins with the first of what is stored for it.
+// A preference is stored with the account (ACCT) or the character (CHAR) on the server, or in the local profile
+// (LOCAL). KEEP as default: the value depends on the machine, or on the first entry of its value map.
 #pragma once
 #include "host/types.h"
 
 // clang-format off
 
-// Yes or no. name, id, where it lives, default; local ones: name in the profile
+// Flags. Columns: name, id, location, default; local flags: name in the profile
 #define PREF_FLAG_ROWS(ROW)                                                                                    \
-    ROW(TOURNAMENT_ACTIVE_CLOSED,      72,  ACCT,  0)  /* these two: groups of parties in a tournament */      \
+    ROW(TOURNAMENT_ACTIVE_CLOSED,      72,  ACCT,  0)  /* collapsed groups in the tournament window */         \
     ROW(TOURNAMENT_FINAL_CLOSED,       73,  ACCT,  0)                                                          \
-    ROW(CENSOR_ALL,                    17,  ACCT,  0)  /* with the next: the level of the chat's censor */     \
+    ROW(CENSOR_ALL,                    17,  ACCT,  0)  /* with CENSOR_NONE: level of the profanity filter */   \
     ROW(CENSOR_NONE,                   16,  ACCT,  0)                                                          \
     ROW(HIDE_CHAT_ALLIANCE,            31,  ACCT,  0)                                                          \
     ROW(UNUSED_35,                     35,  ACCT,  0)                                                          \
@@ -25,23 +25,23 @@
     ROW(HIDE_CHAT_ALL,                 20,  ACCT,  0)                                                          \
     ROW(HIDE_CHAT_TEAM,                21,  ACCT,  0)                                                          \
     ROW(HIDE_CHAT_TRADE,               22,  ACCT,  0)                                                          \
-    ROW(DECK_SHOWS_ATTRIBUTES,         36,  CHAR,  1)  /* these two: where skills are chosen */                \
-    ROW(DECK_SHOWS_LIST,               58,  CHAR,  1)  /* in place of the bar in words */                      \
-    ROW(WEAPON_SET1,                   10,  CHAR,  1)  /* these four: it is shown */                           \
+    ROW(DECK_SHOWS_ATTRIBUTES,         36,  CHAR,  1)  /* in the deck builder */                               \
+    ROW(DECK_SHOWS_LIST,               58,  CHAR,  1)  /* list view instead of the skill bar with texts */     \
+    ROW(WEAPON_SET1,                   10,  CHAR,  1)  /* the weapon set is shown */                           \
     ROW(WEAPON_SET2,                   11,  CHAR,  1)                                                          \
     ROW(WEAPON_SET3,                   12,  CHAR,  1)                                                          \
     ROW(WEAPON_SET4,                   13,  CHAR,  1)                                                          \
-    ROW(FLOATER_SKILL_NAMES,           48,  ACCT,  0)  /* above who uses one */                                \
-    ROW(SHOW_RATING,                   76,  ACCT,  1)  /* of the age that the game is for, where it must be */ \
+    ROW(FLOATER_SKILL_NAMES,           48,  ACCT,  0)  /* floating above the agent that uses the skill */      \
+    ROW(SHOW_RATING,                   76,  ACCT,  1)  /* age rating, where the law requires it */             \
     ROW(LANGUAGE_AUDIO_MATCH_TEXT,     49,  LOCAL, 1,    u"LanguageAudioMatchText")                            \
     ROW(AUTO_HIDE_UI,                  40,  LOCAL, KEEP, u"AutoHideUi")                                        \
-    ROW(MOUSE_ACTION,                  9,   ACCT,  1)  /* a click on a foe attacks him */                      \
+    ROW(MOUSE_ACTION,                  9,   ACCT,  1)  /* clicking a foe attacks it */                         \
     ROW(MOUSE_INVERT_VERTICAL,         5,   ACCT,  0)                                                          \
     ROW(MOUSE_WALK,                    3,   ACCT,  1)                                                          \
-    ROW(OBSERVE_DIRECTOR,              47,  ACCT,  1)  /* the camera chooses what observers see */             \
+    ROW(OBSERVE_DIRECTOR,              47,  ACCT,  1)  /* the camera selects what observers see */             \
     ROW(OBSERVE_HIDES_UI,              38,  ACCT,  0)                                                          \
-    ROW(OBSERVE_AUTO,                  37,  ACCT,  0)  /* the next match is watched by itself */               \
-    ROW(OBSERVE_CLOSED0,               63,  ACCT,  0)  /* these nine: a group of matches */                    \
+    ROW(OBSERVE_AUTO,                  37,  ACCT,  0)  /* observe the next match automatically */              \
+    ROW(OBSERVE_CLOSED0,               63,  ACCT,  0)  /* collapsed groups of matches */                       \
     ROW(OBSERVE_CLOSED1,               64,  ACCT,  0)                                                          \
     ROW(OBSERVE_CLOSED2,               65,  ACCT,  0)                                                          \
     ROW(OBSERVE_CLOSED3,               66,  ACCT,  0)                                                          \
@@ -52,7 +52,7 @@
     ROW(OBSERVE_CLOSED8,               71,  ACCT,  0)                                                          \
     ROW(OBSERVE_PARTY,                 30,  ACCT,  0)  /* observers see the parties */                         \
     ROW(OFFER_CONCISE_SKILLS,          79,  ACCT,  0)                                                          \
-    ROW(PARTY_SEARCH_CLOSED4,          53,  ACCT,  0)  /* these five: a category of listings */                \
+    ROW(PARTY_SEARCH_CLOSED4,          53,  ACCT,  0)  /* collapsed categories of listings */                  \
     ROW(PARTY_SEARCH_CLOSED0,          54,  ACCT,  0)                                                          \
     ROW(PARTY_SEARCH_CLOSED1,          55,  ACCT,  0)                                                          \
     ROW(PARTY_SEARCH_CLOSED2,          56,  ACCT,  0)                                                          \
@@ -61,8 +61,8 @@
     ROW(POST_PROCESS,                  1,   LOCAL, KEEP, u"PostProcess")                                       \
     ROW(EMAIL_ADDRESS,                 15,  LOCAL, 1,    u"EmailAddress")                                      \
     ROW(WINDOWED,                      2,   LOCAL, 1,    u"Windowed")                                          \
-    ROW(FIRST_CHAT,                    4,   ACCT,  1)  /* the player has not written anything yet */           \
-    ROW(OPEN_FIRST_BAG,                6,   CHAR,  1)  /* with the first thing that is picked up */            \
+    ROW(FIRST_CHAT,                    4,   ACCT,  1)  /* the player has never used the chat */                \
+    ROW(OPEN_FIRST_BAG,                6,   CHAR,  1)  /* when the first item is picked up */                  \
     ROW(POINTS_TO_SPEND,               7,   CHAR,  0)                                                          \
     ROW(CONCISE_SKILLS,                77,  ACCT,  1)                                                          \
     ROW(NO_EFFECT_TIPS,                43,  ACCT,  0)                                                          \
@@ -71,20 +71,20 @@
     ROW(SOUND_EAX,                     34,  LOCAL, 0,    u"SoundEax")                                          \
     ROW(SOUND_GLOBAL_FOCUS,            39,  LOCAL, 0,    u"SoundGlobalFocus")                                  \
     ROW(SOUND_HARDWARE_3D,             33,  LOCAL, 0,    u"SoundHardware3d")                                   \
-    ROW(AUTO_TARGET_COMBAT,            60,  ACCT,  1)  /* a skill without a target finds one */                \
+    ROW(AUTO_TARGET_COMBAT,            60,  ACCT,  1)  /* skills without a target select one */                \
     ROW(AUTO_TARGET_PEACE,             75,  ACCT,  1)                                                          \
     ROW(TARGET_HIGHLIGHT,              14,  ACCT,  1)                                                          \
-    ROW(TARGET_TAGS_STAY,              78,  ACCT,  0)  /* also from far away */                                \
-    ROW(VENDOR_BAG0,                   25,  ACCT,  1)  /* merchants show the things in it */                   \
+    ROW(TARGET_TAGS_STAY,              78,  ACCT,  0)  /* visible at any distance */                           \
+    ROW(VENDOR_BAG0,                   25,  ACCT,  1)  /* merchants list the items of this bag */              \
     ROW(VENDOR_BAG1,                   26,  ACCT,  1)                                                          \
     ROW(VENDOR_BAG2,                   27,  ACCT,  1)                                                          \
     ROW(VENDOR_BAG3,                   28,  ACCT,  1)                                                          \
     ROW(VERTICAL_SYNC,                 29,  LOCAL, 1,    u"VerticalSync")                                      \
-    ROW(WALK_DOUBLE_TAP,               8,   ACCT,  0)  /* runs on by itself */                                 \
+    ROW(WALK_DOUBLE_TAP,               8,   ACCT,  0)  /* a double tap starts automatic running */             \
     ROW(WARN_ON_URL_LAUNCH_GENERIC,    61,  LOCAL, 1,    u"WarnOnUrlLaunchGeneric")                            \
     ROW(WARN_ON_URL_LAUNCH_WIKI,       62,  LOCAL, 1,    u"WarnOnUrlLaunchWiki")                               \
     ROW(ESCAPE_KEEPS_WINDOWS,          41,  ACCT,  0)                                                          \
-    ROW(WORLD_MAP_LOCAL,               74,  ACCT,  1)  /* shows the player's own where it has no room */       \
+    ROW(WORLD_MAP_LOCAL,               74,  ACCT,  1)  /* opens with the local map if there is one */          \
     ROW(MARKETPLACE_DELIST_WARNING,    80,  LOCAL, 1,    u"MarketplaceDelistWarning")                          \
     ROW(MARKETPLACE_OVERDRAFT_WARNING, 81,  LOCAL, 1,    u"MarketplaceOverdraftWarning")                       \
     ROW(SEALED_C0,                     82,  LOCAL, 1,    u"SealedC0")  /* of a sealed deck */                  \
@@ -99,17 +99,17 @@
     ROW(UNUSED_91,                     91,  LOCAL, 0,    u"PlayerResolution")                                  \
     ROW(WINDOWED_FULLSCREEN,           92,  LOCAL, 0,    u"WindowedFullscreen")                                \
     ROW(NO_LOD,                        93,  LOCAL, 0,    u"NoLod")                                             \
-    ROW(IGNORE_STRANGERS,              94,  ACCT,  0)  /* whispers of who is no friend */                      \
+    ROW(IGNORE_STRANGERS,              94,  ACCT,  0)  /* whispers from players who are not friends */         \
     ROW(CHAT_TIMES,                    95,  ACCT,  0)                                                          \
     ROW(BAGS_COLLAPSED,                96,  ACCT,  0)                                                          \
     ROW(BAGS_RARITY,                   97,  ACCT,  0)                                                          \
     ROW(PLATES_OF_OTHERS,              98,  ACCT,  0)                                                          \
     ROW(PLATES_OF_TARGETS,             99,  ACCT,  0)                                                          \
-    ROW(CAMERA_MANUAL_ONLY,            100, ACCT,  0)  /* it turns by the player's hand alone */               \
+    ROW(CAMERA_MANUAL_ONLY,            100, ACCT,  0)  /* the camera never turns automatically */              \
     ROW(COMPASS_LOCKED,                101, ACCT,  0)
 
-// One of a few options that follow each other. name, id, where it lives, default (which option), name in the
-// profile, the first option, how many there are
+// Enumerations. Columns: name, id, location, default (index of the option), name in the profile, first option, number
+// of options
 #define PREF_ENUM_ROWS(ROW)                                        \
     ROW(CHAR_SORT_ORDER, 7, LOCAL, 0,    u"CharSortOrder",  0,  3) \
     ROW(MULTI_SAMPLE,    3, LOCAL, 0,    u"MultiSample",    0,  5) \
@@ -120,7 +120,7 @@
     ROW(UI_SCALE,        5, LOCAL, 1,    u"UiScale",        -1, 4) \
     ROW(FPS_LIMIT,       8, LOCAL, 0,    u"FpsLimit",       0,  4)
 
-// A number. name, id, where it lives, default; name in the profile, range, what is checked
+// Values. Columns: name, id, location, default; name in the profile, range, PREF_VALUE_...
 #define PREF_VALUE_ROWS(ROW)                                                                          \
     ROW(AUTO_TOURN_PARTY_SORT,    27, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \
     ROW(CHAT_STATE,               16, LOCAL, 0,     u"ChatState")                                     \
@@ -164,13 +164,13 @@
     ROW(VOL_MASTER,               39, LOCAL, 100,   u"VolMaster",           ANY,             CHECKED) \
     ROW(CLOCK_MODE,               40, ACCT,  0,     nullptr,                {0, 2},          CHECKED)
 
-// A text, at first an empty one. name, id, where it lives, name in the profile, whether case counts
+// Texts, empty by default. Columns: name, id, location, name in the profile, case-sensitive
 #define PREF_STRING_ROWS(ROW)                                               \
     ROW(EMAIL,                   0, LOCAL, u"Email",                 false) \
     ROW(SLOT_ORDER,              1, ACCT,  nullptr,                  true)  \
     ROW(SECURITY_CHARACTER_NAME, 2, LOCAL, u"SecurityCharacterName", true)
 
-// Where a window stands, and whether it is shown. name, id, where it lives, whether it is shown at first
+// Window placements. Columns: name, id, location, default visibility
 #define PREF_WINDOW_ROWS(ROW)                       \
     ROW(SPEECH,                 49,  ACCT,  SHOWN)  \
     ROW(REMARKS,                50,  ACCT,  SHOWN)  \
@@ -277,7 +277,7 @@
 
 // clang-format on
 
-// What ends an enumeration stands for none, too.
+// The end value of each enumeration also means "none".
 #define ROW(NAME, ...) PREF_FLAG_##NAME,
 enum PrefFlag : u32 {
     PREF_FLAG_ROWS(ROW) PREF_FLAGS
@@ -304,5 +304,5 @@ enum PrefWindow : u32 {
 };
 #undef ROW
 
-// Of several flags that follow each other: 0 is the first.
+// Selects one of several consecutive flags; n 0: the first.
 constexpr PrefFlag PrefFlagNth(PrefFlag first, u32 n) { return static_cast<PrefFlag>(u32{first} + n); }

@@ -1,7 +1,7 @@
-// prrecord.h - reading and writing the bytes of preference records.
+// prrecord.h - reads and writes the bytes of preference records.
 //
-// The reader takes what a server sent: it never leaves its bytes, and after the first thing that is not there
-// everything else is missing too.
+// The reader handles data from a server: it never reads beyond the record, and after the first missing byte all
+// further reads fail.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -13,7 +13,7 @@ public:
     const u8 * At() const { return m_at; }
     bool HasFailed() const { return m_hasFailed; }
 
-    const u8 * Take(u32 bytes) {  // null when they are not there
+    const u8 * Take(u32 bytes) {  // null: not enough bytes
         if (m_hasFailed || bytes > Left()) {
             m_hasFailed = true;
             return nullptr;
@@ -22,7 +22,7 @@ public:
         return m_at - bytes;
     }
     template <class T>
-    T Read() {  // 0 when it is not there
+    T Read() {  // 0: not enough bytes
         const u8 * data = Take(sizeof(T));
         return data ? MemLoad<T>(data) : T{};
     }
@@ -43,7 +43,7 @@ public:
     }
     void Copy(const u8 * data, u32 bytes) { m_output->AddArray(data, bytes); }
 
-    // An item: its letter, the length of the rest, the rest.
+    // Begin and end an item: a letter, the length of its data, its data.
     void Begin(char tag) {
         Write<u8>(static_cast<u8>(tag));
         Write<u16>(0);
@@ -61,5 +61,5 @@ private:
     u32 m_itemStart = 0;
 };
 
-// Bits by id, low ones first.
+// Bit number `id`, lowest bit first.
 inline bool PrefMaskHas(const u8 * mask, u32 id) { return mask[id / 8] >> id % 8 & 1; }

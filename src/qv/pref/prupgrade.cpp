@@ -3,8 +3,8 @@
 #include "qv/pref/prconst.h"
 #include "qv/pref/prrecord.h"
 
-// Each step reads a whole record and writes that of the next version. An item that its version did not have
-// makes the step fail.
+// Each step reads a complete record, and writes a record of the next version. It fails at items that do not exist in
+// its version.
 template <class UpgradeItem>
 static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem item) {
     PrefReader reader(data, bytes);
@@ -17,7 +17,7 @@ static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, Upgr
     return !reader.HasFailed();
 }
 
-// Pairs of bytes behind their count: the old key map.
+// The old key map: a count, then pairs of bytes.
 static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
     const u8 count = reader->Read<u8>();
     const u8 * pairs = reader->Take(2u * count);
@@ -27,7 +27,7 @@ static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
     return true;
 }
 
-// For records of flags and keys, of which only the flags change their form.
+// For records with flags and keys, of which only the format of the flags changes.
 static bool UpgradeFlags(u32 bytes, const void * data, TArray<u8> * output,
                          void (*flags)(PrefReader * reader, PrefWriter * writer)) {
     return UpgradeItems(bytes, data, output, [flags](char tag, PrefReader * reader, PrefWriter * writer) {
@@ -38,25 +38,25 @@ static bool UpgradeFlags(u32 bytes, const void * data, TArray<u8> * output,
     });
 }
 
-// Of the two pairs of numbers behind a window's flags.
+// Size of the two pairs of numbers after the flags of a window.
 static u32 WindowPairBytes(u8 flags) {
     constexpr u8 SHORT_X = 0x20, SHORT_Y = 0x40;
     return (flags & SHORT_X ? 2 : 4) + (flags & SHORT_Y ? 2 : 4);
 }
 
-static bool SameItems(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool IncreaseVersion(u32 bytes, const void * data, void *, TArray<u8> * output) {
     if (bytes < sizeof(u16)) return false;
     output->AddArray(static_cast<const u8 *>(data), bytes);
     MemStore(output->Data(), static_cast<u16>(MemLoad<u16>(data) + 1));
     return true;
 }
 
-// --- The account's
+// --- Account records
 
 static bool AccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         const u16 flags = reader->Read<u16>();
-        writer->Write<u16>(0x0078);  // which flags there are; one changed its sense
+        writer->Write<u16>(0x0078);  // mask of the stored flags; the meaning of one flag is inverted
         writer->Write<u16>(static_cast<u16>((flags & 0x38) | (~flags & 0x40)));
     });
 }
@@ -64,11 +64,11 @@ static bool AccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * outp
 static bool AccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         writer->Write<u8>(sizeof(u16));
-        writer->Write(reader->Read<u32>());  // mask and values
+        writer->Write(reader->Read<u32>());  // mask of the stored flags, and their values
     });
 }
 
-// Some windows that used to open by themselves stay closed from now on.
+// Some windows were visible by default before this version: this closes them.
 static constexpr PrefWindow FIRST_CLOSED_WINDOW = PREF_WINDOW_ICON_MAP;
 static constexpr PrefWindow LAST_CLOSED_WINDOW = PREF_WINDOW_PARTY;
 
@@ -99,7 +99,7 @@ static bool AccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * outp
         writer->Begin(tag);
         if (tag == 'w') {
             isKnown = CloseWindows(reader, writer);
-        } else if (tag == 'k' || tag == 's') {  // both are pairs of bytes
+        } else if (tag == 'k' || tag == 's') {  // both contain pairs of bytes
             isKnown = CopyKeys(reader, writer);
         } else if (tag == 'f') {
             const u8 maskBytes = reader->Read<u8>();
@@ -115,11 +115,12 @@ static bool AccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * outp
 
 u32 PrefUpgradeAccount(u32 version, u32 bytes, const void * data, TArray<u8> * output) {
     static constexpr VersionUpgradeProc STEPS[PREF_VERSION_ACCT] = {
-        nullptr, AccountFrom1, AccountFrom2, AccountFrom3, SameItems, SameItems, SameItems, SameItems};
+        nullptr,         AccountFrom1,    AccountFrom2,    AccountFrom3,
+        IncreaseVersion, IncreaseVersion, IncreaseVersion, IncreaseVersion};
     return VersionUpgrade(bytes, data, version, PREF_VERSION_ACCT, STEPS, nullptr, output);
 }
 
-// --- The character's
+// --- Character records
 
 static bool CharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
     PrefReader reader(data, bytes);
@@ -141,12 +142,12 @@ static bool CharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * ou
 static bool CharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         const u16 flags = reader->Read<u16>();
-        writer->Write(flags);  // present are those that are set
+        writer->Write(flags);  // mask of the stored flags: only set flags are stored
         writer->Write(flags);
     });
 }
 
-// Keys and windows went over to the account.
+// Keys and windows were moved to the account record.
 static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
         switch (tag) {

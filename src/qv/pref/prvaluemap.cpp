@@ -2,23 +2,23 @@
 #include "qv/pref/prconst.h"
 
 template <usize N>
-static void Give(const PrefMapping (&mapping)[N], const PrefMapping ** table, u32 * count) {
+static void SetMapping(const PrefMapping (&mapping)[N], const PrefMapping ** table, u32 * count) {
     *table = mapping;
     *count = N;
 }
 
 void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping PARTY_SORT[] = {{1, 0}, {0, 1}};
-    static constexpr PrefMapping THREE_WAYS[] = {{2, 2}, {0, 0}, {1, 1}};
+    static constexpr PrefMapping THREE_OPTIONS[] = {{2, 2}, {0, 0}, {1, 1}};
     static constexpr PrefMapping SKILL_SORT[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7},
                                                  {4, 3}, {5, 4}, {6, 5}, {7, 6}};
     *table = nullptr;
     *count = 0;
     switch (pref) {
-    case PREF_VALUE_AUTO_TOURN_PARTY_SORT: return Give(PARTY_SORT, table, count);
+    case PREF_VALUE_AUTO_TOURN_PARTY_SORT: return SetMapping(PARTY_SORT, table, count);
     case PREF_VALUE_SKILL_LIST_FILTER_RARITY:
-    case PREF_VALUE_SKILL_LIST_VIEW_MODE: return Give(THREE_WAYS, table, count);
-    case PREF_VALUE_SKILL_LIST_SORT_METHOD: return Give(SKILL_SORT, table, count);
+    case PREF_VALUE_SKILL_LIST_VIEW_MODE: return SetMapping(THREE_OPTIONS, table, count);
+    case PREF_VALUE_SKILL_LIST_SORT_METHOD: return SetMapping(SKILL_SORT, table, count);
     default: return;
     }
 }
