@@ -10,8 +10,8 @@ constexpr u8 PS1 = SHADER_IN_PS1;
 constexpr u8 PS14 = SHADER_IN_PS14;
 constexpr u8 PS2 = SHADER_IN_PS2;
 constexpr u8 V2 = SHADER_IN_VS2 | PS2;
-constexpr u8 ALL_BUT_PS1 = VS | PS2;
-constexpr u8 ALL = ALL_BUT_PS1 | PS1 | PS14;
+constexpr u8 VS_PS2 = VS | PS2;
+constexpr u8 ALL = VS_PS2 | PS1 | PS14;
 
 static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_NOP, "nop", 0, false, ALL},
@@ -20,26 +20,26 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_SUB, "sub", 2, true, ALL},
     {SHADER_MAD, "mad", 3, true, ALL},
     {SHADER_MUL, "mul", 2, true, ALL},
-    {SHADER_RCP, "rcp", 1, true, ALL_BUT_PS1},
-    {SHADER_RSQ, "rsq", 1, true, ALL_BUT_PS1},
+    {SHADER_RCP, "rcp", 1, true, VS_PS2},
+    {SHADER_RSQ, "rsq", 1, true, VS_PS2},
     {SHADER_DP3, "dp3", 2, true, ALL},
     {SHADER_DP4, "dp4", 2, true, ALL},
-    {SHADER_MIN, "min", 2, true, ALL_BUT_PS1},
-    {SHADER_MAX, "max", 2, true, ALL_BUT_PS1},
+    {SHADER_MIN, "min", 2, true, VS_PS2},
+    {SHADER_MAX, "max", 2, true, VS_PS2},
     {SHADER_SLT, "slt", 2, true, VS},
     {SHADER_SGE, "sge", 2, true, VS},
-    {SHADER_EXP, "exp", 1, true, ALL_BUT_PS1},
-    {SHADER_LOG, "log", 1, true, ALL_BUT_PS1},
+    {SHADER_EXP, "exp", 1, true, VS_PS2},
+    {SHADER_LOG, "log", 1, true, VS_PS2},
     {SHADER_LIT, "lit", 1, true, VS},
     {SHADER_DST, "dst", 2, true, VS},
     {SHADER_LRP, "lrp", 3, true, V2 | PS1 | PS14},
-    {SHADER_FRC, "frc", 1, true, ALL_BUT_PS1},
-    {SHADER_M4X4, "m4x4", 2, true, ALL_BUT_PS1},
-    {SHADER_M4X3, "m4x3", 2, true, ALL_BUT_PS1},
-    {SHADER_M3X4, "m3x4", 2, true, ALL_BUT_PS1},
-    {SHADER_M3X3, "m3x3", 2, true, ALL_BUT_PS1},
-    {SHADER_M3X2, "m3x2", 2, true, ALL_BUT_PS1},
-    {SHADER_DCL, "dcl", 0, true, ALL_BUT_PS1},
+    {SHADER_FRC, "frc", 1, true, VS_PS2},
+    {SHADER_M4X4, "m4x4", 2, true, VS_PS2},
+    {SHADER_M4X3, "m4x3", 2, true, VS_PS2},
+    {SHADER_M3X4, "m3x4", 2, true, VS_PS2},
+    {SHADER_M3X3, "m3x3", 2, true, VS_PS2},
+    {SHADER_M3X2, "m3x2", 2, true, VS_PS2},
+    {SHADER_DCL, "dcl", 0, true, VS_PS2},
     {SHADER_POW, "pow", 2, true, V2},
     {SHADER_CRS, "crs", 2, true, V2},
     {SHADER_SGN, "sgn", 3, true, VS2},

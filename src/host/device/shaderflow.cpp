@@ -17,7 +17,7 @@ struct Section {  // the main part, or a subroutine
 // Matrix instructions take one step per row.
 u32 CountSteps(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i.op), 1u); }
 
-// Compile cost in simple instructions; the weights were measured with a software renderer.
+// Compile cost in simple instructions; the weights are those of a software renderer.
 u32 EstimateLength(const ShaderInstruction & i) {
     constexpr u32 LOOP = 48, COMPUTED_REGISTER = 4;
     if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP;

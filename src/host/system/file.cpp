@@ -473,7 +473,7 @@ bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
     while (const dirent * entry = continues ? readdir(list) : nullptr) {
         HostFileInfo info;
         if (!std::strcmp(entry->d_name, ".") || !std::strcmp(entry->d_name, "..")) continue;
-        // false: the entry was deleted meanwhile.
+        // Skip entries that were deleted meanwhile.
         if (GetInfoAt(dirfd(list), entry->d_name, &info)) continues = proc(info, param);
     }
     closedir(list);

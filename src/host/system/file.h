@@ -65,8 +65,7 @@ void HostFileClose(HostFile * file);
 usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes);
 // Never waits for the disk. False: not all of the bytes are in the system's cache.
 bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes);
-// false: not all bytes were written.
-bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes);
+bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes);  // writes all, or fails
 bool HostFileFlush(HostFile * file);  // waits until the data is on the disk
 bool HostFileGetSize(HostFile * file, u64 * bytes);
 bool HostFileSetSize(HostFile * file, u64 bytes);   // truncates, or appends zeros

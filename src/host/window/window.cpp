@@ -275,9 +275,9 @@ void WindowApplyPendingPosition(Window & window) {
     if (!window.pendingPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
     const WindowBorders borders = WindowReadPlacement(window).borders;
     if (!borders.top) return;
-    const Coord2i wanted = *std::exchange(window.pendingPosition, std::nullopt);
+    const Coord2i requested = *std::exchange(window.pendingPosition, std::nullopt);
     const HostRect work = HostMonitorFromWindow(window.handle).work;
-    SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
+    SDL_SetWindowPosition(window.sdl, requested.x, std::max(requested.y, work.top + borders.top));
 }
 
 // Draws the window's icon: the first letter of the program's name.

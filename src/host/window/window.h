@@ -1,8 +1,9 @@
 // window.h - windows, their messages, and input from keyboard and mouse.
 //
-// One thread of the host owns the windowing system and hides it from all other code. A window belongs to the thread
-// that created it: its messages wait in that thread's queue until the thread takes them (HostMessageTake) and passes
-// them to the window's procedure (HostMessageDispatch).
+// One thread of the host owns the windowing system, and hides it from all other code.
+//
+// A window belongs to the thread that created it: its messages wait in that thread's queue until the thread takes them
+// (HostMessageTake) and passes them to the window's procedure (HostMessageDispatch).
 //
 // A call that creates, moves, sizes, shows or destroys a window delivers the resulting messages on the calling thread
 // before it returns. They are not queued again. If another thread than the owner calls, the messages are queued.
@@ -121,8 +122,7 @@ enum : u32 {
 
 enum : u32 {  // flags in the lparam of key messages
     KEY_SCAN_SHIFT = 16,
-    // Right Ctrl and Alt, the arrow and navigation keys, Enter and / of the number pad.
-    KEY_EXTENDED = 1u << 24,
+    KEY_EXTENDED = 1u << 24,  // right Ctrl and Alt, arrows, navigation keys, Enter and / of the number pad
     KEY_SHIFT_HELD = 1u << 28,
     KEY_ALT_HELD = 1u << 29,
     KEY_WAS_DOWN = 1u << 30,  // set for repeated keys
@@ -198,9 +198,8 @@ bool HostMessageTake(HostMessage * message);            // false: the queue is e
 void HostMessageWait(HostMessage * message);            // waits for the next message
 iptr HostMessageDispatch(const HostMessage & message);  // calls the window's procedure
 void HostMessagePost(HWindow window, u32 message, uptr wparam, iptr lparam);  // may be called on any thread
-// Calls the procedure directly; only on the owner's thread.
-iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);
-void HostMessagePostQuit(u32 exitCode);  // to the calling thread
+iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);  // direct call; owner's thread
+void HostMessagePostQuit(u32 exitCode);                                       // to the calling thread
 
 // Windows.
 using HostWindowProc = iptr (*)(HWindow window, u32 message, uptr wparam, iptr lparam);
@@ -225,33 +224,27 @@ struct HostWindowDesc {
 HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or creation failed
 void HostWindowDestroy(HWindow window);
 bool HostWindowExists(HWindow window);
-// For messages that the window's procedure does not handle.
-iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam);
+iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam);  // unhandled messages
 
 void * HostWindowGetData(HWindow window);
 
-// Outer rectangle, with title and border; empty if there is no such window.
-HostRect HostWindowGetFrame(HWindow window);
+HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty if there is no window
 HostRect HostWindowGetClient(HWindow window);  // client area
 void HostWindowMove(HWindow window, const HostRect & frame);
 void HostWindowSetStyle(HWindow window, HostWindowStyle style);
-// Minimum size when the player resizes the window.
-void HostWindowSetMinSize(HWindow window, u32 width, u32 height);
+void HostWindowSetMinSize(HWindow window, u32 width, u32 height);  // when the player resizes it
 void HostWindowSetTitle(HWindow window, const char16_t * title);
 void HostWindowShow(HWindow window, bool show);
 void HostWindowMinimize(HWindow window);
 void HostWindowRestore(HWindow window);   // also shows the window
 void HostWindowActivate(HWindow window);  // requests the focus
-// Hides a full screen window that has the focus. For crash handlers: allocates nothing, and returns before it is
-// done.
-void HostWindowHideFullscreen();
+void HostWindowHideFullscreen();  // if it has the focus. For crash handlers: no waiting, no allocation
 bool HostWindowIsMinimized(HWindow window);
 
 // Scales an image to the client area: three bytes per pixel, blue first, top row first.
 void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u32 pitch);
 
-// Sends WM_TIMER periodically; 0 stops the timer.
-void HostTimerSet(HWindow window, u32 id, u32 milliseconds);
+void HostTimerSet(HWindow window, u32 id, u32 milliseconds);  // periodic WM_TIMER; 0: stops the timer
 
 bool HostScreenExists();  // false: there is no screen that a player could see
 
@@ -263,10 +256,9 @@ struct HostMonitor {
     u32 refreshRate;  // 0: unknown
 };
 
-HostMonitor HostMonitorPrimary();                   // 1024 x 768 without a screen
-HostMonitor HostMonitorFromWindow(HWindow window);  // the monitor that shows most of the window
-// The monitor that contains the rectangle, or the nearest one.
-HostMonitor HostMonitorFromRect(const HostRect & rect);
+HostMonitor HostMonitorPrimary();                        // 1024 x 768 without a screen
+HostMonitor HostMonitorFromWindow(HWindow window);       // the monitor that shows most of the window
+HostMonitor HostMonitorFromRect(const HostRect & rect);  // that contains the rectangle, or the nearest
 
 // Keys. While no window of the program has the focus, only Shift, Ctrl and Alt are reported as down: keys typed into
 // other programs are private.
@@ -281,11 +273,9 @@ void HostStickyKeysSuspend(bool rest);
 // The mouse.
 Coord2i HostMouseGetPosition();
 void HostMouseCapture(HWindow window);  // the window also receives movements outside; null ends the capture
-// Hides the pointer, and reports relative movement by WM_MOTION without limits. Unlocking restores the pointer's
-// position.
+// Hides the pointer, and reports relative movement by WM_MOTION. Unlocking restores the pointer's position.
 void HostMouseLock(bool lock);
-// Keeps the pointer in the client area while the window has the focus.
-void HostWindowConfineMouse(HWindow window, bool confine);
+void HostWindowConfineMouse(HWindow window, bool confine);  // to the client area, while it has the focus
 
 HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot);
 void HostCursorDestroy(HCursor cursor);
@@ -296,7 +286,8 @@ void HostWindowSetCursor(HWindow window, HCursor cursor);  // null: hides the po
 u32 HostClipboardGetText(char16_t * text, u32 capacity);
 void HostClipboardSetText(const char16_t * text);
 
-// The input method: text being composed. WM_IME_COMPOSITION reports changes; the result is also sent as WM_CHAR.
+// The input method: text that is being composed. WM_IME_COMPOSITION reports changes of the composition. The result is
+// also sent as WM_CHAR.
 struct HostComposition {
     char16_t text[256];
     u32 length;
@@ -306,7 +297,6 @@ struct HostComposition {
 };
 
 void HostImeEnable(HWindow window, bool enable);
-// rect: in the client area; the candidate list is shown next to it.
-void HostImeSetCaret(HWindow window, const HostRect & rect);
+void HostImeSetCaret(HWindow window, const HostRect & rect);  // client area; candidates appear next to it
 void HostImeGetComposition(HWindow window, HostComposition * composition);
 void HostImeFinish(HWindow window, bool keep);  // ends the composition. keep: commits its text

@@ -95,8 +95,7 @@ bool WindowHostHasEvents();   // false: there is no screen, so no events will ar
 
 // Reads the current placement from SDL. Host thread only.
 WindowPlacement WindowReadPlacement(const Window & window);
-void WindowApplyPendingPosition(
-    Window & window);  // applies pendingPosition once the widths of the frame are known
+void WindowApplyPendingPosition(Window & window);  // once the widths of the frame are known
 
 inline bool WindowHasFrame(const Window & window) {
     return window.style == HOST_WINDOW_FRAMED || window.style == HOST_WINDOW_DIALOG;

@@ -118,7 +118,7 @@ static int OnSystemEvent(void *, SDL_Event * event) {
 // Desktop settings for all programs. Desktops store them in a property of a window: a header of 12 bytes, and records
 // with type, name, serial number and value, each padded to whole words.
 
-static u32 FindSetting(std::string_view settings, std::string_view wanted) {  // 0: no such setting
+static u32 FindSetting(std::string_view settings, std::string_view settingName) {  // 0: no such setting
     constexpr usize HEADER_BYTES = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
     enum : char {
         NUMBER,
@@ -135,7 +135,7 @@ static u32 FindSetting(std::string_view settings, std::string_view wanted) {  //
         const usize length = read(at + 2, u16{});
         const std::string_view name = settings.substr(at + KIND_AND_LENGTH, length);
         at += KIND_AND_LENGTH + padded(length) + SERIAL;
-        if (name == wanted && kind == NUMBER) return read(at, u32{});
+        if (name == settingName && kind == NUMBER) return read(at, u32{});
         at += kind == TEXT ? sizeof(u32) + padded(read(at, u32{})) : kind == COLOR ? 8 : sizeof(u32);
     }
     return 0;
