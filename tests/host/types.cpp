@@ -1,6 +1,6 @@
 #include "testlib/test.h"
 
-TEST(Checks, FailedAssertEndsTheStatementFailedVerifyGoesOn) {
+TEST(Checks, AssertEndsStatementVerifyContinues) {
     bool reached = false;
     EXPECT_ASSERT((ASSERT(1 + 1 == 3), reached = true));
     EXPECT_FALSE(reached);

@@ -23,7 +23,7 @@ struct Ramp {  // each sample tells its frame and channel
 };
 
 // The device is a file here: it holds every sample that the owner gave, in the system's order of channels.
-TEST(HostAudio, PlaysWhatTheOwnerGives) {
+TEST(HostAudio, DevicePlaysCallbackSamples) {
     TestUseOffscreenDriver();
     const TestFolder folder;
     const std::string file = folder.File("played");
@@ -65,7 +65,7 @@ TEST(HostAudio, PlaysWhatTheOwnerGives) {
     }
 }
 
-TEST(HostAudio, SimulatedDevicesPlayWhenTold) {
+TEST(HostAudio, SimulatedDevicesPlayOnDemand) {
     const HostAudioDevice devices[] = {{"Loudspeakers", {44100, 2}}, {"Microphone", {16000, 1}}};
     HostAudioSimulation simulation = {{&devices[0], &devices[1]}, {1, 1}, 0, false};
     HostAudioSimulate(&simulation);

@@ -92,7 +92,7 @@ private:
 };
 
 // The device's colour of programs with random blocks is what the interpreter computes.
-TEST(Flow, ProgramsRunAsTheirWordsSay) {
+TEST(Flow, FlowControlExecutesCorrectly) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
     Scene scene(1, 1);
     TestRandom random;
@@ -135,7 +135,7 @@ TEST(Flow, ProgramsRunAsTheirWordsSay) {
     EXPECT_GT(taken, 50u);
 }
 
-TEST(Flow, WhatDoesNotHoldTogetherIsRefused) {
+TEST(Flow, InvalidFlowControlIsRejected) {
     const auto works = [](const std::string & text) {
         return ShaderAssemble(("vs_2_0\n" + text).c_str()).error.empty();
     };
@@ -189,7 +189,7 @@ TEST(Flow, WhatDoesNotHoldTogetherIsRefused) {
 
 // A program of a few words can ask a whole second of the device for a model, and minutes of a driver that
 // unrolls its loops.
-TEST(Flow, LoopsHoldNeitherDriverNorDevice) {
+TEST(Flow, ExpensiveLoopsAreRejected) {
     std::string text = "vs_2_0\ndefi i0, 255, 0, 0, 0\ndcl_position v0\nmov r0, v0\nrep i0\n";
     for (u32 i = 0; i < 250; ++i) text += "nop\n";
     text += "add r0, r0, c0\nendrep\nmov oPos, r0";

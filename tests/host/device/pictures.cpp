@@ -19,7 +19,7 @@ std::vector<u32> Noise(u32 count) {
     return pixels;
 }
 
-TEST(Picture, ArtInItsOwnSizeReadsBackTexelForTexel) {
+TEST(Picture, UnscaledTextureReadsBackExactly) {
     Scene scene(48, 32);
     const std::vector<u32> art = Noise(48 * 32);
     IDirect3DTexture9 * texture = scene.Texture(48, 32, art);
@@ -56,7 +56,7 @@ void ExpectCorners(const std::vector<u32> & pixels, u32 width, u32 height) {
     EXPECT_EQ(pixels[height * width - 1], YELLOW);
 }
 
-TEST(Picture, FourCornersStayInTheirPlaces) {
+TEST(Picture, TextureCornersKeepTheirPositions) {
     for (u32 samples : {0, 4}) {
         Scene scene(64, 32, samples);
         IDirect3DTexture9 * target = nullptr;
@@ -108,7 +108,7 @@ void Recover(Scene & scene) {
 }
 
 // What the player sees: upright, scaled to the window, brightened by the gamma ramp.
-TEST(Picture, ReachesTheScreen) {
+TEST(Picture, IsPresentedOnScreen) {
     const TestScreen screen;
     Scene scene(64, 32);
     const auto present = [&] {
@@ -158,7 +158,7 @@ TEST(Picture, ReachesTheScreen) {
 }
 
 // The player closes the window: the device goes on until its owner is done with it.
-TEST(Picture, TheDeviceOutlivesItsWindow) {
+TEST(Picture, DeviceSurvivesItsWindow) {
     Scene scene(8, 8);
     HostWindowDestroy(scene.window);
     scene.Quad(-0.5f, -0.5f, 7.5f, 7.5f, GREEN);
@@ -168,7 +168,7 @@ TEST(Picture, TheDeviceOutlivesItsWindow) {
     scene->BeginScene();
 }
 
-TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
+TEST(Picture, TwoDevicesRenderIndependently) {
     Scene first(2, 2);
     IDirect3DTexture9 * red = first.Texture(1, 1, {RED});
     first->SetTexture(0, red);
@@ -188,7 +188,7 @@ TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
 }
 
 // Materials leave their samplers wrapping, also for the sky's cube.
-TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
+TEST(Picture, CubeFacesDoNotWrap) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // it wraps within a face, as cards do
     Scene scene(1, 1);
     IDirect3DCubeTexture9 * cube = nullptr;
@@ -214,7 +214,7 @@ TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
     cube->Release();
 }
 
-TEST(Picture, ClearAndDrawsKeepToTheViewport) {
+TEST(Picture, ClearAndDrawAffectViewportOnly) {
     Scene scene(8, 8);
     const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};
     scene->SetViewport(&inner);
@@ -253,7 +253,7 @@ struct StateCase {
 };
 
 // One quad over a known colour, with the states that the caller uses.
-TEST(Picture, StatesDoWhatTheySay) {
+TEST(Picture, RenderStatesTakeEffect) {
     const StateCase cases[] = {
         {"plain", {}, 0x40FF8000, 0x40FF8000},
         {"blend",
@@ -318,7 +318,7 @@ TEST(Picture, StatesDoWhatTheySay) {
     }
 }
 
-TEST(Picture, DepthAndStencilDecide) {
+TEST(Picture, DepthAndStencilTestsApply) {
     Scene scene(4, 4);
     scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, RED, 0.5f);
     scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, GREEN, 0.6f);
@@ -347,7 +347,7 @@ struct FormatCase {
     u32 expected;  // ARGB
 };
 
-TEST(Picture, EveryFormatReadsItsColors) {
+TEST(Picture, AllFormatsSampleCorrectColors) {
     constexpr FormatCase CASES[] = {
         {D3DFMT_A8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0x40302010},
         {D3DFMT_X8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0xFF302010},
@@ -386,7 +386,7 @@ TEST(Picture, EveryFormatReadsItsColors) {
 }
 
 // Pixels that fill no whole words, in rows that end between them.
-TEST(Picture, NarrowPixelsKeepTheirPlaces) {
+TEST(Picture, SmallPixelFormatsKeepTheirLayout) {
     struct Case {
         D3DFORMAT format;
         u8 rows[2][9];
@@ -422,7 +422,7 @@ TEST(Picture, NarrowPixelsKeepTheirPlaces) {
 
 // A managed texture gives back what was written, and hands on only what the caller calls changed, on
 // every level.
-TEST(Picture, ManagedTexturesUpdateTheirDirtyRectangles) {
+TEST(Picture, ManagedTexturesUploadDirtyRectangles) {
     Scene scene(4, 4);
     IDirect3DTexture9 * texture = nullptr;
     ASSERT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
@@ -463,7 +463,7 @@ TEST(Picture, ManagedTexturesUpdateTheirDirtyRectangles) {
 }
 
 // Static buffers grow at their end while earlier parts are drawn; dynamic ones begin anew.
-TEST(Picture, BuffersKeepWhatDrawsNeed) {
+TEST(Picture, BuffersKeepDataInUse) {
     Scene scene(4, 1);
     IDirect3DVertexBuffer9 * vertices = nullptr;
     IDirect3DIndexBuffer9 * indices = nullptr;
@@ -542,7 +542,7 @@ std::vector<u32> DrawWhatDependsOnTheCard() {
 }
 
 // A card gets what suits it, compressed pixels and no haste; the processor what suits that. One sees no difference.
-TEST(Picture, IsTheSameWithACardAndWithout) {
+TEST(Picture, HardwareAndSoftwareRenderingMatch) {
     static u32 s_uploads, s_flushes;
     const auto asCard = [](GLenum name) {
         static const auto s_getString =
@@ -589,7 +589,7 @@ TEST(Picture, IsTheSameWithACardAndWithout) {
 }
 
 // Drivers differ in what they object to: it is logged, and refuses nothing else.
-TEST(Picture, ADriverMayObject) {
+TEST(Picture, DriverErrorsAreReported) {
     Scene scene(2, 2);
     IDirect3DTexture9 * texture = nullptr;
     EXPECT_VERIFY(EXPECT_FALSE(GlCompile(GL_VERTEX_SHADER, "no program")));
@@ -602,7 +602,7 @@ TEST(Picture, ADriverMayObject) {
 }
 
 // What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
-TEST(Picture, IsTheSameAfterAResetAndASleep) {
+TEST(Picture, IsUnchangedAfterResetAndStandby) {
     Scene scene(4, 2);
     const auto makeTexture = [&](u32 fine, u32 coarse) {
         IDirect3DTexture9 * texture = nullptr;

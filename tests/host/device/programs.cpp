@@ -90,7 +90,7 @@ void SetConstants(Scene & scene) {
 }
 
 // Each instruction in a program of its own, in every version that knows it.
-TEST(Programs, InstructionsComputeWhatTheyShould) {
+TEST(Programs, InstructionsComputeCorrectResults) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
     Scene scene(4, 4);
     SetConstants(scene);
@@ -162,7 +162,7 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
 }
 
 // Textures flat and round, and what comes behind a pixel program all the same: alpha test and fog.
-TEST(Programs, PixelProgramsSampleAndAreFogged) {
+TEST(Programs, PixelShadersSampleAndApplyFog) {
     Scene scene(2, 1);
     IDirect3DTexture9 * flat = scene.Texture(2, 1, {0xFF200000, 0xFF400000});
     IDirect3DCubeTexture9 * cube = nullptr;
@@ -212,7 +212,7 @@ TEST(Programs, PixelProgramsSampleAndAreFogged) {
 }
 
 // Version 1 reads a texture by the number of its register, in steps that lead to each other.
-TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
+TEST(Programs, Version1PixelShadersReadTextures) {
     struct Case {
         const char * code;
         u32 expected;
@@ -261,7 +261,7 @@ TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
     second->Release();
 }
 
-TEST(Programs, PixelProgramsChooseTheirDepth) {
+TEST(Programs, PixelShadersWriteDepth) {
     constexpr const char * QUARTER[] = {
         "ps_1_3\n tex t0\n texm3x2pad t1, t0\n texm3x2depth t2, t0\n mov r0, t0",  // 0.25 over 1
         "ps_1_4\n def c0, 0.2, 0.8, 0, 0\n mov r5, c0\n texdepth r5\n mov r0, c0",
@@ -287,7 +287,7 @@ TEST(Programs, PixelProgramsChooseTheirDepth) {
     vertex->Release();
 }
 
-TEST(Programs, KilledPixelsStayAsTheyWere) {
+TEST(Programs, KilledPixelsStayUnchanged) {
     Scene scene(2, 1);
     IDirect3DVertexShader9 * vertex = VertexProgram(
         scene, "vs_1_1\n def c0, 0.5, 9, 0, 0\n dcl_position v0\n mov oPos, v0\n add oT0, v0, c0");
@@ -304,7 +304,7 @@ TEST(Programs, KilledPixelsStayAsTheyWere) {
     vertex->Release();
 }
 
-TEST(Programs, TextIsRefusedWithItsLine) {
+TEST(Programs, SyntaxErrorsReportTheirLine) {
     constexpr const char * WRONG[] = {
         "vs_1_1\nmov r0",            // an operand is missing
         "vs_1_1\nmov v0, r0",        // cannot be written
@@ -325,7 +325,7 @@ TEST(Programs, TextIsRefusedWithItsLine) {
 }
 
 // Random operands in random instructions: what the decoder lets through, OpenGL compiles.
-TEST(Programs, WhatIsDecodedIsDrawn) {
+TEST(Programs, DecodedShadersCanBeDrawn) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);
     Scene scene(4, 4);
     TestRandom random;

@@ -50,7 +50,7 @@ struct Recorded : testing::Test {
     }
 };
 
-TEST_F(Recorded, EqualFramesHaveEqualPicturesWhereverTheirBytesLie) {
+TEST_F(Recorded, EqualFramesHaveEqualIds) {
     const u64 first = Frame(0.5f);
     IDirect3DVertexBuffer9 * other = Triangle(7);
     EXPECT_EQ(Frame(0.5f), first);
@@ -58,7 +58,7 @@ TEST_F(Recorded, EqualFramesHaveEqualPicturesWhereverTheirBytesLie) {
     other->Release();
 }
 
-TEST_F(Recorded, ResetNeedsTheDefaultPoolFreeAndRestoresDefaults) {
+TEST_F(Recorded, ResetRequiresReleasedDefaultPool) {
     IDirect3DSurface9 * back = nullptr;
     device->SetRenderState(D3DRS_FOGENABLE, 1);
     ASSERT_EQ(device->GetBackBuffer(&back), D3D_OK);
@@ -72,7 +72,7 @@ TEST_F(Recorded, ResetNeedsTheDefaultPoolFreeAndRestoresDefaults) {
     EXPECT_EQ(DeviceRecordGetBound().vertices, nullptr);
 }
 
-TEST_F(Recorded, TheChosenCallFailsWithoutEffect) {
+TEST_F(Recorded, SelectedCallFailsWithoutEffect) {
     DeviceRecordFail(2, D3DERR_DEVICELOST);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 1), D3D_OK);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 2), D3DERR_DEVICELOST);

@@ -98,7 +98,7 @@ void SetStage(Scene & scene, u32 index, const Stage & stage) {
 
 // Every operation with every pair of arguments, plain and complemented, as colour and as alpha, in
 // the first stage and in the second.
-TEST(Stages, AgreeWithTheEquationsForEveryOperationAndArgument) {
+TEST(Stages, MatchEquationsForAllOperations) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
     constexpr u32 ARGUMENTS = 8;
     constexpr u32 CASES = ArrayLength(OPS) * ARGUMENTS * ARGUMENTS;
@@ -143,7 +143,7 @@ TEST(Stages, AgreeWithTheEquationsForEveryOperationAndArgument) {
 
 // What the caller relies on without setting it: white for unbound textures and unwritten colours, the
 // diffuse colour as the first stage's CURRENT.
-TEST(Stages, BeginWithWhiteAndTheDiffuseColor) {
+TEST(Stages, DefaultToWhiteTextureAndDiffuse) {
     Scene scene(4, 1);
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_MODULATE);  // texture with current: the default
     scene.Quad(-0.5f, -0.5f, 0.5f, 0.5f, 0x80FF8040);
@@ -155,7 +155,7 @@ TEST(Stages, BeginWithWhiteAndTheDiffuseColor) {
 }
 
 // A stage with the bump operation moves the next stage's texture by its own, turned by its matrix.
-TEST(Stages, ABumpMapMovesTheNextTexture) {
+TEST(Stages, BumpMapShiftsNextTexture) {
     Scene scene(1, 1);
     std::vector<u32> art(64);
     for (u32 i = 0; i < 64; ++i) art[i] = 0xFF000000 | i * 0x030201;

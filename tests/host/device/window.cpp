@@ -100,7 +100,7 @@ bool UntilSeen(u32 message) {
     return Until([&] { return Seen(message); });
 }
 
-TEST(Window, CallsDeliverWhatTheyCauseBeforeTheyReturn) {
+TEST(Window, CallsDeliverMessagesBeforeReturning) {
     TestUseOffscreenDriver();
     const HWindow window = Create(HOST_WINDOW_FRAMED, {10, 20, 210, 120});
     ASSERT_TRUE(window);
@@ -121,7 +121,7 @@ TEST(Window, CallsDeliverWhatTheyCauseBeforeTheyReturn) {
     EXPECT_FALSE(HostMessageIsPending());
 }
 
-TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
+TEST(Window, MessagesAreQueuedForOwnerThread) {
     TestUseOffscreenDriver();
     const HWindow window = Create(HOST_WINDOW_DIALOG, {0, 0, 100, 100});
     std::thread([&] { HostMessagePost(window, WM_APP + 1, 5, 7); }).join();
@@ -142,7 +142,7 @@ TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
     EXPECT_FALSE(HostMessageIsPending());
 }
 
-TEST(Window, ClipboardKeepsWholeCharacters) {
+TEST(Window, ClipboardDoesNotSplitCharacters) {
     TestUseOffscreenDriver();
     HostClipboardSetText(u"a\u00e9\U0001F600z");
     char16_t text[8];
@@ -152,7 +152,7 @@ TEST(Window, ClipboardKeepsWholeCharacters) {
     EXPECT_EQ(std::u16string(text), u"a\u00e9");  // not half of the pair
 }
 
-TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
+TEST(Window, KeyMessagesPrecedeTheirText) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
@@ -209,7 +209,7 @@ private:
 };
 
 // A desktop that has the shortcut for sticky keys has it again when the game is left.
-TEST(Window, TapsOfShiftAreOnlyTaps) {
+TEST(Window, ShiftTapsDoNotEnableStickyKeys) {
     const HelpfulScreen screen(XkbAccessXKeysMask);
     for (const bool rests : {true, false}) {
         HostStickyKeysSuspend(rests);
@@ -221,7 +221,7 @@ TEST(Window, TapsOfShiftAreOnlyTaps) {
 }
 
 // For who has one finger: Ctrl was tapped, and holds for the next press.
-TEST(Window, StickyKeysHoldForTheNextPress) {
+TEST(Window, StickyKeysApplyToNextPress) {
     const HelpfulScreen screen(XkbStickyKeysMask);
     const auto order = [] {
         std::vector<u32> keys;
@@ -248,7 +248,7 @@ TEST(Window, StickyKeysHoldForTheNextPress) {
 }
 
 // Slow hands have set it for all programs, where desktops keep such things.
-TEST(Window, DoubleClicksAreAsSlowAsOnTheDesktop) {
+TEST(Window, DoubleClickTimeFollowsDesktop) {
     const TestScreen screen;
     const std::string settings("\0\0\0\0\0\0\0\0\3\0\0\0"
                                "\1\0\3\0Net\0\0\0\0\0\5\0\0\0Slow.\0\0\0"
@@ -270,7 +270,7 @@ TEST(Window, DoubleClicksAreAsSlowAsOnTheDesktop) {
 }
 
 // Also where no input method composes, a password for example, keys type what is printed on them.
-TEST(Window, KeysTypeByThePlayersLayout) {
+TEST(Window, KeysFollowKeyboardLayout) {
     const TestScreen screen;
     ASSERT_EQ(std::system("setxkbmap de"), 0);
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
@@ -319,7 +319,7 @@ TEST(Window, KeysTypeByThePlayersLayout) {
     HostWindowDestroy(window);
 }
 
-TEST(Window, TheMouseSpeaksInClientPixels) {
+TEST(Window, MousePositionsAreClientPixels) {
     setenv(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, "600000", 1);  // however slow the hand is
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
@@ -355,7 +355,7 @@ TEST(Window, TheMouseSpeaksInClientPixels) {
 }
 
 // The window stands for a monitor with others beside it.
-TEST(Window, ThePointerIsHeldOnlyWithTheFocus) {
+TEST(Window, PointerIsConfinedOnlyWithFocus) {
     const TestScreen screen;
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
@@ -379,7 +379,7 @@ TEST(Window, ThePointerIsHeldOnlyWithTheFocus) {
 }
 
 // Start-up asks for keys that were pressed before the program began.
-TEST(Window, ModifiersAreKnownWithoutAWindow) {
+TEST(Window, ModifiersAreReadableWithoutWindow) {
     const TestScreen screen;
     screen.Command("keydown ctrl keydown alt keydown a");
     EXPECT_TRUE(HostKeyIsDown(VK_CONTROL));
@@ -392,7 +392,7 @@ TEST(Window, ModifiersAreKnownWithoutAWindow) {
 }
 
 // Full screen must never hold the player.
-TEST(Window, FullScreenLetsGo) {
+TEST(Window, FullScreenAllowsSwitchingAway) {
     const TestScreen screen;
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
@@ -443,7 +443,7 @@ void TellOfMonitors(Connection connection) {
 }
 
 // Switched off, many count as unplugged. Then the machine may go to sleep, or the player leave.
-TEST(Window, OutlivesTheOnlyMonitor) {
+TEST(Window, SurvivesLossOfOnlyMonitor) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
@@ -461,7 +461,7 @@ TEST(Window, OutlivesTheOnlyMonitor) {
 }
 
 // A laptop's own is still connected behind the closed lid.
-TEST(Window, KnowsOnlyMonitorsThatAreLit) {
+TEST(Window, ListsOnlyActiveMonitors) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
@@ -473,7 +473,7 @@ TEST(Window, KnowsOnlyMonitorsThatAreLit) {
     HostWindowDestroy(window);
 }
 
-TEST(Window, TheTitleBarsButtonsBecomeMessages) {
+TEST(Window, TitleBarButtonsSendMessages) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
@@ -503,7 +503,7 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     EXPECT_TRUE(Seen(WM_CLOSE));
 }
 
-TEST(Window, StaysWhereNobodyCanPutItAway) {
+TEST(Window, StaysVisibleWithoutMinimizeSupport) {
     const TestScreen screen(TestScreen::NO_MANAGER);
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     HostWindowMinimize(window);
@@ -512,7 +512,7 @@ TEST(Window, StaysWhereNobodyCanPutItAway) {
     HostWindowDestroy(window);
 }
 
-TEST(Window, IsKnownByItsNameAndPicture) {
+TEST(Window, HasProgramNameAndIcon) {
     HostProgramSetName("Ferry");
     const TestScreen screen(TestScreen::NO_MANAGER);  // it would add a picture of its own
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
@@ -538,7 +538,7 @@ TEST(Window, IsKnownByItsNameAndPicture) {
     HostWindowDestroy(window);
 }
 
-TEST(Window, DialogsShowTheirPixels) {
+TEST(Window, DialogShowsDrawnPixels) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_DIALOG, {100, 100, 140, 130});
     ASSERT_TRUE(UntilSeen(WM_PAINT));
@@ -557,7 +557,7 @@ TEST(Window, DialogsShowTheirPixels) {
 }
 
 // An input method composes: the text is there while it grows, and its result comes as characters.
-TEST(Window, ComposedTextComesInStepsAndThenWhole) {
+TEST(Window, CompositionReportsChangesAndResult) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));

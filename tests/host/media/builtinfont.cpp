@@ -3,7 +3,7 @@
 #include <algorithm>
 
 // The text stays inside its field, is cut at the width, and wide letters take more room than narrow ones.
-TEST(HostFont, TextFillsItsFieldAlone) {
+TEST(HostFont, TextIsClippedToField) {
     const u32 width = 60, height = 16, pitch = 64;
     std::vector<u8> field(pitch * (height + 2), 7);
     auto columns = [&](const char16_t * text) {
@@ -23,7 +23,7 @@ TEST(HostFont, TextFillsItsFieldAlone) {
 }
 
 // A letter that the narrow typeface lacks comes from another one, and is as wide as it says.
-TEST(HostFont, MissingLettersComeFromElsewhere) {
+TEST(HostFont, MissingCharactersUseSystemFonts) {
     const HostFont font = {HOST_FONT_MONO, 20};
     const auto draw = [&](const char16_t * text) {
         std::vector<u8> field(40 * 30);

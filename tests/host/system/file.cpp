@@ -18,7 +18,7 @@ struct HostFiles : testing::Test {
     }
 };
 
-TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
+TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
     Write("shared");
     const std::u16string path = Path("shared");
     static constexpr u32 DOES = HOST_FILE_READ | HOST_FILE_WRITE;
@@ -65,7 +65,7 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
     waitpid(started, nullptr, 0);
 }
 
-TEST_F(HostFiles, NamesAreFoundWithoutCase) {
+TEST_F(HostFiles, PathsIgnoreCase) {
     mkdir(folder.File("Data").c_str(), 0755);
     mkdir(folder.File("Data/\u00C4rger").c_str(), 0755);
     Write("Data/\u00C4rger/Qv.Dat", "found");
@@ -83,7 +83,7 @@ TEST_F(HostFiles, NamesAreFoundWithoutCase) {
     EXPECT_EQ(access(folder.File("Data/new").c_str(), F_OK), 0);
 }
 
-TEST_F(HostFiles, FailuresKeepTheNumbersThatDecisionsKnow) {
+TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     Write("file");
     Write("locked");
     mkdir(folder.File("folder").c_str(), 0755);
@@ -125,7 +125,7 @@ extern "C" int renameat2(int fromFolder, const char * from, int toFolder, const 
     return -1;
 }
 
-TEST_F(HostFiles, ANetworksDiskMovesFilesToo) {
+TEST_F(HostFiles, MovesFilesOnNetworkFileSystems) {
     Write("a", "a");
     Write("b", "b");
     s_knowsRenameFlags = false;
@@ -137,7 +137,7 @@ TEST_F(HostFiles, ANetworksDiskMovesFilesToo) {
     EXPECT_EQ(access(folder.File("c").c_str(), F_OK), 0);
 }
 
-TEST_F(HostFiles, AWriteThatTheDiskRefusesFails) {
+TEST_F(HostFiles, FailedWriteIsReported) {
     const pid_t child = fork();
     if (!child) {
         signal(SIGXFSZ, SIG_IGN);

@@ -7,7 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
+TEST(HostProcess, PassesArgumentsUnchanged) {
     TestFolder folder;
     const std::string file = folder.File("a b; $HOME \"c\"");
     const char * const arguments[] = {"touch", file.c_str(), nullptr};
@@ -18,7 +18,7 @@ TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
 }
 
 // One that came from a shell, say, and stands for something as long as anybody has it.
-TEST(HostProcess, KeepsItsOpenFilesToItself) {
+TEST(HostProcess, ChildInheritsNoOpenFiles) {
     TestFolder folder;
     const int given = dup(STDERR_FILENO);
     const std::string its = "/proc/self/fd/" + std::to_string(given), file = folder.File("without");
@@ -29,14 +29,14 @@ TEST(HostProcess, KeepsItsOpenFilesToItself) {
     close(given);
 }
 
-TEST(HostProcess, WhatTellsOfAFaultLeavesNothingInTheSystemsTable) {
+TEST(HostProcess, CrashRelaunchLeavesNoZombie) {
     const char * const arguments[] = {"tests", "--help", nullptr};
     EXPECT_TRUE(HostCrashRelaunch(arguments, "", 0));
     EXPECT_TRUE(waitpid(-1, nullptr, WNOHANG) < 0 && errno == ECHILD);
 }
 
 // He holds the terminal, or reads in a pager.
-TEST(HostProcess, WaitsForNobodyWhoDoesNotReadItsErrors) {
+TEST(HostProcess, ErrorOutputNeverBlocks) {
     TestProcess program([] {
         int ends[2];
         if (pipe2(ends, O_NONBLOCK)) return 1;

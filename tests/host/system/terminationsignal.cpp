@@ -7,7 +7,7 @@
 #include <unistd.h>
 
 // The orderly end gets its time, however often it is asked for; one that hangs can still be ended.
-TEST(HostEndRequests, OnlyALateOneEndsAProgramThatHangs) {
+TEST(HostTerminationSignals, LateSecondSignalEndsHangingProgram) {
     HostBlockTerminationSignals();
     const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();

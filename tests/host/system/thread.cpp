@@ -3,7 +3,7 @@
 #include <memory>
 
 // The waiter destroys the event as soon as it is through, while Set may still be on its way out.
-TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
+TEST(HostEvent, SetReleasesOneWaitAndMayOutliveEvent) {
     struct Turn {
         std::atomic<HostEvent *> event{nullptr};
         std::atomic<bool> end{false};
@@ -32,7 +32,7 @@ TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
     HostThreadClose(setter);
 }
 
-TEST(HostEvent, WakesOneOfSeveralSleepersForEachSet) {
+TEST(HostEvent, SetWakesOneOfSeveralThreads) {
     static constexpr u32 SLEEPERS = 6;
     struct Shared {
         HostEvent event;

@@ -1,4 +1,4 @@
-// What the diagnosis finds out about the sandbox's servers: sound, of another maker, and not there.
+// Network diagnostics with a working server, invalid keys, and no server.
 #include "net/diaglib/diagnosis.h"
 #include "base/os/system/exetime.h"
 #include "host/system/clock.h"
@@ -10,16 +10,16 @@
 #include "testlib/slowline.h"
 #include "testlib/test.h"
 
-class NetDiag : public testing::Test {
+class DiagnosisTest : public testing::Test {
 protected:
-    NetDiag() {
+    DiagnosisTest() {
         m_peer.Run([&] {
             for (u32 id = 100; id < 150; ++id)
                 m_peer.Files().Put(id, std::vector<u8>(30000, static_cast<u8>(id)));
         });
         Trust(m_peer.GetConfig());
     }
-    ~NetDiag() override { NetConfigSetPath(u""); }
+    ~DiagnosisTest() override { NetConfigSetPath(u""); }
 
     void Trust(const std::string & config) {
         TestWriteFile(m_folder.File("Qv.ini"), config.data(), config.size());
@@ -29,7 +29,8 @@ protected:
         const std::string text = "127.0.0.1:" + std::to_string(port);
         return {text.begin(), text.end()};
     }
-    static std::string States(Diagnosis & diagnosis) {  // behind the first, which is the machine's own matter
+    // Results of all steps except the first, which depends on the machine.
+    static std::string States(Diagnosis & diagnosis) {
         EXPECT_TRUE(TestUntil([&] { return diagnosis.IsDone(); }));
         std::string states;
         for (u32 step = DIAG_NAME_LOOKUP; step < DIAG_STEPS; ++step)
@@ -41,15 +42,16 @@ protected:
     Peer m_peer{{.keys = "build/check"}};
 };
 
-TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
-    static constexpr ExeTimeSource STILL = {[] { return 0u; }, HostClockUtc, HostCounter,
-                                            HOST_COUNTER_FREQUENCY};  // no step loses its patience
-    ExeTimeSetSource(&STILL);
+TEST_F(DiagnosisTest, EachStepDetectsItsFault) {
+    static constexpr ExeTimeSource STOPPED_CLOCK = {[] { return 0u; }, HostClockUtc, HostCounter,
+                                                    // A stopped clock, so that no step times out.
+                                                    HOST_COUNTER_FREQUENCY};
+    ExeTimeSetSource(&STOPPED_CLOCK);
     const std::u16string server = Address(m_peer.GetPort());
     {
-        Diagnosis sound(server.c_str());
-        EXPECT_EQ(States(sound), "+++++") << sound.GetReport();
-        EXPECT_NE(sound.GetReport().find("the server is on this machine"), std::string::npos)
+        Diagnosis working(server.c_str());
+        EXPECT_EQ(States(working), "+++++") << working.GetReport();
+        EXPECT_NE(working.GetReport().find("the server is on this machine"), std::string::npos)
             << "whoever plays alone needs no network";
     }
     m_peer.Run([&] { m_peer.Files().CorruptIndex(true); });
@@ -64,17 +66,17 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
     exchanged.replace(server_, 512, config, release, 512);
     Trust(exchanged);
     {
-        Diagnosis other(server.c_str());
-        EXPECT_EQ(States(other), "++-++") << other.GetReport();
+        Diagnosis wrongKeys(server.c_str());
+        EXPECT_EQ(States(wrongKeys), "++-++") << wrongKeys.GetReport();
     }
-    Diagnosis nobody(Address(TestFreePort()).c_str());
-    EXPECT_EQ(States(nobody), "+----") << nobody.GetReport();
+    Diagnosis noServer(Address(TestFreePort()).c_str());
+    EXPECT_EQ(States(noServer), "+----") << noServer.GetReport();
     ExeTimeSetSource(nullptr);
 }
 
-// It brings the list of all files, but takes its time.
-TEST_F(NetDiag, ASlowLineIsNoDeadOne) {
-    constexpr u32 PIECE = 3, PIECE_MS = 16, PATIENCE_MS = 10000;
+// The server sends the list of files very slowly.
+TEST_F(DiagnosisTest, SlowConnectionIsNoFailure) {
+    constexpr u32 PIECE = 3, PIECE_MS = 16, TIMEOUT_MS = 10000;
     static std::atomic<u32> s_ms;
     static constexpr ExeTimeSource CLOCK = {[] { return s_ms.load(); }, HostClockUtc, HostCounter,
                                             HOST_COUNTER_FREQUENCY};
@@ -88,31 +90,31 @@ TEST_F(NetDiag, ASlowLineIsNoDeadOne) {
             return slow.Get(DIAG_FILE_SERVER).state > DiagState::RUNNING;
         }));
         EXPECT_EQ(slow.Get(DIAG_FILE_SERVER).state, DiagState::PASSED) << slow.GetReport();
-        EXPECT_GT(s_ms, PATIENCE_MS);
+        EXPECT_GT(s_ms, TIMEOUT_MS);
     }
     ExeTimeSetSource(nullptr);
 }
 
-TEST_F(NetDiag, EndsInTheMiddle) {
+TEST_F(DiagnosisTest, CanBeStoppedAtAnyTime) {
     for (u32 ms = 0; ms < 40; ms += 3) {
         Diagnosis diagnosis(Address(m_peer.GetPort()).c_str());
         HostSleep(ms);
     }
-    Diagnosis unknown(u"");  // names that nobody has
+    Diagnosis unknown(u"");  // host names that do not exist
 }
 
-TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
+TEST_F(DiagnosisTest, WindowShowsResultsAndReportIsWritten) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     const std::string log = m_folder.File("report");
     std::thread player([&] {
         screen.AwaitActive("Network Diagnostics");
-        EXPECT_TRUE(TestUntil([&] {  // the last step fetches files
+        EXPECT_TRUE(TestUntil([&] {  // the last step downloads files
             u32 sent = 0;
             m_peer.Run([&] { sent = m_peer.Files().sentFiles; });
             return sent != 0;
         }));
-        HostSleep(500);  // only the picture depends on it
+        HostSleep(500);  // only for the screenshot
         TestWriteImage("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
         screen.Command("key Escape");
     });

@@ -1,4 +1,4 @@
-// The archive of a client, with the sandbox's file server: sound, changed, and lying.
+// The file client with the sandbox's file server: normal downloads, changed files, failures and attacks.
 #include "base/archive/exearchive.h"
 #include "base/os/exe/ops.h"
 #include "base/os/system/exetime.h"
@@ -18,14 +18,14 @@
 #include <map>
 #include <sys/resource.h>
 
-// A clock that the test can put forward.
+// A clock that the test can advance.
 static std::atomic<u32> s_skippedMs;
 static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc, HostCounter,
                                         HOST_COUNTER_FREQUENCY};
 
-class Files : public testing::Test {
+class FileClientTest : public testing::Test {
 protected:
-    Files() : m_peer({.keys = "build/check"}) {
+    FileClientTest() : m_peer({.keys = "build/check"}) {
         TestWriteFile(m_folder.File("Qv.ini"), m_peer.GetConfig().data(), m_peer.GetConfig().size());
         NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
         m_archive =
@@ -34,20 +34,20 @@ protected:
         m_param.addr = m_peer.GetAddress();
         EXPECT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
     }
-    ~Files() override {
+    ~FileClientTest() override {
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
         NetConfigSetPath(u"");
         ExeTimeSetSource(nullptr);
     }
 
-    std::vector<u8> Some(u32 bytes) {
+    std::vector<u8> RandomBytes(u32 bytes) {
         std::vector<u8> data(bytes);
         for (u8 & each : data) each = static_cast<u8>(m_random.Below(20));
         return data;
     }
     void Put(u32 id, u32 bytes, FileSet set = FILE_SET_ON_DEMAND) {
-        m_published[id] = Some(bytes);
+        m_published[id] = RandomBytes(bytes);
         m_peer.Run([&] { m_peer.Files().Put(id, m_published[id], set); });
     }
     static std::vector<u8> Read(u32 id, u32 stream = 0) {
@@ -62,10 +62,10 @@ protected:
         const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, id, stream, FILE_OPEN_WRITE));
         EXPECT_TRUE(FileWrite(file, data.data(), static_cast<u32>(data.size())));
     }
-    static bool Ends(FileClient & client, u32 id) {  // one way or the other
+    static bool IsFinished(FileClient & client, u32 id) {  // waits until the file is present or unavailable
         return TestUntil([&] { return client.GetStatus(id) != FileStatus::PENDING; });
     }
-    u32 Sent() {
+    u32 TakeSentFileCount() {
         u32 sent = 0;
         m_peer.Run([&] { sent = std::exchange(m_peer.Files().sentFiles, 0); });
         return sent;
@@ -79,39 +79,39 @@ protected:
     std::map<u32, std::vector<u8>> m_published;
 };
 
-TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
+TEST_F(FileClientTest, DownloadsOnlyMissingAndChangedFiles) {
     for (u32 id = 100; id < 160; ++id)
         Put(id, m_random.Below(60000), id < 120 ? FILE_SET_START : FILE_SET_ON_DEMAND);
     Put(200, 3000000);
     Put(201, 5000, FILE_SET_BASE);
-    Write(3, {1, 2, 3});  // the player's
+    Write(3, {1, 2, 3});  // belongs to the player
     {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
-        EXPECT_EQ(Sent(), 20u);
+        EXPECT_EQ(TakeSentFileCount(), 20u);
         const u32 wanted[] = {0, 130, 200, 77777};
         client.Request(4, wanted, FILE_PRIORITY_URGENT);
         client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
         for (const u32 id : {130u, 200u, 201u}) {
-            ASSERT_TRUE(Ends(client, id));
+            ASSERT_TRUE(IsFinished(client, id));
             EXPECT_EQ(Read(id), m_published[id]) << id;
         }
         EXPECT_EQ(client.GetStatus(77777), FileStatus::UNAVAILABLE);
         ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft; }));
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
-        EXPECT_EQ(Sent(), 3u);
+        EXPECT_EQ(TakeSentFileCount(), 3u);
     }
-    for (const u32 id : {105u, 130u, 201u}) Write(id, {9}, 1);  // made from them
+    for (const u32 id : {105u, 130u, 201u}) Write(id, {9}, 1);  // side streams
     Put(105, 30000, FILE_SET_START);
     Put(130, 30000);
     Put(201, 5100, FILE_SET_BASE);
     Put(202, 5000, FILE_SET_BASE);
     m_peer.Run([&] { m_peer.Files().Remove(106); });
     FileClient client(m_param);
-    client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // nobody knows yet which they are
+    client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // the index is not known yet
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
     ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && Read(201) == m_published[201]; }));
-    EXPECT_EQ(Sent(), 3u);
+    EXPECT_EQ(TakeSentFileCount(), 3u);
     for (const u32 id : {105u, 202u}) EXPECT_EQ(Read(id), m_published[id]);
     for (const u32 id : {105u, 130u, 201u}) EXPECT_FALSE(FileExists(nullptr, id, 1)) << id;
     EXPECT_FALSE(FileExists(nullptr, 130)) << "it comes when somebody wants it";
@@ -119,7 +119,7 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
     EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
 }
 
-TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
+TEST_F(FileClientTest, KeepsPublishedSideStreams) {
     constexpr u32 PICTURE = 3;
     const u32 first = FileSideStreamId(100, PICTURE), alone = FileSideStreamId(101, PICTURE);
     const auto areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
@@ -139,13 +139,13 @@ TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
         EXPECT_EQ(Read(101, PICTURE), m_published[alone]);
         EXPECT_FALSE(FileExists(nullptr, 101));
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
-        Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_ON_DEMAND);  // the picture stays as it is
+        Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_ON_DEMAND);  // the side stream is unchanged
         if (round) Put(alone, 900, FILE_SET_START);
     }
 }
 
-// The first screen cannot be drawn without it, and would not come again by itself.
-TEST_F(Files, TheOneThatIsReadFirstIsAlwaysRight) {
+// The first screen needs this file, so it is verified at every start.
+TEST_F(FileClientTest, VerifiesStartFileAtEachStart) {
     m_param.startFileId = 100;
     Put(100, 8000, FILE_SET_START);
     for (u32 start = 0; start < 2; ++start) {
@@ -153,19 +153,19 @@ TEST_F(Files, TheOneThatIsReadFirstIsAlwaysRight) {
         ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::READY; }));
         EXPECT_EQ(Read(100), m_published[100]);
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
-        Write(100, Some(8000));
+        Write(100, RandomBytes(8000));
     }
 }
 
-// A disk that loses some of what it has.
-TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
+// A disk with damaged sectors.
+TEST_F(FileClientTest, ReplacesUnreadableFiles) {
     static FileClient * s_client;
     const u32 wanted = 100;
     Put(wanted, 5000);
     FileClient client(m_param);
     s_client = &client;
     client.Request(1, &wanted, FILE_PRIORITY_URGENT);
-    ASSERT_TRUE(Ends(client, wanted));
+    ASSERT_TRUE(IsFinished(client, wanted));
     ASSERT_TRUE(ExeArchiveCommit(FileGetObject(m_archive)));
     const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[wanted];
     const auto found = std::search(disk.begin(), disk.end(), content.begin(), content.end());
@@ -181,7 +181,7 @@ TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
     FileSetAbsentProc(nullptr);
 }
 
-TEST_F(Files, NothingButWhatIsPublished) {
+TEST_F(FileClientTest, RejectsFilesThatDifferFromIndex) {
     LogCapture lines;
     for (u32 id = 100; id < 140; ++id) Put(id, 20000);
     Put(3, 10, FILE_SET_START);
@@ -194,7 +194,7 @@ TEST_F(Files, NothingButWhatIsPublished) {
     for (u32 id = 100; id < 140; ++id)
         client.Request(1, &id, m_random.OneIn(2) ? FILE_PRIORITY_DEFAULT : FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 140; ++id) {
-        ASSERT_TRUE(Ends(client, id)) << id;
+        ASSERT_TRUE(IsFinished(client, id)) << id;
         if (client.GetStatus(id) == FileStatus::PRESENT)
             EXPECT_EQ(Read(id), m_published[id]) << id;
         else
@@ -203,8 +203,8 @@ TEST_F(Files, NothingButWhatIsPublished) {
     EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
 }
 
-// Half of a file has come when the line breaks, or when somebody has pulled its plug: then it says nothing any more.
-TEST_F(Files, ComeOnAnotherLine) {
+// The connection is lost after half of a file, or becomes silent, as after unplugging a cable.
+TEST_F(FileClientTest, ResumesAfterLostOrSilentConnection) {
     constexpr u32 BYTES = 3000000;
     for (const PeerFileFault fault : {PEER_FILE_TRUNCATED, PEER_FILE_STALLED}) {
         Put(100 + fault, BYTES);
@@ -224,8 +224,8 @@ TEST_F(Files, ComeOnAnotherLine) {
     }
 }
 
-// Whoever has nothing yet waits as long as something comes, however slowly, and is told when nothing does.
-TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
+// The first start waits while data arrives, however slowly, and fails when none does.
+TEST_F(FileClientTest, ReadinessFollowsStartFiles) {
     constexpr u32 FIRST = 100, FILES = 500, BYTES = 500, STEP_BYTES = 15000, STEP_MS = 4000, INDEX_STEP = 1;
     for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_START);
     SlowLine line(m_peer.GetPort());
@@ -246,7 +246,7 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
         EXPECT_FALSE(client.MayDownloadMore());
     }
     {
-        Write(m_param.startFileId, {1});  // as if all had come with the program
+        Write(m_param.startFileId, {1});  // as if the start files were installed with the program
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
         EXPECT_EQ(End(client), FileReadiness::READY_OFFLINE);
@@ -269,10 +269,10 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
     EXPECT_EQ(Read(FIRST + FILES - 1), m_published[FIRST + FILES - 1]);
 }
 
-// The start waits for it, also when the line breaks.
-TEST_F(Files, TheNewestProgramComesFirst) {
+// The start waits for the program update, even after a lost connection.
+TEST_F(FileClientTest, UpdatesProgramBeforeStart) {
     constexpr u32 BYTES = 500000;
-    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, Some(BYTES)); });
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, RandomBytes(BYTES)); });
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
@@ -285,8 +285,8 @@ TEST_F(Files, TheNewestProgramComesFirst) {
     EXPECT_TRUE(client.GetProgram(&isPending));
 }
 
-// Who plays does not wait for it: on a slow line that would take minutes.
-TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
+// A running game requests files before the update: on a slow connection, the update takes minutes.
+TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     constexpr u32 BYTES = 20000000, BEGINNING = 100000, PIECE = 10000;
     const u32 wanted = 100;
     Put(wanted, 5000);
@@ -312,8 +312,8 @@ TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
     EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isPending) != nullptr; }));
 }
 
-// Else the servers might refuse him for an hour, however often he starts the game.
-TEST_F(Files, ANewerProgramComesBeforeWhatNobodyWaitsFor) {
+// Otherwise servers might refuse the outdated client until all background files are complete.
+TEST_F(FileClientTest, ProgramPrecedesBackgroundFiles) {
     constexpr u32 FIRST = 100, FILES = 40, BYTES = 100000, PIECE = 10000;
     for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_BASE);
     SlowLine line(m_peer.GetPort());
@@ -333,7 +333,7 @@ TEST_F(Files, ANewerProgramComesBeforeWhatNobodyWaitsFor) {
     EXPECT_NE(client.GetProgress().filesLeft, 0u);
 }
 
-TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
+TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
     constexpr u32 BREAKS = 4, NEAR = 100000, FAR = 1500000, BYTES = 2000000;
     Put(100, BYTES);
     SlowLine line(m_peer.GetPort());
@@ -348,17 +348,17 @@ TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
         line.Let(i == BREAKS ? 2 * BYTES : bytes);
         ASSERT_TRUE(TestUntil([&] {
             const u64 received = client.GetProgress().bytesReceived - before;
-            if (!received) s_skippedMs += 10;  // it waits before it tries again
+            if (!received) s_skippedMs += 10;  // skips the delay before the next connection
             return received >= bytes;
         }));
         if (i < BREAKS) line.Break();
     }
-    ASSERT_TRUE(Ends(client, 100));
+    ASSERT_TRUE(IsFinished(client, 100));
     EXPECT_EQ(Read(100), m_published[100]);
 }
 
-// Those that never come whole are given up, and the others come behind them.
-TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
+// Files that always break the connection are given up, and all others are downloaded.
+TEST_F(FileClientTest, GivesUpFilesThatBreakTheConnection) {
     const u32 wanted[] = {100, 101, 102};
     for (const u32 id : wanted) Put(id, 5000);
     m_peer.Run([&] {
@@ -368,7 +368,7 @@ TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
     FileClient client(m_param);
     client.Request(ArrayLength(wanted), wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
-        s_skippedMs += 20;  // it waits before it tries again
+        s_skippedMs += 20;  // skips the delay before the next connection
         return std::ranges::none_of(wanted,
                                     [&](u32 id) { return client.GetStatus(id) == FileStatus::PENDING; });
     }));
@@ -376,8 +376,8 @@ TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
     EXPECT_EQ(Read(101), m_published[101]);
 }
 
-// Whoever asks while the maker is publishing keeps the previous one for now.
-TEST_F(Files, AreAskedForAgainAtTheNextStart) {
+// While a new version is being published, the file may be missing: the old version is kept.
+TEST_F(FileClientTest, RetriesMissingFilesAtNextStart) {
     for (const PeerFileFault fault : {PEER_FILE_INTACT, PEER_FILE_MISSING, PEER_FILE_INTACT}) {
         const std::vector<u8> previous = m_published[100];
         if (fault || previous.empty()) Put(100, 2000, FILE_SET_START);
@@ -388,8 +388,8 @@ TEST_F(Files, AreAskedForAgainAtTheNextStart) {
     }
 }
 
-// One that is new and not with the servers yet: who has played before can do without it.
-TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
+// A new start file is not on the servers yet: players who have played before can start without it.
+TEST_F(FileClientTest, MissingNewFileDoesNotPreventStart) {
     const auto start = [&] {
         FileClient client(m_param);
         EXPECT_TRUE(
@@ -406,21 +406,21 @@ TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
     for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::FAILED) << "also at the second try";
 }
 
-// The question whether an index is the present one may be answered with a file of that number.
-TEST_F(Files, AnAnswerThatNobodyWaitsForIsNone) {
+// The server may reply with a file to the question for the current index.
+TEST_F(FileClientTest, IgnoresUnexpectedReplies) {
     Put(FILE_ID_OF_INDEX, 0);
-    for (const u32 wanted : {100u, 101u}) {  // the second client knows an index
+    for (const u32 wanted : {100u, 101u}) {  // the second client has a saved index
         Put(100, 2000), Put(101, 2000);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
         client.Request(1, &wanted, FILE_PRIORITY_URGENT);
-        ASSERT_TRUE(Ends(client, wanted));
+        ASSERT_TRUE(IsFinished(client, wanted));
         EXPECT_EQ(Read(wanted), m_published[wanted]);
     }
 }
 
-// The maker takes a change back before all the others have come.
-TEST_F(Files, AreAgainWhatTheyWere) {
+// The publisher reverts a change before all other downloads are complete.
+TEST_F(FileClientTest, RestoresRevertedFiles) {
     const auto Start = [&] {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
@@ -438,8 +438,8 @@ TEST_F(Files, AreAgainWhatTheyWere) {
     EXPECT_EQ(Read(100), previous);
 }
 
-// Equal files are one in the archive that comes with the program.
-TEST_F(Files, AnotherPictureIsThatOfOneThingAlone) {
+// In the archive installed with the program, equal files share their streams.
+TEST_F(FileClientTest, NewSideStreamLeavesDuplicatesUnchanged) {
     constexpr u32 PICTURE = 3;
     Put(100, 500);
     m_published[101] = m_published[100];
@@ -455,8 +455,8 @@ TEST_F(Files, AnotherPictureIsThatOfOneThingAlone) {
     for (const u32 id : {100u, 101u}) EXPECT_EQ(Read(id), m_published[id]);
 }
 
-// A server that tells another index in the middle is left: what was asked for is of the first one.
-TEST_F(Files, AreOfOneIndexAConnection) {
+// A server that sends a second index is disconnected, because the open requests belong to the first.
+TEST_F(FileClientTest, DisconnectsOnSecondIndex) {
     constexpr u32 FIRST = 100, KEPT = 120, END = 140;
     std::vector<u32> wanted;
     for (u32 id = FIRST; id < END; ++id) {
@@ -471,12 +471,12 @@ TEST_F(Files, AreOfOneIndexAConnection) {
     });
     client.Request(END - FIRST, wanted.data(), FILE_PRIORITY_URGENT);
     for (const u32 id : wanted) {
-        ASSERT_TRUE(Ends(client, id)) << id;
+        ASSERT_TRUE(IsFinished(client, id)) << id;
         EXPECT_EQ(client.GetStatus(id) == FileStatus::PRESENT, id < KEPT) << id;
     }
 }
 
-TEST_F(Files, AForgedIndexChangesNothing) {
+TEST_F(FileClientTest, RejectsForgedIndex) {
     constexpr u32 FIRST = 100, WANTED = 500, HALF = 4000, ALL = 1 << 20, TRY_MS = 5000, TRIES = 12;
     ExeTimeSetSource(&CLOCK);
     for (u32 id = FIRST; id < WANTED; ++id) Put(id, 10);
@@ -492,7 +492,8 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(FIRST), std::vector<u8>{5});
 
-    // It would now try again after a minute, but somebody waits: not for ever, though something comes at each try.
+    // The client would retry after a minute, but urgent requests make it retry sooner. It gives up although bytes
+    // arrive at each attempt.
     const u32 wanted = WANTED, since = ExeTimeGetMs();
     const auto until = [&](const std::function<bool()> & condition) {
         return TestUntil([&] {
@@ -520,8 +521,8 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::PRESENT; }));
 }
 
-// Whoever stands on the way has kept one that names hardly anything.
-TEST_F(Files, AFormerIndexBringsNothingBack) {
+// An attacker replays an old index that contains few files.
+TEST_F(FileClientTest, RejectsOlderIndex) {
     const auto tell = [&](u64 number) {
         m_peer.Run([&] { m_peer.Files().number = number; });
         FileClient client(m_param);
@@ -541,7 +542,7 @@ TEST_F(Files, AFormerIndexBringsNothingBack) {
     EXPECT_TRUE(tell(7)) << "the maker may tell the same one again";
     EXPECT_FALSE(FileExists(nullptr, 101));
 
-    const Peer others({});  // whose first one this is
+    const Peer others({});  // another publisher, with index numbers of its own
     NetConfigSetPath(u"");
     TestWriteFile(m_folder.File("Others.ini"), others.GetConfig().data(), others.GetConfig().size());
     NetConfigSetPath(Inside(m_folder.File("Others.ini")).c_str());
@@ -551,8 +552,8 @@ TEST_F(Files, AFormerIndexBringsNothingBack) {
     EXPECT_TRUE(TestUntil([&] { return client.HasIndex(); }));
 }
 
-// The server does not have it just then, or sends another one. Who tries again some seconds later gets it.
-TEST_F(Files, ComeWhenSomebodyTriesAgain) {
+// The server temporarily lacks the file, or sends another version. A request some seconds later succeeds.
+TEST_F(FileClientTest, RetriesUnavailableFilesOnRequest) {
     ExeTimeSetSource(&CLOCK);
     for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
         const u32 wanted = 100 + fault;
@@ -561,7 +562,7 @@ TEST_F(Files, ComeWhenSomebodyTriesAgain) {
         FileClient client(m_param);
         const auto isThere = [&] {
             client.Request(1, &wanted, FILE_PRIORITY_URGENT);
-            return Ends(client, wanted) && client.GetStatus(wanted) == FileStatus::PRESENT;
+            return IsFinished(client, wanted) && client.GetStatus(wanted) == FileStatus::PRESENT;
         };
         EXPECT_FALSE(isThere());
         s_skippedMs += 3000;
@@ -570,8 +571,8 @@ TEST_F(Files, ComeWhenSomebodyTriesAgain) {
     }
 }
 
-TEST_F(Files, AreFetchedOnceWhenTheyAreAlike) {
-    const std::vector<u8> content = Some(300000);
+TEST_F(FileClientTest, DownloadsDuplicatesOnce) {
+    const std::vector<u8> content = RandomBytes(300000);
     std::vector<u32> wanted;
     for (u32 id = 100; id < 110; ++id) {
         wanted.push_back(id);
@@ -579,17 +580,17 @@ TEST_F(Files, AreFetchedOnceWhenTheyAreAlike) {
     }
     FileClient client(m_param);
     client.Request(5, wanted.data(), FILE_PRIORITY_URGENT);
-    for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(Ends(client, id));
+    for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(IsFinished(client, id));
     client.Request(10, wanted.data(), FILE_PRIORITY_DEFAULT);
     for (const u32 id : wanted) {
-        ASSERT_TRUE(Ends(client, id));
+        ASSERT_TRUE(IsFinished(client, id));
         EXPECT_EQ(Read(id), content) << id;
     }
-    EXPECT_EQ(Sent(), 1u);
+    EXPECT_EQ(TakeSentFileCount(), 1u);
 }
 
-// Each commit writes the archive's tables whole, and waits for the disk.
-TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
+// Each commit writes all tables of the archive, and waits for the disk.
+TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
     constexpr u32 FIRST = 100, FILES = 20, BYTES = 5000, PAUSE_MS = 300;
     static std::atomic<u32> s_flushes;
     static const ExeOps s_plain = ExeOpsGet();
@@ -607,10 +608,10 @@ TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
         line.Let(BYTES);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && FileExists(nullptr, FILE_ID_OF_INDEX); }));
         ExeArchiveCommit(FileGetObject(nullptr));
-        client.SetBackgroundFast(false);  // one after the other, as in the world
+        client.SetBackgroundFast(false);  // one file at a time, as during the game
         ExeOpsSet(&s_counting);
         for (u32 left = FILES; left; --left) {
-            client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // it looks at the clock
+            client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // makes the client read the clock
             line.Let(BYTES);
             ASSERT_TRUE(TestUntil([&] {
                 line.Let(100);
@@ -622,7 +623,7 @@ TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
         EXPECT_LT(s_flushes, FILES);
     }
     ExeArchiveCommit(FileGetObject(nullptr));
-    // The servers have the same: neither the line nor the disk has anything to do with it.
+    // Nothing has changed on the servers, so neither downloads nor disk writes are needed.
     FileClient client(m_param);
     line.Let(BYTES);
     s_flushes = 0;
@@ -634,8 +635,8 @@ TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
     EXPECT_EQ(s_flushes, 0u);
 }
 
-// A limit on files stands for a full disk.
-TEST_F(Files, ComeWhenTheDiskHasRoomAgain) {
+// A limit on the file size simulates a full disk.
+TEST_F(FileClientTest, ContinuesWhenDiskHasSpaceAgain) {
     constexpr u32 BYTES = 2000000, ROOM = 3000000;
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
@@ -653,7 +654,8 @@ TEST_F(Files, ComeWhenTheDiskHasRoomAgain) {
     EXPECT_TRUE(TestUntil([&] { return FileIsWriteBlocked(nullptr); }));
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_TRUE(
-        TestUntil([&] {  // what was written last is gone, too: who waits asks as long as it is not there
+        // The last writes are rolled back, too, so the files are requested until they are present.
+        TestUntil([&] {
             s_skippedMs += 10;
             client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_URGENT);
             return client.HasIndex() &&
@@ -661,10 +663,10 @@ TEST_F(Files, ComeWhenTheDiskHasRoomAgain) {
         }));
 }
 
-// Its forms and texts were published with it. Those of yesterday serve only when the servers say nothing at all.
-TEST_F(Files, AnUpdatedProgramWaitsForWhatBelongsToIt) {
+// The updated program needs files that were published with it. Old ones are used only if no server responds.
+TEST_F(FileClientTest, UpdatedProgramWaitsForNewIndex) {
     Put(100, 2000, FILE_SET_START);
-    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() - 1, Some(10)); });
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() - 1, RandomBytes(10)); });
     {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] {
@@ -682,8 +684,8 @@ TEST_F(Files, AnUpdatedProgramWaitsForWhatBelongsToIt) {
     EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::READY_OFFLINE; }));
 }
 
-TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
-    const std::vector<u8> image = Some(200000);
+TEST_F(FileClientTest, AcceptsOnlyNewerIntactPrograms) {
+    const std::vector<u8> image = RandomBytes(200000);
     const struct {
         u32 build;
         bool isSpoiled, isExpected;

@@ -1,5 +1,5 @@
-// What comes next, and what becomes of a file that does not come: refusals, breaks, damage, a full disk and another index
-// at any moment. When all that is over, everybody has what he wanted.
+// Random requests, failures, lost connections, full disks and new indexes. Once they stop, all requested files must
+// be complete.
 #include "net/filecli/downloadqueue.h"
 #include "sandbox/peer/server/peerfiles.h"
 #include "testlib/test.h"
@@ -15,7 +15,7 @@ public:
         PublishIndex();
     }
 
-    void Disturb() {
+    void CauseRandomEvent() {
         const u32 id = FIRST + m_random.Below(END - FIRST);
         switch (m_random.Below(14)) {
         case 0: Publish(id); break;
@@ -31,34 +31,35 @@ public:
         case 6: m_queue.SetBackgroundFast(m_random.OneIn(2)); break;
         case 7:
         case 8: m_queue.Request(id, static_cast<FilePriority>(1 + m_random.Below(3)), m_nowMs); break;
-        default: Work(static_cast<FileOutcome>(m_random.OneIn(4) ? m_random.Below(3) : 0));
+        default: ProcessDownloads(static_cast<FileOutcome>(m_random.OneIn(4) ? m_random.Below(3) : 0));
         }
     }
 
-    // No more than a damaged file disturbs, and soon not even that. Who still wants something asks now and then.
-    void Settle() {
+    // Only damaged downloads still occur, and soon not even those. Requests are repeated regularly.
+    void FinishDownloads() {
         constexpr u32 MAX_STEPS = 2000, RETRY_MS = 3000;
         m_isFull = false;
         m_queue.SetBackgroundFast(true);
         PublishIndex();
-        m_fetched.clear();
+        m_downloadCounts.clear();
         const auto isPresent = [&](u32 entry) { return m_queue.GetState(entry) == FileState::PRESENT; };
         for (u32 step = 0; step < MAX_STEPS; ++step) {
             if (step % 100 == 0) {
                 m_nowMs += RETRY_MS;
                 for (u32 id = FIRST; id < END; ++id) m_queue.Request(id, FILE_PRIORITY_URGENT, m_nowMs);
             }
-            Work(step < MAX_STEPS / 4 && m_random.OneIn(4) ? FileOutcome::DAMAGED : FileOutcome::GOOD);
+            ProcessDownloads(step < MAX_STEPS / 4 && m_random.OneIn(4) ? FileOutcome::DAMAGED
+                                                                       : FileOutcome::GOOD);
         }
         for (u32 entry = 0; entry < m_queue.Index().Count(); ++entry)
             ASSERT_EQ(isPresent(entry), IdOf(entry) != FILE_ID_OF_INDEX) << IdOf(entry);
-        for (const auto & [hash, times] : m_fetched)
+        for (const auto & [hash, times] : m_downloadCounts)
             ASSERT_LE(times, 1) << "files with the same hash are one";
         ASSERT_FALSE(m_queue.GetRemaining().files || m_queue.GetRemaining().bytes ||
                      m_queue.HasUrgentRequests());
     }
 
-    void Check() const {
+    void CheckPresentFiles() const {
         for (u32 entry = 0; entry < m_queue.Index().Count(); ++entry)
             if (m_queue.GetState(entry) == FileState::PRESENT) ASSERT_TRUE(IsValid(entry)) << IdOf(entry);
     }
@@ -79,7 +80,7 @@ private:
         const auto file = m_disk.find(IdOf(entry));
         return file != m_disk.end() && file->second == HashOf(entry);
     }
-    void Publish(u32 id) {  // many are alike
+    void Publish(u32 id) {  // many files have the same content
         m_files.Put(id, Bytes(1 + 9000 * m_random.Below(20), static_cast<u8>(m_random.Below(2))),
                     static_cast<FileSet>(id % FILE_SETS));
     }
@@ -103,14 +104,14 @@ private:
         m_queue.OnVerified(entry, IsValid(entry), isDeleted ? 0 : 1);
         if (isDeleted) m_disk.erase(IdOf(entry));
     }
-    void Work(FileOutcome trouble) {
+    void ProcessDownloads(FileOutcome outcomeForNext) {
         DownloadTask task;
         m_nowMs += 100;
         Compare();
         while (!m_isFull && m_queue.TakeNext(&task)) {
             if (task.duplicate == DownloadQueue::NONE) {
                 m_flight.push_back(task.entry);
-                ++m_fetched[HashOf(task.entry)];
+                ++m_downloadCounts[HashOf(task.entry)];
                 continue;
             }
             ASSERT_EQ(HashOf(task.duplicate), HashOf(task.entry));
@@ -122,15 +123,15 @@ private:
         ASSERT_EQ(entry, m_flight.front());
         m_flight.pop_front();
         m_queue.CountReceived(m_queue.Index()[entry].bytes, m_nowMs);
-        const bool isOther = m_files.GetHash(IdOf(entry)) != HashOf(entry);
-        Write(entry, isOther ? FileOutcome::DAMAGED : trouble);
+        const bool isOutdated = m_files.GetHash(IdOf(entry)) != HashOf(entry);
+        Write(entry, isOutdated ? FileOutcome::DAMAGED : outcomeForNext);
     }
     void Write(u32 entry, FileOutcome outcome) {
         if (outcome == FileOutcome::GOOD && m_isFull) outcome = FileOutcome::DISK_FULL;
         if (outcome == FileOutcome::GOOD)
             m_disk[IdOf(entry)] = HashOf(entry);
         else
-            --m_fetched[HashOf(entry)];
+            --m_downloadCounts[HashOf(entry)];
         m_queue.OnOutcome(entry, outcome, m_nowMs);
     }
 
@@ -140,20 +141,20 @@ private:
     DownloadQueue m_queue;
     std::map<u32, Bytes> m_disk;  // hashes
     std::deque<u32> m_flight;
-    std::map<Bytes, i32> m_fetched;  // but for what was not right
+    std::map<Bytes, i32> m_downloadCounts;  // successful downloads per hash
     u32 m_nowMs = 0;
     bool m_isFull = false;
 };
 
-TEST(DownloadQueue, WhateverHappensAllComesInTheEnd) {
+TEST(DownloadQueue, AllFilesArriveAfterRandomFailures) {
     for (u32 seed = 0; seed < 40; ++seed) {
         SCOPED_TRACE(seed);
         Downloads downloads(seed);
         for (u32 step = 0; step < 300 && !testing::Test::HasFatalFailure(); ++step) {
-            downloads.Disturb();
-            downloads.Check();
+            downloads.CauseRandomEvent();
+            downloads.CheckPresentFiles();
         }
-        if (!testing::Test::HasFatalFailure()) downloads.Settle();
+        if (!testing::Test::HasFatalFailure()) downloads.FinishDownloads();
         if (testing::Test::HasFatalFailure()) return;
     }
 }

@@ -1,4 +1,4 @@
-// What a server may say that wants to harm: nothing arrives that was not asked for, and the connection ends.
+// A malicious server: only requested files are accepted, and invalid data ends the connection.
 #include "net/filecli/fileconnection.h"
 #include "testlib/fuzz.h"
 #include <arpa/inet.h>

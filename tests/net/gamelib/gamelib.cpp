@@ -9,7 +9,7 @@
 #include <regex>
 #include <set>
 
-TEST(GmMail, FollowsItsRule) {
+TEST(GmMail, AcceptsOnlyValidAddresses) {
     // One "@", a dot behind it, neither next to another, "+" only before, a letter or digit at the end.
     const std::regex strict("(?!.*[.@][.@])[a-z0-9+._-]+@[a-z0-9._-]*\\.[a-z0-9._-]*[a-z0-9]");
     const std::regex loose("(?!.*[.@\\\\][.@\\\\])[a-z0-9+._;-]+[@\\\\][a-z0-9._;-]*[a-z0-9]");
@@ -40,7 +40,7 @@ TEST(GmMail, FollowsItsRule) {
     EXPECT_EQ(GmValidateEmail(vetted, u"@b.cd", 8, 0), NET_NAME_INCOMPLETE);
 }
 
-TEST(GmName, IsNormalized) {
+TEST(GmName, NormalizesBlanksAndCase) {
     const struct {
         const char16_t * given;
         const char16_t * name;
@@ -61,7 +61,7 @@ TEST(GmName, IsNormalized) {
     }
 }
 
-TEST(GmName, BreaksTheRulesOfItsMode) {
+TEST(GmName, ReportsBrokenRulesOfMode) {
     const struct {
         GmNameKind kind;
         GmNameMode mode;
@@ -93,7 +93,7 @@ TEST(GmName, BreaksTheRulesOfItsMode) {
     }
 }
 
-TEST(GmTerritory, SomeMayMeet) {
+TEST(GmTerritory, ChinaIsSeparateFromOthers) {
     const i32 all[] = {TERRITORY_INTERNATIONAL, 0, 1, 2, 3, 4, 5, 6};
     for (const i32 a : all)
         for (const i32 b : all) EXPECT_EQ(GmTerritoryMatch(a, b), a == b || (a < 5 && b < 5)) << a << b;
@@ -104,7 +104,7 @@ TEST(GmTerritory, SomeMayMeet) {
     }
 }
 
-TEST(GmChat, OnlyWhatEverybodyCanRead) {
+TEST(GmChat, RejectsUnreadableCharacters) {
     const struct {
         const char16_t * text;
         i32 territory;
@@ -131,7 +131,7 @@ TEST(GmChat, OnlyWhatEverybodyCanRead) {
     }
 }
 
-TEST(ChatFilter, HidesTheWordsOfTheNews) {
+TEST(ChatFilter, HidesWordsListedInNewsFile) {
     TestFolder folder;
     const HArchive archive =
         FileOpenArchive(Inside(folder.File("Test.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);

@@ -76,7 +76,7 @@ private:
     Words m_bytes;
 };
 
-TEST(MsgCodec, ClientAndPeerReadEachOther) {
+TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
     TestRandom random;
     Definitions definitions(&random);
     PeerMessageTable table;
@@ -142,7 +142,7 @@ static bool OnEverything(const Everything & message) {
 
 static const MsgDef EVERYTHING[] = {MsgReceived<OnEverything>()};
 
-TEST(MsgRecord, AStructSaysHowItTravels) {
+TEST(MsgRecord, DefinitionMatchesStruct) {
     MsgChannelRegister(PROTOCOL, 0, EVERYTHING, 1, EVERYTHING, 1);
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
     Everything message = {.small = 7, .middle = 0xFFFF, .large = 5, .mask = u64{9} << 32, .speed = 1.5f};
@@ -166,7 +166,7 @@ TEST(MsgRecord, AStructSaysHowItTravels) {
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
-TEST(MsgCodec, WhatNobodyUnderstandsEndsTheConnection) {
+TEST(MsgCodec, MalformedMessagesEndConnection) {
     MsgChannelRegister(PROTOCOL, 0, nullptr, 0, EVERYTHING, 1);
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
     const auto isTaken = [&](Bytes data) {
@@ -185,7 +185,7 @@ TEST(MsgCodec, WhatNobodyUnderstandsEndsTheConnection) {
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
-TEST(MsgChannel, AWrongTableIsNotTaken) {
+TEST(MsgChannel, InvalidDefinitionsAreRejected) {
     static constexpr u32 GOOD[] = {1, MsgFieldWord(MSG_FIELD_BYTES, 512)};
     static constexpr u32 LARGE[] = {2, MsgFieldWord(MSG_FIELD_BYTES, 513)};
     static constexpr u32 UNKNOWN[] = {3, 6}, WIDE[] = {4, MsgFieldWord(MSG_FIELD_INTEGER, 5)};

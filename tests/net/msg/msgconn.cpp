@@ -138,7 +138,7 @@ protected:
     PeerListener m_listener;
 };
 
-TEST_F(MsgConnTest, WhatIsSaidComesBack) {
+TEST_F(MsgConnTest, MessagesAreEchoed) {
     for (const u32 piece : {0, 1, 7}) {
         m_echo.pieceBytes = piece;
         s_received.clear();
@@ -161,7 +161,7 @@ TEST_F(MsgConnTest, WhatIsSaidComesBack) {
     }
 }
 
-TEST_F(MsgConnTest, APlaybackHearsTheSameWithoutAServer) {
+TEST_F(MsgConnTest, PlaybackReceivesSameMessages) {
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     for (u32 value : {5, 4, 0}) MsgSend(conn, Said{.value = value});
@@ -185,7 +185,7 @@ TEST_F(MsgConnTest, APlaybackHearsTheSameWithoutAServer) {
     MsgConnClose(played);
 }
 
-TEST_F(MsgConnTest, EachFailureHasItsResult) {
+TEST_F(MsgConnTest, FailuresReportTheirCause) {
     const auto result = [](MsgConn * conn) {
         EXPECT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
         const u32 why = MsgConnGetResult(conn);
@@ -221,7 +221,7 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
 }
 
 // A listener whose queue is full says nothing.
-TEST_F(MsgConnTest, AnAddressThatIsSilentIsLeftForTheNextOne) {
+TEST_F(MsgConnTest, TriesNextAddressAfterTimeout) {
     sockaddr_in addr = {.sin_family = AF_INET,
                         .sin_port = htons(m_listener.GetPort()),
                         .sin_addr = {inet_addr("127.0.0.2")},
@@ -246,7 +246,7 @@ TEST_F(MsgConnTest, AnAddressThatIsSilentIsLeftForTheNextOne) {
     close(silent);
 }
 
-TEST_F(MsgConnTest, AnAnswerWaitsForNothingElse) {
+TEST_F(MsgConnTest, RepliesAreNotDelayed) {
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     MsgSend(conn, Said{.value = Echo::BUSY});
@@ -256,7 +256,7 @@ TEST_F(MsgConnTest, AnAnswerWaitsForNothingElse) {
     MsgConnClose(conn);
 }
 
-TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
+TEST_F(MsgConnTest, ClosedConnectionHandlesNoEvents) {
     TestRandom random;
     for (u32 i = 0; i < 100; ++i) {  // closed at any moment of its life
         MsgConn * conn = Open(random.OneIn(4) ? u"one" : nullptr);
@@ -274,7 +274,7 @@ TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
     EXPECT_EQ(s_received, std::vector<u32>({3}));
 }
 
-TEST_F(MsgConnTest, ASealIsForThisConnection) {
+TEST_F(MsgConnTest, SealedDataIsBoundToConnection) {
     MsgConn * conn = Open();
     TArray<u8> blocks;
     EXPECT_FALSE(MsgConnSeal(conn, "secret", 6, &blocks));

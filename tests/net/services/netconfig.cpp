@@ -2,7 +2,7 @@
 #include "testlib/path.h"
 #include "testlib/test.h"
 
-TEST(NetConfig, TheFileBesideTheProgramSaysWhomToTrust) {
+TEST(NetConfig, ConfigFileOverridesBuiltInKeys) {
     TestFolder folder;
     const auto path = Inside(folder.File("Qv.ini"));
     RsaKey key;

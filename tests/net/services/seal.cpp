@@ -20,7 +20,7 @@ static RsaKey PublicKey(const PeerKey & key = ServerKey()) {
     return result;
 }
 
-TEST(Seal, OnlyTheOwnerOfTheKeyOpensIt) {
+TEST(Seal, OpensOnlyWithPrivateKeyAndLabel) {
     const RsaKey key = PublicKey();
     TestRandom random;
     for (u32 i = 0; i < 300; ++i) {
@@ -39,7 +39,7 @@ TEST(Seal, OnlyTheOwnerOfTheKeyOpensIt) {
     }
 }
 
-TEST(Seal, ASignatureHoldsForItsDataAlone) {
+TEST(Seal, SignatureIsInvalidForOtherData) {
     const RsaKey key = PublicKey();
     TestRandom random;
     for (u32 i = 0; i < 100; ++i) {
@@ -56,7 +56,7 @@ TEST(Seal, ASignatureHoldsForItsDataAlone) {
     }
 }
 
-TEST(Seal, KeysAreWholeNumbersOfTheirSize) {
+TEST(Seal, InvalidKeyTextsAreRejected) {
     RsaKey key;
     std::u16string text = ServerKey().PublicKeyText();
     EXPECT_TRUE(RsaKeyFromText(&key, text.c_str()));
@@ -110,7 +110,7 @@ struct Line {
     usize passed = 0;
 };
 
-TEST(Handshake, BothSidesHaveTheSameKeys) {
+TEST(Handshake, ClientAndServerDeriveSameKeys) {
     const RsaKey trusted = PublicKey();
     for (u32 i = 0; i < 300; ++i) {  // also with numbers that begin or end with zeros
         Line line;
@@ -135,7 +135,7 @@ struct Said {
 };
 
 // Somebody on the way changes a bit, leaves a record out, says one twice or later. Neither side hears anything of it.
-TEST(Handshake, WhatIsSaidArrivesAsItIsOrEndsTheConnection) {
+TEST(Handshake, ManipulatedRecordsAreRejected) {
     enum Deed {
         NOTHING,
         FLIP,
@@ -181,7 +181,7 @@ TEST(Handshake, WhatIsSaidArrivesAsItIsOrEndsTheConnection) {
     }
 }
 
-TEST(Handshake, NobodyInTheMiddleGetsThrough) {
+TEST(Handshake, ManInTheMiddleIsDetected) {
     const RsaKey trusted = PublicKey();
     Line whole;
     ASSERT_TRUE(whole.Run(trusted));
@@ -194,7 +194,7 @@ TEST(Handshake, NobodyInTheMiddleGetsThrough) {
     EXPECT_FALSE(impostor.Run(trusted));
 }
 
-TEST(Handshake, WeakNumbersAreRefused) {
+TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
     const auto offered = [](const std::function<void(HandshakeOffer *)> & change) {
         PeerMessageTable table;
         PeerWire server(ServerKey(), table);
@@ -228,7 +228,7 @@ TEST(Handshake, WeakNumbersAreRefused) {
     EXPECT_FALSE(offered([](auto * offer) { offer->header.bytes = 3; }));
 }
 
-TEST(Handshake, ARefusalSaysWhy) {
+TEST(Handshake, RefusalReportsErrorCode) {
     PeerMessageTable table;
     PeerWire server(ServerKey(), table);
     TArray<u8> output;
@@ -241,7 +241,7 @@ TEST(Handshake, ARefusalSaysWhy) {
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
 }
 
-TEST(Handshake, AFormerProgramIsToldThatThereIsANewerOne) {
+TEST(Handshake, OutdatedClientIsRefused) {
     for (const u32 build : {ProductGetBuild() - 1, ProductGetBuild(), ProductGetBuild() + 1}) {
         PeerMessageTable table;
         PeerWire server(ServerKey(), table);

@@ -61,7 +61,7 @@ static bool Holds(const TestProcess & process, int signal) {
 
 // Whatever it is doing when it is asked to end, from its first step on, it ends in order. END_RUNS asks for more
 // runs than two hundred.
-TEST(Program, EndsEveryTime) {
+TEST(Program, EndsCleanlyAtAnyTime) {
     constexpr u32 WORKERS = 8, LATEST_MS = 500;
     const char * const wanted = std::getenv("END_RUNS");
     std::atomic<i32> runsLeft = wanted ? std::atoi(wanted) : 200;
@@ -86,7 +86,7 @@ TEST(Program, EndsEveryTime) {
 }
 
 // The system drops a signal that is turned off, unless the program holds it.
-TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
+TEST(Program, IgnoredHangUpSignalStaysIgnored) {
     const Installation installation;
     signal(SIGHUP, SIG_IGN);
     TestProcess program = installation.Start();
@@ -95,7 +95,7 @@ TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
     EXPECT_EQ(program.Wait(), 0);
 }
 
-TEST(Program, RefusesAFolderThatItCannotName) {
+TEST(Program, ReportsTooLongPath) {
     const TestFolder home;
     const std::string folder = home.Path() + "/" + std::string(250, 'x');
     TestUseOffscreenDriver();
@@ -106,7 +106,7 @@ TEST(Program, RefusesAFolderThatItCannotName) {
     EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
 }
 
-TEST(Program, RefusesContentThatItCannotOpen) {
+TEST(Program, ReportsUnreadableArchive) {
     const Installation installation;
     std::filesystem::remove(installation.folder.File("Qv.dat"));
     std::filesystem::create_directory(installation.folder.File("Qv.dat"));
@@ -117,7 +117,7 @@ TEST(Program, RefusesContentThatItCannotOpen) {
 }
 
 // He would be told to check his connection.
-TEST(Program, RefusesServersThatItCannotFind) {
+TEST(Program, ReportsInvalidServerAddress) {
     const Installation installation;
     TestProcess program = installation.Start(" -authsrv localhost:6112");
     EXPECT_EQ(program.Wait(), 1);
@@ -125,7 +125,7 @@ TEST(Program, RefusesServersThatItCannotFind) {
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.
-TEST(Program, AFaultLeavesAReportAndCodeOne) {
+TEST(Program, CrashWritesReportAndExitsWithOne) {
     const Installation installation;
     for (const int signal : {SIGSEGV, SIGABRT}) {
         TestProcess program = installation.Start();
@@ -152,7 +152,7 @@ static pid_t FindProcess(const std::string & program) {
 }
 
 // The process that failed is gone by then: a second one shows the report.
-TEST(Program, ThePlayerSeesTheReport) {
+TEST(Program, CrashReportIsShown) {
     const Installation installation;
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
@@ -210,7 +210,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
 
 // A repair has lost the very file that is read first, or all of them on who plays on servers of his own: neither has come to
 // install the game. Here nobody brings them again.
-TEST(Program, IsNotInstalledForWantOfAFile) {
+TEST(Program, MissingFilesDoNotStartInstaller) {
     constexpr u32 FORMS = 96337;
     const Installation installation;
     const TestScreen screen;
@@ -237,7 +237,7 @@ TEST(Program, IsNotInstalledForWantOfAFile) {
 }
 
 // Who starts another copy, in a folder without the game, is offered the one that is installed.
-TEST(Program, OffersTheInstalledGame) {
+TEST(Program, OffersInstalledGame) {
     const TestFolder home;
     const TestScreen screen;
     const std::string installed = home.File("games/Qv.exe"), stray = home.File("found/Qv.exe");

@@ -33,9 +33,9 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
     return static_cast<ssize_t>(std::string(program).copy(dest, bytes));
 }
 
-class Startup : public testing::Test {
+class StartupTest : public testing::Test {
 protected:
-    Startup() {
+    StartupTest() {
         for (const char * name :
              {"XDG_CONFIG_HOME", "XDG_CONFIG_DIRS", "XDG_DATA_HOME", "XDG_RUNTIME_DIR", "HOME"})
             setenv(name, m_folder.Path().c_str(), 1);
@@ -116,7 +116,7 @@ struct WholeLife {  // the places where switches make a difference
 
 static std::string SetVar(u32 key) { return "SndSetGlobalVar " + std::to_string(key) + " 1"; }
 
-TEST_F(Startup, EachSwitchHasItsPlace) {
+TEST_F(StartupTest, SwitchesReachTheirSubsystems) {
     const struct {
         std::vector<u32> flags;
         Calls expected;
@@ -147,7 +147,7 @@ TEST_F(Startup, EachSwitchHasItsPlace) {
         });
 }
 
-TEST_F(Startup, TheLoginGetsWhatWasGiven) {
+TEST_F(StartupTest, LoginReceivesCommandLineData) {
     ParamSetString(PARAM_STRING_AUTH_SRV, u"127.0.0.1");
     ParamSetString(PARAM_STRING_EMAIL, u"player@example.invalid");
     ParamSetString(PARAM_STRING_PASSWORD, u"secret");
@@ -163,7 +163,7 @@ TEST_F(Startup, TheLoginGetsWhatWasGiven) {
     EXPECT_EQ(std::memchr(&record, 0xAA, sizeof(record)), nullptr);
 }
 
-TEST_F(Startup, EachRefusalEndsInOrder) {
+TEST_F(StartupTest, FailedStartEndsCleanly) {
     const Calls downloading = Join({OPENING, CREATING, {WholeLife{}.download}});
     const std::pair<const char *, Calls> cases[] = {
         {"DnOpen", Join({OPENING, {"DnShutdown"}})},
@@ -178,7 +178,7 @@ TEST_F(Startup, EachRefusalEndsInOrder) {
         });
 }
 
-TEST_F(Startup, AsksOnlyWhenItRunsFromAStrangePlace) {
+TEST_F(StartupTest, AsksToInstallOnlyOutsideInstallFolder) {
     for (const char * folder : {"installed", "copy", "stray"})
         std::filesystem::create_directory(m_folder.File(folder));
     TestWriteFile(m_folder.File("copy/Qv.dat"), "", 0);
@@ -211,7 +211,7 @@ TEST_F(Startup, AsksOnlyWhenItRunsFromAStrangePlace) {
         });
 }
 
-TEST_F(Startup, SoundAndSpeedFollowTheFocus) {
+TEST_F(StartupTest, SoundAndFrameRateFollowFocus) {
     g_fakes.inUi = [] {
         for (const auto type : {OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_LOST})
             OsInputPostEvent({.type = type});
@@ -226,7 +226,7 @@ TEST_F(Startup, SoundAndSpeedFollowTheFocus) {
 }
 
 // What was changed a moment before the end is there at the next start, and with the servers before they go.
-TEST_F(Startup, PreferencesSurviveARestart) {
+TEST_F(StartupTest, PreferencesSurviveRestart) {
     g_fakes.archivePath = PathOf("Qv.dat");
     InChild([] {
         g_fakes.inUi = [] {

@@ -4,7 +4,7 @@
 #include "qv/pref/prstore.h"
 
 // Preferences are one set for the process, and each test has a process of its own.
-class Pref : public testing::Test {
+class PrefTest : public testing::Test {
 protected:
     void SetUp() override {
         FakeClockStart(0x7FFFF000);  // both wraps of the clock are near somewhere
@@ -13,7 +13,7 @@ protected:
     }
 };
 
-TEST_F(Pref, Defaults) {
+TEST_F(PrefTest, Defaults) {
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 0);
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_SHADER_QUALITY), 3);
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_REFLECTIONS), 2);
@@ -28,7 +28,7 @@ TEST_F(Pref, Defaults) {
     EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_CHAT));
 }
 
-TEST_F(Pref, GraphicsSuitTheDevice) {
+TEST_F(PrefTest, GraphicsDefaultsFitDevice) {
     constexpr u32 ALL = 0x808100, NO_SHADERS = 0x100, MB = 1 << 20;
     const struct {
         PrefFakes::Device device;
@@ -50,7 +50,7 @@ TEST_F(Pref, GraphicsSuitTheDevice) {
     }
 }
 
-TEST_F(Pref, ChangesAreTold) {
+TEST_F(PrefTest, ChangesAreBroadcast) {
     PrefSetFlag(PREF_FLAG_WINDOWED, 5);  // as true as before
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WINDOWED), 1u);
     EXPECT_EQ(g_fakes.messages, 0u);
@@ -94,7 +94,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_ASSERT(PrefSetKeyMap(OS_KEYS - 1, PrefGetKeyMap()));
 }
 
-TEST_F(Pref, StoredValuesArePutRight) {
+TEST_F(PrefTest, InvalidStoredValuesAreCorrected) {
     const struct {
         PrefValue pref;
         u32 stored;
@@ -122,7 +122,7 @@ TEST_F(Pref, StoredValuesArePutRight) {
 }
 
 // Three seconds after the first choice, half a minute after the first move of a place.
-TEST_F(Pref, WhenChangesAreWritten) {
+TEST_F(PrefTest, ChangesAreSavedInTime) {
     const auto secondsUntilSent = [] {
         g_fakes.accountRecord.clear();
         u32 ms = 0;
@@ -201,7 +201,7 @@ TEST_F(Pref, WhenChangesAreWritten) {
 }
 
 // His record is empty until he changes something himself.
-TEST_F(Pref, ANewCharacterTakesNothingOver) {
+TEST_F(PrefTest, NewCharacterHasDefaults) {
     PrefLoadCharacterRecord(0, nullptr);
     PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, 1);
     PrefSetFlag(PREF_FLAG_WEAPON_SET2, 0);
@@ -219,7 +219,7 @@ TEST_F(Pref, ANewCharacterTakesNothingOver) {
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 1u);
 }
 
-TEST_F(Pref, Placement) {
+TEST_F(PrefTest, Placement) {
     const FramePlacement placement = {0x16, 1, 2, 3, 4};
     FramePlacement back;
     PrefPlacement place;

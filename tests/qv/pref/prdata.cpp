@@ -80,7 +80,7 @@ static std::vector<u32> State(PrefLocation location) {  // of everything that li
     return state;
 }
 
-TEST(PrefData, RecordsReadBack) {
+TEST(PrefData, RecordsRoundTrip) {
     FakeClockStart(0);
     PrefInit(KEEPER);
     TestRandom random;
@@ -163,7 +163,7 @@ TEST(PrefData, WritesKnownRecords) {
     for (const auto & [value, bits] : WIDTHS) EXPECT_EQ(accountBytes(value) - least, (bits - 4) / 2) << value;
 }
 
-TEST(PrefData, TheLargestRecordFitsItsMessage) {
+TEST(PrefData, LargestRecordFitsMessage) {
     FakeClockStart(0);
     PrefInit(KEEPER);
     u32 keyMap[OS_KEYS];
@@ -181,7 +181,7 @@ TEST(PrefData, TheLargestRecordFitsItsMessage) {
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_SLOT_ORDER)), std::u16string(254, 'x'));
 }
 
-TEST(PrefData, OldRecords) {
+TEST(PrefData, UpgradesOldRecords) {
     FakeClockStart(0);
     PrefInit(KEEPER);
     const auto flag = [](PrefLocation location, u32 id) {

@@ -67,7 +67,7 @@ static void Live(const char16_t * recordFile) {
     client.Quit();
 }
 
-TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
+TEST(GcGame, RecordedSessionPlaysBackWithoutServer) {
     const TestFolder folder;
     const std::u16string path = Inside(folder.File("session.rec"));
     int results[2];
@@ -98,7 +98,7 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
     EXPECT_EQ(text.find("sandbox"), text.npos) << "his password";
 }
 
-TEST(GcGame, EachEndIsToldOnce) {
+TEST(GcGame, EachEndIsReportedOnce) {
     TestPeer peer;
     Client client(peer.Address());
     GcTravelReply place;

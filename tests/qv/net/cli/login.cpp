@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
-TEST(Gc, ALoginBringsTheAccount) {
+TEST(Gc, LoginProvidesAccountData) {
     TestPeer peer;
     peer.Run([&] {
         peer.Player().mailStatus = NET_MAIL_VALIDATION_RETURNED;
@@ -54,7 +54,7 @@ TEST(Gc, ALoginBringsTheAccount) {
     });
 }
 
-TEST(Gc, TheAccountCanBeChanged) {
+TEST(Gc, AccountCanBeChanged) {
     TestPeer peer;
     Client client(peer.Address());
     Client::Do([] { GcCreateAccount(u"new@sandbox.invalid", u"pass:word"); });
@@ -100,7 +100,7 @@ static u32 CountInMemory(const std::string & masked, u8 mask) {
     return found;
 }
 
-TEST(Gc, APasswordLeavesNoTrace) {
+TEST(Gc, PasswordIsWipedFromMemory) {
     constexpr u8 MASK = 0x55;  // the test itself keeps it only so
     std::string masked = "Zw3#kQ9!";
     for (char & byte : masked) byte = static_cast<char>(byte ^ MASK);
@@ -123,7 +123,7 @@ TEST(Gc, APasswordLeavesNoTrace) {
     EXPECT_GE(CountInMemory(masked, MASK), 1u) << seen;
 }
 
-TEST(Gc, EachFailureHasItsResult) {
+TEST(Gc, FailuresReportTheirCause) {
     TestPeer peer;
     peer.Trust("");
     Client client(u"127.0.0.1:" + TestPeer::Digits(TestFreePort()));
@@ -139,7 +139,7 @@ TEST(Gc, EachFailureHasItsResult) {
     EXPECT_EQ(login(), NET_NO_CONNECTION);  // nobody is there
 }
 
-TEST(Gc, AnAnswerWithoutSenseIsNoLogin) {
+TEST(Gc, InvalidReplyIsNoLogin) {
     TestPeer peer;
     Client client(peer.Address());
     for (const u32 territory : {7u, 6u}) {
@@ -150,7 +150,7 @@ TEST(Gc, AnAnswerWithoutSenseIsNoLogin) {
 }
 
 // Half a minute for one frame: the server has answered meanwhile, but nobody could hear it.
-TEST(Gc, ASlowMachineHearsItsServer) {
+TEST(Gc, SlowFramesCauseNoTimeout) {
     TestPeer peer;
     Client client(peer.Address());
     for (const u32 lateMs : {0, 50}) {
@@ -161,7 +161,7 @@ TEST(Gc, ASlowMachineHearsItsServer) {
     }
 }
 
-TEST(Gc, AnotherServerHearsNothing) {
+TEST(Gc, UntrustedServerReceivesNothing) {
     const PeerKey other;
     TestPeer peer(other.PublicKeyText().c_str());
     Client client(peer.Address());
@@ -178,7 +178,7 @@ static std::vector<u8> SavedPrefs(TestPeer & peer) {
     return prefs;
 }
 
-TEST(Gc, PreferencesArriveBeforeTheEnd) {
+TEST(Gc, PreferencesAreSavedBeforeExit) {
     std::vector<u8> record(1700);
     TestRandom().Fill(record.data(), record.size());
     TestPeer peer;
@@ -192,7 +192,7 @@ TEST(Gc, PreferencesArriveBeforeTheEnd) {
 
 // The connection may be gone for long when somebody logs out: his session comes back for this alone, and whoever logs in
 // at once waits for it.
-TEST(Gc, PreferencesArriveAfterALogout) {
+TEST(Gc, PreferencesAreSavedAfterLogout) {
     TestPeer peer;
     Client client(peer.Address());
     Client::Login();
@@ -223,7 +223,7 @@ TEST(Gc, PreferencesArriveAfterALogout) {
 }
 
 // The line may have been dead for long when they are sent: that shows only then, or by the server's silence.
-TEST(Gc, PreferencesArriveAfterALostConnection) {
+TEST(Gc, PreferencesAreSavedAfterReconnect) {
     TestPeer peer;
     Client client(peer.Address());
     Client::Login();
@@ -239,7 +239,7 @@ TEST(Gc, PreferencesArriveAfterALostConnection) {
 
 // Whoever forgets a quiet line tells nobody: the first request that needs it goes over a new one. And friends and news come
 // again without any.
-TEST(Gc, ADeadLineIsMadeAnew) {
+TEST(Gc, ReconnectsAfterStandby) {
     TestPeer peer;
     peer.Run([&] { peer.Player().AddCharacter(u"Anna Aa", 0).restriction = NET_RENAME_REQUIRED; });
     Client client(peer.Address());
@@ -264,7 +264,7 @@ TEST(Gc, ADeadLineIsMadeAnew) {
 }
 
 // The login server was started anew, and knows nobody. Each request says so, and nothing that he has chosen is lost.
-TEST(Gc, AnExpiredSessionWaitsForThePassword) {
+TEST(Gc, ExpiredSessionRequiresPassword) {
     const std::vector<u8> chosen = {'a', 'b', 'c'};
     TestPeer peer;
     Client client(peer.Address());
@@ -317,7 +317,7 @@ TEST(Gc, EqualPreferencesAreSentOnce) {
     Client::Do([] { EXPECT_EQ(GcGetTerritory(), TERRITORY_INTERNATIONAL); });
 }
 
-TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
+TEST(Gc, NoTimeoutWhileWaitingForPlayer) {
     TestPeer peer;
     Client client(peer.Address());
     Client::Login(u"code@sandbox.invalid");
@@ -351,7 +351,7 @@ TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
 }
 
 // A server may say anything: a long record in the place of a short one, and the reverse.
-TEST(Gc, AReplyOfAnotherKindIsNone) {
+TEST(Gc, RepliesOfOtherTypesAreIgnored) {
     TestPeer peer;
     Client client(peer.Address());
     Client::Login();
@@ -423,7 +423,7 @@ private:
     u32 m_names = 0;
 };
 
-TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
+TEST(Gc, EveryRequestEndsExactlyOnce) {
     TestPeer peer;
     peer.Run([&] {
         for (const char16_t * name : {u"Anna Aa", u"Berta Bb", u"Carla Cc"})

@@ -36,7 +36,7 @@ static bool Holds(const PeerMessage & message, const std::u16string & text) {
            has(narrow.data(), narrow.size());
 }
 
-TEST(GcShop, ACardTravelsSealed) {
+TEST(GcShop, CardNumberIsSentSealed) {
     WatchingPeer peer;
     Client client(peer.Address());
     Client::Login();
@@ -75,7 +75,7 @@ TEST(GcShop, ACardTravelsSealed) {
     });
 }
 
-TEST(GcShop, TheFirstCampaignOpensItselfAlone) {
+TEST(GcShop, FirstCampaignUnlocksOnlyItself) {
     TestPeer peer;
     peer.Run([&] { peer.Player().access = peer.Player().access2 = 0; });
     Client client(peer.Address());
@@ -95,7 +95,7 @@ TEST(GcShop, TheFirstCampaignOpensItselfAlone) {
     });
 }
 
-TEST(GcShop, ABoughtNameIsNotUsedUpByAFormerOne) {
+TEST(GcShop, BoughtRenameIsIndependentOfUsedOnes) {
     constexpr u32 NAMES = 89, NEW_NAME = 38;  // a feature, a product's code
     TestPeer peer;
     peer.Run([&] { peer.Player().features[NAMES] = 1; });
@@ -121,7 +121,7 @@ TEST(GcShop, ABoughtNameIsNotUsedUpByAFormerOne) {
 }
 
 // Numbers that index tables, and amounts that are printed, are tested when they come.
-TEST(GcShop, NonsenseIsAFailure) {
+TEST(GcShop, InvalidRepliesAreFailures) {
     class Liar : public TestPeer {
     public:
         u32 lie = 0;
