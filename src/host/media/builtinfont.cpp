@@ -61,11 +61,12 @@ Fonts & GetFonts() {  // never destroyed: error reports may be drawn while the p
 // All font files of the machine, regular styles first.
 std::vector<std::string> ListMachineFonts() {
     const char * home = std::getenv("HOME");
-    const char * data = std::getenv("XDG_DATA_HOME");
-    const std::string builtIn = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
+    const char * xdgDataHome = std::getenv("XDG_DATA_HOME");
+    const std::string userDataFolder =
+        xdgDataHome && *xdgDataHome == '/' ? xdgDataHome : std::string(home ? home : "") + "/.local/share";
     std::vector<std::string> files;
-    for (const std::string & folder :
-         {builtIn + "/fonts", std::string("/usr/local/share/fonts"), std::string("/usr/share/fonts")}) {
+    for (const std::string & folder : {userDataFolder + "/fonts", std::string("/usr/local/share/fonts"),
+                                       std::string("/usr/share/fonts")}) {
         std::error_code error;
         for (std::filesystem::recursive_directory_iterator at(folder, error), end; !error && at != end;
              at.increment(error))
@@ -138,12 +139,12 @@ constexpr i32 ToPixels(FT_Pos position) { return static_cast<i32>((position + 32
 
 u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
-    Advance & known = fonts.advances[(key * 0x9E3779B1u) >> 22];
-    if (known.key == key) return known.width;
+    Advance & cached = fonts.advances[(key * 0x9E3779B1u) >> 22];
+    if (cached.key == key) return cached.width;
     const FT_Face face = FindFace(fonts, font, character);
     if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP)) return 0;
-    known = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
-    return known.width;
+    cached = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
+    return cached.width;
 }
 
 // Draws a glyph, clipped to the field.

@@ -224,8 +224,8 @@ static bool TakeLocks(int fd, u32 flags) {
 // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
 // release the locks, and the next open would fail. So they are released explicitly.
 static void CloseShared(int fd) {
-    struct flock neededLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
-    fcntl(fd, F_OFD_SETLK, &neededLocks);
+    struct flock allLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
+    fcntl(fd, F_OFD_SETLK, &allLocks);
     close(fd);
 }
 

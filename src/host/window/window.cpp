@@ -14,7 +14,7 @@
 
 // Messages.
 
-static const std::shared_ptr<MessageQueue> & ThreadQueue() {
+static const std::shared_ptr<MessageQueue> & GetThreadQueue() {
     thread_local const std::shared_ptr<MessageQueue> t_queue = std::make_shared<MessageQueue>();
     return t_queue;
 }
@@ -26,16 +26,16 @@ static u64 NowMs() {
 
 // Merges mouse movements that wait in the queue: a busy thread needs only the last position, or the total relative
 // movement.
-static bool MergeMouseMoves(HostMessage & last, const HostMessage & next) {
-    if (last.message != next.message || last.window != next.window) return false;
+static bool MergeMouseMoves(HostMessage & lastHandle, const HostMessage & next) {
+    if (lastHandle.message != next.message || lastHandle.window != next.window) return false;
     if (next.message == WM_MOUSEMOVE) {
-        last = next;
+        lastHandle = next;
         return true;
     }
-    const i32 x = MessageX(last.lparam) + MessageX(next.lparam);
-    const i32 y = MessageY(last.lparam) + MessageY(next.lparam);
+    const i32 x = MessageX(lastHandle.lparam) + MessageX(next.lparam);
+    const i32 y = MessageY(lastHandle.lparam) + MessageY(next.lparam);
     if (next.message != WM_MOTION || std::max(std::abs(x), std::abs(y)) > INT16_MAX) return false;
-    last.lparam = MessagePoint(x, y);
+    lastHandle.lparam = MessagePoint(x, y);
     return true;
 }
 
@@ -57,7 +57,7 @@ static MessageTimer * FindDueTimer(MessageQueue & queue) {
     return due;
 }
 
-static bool TakeLocked(MessageQueue & queue, HostMessage * message) {
+static bool TakeMessage(MessageQueue & queue, HostMessage * message) {
     if (!queue.messages.empty()) {
         *message = queue.messages.front();
         queue.messages.pop_front();
@@ -72,24 +72,24 @@ static bool TakeLocked(MessageQueue & queue, HostMessage * message) {
 }
 
 bool HostMessageIsPending() {
-    MessageQueue & queue = *ThreadQueue();
+    MessageQueue & queue = *GetThreadQueue();
     if (!queue.pendingCount.load(std::memory_order_relaxed)) return false;
     const std::lock_guard guard(queue.lock);
     return !queue.messages.empty() || FindDueTimer(queue);
 }
 
 bool HostMessageTake(HostMessage * message) {
-    MessageQueue & queue = *ThreadQueue();
+    MessageQueue & queue = *GetThreadQueue();
     if (!queue.pendingCount.load(std::memory_order_relaxed)) return false;
     const std::lock_guard guard(queue.lock);
-    return TakeLocked(queue, message);
+    return TakeMessage(queue, message);
 }
 
 void HostMessageWait(HostMessage * message) {
     HostRunDeferred();
-    MessageQueue & queue = *ThreadQueue();
+    MessageQueue & queue = *GetThreadQueue();
     std::unique_lock guard(queue.lock);
-    while (!TakeLocked(queue, message)) {
+    while (!TakeMessage(queue, message)) {
         u64 next = ~u64{0};
         for (const MessageTimer & timer : queue.timers) next = std::min(next, timer.due);
         if (next == ~u64{0}) {
@@ -105,8 +105,8 @@ void HostMessageWait(HostMessage * message) {
 static iptr CurrentBoundsLParam(const HostMessage & message) {
     const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
     if (!isSize && message.message != WM_MOVE) return message.lparam;
-    const HostRect now = HostWindowGetClient(message.window);
-    return isSize ? MessagePoint(now.Width(), now.Height()) : MessagePoint(now.left, now.top);
+    const HostRect client = HostWindowGetClient(message.window);
+    return isSize ? MessagePoint(client.Width(), client.Height()) : MessagePoint(client.left, client.top);
 }
 
 iptr HostMessageDispatch(const HostMessage & message) {
@@ -121,11 +121,11 @@ void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
 
 iptr HostMessageSend(HWindow handle, u32 message, uptr wparam, iptr lparam) {
     const WindowRef window = WindowFind(handle);
-    if (!window || !VERIFY(window->queue == ThreadQueue())) return 0;
+    if (!window || !VERIFY(window->queue == GetThreadQueue())) return 0;
     return window->proc(handle, message, wparam, lparam);
 }
 
-void HostMessagePostQuit(u32 exitCode) { ThreadQueue()->Post({nullptr, WM_QUIT, exitCode, 0}); }
+void HostMessagePostQuit(u32 exitCode) { GetThreadQueue()->Post({nullptr, WM_QUIT, exitCode, 0}); }
 
 void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
     const WindowRef window = WindowFind(handle);
@@ -145,24 +145,24 @@ void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
 struct WindowTable {
     std::mutex lock;
     std::unordered_map<HWindow, WindowRef> windows;
-    uptr last = 0;
+    uptr lastHandle = 0;
 };
-static WindowTable & Table() {
+static WindowTable & GetWindowTable() {
     static WindowTable & s_table = *new WindowTable;
     return s_table;
 }
 
-std::mutex & WindowLock() { return Table().lock; }
+std::mutex & WindowLock() { return GetWindowTable().lock; }
 
 WindowRef WindowFind(HWindow window) {
     const std::lock_guard guard(WindowLock());
-    const auto found = Table().windows.find(window);
-    return found == Table().windows.end() ? nullptr : found->second;
+    const auto found = GetWindowTable().windows.find(window);
+    return found == GetWindowTable().windows.end() ? nullptr : found->second;
 }
 
 WindowRef WindowFindBySdl(u32 id) {
     const std::lock_guard guard(WindowLock());
-    for (const auto & [handle, window] : Table().windows) {
+    for (const auto & [handle, window] : GetWindowTable().windows) {
         if (window->sdl && SDL_GetWindowID(window->sdl) == id) return window;
     }
     return nullptr;
@@ -172,13 +172,13 @@ void WindowForEach(const std::function<void(Window &)> & proc) {
     std::vector<WindowRef> windows;
     {
         const std::lock_guard guard(WindowLock());
-        for (const auto & [handle, window] : Table().windows) windows.push_back(window);
+        for (const auto & [handle, window] : GetWindowTable().windows) windows.push_back(window);
     }
     for (const WindowRef & window : windows) proc(*window);
 }
 
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
-    if (window.queue == ThreadQueue()) {
+    if (window.queue == GetThreadQueue()) {
         window.proc(window.handle, message, wparam, lparam);
     } else {
         window.Post(message, wparam, lparam);
@@ -222,7 +222,7 @@ static void ChangeWindow(HWindow handle, Change change) {
     if (window->sdl) WindowNotifyPlacement(*window, before, now);
 }
 
-static std::string Utf8(const char16_t * text) {
+static std::string ToUtf8(const char16_t * text) {
     const usize length = std::char_traits<char16_t>::length(text);
     std::string result(length * 3 + 1, '\0');
     result.resize(TextToUtf8(result.data(), static_cast<u32>(result.size()), text));
@@ -304,9 +304,9 @@ static void SetIcon(SDL_Window * window) {
     SDL_FreeSurface(icon);
 }
 
-static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
+static SDL_Window * CreateSdlWindow(const HostWindowDesc & desc) {
     const HostRect & frame = desc.frame;
-    const std::string title = Utf8(desc.title ? desc.title : u"");
+    const std::string title = ToUtf8(desc.title ? desc.title : u"");
     const int width = std::max(frame.Width(), 1);
     const int height = std::max(frame.Height(), 1);
     const u32 drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
@@ -322,18 +322,18 @@ static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
 HWindow HostWindowCreate(const HostWindowDesc & desc) {
     const WindowRef window = std::make_shared<Window>();
     window->proc = desc.proc;
-    window->queue = ThreadQueue();
+    window->queue = GetThreadQueue();
     window->data = desc.param;
     window->style = desc.style;
     window->closable = desc.closable;
     WindowHostRun([&] {
-        window->sdl = CreateSdl(desc);
+        window->sdl = CreateSdlWindow(desc);
         if (!window->sdl) return;
         ApplyStyle(*window);
         window->placement = WindowReadPlacement(*window);
         const std::lock_guard guard(WindowLock());
-        window->handle = reinterpret_cast<HWindow>(++Table().last);
-        Table().windows[window->handle] = window;
+        window->handle = reinterpret_cast<HWindow>(++GetWindowTable().lastHandle);
+        GetWindowTable().windows[window->handle] = window;
     });
     if (!window->sdl) return nullptr;
     const HostRect client = window->placement.client;
@@ -347,7 +347,7 @@ HWindow HostWindowCreate(const HostWindowDesc & desc) {
 void HostWindowDestroy(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    if (window->queue != ThreadQueue()) {  // only the owner's thread can destroy it
+    if (window->queue != GetThreadQueue()) {  // only the owner's thread can destroy it
         window->Post(WM_SYSCOMMAND, SC_CLOSE);
         return;
     }
@@ -368,7 +368,7 @@ void HostWindowDestroy(HWindow handle) {
     WindowHostRun([&] {
         {
             const std::lock_guard guard(WindowLock());
-            Table().windows.erase(handle);
+            GetWindowTable().windows.erase(handle);
         }
         SDL_DestroyWindow(window->sdl);
         window->sdl = nullptr;
@@ -460,7 +460,7 @@ void HostWindowSetMinSize(HWindow handle, u32 width, u32 height) {
 }
 
 void HostWindowSetTitle(HWindow handle, const char16_t * title) {
-    const std::string text = Utf8(title);
+    const std::string text = ToUtf8(title);
     ChangeWindow(handle, [&](Window & window) { SDL_SetWindowTitle(window.sdl, text.c_str()); });
 }
 
@@ -600,6 +600,6 @@ u32 HostClipboardGetText(char16_t * text, u32 capacity) {
 }
 
 void HostClipboardSetText(const char16_t * text) {
-    const std::string narrow = Utf8(text);
+    const std::string narrow = ToUtf8(text);
     WindowHostRun([&] { SDL_SetClipboardText(narrow.c_str()); });
 }

@@ -66,8 +66,8 @@ constexpr struct {
 std::vector<u32> s_heldStickyKeys;  // modifiers reported as held
 
 iptr ToKeyLParam(u32 key) {
-    const KeyScanCode placement = ToKeyScanCode(KeyFromVirtual(key));
-    return 1 | iptr{placement.scanCode} << KEY_SCAN_SHIFT | (placement.extended ? KEY_EXTENDED : 0);
+    const KeyScanCode pcKey = ToKeyScanCode(KeyFromVirtual(key));
+    return 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT | (pcKey.extended ? KEY_EXTENDED : 0);
 }
 
 void PressSticky(const Window & window, u32 modifiers) {
@@ -110,7 +110,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool down = event.type == SDL_KEYDOWN;
     event.keysym.mod |= static_cast<u16>(TakeSticky(down));
     const u32 key = KeyVirtual(event.keysym);
-    const KeyScanCode placement = ToKeyScanCode(event.keysym.scancode);
+    const KeyScanCode pcKey = ToKeyScanCode(event.keysym.scancode);
     if (down) s_endedComposition.length = 0;
     const u32 modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
@@ -123,8 +123,8 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     if (down) PressSticky(window, modifiers);
     const bool system =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
-    iptr lparam = 1 | iptr{placement.scanCode} << KEY_SCAN_SHIFT;
-    if (placement.extended) lparam |= KEY_EXTENDED;
+    iptr lparam = 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT;
+    if (pcKey.extended) lparam |= KEY_EXTENDED;
     if (modifiers & KMOD_SHIFT) lparam |= KEY_SHIFT_HELD;
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
     if (event.repeat || !down) lparam |= KEY_WAS_DOWN;

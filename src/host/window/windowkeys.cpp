@@ -260,8 +260,8 @@ static u32 ToServerKey(SDL_Scancode code) {
     case SDL_SCANCODE_INTERNATIONAL3: return 124;  // the yen key
     default: break;
     }
-    const KeyScanCode placement = ToKeyScanCode(code);
-    return placement.extended ? 0 : placement.scanCode;
+    const KeyScanCode pcKey = ToKeyScanCode(code);
+    return pcKey.extended ? 0 : pcKey.scanCode;
 }
 
 static xkb_compose_state * Composer() {  // null: the locale has no compose table

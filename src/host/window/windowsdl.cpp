@@ -89,7 +89,7 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
     window.needsUpdate = true;
 }
 
-void OnDisplayChange() {
+void OnMonitorsChanged() {
     const HostMonitor monitor = HostMonitorPrimary();
     const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
     WindowForEach([&](Window & window) {
@@ -124,7 +124,7 @@ void OnEvent(const SDL_Event & event) {
 
 // Notifies windows of changes after all pending events were handled.
 void NotifyChanges() {
-    if (std::exchange(GetHost().haveMonitorsChanged, false)) OnDisplayChange();
+    if (std::exchange(GetHost().haveMonitorsChanged, false)) OnMonitorsChanged();
     SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
@@ -154,7 +154,7 @@ void SetHints() {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_GRAB_KEYBOARD, "0");
-    // pixels; clicks on two list rows are no double click.
+    // In pixels: clicks on two adjacent list rows are no double click.
     SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
@@ -207,11 +207,11 @@ void HideFullscreenWindow() {
     if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
 }
 
-thread_local bool t_isHost;
+thread_local bool t_isHostThread;
 
 void HostLoop() {
     Host & host = GetHost();
-    t_isHost = true;
+    t_isHostThread = true;
     {
         const bool works = StartSdl();
         const std::lock_guard guard(host.lock);
@@ -281,7 +281,7 @@ void HostWindowHideFullscreen() { s_hideFullscreen = true; }
 
 bool WindowHostRun(const std::function<void()> & work) {
     Host & host = GetHost();
-    if (t_isHost) {
+    if (t_isHostThread) {
         work();
         return true;
     }

@@ -119,7 +119,7 @@ static int OnSystemEvent(void *, SDL_Event * event) {
 // with type, name, serial number and value, each padded to whole words.
 
 static u32 FindSetting(std::string_view settings, std::string_view settingName) {  // 0: no such setting
-    constexpr usize HEADER_BYTES = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
+    constexpr usize HEADER_BYTES = 12, RECORD_HEADER_BYTES = 4, SERIAL_BYTES = 4;
     enum : char {
         NUMBER,
         TEXT,
@@ -130,13 +130,13 @@ static u32 FindSetting(std::string_view settings, std::string_view settingName) 
         return value;
     };
     const auto padded = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
-    for (usize at = HEADER_BYTES; at + KIND_AND_LENGTH <= settings.size();) {
-        const char kind = settings[at];
+    for (usize at = HEADER_BYTES; at + RECORD_HEADER_BYTES <= settings.size();) {
+        const char type = settings[at];
         const usize length = read(at + 2, u16{});
-        const std::string_view name = settings.substr(at + KIND_AND_LENGTH, length);
-        at += KIND_AND_LENGTH + padded(length) + SERIAL;
-        if (name == settingName && kind == NUMBER) return read(at, u32{});
-        at += kind == TEXT ? sizeof(u32) + padded(read(at, u32{})) : kind == COLOR ? 8 : sizeof(u32);
+        const std::string_view name = settings.substr(at + RECORD_HEADER_BYTES, length);
+        at += RECORD_HEADER_BYTES + padded(length) + SERIAL_BYTES;
+        if (name == settingName && type == NUMBER) return read(at, u32{});
+        at += type == TEXT ? sizeof(u32) + padded(read(at, u32{})) : type == COLOR ? 8 : sizeof(u32);
     }
     return 0;
 }
@@ -163,8 +163,8 @@ static u32 ReadDesktopSetting(const char * name) {
 
 // Xlib would call exit() while other threads are running. This function must not return.
 static int OnConnectionLost(Display *) {
-    static std::once_flag s_said;
-    std::call_once(s_said, HostProcessWriteError, "The connection to the display was lost.");
+    static std::once_flag s_isReported;
+    std::call_once(s_isReported, HostProcessWriteError, "The connection to the display was lost.");
     HostTerminateGracefully();
 }
 
