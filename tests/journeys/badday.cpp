@@ -61,7 +61,7 @@ protected:
     }
     void GoBack() {
         player.Await("Yes");
-        EXPECT_TRUE(player.Sees("Do you want to go back to where you were?")) << player.Tree();
+        EXPECT_TRUE(player.Sees("Reconnect and continue where you were?")) << player.Tree();
         player.Click("Yes");
         Arrive(player);
         player.Until([] { return ItemCliInventoryGetPlayer() != 0; });
@@ -139,7 +139,7 @@ TEST_F(BadDayInTown, EndsWell) {
     });
     CutNow(MSG_PROTOCOL_GAME);
     player.Click("Yes");
-    ReadNotice("You have been away for too long");
+    ReadNotice("You were logged out because you were inactive");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
 }
 
@@ -154,9 +154,9 @@ TEST_F(BadDayInTown, LeadsThroughTheGateAllTheSame) {
         player.Servers().Game().Tick(TICK_MS);
         who.refusal = 0;
     });
-    ReadNotice("This place is full.");
+    ReadNotice("This location is full.");
     player.Wait(2000);
-    EXPECT_FALSE(player.Sees("This place is full.")) << "he still stands there";
+    EXPECT_FALSE(player.Sees("This location is full.")) << "he still stands there";
     CharCliGoToPoint({60, 1500});
     player.Wait(3000);
     evening.LeaveTown();
@@ -270,7 +270,7 @@ TEST_F(BadDay, BeginsAtTheLogin) {
 
     RefuseTravel();  // to where he wants to go himself
     FrameBroadcast(TravelToDistrict{WILDS, 0, 0, 0});
-    ReadNotice("This place is full.");
+    ReadNotice("This location is full.");
 }
 
 // --- with next to nothing of the content
@@ -322,7 +322,7 @@ TEST_F(BadDisk, IsFullUntilHeMakesRoom) {
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
     player.Click("Play");
-    ReadNotice("The disk is full.");
+    ReadNotice("The disk is full,");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     SetRoom(RLIM_INFINITY);
     player.Click("Play");
@@ -374,7 +374,7 @@ TEST(BadEnd, IsNoneForGood) {
         EXPECT_TRUE(player.Sees("You left the game unexpectedly."));
         player.Click("Yes");
         player.Await("OK");
-        EXPECT_TRUE(player.Sees("The server does not answer."));
+        EXPECT_TRUE(player.Sees("The server is not responding."));
         player.Click("OK");
         Evening(player).Do({&Evening::Play});
         Keepsakes::Look().ExpectWritten(home);

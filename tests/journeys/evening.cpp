@@ -171,7 +171,7 @@ void Evening::TakeQuest() {
 
 void Evening::StartToBuy() {
     TalkTo(u"Marta Quillon [Merchant]");
-    m_player.Click("Traveller's hood");
+    m_player.Click("Traveller's Hood");
     m_player.Click("BtnBuy");
 }
 

@@ -109,7 +109,7 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
 
     for (const char16_t * command : {u"/objective", u"/objectivetext", u"/objectivedone"}) Say(command);
     const FrameId log = GmViewOpenWindow(GameView(), GM_WINDOW_QUESTS);
-    player.Click("What is to be done here");
+    player.Click("Mission objectives");
     player.Until([&] { return player.Sees("The tide is late"); });
     ExpectShown(u"/objective Light the lamp on the pier.", "Light the lamp on the pier");
     player.Picture("seldom_objectives");

@@ -87,7 +87,7 @@ TEST(Journey, AFriendWithASlowLineComesAlong) {
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Wait(500);
     player.Picture("together_outpost");
-    player.Click("Enter the mission");
+    player.Click("Enter mission");
     player.Until([&] { return player.Sees("Still on the way: Ilsa Wend"); });
     player.Picture("together_asked");
     player.Click("Yes");
@@ -150,7 +150,7 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
 static void Watch(Player & player) {
     EnterTown(player, "friend");
     player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
-    player.Click("Lamplighters against Wardens of the Reed");
+    player.Click("Lamplighters vs. Wardens of the Reed");
     player.Wait(500);
     player.Picture("together_watch_list");
     player.Click("ObserveSelect/BtnWatch");

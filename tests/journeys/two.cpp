@@ -189,7 +189,7 @@ static void PlayAllEvening(Player & player) {
         Follow(player, map);
         player.Wait(2000);
     };
-    enter("Enter the mission", MAP_BREAKWATER);
+    enter("Enter mission", MAP_BREAKWATER);
     player.Picture("two_breakwater");
     go(ARENA);
     enter("Enter", MATCH);

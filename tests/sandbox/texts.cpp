@@ -49,7 +49,7 @@ TEST(SandboxTexts, ReadInEveryLanguage) {
     EXPECT_EQ(read(TextEncode(TextId{27125}, {{TEXT_CODED1, TextEncode(TextId{26262})},
                                               {TEXT_CODED2, TextEncode(TextId{26234})}}),
                    TEXT_ENGLISH),
-              "I fight with an Ash wand and a Round shield.");
+              "I am using an Ash Wand and a Round Shield.");
     EXPECT_EQ(read(TextEncode(TextId{27499}), TEXT_RUSSIAN), "#27499");
     EXPECT_EQ(read(Reveal(99328), TEXT_ENGLISH), "The Sunken Orchard");
     EXPECT_EQ(read(Reveal(99328), TEXT_GERMAN), "Der versunkene Garten");

@@ -196,29 +196,29 @@ TEST(Inventory, TellsWhatItIs) {
         EXPECT_TRUE(ItemCliGetDescription(item, &title, &text));
         return Read(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
     };
-    EXPECT_EQ(tells(sword), "Harbour sword\nDamage: 8-14\nAttacks a minute: 45\nWorth 40 gold");
+    EXPECT_EQ(tells(sword), "Harbour Sword\nDamage: 8-14\nAttacks per minute: 45\nValue: 40 gold");
     GameItem & thing = *GameFindItem(bench.Player(), sword);
     thing.def = GAME_ITEM_HAMMER, thing.owner = GameGetOwnerMark(bench.Player());
     GameOnItemChanged(bench.Player(), thing);
     bench.Answer();
-    EXPECT_EQ(tells(sword), "Stone hammer\nDamage: 14-24\nAttacks a minute: 34\n"
-                            "Made for its owner alone: +20 percent damage\nFor both hands\nWorth 55 gold");
+    EXPECT_EQ(tells(sword), "Stone Hammer\nDamage: 14-24\nAttacks per minute: 34\n"
+                            "Customised: +20% damage for its owner\nTwo-handed\nValue: 55 gold");
     const std::string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
-    EXPECT_NE(draught.find("\nIn your bags a double click uses it.\n"), draught.npos);
-    EXPECT_NE(draught.find("hold Ctrl"), draught.npos) << "there are several";
+    EXPECT_NE(draught.find("\nDouble-click to use.\n"), draught.npos);
+    EXPECT_NE(draught.find("Ctrl-drag"), draught.npos) << "there are several";
     EXPECT_TRUE(draught.ends_with(" each")) << draught;
     GameGiveItem(bench.Player(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
     bench.Answer();
     constexpr struct {
         u32 def;
         const char * goesOnto;
-    } TAKEN_UP[] = {{GAME_ITEM_SALVAGE_KIT, "another thing"},
-                    {GAME_ITEM_DYE, "another thing"},
+    } TAKEN_UP[] = {{GAME_ITEM_SALVAGE_KIT, "the item"},
+                    {GAME_ITEM_DYE, "the item"},
                     {GAME_ITEM_POMMEL, "a sword"},
                     {GAME_ITEM_RUNE_HEARTH, "a piece of armour"}};
     for (const auto & tool : TAKEN_UP) {
         const std::string text = tells(ItemCliFindNextItemOfDef(tool.def, 0));
-        EXPECT_NE(text.find(std::string("a click on ") + tool.goesOnto), text.npos) << text;
+        EXPECT_NE(text.find(std::string("then click ") + tool.goesOnto), text.npos) << text;
     }
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
@@ -235,7 +235,7 @@ TEST(Inventory, TellsWhatThingsForMatchesDo) {
             does.kind == GAME_MODIFIER_ARMOUR
                 ? "Armour: " + std::to_string(does.value)
                 : "Damage: " + std::to_string(does.value & 0xFF) + "-" + std::to_string(does.value >> 8) +
-                      ". Attacks a minute: " + std::to_string(GameAttacksPerMinute(piece.itemType));
+                      ". Attacks per minute: " + std::to_string(GameAttacksPerMinute(piece.itemType));
         EXPECT_EQ(Read(TextEncode(piece.descriptionText)), expected) << row;
     }
 }

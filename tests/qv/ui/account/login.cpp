@@ -26,7 +26,7 @@ TEST(Login, LeadsToTheAccount) {
     EXPECT_TRUE(player.Sees("all with the same password"));
     player.Picture("login_news");
     LogIn(player, "player", "wrong");
-    player.Until([&] { return player.Sees("is not right"); });
+    player.Until([&] { return player.Sees("Incorrect account name or password"); });
     player.Picture("login_refused");
     player.Click("OK");
     player.Wait(100);
@@ -163,7 +163,7 @@ TEST(Login, AsksAgain) {
     player.Picture("login_again");
     player.Type("nonsense");  // the account is known, so the keys go to the password
     player.Key(ENTER);
-    player.Until([&] { return player.Sees("is not right"); });
+    player.Until([&] { return player.Sees("Incorrect account name or password"); });
     player.Click("OK");
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "still nobody else";

@@ -69,7 +69,7 @@ TEST(EditAccount, LeadsOn) {
     player.Click("Password");
     player.Picture("account_edit");
     player.Click("Next");
-    EXPECT_TRUE(player.Sees("This opens a page in your browser"));
+    EXPECT_TRUE(player.Sees("Open this page in your browser?"));
     player.Key(ESCAPE);
     EXPECT_TRUE(player.Sees("Select what to change."));
     player.Click("Cancel");

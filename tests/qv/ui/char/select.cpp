@@ -277,7 +277,7 @@ TEST(CharReturns, AsWhoHeWas) {
         player.Click("Yes");
         Arrive(player);
         player.Key(LEAVE);
-        player.Click("Choose another character");
+        player.Click("Switch character");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         EXPECT_TRUE(isForMatches());
     });

@@ -30,12 +30,12 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     }
 
     player.Key(0x2B);  // F12: the way out
-    EXPECT_TRUE(player.Sees("Do you want to log out?"));
+    EXPECT_TRUE(player.Sees("Log out?"));
     player.Picture("leave");
     player.Click("No");
     EXPECT_EQ(UiGetState(), UI_STATE_GAME);
     player.Key(0x2B);
-    player.Click("Choose another character");
+    player.Click("Switch character");
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "no server has to let him go";
 
     GameLeft left = {};

@@ -100,9 +100,9 @@ TEST(Errors, SuspensionsCountHours) {
                                                 {1u, 5u, "left: 1"},
                                                 {60u, 5u, "left: 1"},
                                                 {61u, 99u, "left: 2"},
-                                                {525541u, 5u, "for good"},
+                                                {525541u, 5u, "permanently closed"},
                                                 {525539u, 5u, "left: 8,759"},
-                                                {~0u, 29u, "wish"}})
+                                                {~0u, 29u, "request"}})
         EXPECT_NE(TextOf(UiErrorGetSuspensionText(minutes, kind)).find(words), std::string::npos)
             << minutes << " " << TextOf(UiErrorGetSuspensionText(minutes, kind));
 }
@@ -212,7 +212,7 @@ TEST(Pages, AskBeforeTheyOpen) {
     Player player;
     UiOpenUrlId(17);
     player.Await("Do not ask again");
-    EXPECT_TRUE(player.Sees("Nobody has written this page yet"));
+    EXPECT_TRUE(player.Sees("This page does not exist yet"));
     player.Picture("page");
     player.Click("Do not ask again");
     player.Click("Cancel");
@@ -223,5 +223,5 @@ TEST(Pages, AskBeforeTheyOpen) {
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
     UiOpenUrl("https://wiki.example.org/search?for=www.thalvenar.invalid");
     player.Await("Do not ask again");
-    EXPECT_FALSE(player.Sees("Nobody has written this page yet"));
+    EXPECT_FALSE(player.Sees("This page does not exist yet"));
 }

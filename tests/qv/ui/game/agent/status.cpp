@@ -224,9 +224,9 @@ TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
         m_harness.Run(500);
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(FrameGetTip()->id, 0)));
     };
-    EXPECT_NE(readTip().find(u"Somebody"), std::u16string::npos);
+    EXPECT_NE(readTip().find(u"Unknown"), std::u16string::npos);
     s_secondAgent = TARGET;
-    EXPECT_EQ(readTip().find(u"Somebody"), std::u16string::npos);
+    EXPECT_EQ(readTip().find(u"Unknown"), std::u16string::npos);
     s_secondAgent = 0;
 }
 

@@ -65,16 +65,16 @@ TEST(Books, TurnTheirPages) {
 TEST(Books, ScrollRollsUpWhileTheServerThinks) {
     Reader reader;
     reader.Open(BOOK_SCROLL);
-    EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
+    EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
     reader.Ask(BkRequest::INSERT, 2);
     EXPECT_TRUE(reader.Find("it is asleep behind the hill"));
     reader.Picture("scroll");
     reader.Ask(BkRequest::TAKE_OUT, 2);
-    EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
+    EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
     BkSendRequest(BkRequest::INSERT, 1);
     reader.Forget();  // it never hears of that
     reader.Run(6000);
-    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")))
+    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drag a leaf with half a verse here")))
         << "it is under way";
 }
 

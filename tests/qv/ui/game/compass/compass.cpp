@@ -333,7 +333,7 @@ TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
 // The flag goes while the pointer rests on its button.
 TEST_F(CompassOrders, AreExplainedAsTheyStand) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22}, ALL = {300 + 211, 200 + 55};
-    constexpr char WHERE_TO_STAND[] = "where to stand", AWAY[] = "Cancel";
+    constexpr char WHERE_TO_STAND[] = "Sets a flag where", AWAY[] = "Cancel";
     const auto place = [&] {
         CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
         m_harness.Answer();

@@ -58,9 +58,9 @@ static void SendPet(Player & player, u32 pet) {
     AvSelectSetTarget(foes[0]);
     player.Click(fight);
     player.Until([&] { return CharCliPetGet(pet)->target == foes[0]; });
-    player.Until([&] { return player.Sees("chooses freely"); });
+    player.Until([&] { return player.Sees("Click again to unlock the target"); });
     AvSelectSetTarget(foes[1]);
-    player.Until([&] { return player.Sees("and nobody else"); });
+    player.Until([&] { return player.Sees("Lock target"); });
     player.Click(fight);
     player.Until([&] { return CharCliPetGet(pet)->target == foes[1]; });
     player.Servers().Run([&] {
@@ -198,8 +198,8 @@ TEST(Heroes, LooksAndMercenaries) {
     FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
     player.Wait(1500);
     EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_tall")), 0.25f) << "all of him shows how tall he is";
-    player.Click("Surprise me");
-    player.Click("Keep it");
+    player.Click("Randomise");
+    player.Click("Apply");
     player.Click("Yes");
     player.Until([&] { return GmOutfitGetOwnAppearance() != previous; });
     EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmOutfitGetOwnAppearance()),
@@ -224,12 +224,12 @@ TEST(Heroes, LooksAndMercenaries) {
     EXPECT_GT(ShareOfOthers(armed, festive), SOME);
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE));
     EXPECT_LT(ShareOfOthers(armed, preview("hero_signs_on_hidden")), SOME) << "nobody sees it on the way";
-    player.Click("Sign on");
+    player.Click("Register");
     const u32 hero = ConstCharMercenaryHero(0);
     player.Until([=] { return CharCliHeroDataGet(hero) && CharCliHeroDataGet(hero)->hasName; });
     player.Wait(800);
     player.Picture("hero_mercenaries");
-    player.Click("Let go");
+    player.Click("Remove");
     player.Type("EdtName", "nobody");
     EXPECT_FALSE(FrameIsEnabled(player.Find("Delete")));
     player.Type("EdtName", Narrow(CharCliPlayerGetCharName(MissionCliGetPlayerId())));

@@ -24,7 +24,7 @@ TEST(Display, TellsWhatGoesOn) {
     // Experience, and what it brings.
     say(u"/experience 700");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 700u);
-    EXPECT_FALSE(player.Sees("Points to spend"));
+    EXPECT_FALSE(player.Sees("Unspent points"));
     say(u"/experience 1000");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "to spend his first points";
@@ -50,7 +50,7 @@ TEST(Display, TellsWhatGoesOn) {
     player.Wait(500);
     EXPECT_FALSE(player.Sees("This skill is ready")) << "it has not waited twice";
     say(u"/experience 4000");
-    player.Click("Points to spend");
+    player.Click("Unspent points");
     player.Wait(100);
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
     say(u"/progressend");

@@ -74,7 +74,7 @@ TEST_F(Deals, OtherItemsCanBeSoldBeforeTheServerAnswers) {
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     bench.Settle();
     u32 sales = 0;
-    for (const char * name : {"Green draught", "Loaf of bread"}) {
+    for (const char * name : {"Green Draught", "Loaf of Bread"}) {
         bench.ClickOn(name);
         for (u32 click = 0; click < 2; ++click) CtlBtnClick(FrameGetChild(Tab(1), DEAL));
         EXPECT_EQ(bench.Asked(), ++sales) << name << ": one sale, however often the player clicks";
@@ -85,14 +85,14 @@ TEST_F(Deals, OtherItemsCanBeSoldBeforeTheServerAnswers) {
 
 TEST_F(Deals, CollectorListFillsTheSpaceOfTheMissingCount) {
     Call(PEER_CHCLIVENDOR, "2");
-    EXPECT_TRUE(bench.Find("more needed"));
+    EXPECT_TRUE(bench.Find("Still needed"));
     bench.Picture("vendor-collect-missing");
     const auto listHeight = [&] { return FrameGetGeometry(FrameGetChild(Tab(0), SOURCE)).size.y; };
     const f32 before = listHeight();
     GameGiveItem(bench.Player(), {.def = GAME_ITEM_KEY, .quantity = 6});
     bench.Answer();
     bench.Settle();
-    EXPECT_FALSE(bench.Find("more needed"));
+    EXPECT_FALSE(bench.Find("Still needed"));
     EXPECT_GT(listHeight(), before);
     bench.Picture("vendor-collect");
 }
@@ -120,13 +120,13 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
 TEST_F(Deals, TheChosenThingTellsOfItself) {
     constexpr u32 IMAGE = 0;  // of the pane
     Call(PEER_CHCLIVENDOR, "0");
-    bench.ClickOn("Green draught");
+    bench.ClickOn("Green Draught");
     bench.Move({0, 0});  // the row has a tip of its own
     const FrameId image = FrameGetChild(FrameGetChild(Tab(0), PANE), IMAGE),
-                  name = bench.Find("Green draught");
+                  name = bench.Find("Green Draught");
     bench.Move(FrameMapPoint(image, {10, 10}, FRAME_ROOT));
     bench.Run(2000);
-    EXPECT_NE(bench.Find("Green draught"), name) << "in its tip, too";
+    EXPECT_NE(bench.Find("Green Draught"), name) << "in its tip, too";
     bench.Picture("vendor-pane-tip");
 }
 
@@ -152,7 +152,7 @@ TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     const u32 number = GameGiveItem(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
     bench.Answer();
     bench.Settle();
-    ASSERT_TRUE(bench.Find("Marsh scythe"));
+    ASSERT_TRUE(bench.Find("Marsh Scythe"));
     GameTakeItem(bench.Player(), number, 1);
     GameInventory & has = GameGetInventory(bench.Player());
     has.things.push_back(
@@ -160,8 +160,8 @@ TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     PEER_ITCLIINV.onView(bench.Player());
     bench.Answer();
     bench.Settle();
-    EXPECT_FALSE(bench.Find("Marsh scythe"));
-    EXPECT_TRUE(bench.Find("Banner spear"));
+    EXPECT_FALSE(bench.Find("Marsh Scythe"));
+    EXPECT_TRUE(bench.Find("Banner Spear"));
 }
 
 TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
@@ -269,11 +269,11 @@ TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
         i32 sell;  // his page
         const char * thing;
     } TRADERS[] = {{PEER_CHCLIVENDOR, "1", 3, "Amber"},
-                   {PEER_CHCLIVENDOR, "2", 2, "Whale's tooth"},
-                   {PEER_CHCLIVENDOR, "3", 1, "Teal dye"},
-                   {PEER_CHCLIVENDOR, "4", 1, "Iron bar"},
-                   {PEER_CHCLIVENDOR, "5", 1, "Rune of the hearth"},
-                   {PEER_CHCLISERVICE, "3", 2, "Scroll of slow breath"}};
+                   {PEER_CHCLIVENDOR, "2", 2, "Whale's Tooth"},
+                   {PEER_CHCLIVENDOR, "3", 1, "Teal Dye"},
+                   {PEER_CHCLIVENDOR, "4", 1, "Iron Bar"},
+                   {PEER_CHCLIVENDOR, "5", 1, "Rune of the Hearth"},
+                   {PEER_CHCLISERVICE, "3", 2, "Scroll of Slow Breath"}};
     for (const u32 def : THINGS) ASSERT_TRUE(GameGiveItem(bench.Player(), {.def = def}));
     for (const auto & trader : TRADERS) {
         Call(trader.topic, trader.who);
@@ -311,8 +311,8 @@ TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
         bench.Picture(("vendor-sell-" + std::string(trader)).c_str());
         return FrameGetGeometry(bench.Find(name)).position.y;
     };
-    EXPECT_GT(nameHeight("3", {.def = GAME_ITEM_DYE, .color = 2}, "Madder red dye"),
-              nameHeight("5", {.def = GAME_ITEM_RUNE_HEARTH}, "Rune of the hearth"));
+    EXPECT_GT(nameHeight("3", {.def = GAME_ITEM_DYE, .color = 2}, "Madder Red Dye"),
+              nameHeight("5", {.def = GAME_ITEM_RUNE_HEARTH}, "Rune of the Hearth"));
 }
 
 TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {

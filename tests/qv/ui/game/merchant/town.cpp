@@ -8,14 +8,14 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
         const char16_t * command;
         const char * sees;
         const char * otherTabs[3] = {};
-    } WINDOWS[] = {{u"/merchant 0", "Choose what you want to buy.", {"Sell"}},
+    } WINDOWS[] = {{u"/merchant 0", "Select an item to buy.", {"Sell"}},
                    {u"/merchant 2", "Keys! Every key opens a story.", {"Buy"}},
-                   {u"/merchant 3", "What this trader has", {"Sell"}},
+                   {u"/merchant 3", "Items for sale", {"Sell"}},
                    {u"/service 0", "Skills for"},
-                   {u"/service 1", "Whatever you unlock", {"Unlock upgrades", "Unlock heroes"}},
+                   {u"/service 1", "can use unlocked skills", {"Unlock upgrades", "Unlock heroes"}},
                    {u"/service 2", "Design the cape of your guild", {"Guild hall"}},
-                   {u"/service 3", "Other players know you"},
-                   {u"/service 4", "points with the Salt Court"}};
+                   {u"/service 3", "Other players see the name"},
+                   {u"/service 4", "Salt Court points"}};
     Player player;
     const FrameId view = EnterTown(player);
     u32 picture = 0;

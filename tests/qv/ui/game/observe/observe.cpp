@@ -69,7 +69,7 @@ TEST(Observe, WatchesAMatch) {
     const u32 tabAtHome = PrefGetValue(PREF_VALUE_CHAT_TAB);
     GmChatOpen(player.Find("Chat"));
     EXPECT_EQ(CtlPageGetCurrent(player.Await("Chat/Tabs")), CHAT_TAB_TEAM);
-    player.Click("Chat/Tabs/Allies");
+    player.Click("Chat/Tabs/Alliance");
     EXPECT_EQ(CtlPageGetCurrent(player.Find("Chat/Tabs")), CHAT_TAB_ALLIANCE);
     EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
     constexpr char SAID[] = "Hold the left side";
@@ -77,7 +77,7 @@ TEST(Observe, WatchesAMatch) {
     GmChatClose(player.Find("Chat"));  // it was open for one line alone
     GmChatOpen(player.Find("Chat"));
     player.Until([&] { return player.Sees(SAID); });
-    player.Click("Watched");
+    player.Click("Observers");
     player.Until([&] { return !player.Sees(SAID); });
     GmChatClose(player.Find("Chat"));
 

@@ -36,10 +36,10 @@ TEST(Panels, TellWhatIsUnlocked) {
     const struct {
         GmUnlock unlock;
         const char * title;
-    } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "A new hero"},
-                   {{GmUnlock::SKILL, 3}, "For your heroes"},
+    } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "New hero"},
+                   {{GmUnlock::SKILL, 3}, "New hero skill"},
                    {{GmUnlock::ITEM, 1}, "New equipment"},
-                   {{GmUnlock::MISSION, WILDS}, "A new place"}};
+                   {{GmUnlock::MISSION, WILDS}, "New location"}};
     constexpr u32 PRIORITY = 0;
     const FrameId queue = panels.Open(UiFrameQueueProc, {300, 200}, &PRIORITY);
     for (const auto & it : UNLOCKS) {
@@ -87,7 +87,7 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     TopicHarness::Receive(QuestRemovedMsg{.quest = 7});
     panels.Run(200);
     EXPECT_FALSE(panels.Find("Quests")) << "it is done";
-    panels.ClickOn("Recent places");
+    panels.ClickOn("Recent locations");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
     HelpGuideDestroy();
@@ -105,7 +105,7 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
                 s_chosen = *chosen;
         FrameCallBaseProc(msg);
     });
-    EXPECT_TRUE(panels.Find("Any mission"));
+    EXPECT_TRUE(panels.Find("Random mission"));
     panels.Picture("missions");
     panels.ClickOn("Enter");
     EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
@@ -124,7 +124,7 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
     constexpr u32 LEAVE = 0x2B;
-    constexpr char LOSES[] = "This match counts as lost then.";
+    constexpr char LOSES[] = "This match will count as a loss.";
     player.Key(LEAVE);
     EXPECT_TRUE(player.Sees(LOSES));
     player.Click("No");
@@ -137,6 +137,6 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     EXPECT_TRUE(player.Sees("Your team has won"));
     player.Picture("match_won");
     player.Key(LEAVE);
-    EXPECT_TRUE(player.Sees("Do you want to log out?") && !player.Sees(LOSES));
+    EXPECT_TRUE(player.Sees("Log out?") && !player.Sees(LOSES));
     player.Until([] { return MissionCliGetMapId() == TOWN; });
 }

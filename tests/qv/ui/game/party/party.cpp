@@ -172,10 +172,10 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     });
     player.Choose("Party/LstHeroes", "Th2 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
-    player.Click("Enter the mission");
+    player.Click("Enter mission");
     player.Click("No");
-    EXPECT_TRUE(FrameIsEnabled(player.Await("Enter the mission")));
-    player.Click("Enter the mission");
+    EXPECT_TRUE(FrameIsEnabled(player.Await("Enter mission")));
+    player.Click("Enter mission");
     player.Wait(300);
     player.Picture("party_few");
     player.Click("Yes");

@@ -64,7 +64,7 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_EQ(GmContextGet()->partySearchTab, 1u);
 
     GoTo(player, HALL);
-    player.Click("Choose a match");
+    player.Click("Select a match");
     player.Await("PartyBattle");
     player.Wait(300);
     player.Picture("battle_guide");
@@ -73,13 +73,13 @@ TEST(PartySearch, FindsOthers) {
     constexpr Coord2i LIST = {500, 260};
     constexpr u32 LINES = 10;
     for (u32 line = 0; line < LINES; ++line) Wheel(player, -1, LIST);
-    player.Click("A guild of your choice");
+    player.Click("Specific guild");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
     player.Type("PartyBattle/EdtName", "Nobody");
     player.Until([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
     player.Click("PartyBattle/BtnCancel");
     player.Until([] { return !PartyCliIsLocked(); });
-    player.Click("Choose a match");
+    player.Click("Select a match");
     player.Await("PartyBattle");
     char16_t name[32] = {};
     CtlEditGetText(player.Await("PartyBattle/EdtName"), name, ArrayLength(name));
@@ -99,7 +99,7 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_TRUE(CommSendChat(u"/experience 3000", 0));
     player.Await("La3 Sister Oona");
 
-    player.Click("Choose a match");
+    player.Click("Select a match");
     player.Click("PartyBattle/BtnStart");
     player.Until([] { return MissionCliGetMapId() != HALL; });
 }

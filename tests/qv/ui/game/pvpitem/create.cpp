@@ -19,18 +19,18 @@ TEST(PvpItems, AreMadeAndWorn) {
     const u32 first = worn();
     ASSERT_TRUE(first);
     player.Key('I');
-    player.Click("Match equipment");
+    player.Click("PvP equipment");
     player.Await("PvpItemCreate");
     player.Until([=] { return ItemCliPvpGetEquipment(inventory); });
-    player.Click("Two hands");  // he wears nothing of these: the first is chosen
+    player.Click("Two-handed");  // he wears nothing of these: the first is chosen
     player.Wait(300);
     player.Picture("pvp_items_two_hands");
-    EXPECT_FALSE(player.Sees("Add: Sword blade") || player.Sees("Add: Spear point"));
-    player.Click("One hand");
-    player.Click("Banner spear");
+    EXPECT_FALSE(player.Sees("Upgrade: Sword blade") || player.Sees("Upgrade: Spear point"));
+    player.Click("One-handed");
+    player.Click("Banner Spear");
     player.Click("of the Long Watch");
     player.Picture("pvp_items");
-    player.Click("Make it");
+    player.Click("Create");
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
     constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
@@ -47,14 +47,14 @@ TEST(PvpItems, AreMadeAndWorn) {
     const u32 jerkin = worn(slot);
     player.Click("Chest");
     player.Picture("pvp_items_chest");
-    player.Click("Make it");
+    player.Click("Create");
     player.Until([=] { return worn(slot) != jerkin; });
     EXPECT_EQ(ItemCliGetData(worn(slot)).color, FIRST_COLOR);
 
     const u32 spear = worn();
-    player.Click("One hand");
-    player.Click("Harbour sword");
-    player.Click("Make it");
+    player.Click("One-handed");
+    player.Click("Harbour Sword");
+    player.Click("Create");
     player.Until([=] { return worn() != spear; });
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
 

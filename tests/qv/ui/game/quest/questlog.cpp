@@ -76,7 +76,7 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     say(u"/questgoeson 0");
     player.Until([&] { return player.Sees("A Stranger at the Well (done)"); });
     say(u"/objective");
-    player.Click("What is to be done here");
+    player.Click("Mission objectives");
     player.Until([&] { return player.Sees("Hold the bridge until the tide returns."); });
     EXPECT_EQ(ActiveQuest(), 0u) << "the mission is chosen";
 }

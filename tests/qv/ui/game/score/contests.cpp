@@ -24,14 +24,14 @@ TEST(Contests, BoardTellsWhoWasBest) {
     FrameSend(window, FeatBoardOpened{0, 1});
     bench.Answer();
     bench.Settle();
-    EXPECT_TRUE(bench.Find("Best since this morning"));
+    EXPECT_TRUE(bench.Find("Today's best"));
     EXPECT_TRUE(bench.Find("Maren Tal"));
     EXPECT_TRUE(FrameHasTip(FrameGetParent(bench.Find("Corvin Dace")))) << "others were with him";
     EXPECT_FALSE(FrameHasTip(FrameGetParent(bench.Find("Rill Anders"))));
     bench.Picture("feats");
 
-    bench.ClickOn("Ever");
-    EXPECT_TRUE(bench.Find("Best since the lamp was lit"));
+    bench.ClickOn("All time");
+    EXPECT_TRUE(bench.Find("Best of all time"));
     EXPECT_FALSE(bench.Find("Maren Tal")) << "the server is slow";
     bench.Answer();
     bench.Settle();
@@ -80,12 +80,12 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
         u32 round;
         const char *times, *state;
         const char * group;  // of its parties
-    } ROWS[] = {{TOURNAMENT_UPCOMING, 0, "Begins at", "Nobody can sign up", nullptr},
-                {TOURNAMENT_REGISTRATION, 0, "Parties may sign up until", "Signed up so far", nullptr},
-                {TOURNAMENT_RUNNING, 0, "It is played: Opening round.", "Opening round", "Still in it"},
-                {TOURNAMENT_PAUSED, 3, "It is played: Semi-final.", "Semi-final", "Places so far"},
-                {TOURNAMENT_ENDED, 5, "It ends: Final.", "Final", "Final places"},
-                {TOURNAMENT_CANCELED, 0, "It was called off.", "Nobody can sign up", nullptr}};
+    } ROWS[] = {{TOURNAMENT_UPCOMING, 0, "Starts at", "Registration closed", nullptr},
+                {TOURNAMENT_REGISTRATION, 0, "Registration closes at", "Registration open", nullptr},
+                {TOURNAMENT_RUNNING, 0, "In progress: Opening round", "Opening round", "Still competing"},
+                {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current ranks"},
+                {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final ranks"},
+                {TOURNAMENT_CANCELED, 0, "This tournament was cancelled.", "Registration closed", nullptr}};
     GameHarness bench({TOPIC_MSCLITOURN});
     Open(bench, TournamentsProc, {640, 600});
     bench.ClickOn("Lantern Cup");
@@ -101,7 +101,7 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
             EXPECT_TRUE(bench.Find(row.state)) << row.times;
             if (row.group) EXPECT_TRUE(bench.Find(row.group)) << row.times;
         }
-        if (!isOpen) bench.ClickOn("Who is in it");
+        if (!isOpen) bench.ClickOn("View teams");
     }
     EXPECT_TRUE(bench.Find("The Quay Lanterns"));
     it.instanceCount = 0;  // the next one begins tomorrow
@@ -116,7 +116,7 @@ TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     Open(bench, TournamentsProc, {640, 600});
     bench.Picture("tournaments");
     bench.ClickOn("Lantern Cup");
-    bench.ClickOn("Who is in it");
+    bench.ClickOn("View teams");
     bench.Answer();
     bench.Settle();
     EXPECT_TRUE(bench.Find("The Quay Lanterns"));
@@ -125,9 +125,9 @@ TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     bench.ClickOn("Back");
     EXPECT_FALSE(bench.Find("The Quay Lanterns"));
     bench.ClickOn("Ferrymen's Evening");
-    EXPECT_TRUE(bench.Find("One match decides it."));
-    EXPECT_FALSE(bench.Find("Each player pays 1 × Harbour token.")) << "nobody has any";
-    bench.ClickOn("Who is in it");
+    EXPECT_TRUE(bench.Find("Decided by a single match."));
+    EXPECT_FALSE(bench.Find("Entry fee per player: 1 × Harbour Token")) << "nobody has any";
+    bench.ClickOn("View teams");
     bench.Answer();
     bench.Settle();
     EXPECT_TRUE(bench.Find("The Quay Lanterns"));
@@ -136,7 +136,7 @@ TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, 0);  // who fights whom
     bench.ClickOn("Back");
     bench.ClickOn("Lantern Cup");
-    bench.ClickOn("Who is in it");
+    bench.ClickOn("View teams");
     bench.Run(500);
     bench.Picture("tournament pairs");
 }

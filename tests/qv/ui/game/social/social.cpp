@@ -71,7 +71,7 @@ TEST(Social, TalksAndListens) {
 
     // A vote remembers its reason, but not one that is barred now.
     Say(player, u"/vote Wren Hallow");
-    player.Click("Has an improper name");
+    player.Click("Offensive name");
     player.Wait(100);
     player.Picture("vote");
     player.Click("Vote/Vote");
@@ -188,9 +188,9 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     // Who was met is kept here, and asked of nobody.
     FriendAddRecent(u"Perrin Loam", nullptr, FRIEND_MET);
     player.Wait(100);
-    EXPECT_TRUE(player.Sees("Met lately"));
+    EXPECT_TRUE(player.Sees("Recently met"));
     FriendMove(FriendFindByName(u"Perrin Loam")->friendId, FRIEND_FRIEND);
     player.Until([] { return FriendFindByName(u"Perrin Loam")->category == FRIEND_FRIEND; });
-    EXPECT_FALSE(player.Sees("Met lately"));
+    EXPECT_FALSE(player.Sees("Recently met"));
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_FRIENDS));
 }

@@ -102,7 +102,7 @@ TEST_F(WorldMap, TellsWhatATravelEnds) {
         FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
         EXPECT_EQ(travel.Take(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
-        EXPECT_EQ(m_harness.Find("counts as lost") != FRAME_NONE, isInMatch);
+        EXPECT_EQ(m_harness.Find("count as a loss") != FRAME_NONE, isInMatch);
     }
     FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
     EXPECT_EQ(travel.Take(), 1u);

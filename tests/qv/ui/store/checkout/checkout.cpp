@@ -63,10 +63,10 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
     LogIn(player, PLAYER);
     OpenShop(player, true);
     player.Picture("store_promo_window");
-    player.Click("What a chapter brings");
+    player.Click("What each chapter includes");
     player.Wait(500);
     EXPECT_TRUE(player.Find("Promo")) << "only its sign leads on";
-    player.Click("Into the shop");
+    player.Click("Enter the store");
     player.Await("StartPage");
     player.Wait(500);
     EXPECT_FALSE(player.Find("Promo"));
@@ -104,7 +104,7 @@ TEST(Checkout, BuysByCard) {
     EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
     player.Picture("store_checkout");
     player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("This card was refused"); });
+    player.Until([&] { return player.Sees("This card was declined"); });
     player.Picture("store_card_refused");
     player.Click("OK");
     EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt") << "nobody likes to type it again";
@@ -122,7 +122,7 @@ TEST(Checkout, BuysByCard) {
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
 
-    player.Click("Go on shopping");
+    player.Click("Keep shopping");
     player.Await("StartPage");
     Add(ROOM);
     player.Wait(1000);
@@ -162,7 +162,7 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Type("LinkExisting/EditPassword", "not this");
     player.Click("LoginNext");
     player.Click("OK");  // it was refused
-    player.Click("I need a new account");
+    player.Click("Create a new account");
     player.Click("BtnNext");
     player.Await("EditFirstName");
     player.Type("EditFirstName", "Mira");
@@ -208,7 +208,7 @@ TEST(Checkout, PaysByPhone) {
     player.Type("Entry0/Phone", "0301234567");
     player.Picture("store_phone");
     player.Click("Entry0/BtnPay");
-    player.Until([&] { return player.Sees("Your order has the number"); });
+    player.Until([&] { return player.Sees("Your order number is"); });
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
 }
