@@ -82,13 +82,13 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
     player.Await("Inventory");
     player.Key('I');
     ExpectShown(u"/popup 1", "The ferry leaves");
-    ExpectShown(u"/partynotice 40", "Another party waits");
+    ExpectShown(u"/partynotice 40", "Another party is waiting");
     Say(u"/partyothers 3");
     ExpectShown(u"/partymessage", "Go without them?");
     Say(u"/district 7", [] { return MissionCliGetDistrict() == 7; });
     player.Picture("seldom_told");
     player.Click("No");
-    Say(u"/partynotice 0", [&] { return !player.Sees("Another party waits"); });
+    Say(u"/partynotice 0", [&] { return !player.Sees("Another party is waiting"); });
     ExpectShown(u"/message", "The tide gates close");
     player.Click("OK");
 

@@ -83,7 +83,7 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
     const auto next = [&](UnlockKind kind, u32 count, auto isThere) {
         for (u32 i = 1; i < count; ++i)
             if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
-        GameSendSystemText(player, "You have them all.");
+        GameSendSystemText(player, "You have already unlocked everything of this kind.");
     };
     if (what == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .number = WILDS});
     if (what == "hero")
@@ -94,5 +94,6 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
     next(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });
 }
 
-static const GameCommand COMMANDS[] = {{"unlock", "KIND: one more hero, item, skill or map", DoUnlock}};
+static const GameCommand COMMANDS[] = {
+    {"unlock", "KIND: unlocks another hero, item, skill or map", DoUnlock}};
 const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnView};

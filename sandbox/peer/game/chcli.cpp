@@ -288,7 +288,7 @@ static GameAgent * BeginGesture(GamePlayer & player) {
     GameAgent * const own = GameFindPlayerAgent(player);
     const bool isFree = own && !own->IsDead() && (!own->order.kind || own->order.kind == GameOrder::FOLLOW) &&
                         !GameIsWalking(*player.instance, *own);
-    if (!isFree) return GameSendSystemText(player, "Stand still for that."), nullptr;
+    if (!isFree) return GameSendSystemText(player, "You must stand still to do this."), nullptr;
     own->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     return own;
 }
@@ -398,29 +398,31 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"wave", "you wave", DoGreet<AV_SEQ_EMOTE_WAVE>},
-    {"bow", "you bow", DoGreet<AV_SEQ_EMOTE_BOW>},
-    {"cheer", "you cheer", DoGreet<AV_SEQ_EMOTE_CHEER>},
-    {"dance", "you dance, until you walk", DoDance},
-    {"damage", "PERCENT: you are hurt", DoDamage},
-    {"death", "you die, or the nearest beast: /death other", DoDeath},
-    {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL_BEGIN>},
-    {"interrupt", "your skill is interrupted", DoUpdate<CHAR_UPDATE_ATTACK_SKILL_STOP>},
-    {"knockdown", "you fall, and get up again", DoKnockDown},
-    {"aura", "AURA: begins", DoUpdate<CHAR_UPDATE_AURA>},
-    {"auraend", "AURA: ends", DoUpdate<CHAR_UPDATE_AURA_END>},
-    {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_BEAM_EFFECT>},
-    {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
-    {"transform", "CLASS: you look like it, 1 to 9; 0: like yourself", DoTransform},
-    {"disguise", "PROFESSION: you are dressed as one of them, 1 to 10; 0: as yourself", DoDisguise},
-    {"wound", "PERCENT: no more of your health can be had for a while", DoWound},
-    {"status", "BITS: what has befallen you; 1 poison, 32 a wound that stays, 64 lost blood", DoStatus},
-    {"mapeffect", "EFFECT: on the ground before you", DoMapEffect},
-    {"update", "KIND VALUE: anything that can happen to you", DoAnyUpdate},
-    {"updatepart", "KIND PART: likewise, with a part of the whole", DoAnyUpdateFloat},
-    {"level", "LEVEL: you are shown with it; /experience is what raises you", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
-    {"crowd", "COUNT: so many strollers come", DoCrowd},
-    {"stall", "MILLISECONDS: the server's clock stands still", DoStall},
+    {"wave", "waves your hand", DoGreet<AV_SEQ_EMOTE_WAVE>},
+    {"bow", "bows", DoGreet<AV_SEQ_EMOTE_BOW>},
+    {"cheer", "cheers", DoGreet<AV_SEQ_EMOTE_CHEER>},
+    {"dance", "dances until you move", DoDance},
+    {"damage", "PERCENT: damages you", DoDamage},
+    {"death", "kills you; /death other: kills the nearest monster", DoDeath},
+    {"cast", "SKILL: starts casting this skill", DoUpdate<CHAR_UPDATE_SKILL_BEGIN>},
+    {"interrupt", "interrupts your skill", DoUpdate<CHAR_UPDATE_ATTACK_SKILL_STOP>},
+    {"knockdown", "knocks you down", DoKnockDown},
+    {"aura", "AURA: shows this aura", DoUpdate<CHAR_UPDATE_AURA>},
+    {"auraend", "AURA: removes this aura", DoUpdate<CHAR_UPDATE_AURA_END>},
+    {"effect", "EFFECT: plays this effect between you and the nearest monster",
+     DoUpdate<CHAR_UPDATE_BEAM_EFFECT>},
+    {"emote", "ANIMATION: plays this animation", DoUpdate<CHAR_UPDATE_EMOTE>},
+    {"transform", "CLASS: changes your appearance, 1 to 9; 0: restores your own", DoTransform},
+    {"disguise", "PROFESSION: dresses you as this profession, 1 to 10; 0: as yourself", DoDisguise},
+    {"wound", "PERCENT: limits your health for a while", DoWound},
+    {"status", "BITS: sets your conditions; 1 poison, 32 deep wound, 64 bleeding", DoStatus},
+    {"mapeffect", "EFFECT: plays this effect on the ground in front of you", DoMapEffect},
+    {"update", "KIND VALUE: sends any update of your character", DoAnyUpdate},
+    {"updatepart", "KIND PART: sends any update of your character, with a fraction", DoAnyUpdateFloat},
+    {"level", "LEVEL: only shows this level; /experience raises your real one",
+     DoUpdate<CHAR_UPDATE_LEVEL_UP>},
+    {"crowd", "COUNT: adds townspeople who walk around", DoCrowd},
+    {"stall", "MILLISECONDS: stops the server's clock", DoStall},
 };
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,

@@ -187,5 +187,5 @@ static void DoBless(GamePlayer & player, const std::string & by) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDecrease>(), GameHandles<OnIncrease>(),
                                        GameHandles<OnSetAll>()};
 static const GameCommand COMMANDS[] = {
-    {"bless", "STEPS: all your attributes stand so much higher, or lower", DoBless}};
+    {"bless", "STEPS: raises or lowers all your attributes for a while", DoBless}};
 const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onAgents = OnAgents};

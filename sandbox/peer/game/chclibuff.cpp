@@ -267,10 +267,10 @@ static void DoTask(GamePlayer & player, const std::string & done) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
 static const GameCommand COMMANDS[] = {
-    {"buff", "SKILL: it acts on you", DoBuff},
-    {"morale", "PERCENT: so is yours; 100 is neutral", DoMorale},
-    {"counter", "VALUE: you have gathered it; without one, nothing", DoCounter},
-    {"task", "DONE: so many of ten", DoTask},
+    {"buff", "SKILL: applies this skill's effect to you", DoBuff},
+    {"morale", "PERCENT: sets your morale; 100 is neutral", DoMorale},
+    {"counter", "VALUE: sets your counter; without a value, removes it", DoCounter},
+    {"task", "DONE: sets how many of ten objectives are complete", DoTask},
 };
 const PeerTopic PEER_CHCLIBUFF = {.handlers = HANDLERS,
                                   .commands = COMMANDS,

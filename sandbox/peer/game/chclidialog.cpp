@@ -73,9 +73,9 @@ static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & messa
 }
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
-    GameSendSystemText(player,
-                       "Nobody counts votes here. Who leads a party can remove somebody, and everybody can "
-                       "leave it. Whom you ignore in your friends' window you hear no more.");
+    GameSendSystemText(
+        player, "Votes are not counted here. The party leader can remove a member, and everyone can leave "
+                "the party. To stop receiving messages from a player, ignore them in the friends window.");
 }
 
 // --- commands
@@ -87,7 +87,7 @@ static void DoNotice(GamePlayer & player, const std::string & text) {
 static void DoNews(GamePlayer & player, const std::string &) {
     GameNotice(player, "Harbour news", true, true);
     GameNotice(player, "The ferry to the marsh leaves at dusk.");
-    GameNotice(player, "Lanterns cost half until the fair is over.");
+    GameNotice(player, "Lanterns are half price until the fair is over.");
 }
 static void DoVote(GamePlayer & player, const std::string & name) {
     DialogVoteOpenedMsg vote = {.canReport = 1};
@@ -103,8 +103,8 @@ static void DoCredits(GamePlayer & player, const std::string & chapter) {
 static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(), GameHandles<OnGadgetAnswer>(),
                                        GameHandles<OnVote>()};
 static const GameCommand COMMANDS[] = {
-    {"notice", "TEXT: in the middle of the screen; without one, they go", DoNotice},
-    {"news", "three notices", DoNews},
-    {"vote", "NAME: you are asked why he shall go", DoVote},
-    {"credits", "CHAPTER: they roll over the world", DoCredits}};
+    {"notice", "TEXT: shows a notice in the middle of the screen; without a text, removes all", DoNotice},
+    {"news", "shows three notices", DoNews},
+    {"vote", "NAME: asks you why this player should be removed", DoVote},
+    {"credits", "CHAPTER: shows the credits", DoCredits}};
 const PeerTopic PEER_CHCLIDIALOG = {.handlers = HANDLERS, .commands = COMMANDS};

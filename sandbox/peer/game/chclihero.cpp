@@ -480,7 +480,7 @@ static void OnAdd(GamePlayer & player, const HeroAdd & ask) {
     if (!party || player.refusal || !all.contains(ask.hero) || all[ask.hero].agent) return;
     if (!GameIsOutpost(player.instance->place.map) || std::ranges::count_if(all, isActive) >= LIMIT ||
         GamePartyIsFull(*party, *player.instance))
-        return GameRefuse(player, u"There is no room for another hero.");
+        return GameRefuse(player, u"Your party has no room for another hero.");
     Activate(player, ask.hero);
     Remember(player);
 }
@@ -659,7 +659,7 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnPartyFlag>(),   GameHandles<OnToggle>(),     GameHandles<OnUse>(),
     GameHandles<OnCancelSkill>(), GameHandles<OnAppearance>(), GameHandles<OnMercenary>(),
 };
-static const GameCommand COMMANDS[] = {{"minions", "COUNT: bones that fight for you", DoMinions}};
+static const GameCommand COMMANDS[] = {{"minions", "COUNT: summons minions that fight for you", DoMinions}};
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
                                   .onInstance = OnInstance,

@@ -186,7 +186,8 @@ static void Offer(GamePlayer & player, u32 teacher) {
     Learner & learner = player.states.Get<Learner>();
     LearnCaptureOfferMsg tell = {.bosses = {1, {teacher}}};
     learner.offered = LessonsFor(player);
-    if (learner.offered.empty()) return GameSendSystemText(player, "There is nothing new to learn from him.");
+    if (learner.offered.empty())
+        return GameSendSystemText(player, "You already know all skills of this boss.");
     for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
     player.Send(tell);
 }
@@ -207,7 +208,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         if (GameIsInCombat(*player) && !LessonsFor(*player).empty())
             GameSendSystemText(
-                *player, agent.name + u" has something to teach you. Stay here until the fight is over.");
+                *player,
+                agent.name + u" has a skill that you can capture. Stay nearby until the fight is over.");
         OfferAfterFight(instance, player->agent, agent.id);
     }
 }
@@ -288,9 +290,9 @@ static void DoDeck(GamePlayer & player, const std::string & seed) {
 static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
                                        GameHandles<OnCaptureNothing>(), GameHandles<OnPlace>(),
                                        GameHandles<OnTome>()};
-static const GameCommand COMMANDS[] = {{"learn", "SKILL: you know it", DoLearn},
-                                       {"tome", "you have one", DoTome},
-                                       {"deck", "SEED: a sealed deck is dealt to you", DoDeck}};
+static const GameCommand COMMANDS[] = {{"learn", "SKILL: teaches you this skill", DoLearn},
+                                       {"tome", "gives you a skill book", DoTome},
+                                       {"deck", "SEED: deals you a sealed deck of skills", DoDeck}};
 const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,

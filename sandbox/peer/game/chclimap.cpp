@@ -192,8 +192,7 @@ static void DoDraw(GamePlayer & player, const std::string &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};
 static void DoMarkers(GamePlayer & player, const std::string & shown) { TellMarkers(player, shown != "0"); }
 
-static const GameCommand COMMANDS[] = {
-    {"draw", "somebody draws on your compass", DoDraw},
-    {"markers", "those of the map are shown; 0: they are gone", DoMarkers}};
+static const GameCommand COMMANDS[] = {{"draw", "draws on your compass", DoDraw},
+                                       {"markers", "shows the markers of the map; 0: hides them", DoMarkers}};
 const PeerTopic PEER_CHCLIMAP = {
     .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onTick = OnTick};

@@ -117,6 +117,7 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
     if (map < MISSIONS && medal <= BEST) GameCompleteMission(player, map, medal);
 }
 
-static const GameCommand COMMANDS[] = {{"place", "MAP: you may travel there", DoPlace},
-                                       {"complete", "MAP MEDAL: you have done that mission", DoComplete}};
+static const GameCommand COMMANDS[] = {
+    {"place", "MAP: lets you travel there", DoPlace},
+    {"complete", "MAP MEDAL: completes this mission with a medal", DoComplete}};
 const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};

@@ -51,12 +51,11 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"A lamplighter lost her way out there, and her lamps still wait for her. Tell Temmy that I said so.",
      CLASSES, "", 1, 60, 250},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
-     u"The wolves come closer each night. Drive off three, and the town will pay for it. Choose one, and "
-     u"strike: "
-     u"your skills lie below, each with its key.",
-     u"I counted fewer howls tonight. Well done. They can always use help at Breakwater, too: it is on your "
-     u"map of the world.",
-     u"Drive off marsh wolves beyond the gate.",
+     u"The wolves come closer each night. Defeat three, and the town will reward you. Click a wolf to attack "
+     u"it: your skills are at the bottom of the screen, each with its key.",
+     u"I counted fewer howls tonight. Well done. Breakwater could use your help, too: you can travel there "
+     u"from your world map.",
+     u"Defeat marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
      u"like the sum. "
      u"Three wolves fewer would let him sleep.",
@@ -64,9 +63,9 @@ constexpr QuestRow QUEST_ROWS[] = {
     {u"Threads for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
      u"No ship without sails, no sails without thread. The loom spiders outside have plenty. They will not "
      u"give it away.",
-     u"Strong as rope, light as breath. When a ship comes, she will have sails. Until then, whoever likes to "
-     u"fight people does it in Tideturn Yard: look at your map of the world.",
-     u"Drive off loom spiders, so that their thread can be gathered.",
+     u"Strong as rope, light as breath. When a ship comes, she will have sails. If you would rather fight "
+     u"people, travel to Tideturn Yard from your world map.",
+     u"Defeat loom spiders, so that their thread can be gathered.",
      u"Harbour Master Quill still orders new sails each spring, for the ships that will come back one day. "
      u"The best thread is spun by loom spiders, among the stones beyond the gate.",
      nullptr, nullptr, CLASS_SPIDER, "Loom spiders", 2, 90, 500},
@@ -238,7 +237,7 @@ static void Advance(GamePlayer & player, u32 row) {
                                        std::to_string(quest.count));
     if (IsDone(Of(player), row)) {
         player.Send(QuestDoneMsg{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
-        GameSendSystemText(player, Utf8(quest.name) + " is done. Return to " + Utf8(quest.giver) + ".");
+        GameSendSystemText(player, Utf8(quest.name) + " is complete. Return to " + Utf8(quest.giver) + ".");
     }
     TellDetail(player, row);
     Save(player);
@@ -316,15 +315,16 @@ static void Welcome(GamePlayer & player) {
     ChatNoticeMsg first = {.channel = CHAT_NOTICE};
     const std::u16string task =
         GameIsForMatches(player)
-            ? u"Your opponents wait in Tideturn Yard. Choose it on your map of the world."
-            : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
+            ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
+            : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" See your quest log for details.";
     GameCopyText(first.text,
                  TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
     player.Send(first);
-    GameSendSystemText(
-        player, "Click on people to talk to them. Those who wait for you have a golden sign above them.");
+    GameSendSystemText(player,
+                       "Click on people to talk to them. A golden marker shows who has something for you.");
     const bool hasSpent = !player.character->saveData["attributes"].empty();
-    if (!hasSpent) GameSendSystemText(player, "You have points for attributes: click on your skills.");
+    if (!hasSpent)
+        GameSendSystemText(player, "You have attribute points to spend: open Skills and attributes.");
 }
 
 // Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
@@ -394,11 +394,12 @@ static void DoObjectiveDone(GamePlayer & player, const std::string &) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
-static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 to 3", DoQuest},
-                                       {"questgoeson", "NUMBER: by one step", DoAdvance},
-                                       {"objective", "TEXT: the mission has another one", DoObjective},
-                                       {"objectivetext", "TEXT: the last one says that now", DoObjectiveText},
-                                       {"objectivedone", "the last one is", DoObjectiveDone}};
+static const GameCommand COMMANDS[] = {
+    {"quest", "NUMBER: gives you this quest, 0 to 3", DoQuest},
+    {"questgoeson", "NUMBER: advances this quest by one step", DoAdvance},
+    {"objective", "TEXT: adds a mission objective", DoObjective},
+    {"objectivetext", "TEXT: changes the last mission objective", DoObjectiveText},
+    {"objectivedone", "completes the last mission objective", DoObjectiveDone}};
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,

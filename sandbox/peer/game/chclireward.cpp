@@ -59,6 +59,6 @@ static void DoAnnounce(GamePlayer & player, const std::string &) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"reward", "something is won; KIND: medal, mission or progress", DoReward},
-    {"announce", "a longer text in a window", DoAnnounce}};
+    {"reward", "shows a reward; KIND: medal, mission or progress", DoReward},
+    {"announce", "shows an announcement in a window", DoAnnounce}};
 const PeerTopic PEER_CHCLIREWARD = {.commands = COMMANDS};

@@ -52,7 +52,8 @@ static void TalkToTrainer(GamePlayer & player) {
     const std::vector<u32> skills = GameGetLearnableSkills(player);
     const GameAgent * const trainer = Find(player, TRAINER);
     if (skills.empty() && trainer)
-        return GameSay(player, *trainer, "You know all that I can teach you.", {{DIALOG_BYE, "Farewell."}});
+        return GameSay(player, *trainer, "You already know everything that I can teach you.",
+                       {{DIALOG_BYE, "Farewell."}});
     for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
@@ -135,8 +136,9 @@ static void TalkToEnvoy(GamePlayer & player) {
     const GameAgent * const envoy = Find(player, ENVOY);
     if (!envoy || !GameGuildCanChooseFaction(player))
         return GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = SALT_COURT});
-    GameSay(player, *envoy, "Your guild stands by nobody yet. The Salt Court keeps its friends for life.",
-            {{DIALOG_ASK, "We stand by the Salt Court.",
+    GameSay(player, *envoy,
+            "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
+            {{DIALOG_ASK, "We want to support the Salt Court.",
               [](GamePlayer & leader, GameAgent &) {
                   GameEndTalk(leader);
                   GameGuildChooseFaction(leader, SALT_COURT);
@@ -160,7 +162,7 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
     GameSendSystemText(
-        player, "It waits in your skills' window: drag it onto your bar there before you leave the town.");
+        player, "To use it, open your skills window and drag it onto your skill bar before you leave town.");
     return 0;
 }
 
@@ -330,6 +332,6 @@ static void DoService(GamePlayer & player, const std::string & number) {
 static const GameHandler HANDLERS[] = {
     GameHandles<OnAnswer>(),  GameHandles<OnTransact>(), GameHandles<OnRegister>(), GameHandles<OnTabard>(),
     GameHandles<OnService>(), GameHandles<OnDonate>(),   GameHandles<OnSetName>()};
-static const GameCommand COMMANDS[] = {{"service", "NUMBER: a window opens, 0 to 4", DoService}};
+static const GameCommand COMMANDS[] = {{"service", "NUMBER: opens a service window, 0 to 4", DoService}};
 const PeerTopic PEER_CHCLISERVICE = {
     .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = TellAccount};

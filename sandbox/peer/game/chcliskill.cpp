@@ -163,8 +163,8 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     }
     Answer(player, ask.agent, *bar);
     if (missing)
-        GameSendSystemText(player, "Missing skills of this template: " + std::to_string(missing) +
-                                       " (not learned yet, or at odds with the others).");
+        GameSendSystemText(player, "Skills missing from this template: " + std::to_string(missing) +
+                                       " (not learned yet, or not compatible with the others).");
 }
 
 // An elite one takes the place of another, and so on: as the player could put it there himself.

@@ -104,7 +104,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
     if (isNewLevel && level == CHAR_MAX_LEVEL)
         GameSendSystemText(
-            player, "Breakwater has a harder way for you now: choose it there, in your party's window.");
+            player, "You can now play Breakwater on hard difficulty: select it there in the party window.");
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
     if (!isNewLevel) GameSendSystemText(player, "You have gained a skill point.");
     GameAgent * agent = isNewLevel ? GameFindPlayerAgent(player) : nullptr;
@@ -130,5 +130,5 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 static void DoExperience(GamePlayer & player, const std::string & amount) {
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
-static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: you gain it", DoExperience}};
+static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", DoExperience}};
 const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};

@@ -89,7 +89,7 @@ void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points) {
     TellShown(player);
     const std::u16string name = TITLES[title].steps[step].name;
     GameSendSystemText(player,
-                       "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
+                       "You have earned the title \"" + std::string(name.begin(), name.end()) + "\".");
 }
 
 u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
@@ -158,6 +158,7 @@ static void DoFame(GamePlayer & player, const std::string & arguments) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnShow>(), GameHandles<OnHide>()};
-static const GameCommand COMMANDS[] = {{"fame", "TITLE POINTS: you gain them for a title, 0 to 2", DoFame}};
+static const GameCommand COMMANDS[] = {
+    {"fame", "TITLE POINTS: gives you points for a title, 0 to 2", DoFame}};
 const PeerTopic PEER_CHCLITITLE = {
     .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows};

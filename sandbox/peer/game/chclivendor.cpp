@@ -518,5 +518,5 @@ static void DoMerchant(GamePlayer & player, const std::string & number) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactWhole>(),
                                        GameHandles<OnAskQuote>(), GameHandles<OnCancelQuote>()};
-static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: his window opens, 0 to 5", DoMerchant}};
+static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: opens a merchant's window, 0 to 5", DoMerchant}};
 const PeerTopic PEER_CHCLIVENDOR = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

@@ -99,5 +99,5 @@ static void OnLeave(GamePlayer & player) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};
-static const GameCommand COMMANDS[] = {{"scene", "a short one, about you", DoScene}};
+static const GameCommand COMMANDS[] = {{"scene", "plays a short scene about you", DoScene}};
 const PeerTopic PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS, .onLeave = OnLeave};

@@ -51,7 +51,7 @@ static void ToTeam(GamePlayer & player, const char16_t * text) {
         if (!other->hasLoadedMap && GameIsOneTeam(player, *other)) other->Send(named);
     const auto hears = [&](GamePlayer * other) { return other != &player && GameIsOneTeam(player, *other); };
     if (std::ranges::none_of(player.instance->players, hears))
-        GameSendSystemText(player, "You are alone in your party: nobody else reads that.");
+        GameSendSystemText(player, "You are alone in your party: nobody else can read this.");
 }
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
@@ -60,11 +60,12 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
     player.instance->Broadcast(line);  // who is still loading does not know whose it is
     const auto hears = [&](GamePlayer * other) { return other != &player && other->hasLoadedMap; };
     if (std::ranges::none_of(player.instance->players, hears))
-        GameSendSystemText(player, "You are alone here: nobody else reads that.");
+        GameSendSystemText(player, "You are alone here: nobody else can read this.");
 }
 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are
-    if (!GameHasGuild(player)) return GameSendSystemText(player, "You have no guild: nobody has heard that.");
+    if (!GameHasGuild(player))
+        return GameSendSystemText(player, "You are not in a guild: nobody else can read this.");
     const auto hears = channel == CHAT_GUILD ? GameSharesGuild : GameSharesAlliance;
     ChatNamedMsg line = {.channel = channel};
     GameCopyText(line.text, text);
@@ -75,7 +76,7 @@ static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * t
         for (GamePlayer * other : instance.players)
             if (hears(player, *other)) other->Send(line), isHeard |= other != &player;
     }
-    if (!isHeard) GameSendSystemText(player, "Nobody has time to read that now.");
+    if (!isHeard) GameSendSystemText(player, "Nobody can read your message at the moment.");
 }
 
 static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
@@ -97,7 +98,7 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     Notice(player, CHAT_WHISPER,
            TextEncode(TEXT_WHISPERED, {{TEXT_STR1, whom.c_str()}, {TEXT_STR2, comma + 1}}));
     if (GameIsIgnored(player, whom, other ? other->account : nullptr))
-        return GameSendSystemText(player, u"You ignore " + whom + u": no answer will reach you.");
+        return GameSendSystemText(player, u"You are ignoring " + whom + u": you will not see any reply.");
     if (!other) send(player, madeUp, u"I have my hands full. Later!");
 }
 
@@ -129,11 +130,11 @@ static void Run(GamePlayer & player, const char16_t * text) {
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
     const bool isAboutSomebody = name == "report" || name == "ignore";
-    GameSendSystemText(player,
-                       "There is no command /" + name +
-                           (isAboutSomebody
-                                ? ". Whom you ignore in your friends' window you hear no more."
-                                : ". You can /wave, /bow, /cheer and /dance; /commands lists all others."));
+    GameSendSystemText(
+        player, "Unknown command: /" + name +
+                    (isAboutSomebody
+                         ? ". To stop receiving messages from a player, ignore them in the friends window."
+                         : ". Try /wave, /bow, /cheer or /dance. /commands lists all commands."));
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {
@@ -152,5 +153,5 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
-static const GameCommand COMMANDS[] = {{"commands", "lists them all", OnHelp}};
+static const GameCommand COMMANDS[] = {{"commands", "lists all commands", OnHelp}};
 const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

@@ -313,7 +313,7 @@ void DoFriend(GamePlayer & player, const std::string & status) {
 }
 
 const GameCommand COMMANDS[] = {
-    {"friend", "STATUS: your first friend goes, 0, comes, 1, is busy, 2, or away, 3", DoFriend}};
+    {"friend", "STATUS: changes your first friend's status: 0 offline, 1 online, 2 busy, 3 away", DoFriend}};
 
 }  // namespace
 

@@ -462,21 +462,21 @@ static void SendDeathMessage(GameInstance & instance, const GameAgent & deadAgen
     const std::string killerLevel = killer ? std::to_string(killer->level) : "";
     const std::u16string deathText = killer ? DescribeKiller(instance, *killer) + u", level " +
                                                   std::u16string(killerLevel.begin(), killerLevel.end()) +
-                                                  u", has felled you."
-                                            : u"You have fallen.";
-    GameSendSystemText(player,
-                       deathText +
-                           (deadAgent.canBeResurrected
-                                ? u" A friend can raise you; else you stand again within half a minute."
-                            : IsExplorableArea(instance) ? u" In a moment you stand again, where you came in."
-                                                         : u" In a moment you stand again."));
+                                                  u", killed you."
+                                            : u"You died.";
+    GameSendSystemText(
+        player,
+        deathText + (deadAgent.canBeResurrected
+                         ? u" An ally can resurrect you. Otherwise you will be resurrected within 30 seconds."
+                     : IsExplorableArea(instance)
+                         ? u" In a moment, you will be resurrected where you entered."
+                         : u" In a moment, you will be resurrected."));
     const GameParty * const party = GameGetParty(player);
     const u32 hintsShown = GameGetSavedNumber(player.character->saveData, HINT_COUNT_KEY);
     if (!IsExplorableArea(instance) || !party || party->Size() > 1 || hintsShown >= MAX_HINTS) return;
     player.character->saveData[HINT_COUNT_KEY] = std::to_string(hintsShown + 1);
     GameSendSystemText(
-        player, "Companions come along for nothing: in any town, choose \"Party search\" in your party's "
-                "window.");
+        player, "Henchmen join you for free: in any town, select \"Party search\" in the party window.");
 }
 
 void GameKill(GameInstance & instance, GameAgent & agent) {

@@ -171,9 +171,9 @@ static constexpr Talker TALKERS[] = {
      CLASS_GUARD,
      u"Warden Holt",
      "Wolves beyond the gate. Where you see one, there are more.",
-     {{DIALOG_FIGHT, "How does one fight them?",
-       "Choose one, and strike. Your skills lie below: each has its key. If it goes badly, run back through "
-       "the gate."},
+     {{DIALOG_FIGHT, "How do I fight them?",
+       "Click a wolf to attack it. Your skills are at the bottom of the screen, each with its key. If it "
+       "goes badly, run back through the gate."},
       {DIALOG_TRAVEL, "Where does the road lead?",
        "Into the marsh. Step through the gate and you are there. I do not recommend it, and I am paid to say "
        "so."}}},
@@ -182,8 +182,8 @@ static constexpr Talker TALKERS[] = {
      CLASS_GUARDSWOMAN,
      u"Warden Ines Marrow",
      "Keep to the road until the bridge.",
-     {{DIALOG_ASK, "And behind the bridge?",
-       "Behind the bridge the road forks. I have not missed either half."},
+     {{DIALOG_ASK, "And after the bridge?",
+       "After the bridge the road forks. I have not missed either half."},
       {}}},
     {MAP_TOWN,
      PLACE_WELL,
@@ -200,8 +200,8 @@ static constexpr Talker TALKERS[] = {
      u"Harbour Master Quill",
      "No ship today. Nor yesterday, come to think of it.",
      {{DIALOG_TRAVEL, "When does the next one leave?",
-       "Nothing larger than a ferry leaves from here. A ship lies off the coast, and takes whoever wants to "
-       "go across the strait: look for the anchor on your map of the world."},
+       "Only ferries leave from here. But a ship off the coast can take you across the strait: look for the "
+       "anchor on your world map."},
       {}}},
     {MAP_TOWN,
      PLACE_LANTERN_KEEPER,
@@ -222,7 +222,7 @@ static constexpr Talker TALKERS[] = {
      "Ninety-six steps. Whatever you carry, sell it down here.",
      {{DIALOG_ASK, "Who counted them?", "Everybody does, once. On the way down nobody counts."},
       {DIALOG_TRAVEL, "How do I get back north?",
-       "The Long Ship lies off the coast: look for the anchor on your map of the world."}}},
+       "The Long Ship lies off the coast: look for the anchor on your world map."}}},
     {MAP_AMBER,
      PLACE_FERRY,
      CLASS_TOWNSWOMAN,
@@ -292,8 +292,8 @@ static constexpr Talker TALKERS[] = {
      CLASS_GUARD,
      u"Marshal Dorn Ebbing",
      "Two teams, one yard, and no more time than the tide leaves us.",
-     {{DIALOG_FIGHT, "How does one take part?",
-       "Your leader chooses a battle, below the names of your party. All others say that they are ready. Up "
+     {{DIALOG_FIGHT, "How do I take part?",
+       "Your leader selects a battle at the bottom of the party window, and everyone else clicks Ready. Up "
        "to four can fight."},
       {}}},
     {MAP_TIDETURN,
@@ -315,8 +315,8 @@ static constexpr Talker TALKERS[] = {
      u"Captain Ysolt Renn",
      "These are the last fires. Out there nobody lights one.",
      {{DIALOG_FIGHT, "What is out there?",
-       "Gannet Moor, and much that is no gannet. Do not go alone: your leader takes you there, below the "
-       "names of your party."},
+       "Gannet Moor, and much that is no gannet. Do not go alone: your leader can take you there, at the "
+       "bottom of the party window."},
       {}}},
     {MAP_REEDGATE,
      PLACE_WELL,
@@ -330,7 +330,7 @@ static constexpr Talker TALKERS[] = {
      u"Ferrywoman Hale",
      "My sister ferries people here. I count those who come back.",
      {{DIALOG_TRAVEL, "How do I get back?",
-       "By your map of the world, dry. Or along the road behind the camp, and over the moor."},
+       "From your world map, if you like it dry. Or along the road behind the camp, and over the moor."},
       {}}},
     {MAP_REEDGATE,
      PLACE_GATE_WEST,
@@ -343,7 +343,8 @@ static constexpr Talker TALKERS[] = {
      CLASS_GUARD,
      u"Sergeant Brynn Tolver",
      "It is our flag today. The other one is in my bag, ironed.",
-     {{DIALOG_FIGHT, "Who attacks a fort in the snow?", "Whoever has none. One gets cold out there."}, {}}},
+     {{DIALOG_FIGHT, "Who attacks a fort in the snow?", "People without a fort. It gets cold out there."},
+      {}}},
     {MAP_TARN,
      PLACE_WELL,
      CLASS_TOWNSWOMAN,

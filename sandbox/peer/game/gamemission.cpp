@@ -33,8 +33,8 @@ constexpr GameCinematic SCENE = {
     u"The old sea wall is giving way",
     {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
-constexpr const char *SHUT = "Shut the sea gate: its lever stands beside it.",
-                     *DRIVE = "Drive out whatever has come in.";
+constexpr const char *SHUT = "Close the sea gate with the lever beside it.",
+                     *DRIVE = "Defeat the monsters that have come in.";
 
 const CodedChar * Words(Aim aim, const Mission & mission) {
     std::string words = aim == SHUT_GATE ? SHUT : DRIVE;
@@ -54,7 +54,7 @@ void Tell(GamePlayer & player, const Mission & mission) {
 // What is to be done now. The aims stand in the quest log alone, which nobody opens while beasts are near.
 void Say(GamePlayer & player, const Mission & mission) {
     if (mission.hasBegun && !mission.isOver)
-        GameSendSystemText(player, mission.isShut ? std::string("The gate is shut. ") + DRIVE : SHUT);
+        GameSendSystemText(player, mission.isShut ? std::string("The gate is closed. ") + DRIVE : SHUT);
 }
 void Say(GameInstance & instance, const Mission & mission) {
     for (GamePlayer * player : instance.players)
@@ -109,7 +109,7 @@ void Reward(GamePlayer & player) {
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST);
     // His map has the harder way only if he may choose it.
     if (IsHard(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST, true);
-    GameRewardMission(player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
+    GameRewardMission(player, u"The wall will stand for another winter. You will return soon.", EXPERIENCE);
 }
 
 }  // namespace
@@ -119,7 +119,7 @@ void GameMissionView(GamePlayer & player) {
     const Mission & mission = player.instance->states.Get<Mission>();
     Tell(player, mission), Say(player, mission);
     if (GameIsInCinematic(*player.instance))
-        GameSendSystemText(player, "The others see how it began. A moment.");
+        GameSendSystemText(player, "The others are still watching the opening scene. Please wait a moment.");
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
@@ -132,7 +132,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (mission.isOver) {
         const u32 staysMs = StaysFor(instance);
         if (GameEndTick(instance, mission.end, staysMs, GAME_BREAKWATER_OUTPOST, Reward))
-            instance.Broadcast(GameClock(u"You return", staysMs));
+            instance.Broadcast(GameClock(u"Return to town", staysMs));
         return;
     }
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;

@@ -231,7 +231,7 @@ static void OnInstance(GameInstance & instance) {
         GameInstance & here = *player.instance;
         Open(here, self.id);
         const u32 now = GameGetWorld(here).nowMs;
-        if (now < self.nextAttackMs) return GameSendSystemText(player, "It is empty.");
+        if (now < self.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
         self.nextAttackMs = now + EMPTY_MS;
         // In turn: pages of his book lie nowhere else, and he shall not look for the last one for ever.
         GameSaveData & blocks = player.character->saveData;
@@ -274,7 +274,8 @@ static void OnInstance(GameInstance & instance) {
             if (!arm || !MayFire(player, *arm)) return;
             Open(*player.instance, self.id, DOWN_MS);
             if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
-                GameSendSystemText(player, "It throws at beasts that attack somebody. Now none does.");
+                GameSendSystemText(player,
+                                   "The catapult only fires at attacking monsters. There are none now.");
         };
 }
 
@@ -335,11 +336,11 @@ static void DoPaint(GamePlayer & player, const std::string & hue) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};
 static const GameCommand COMMANDS[] = {
-    {"dusk", "it gets dark, for as long as anybody stays", DoDusk},
-    {"fireworks", "for half a minute", DoFireworks},
-    {"gate", "all that can be opened opens", DoGate},
-    {"paint", "HUE: so is the town's gate", DoPaint},
-    {"weather", "FROM TO SECONDS: tags of the map's weather", DoWeather},
+    {"dusk", "makes it dark until everyone has left", DoDusk},
+    {"fireworks", "starts fireworks for half a minute", DoFireworks},
+    {"gate", "opens everything that can be opened", DoGate},
+    {"paint", "HUE: colours the town's gate", DoPaint},
+    {"weather", "FROM TO SECONDS: changes the weather from one of the map's tags to another", DoWeather},
 };
 const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,

@@ -249,10 +249,10 @@ static void Refuse(GameGuild & guild, const GameGuildMember & invited, const cha
 }
 
 static const char * RankText(u32 rank) {
-    return rank == GUILD_LEADER    ? "You lead the guild now."
-           : rank == GUILD_OFFICER ? "You are an officer of the guild now."
-           : rank == GUILD_MEMBER  ? "You are a plain member of the guild now."
-                                   : "You are in no guild any more.";
+    return rank == GUILD_LEADER    ? "You are now the guild leader."
+           : rank == GUILD_OFFICER ? "You are now an officer of the guild."
+           : rank == GUILD_MEMBER  ? "You are now a member of the guild."
+                                   : "You are no longer in a guild.";
 }
 static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank) {
     member.rank = rank;
@@ -525,13 +525,13 @@ static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & ask) 
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
         GameGuild & guild = *GuildOf(player);
         if (member.account.empty() && guild.id == GAME_FIRST_GUILD_ID)
-            GameSendSystemText(player,
-                               "Nobody can lead the Lamplighters in your place. You can leave them all the "
-                               "same: type /rank 0");
+            GameSendSystemText(
+                player,
+                "Nobody can replace you as leader of the Lamplighters. To leave them anyway, type /rank 0");
         if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
-        Note(guild, member.name + u" leads the guild now.");
+        Note(guild, member.name + u" is the new guild leader.");
         return 0;
     });
 }
@@ -751,10 +751,11 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const first = First();
     if (arguments.empty())
-        return GameSendSystemText(player, "Which one? 0, or 3 to 5, among the Lamplighters.");
-    if (RankOf(player) == GUILD_LEADER && GuildOf(player) != first)
         return GameSendSystemText(player,
-                                  "You lead a guild of your own. Hand it to somebody else, or end it.");
+                                  "Enter your rank among the Lamplighters: 3 to 5, or 0 to leave them.");
+    if (RankOf(player) == GUILD_LEADER && GuildOf(player) != first)
+        return GameSendSystemText(
+            player, "You lead a guild of your own. Make another member the leader or disband it first.");
     GameGuildMember * const leader = first ? first->Leader() : nullptr;
     const bool isLedByOther = leader && !leader->account.empty() && leader->account != AccountOf(player);
     if (!first || rank >= GUILD_RANKS || (rank == GUILD_LEADER && isLedByOther)) return;
@@ -791,10 +792,11 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnLeaveAlliance>(), GameHandles<OnPromote>(),   GameHandles<OnSetMotd>(),
     GameHandles<OnCancel>()};
 static const GameCommand COMMANDS[] = {
-    {"rank", "0, or 3 TO 5: your rank among the Lamplighters, for whom you leave any other guild; 0 is none",
+    {"rank",
+     "RANK: your rank among the Lamplighters, 3 to 5, for whom you leave any other guild; 0: leaves them",
      DoRank},
-    {"hall", "your guild has one; 0: no more", DoHall},
-    {"comrade", "a member of the Lamplighters comes or goes", DoComrade}};
+    {"hall", "gives your guild a hall; 0: removes it", DoHall},
+    {"comrade", "adds or removes a member of the Lamplighters", DoComrade}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onEnter = OnEnter,

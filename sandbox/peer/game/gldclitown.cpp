@@ -29,5 +29,5 @@ static void DoBalance(GamePlayer & player, const std::string & arguments) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"balance", "NUMBER: shifts the frontier; it stands at 300", DoBalance}};
+    {"balance", "NUMBER: moves the frontier; it starts at 300", DoBalance}};
 const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onView = OnView};

@@ -515,10 +515,10 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 // A town ends with the last one who leaves it, and all that lies there with it.
 static void TellLaid(GamePlayer & player) {
-    GameSendSystemText(player,
-                       GameIsOutpost(player.instance->place.map)
-                           ? "It lies here for an hour, unless everybody leaves this place before."
-                           : "It lies here for an hour, or until your party leaves: then you have it again.");
+    GameSendSystemText(
+        player, GameIsOutpost(player.instance->place.map)
+                    ? "The item stays here for an hour, or until everyone has left this location."
+                    : "The item stays here for an hour. If your party leaves earlier, you get it back.");
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
@@ -595,8 +595,9 @@ void GameReturnDroppedItems(GameInstance & instance) {
         GameRemoveAgent(instance, lying->id);
     }
     for (GamePlayer * player : owners) {
-        GameSendSystemText(*player,
-                           "What you had laid down is yours again: nobody of your party is left there.");
+        GameSendSystemText(
+            *player,
+            "Your party has left the location, so you get back the items that you had dropped there.");
         GameGiveKept(*player);
     }
 }
@@ -621,7 +622,7 @@ static void DoGold(GamePlayer & player, const std::string & amount) {
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: you have it, 1 to 103", DoItem},
-    {"gold", "AMOUNT: so much you have", DoGold},
+    {"item", "KIND QUANTITY: gives you this item, 1 to 103", DoItem},
+    {"gold", "AMOUNT: sets your gold", DoGold},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

@@ -96,10 +96,10 @@ static void OnInstance(GameInstance & instance) {
         if (!Give(player, *gift)) return GameSendRefusal(player, REFUSED_NO_ROOM);
         GameSay(player, self,
                 GameItemPage(gift->def)
-                    ? "Here is a page that was missing in your book. Open the book, and put it in."
+                    ? "Here is a page that was missing from your book. Open the book to insert it."
                     : "Here, this is for you. Look into it when you have time: it is in your bag.");
     };
 }
 
-static const GameCommand COMMANDS[] = {{"books", "you have all of them", DoBooks}};
+static const GameCommand COMMANDS[] = {{"books", "gives you all books", DoBooks}};
 const PeerTopic PEER_ITCLIBOOK = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

@@ -514,7 +514,8 @@ void GameGiveKept(GamePlayer & player) {
         if (!GameGiveItem(player, thing)) GameKeepFor(character, thing);
     }
     if (!character.saveData[KEPT_THINGS].empty())
-        GameSendSystemText(player, "Your bags are full. What is left of yours comes with your next journey.");
+        GameSendSystemText(
+            player, "Your bags are full. You will receive your remaining items the next time you travel.");
 }
 
 bool GameEquip(GamePlayer & player, u32 item, u32 hero) {

@@ -56,7 +56,7 @@ static void Make(GamePlayer & player, const PvpCreateItem & ask) {
     if (!ask.item) {  // the piece stays, with other upgrades
         GameItem * const worn = GameGetInventory(player).Worn(ask.slot, hero);
         if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero))  // heroes' armour is no thing
-            return GameSendSystemText(player, "What is worn there takes no upgrades.");
+            return GameSendSystemText(player, "The equipped item cannot be upgraded.");
         std::ranges::copy(thing.unlocks, worn->unlocks);
         return GameOnItemChanged(player, *worn);
     }

@@ -146,7 +146,8 @@ void OnView(GamePlayer & player) {
 
 void OnWindows(GamePlayer & player) {
     if (!Deliver(player))
-        GameSendSystemText(player, "What you have bought waits until there is room for it in your storage.");
+        GameSendSystemText(
+            player, "Your storage is full. You will receive your purchases when there is room for them.");
 }
 
 void OnSave(GamePlayer & player) {
@@ -197,7 +198,7 @@ void DoStorage(GamePlayer & player, const std::string &) {
 }
 
 const GameHandler HANDLERS[] = {GameHandles<OnGold>()};
-const GameCommand COMMANDS[] = {{"storage", "your chests open", DoStorage}};
+const GameCommand COMMANDS[] = {{"storage", "opens your storage", DoStorage}};
 
 }  // namespace
 

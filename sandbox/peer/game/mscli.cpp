@@ -158,10 +158,10 @@ static void DoNotice(GamePlayer & player, const std::string &) { player.Send(Mis
 static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
                                        GameHandles<OnLanguages>()};
 static const GameCommand COMMANDS[] = {
-    {"travel", "MAP DISTRICT: leads to another place", OnTravelCommand},
-    {"district", "NUMBER: your district has another one", DoDistrict},
-    {"role", "you may do no more than others, or what a game master may: /role master", DoRole},
-    {"message", "TEXT: a dialog of the server", DoMessage},
-    {"accountnotice", "your account needs attention", DoNotice}};
+    {"travel", "MAP DISTRICT: travels to this location", OnTravelCommand},
+    {"district", "NUMBER: changes the number of your district", DoDistrict},
+    {"role", "gives you normal rights; /role master: those of a game master", DoRole},
+    {"message", "TEXT: shows a message from the server", DoMessage},
+    {"accountnotice", "shows that your account needs attention", DoNotice}};
 const PeerTopic PEER_MSCLI = {
     .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};

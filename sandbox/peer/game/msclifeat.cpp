@@ -41,5 +41,5 @@ static void OnInstance(GameInstance & instance) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
-static const GameCommand COMMANDS[] = {{"feats", "who was best", DoFeats}};
+static const GameCommand COMMANDS[] = {{"feats", "shows the best players", DoFeats}};
 const PeerTopic PEER_MSCLIFEAT = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

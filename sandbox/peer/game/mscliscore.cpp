@@ -108,26 +108,25 @@ static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to wh
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
     const u32 winner = own < others ? GAME_TEAM_MONSTERS : GAME_TEAM_PLAYERS;
     const std::u16string title =
-        own == others ? u"Nobody has won"
-                      : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
-    ShowEnd(player, title, ScoreOf(match, winner) + ". You return in a moment.");
+        own == others ? u"Draw" : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
+    ShowEnd(player, title, ScoreOf(match, winner) + ". You will return in a moment.");
 }
 static void Reward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
     const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
     if (own <= others) {
-        ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
-        return GameSendSystemText(player, (own < others ? "Your team has lost, " : "Nobody has won, ") +
-                                              score + ". You return in a moment.");
+        ShowEnd(player, own < others ? u"Your team has lost" : u"Draw", score);
+        return GameSendSystemText(player, (own < others ? "Your team has lost, " : "The match is a draw, ") +
+                                              score + ". You will return in a moment.");
     }
-    const std::string why = "Your team has won, " + score + ". You return in a moment.";
+    const std::string why = "Your team has won, " + score + ". You will return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
     const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     GameEarnPoints(player, CHAR_STAT_FACTION_C, POINTS);
     const u32 gained = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
-    GameSendSystemText(player, gained ? "You have won " + std::to_string(gained) + " reward points."
-                                      : "You have as many reward points as one can keep.");
+    GameSendSystemText(player, gained ? "You have earned " + std::to_string(gained) + " reward points."
+                                      : "You already have the maximum number of reward points.");
 }
 static void TellEnd(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
@@ -202,6 +201,6 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     player.Send(tell);
 }
 
-static const GameCommand COMMANDS[] = {{"scores", "as of a match; 0: no more", DoScores}};
+static const GameCommand COMMANDS[] = {{"scores", "shows the scores of a match; 0: hides them", DoScores}};
 const PeerTopic PEER_MSCLISCORE = {
     .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};

@@ -26,7 +26,7 @@ static void DoProgress(GamePlayer & player, const std::string &) {
                                 .borderColor = 0xFFD9BE7C,
                                 .fillColor = 0xFF4F9A45};
     GameCopyText(bridge.caption, Words(u"Mending the reed bridge"));
-    GameCopyText(bridge.tip, Words(u"The ferrymen work faster while no beast is near."));
+    GameCopyText(bridge.tip, Words(u"The ferrymen work faster while no monsters are nearby."));
     player.Send(bridge);
     StatusProgressMsg water = {.entry = 2,
                                .kind = 0xFF,
@@ -47,7 +47,7 @@ static void DoHint(GamePlayer & player, const std::string & slot) {
     const u32 number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
     StatusHintMsg tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
     GameCopyText(tell.text, number
-                                ? Words(u"This skill is ready. Press its key, or click its picture.")
+                                ? Words(u"This skill is ready. Press its key, or click its icon.")
                                 : Words(u"Hold the right mouse button and move the mouse to look around."));
     player.Send(tell);
 }
@@ -91,15 +91,15 @@ static void DoWait(GamePlayer & player, const std::string & seconds) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"clock", "SECONDS: counts down; 0: it goes", DoClock},
-    {"progress", "two bars", DoProgress},
-    {"progressend", "they go", DoProgressEnd},
-    {"hint", "SLOT: about a skill; without one, another", DoHint},
-    {"hintend", "SLOT: that one goes", DoHintEnd},
-    {"popup", "PLACE: a hint; 0 in the middle, 1 and 2 in the corner", DoPopup},
-    {"screen", "EFFECT PART: how you see the world, 0 to 8; part 0: clearly", DoScreen},
-    {"title", "large words", DoTitle},
-    {"shake", "the camera", DoShake},
-    {"wait", "SECONDS: for a match; 0: no more", DoWait}};
+    {"clock", "SECONDS: starts a countdown; 0: removes it", DoClock},
+    {"progress", "shows two progress bars", DoProgress},
+    {"progressend", "removes the progress bars", DoProgressEnd},
+    {"hint", "SLOT: shows a hint about this skill; without a slot, another hint", DoHint},
+    {"hintend", "SLOT: removes this hint", DoHintEnd},
+    {"popup", "PLACE: shows a hint; 0 in the middle, 1 and 2 in the corner", DoPopup},
+    {"screen", "EFFECT PART: applies a screen effect, 0 to 8; part 0: removes it", DoScreen},
+    {"title", "shows a large title", DoTitle},
+    {"shake", "shakes the camera", DoShake},
+    {"wait", "SECONDS: shows a countdown to a match; 0: removes it", DoWait}};
 const PeerTopic PEER_MSCLISTATUS = {
     .commands = COMMANDS, .onWindows = GameMissionView, .onTick = GameMissionTick};

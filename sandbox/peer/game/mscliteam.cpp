@@ -80,6 +80,6 @@ static void DoMatch(GamePlayer & player, const std::string &) {
     GameTravel(player, GameMakeTravelRequest(ARENA));
 }
 
-static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};
+static const GameCommand COMMANDS[] = {{"match", "travels to a match", DoMatch}};
 const PeerTopic PEER_MSCLITEAM = {
     .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onAgent = OnAgent};

@@ -93,6 +93,6 @@ static void OnAsk(GamePlayer & player, const TournamentPartiesRequest & ask) {
 static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournamentOpenedMsg{}); }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
-static const GameCommand COMMANDS[] = {{"tournaments", "which there are", DoTournaments}};
+static const GameCommand COMMANDS[] = {{"tournaments", "shows the tournaments", DoTournaments}};
 const PeerTopic PEER_MSCLITOURN = {
     .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameSendTournaments};

@@ -645,11 +645,12 @@ static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
     const GameParty * const party = GameGetParty(player);
     if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
         return GameSay(player, self, "I am ready. Lead on, I will follow.");
-    if (!LedBy(player)) return GameSay(player, self, "I would come, if the leader of your party asked me.");
+    if (!LedBy(player))
+        return GameSay(player, self, "I would join you, but your party leader has to ask me.");
     if (GamePartyIsFull(*party, *player.instance))
-        return GameSay(player, self, "Your party is full. If somebody stays here, I will come.");
-    GameSay(player, self, "Shall I come along?",
-            {{DIALOG_YES, "Yes, come along.",
+        return GameSay(player, self, "Your party is full. If somebody leaves it, I will join you.");
+    GameSay(player, self, "Do you want me to join your party?",
+            {{DIALOG_YES, "Yes, join us.",
               [kind](GamePlayer & leader, GameAgent & speaker) {
                   GameEndTalk(leader);
                   if (LedBy(leader)) AddHenchman(leader, kind, speaker.id);
@@ -669,8 +670,8 @@ static void OnInstance(GameInstance & instance) {
     GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
             if (!LedBy(player))
-                return GameSay(player, self, "I wait for a word from the leader of your party.");
-            GameSay(player, self, "The ferry goes to Reedgate Camp, for the whole party. Shall I cast off?",
+                return GameSay(player, self, "Your party leader has to tell me when to leave.");
+            GameSay(player, self, "The ferry takes your whole party to Reedgate Camp. Shall we leave?",
                     {{DIALOG_TRAVEL, "Cast off.",
                       [](GamePlayer & leader, GameAgent &) {
                           GameEndTalk(leader);
@@ -760,7 +761,7 @@ static void OnAgents(GamePlayer & player) {
         TellAbout(party, Describe(party, party.henchmen.back()));
     }
     if (!left.empty())
-        GameSendSystemText(player, "There is no room for all of you here. Left behind: " + left + ".");
+        GameSendSystemText(player, "There is no room for your whole party here. Left behind: " + left + ".");
     Refresh(here, party);
 }
 // Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
@@ -795,7 +796,7 @@ static void OnLeaveMap(GamePlayer & player) {
 
 // So long whoever is there first waits for the others.
 static constexpr u32 LONGEST_WAIT_MS = 20000;
-static constexpr char16_t BEGINS[] = u" It begins when all are here, or in 20 seconds at most.";
+static constexpr char16_t BEGINS[] = u" It starts when everyone is here, or in 20 seconds at the latest.";
 
 // Who of them is loading, between two servers, or cut off. Empty: nobody.
 static std::u16string WhoIsOnTheWay(const GameParty & party) {
@@ -871,7 +872,8 @@ static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
     GameSendSystemText(*party.players[0], guest.character->name + u" has declined.");
 }
 static void TellNoRoom(const GameParty & party, const GamePlayer & guest) {
-    GameSendSystemText(*party.players[0], guest.character->name + u" wanted to join you: there is no room.");
+    GameSendSystemText(*party.players[0],
+                       guest.character->name + u" wanted to join you, but your party is full.");
 }
 static void React(GamePlayer & guest, u32 from, bool accepts) {
     constexpr u32 THINKS_MS = 1000;
@@ -889,9 +891,9 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     GameParty *const party = GameGetParty(leader), *const other = GameGetParty(guest);
     if (!party || !other || party == other) return;
     if (!GameIsOutpost(here.place.map))  // elsewhere nobody has a window to accept it
-        return GameRefuse(leader, u"Parties come together in towns.");
+        return GameRefuse(leader, u"You can only form a party in towns.");
     if (GamePartyIsFull(*party, here, other->Movers()))
-        return GameRefuse(leader, u"There is no room for all of them.");
+        return GameRefuse(leader, u"Your party has no room for all of them.");
     if (!In(here).invites.insert({party->id, other->id}).second)  // who ignored him then knows of none
         return TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     for (GamePlayer * player : party->players)
@@ -902,7 +904,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     GamePlayer & answers = *other->players[0];
     if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
-    GameSendSystemText(answers, leader.character->name + u" invites you into a party.");
+    GameSendSystemText(answers, leader.character->name + u" invites you to a party.");
     if (!leader.isBot) EndStrangersInvite(*other);
     const bool isStranger =
         std::ranges::any_of(In(here).strangers, [&](const GameBot & one) { return &one.player == &answers; });
@@ -960,7 +962,7 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     EndInvite(*player.instance, ask.party, own->id);
     if (GamePartyIsFull(*other, *player.instance, own->Movers())) {
         TellNoRoom(*other, player);
-        return GameRefuse(player, u"There is no room for all of you.");
+        return GameRefuse(player, u"The party has no room for all of you.");
     }
     constexpr u32 STAYS_MS = 60000;
     GameInstance & here = *player.instance;
@@ -1033,9 +1035,9 @@ std::u16string GameAskWhoIsNotReady(const GameParty & party) {
     const GamePlayer & leader = *party.players[0];
     for (GamePlayer * one : party.players) {
         if (one == &leader || one->isBot || As(*one).flags & PARTY_PLAYER_READY) continue;
-        GameSendSystemText(*one,
-                           leader.character->name + u" waits for you: choose \"Ready\" beside your name.");
-        why = u"Not everybody is ready.";
+        GameSendSystemText(*one, leader.character->name +
+                                     u" is waiting for you: click \"Ready\" beside your name.");
+        why = u"Not everyone is ready.";
     }
     return why;
 }
@@ -1062,7 +1064,7 @@ static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTrav
 bool GameFitsIntoMatch(GameParty & party) {
     if (party.Movers() <= ConstMissionGet(MATCH).partySize) return true;
     Unlock(party);  // so that he can send somebody away
-    GameRefuse(*party.players[0], u"Four can fight there at most.");
+    GameRefuse(*party.players[0], u"Only four can take part.");
     return false;
 }
 // Arenas, and where parties measure their strength, lead to a match. MISSIONS: nowhere.
@@ -1086,7 +1088,7 @@ static void OfferMissions(GamePlayer & player) {
 }
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
+    if (!party) return GameRefuse(player, u"Only the party leader can do this.");
     if (const std::u16string why = ask.asksFirst ? AskWhoIsMissing(*party) : u""; !why.empty()) {
         PartyFormationRefusedMsg tell = {.code = 2};
         GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
@@ -1095,7 +1097,7 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
     const u32 map = DestinationFrom(player.instance->place.map);
     if (map == MATCH && !GameFitsIntoMatch(*party)) return;
-    map < MISSIONS ? Go(*party, map) : GameRefuse(player, u"Nobody needs a party here at present.");
+    map < MISSIONS ? Go(*party, map) : GameRefuse(player, u"There is no mission to enter here.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
     if (LedBy(player)) OfferMissions(player);
@@ -1111,21 +1113,22 @@ static void OnFollowRedirect(GamePlayer & player, const PartyFollowRedirect &) {
 }
 static void OnTravel(GamePlayer & player, const PartyTravelRequest & ask) {
     GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
+    if (!party) return GameRefuse(player, u"Only the party leader can travel.");
     GamePartyTravel(
         *party, {.map = ask.map, .territory = ask.territory, .district = ask.data, .language = ask.value});
 }
 static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & ask) {
     GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
-    if (!GameGuildFindHall(*GetPeerGame(), ask.key)) return GameRefuse(player, u"There is no such hall.");
+    if (!party) return GameRefuse(player, u"Only the party leader can travel.");
+    if (!GameGuildFindHall(*GetPeerGame(), ask.key))
+        return GameRefuse(player, u"This guild hall does not exist.");
     TravelRequest target = GameMakeTravelRequest(0);
     target.key = ask.key;
     GamePartyTravel(*party, target);
 }
 static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
     GameParty * const party = LedBy(player);
-    party ? Go(*party, 0) : GameRefuse(player, u"Only the leader of your party can travel.");
+    party ? Go(*party, 0) : GameRefuse(player, u"Only the party leader can travel.");
 }
 
 // --- strangers
@@ -1192,8 +1195,9 @@ static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
     PartyRedirectNoticeMsg tell = {
         .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
     if (tell.seconds)
-        GameCopyText(tell.text,
-                     TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party waits for yours at the bridge."}}));
+        GameCopyText(
+            tell.text,
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party is waiting for yours at the bridge."}}));
     player.Send(tell);
 }
 static void DoPartyWaits(GamePlayer & player, const std::string & waits) {
@@ -1201,9 +1205,9 @@ static void DoPartyWaits(GamePlayer & player, const std::string & waits) {
 }
 static void DoPartyMessage(GamePlayer & player, const std::string &) {
     PartyTextMsg tell = {};
-    GameCopyText(
-        tell.text,
-        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Two of your party are still in town. Go without them?"}}));
+    GameCopyText(tell.text,
+                 TextEncode(TEXT_PLAIN,
+                            {{TEXT_STR1, u"Two members of your party are still in town. Go without them?"}}));
     player.Send(tell);
 }
 static void DoOthers(GamePlayer & player, const std::string & count) {
@@ -1222,12 +1226,12 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnTravel>(),       GameHandles<OnTravelByKey>(),  GameHandles<OnTravelBack>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"invite", "another party invites yours; NAME: yours invites him", DoInvite},
-    {"redirect", "your party may follow others, or no more", DoRedirect},
-    {"partynotice", "SECONDS: so long your party is waited for; 0: no more", DoPartyNotice},
-    {"partywaits", "your party waits for the server; 0: no more", DoPartyWaits},
-    {"partymessage", "a question to your party", DoPartyMessage},
-    {"partyothers", "COUNT: so many more are in your party, whom you do not see", DoOthers},
+    {"invite", "invites you to another party; NAME: invites this player to yours", DoInvite},
+    {"redirect", "lets your party follow others, or not", DoRedirect},
+    {"partynotice", "SECONDS: shows how long others wait for your party; 0: ends it", DoPartyNotice},
+    {"partywaits", "makes your party wait for the server; 0: ends it", DoPartyWaits},
+    {"partymessage", "asks your party a question", DoPartyMessage},
+    {"partyothers", "COUNT: adds party members whom you cannot see", DoOthers},
 };
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,

@@ -173,12 +173,12 @@ static void Join(GameInstance & instance, u32 from, u32 to) {
     if (!one && GamePartyIsFull(*other, instance))  // henchmen would go farther
         return GameRefuse(*other->players[0],
                           (std::u16string(u"There is no room for ") + WRITTEN[from - FIRST_WRITTEN].leader +
-                           u", who would stay in this place.")
+                           u", who would have to stay behind.")
                               .c_str());
     if (!one || GamePartyMakeRoom(*other, one->Movers()))
         return GamePartyMerge(one ? *one : Arrive(instance, from), *other);
     for (const GameParty * party : {one, other})
-        if (party) GameRefuse(*party->players[0], u"There is no room for all.");
+        if (party) GameRefuse(*party->players[0], u"Your party has no room for everyone.");
 }
 static void Ask(GameInstance & instance, u32 from, u32 to) {
     Search & all = In(instance);

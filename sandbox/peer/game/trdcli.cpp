@@ -157,7 +157,7 @@ void Accept(GamePlayer & player) {
     GamePlayer & partner = *Of(player).partner;
     if (!Of(partner).isAccepted)
         return GameSendSystemText(partner, player.character->name +
-                                               u" accepts the trade, and waits for your \"Accept\".");
+                                               u" accepted the trade. Click \"Accept\" to complete it.");
     for (GamePlayer * side : {&player, &partner}) side->Send(TradeLockedMsg{});
     Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
 }
@@ -288,7 +288,7 @@ void DoTrade(GamePlayer & player, const std::string &) {  // the scripted one as
         Later(*other, 1500, Offer);
     }
 }
-const GameCommand COMMANDS[] = {{"trade", "somebody wants to trade with you", DoTrade}};
+const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", DoTrade}};
 
 }  // namespace
 

@@ -358,8 +358,7 @@ void Peer::Save(u32 ms) {
         for (GameInstance & instance : m_game.Instances())
             for (GamePlayer * player : instance.players)
                 if (!player->isBot)
-                    GameSendSystemText(*player,
-                                       "What happens now cannot be saved. Is there still room on the disk?");
+                    GameSendSystemText(*player, "Your progress cannot be saved. The disk may be full.");
     });
 }
 

@@ -816,8 +816,8 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     };
     for (u32 fall = 1; fall <= 4; ++fall) {
         const std::u16string text = reads([&] { GameDamageOrHeal(here, own, 1, wolf); });
-        EXPECT_TRUE(has(text, u"A Marsh Wolf, level 1, has felled you."));
-        EXPECT_EQ(has(text, u"Companions"), fall < 4) << fall;
+        EXPECT_TRUE(has(text, u"A Marsh Wolf, level 1, killed you."));
+        EXPECT_EQ(has(text, u"Henchmen"), fall < 4) << fall;
     }
     const std::u16string text = reads([&] {
         GameDamageOrHeal(here, own, 0.5f, wolf);
@@ -831,7 +831,7 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     hero.team = GAME_TEAM_MONSTERS;  // as in a match
     EXPECT_TRUE(
         has(reads([&] { GameDamageOrHeal(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
-    EXPECT_TRUE(has(reads([&] { GameDamageOrHeal(here, own, 1, own.id); }), u"You have fallen."));
+    EXPECT_TRUE(has(reads([&] { GameDamageOrHeal(here, own, 1, own.id); }), u"You died."));
 }
 
 TEST_F(PeerMoor, WhatLastsStandsAtHisName) {

@@ -161,7 +161,7 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     EXPECT_EQ(founder->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_EQ(founder->Ask(GuildSetLeaderRequest{}, second), 0u);
-    EXPECT_NE(other->notice.find(u"You lead the guild now."), std::u16string::npos);
+    EXPECT_NE(other->notice.find(u"You are now the guild leader."), std::u16string::npos);
 
     const auto look = [&] {
         for (Member * member : {founder.get(), other.get()}) {
@@ -396,8 +396,8 @@ TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
         leader = Come("player"), member = Come("friend");
         return member->notice.find(text) != std::u16string::npos;
     };
-    constexpr char16_t OFFICER[] = u"You are an officer of the guild now.",
-                       NONE[] = u"You are in no guild any more.";
+    constexpr char16_t OFFICER[] = u"You are now an officer of the guild.",
+                       NONE[] = u"You are no longer in a guild.";
     EXPECT_TRUE(hears(OFFICER, [&] { leader->Ask(GuildPromoteRequest{}, name); }));
     EXPECT_FALSE(hears(OFFICER, [] {}));
     EXPECT_TRUE(hears(NONE, [&] { leader->Ask(GuildKickRequest{}, name); }));

@@ -77,7 +77,7 @@ TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
         game, visitor, [&] { visitor.Send(DialogAnswer{.answer = SERVICE_ANSWER_LEARN | skill}); });
     ASSERT_EQ(told.size(), 1u);
     const std::u16string text = told[0].text;
-    EXPECT_NE(text.find(u"onto your bar"), text.npos);
+    EXPECT_NE(text.find(u"onto your skill bar"), text.npos);
 }
 
 TEST(PeerLearning, ATrainerWithNothingToTeachSaysSo) {
@@ -205,7 +205,7 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
             GameKill(here, *GameFindAgent(here, teacher));
         });
         EXPECT_TRUE(std::ranges::any_of(told, [](const ChatNoticeMsg & notice) {
-            return std::u16string_view(notice.text).find(u"something to teach you") !=
+            return std::u16string_view(notice.text).find(u"a skill that you can capture") !=
                    std::u16string_view::npos;
         })) << "else he goes home at once";
         EXPECT_TRUE(Hear<LearnCaptureOfferMsg>(game, visitor, [&] {

@@ -148,7 +148,7 @@ TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
         });
     Pass(game, 100);
     EXPECT_TRUE(player->Reads(u"Your team has lost"));
-    EXPECT_TRUE(player->Reads(u"You return in a moment."));
+    EXPECT_TRUE(player->Reads(u"You will return in a moment."));
 }
 
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
@@ -216,7 +216,7 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
                late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
     late->Join(*leader);
     leader->Send(PartyLock{});
-    EXPECT_TRUE(leader->Reads(u"Not everybody is ready."));
+    EXPECT_TRUE(leader->Reads(u"Not everyone is ready."));
     leader->Send(PartyUnlock{});
     late->Send(PartyLeave{});
     const std::vector<u32> henchmen = GameGetAvailableHenchmen(*leader->player.instance);
@@ -266,13 +266,13 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
     game.Run([&] { GameMoveGate(*leader->player.instance, true); });
     Pass(game, PATIENCE_MS + 1000);
     EXPECT_FALSE(GameIsGateShut(*leader->player.instance)) << "they come in by it, whoever could not wait";
-    EXPECT_TRUE(leader->Reads(u"Shut the sea gate")) << "nobody opens the quest log while beasts are near";
+    EXPECT_TRUE(leader->Reads(u"Close the sea gate")) << "nobody opens the quest log while beasts are near";
     leader->Send(SceneSkip{});
     EXPECT_TRUE(leader->Heard<SceneStopMsg>().empty());
     member->Send(SceneSkip{});
     EXPECT_EQ(leader->Heard<SceneStopMsg>().size(), 1u) << "he has not even seen it begin";
     slow.Show();
-    EXPECT_TRUE(slow.Reads(u"Shut the sea gate"));
+    EXPECT_TRUE(slow.Reads(u"Close the sea gate"));
     EXPECT_NE(std::u16string(slow.Heard<ObjectiveMsg>().back().text).find(u"(4 left)"), std::u16string::npos);
 
     GameInstance & here = *leader->player.instance;

@@ -313,7 +313,7 @@ TEST(PeerParties, HaveAgainWhatNobodyOfThemIsLeftToFind) {
     friends.she->Send(MissionLeave{});
     friends.Leave(friends.she);
     EXPECT_EQ(friends.Has(friends.he), ALL) << "he plays already";
-    EXPECT_TRUE(friends.he->Reads(u"yours again"));
+    EXPECT_TRUE(friends.he->Reads(u"you get back"));
 
     friends.Return(friends.she);
     friends.LayDownAll(friends.she);
@@ -723,10 +723,10 @@ TEST(PeerParties, TellWhoWaitsForThem) {
                member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
     member->Join(*leader);
     leader->Send(PartyEnterMap{.asksFirst = 1});
-    EXPECT_TRUE(member->Reads(u"Maren Tal waits for you"));
+    EXPECT_TRUE(member->Reads(u"Maren Tal is waiting for you"));
     member->Forget();
     leader->Send(PartyEnterMap{});
-    EXPECT_FALSE(member->Reads(u"waits for you")) << "she goes without his word";
+    EXPECT_FALSE(member->Reads(u"is waiting for you")) << "she goes without his word";
 }
 
 // Who asked others, and then leaves his own, leaves no word behind that would carry them off.
@@ -1127,6 +1127,6 @@ TEST(PeerParties, TravelToOnePlace) {
         late->player.instance->states.Get<GameMatch>().isOn = false;
         Pass(game, 10500);
         EXPECT_EQ(late->Heard<MissionTravelMsg>().size(), 1u);
-        EXPECT_TRUE(late->Reads(u"0 to 0. You return in a moment."));
+        EXPECT_TRUE(late->Reads(u"0 to 0. You will return in a moment."));
     });
 }

@@ -23,12 +23,13 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
         FrameProc proc;
         FrameParam param;
         const char * says;  // the last line of its last text
-    } TIPS[] = {{GmTipItemProc, &thing, "gold"},
-                {GmTipItemUnlockProc, &unlock, ""},
-                {GmTipItemValueProc, &price, "Value: 4 platinum, 321 gold"},
-                {GmTipItemStackProc, &stack, "Iron bar: 4 lots of 10"},
-                {GmTipItemPairProc, &pair, "gold"},
-                {GmTipItemElementProc, &element, "Common crafting material. It has its own slot in your storage."}};
+    } TIPS[] = {
+        {GmTipItemProc, &thing, "gold"},
+        {GmTipItemUnlockProc, &unlock, ""},
+        {GmTipItemValueProc, &price, "Value: 4 platinum, 321 gold"},
+        {GmTipItemStackProc, &stack, "Iron bar: 4 lots of 10"},
+        {GmTipItemPairProc, &pair, "gold"},
+        {GmTipItemElementProc, &element, "Common crafting material. It has its own slot in your storage."}};
     std::vector<FrameId> tips;
     const auto Says = [&](u32 tip) {  // its lowest text
         FrameId text = FrameGetChild(tips[tip], 2);

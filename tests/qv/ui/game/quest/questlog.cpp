@@ -33,7 +33,7 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
 
     // A new one is shown at once, and is the active one.
     say(u"/quest 1");
-    player.Until([&] { return player.Sees("Drive off marsh wolves"); });
+    player.Until([&] { return player.Sees("Defeat marsh wolves"); });
     EXPECT_EQ(ActiveQuest(), WOLVES);
     say(u"/quest 3");
     say(u"/questgoeson 1");

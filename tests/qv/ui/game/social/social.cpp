@@ -64,7 +64,7 @@ TEST(Social, TalksAndListens) {
     EXPECT_FALSE(FrameIsValid(speech)) << "he has read enough";
 
     Say(player, u"/news");
-    player.Until([&] { return player.Sees("Lanterns cost half"); });
+    player.Until([&] { return player.Sees("Lanterns are half price"); });
     player.Wait(1200);
     player.Picture("notices");
     Say(player, u"/notice");
