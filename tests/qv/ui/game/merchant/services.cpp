@@ -263,7 +263,7 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     const Rect2f & rect = FrameFind(buy)->outer;
     bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
     bench.Run(2000);
-    EXPECT_TRUE(bench.Find("You need"));
+    EXPECT_TRUE(bench.Find("you need"));
     bench.Picture("service-hall");
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();

@@ -27,7 +27,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
         {GmTipItemProc, &thing, "gold"},
         {GmTipItemUnlockProc, &unlock, ""},
         {GmTipItemValueProc, &price, "Value: 4 platinum, 321 gold"},
-        {GmTipItemStackProc, &stack, "Iron bar: 4 lots of 10"},
+        {GmTipItemStackProc, &stack, "Iron Bar: 4 lots of 10"},
         {GmTipItemPairProc, &pair, "gold"},
         {GmTipItemElementProc, &element, "Common crafting material. It has its own slot in your storage."}};
     std::vector<FrameId> tips;
@@ -49,7 +49,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
     GameTakeItem(bench.Player(), iron, 35);
     bench.Answer();
     bench.Settle();
-    EXPECT_EQ(Says(3), "Iron bar: traded in lots of 10");
+    EXPECT_EQ(Says(3), "Iron Bar: traded in lots of 10");
     GameTakeItem(bench.Player(), iron, 5);  // it is gone while its tip is open
     bench.Answer();
     bench.Settle();
