@@ -77,7 +77,7 @@ TEST(Observe, WatchesAMatch) {
     GmChatClose(player.Find("Chat"));  // it was open for one line alone
     GmChatOpen(player.Find("Chat"));
     player.Until([&] { return player.Sees(SAID); });
-    player.Click("Observers");
+    player.Click("Chat/Filters/Observers");
     player.Until([&] { return !player.Sees(SAID); });
     GmChatClose(player.Find("Chat"));
 
