@@ -49,7 +49,7 @@ static void TellPoints(GamePlayer & player, const char16_t * caption, const u32 
 // --- a match
 
 static void TellPoints(GamePlayer & player, const GameMatch & match) {
-    TellPoints(player, u"Felled", match.points);
+    TellPoints(player, u"Kills", match.points);
 }
 static void Sample(GameInstance & instance, GameMatch & match) {
     constexpr u32 HIGH = 40, TOP = 255, USUAL = 50;  // a point in the chart, and its end, which nobody passes

@@ -40,7 +40,7 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return PartyCliIsObservedParty(); });
     player.Wait(4000);
     player.Picture("observe_match");
-    EXPECT_TRUE(player.Find("Felled"));
+    EXPECT_TRUE(player.Find("Kills"));
     player.Resize({1366, 768});
     player.Wait(100);
     const auto rect = [&](const char * what) { return FrameFind(player.Find(what))->outer; };
