@@ -116,7 +116,7 @@ TEST(Checkout, BuysByCard) {
     player.Wait(300);
     EXPECT_FALSE(player.Sees("Nothing was bought")) << "it is not ten minutes since he typed";
     player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("Your order has the number 30000000"); });
+    player.Until([&] { return player.Sees("Your order number is 30000000"); });
     player.Wait(500);
     player.Picture("store_done");
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
