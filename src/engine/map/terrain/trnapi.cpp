@@ -1,9 +1,9 @@
-// What the map asks of the terrain that is drawn.
+// Frame updates, settings and textures: the parts of the terrain interface that concern its drawn chunks.
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/terrain/trnint.h"
 
-bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runs) {
-    return VERIFY(terrain) && terrain->view && terrain->view->Update(eye, runs);
+bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runsTasks) {
+    return VERIFY(terrain) && terrain->view && terrain->view->Update(eye, runsTasks);
 }
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models) {
     if (VERIFY(terrain) && terrain->view) terrain->view->Render(view, models);
@@ -19,10 +19,10 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
     if (VERIFY(terrain) && terrain->view) terrain->view->SetEnabled(isEnabled);
 }
 void TrnSetDetailFactor(u32 factor) { g_trnSettings.detailFactor = std::max(1u, factor); }
-void TrnSetLodDistance(TerrainRecord * terrain, f32 factor) {
-    constexpr f32 LEAST = 0.1f;
-    g_trnSettings.distanceScale = 1 / std::max(factor, LEAST);
-    if (terrain && terrain->view) terrain->view->Reclassify();
+void TrnSetLodDistance(TerrainRecord * terrain, f32 distance) {
+    constexpr f32 MIN_DISTANCE = 0.1f;
+    g_trnSettings.distanceScale = 1 / std::max(distance, MIN_DISTANCE);
+    if (terrain && terrain->view) terrain->view->InvalidateDetail();
 }
 
 void TrnPrefSet(MapPref pref, u32 value) {
@@ -35,27 +35,27 @@ void TrnApplyPrefs(TerrainRecord * terrain) {
 }
 
 void TrnToggleDebugDisplay(TerrainRecord * terrain) {
-    if (VERIFY(terrain) && terrain->view) terrain->view->showsBands ^= true;
+    if (VERIFY(terrain) && terrain->view) terrain->view->showsBorders ^= true;
 }
 
-// --- Looks ------------------------------------------------------------------------------------------
+// --- Textures ---------------------------------------------------------------------------------------
 
 void TrnTexSetOverlay(TerrainRecord * terrain, HGrTexture texture) {
     if (!VERIFY(terrain) || !terrain->view) return;
-    terrain->view->Looks().SetOverlay(texture);
-    if (terrain->view->Looks().display == TRN_DISPLAY_OVERLAY) terrain->view->RelookAll();
+    terrain->view->Tex().SetOverlay(texture);
+    if (terrain->view->Tex().display == TRN_DISPLAY_OVERLAY) terrain->view->InvalidateMaterials();
 }
 void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode) {
-    if (!VERIFY(terrain) || !terrain->view || terrain->view->Looks().display == mode) return;
-    terrain->view->Flush();  // what was begun looks as it did
-    terrain->view->Looks().display = mode;
-    terrain->view->RelookAll();
+    if (!VERIFY(terrain) || !terrain->view || terrain->view->Tex().display == mode) return;
+    terrain->view->Flush();  // pending materials still use the previous mode
+    terrain->view->Tex().display = mode;
+    terrain->view->InvalidateMaterials();
     terrain->view->Flush();
 }
 
 const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count) {
     *count = 0;
-    return VERIFY(terrain) && terrain->view ? terrain->view->Looks().Colors(count) : nullptr;
+    return VERIFY(terrain) && terrain->view ? terrain->view->Tex().TileColors(count) : nullptr;
 }
 
 HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level) {
@@ -77,8 +77,8 @@ bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
     u32 level;
     HGrTexture light = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
     if (!light) return false;
-    const Coord2f at = {right - static_cast<f32>(x), down - static_cast<f32>(y)};
-    const bool isOpaque = GrTextureSampleAlpha(light, at, level < 2 ? 2 - level : 0) == 255;
+    const Coord2f texCoord = {right - static_cast<f32>(x), down - static_cast<f32>(y)};
+    const bool isOpaque = GrTextureSampleAlpha(light, texCoord, level < 2 ? 2 - level : 0) == 255;
     HandleClose(light);
     return isOpaque;
 }

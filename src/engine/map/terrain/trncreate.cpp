@@ -1,13 +1,13 @@
-// How a terrain comes and goes.
+// Creation and destruction of terrains.
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"
 #include "engine/map/terrain/trnint.h"
 #include <limits>
 
-constexpr f32 EMPTY_HEIGHT = -100;  // land
+constexpr f32 EMPTY_HEIGHT = -100;  // z; above the water
 
-static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapFileNames & names,
-                             TrnPurpose purpose, TrnData && data) {
+static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const MapFileNames & names,
+                                    TrnPurpose purpose, TrnData && data) {
     auto * terrain = new TerrainRecord;
     terrain->purpose = purpose;
     terrain->flags = mapFlags;
@@ -16,11 +16,11 @@ static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapFileNam
 
     const Coord2u chunks = terrain->data.Chunks();
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
-        constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-        TrnHeightRange range = {ENDLESS, -ENDLESS};
-        for (u32 n = 0; n < 33 * 33; ++n) {
-            const f32 z = terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + n % 33,
-                                                   i / chunks.x * MAP_CHUNK_TILES + n / 33);
+        constexpr f32 INF = std::numeric_limits<f32>::infinity();
+        TrnHeightRange range = {INF, -INF};
+        for (u32 vertex = 0; vertex < 33 * 33; ++vertex) {
+            const f32 z = terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + vertex % 33,
+                                                   i / chunks.x * MAP_CHUNK_TILES + vertex / 33);
             range = {std::min(range.highest, z), std::max(range.lowest, z)};
         }
         terrain->ranges.Add(range);
@@ -32,34 +32,35 @@ static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapFileNam
 
 TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
                                   const MapFileNames & names, MapProgress * progress, TrnPurpose purpose) {
-    TrnData ground;
+    TrnData terrainData;
     if (names.Count() > TRN_MAX_TYPES + (mapFlags & MAP_FLAG_SHINE ? 1 : 0) ||
-        !TrnDataRead(mapRect, data, progress, &ground)) {
+        !TrnDataRead(mapRect, data, progress, &terrainData)) {
         LogMsg(LOG_ERROR, "Terrain: Failed to import data.");
         return nullptr;
     }
-    return Build(mapFlags, mapRect, names, purpose, std::move(ground));
+    return CreateRecord(mapFlags, mapRect, names, purpose, std::move(terrainData));
 }
 
-static u32 WholeChunks(f32 side) {
+static u32 RoundToChunks(f32 side) {
     const u32 tiles = MathRoundToUnsigned(side / MAP_TILE_SIZE);
     return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
                       tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
 }
 
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
-    TrnData ground;
-    const Coord2u dims = {WholeChunks(mapRect.x1 - mapRect.x0), WholeChunks(mapRect.y1 - mapRect.y0)};
-    ground.Create(dims);
+    TrnData terrainData;
+    const Coord2u dims = {RoundToChunks(mapRect.x1 - mapRect.x0), RoundToChunks(mapRect.y1 - mapRect.y0)};
+    terrainData.Create(dims);
     for (u32 y = 0; y <= dims.y; ++y)
-        for (u32 x = 0; x <= dims.x; ++x) ground.heights.At(x, y) = EMPTY_HEIGHT;
-    TrnCalcVertexLight(ground.heights, ground.sunAngle, {0, 0, dims.x + 1, dims.y + 1}, &ground.light);
-    ground.priorities.Add(0);
-    ground.kinds.Add(0);
-    for (u32 i = 0; i < ground.Chunks().x * ground.Chunks().y; ++i) ground.shadows.Add({});
+        for (u32 x = 0; x <= dims.x; ++x) terrainData.heights.At(x, y) = EMPTY_HEIGHT;
+    TrnCalcVertexLight(terrainData.heights, terrainData.sunAngle, {0, 0, dims.x + 1, dims.y + 1},
+                       &terrainData.light);
+    terrainData.priorities.Add(0);
+    terrainData.kinds.Add(0);
+    for (u32 i = 0; i < terrainData.Chunks().x * terrainData.Chunks().y; ++i) terrainData.shadows.Add({});
     const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE_SIZE * static_cast<f32>(dims.y),
                          mapRect.x0 + MAP_TILE_SIZE * static_cast<f32>(dims.x), mapRect.y1};
-    return Build(mapFlags, rect, {}, TRN_FOR_VIEW, std::move(ground));
+    return CreateRecord(mapFlags, rect, {}, TRN_FOR_VIEW, std::move(terrainData));
 }
 
 void TrnDestroy(TerrainRecord * terrain) {

@@ -1,4 +1,4 @@
-// The grid as others see it: its corners, heights and types.
+// Queries on the terrain's grid: positions of vertices, heights, tile types.
 #include "engine/map/terrain/trnint.h"
 
 Coord2u TrnGetDims(const TerrainRecord * terrain) { return VERIFY(terrain) ? terrain->data.dims : Coord2u{}; }
@@ -27,8 +27,8 @@ static f32 RoundToTile(f32 value) {
 bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 alignment, GrRectu * vertices,
                         Coord2u * centre, Coord2u * size) {
     if (!VERIFY(terrain && vertices && MathIsPow2(alignment)) || !MathRectIsValid(rect)) return false;
-    const Rect2f & ground = terrain->rect;
-    // The middle goes to the nearest corner, so that a moving rectangle keeps its size.
+    const Rect2f & bounds = terrain->rect;
+    // Snap the centre to a vertex, so that a moving rectangle keeps its size.
     const f32 halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
     const f32 x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
     const f32 x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
@@ -40,11 +40,11 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
         };
         *size = {span(x0, x1), span(y0, y1)};
     }
-    if (centre) *centre = {corner(x - ground.x0), corner(ground.y1 - y)};
+    if (centre) *centre = {corner(x - bounds.x0), corner(bounds.y1 - y)};
 
-    *vertices = {corner(std::max(x0, ground.x0) - ground.x0), corner(ground.y1 - std::min(y1, ground.y1)),
-                 corner(std::min(x1, ground.x1) - ground.x0) + 1,
-                 corner(ground.y1 - std::max(y0, ground.y0)) + 1};
+    *vertices = {corner(std::max(x0, bounds.x0) - bounds.x0), corner(bounds.y1 - std::min(y1, bounds.y1)),
+                 corner(std::min(x1, bounds.x1) - bounds.x0) + 1,
+                 corner(bounds.y1 - std::max(y0, bounds.y0)) + 1};
     if (alignment > 1) {
         const Coord2u & dims = terrain->data.dims;
         vertices->x0 &= ~(alignment - 1);
@@ -52,11 +52,11 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
         vertices->x1 = std::min(MathNextMultiplePow2(vertices->x1, alignment), dims.x);
         vertices->y1 = std::min(MathNextMultiplePow2(vertices->y1, alignment), dims.y);
     }
-    return x0 <= ground.x1 && x1 >= ground.x0 && y0 <= ground.y1 && y1 >= ground.y0 &&
+    return x0 <= bounds.x1 && x1 >= bounds.x0 && y0 <= bounds.y1 && y1 >= bounds.y0 &&
            vertices->x0 < vertices->x1 && vertices->y0 < vertices->y1;
 }
 
-// What reaches out of the grid is cut off, so that nobody walks through foreign memory.
+// Clamps invalid rectangles, so that iterators never leave the grid.
 static GrRectu ClipVertices(const TerrainRecord & terrain, const GrRectu & vertices) {
     const GrRectu all = TrnGetVertexRect(&terrain);
     VERIFY(vertices.x0 <= vertices.x1 && vertices.y0 <= vertices.y1 && vertices.x1 <= all.x1 &&
@@ -76,10 +76,10 @@ void TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights) {
     if (!VERIFY(terrain)) return;
     const Coord2u dims = terrain->data.dims;
     heights->SetCount(dims.x * dims.y);
-    f32 * to = heights->Data();
+    f32 * target = heights->Data();
     for (u32 y = 0; y < dims.y; ++y) {
-        for (u32 x = 0; x < dims.x; x += MAP_CHUNK_TILES, to += MAP_CHUNK_TILES)
-            MemCopy(to, &terrain->data.heights.At(x, y), MAP_CHUNK_TILES * sizeof(f32));
+        for (u32 x = 0; x < dims.x; x += MAP_CHUNK_TILES, target += MAP_CHUNK_TILES)
+            MemCopy(target, &terrain->data.heights.At(x, y), MAP_CHUNK_TILES * sizeof(f32));
     }
 }
 

@@ -1,52 +1,52 @@
-// Where the ground is, and which way it faces: on the full grid, whatever is drawn.
+// Altitude, normal and line queries on the full height field, independent of the drawn mesh.
 #include "engine/map/terrain/trnint.h"
 #include "engine/services/gridwalk.h"
 #include <cmath>
 #include <limits>
 
-constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
+constexpr f32 INF = std::numeric_limits<f32>::infinity();
 constexpr Coord3f UP = {0, 0, -1};
-constexpr f32 LEAST_RADIUS = 1;
-constexpr f32 LONGEST_RAY = 40000;
+constexpr f32 MIN_RADIUS = 1;
+constexpr f32 MAX_RAY_LENGTH = 40000;
 
-// --- Under a circle ---------------------------------------------------------------------------------
+// --- Altitude ---------------------------------------------------------------------------------------
 
 bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * tiles) {
-    const Rect2f & ground = terrain.rect;
+    const Rect2f & bounds = terrain.rect;
     const Coord2u & dims = terrain.data.dims;
-    const f32 x0 = std::max(rect.x0, ground.x0), x1 = std::min(rect.x1, ground.x1);
-    const f32 y0 = std::max(rect.y0, ground.y0), y1 = std::min(rect.y1, ground.y1);
+    const f32 x0 = std::max(rect.x0, bounds.x0), x1 = std::min(rect.x1, bounds.x1);
+    const f32 y0 = std::max(rect.y0, bounds.y0), y1 = std::min(rect.y1, bounds.y1);
     if (!(x0 < x1 && y0 < y1)) return false;
-    tiles->x0 = std::min(MathFloorToUnsigned((x0 - ground.x0) / MAP_TILE_SIZE), dims.x - 1);
-    tiles->y0 = std::min(MathFloorToUnsigned((ground.y1 - y1) / MAP_TILE_SIZE), dims.y - 1);
-    tiles->x1 = std::clamp(MathCeilToUnsigned((x1 - ground.x0) / MAP_TILE_SIZE), tiles->x0 + 1, dims.x);
-    tiles->y1 = std::clamp(MathCeilToUnsigned((ground.y1 - y0) / MAP_TILE_SIZE), tiles->y0 + 1, dims.y);
+    tiles->x0 = std::min(MathFloorToUnsigned((x0 - bounds.x0) / MAP_TILE_SIZE), dims.x - 1);
+    tiles->y0 = std::min(MathFloorToUnsigned((bounds.y1 - y1) / MAP_TILE_SIZE), dims.y - 1);
+    tiles->x1 = std::clamp(MathCeilToUnsigned((x1 - bounds.x0) / MAP_TILE_SIZE), tiles->x0 + 1, dims.x);
+    tiles->y1 = std::clamp(MathCeilToUnsigned((bounds.y1 - y0) / MAP_TILE_SIZE), tiles->y0 + 1, dims.y);
     return true;
 }
 
-// Whether an edge reaches into the circle; lowers *altitude to its highest point there that counts: where it crosses
-// the rim, or its ends when both lie inside.
-static bool EdgeCircle(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 * altitude) {
+// Tests an edge against a circle around the origin. Lowers *altitude to the highest candidate: both ends if they are
+// inside the circle, else the points on its rim.
+static bool IntersectEdge(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 * altitude) {
     const f32 aSq = a.x * a.x + a.y * a.y, bSq = b.x * b.x + b.y * b.y;
     if (aSq < radiusSq && bSq < radiusSq) {
         *altitude = std::min({*altitude, a.z, b.z});
         return true;
     }
-    const Coord3f way = MathSub3(b, a);
-    const f32 p = way.x * way.x + way.y * way.y, q = 2 * (a.x * way.x + a.y * way.y);
-    const f32 inner = q * q - 4 * p * (aSq - radiusSq);
-    if (!(inner >= 0 && p > 0)) return false;
-    const f32 root = std::sqrt(inner);
+    const Coord3f delta = MathSub3(b, a);
+    const f32 p = delta.x * delta.x + delta.y * delta.y, q = 2 * (a.x * delta.x + a.y * delta.y);
+    const f32 discriminant = q * q - 4 * p * (aSq - radiusSq);
+    if (!(discriminant >= 0 && p > 0)) return false;
+    const f32 root = std::sqrt(discriminant);
     bool isCrossed = false;
     for (const f32 t : {(-q + root) / (2 * p), (-q - root) / (2 * p)}) {
         if (!(t >= 0 && t <= 1)) continue;
-        *altitude = std::min(*altitude, a.z + t * way.z);
+        *altitude = std::min(*altitude, a.z + t * delta.z);
         isCrossed = true;
     }
     return isCrossed;
 }
 
-// Seen from the centre of the circle, or from a point: to the right of the edge, where the triangle lies.
+// Whether a point is to the right of an edge seen from above, which is the inner side of clockwise triangles.
 static bool IsInside(const Coord3f & a, const Coord3f & b, const Coord2f & point) {
     return (b.x - a.x) * (point.y - a.y) - (b.y - a.y) * (point.x - a.x) <= 0;
 }
@@ -61,22 +61,22 @@ static Coord3f TriangleNormal(const Coord3f & a, const Coord3f & b, const Coord3
 bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 radius, f32 * altitude,
                        Coord3f * normalSum) {
     const f32 radiusSq = radius * radius;
-    f32 edges = ENDLESS;
-    bool isCrossed = EdgeCircle(a, b, radiusSq, &edges);
-    isCrossed |= EdgeCircle(b, c, radiusSq, &edges);
-    isCrossed |= EdgeCircle(c, a, radiusSq, &edges);
+    f32 edgeAltitude = INF;
+    bool isCrossed = IntersectEdge(a, b, radiusSq, &edgeAltitude);
+    isCrossed |= IntersectEdge(b, c, radiusSq, &edgeAltitude);
+    isCrossed |= IntersectEdge(c, a, radiusSq, &edgeAltitude);
     if (!isCrossed && !IsInside(a, b, c, {0, 0})) return false;
 
     const Coord3f normal = TriangleNormal(a, b, c);
     if (normalSum) *normalSum = {normalSum->x + normal.x, normalSum->y + normal.y, normalSum->z + normal.z};
     if (!altitude) return true;
-    *altitude = std::min(*altitude, edges);
+    *altitude = std::min(*altitude, edgeAltitude);
     const f32 slope = std::sqrt(normal.x * normal.x + normal.y * normal.y);
     if (!slope) {
         *altitude = std::min(*altitude, a.z);
         return true;
     }
-    // Of the triangle's plane, the highest point on the rim. The normal leans away from it.
+    // The highest point of the triangle's plane on the circle's rim: the normal leans the other way.
     const Coord2f rim = {-normal.x / slope * radius, -normal.y / slope * radius};
     if (!isCrossed || IsInside(a, b, c, rim))
         *altitude =
@@ -90,13 +90,13 @@ bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f3
     if (normal) *normal = {};
     if (!VERIFY(terrain)) return false;
     const Coord2f & centre = circle.centre;
-    const f32 radius = std::max(circle.radius, LEAST_RADIUS);
+    const f32 radius = std::max(circle.radius, MIN_RADIUS);
     GrRectu tiles;
     if (!TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
                       &tiles))
         return false;
 
-    f32 highest = ENDLESS;
+    f32 highest = INF;
     Coord3f normalSum = {};
     f32 * z = altitude ? &highest : nullptr;
     Coord3f * sum = normal ? &normalSum : nullptr;
@@ -126,23 +126,23 @@ bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f3
 
 Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point) {
     if (!VERIFY(terrain)) return UP;
-    const auto place = [](f32 from, u32 tiles, f32 * within) {
-        const u32 tile = std::min(MathFloorToUnsigned(from / MAP_TILE_SIZE), tiles - 1);
-        *within = from - MAP_TILE_SIZE * static_cast<f32>(tile);
+    const auto toTile = [](f32 distance, u32 tiles, f32 * offset) {
+        const u32 tile = std::min(MathFloorToUnsigned(distance / MAP_TILE_SIZE), tiles - 1);
+        *offset = distance - MAP_TILE_SIZE * static_cast<f32>(tile);
         return tile;
     };
-    f32 right, down;
-    const u32 x = place(point.x - terrain->rect.x0, terrain->data.dims.x, &right);
-    const u32 y = place(terrain->rect.y1 - point.y, terrain->data.dims.y, &down);
+    f32 offsetX, offsetY;
+    const u32 x = toTile(point.x - terrain->rect.x0, terrain->data.dims.x, &offsetX);
+    const u32 y = toTile(terrain->rect.y1 - point.y, terrain->data.dims.y, &offsetY);
     const TrnTile tile = TrnGetTileHeights(terrain->data.heights, x, y);
-    if (right + down > MAP_TILE_SIZE)
+    if (offsetX + offsetY > MAP_TILE_SIZE)
         return MathNormalizeCopy(
             {tile.lowerRight - tile.lowerLeft, tile.upperRight - tile.lowerRight, -MAP_TILE_SIZE});
     return MathNormalizeCopy(
         {tile.upperRight - tile.upperLeft, tile.upperLeft - tile.lowerLeft, -MAP_TILE_SIZE});
 }
 
-// The mean of the corners around, the near ones counting most.
+// The mean of the vertex normals within the circle, weighted by their distance from its centre.
 Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     if (!VERIFY(terrain)) return UP;
     const Coord2f & centre = circle.centre;
@@ -153,7 +153,7 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
                       &corners))
         return TrnQueryPointNormal(terrain, centre);
 
-    // Only corners with four neighbours.
+    // Vertices on the edge of the terrain lack neighbours.
     const Coord2u & dims = terrain->data.dims;
     const auto & heights = terrain->data.heights;
     Coord3f sum = {};
@@ -173,45 +173,45 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     return sum.z < 0 ? MathNormalizeCopy(sum) : TrnQueryPointNormal(terrain, centre);
 }
 
-// --- Along a line -----------------------------------------------------------------------------------
+// --- Lines ------------------------------------------------------------------------------------------
 
 namespace {
 struct Line {
     Coord3f from;
-    Coord3f way;
-    f64 length;  // seen from above
+    Coord3f delta;
+    f64 length;  // horizontal
 
-    f64 X(f64 t) const { return from.x + way.x * t; }
-    f64 Y(f64 t) const { return from.y + way.y * t; }
-    f64 Z(f64 t) const { return from.z + way.z * t; }
-    f64 LeavesAt(const GridWalk & walk) const {  // the cell that it stands in
+    f64 X(f64 t) const { return from.x + delta.x * t; }
+    f64 Y(f64 t) const { return from.y + delta.y * t; }
+    f64 Z(f64 t) const { return from.z + delta.z * t; }
+    f64 CellExit(const GridWalk & walk) const {  // fraction of the line where it leaves the current cell
         return length ? std::min({walk.next[0], walk.next[1], walk.end}) / length : 1;
     }
-    f64 EntersAt(const GridWalk & walk) const { return length ? 1 - f64{walk.length} / length : 0; }
+    f64 CellEntry(const GridWalk & walk) const { return length ? 1 - f64{walk.length} / length : 0; }
 };
 
-// Follows how high a line is above what it passes, piece by piece, and finds where it dives below. What it
-// starts below it must leave first.
-class DiveFinder {
+// Tracks how far a line is above the terrain, and finds the point where it first goes below. Parts that start below
+// the terrain do not count until the line has left it.
+class CrossingFinder {
 public:
-    bool Pass(f64 t, f64 above) {  // true: it dived before t
-        if (above >= 0 || !(m_above >= 0)) {
+    bool Advance(f64 t, f64 clearance) {  // returns true if the line went below the terrain before t
+        if (clearance >= 0 || !(m_clearance >= 0)) {
             m_t = t;
-            m_above = above;
+            m_clearance = clearance;
             return false;
         }
-        m_t += (t - m_t) * m_above / (m_above - above);
+        m_t += (t - m_t) * m_clearance / (m_clearance - clearance);
         return true;
     }
-    void Skip(f64 t) { m_t = t, m_above = -1; }  // all of it lies below
-    f64 At() const { return m_t; }
+    void Skip(f64 t) { m_t = t, m_clearance = -1; }  // the line is below the terrain until t
+    f64 Crossing() const { return m_t; }
 
 private:
     f64 m_t = 0;
-    f64 m_above = -1;
+    f64 m_clearance = -1;
 };
 
-f64 HeightAbove(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
+f64 Clearance(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
     const f64 right = (line.X(t) - corner.x) / MAP_TILE_SIZE, down = (corner.y - line.Y(t)) / MAP_TILE_SIZE;
     const f64 z = isLowerRight ? tile.lowerRight + (tile.lowerLeft - tile.lowerRight) * (1 - right) +
                                      (tile.upperRight - tile.lowerRight) * (1 - down)
@@ -220,59 +220,61 @@ f64 HeightAbove(const TrnTile & tile, const Coord2f & corner, const Line & line,
     return z - line.Z(t);
 }
 
-bool PassTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 enters, f64 leaves,
-              DiveFinder * finder) {
+bool AdvanceOverTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 entry, f64 exit,
+                     CrossingFinder * finder) {
     const TrnTile tile = TrnGetTileHeights(terrain.data.heights, x, y);
     const Coord2f corner = terrain.CornerPosition(x, y);
-    // right + down from the corner grows or shrinks steadily along the line: where it is one tile, the diagonal lies.
-    const auto along = [&](f64 t) { return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE_SIZE; };
-    const f64 first = along(enters), last = along(leaves);
-    const bool isCut = (first > 0) != (last > 0) && first != last;
-    if (finder->Pass(enters, HeightAbove(tile, corner, line, enters, first > 0))) return true;
-    if (isCut) {
-        const f64 t = enters + (leaves - enters) * first / (first - last);
-        if (finder->Pass(t, HeightAbove(tile, corner, line, t, last > 0))) return true;
+    // Positive in the lower right triangle. It changes linearly, so its zero is where the line crosses the diagonal.
+    const auto diagonalSide = [&](f64 t) {
+        return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE_SIZE;
+    };
+    const f64 entrySide = diagonalSide(entry), exitSide = diagonalSide(exit);
+    const bool crossesDiagonal = (entrySide > 0) != (exitSide > 0) && entrySide != exitSide;
+    if (finder->Advance(entry, Clearance(tile, corner, line, entry, entrySide > 0))) return true;
+    if (crossesDiagonal) {
+        const f64 t = entry + (exit - entry) * entrySide / (entrySide - exitSide);
+        if (finder->Advance(t, Clearance(tile, corner, line, t, exitSide > 0))) return true;
     }
-    return finder->Pass(leaves, HeightAbove(tile, corner, line, leaves, last > 0));
+    return finder->Advance(exit, Clearance(tile, corner, line, exit, exitSide > 0));
 }
 }  // namespace
 
-static bool CrossesTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
-                         DiveFinder * finder) {
+static bool EntersTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
+                        CrossingFinder * finder) {
     GridWalk tiles;
     GridWalkInit(&tiles, GridWalkCellRect(chunk), MAP_TILE_SIZE);
     if (!GridWalkBegin(&tiles, {line.from.x, line.from.y},
-                       {line.from.x + line.way.x, line.from.y + line.way.y}))
+                       {line.from.x + line.delta.x, line.from.y + line.delta.y}))
         return false;
-    f64 enters = line.EntersAt(tiles);
+    f64 entry = line.CellEntry(tiles);
     do {
-        const f64 leaves = std::max(enters, line.LeavesAt(tiles));
-        if (PassTile(terrain, chunk.column * MAP_CHUNK_TILES + tiles.column,
-                     chunk.row * MAP_CHUNK_TILES + tiles.row, line, enters, leaves, finder))
+        const f64 exit = std::max(entry, line.CellExit(tiles));
+        if (AdvanceOverTile(terrain, chunk.column * MAP_CHUNK_TILES + tiles.column,
+                            chunk.row * MAP_CHUNK_TILES + tiles.row, line, entry, exit, finder))
             return true;
-        enters = leaves;
+        entry = exit;
     } while (GridWalkNext(&tiles));
     return false;
 }
 
-static bool CrossesGround(const TerrainRecord & terrain, const Line & line, DiveFinder * finder) {
+static bool EntersTerrain(const TerrainRecord & terrain, const Line & line, CrossingFinder * finder) {
     GridWalk walk;
     GridWalkInit(&walk, terrain.rect, MAP_CHUNK_SIZE);
     if (!GridWalkBegin(&walk, {line.from.x, line.from.y},
-                       {line.from.x + line.way.x, line.from.y + line.way.y}))
+                       {line.from.x + line.delta.x, line.from.y + line.delta.y}))
         return false;
-    f64 enters = line.EntersAt(walk);
+    f64 entry = line.CellEntry(walk);
     do {
-        const f64 leaves = std::max(enters, line.LeavesAt(walk));
+        const f64 exit = std::max(entry, line.CellExit(walk));
         const TrnHeightRange range = terrain.ranges[walk.row * terrain.data.Chunks().x + walk.column];
-        const f64 z0 = line.Z(enters), z1 = line.Z(leaves);
+        const f64 z0 = line.Z(entry), z1 = line.Z(exit);
         if (std::max(z0, z1) < range.highest)
-            finder->Pass(leaves, 1);
+            finder->Advance(exit, 1);
         else if (std::min(z0, z1) > range.lowest)
-            finder->Skip(leaves);
-        else if (CrossesTiles(terrain, walk, line, finder))
+            finder->Skip(exit);
+        else if (EntersTiles(terrain, walk, line, finder))
             return true;
-        enters = leaves;
+        entry = exit;
     } while (GridWalkNext(&walk));
     return false;
 }
@@ -282,11 +284,11 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
     *fraction = 0;
     if (!VERIFY(terrain)) return false;
     Line line = {from, MathSub3(to, from), 0};
-    line.length = std::hypot(f64{line.way.x}, f64{line.way.y});
-    DiveFinder finder;
-    f64 first = CrossesGround(*terrain, line, &finder) ? finder.At() : 2;
+    line.length = std::hypot(f64{line.delta.x}, f64{line.delta.y});
+    CrossingFinder finder;
+    f64 first = EntersTerrain(*terrain, line, &finder) ? finder.Crossing() : 2;
 
-    if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the water holds it up
+    if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the line hits the water surface
         const f64 t = from.z / (f64{from.z} - to.z);
         const Rect2f & rect = terrain->rect;
         if (line.X(t) >= rect.x0 && line.X(t) < rect.x1 && line.Y(t) >= rect.y0 && line.Y(t) < rect.y1)
@@ -299,7 +301,7 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
 
 bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Coord3f & direction,
                  f32 * length) {
-    const f32 reach = std::min(*length, LONGEST_RAY);
+    const f32 reach = std::min(*length, MAX_RAY_LENGTH);
     f32 fraction;
     if (!TrnQuerySegment(
             terrain, origin,

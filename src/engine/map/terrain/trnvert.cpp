@@ -1,4 +1,4 @@
-// The vertices of chunks.
+// Vertices of chunks, and the debug model of their edges.
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
@@ -9,7 +9,7 @@
 struct FarVertex {
     Coord3f position;
     Coord3f normal;
-    Coord2f coords;  // of the chunk's pictures
+    Coord2f coords;  // in the chunk's colour and light textures
 };
 struct NearVertex {
     Coord3f position;
@@ -21,9 +21,9 @@ constexpr GrFvf FAR_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 constexpr GrFvf NEAR_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1 + TRN_BLOCK_LAYERS);
 static_assert(sizeof(FarVertex) == GrFvfGetStride(FAR_FVF) && sizeof(NearVertex) == GrFvfGetStride(NEAR_FVF));
 
-// The pictures' first and last texels lie on the edges of the chunk.
+// The centres of the first and last texels are on the edges of the chunk.
 constexpr f32 HALF_TEXEL = 1 / 2048.0f;
-static f32 Coord(u32 corner) {
+static f32 TexCoord(u32 corner) {
     return HALF_TEXEL + (1 - 2 * HALF_TEXEL) * static_cast<f32>(corner) / MAP_CHUNK_TILES;
 }
 
@@ -35,7 +35,7 @@ static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
 }
 
 template <class V>
-static void PlaceVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) {
+static void InitVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) {
     const Coord2f at = terrain.CornerPosition(x, y);
     vertex->position = {at.x, at.y, terrain.data.heights.At(x, y)};
     vertex->normal = CornerNormal(terrain.data.heights, x, y);
@@ -44,9 +44,9 @@ static void PlaceVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex)
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices) {
     auto * vertices = static_cast<FarVertex *>(MemAlloc(TRN_CORNERS_PER_CHUNK * sizeof(FarVertex)));
     for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i) {
-        const u32 x = g_trnCorners.place[i][0], y = g_trnCorners.place[i][1];
-        PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
-        vertices[i].coords = {Coord(x), Coord(y)};
+        const u32 x = g_trnVertexOrder.coords[i][0], y = g_trnVertexOrder.coords[i][1];
+        InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
+        vertices[i].coords = {TexCoord(x), TexCoord(y)};
     }
     return GrGeosetCreate({TRN_CORNERS_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
                           GR_GEOSET_OWN_VERTICES);
@@ -64,25 +64,25 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
         return indices[0];
     }();
 
-    TrnChunkBlend look;
-    TrnCalcChunkBlend(terrain.data, chunk, &look);
-    const auto partOf = [](const TrnTileBlend & tile) {
+    TrnChunkBlend blend;
+    TrnCalcChunkBlend(terrain.data, chunk, &blend);
+    const auto getPart = [](const TrnTileBlend & tile) {
         return tile.layerCount > 1 ? TRN_PART_BLENDED : TRN_PART_PLAIN;
     };
     u32 counts[TRN_PARTS] = {};
-    for (const TrnTileBlend & tile : look) ++counts[partOf(tile)];
+    for (const TrnTileBlend & tile : blend) ++counts[getPart(tile)];
     NearVertex *vertices[TRN_PARTS], *next[TRN_PARTS];
     for (u32 part = 0; part < TRN_PARTS; ++part)
         next[part] = vertices[part] = static_cast<NearVertex *>(
             counts[part] ? MemAlloc(4 * counts[part] * sizeof(NearVertex)) : nullptr);
     for (u32 i = 0; i < TILES; ++i) {
         TrnAtlas::Coords coords;
-        atlas.GetCoords(look[i], &coords);
+        atlas.GetTexCoords(blend[i], &coords);
         for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
             const u32 x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
-            NearVertex & vertex = *next[partOf(look[i])]++;
-            PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
-            vertex.light = {Coord(x), Coord(y)};
+            NearVertex & vertex = *next[getPart(blend[i])]++;
+            InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
+            vertex.light = {TexCoord(x), TexCoord(y)};
             for (u32 layer = 0; layer < TRN_BLOCK_LAYERS; ++layer)
                 vertex.layers[layer] = coords[layer][corner];
         }
@@ -95,52 +95,54 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
     }
 }
 
-// --- Bands ------------------------------------------------------------------------------------------
+// --- Chunk borders ----------------------------------------------------------------------------------
 
-constexpr u32 EDGE_COLOR = 0x6000FF00;
-constexpr u32 RIM_COLOR = 0x600F0FFF;  // through the chunks next to those at the map's edge
+constexpr u32 BORDER_COLOR = 0x6000FF00;
+// through the middle of chunks that are one chunk away from the map's edge
+constexpr u32 MIDDLE_COLOR = 0x600F0FFF;
 
-// From a corner over a chunk's length to the right or down, a little above the ground.
-static void AddBand(const TerrainRecord & terrain, Coord2u from, bool isDown, TArray<Coord3f> * corners) {
-    constexpr f32 HALF_WIDTH = 12, ABOVE = 50;
+// Adds a strip slightly above the terrain, one chunk long, from a vertex to the right or down.
+static void AddStrip(const TerrainRecord & terrain, Coord2u from, bool isDown, TArray<Coord3f> * corners) {
+    constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
     const f32 x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
         const Coord2u at = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
-        const Coord2f place = terrain.CornerPosition(at.x, at.y);
-        const f32 z = terrain.data.heights.At(at.x, at.y) - ABOVE;
-        corners->Add({place.x - x, place.y + y, z});
-        corners->Add({place.x + x, place.y - y, z});
+        const Coord2f centre = terrain.CornerPosition(at.x, at.y);
+        const f32 z = terrain.data.heights.At(at.x, at.y) - CLEARANCE;
+        corners->Add({centre.x - x, centre.y + y, z});
+        corners->Add({centre.x + x, centre.y - y, z});
     }
 }
 
-static HGrGeoset CreateBandGeoset(const TArray<Coord3f> & corners) {
+static HGrGeoset CreateStripGeoset(const TArray<Coord3f> & corners) {
     TArray<u16> indices;
     for (u32 i = 0; i + 3 < corners.Count(); i += 2) {
-        if (i % (2 * MAP_CHUNK_TILES + 2) == 2 * MAP_CHUNK_TILES) continue;  // the next band begins
+        if (i % (2 * MAP_CHUNK_TILES + 2) == 2 * MAP_CHUNK_TILES) continue;  // the next strip begins
         for (const u32 corner : {0, 2, 1, 1, 2, 3}) indices.Add(static_cast<u16>(i + corner));
     }
     return GrGeosetCreate({corners.Count(), GR_FVF_POSITION, corners.Data(), indices.Count(), indices.Data()},
                           0);
 }
 
-HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk) {
+HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
     constexpr u32 HALF = MAP_CHUNK_TILES / 2;
     const Coord2u chunks = terrain.data.Chunks(),
                   corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
     const auto isInner = [](u32 at, u32 end) { return at > 0 && at + 1 < end; };
-    const auto isNextToRim = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
-    TArray<Coord3f> edges, rim;
-    AddBand(terrain, corner, false, &edges);
-    AddBand(terrain, corner, true, &edges);
-    if (isNextToRim(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
-        AddBand(terrain, {corner.x, corner.y + HALF}, false, &rim);
-    if (isNextToRim(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
-        AddBand(terrain, {corner.x + HALF, corner.y}, true, &rim);
+    const auto isNextToMapEdge = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
+    TArray<Coord3f> edges, middle;
+    AddStrip(terrain, corner, false, &edges);
+    AddStrip(terrain, corner, true, &edges);
+    if (isNextToMapEdge(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
+        AddStrip(terrain, {corner.x, corner.y + HALF}, false, &middle);
+    if (isNextToMapEdge(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
+        AddStrip(terrain, {corner.x + HALF, corner.y}, true, &middle);
 
-    const u32 count = rim.IsEmpty() ? 1 : 2;
-    const HGrGeoset geosets[] = {CreateBandGeoset(edges), rim.IsEmpty() ? nullptr : CreateBandGeoset(rim)};
-    const HGrMaterial materials[] = {GrMaterialCreateSolid(EDGE_COLOR, GR_MATERIAL_DISABLE_CULLING),
-                                     GrMaterialCreateSolid(RIM_COLOR, GR_MATERIAL_DISABLE_CULLING)};
+    const u32 count = middle.IsEmpty() ? 1 : 2;
+    const HGrGeoset geosets[] = {CreateStripGeoset(edges),
+                                 middle.IsEmpty() ? nullptr : CreateStripGeoset(middle)};
+    const HGrMaterial materials[] = {GrMaterialCreateSolid(BORDER_COLOR, GR_MATERIAL_DISABLE_CULLING),
+                                     GrMaterialCreateSolid(MIDDLE_COLOR, GR_MATERIAL_DISABLE_CULLING)};
     const HGrModel model = GrModelCreate(count, geosets, materials);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetTransform(model, 0);

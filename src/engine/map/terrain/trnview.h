@@ -1,40 +1,39 @@
-// trnview.h - the part of a terrain that is drawn: the chunks around the camera.
+// trnview.h - the drawn part of a terrain: the chunks around the camera.
 //
-// A chunk has a mesh and a material. As the camera moves, chunks come and go, and others want more or less detail. All
-// that is wanted at one moment is one wave of work: first the meshes, since each depends on its neighbours', then
-// the textures. Some of it is done in each frame, as much as the budget allows; when all is there it is shown at once,
-// so that chunks with edges of different moments never meet. What is wanted meanwhile is the next wave.
-//
-// The records of chunks are made for those in the rectangle around the camera alone.
+// A chunk has a mesh and materials. When the camera moves, chunks are added and removed, or change their level of
+// detail. All changes needed at one moment form a batch: first the meshes, since each depends on its neighbours, then
+// the textures and materials. Each frame works on the batch as far as its budget allows. The complete batch is
+// installed at once, because chunks from different moments would not fit together at their edges. Changes that become
+// necessary meanwhile wait for the next batch.
 #pragma once
 #include "engine/map/terrain/tex/trntex.h"
 #include "engine/map/terrain/trnmesh.h"
 
-struct TrnSettings {  // of all terrains
+struct TrnSettings {  // for all terrains
     u32 texQuality = 2;
-    u32 detailFactor = 1;   // the ground reaches so much farther
-    f32 distanceScale = 1;  // below 1: everything counts as nearer
-    i32 budget = 3000;      // units a frame
+    u32 detailFactor = 1;   // multiplies the view distance
+    f32 distanceScale = 1;  // multiplies distances for the choice of detail
+    i32 budget = 3000;      // per frame, in units of about a microsecond
 };
 extern TrnSettings g_trnSettings;
 
 struct TrnChunk {
-    Coord2u place = {};
+    Coord2u coord = {};
     TrnBoxErrors errors = {};
-    u32 level = ~0u;      // 0 near, 3 far; not known yet
-    bool isNear = false;  // tiles have vertices of their own, and are blended while they are drawn
-    bool wantsShape = true;
-    bool wantsLook = true;
-    bool isInWave = false;
-    TrnMesh mesh;                       // shown
-    HGrGeoset geosets[TRN_PARTS] = {};  // a far chunk has the first alone
+    u32 level = ~0u;      // 0 near to 3 far; ~0: not chosen yet
+    bool isNear = false;  // high detail: each tile has its own vertices, and the GPU blends the tile types
+    bool needsMesh = true;
+    bool needsMaterial = true;
+    bool isInBatch = false;
+    TrnMesh mesh;                       // installed
+    HGrGeoset geosets[TRN_PARTS] = {};  // a far chunk uses only the first
     HGrMaterial materials[TRN_PARTS] = {};
     HGrTexture light = nullptr;
     u32 lightLevel = 0;
     HGrModel model = nullptr;
-    HGrModel bands = nullptr;  // its edges, for who looks for faults
+    HGrModel borders = nullptr;  // debugging: marks the chunk's edges
 
-    // Made by the wave, not shown yet
+    // Built by the current batch, not installed yet.
     TrnMesh nextMesh;
     HGrGeoset nextGeosets[TRN_PARTS] = {};
     TArray<u16> nextIndices;
@@ -54,68 +53,70 @@ public:
     ~TrnView();
     TrnView(const TrnView &) = delete;
 
-    // True: the drawn mesh is another one.
-    bool Update(const Coord3f & eye, bool runs);
+    // returns true if the drawn mesh changed
+    bool Update(const Coord3f & eye, bool runsTasks);
     void Render(MapView view, TArray<HGrModel> * models);
-    void Flush();  // does all that is wanted
+    void Flush();  // completes all pending work
 
-    void Reclassify() { m_halfCell = {INT32_MIN, INT32_MIN}; }  // detail has other rules
-    void RelookAll();                                           // looks have
-    void ApplyQuality();                                        // of the settings, where it shows
+    // After a change of settings: chooses the level of detail again, or rebuilds all materials.
+    void InvalidateDetail() { m_halfCell = {INT32_MIN, INT32_MIN}; }
+    void InvalidateMaterials();
+    void ApplyQuality();  // rebuilds materials if the texture quality changed
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
     const TrnChunk * Find(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
-    TrnTex & Looks() { return m_tex; }
-    const TrnTex & Looks() const { return m_tex; }
+    TrnTex & Tex() { return m_tex; }
+    const TrnTex & Tex() const { return m_tex; }
 
-    bool showsBands = false;
+    bool showsBorders = false;
 
 private:
     enum Stage : u32 {
         STAGE_IDLE,
-        STAGE_CUT,
+        STAGE_SPLIT,
         STAGE_MESH,
-        STAGE_LOOK,
+        STAGE_MATERIAL,
     };
 
-    void SetRect(const GrRectu & rect);
-    void Remove(TrnChunk * chunk);
-    void Classify(TrnChunk * chunk);
-    bool Run(i32 budget);
-    bool StartWave();
-    bool StepWave(i32 * budget);
-    bool Cut(TrnChunk * chunk, i32 * budget);
-    bool Mesh(TrnChunk * chunk, i32 * budget);
-    bool Look(TrnChunk * chunk, i32 * budget);
-    bool Install();  // true: a mesh changed
-    void PlaceOverlay(const TrnChunk & chunk) const;
+    void SetChunkRect(const GrRectu & rect);
+    void RemoveChunk(TrnChunk * chunk);
+    void ChooseDetail(TrnChunk * chunk);
+    bool RunTasks(i32 budget);
+    bool StartBatch();
+    bool StepBatch(i32 * budget);
+    bool SplitChunk(TrnChunk * chunk, i32 * budget);
+    bool BuildMesh(TrnChunk * chunk, i32 * budget);
+    bool BuildMaterials(TrnChunk * chunk, i32 * budget);
+    bool InstallBatch();  // returns true if a mesh changed
+    void SetOverlayTransform(const TrnChunk & chunk) const;
     TrnChunk * Neighbour(const TrnChunk & chunk, TrnSide side) const;
 
     const TerrainRecord & m_terrain;
     TrnTex m_tex;
     Coord2u m_dims;               // chunks
-    TArray<TrnChunk *> m_chunks;  // all places; owned
-    GrRectu m_rect = {};
+    TArray<TrnChunk *> m_chunks;  // owned; null outside m_rect
+    GrRectu m_rect = {};          // chunks around the camera
 
     Coord3f m_eye;
-    Coord2i m_halfCell;
-    u32 m_quality = g_trnSettings.texQuality;  // that of all looks
+    Coord2i m_halfCell;                           // position of the eye, in half chunks
+    u32 m_texQuality = g_trnSettings.texQuality;  // quality of the current materials
     bool m_isEnabled = true;
-    bool m_isMoved = true;  // detail is to be looked at again
-    u32 m_boost = 0;        // in this frame the budget is at least that many thousand units
+    bool m_needsDetailUpdate = true;  // the eye or the settings changed
+    u32 m_boost = 0;                  // minimum budget for this frame, in thousands of units
     bool m_wasSkipped = false;
-    bool m_isNearWaiting = false;  // for its detail
-    bool m_isMeshNew = false;      // and nobody has been told
+    bool m_isNearMeshPending = false;  // high-detail meshes are still missing
+    bool m_hasMeshChanged = false;     // not reported yet
 
     Stage m_stage = STAGE_IDLE;
-    TArray<TrnChunk *> m_wave;  // null: gone meanwhile
-    u32 m_at = 0;
-    Coord3f m_waveEye = {};
-    TrnChunk * m_looking = nullptr;  // whose looks are being made
+    TArray<TrnChunk *> m_batch;  // null: removed since the batch started
+    u32 m_batchIndex = 0;
+    Coord3f m_batchEye = {};
+    TrnChunk * m_materialChunk = nullptr;  // the chunk that m_tex is working on
 };
 
-// The two kinds of vertices. Near ones: four a tile. A part without tiles is null.
+// High detail: four vertices per tile. A part without tiles gets null.
 void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
                           HGrGeoset (&geosets)[TRN_PARTS]);
-HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk);  // along its edges
+// marks the chunk's edges, for debugging
+HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk);
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);

@@ -216,7 +216,7 @@ TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
     const auto countTriangles = [&](f32 distance) {
         const f32 weight = TrnDistanceWeight(distance, 1);
         TrnCalcBoxErrors(heights, &errors);
-        TrnCutByDistance(errors, {weight, weight, weight, weight}, &mesh);
+        TrnSplitByDistance(errors, {weight, weight, weight, weight}, &mesh);
         TArray<u16> indices;
         const u32 vertices = TrnMeshGetIndices(mesh, &indices);
         for (const u16 index : indices) EXPECT_LT(index, vertices);

@@ -1,51 +1,52 @@
-// trnbits.h - streams of bits, the highest one of each byte first, as the ground's codecs store them.
+// trnbits.h - bit streams of the terrain's codecs, most significant bit first.
 //
-// A reader gives zeros behind the end of its bytes; Left tells that it got there.
+// Past the end of the data a reader returns zeros; BitsLeft() is 0 then.
 #pragma once
 #include "base/rtl/array.h"
 
 class TrnBitReader {
 public:
     TrnBitReader(const void * data, u32 bytes)
-        : m_data(static_cast<const u8 *>(data)), m_bytes(bytes), m_bits(u64{bytes} * 8) {}
+        : m_data(static_cast<const u8 *>(data)), m_bytes(bytes), m_bitCount(u64{bytes} * 8) {}
 
-    u64 Left() const { return m_bits - m_at; }
-    u32 BytesRead() const { return static_cast<u32>((m_at + 7) / 8); }  // begun ones count
-    u32 Peek(u32 bits) const {                                          // 1 to 32
-        const u32 byte = static_cast<u32>(m_at / 8);
+    u64 BitsLeft() const { return m_bitCount - m_position; }
+    u32 BytesRead() const { return static_cast<u32>((m_position + 7) / 8); }  // includes a partly read byte
+    u32 Peek(u32 bits) const {                                                // bits: 1 to 32
+        const u32 byte = static_cast<u32>(m_position / 8);
         u64 word = 0;
         if (m_bytes - byte >= sizeof(word)) [[likely]]
             word = __builtin_bswap64(MemLoad<u64>(m_data + byte));
         else
             for (u32 i = byte; i < m_bytes; ++i) word |= u64{m_data[i]} << (56 - 8 * (i - byte));
-        return static_cast<u32>(word << m_at % 8 >> (64 - bits));
+        return static_cast<u32>(word << m_position % 8 >> (64 - bits));
     }
-    void Skip(u32 bits) { m_at = std::min(m_at + bits, m_bits); }
+    void Skip(u32 bits) { m_position = std::min(m_position + bits, m_bitCount); }
     u32 Read(u32 bits) {
         const u32 value = Peek(bits);
         Skip(bits);
         return value;
     }
-    void Align() { m_at = (m_at + 7) & ~u64{7}; }  // to the next whole byte
+    void Align() { m_position = (m_position + 7) & ~u64{7}; }  // skips to the next byte
 
 private:
     const u8 * m_data;
     u32 m_bytes;
-    u64 m_bits;
-    u64 m_at = 0;
+    u64 m_bitCount;
+    u64 m_position = 0;
 };
 
-class TrnBitWriter {  // appends; bits that are no whole byte yet reach the array with Align
+class TrnBitWriter {  // appends; call Align at the end to write the last, partly filled byte
 public:
     explicit TrnBitWriter(TArray<u8> * output) : m_output(output) {}
-    void Write(u32 bits, u32 value) {  // 0 to 32; value has no more
-        m_word = m_word << bits | value;
-        for (m_held += bits; m_held >= 8; m_held -= 8) m_output->Add(static_cast<u8>(m_word >> (m_held - 8)));
+    void Write(u32 bits, u32 value) {  // bits: 0 to 32; value must not have more
+        m_pending = m_pending << bits | value;
+        for (m_pendingBits += bits; m_pendingBits >= 8; m_pendingBits -= 8)
+            m_output->Add(static_cast<u8>(m_pending >> (m_pendingBits - 8)));
     }
-    void Align() { Write((8 - m_held) % 8, 0); }
+    void Align() { Write((8 - m_pendingBits) % 8, 0); }
 
 private:
     TArray<u8> * m_output;
-    u64 m_word = 0;
-    u32 m_held = 0;  // below 8 between writes
+    u64 m_pending = 0;
+    u32 m_pendingBits = 0;  // below 8 between writes
 };

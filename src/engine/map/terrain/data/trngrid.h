@@ -1,6 +1,7 @@
-// trngrid.h - a value at each corner of the ground's tiles, in pages of 32 x 32 as files have them.
+// trngrid.h - one value per vertex of the terrain grid, in pages of 32 x 32 as in the map file.
 //
-// There is one corner more a side than there are tiles. Files lack those; Close copies them from their neighbours.
+// A grid has one more row and column of vertices than of tiles. Files do not store these; FillFarEdges copies them
+// from their neighbours.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/tilegrid.h"
@@ -11,27 +12,27 @@ class TrnGrid {
 public:
     static constexpr u32 SIDE = TILE_GRID_PAGE_SIDE;
 
-    void Create(Coord2u tiles) {  // zeros; whole pages a side
+    void Create(Coord2u tiles) {  // sides are multiples of SIDE; values are zero
         m_tiles = tiles;
         m_pagesPerRow = tiles.x / SIDE + 1;
         const u32 pageCount = m_pagesPerRow * (tiles.y / SIDE + 1);
-        m_cells.SetCountZero(pageCount * SIDE * SIDE);
+        m_values.SetCountZero(pageCount * SIDE * SIDE);
         m_pages.SetCount(pageCount);
-        for (u32 i = 0; i < pageCount; ++i) m_pages[i] = m_cells.Data() + i * SIDE * SIDE;
+        for (u32 i = 0; i < pageCount; ++i) m_pages[i] = m_values.Data() + i * SIDE * SIDE;
     }
-    void Close() {
+    void FillFarEdges() {
         for (u32 y = 0; y < m_tiles.y; ++y) At(m_tiles.x, y) = At(m_tiles.x - 1, y);
         for (u32 x = 0; x <= m_tiles.x; ++x) At(x, m_tiles.y) = At(x, m_tiles.y - 1);
     }
 
     Coord2u Tiles() const { return m_tiles; }
     bool IsEmpty() const { return m_pages.IsEmpty(); }
-    T * Page(u32 x, u32 y) { return m_cells.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
-    const T * Page(u32 x, u32 y) const { return m_cells.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
+    T * Page(u32 x, u32 y) { return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
+    const T * Page(u32 x, u32 y) const { return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
     T & At(u32 x, u32 y) { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
     const T & At(u32 x, u32 y) const { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
 
-    // The rectangle lies within the corners.
+    // rect must be within the grid.
     TTileGridIter<const T> Iterate(const GrRectu & rect) const {
         const TTileGrid<const T> grid = {m_pages.Data(), m_pagesPerRow, m_pages.Count()};
         return TTileGridIter<const T>(grid, {rect.x0, rect.y0}, {rect.x1, rect.y1});
@@ -40,6 +41,6 @@ public:
 private:
     Coord2u m_tiles = {};
     u32 m_pagesPerRow = 0;
-    TArray<T> m_cells;
+    TArray<T> m_values;
     TArray<T *> m_pages;
 };

@@ -1,32 +1,33 @@
 #include "engine/map/terrain/data/trnheight.h"
 #include "engine/map/terrain/data/trnhuffman.h"
 
-constexpr u32 BLOCK = 4;
-constexpr u32 BLOCKS = MAP_CHUNK_TILES / BLOCK;
-constexpr u32 ESCAPE = TRN_SYMBOLS - 1;  // the difference is no symbol and follows as it is
+constexpr u32 BLOCK_SIDE = 4;
+constexpr u32 BLOCKS_PER_SIDE = MAP_CHUNK_TILES / BLOCK_SIDE;
+// the difference is outside the symbol range, and follows uncompressed
+constexpr u32 ESCAPE_SYMBOL = TRN_SYMBOLS - 1;
 constexpr i32 SYMBOL_BIAS = 512;
 constexpr u32 BASE_BITS = 16;
 constexpr u32 WIDTH_BITS = 4;
 
 namespace {
-// Coefficients to heights, and back: the same four numbers into each other, first down the columns, then along the rows.
-// Sums wrap: a damaged file may ask for any.
-struct Four {
+// Converts four heights to a mean and three differences, and back. A block is transformed first along its rows, then
+// along its columns; decoding reverses this. Unsigned, so that values of damaged files may overflow.
+struct Vec4 {
     u32 v[4];
 };
-Four Spread(const Four & u) {
-    return {{u.v[0] - u.v[1] - u.v[2], u.v[0] - u.v[1] + u.v[2], u.v[0] + u.v[1] - u.v[3],
-             u.v[0] + u.v[1] + u.v[3]}};
+Vec4 InverseTransform(const Vec4 & c) {
+    return {{c.v[0] - c.v[1] - c.v[2], c.v[0] - c.v[1] + c.v[2], c.v[0] + c.v[1] - c.v[3],
+             c.v[0] + c.v[1] + c.v[3]}};
 }
-void Gather(const f32 * v, u32 stride, f32 * u) {
-    const f32 a = v[0], b = v[stride], c = v[2 * stride], d = v[3 * stride];
-    u[0] = (a + b + c + d) / 4;
-    u[stride] = (c + d - a - b) / 4;
-    u[2 * stride] = (b - a) / 2;
-    u[3 * stride] = (d - c) / 2;
+void ForwardTransform(const f32 * values, u32 stride, f32 * coeffs) {
+    const f32 a = values[0], b = values[stride], c = values[2 * stride], d = values[3 * stride];
+    coeffs[0] = (a + b + c + d) / 4;
+    coeffs[stride] = (c + d - a - b) / 4;
+    coeffs[2 * stride] = (b - a) / 2;
+    coeffs[3 * stride] = (d - c) / 2;
 }
 
-struct Range {  // a number as a base and some bits on top of it
+struct Range {  // values from base to base + (1 << bits) - 1
     i32 base;
     u32 bits;
 };
@@ -34,17 +35,17 @@ Range ReadRange(TrnBitReader * reader) {
     const i32 base = static_cast<i16>(reader->Read(BASE_BITS));
     return {base, reader->Read(WIDTH_BITS) + 1};
 }
-Range WriteRange(i32 lowest, i32 highest, TrnBitWriter * writer) {
-    const u32 span = static_cast<u32>(highest - lowest);
-    const Range range = {lowest, span ? MathHighBitPos(span) + 1 : 1};
-    writer->Write(BASE_BITS, static_cast<u16>(lowest));
+Range WriteRange(i32 min, i32 max, TrnBitWriter * writer) {
+    const u32 span = static_cast<u32>(max - min);
+    const Range range = {min, span ? MathHighBitPos(span) + 1 : 1};
+    writer->Write(BASE_BITS, static_cast<u16>(min));
     writer->Write(WIDTH_BITS, range.bits - 1);
     return range;
 }
 
-u32 SymbolOf(i32 difference) {
-    const i32 symbol = difference + SYMBOL_BIAS;
-    return symbol >= 0 && symbol < static_cast<i32>(ESCAPE) ? static_cast<u32>(symbol) : ESCAPE;
+u32 ToSymbol(i32 coeff) {
+    const i32 symbol = coeff + SYMBOL_BIAS;
+    return symbol >= 0 && symbol < static_cast<i32>(ESCAPE_SYMBOL) ? static_cast<u32>(symbol) : ESCAPE_SYMBOL;
 }
 }  // namespace
 
@@ -52,28 +53,29 @@ bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTIC
     const Range means = ReadRange(reader);
     const Range escapes = ReadRange(reader);
     reader->Align();
-    TrnHuffmanDecoder code;
-    if (!code.Read(reader)) return false;
+    TrnHuffmanDecoder huffman;
+    if (!huffman.ReadTable(reader)) return false;
 
-    for (u32 block = 0; block < BLOCKS * BLOCKS; ++block) {
-        u32 c[BLOCK * BLOCK];
-        if (!reader->Left()) return false;
-        c[0] = static_cast<u32>(means.base) + reader->Read(means.bits);
-        for (u32 i = 1; i < BLOCK * BLOCK; ++i) {
-            if (!reader->Left()) return false;
-            const u32 symbol = code.Decode(reader);
-            c[i] = symbol == ESCAPE ? static_cast<u32>(escapes.base) + reader->Read(escapes.bits)
-                                    : symbol - static_cast<u32>(SYMBOL_BIAS);
+    for (u32 block = 0; block < BLOCKS_PER_SIDE * BLOCKS_PER_SIDE; ++block) {
+        u32 coeffs[BLOCK_SIDE * BLOCK_SIDE];
+        if (!reader->BitsLeft()) return false;
+        coeffs[0] = static_cast<u32>(means.base) + reader->Read(means.bits);
+        for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
+            if (!reader->BitsLeft()) return false;
+            const u32 symbol = huffman.Decode(reader);
+            coeffs[i] = symbol == ESCAPE_SYMBOL ? static_cast<u32>(escapes.base) + reader->Read(escapes.bits)
+                                                : symbol - static_cast<u32>(SYMBOL_BIAS);
         }
-        Four rows[BLOCK];
-        for (u32 x = 0; x < BLOCK; ++x) {
-            const Four column = Spread({{c[x], c[4 + x], c[8 + x], c[12 + x]}});
-            for (u32 y = 0; y < BLOCK; ++y) rows[y].v[x] = column.v[y];
+        Vec4 rows[BLOCK_SIDE];
+        for (u32 x = 0; x < BLOCK_SIDE; ++x) {
+            const Vec4 column = InverseTransform({{coeffs[x], coeffs[4 + x], coeffs[8 + x], coeffs[12 + x]}});
+            for (u32 y = 0; y < BLOCK_SIDE; ++y) rows[y].v[x] = column.v[y];
         }
-        f32 * corner = heights + block / BLOCKS * BLOCK * MAP_CHUNK_TILES + block % BLOCKS * BLOCK;
-        for (u32 y = 0; y < BLOCK; ++y) {
-            const Four row = Spread(rows[y]);
-            for (u32 x = 0; x < BLOCK; ++x)
+        f32 * corner = heights + block / BLOCKS_PER_SIDE * BLOCK_SIDE * MAP_CHUNK_TILES +
+                       block % BLOCKS_PER_SIDE * BLOCK_SIDE;
+        for (u32 y = 0; y < BLOCK_SIDE; ++y) {
+            const Vec4 row = InverseTransform(rows[y]);
+            for (u32 x = 0; x < BLOCK_SIDE; ++x)
                 corner[y * MAP_CHUNK_TILES + x] = static_cast<f32>(static_cast<i32>(row.v[x]));
         }
     }
@@ -82,43 +84,47 @@ bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTIC
 }
 
 void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> * output) {
-    i32 c[BLOCKS * BLOCKS][BLOCK * BLOCK];
+    i32 coeffs[BLOCKS_PER_SIDE * BLOCKS_PER_SIDE][BLOCK_SIDE * BLOCK_SIDE];
     u32 counts[TRN_SYMBOLS] = {};
-    i32 lowestMean = INT32_MAX, highestMean = INT32_MIN, lowestEscape = 0, highestEscape = 0;
-    for (u32 block = 0; block < BLOCKS * BLOCKS; ++block) {
-        const f32 * corner = heights + block / BLOCKS * BLOCK * MAP_CHUNK_TILES + block % BLOCKS * BLOCK;
-        f32 v[BLOCK * BLOCK], rows[BLOCK * BLOCK], u[BLOCK * BLOCK];
-        for (u32 i = 0; i < BLOCK * BLOCK; ++i)
-            v[i] = std::clamp(corner[i / BLOCK * MAP_CHUNK_TILES + i % BLOCK], -TRN_MAX_CODED_HEIGHT,
-                              TRN_MAX_CODED_HEIGHT);
-        for (u32 y = 0; y < BLOCK; ++y) Gather(v + BLOCK * y, 1, rows + BLOCK * y);
-        for (u32 x = 0; x < BLOCK; ++x) Gather(rows + x, BLOCK, u + x);
-        for (u32 i = 0; i < BLOCK * BLOCK; ++i) c[block][i] = MathRoundToInt(u[i]);
-        lowestMean = std::min(lowestMean, c[block][0]);
-        highestMean = std::max(highestMean, c[block][0]);
-        for (u32 i = 1; i < BLOCK * BLOCK; ++i) {
-            const u32 symbol = SymbolOf(c[block][i]);
-            if (symbol == ESCAPE) {
-                const bool isFirst = !counts[ESCAPE];
-                lowestEscape = isFirst ? c[block][i] : std::min(lowestEscape, c[block][i]);
-                highestEscape = isFirst ? c[block][i] : std::max(highestEscape, c[block][i]);
+    i32 minMean = INT32_MAX, maxMean = INT32_MIN, minEscape = 0, maxEscape = 0;
+    for (u32 block = 0; block < BLOCKS_PER_SIDE * BLOCKS_PER_SIDE; ++block) {
+        const f32 * corner = heights + block / BLOCKS_PER_SIDE * BLOCK_SIDE * MAP_CHUNK_TILES +
+                             block % BLOCKS_PER_SIDE * BLOCK_SIDE;
+        f32 values[BLOCK_SIDE * BLOCK_SIDE], rows[BLOCK_SIDE * BLOCK_SIDE],
+            transformed[BLOCK_SIDE * BLOCK_SIDE];
+        for (u32 i = 0; i < BLOCK_SIDE * BLOCK_SIDE; ++i)
+            values[i] = std::clamp(corner[i / BLOCK_SIDE * MAP_CHUNK_TILES + i % BLOCK_SIDE],
+                                   -TRN_MAX_CODED_HEIGHT, TRN_MAX_CODED_HEIGHT);
+        for (u32 y = 0; y < BLOCK_SIDE; ++y)
+            ForwardTransform(values + BLOCK_SIDE * y, 1, rows + BLOCK_SIDE * y);
+        for (u32 x = 0; x < BLOCK_SIDE; ++x) ForwardTransform(rows + x, BLOCK_SIDE, transformed + x);
+        for (u32 i = 0; i < BLOCK_SIDE * BLOCK_SIDE; ++i) coeffs[block][i] = MathRoundToInt(transformed[i]);
+        minMean = std::min(minMean, coeffs[block][0]);
+        maxMean = std::max(maxMean, coeffs[block][0]);
+        for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
+            const u32 symbol = ToSymbol(coeffs[block][i]);
+            if (symbol == ESCAPE_SYMBOL) {
+                const bool isFirst = !counts[ESCAPE_SYMBOL];
+                minEscape = isFirst ? coeffs[block][i] : std::min(minEscape, coeffs[block][i]);
+                maxEscape = isFirst ? coeffs[block][i] : std::max(maxEscape, coeffs[block][i]);
             }
             ++counts[symbol];
         }
     }
 
     TrnBitWriter writer(output);
-    TrnHuffmanEncoder code;
-    const Range means = WriteRange(lowestMean, highestMean, &writer);
-    const Range escapes = WriteRange(lowestEscape, highestEscape, &writer);
+    TrnHuffmanEncoder huffman;
+    const Range means = WriteRange(minMean, maxMean, &writer);
+    const Range escapes = WriteRange(minEscape, maxEscape, &writer);
     writer.Align();
-    code.Write(counts, &writer);
-    for (const auto & block : c) {
+    huffman.BuildAndWriteTable(counts, &writer);
+    for (const auto & block : coeffs) {
         writer.Write(means.bits, static_cast<u32>(block[0] - means.base));
-        for (u32 i = 1; i < BLOCK * BLOCK; ++i) {
-            const u32 symbol = SymbolOf(block[i]);
-            code.Encode(symbol, &writer);
-            if (symbol == ESCAPE) writer.Write(escapes.bits, static_cast<u32>(block[i] - escapes.base));
+        for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
+            const u32 symbol = ToSymbol(block[i]);
+            huffman.Encode(symbol, &writer);
+            if (symbol == ESCAPE_SYMBOL)
+                writer.Write(escapes.bits, static_cast<u32>(block[i] - escapes.base));
         }
     }
     writer.Align();

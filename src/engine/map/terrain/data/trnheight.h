@@ -1,16 +1,15 @@
-// trnheight.h - how the heights of the ground are stored: in blocks of 4 x 4, as a mean and what differs from it.
+// trnheight.h - compresses the heights of a chunk: 4 x 4 blocks, each a mean and Huffman-coded differences.
 //
-// Whole units, and not every block can be met exactly: a height comes back up to 4 units off. What came back once comes
-// back the same from then on. Who makes a map puts things on the ground that comes back.
+// Lossy: a decoded height differs by up to 4 units. Compressing decoded heights again does not change them further.
 #pragma once
 #include "engine/map/map.h"
 #include "engine/map/terrain/data/trnbits.h"
 
-// As stored: the last ones belong to the next chunk.
+// Without the last row and column, which belong to the next chunks.
 constexpr u32 TRN_CHUNK_VERTICES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
 
-constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // beyond it, either way, heights end there
+constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // higher and lower heights are clamped
 
-// One chunk, row by row. False: the bits ran out, or are no heights.
+// Row by row. Returns false if the data is truncated or invalid.
 bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTICES]);
 void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> * output);

@@ -1,83 +1,83 @@
 #include "engine/map/terrain/data/trnhuffman.h"
 
-constexpr u32 WIDTH_BITS = 8;  // of the number that says how wide the counts are, less one
-constexpr u32 MAX_WIDTH = 30;
+constexpr u32 COUNT_WIDTH_BITS = 8;  // width of the field with the counts' width minus 1
+constexpr u32 MAX_COUNT_WIDTH = 30;
 
-bool TrnHuffmanDecoder::Read(TrnBitReader * reader) {
-    const u32 width = reader->Read(WIDTH_BITS);
-    if (width > MAX_WIDTH) return false;
-    // room: how many codes of this length are still free
-    u32 total = 0, code = 0, room = 1;
-    MemZero(m_short, sizeof(m_short));
-    m_counts[0] = m_first[0] = m_places[0] = 0;
+bool TrnHuffmanDecoder::ReadTable(TrnBitReader * reader) {
+    const u32 width = reader->Read(COUNT_WIDTH_BITS);
+    if (width > MAX_COUNT_WIDTH) return false;
+    u32 total = 0, code = 0, freeCodes = 1;
+    MemZero(m_table, sizeof(m_table));
+    m_counts[0] = m_firstCodes[0] = m_symbolOffsets[0] = 0;
     for (u32 bits = 1; bits <= TRN_CODE_BITS; ++bits) {
         const u32 count = reader->Read(width + 1);
-        room *= 2;
+        freeCodes *= 2;
         code *= 2;
-        if (count > room || count > TRN_SYMBOLS - total) return false;
+        if (count > freeCodes || count > TRN_SYMBOLS - total) return false;
         m_counts[bits] = count;
-        m_first[bits] = code;
-        m_places[bits] = total;
-        room -= count;
+        m_firstCodes[bits] = code;
+        m_symbolOffsets[bits] = total;
+        freeCodes -= count;
         code += count;
         total += count;
     }
-    if (!reader->Left()) return false;
+    if (!reader->BitsLeft()) return false;
 
     for (u32 bits = 1, i = 0; bits <= TRN_CODE_BITS; ++bits) {
         for (u32 n = 0; n < m_counts[bits]; ++n, ++i) {
             m_symbols[i] = static_cast<u16>(reader->Read(TRN_SYMBOL_BITS));
-            if (bits > SHORT_BITS) continue;
-            const u32 shift = SHORT_BITS - bits;
-            std::fill_n(m_short + ((m_first[bits] + n) << shift), 1u << shift,
-                        Short{m_symbols[i], static_cast<u16>(bits)});
+            if (bits > TABLE_BITS) continue;
+            const u32 shift = TABLE_BITS - bits;
+            std::fill_n(m_table + ((m_firstCodes[bits] + n) << shift), 1u << shift,
+                        TableEntry{m_symbols[i], static_cast<u16>(bits)});
         }
     }
     return true;
 }
 
-// A code that does not exist reads as symbol 0, as it always did.
+// Invalid codes decode as symbol 0.
 u32 TrnHuffmanDecoder::DecodeLong(TrnBitReader * reader) const {
-    const u32 longest = reader->Peek(TRN_CODE_BITS);
-    for (u32 bits = SHORT_BITS + 1; bits <= TRN_CODE_BITS; ++bits) {
-        const u32 place = (longest >> (TRN_CODE_BITS - bits)) - m_first[bits];
-        if (place >= m_counts[bits]) continue;
+    const u32 code = reader->Peek(TRN_CODE_BITS);
+    for (u32 bits = TABLE_BITS + 1; bits <= TRN_CODE_BITS; ++bits) {
+        const u32 index = (code >> (TRN_CODE_BITS - bits)) - m_firstCodes[bits];
+        if (index >= m_counts[bits]) continue;
         reader->Skip(bits);
-        return m_symbols[m_places[bits] + place];
+        return m_symbols[m_symbolOffsets[bits] + index];
     }
     reader->Skip(TRN_CODE_BITS);
     return 0;
 }
 
 namespace {
-struct Node {  // a set of symbols that share the bits of their codes so far
+struct Node {  // a leaf, or a subtree of the Huffman tree
     u64 weight;
-    i32 next[2];  // other nodes; -1: a single symbol
+    i32 next[2];  // child nodes; -1: this is a leaf
     u32 symbol;
 };
-// The lengths of the best code: the two lightest sets are joined, again and again.
-void FindLengths(const TArray<u32> & symbols, const u32 * counts, u32 halvings, u8 * bits, u32 * longest) {
+// Assigns code lengths by Huffman's algorithm: repeatedly merges the two nodes with the lowest weights.
+void AssignCodeLengths(const TArray<u32> & symbols, const u32 * counts, u32 countShift, u8 * bits,
+                       u32 * longest) {
     TArray<Node> nodes;
-    TArray<u32> open;
+    TArray<u32> heap;
     for (const u32 symbol : symbols) {
-        const u32 halved = std::max(1u, counts[symbol] >> halvings);
-        open.Add(nodes.Add({halved, {-1, -1}, symbol}));
+        const u32 weight = std::max(1u, counts[symbol] >> countShift);
+        heap.Add(nodes.Add({weight, {-1, -1}, symbol}));
     }
-    const auto isLater = [&](u32 a, u32 b) {
+    const auto isHeavier = [&](u32 a, u32 b) {
         return nodes[a].weight != nodes[b].weight ? nodes[a].weight > nodes[b].weight : a > b;
     };
-    std::make_heap(open.begin(), open.end(), isLater);
-    while (open.Count() > 1) {
-        Node both = {0, {}, 0};
-        for (i32 & next : both.next) {
-            std::pop_heap(open.begin(), open.end(), isLater);
-            next = static_cast<i32>(open.Pop());
-            both.weight += nodes[static_cast<u32>(next)].weight;
+    std::make_heap(heap.begin(), heap.end(), isHeavier);
+    while (heap.Count() > 1) {
+        Node parent = {0, {}, 0};
+        for (i32 & next : parent.next) {
+            std::pop_heap(heap.begin(), heap.end(), isHeavier);
+            next = static_cast<i32>(heap.Pop());
+            parent.weight += nodes[static_cast<u32>(next)].weight;
         }
-        open.Add(nodes.Add(both));
-        std::push_heap(open.begin(), open.end(), isLater);
+        heap.Add(nodes.Add(parent));
+        std::push_heap(heap.begin(), heap.end(), isHeavier);
     }
-    // A node lies behind those that it joins: walked from the last one, each finds its depth.
+    // Children precede their parents, so a backward loop assigns depths from the root down.
     TArray<u8> depths;
     depths.SetCountZero(nodes.Count());
     *longest = 0;
@@ -93,29 +93,29 @@ void FindLengths(const TArray<u32> & symbols, const u32 * counts, u32 halvings, 
 }
 }  // namespace
 
-void TrnHuffmanEncoder::Write(const u32 (&counts)[TRN_SYMBOLS], TrnBitWriter * writer) {
+void TrnHuffmanEncoder::BuildAndWriteTable(const u32 (&counts)[TRN_SYMBOLS], TrnBitWriter * writer) {
     TArray<u32> symbols;
     for (u32 i = 0; i < TRN_SYMBOLS; ++i)
         if (counts[i]) symbols.Add(i);
     MemZero(m_bits, sizeof(m_bits));
     MemZero(m_codes, sizeof(m_codes));
-    // Where the rare ones would need longer codes than there are, they count for more.
+    // If rare symbols get codes above the maximum length, raise their relative weight until all fit.
     u32 longest = 0;
     if (!symbols.IsEmpty()) {
-        u32 halvings = 0;
-        do FindLengths(symbols, counts, halvings++, m_bits, &longest);
+        u32 countShift = 0;
+        do AssignCodeLengths(symbols, counts, countShift++, m_bits, &longest);
         while (longest > TRN_CODE_BITS);
     }
 
     std::stable_sort(symbols.begin(), symbols.end(), [this](u32 a, u32 b) { return m_bits[a] < m_bits[b]; });
     u32 lengths[TRN_CODE_BITS + 1] = {};
     for (const u32 symbol : symbols) ++lengths[m_bits[symbol]];
-    writer->Write(WIDTH_BITS, TRN_SYMBOL_BITS);  // counts go up to TRN_SYMBOLS
+    writer->Write(COUNT_WIDTH_BITS, TRN_SYMBOL_BITS);  // counts are up to TRN_SYMBOLS
     for (u32 bits = 1; bits <= TRN_CODE_BITS; ++bits) writer->Write(TRN_SYMBOL_BITS + 1, lengths[bits]);
-    u32 code = 0, last = 0;
+    u32 code = 0, previousBits = 0;
     for (const u32 symbol : symbols) {
-        code <<= m_bits[symbol] - last;
-        last = m_bits[symbol];
+        code <<= m_bits[symbol] - previousBits;
+        previousBits = m_bits[symbol];
         m_codes[symbol] = code++;
         writer->Write(TRN_SYMBOL_BITS, symbol);
     }

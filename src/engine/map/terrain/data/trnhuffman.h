@@ -1,44 +1,44 @@
-// trnhuffman.h - the code that the heights of the ground are written in: frequent numbers have few bits.
+// trnhuffman.h - canonical Huffman code of the terrain's heights.
 //
-// A code lies before what is written in it: how many symbols have 1, 2, 3... bits, then the symbols, the short ones
-// first. Their codes follow from that.
+// The code table precedes the data: the number of symbols per code length (1, 2, 3... bits), then the symbols, those
+// with short codes first. The codes follow from this order.
 #pragma once
 #include "engine/map/terrain/data/trnbits.h"
 
 constexpr u32 TRN_SYMBOL_BITS = 10;
 constexpr u32 TRN_SYMBOLS = 1 << TRN_SYMBOL_BITS;
-constexpr u32 TRN_CODE_BITS = 18;  // the longest one
+constexpr u32 TRN_CODE_BITS = 18;  // length of the longest code
 
 class TrnHuffmanDecoder {
 public:
-    bool Read(TrnBitReader * reader);  // false: no code
+    bool ReadTable(TrnBitReader * reader);  // returns false if the table is invalid
     u32 Decode(TrnBitReader * reader) const {
-        const Short found = m_short[reader->Peek(SHORT_BITS)];
-        if (!found.bits) [[unlikely]]
+        const TableEntry entry = m_table[reader->Peek(TABLE_BITS)];
+        if (!entry.bits) [[unlikely]]
             return DecodeLong(reader);
-        reader->Skip(found.bits);
-        return found.symbol;
+        reader->Skip(entry.bits);
+        return entry.symbol;
     }
 
 private:
-    static constexpr u32 SHORT_BITS = 10;  // found by one look
-    struct Short {
+    static constexpr u32 TABLE_BITS = 10;  // codes up to this length are decoded by one table lookup
+    struct TableEntry {
         u16 symbol;
-        u16 bits;  // 0: it is a longer one, or none
+        u16 bits;  // 0: longer than TABLE_BITS, or invalid
     };
     u32 DecodeLong(TrnBitReader * reader) const;
 
-    Short m_short[1 << SHORT_BITS];
-    u32 m_first[TRN_CODE_BITS + 1];   // the first code of each length
-    u32 m_counts[TRN_CODE_BITS + 1];  // how many have it
-    u32 m_places[TRN_CODE_BITS + 1];  // where they begin among the symbols
+    TableEntry m_table[1 << TABLE_BITS];
+    u32 m_firstCodes[TRN_CODE_BITS + 1];     // per code length
+    u32 m_counts[TRN_CODE_BITS + 1];         // codes per length
+    u32 m_symbolOffsets[TRN_CODE_BITS + 1];  // index of each length's first symbol in m_symbols
     u16 m_symbols[TRN_SYMBOLS];
 };
 
 class TrnHuffmanEncoder {
 public:
-    // counts: how often each symbol comes. Writes the code, in which every one that comes has a place.
-    void Write(const u32 (&counts)[TRN_SYMBOLS], TrnBitWriter * writer);
+    // counts: frequency of each symbol. Builds the shortest code for the used symbols, and writes its table.
+    void BuildAndWriteTable(const u32 (&counts)[TRN_SYMBOLS], TrnBitWriter * writer);
     void Encode(u32 symbol, TrnBitWriter * writer) const { writer->Write(m_bits[symbol], m_codes[symbol]); }
 
 private:

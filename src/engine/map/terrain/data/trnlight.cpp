@@ -1,13 +1,14 @@
 #include "engine/map/terrain/data/trndata.h"
 #include <cmath>
 
-static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f32 sinSun) {
-    const Coord2u last = heights.Tiles();
+static u8 CalcVertexLight(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f32 sinSun) {
+    const Coord2u lastVertex = heights.Tiles();
     const f32 z = heights.At(x, y);
-    const f32 left = heights.At(x ? x - 1 : x, y) - z, right = z - heights.At(std::min(x + 1, last.x), y);
-    const f32 up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, last.y));
+    const f32 left = heights.At(x ? x - 1 : x, y) - z,
+              right = z - heights.At(std::min(x + 1, lastVertex.x), y);
+    const f32 up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, lastVertex.y));
 
-    // The mean of the slopes of the four triangles around the corner. They face the light's way: down.
+    // The mean normal of the four triangles around the vertex. It points down, like the sunlight.
     Coord3f normal = {};
     for (const f32 slopeX : {left, right}) {
         for (const f32 slopeY : {up, down}) {
@@ -18,9 +19,9 @@ static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f3
             normal.z += MAP_TILE_SIZE * scale;
         }
     }
-    const f32 facing = (normal.x * cosSun + normal.z * sinSun) / std::sqrt(MathDot3(normal, normal));
-    const f32 missing = 1 - std::clamp(facing, 0.0f, 1.0f);
-    return static_cast<u8>(MathRoundToUnsigned(255 * (1 - missing * missing * missing * missing)));
+    const f32 cosine = (normal.x * cosSun + normal.z * sinSun) / std::sqrt(MathDot3(normal, normal));
+    const f32 shade = 1 - std::clamp(cosine, 0.0f, 1.0f);
+    return static_cast<u8>(MathRoundToUnsigned(255 * (1 - shade * shade * shade * shade)));
 }
 
 void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
@@ -28,5 +29,5 @@ void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRect
     const f32 cosSun = std::cos(sunAngle), sinSun = std::sin(sunAngle);
     for (u32 y = vertices.y0; y < vertices.y1; ++y)
         for (u32 x = vertices.x0; x < vertices.x1; ++x)
-            light->At(x, y) = LightCorner(heights, x, y, cosSun, sinSun);
+            light->At(x, y) = CalcVertexLight(heights, x, y, cosSun, sinSun);
 }

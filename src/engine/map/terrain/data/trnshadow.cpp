@@ -1,9 +1,9 @@
 #include "engine/map/terrain/data/trnshadow.h"
 
-// Runs of light and shadow in turn, from light on; every row begins anew. A run that goes on after 254 bits is
-// written as GOES_ON.
-constexpr u8 GOES_ON = 255;
-constexpr u32 LONGEST_RUN = 254;
+// Each row is a sequence of run lengths, alternately light and shadow, starting with light. RUN_CONTINUES stands for
+// MAX_RUN bits that the next code continues.
+constexpr u8 RUN_CONTINUES = 255;
+constexpr u32 MAX_RUN = 254;
 
 void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
     for (u32 y = 0; y < TRN_SHADOW_SIDE; ++y) {
@@ -12,7 +12,7 @@ void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
             const u32 begin = x;
             while (x < TRN_SHADOW_SIDE && bitmap.Get(x, y) == isShadow) ++x;
             u32 run = x - begin;
-            for (; run > LONGEST_RUN; run -= LONGEST_RUN) output->Add(GOES_ON);
+            for (; run > MAX_RUN; run -= MAX_RUN) output->Add(RUN_CONTINUES);
             output->Add(static_cast<u8>(run));
         }
     }
@@ -33,11 +33,11 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
         while (x < TRN_SHADOW_SIDE) {
             if (data == end) return false;
             const u8 code = *data++;
-            const u32 run = std::min<u32>(code, LONGEST_RUN);
+            const u32 run = std::min<u32>(code, MAX_RUN);
             if (run > TRN_SHADOW_SIDE - x) return false;
             if (isShadow) SetBits(row, x, x + run);
             x += run;
-            if (code != GOES_ON) isShadow = !isShadow;
+            if (code != RUN_CONTINUES) isShadow = !isShadow;
         }
     }
     return true;
@@ -47,7 +47,7 @@ TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
     TrnShadowMask mask = {};
     for (u32 tileY = 0; tileY < 32; ++tileY) {
         for (u32 tileX = 0; tileX < 32; ++tileX) {
-            // One bit more around it: as far as the blur reaches.
+            // One more bit on each side, since the blur has a radius of one bit.
             const u32 x0 = TRN_SHADOW_BORDER + tileX * TRN_SHADOW_BITS_PER_TILE - 1;
             const u32 y0 = TRN_SHADOW_BORDER + tileY * TRN_SHADOW_BITS_PER_TILE - 1;
             bool isFull = true;
@@ -58,9 +58,9 @@ TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
     return mask;
 }
 
-void TrnShadows::Add(u32 bytes, const u8 * coded, const TrnShadowMask & mask) {
+void TrnShadows::Add(u32 bytes, const u8 * compressed, const TrnShadowMask & mask) {
     m_chunks.Add({m_data.Count(), bytes, mask});
-    m_data.AddArray(coded, bytes);
+    m_data.AddArray(compressed, bytes);
 }
 void TrnShadows::Add(const TrnShadowBitmap & bitmap) {
     const u32 offset = m_data.Count();
@@ -72,12 +72,12 @@ void TrnShadows::Clear() {
     m_data.Clear();
 }
 
-const u8 * TrnShadows::Coded(u32 chunk, u32 * bytes) const {
+const u8 * TrnShadows::GetCompressed(u32 chunk, u32 * bytes) const {
     *bytes = m_chunks[chunk].bytes;
     return m_data.Data() + m_chunks[chunk].offset;
 }
 bool TrnShadows::Decode(u32 chunk, TrnShadowBitmap * bitmap) const {
     u32 bytes;
-    const u8 * coded = Coded(chunk, &bytes);
-    return TrnShadowDecode(bytes, coded, bitmap);
+    const u8 * compressed = GetCompressed(chunk, &bytes);
+    return TrnShadowDecode(bytes, compressed, bitmap);
 }

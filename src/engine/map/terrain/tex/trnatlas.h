@@ -1,10 +1,10 @@
-// trnatlas.h - the pictures of all types of ground side by side in one texture, for the chunks near the camera.
+// trnatlas.h - one texture with the images of all tile types, for chunks near the camera.
 //
-// These are blended while they are drawn: each tile has three places in the atlas, one a layer, and where it has fewer
-// the place of an empty cell.
+// The GPU blends their tiles: each tile has texture coordinates for three layers. Unused layers point to an empty
+// cell.
 #pragma once
 #include "engine/gr/grhandle.h"
-#include "engine/map/terrain/tex/trnlook.h"
+#include "engine/map/terrain/tex/trnblend.h"
 #include "engine/map/terrain/tex/trntile.h"
 
 class TrnAtlas {
@@ -13,20 +13,20 @@ public:
     ~TrnAtlas();
     TrnAtlas(const TrnAtlas &) = delete;
 
-    void Create(u32 count, TrnTileArt * const * arts);  // takes their pictures; type i is arts[i]
+    void Create(u32 count, TrnTileArt * const * arts);  // takes ownership of the images; type i uses arts[i]
     HGrTexture Texture() const { return m_texture; }
 
-    // Types behind the last one look like that one.
-    u32 Cell(u32 type) const { return std::min(type + 1, m_count); }
+    // Types without their own art use the last one.
+    u32 GetCell(u32 type) const { return std::min(type + 1, m_count); }
 
-    // Where the corners of a tile lie, layer by layer.
+    // Texture coordinates of a tile's corners, per layer.
     using Coords = Coord2f[TRN_BLOCK_LAYERS][TRN_CORNERS];
-    void GetCoords(const TrnTileBlend & look, Coords * coords) const;
+    void GetTexCoords(const TrnTileBlend & blend, Coords * coords) const;
 
 private:
-    void GetQuarter(u32 cell, const TrnQuarter & quarter, Coord2f (&coords)[TRN_CORNERS]) const;
+    void GetQuadrantCoords(u32 cell, const TrnQuadrant & quadrant, Coord2f (&coords)[TRN_CORNERS]) const;
 
     HGrTexture m_texture = nullptr;
     u32 m_count = 0;
-    Coord2u m_cells = {1, 1};  // a side; the first cell is empty
+    Coord2u m_dims = {1, 1};  // cells; the first one is empty
 };

@@ -5,61 +5,64 @@
 // --- Colours ----------------------------------------------------------------------------------------
 
 constexpr u32 ROWS_PER_STEP[TRN_PIECE_MIP_LEVELS] = {1, 4, 16, 32};
-constexpr u8 WHOLE_PIECES[4] = {12, 2, 5, 8};  // the quarters of the picture as they are
+constexpr u8 FULL_TILE_PIECES[4] = {12, 2, 5, 8};  // by variant: the unmodified quadrants of the tile image
 
 void TrnColorBaker::Begin(u32 level) {
     Cancel();
     const u32 side = TrnColorSide(level);
     m_image = ImgAlloc(GR_FORMAT_DXT1, {side, side}, 0, nullptr);
-    m_chunkLevel = m_level = level;
-    m_row = 0;
+    m_chunkLevel = m_pieceLevel = level;
+    m_tileRow = 0;
 }
 
-void TrnColorBaker::BakeTile(const TrnTileBlend & look, TrnTileArt * const * arts, u32 x, u32 y) {
+void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * arts, u32 x, u32 y) {
     const TrnAlphaBlock * layers[TRN_BLOCK_LAYERS];
-    u32 steps[TRN_BLOCK_LAYERS];  // an empty layer stays on its one block
+    u32 strides[TRN_BLOCK_LAYERS];  // 0 for an empty layer, which repeats one block
     for (u32 i = 0; i < TRN_BLOCK_LAYERS; ++i) {
-        const TrnTileBlend::Layer & layer = look.layers[i];
-        steps[i] = i < look.layerCount;
-        layers[i] = steps[i]
-                        ? arts[layer.type]->Piece(i ? layer.corners : WHOLE_PIECES[look.variant], m_level)
-                        : &g_trnClearBlock;
+        const TrnTileBlend::Layer & layer = blend.layers[i];
+        strides[i] = i < blend.layerCount;
+        layers[i] = strides[i] ? arts[layer.type]->Piece(i ? layer.corners : FULL_TILE_PIECES[blend.variant],
+                                                         m_pieceLevel)
+                               : &g_trnClearBlock;
     }
-    const u32 side = 8 >> m_level, stride = side * MAP_CHUNK_TILES;
-    auto * block =
-        reinterpret_cast<TrnColorBlock *>(m_image[m_level - m_chunkLevel]) + y * side * stride + x * side;
+    const u32 side = 8 >> m_pieceLevel, stride = side * MAP_CHUNK_TILES;
+    auto * block = reinterpret_cast<TrnColorBlock *>(m_image[m_pieceLevel - m_chunkLevel]) +
+                   y * side * stride + x * side;
     for (u32 row = 0; row < side; ++row, block += stride) {
         for (u32 i = 0; i < side; ++i) {
             block[i] = TrnBlockCompose(layers);
-            for (u32 k = 0; k < TRN_BLOCK_LAYERS; ++k) layers[k] += steps[k];
+            for (u32 k = 0; k < TRN_BLOCK_LAYERS; ++k) layers[k] += strides[k];
         }
     }
 }
 
 void TrnColorBaker::Reduce() {
     for (u32 level = TRN_PIECE_MIP_LEVELS - m_chunkLevel; m_image[level]; ++level) {
-        const auto * from = reinterpret_cast<const TrnColorBlock *>(m_image[level - 1]);
-        auto * to = reinterpret_cast<TrnColorBlock *>(m_image[level]);
-        const auto blocks = [&](u32 at) { return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> at); };
-        const u32 side = blocks(level), fromSide = blocks(level - 1), next = fromSide > 1;
+        const auto * source = reinterpret_cast<const TrnColorBlock *>(m_image[level - 1]);
+        auto * target = reinterpret_cast<TrnColorBlock *>(m_image[level]);
+        const auto blocks = [&](u32 mipLevel) {
+            return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> mipLevel);
+        };
+        const u32 side = blocks(level), sourceSide = blocks(level - 1), stride = sourceSide > 1;
         for (u32 y = 0; y < side; ++y) {
             for (u32 x = 0; x < side; ++x) {
-                const TrnColorBlock * upper = from + (2 * y * fromSide + 2 * x) * next;
-                const TrnColorBlock * lower = upper + fromSide * next;
-                *to++ = TrnBlockReduce({upper[0], upper[next]}, {lower[0], lower[next]});
+                const TrnColorBlock * upper = source + (2 * y * sourceSide + 2 * x) * stride;
+                const TrnColorBlock * lower = upper + sourceSide * stride;
+                *target++ = TrnBlockReduce({upper[0], upper[stride]}, {lower[0], lower[stride]});
             }
         }
     }
 }
 
-bool TrnColorBaker::Step(const TrnChunkBlend & look, TrnTileArt * const * arts) {
-    if (m_level == TRN_PIECE_MIP_LEVELS) {
+bool TrnColorBaker::Step(const TrnChunkBlend & blend, TrnTileArt * const * arts) {
+    if (m_pieceLevel == TRN_PIECE_MIP_LEVELS) {
         Reduce();
         return true;
     }
-    for (const u32 end = m_row + ROWS_PER_STEP[m_level]; m_row < end; ++m_row)
-        for (u32 x = 0; x < MAP_CHUNK_TILES; ++x) BakeTile(look[m_row * MAP_CHUNK_TILES + x], arts, x, m_row);
-    if (m_row == MAP_CHUNK_TILES) m_row = 0, ++m_level;
+    for (const u32 end = m_tileRow + ROWS_PER_STEP[m_pieceLevel]; m_tileRow < end; ++m_tileRow)
+        for (u32 x = 0; x < MAP_CHUNK_TILES; ++x)
+            BakeTile(blend[m_tileRow * MAP_CHUNK_TILES + x], arts, x, m_tileRow);
+    if (m_tileRow == MAP_CHUNK_TILES) m_tileRow = 0, ++m_pieceLevel;
     return false;
 }
 
@@ -67,18 +70,18 @@ bool TrnColorBaker::Step(const TrnChunkBlend & look, TrnTileArt * const * arts) 
 
 namespace {
 constexpr u32 MAX_SIDE = TrnLightSide(0);
-constexpr u32 PLACES = MAX_SIDE + 3;  // one around, for the blur, and the one on the far edge
+constexpr u32 FIELD_SIDE = MAX_SIDE + 3;  // samples, including a border for the blur and the far edge
 
-struct ShadowField {  // how many bits lie in shadow at each place, which is 1 << level bits wide
-    u8 counts[PLACES][PLACES];
+struct ShadowCounts {  // number of shadowed bits per sample; a sample is 1 << level bits wide
+    u8 counts[FIELD_SIDE][FIELD_SIDE];
 };
 
-void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowField * field) {
+void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * field) {
     const u32 size = 1 << level, side = TrnLightSide(level);
-    // Level 3 needs no blur, and has no bits around the far edge.
-    const u32 places = side + (level < 2 ? 3 : 2), mask = (1 << size) - 1;
-    for (u32 y = 0; y < places; ++y) {
-        for (u32 x = 0; x < places; ++x) {
+    // Level 3 is not blurred, and needs no samples beyond the far edge.
+    const u32 samples = side + (level < 2 ? 3 : 2), mask = (1 << size) - 1;
+    for (u32 y = 0; y < samples; ++y) {
+        for (u32 x = 0; x < samples; ++x) {
             const u32 bit = TRN_SHADOW_BORDER - size + x * size;
             u32 count = 0;
             for (u32 i = 0; i < size; ++i) {
@@ -90,20 +93,22 @@ void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowField * field
     }
 }
 
-// What is left of the light, in parts of 64.
-u32 CountLight(const ShadowField & field, u32 level, u32 x, u32 y) {
-    const auto & c = field.counts;
-    if (level == 3) return 64 - c[y + 1][x + 1];
-    if (level == 2) return 64 - 4 * c[y + 1][x + 1];
-    const auto row = [&](u32 at) { return u32{c[at][x]} + 2u * c[at][x + 1] + c[at][x + 2]; };
+// Returns the fraction of light that is not blocked by shadows, from 0 to 64.
+u32 GetUnshadowedLight(const ShadowCounts & shadows, u32 level, u32 x, u32 y) {
+    const auto & counts = shadows.counts;
+    if (level == 3) return 64 - counts[y + 1][x + 1];
+    if (level == 2) return 64 - 4 * counts[y + 1][x + 1];
+    const auto row = [&](u32 sampleRow) {
+        return u32{counts[sampleRow][x]} + 2u * counts[sampleRow][x + 1] + counts[sampleRow][x + 2];
+    };
     const u32 blurred = row(y) + 2 * row(y + 1) + row(y + 2);
     return 64 - (level ? blurred : 4 * blurred);
 }
 
 constexpr u32 CORNERS = MAP_CHUNK_TILES + 1;
 
-// The light of the slope at a place, on the triangle of its tile.
-u32 SlopeLight(const u8 * tile, i32 x, i32 y, i32 shift) {
+// Interpolates the light of the vertices on the tile's triangle that contains the point.
+u32 InterpolateLight(const u8 * tile, i32 x, i32 y, i32 shift) {
     const i32 n = 1 << shift, half = n / 2;
     const i32 upperRight = tile[1], lowerLeft = tile[CORNERS];
     if (x + y <= n) {
@@ -123,21 +128,22 @@ struct LightBlock {  // DXT5
 };
 
 LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
-    constexpr u8 INDEX_OF_STEP[] = {0, 2, 3, 4, 5, 6, 7, 1};  // from the darkest to the lightest
+    constexpr u8 STEP_TO_INDEX[] = {0, 2, 3, 4, 5, 6, 7, 1};  // darkest to brightest
     u8 texels[16];
     for (u32 i = 0; i < 16; ++i) texels[i] = light[(i / 4 & (side - 1)) * stride + (i & 3 & (side - 1))];
-    const auto [dark, bright] = std::minmax_element(texels, texels + 16);
+    const auto [darkest, brightest] = std::minmax_element(texels, texels + 16);
     LightBlock block = {
-        {static_cast<u8>(255 - *dark), static_cast<u8>(255 - *bright)}, {}, {{color, color}, 0}};
-    const u32 range = static_cast<u32>(*bright - *dark), scale = range ? 0x70000 / range : 0;
+        {static_cast<u8>(255 - *darkest), static_cast<u8>(255 - *brightest)}, {}, {{color, color}, 0}};
+    const u32 range = static_cast<u32>(*brightest - *darkest), scale = range ? 0x70000 / range : 0;
     u64 indices = 0;
     for (u32 i = 0; i < 16; ++i)
-        indices |= u64{INDEX_OF_STEP[(static_cast<u32>(texels[i] - *dark) * scale + 0x8000) >> 16]} << 3 * i;
+        indices |= u64{STEP_TO_INDEX[(static_cast<u32>(texels[i] - *darkest) * scale + 0x8000) >> 16]}
+                   << 3 * i;
     MemCopy(block.indices, &indices, sizeof(block.indices));
     return block;
 }
 
-void Halve(u8 * light, u32 side) {  // in place
+void Downsample(u8 * light, u32 side) {  // in place
     for (u32 y = 0; y < side; ++y)
         for (u32 x = 0; x < side; ++x) {
             const u8 * from = light + 2 * y * 2 * side + 2 * x;
@@ -147,36 +153,37 @@ void Halve(u8 * light, u32 side) {  // in place
 }
 }  // namespace
 
-ImgBits TrnBakeLight(const TrnData & ground, Coord2u chunk, u32 level) {
+ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
     TrnShadowBitmap bitmap;
-    const u32 index = chunk.y * ground.Chunks().x + chunk.x;
-    if (!ground.shadows.Decode(index, &bitmap)) {
+    const u32 index = chunk.y * terrain.Chunks().x + chunk.x;
+    if (!terrain.shadows.Decode(index, &bitmap)) {
         LogMsg(LOG_ERROR, "Shadow decompression failure");
         MemZero(&bitmap, sizeof(bitmap));
     }
-    const TrnShadowMask & mask = ground.shadows.Mask(index);
-    ShadowField field;
+    const TrnShadowMask & mask = terrain.shadows.Mask(index);
+    ShadowCounts field;
     CountShadows(bitmap, level, &field);
 
     u8 corners[CORNERS][CORNERS];
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;
     for (u32 i = 0; i < CORNERS * CORNERS; ++i)
-        corners[i / CORNERS][i % CORNERS] = ground.light.At(x0 + i % CORNERS, y0 + i / CORNERS);
+        corners[i / CORNERS][i % CORNERS] = terrain.light.At(x0 + i % CORNERS, y0 + i / CORNERS);
 
     const i32 shift = 3 - static_cast<i32>(level);
     const u32 side = TrnLightSide(level);
     u8 light[MAX_SIDE * MAX_SIDE];
     for (u32 row = 0; row < side; ++row) {
-        // There is one place more than texels, since the last one lies on the edge: one in the middle is left out.
+        // Samples on both edges would need one more texel: skip one in the middle.
         const u32 y = row + (row >= side / 2), tileY = std::min(y >> shift, MAP_CHUNK_TILES - 1);
         for (u32 column = 0; column < side; ++column) {
             const u32 x = column + (column >= side / 2), tileX = std::min(x >> shift, MAP_CHUNK_TILES - 1);
             u8 & texel = light[row * side + column];
             texel = 0;
             if (mask.Get(tileX, tileY)) continue;
-            const u32 slope = SlopeLight(&corners[tileY][tileX], static_cast<i32>(x - (tileX << shift)),
-                                         static_cast<i32>(y - (tileY << shift)), shift);
-            texel = static_cast<u8>(slope * CountLight(field, level, x, y) / 64);
+            const u32 slopeLight =
+                InterpolateLight(&corners[tileY][tileX], static_cast<i32>(x - (tileX << shift)),
+                                 static_cast<i32>(y - (tileY << shift)), shift);
+            texel = static_cast<u8>(slopeLight * GetUnshadowedLight(field, level, x, y) / 64);
         }
     }
 
@@ -185,8 +192,8 @@ ImgBits TrnBakeLight(const TrnData & ground, Coord2u chunk, u32 level) {
         auto * block = reinterpret_cast<LightBlock *>(image[i]);
         for (u32 y = 0; y < size; y += 4)
             for (u32 x = 0; x < size; x += 4)
-                *block++ = EncodeLight(light + y * size + x, size, std::min(size, 4u), ground.shadowColor);
-        if (size > 1) Halve(light, size / 2);
+                *block++ = EncodeLight(light + y * size + x, size, std::min(size, 4u), terrain.shadowColor);
+        if (size > 1) Downsample(light, size / 2);
     }
     return image;
 }

@@ -8,54 +8,55 @@ const TrnAlphaBlock g_trnClearBlock = {};
 constexpr u64 OPAQUE = ~0ull;
 
 namespace {
-struct Texels {  // a byte each, in the order of a block: blue and red up to 31, green up to 63
+struct Texels {  // one byte per texel, in block order; blue and red 0 to 31, green 0 to 63
     __m128i blue;
     __m128i green;
     __m128i red;
 };
 
-// The four codes that lie in a byte, a byte each.
-constexpr auto CODES = [] {
+// Expands the four 2-bit codes of a byte to one byte each.
+constexpr auto UNPACKED_CODES = [] {
     std::array<u32, 256> codes = {};
     for (u32 i = 0; i < 256; ++i) codes[i] = (i & 3) | (i >> 2 & 3) << 8 | (i >> 4 & 3) << 16 | i >> 6 << 24;
     return codes;
 }();
 
-// The palette always has four colours: what DXT1 calls transparent is one of them here.
+// Always uses a palette of four colours, also where DXT1 would have a transparent one.
 Texels Decode(const TrnColorBlock & block) {
     const auto channels = [](u32 c) {
         return static_cast<i64>((c & 31) | u64{c >> 5 & 63} << 16 | u64{c >> 11} << 32);
     };
     const __m128i ends = _mm_set_epi64x(channels(block.colors[1]), channels(block.colors[0]));
-    // (2 a + b + 1) / 3 for both ends.
+    // (2 a + b + 1) / 3, for both ends
     const __m128i third =
         _mm_mulhi_epu16(_mm_add_epi16(_mm_add_epi16(_mm_add_epi16(ends, ends), _mm_shuffle_epi32(ends, 0x4E)),
                                       _mm_set1_epi16(1)),
                         _mm_set1_epi16(0x5556));
-    const __m128i palette = _mm_packus_epi16(ends, third);  // a byte a channel, four a colour
-    const __m128i code = _mm_set_epi32(
-        static_cast<i32>(CODES[block.codes >> 24]), static_cast<i32>(CODES[block.codes >> 16 & 0xFF]),
-        static_cast<i32>(CODES[block.codes >> 8 & 0xFF]), static_cast<i32>(CODES[block.codes & 0xFF]));
-    const __m128i place = _mm_slli_epi16(code, 2);
-    return {_mm_shuffle_epi8(palette, place),
-            _mm_shuffle_epi8(palette, _mm_or_si128(place, _mm_set1_epi8(1))),
-            _mm_shuffle_epi8(palette, _mm_or_si128(place, _mm_set1_epi8(2)))};
+    const __m128i palette = _mm_packus_epi16(ends, third);  // one byte per channel, four per colour
+    const __m128i code = _mm_set_epi32(static_cast<i32>(UNPACKED_CODES[block.codes >> 24]),
+                                       static_cast<i32>(UNPACKED_CODES[block.codes >> 16 & 0xFF]),
+                                       static_cast<i32>(UNPACKED_CODES[block.codes >> 8 & 0xFF]),
+                                       static_cast<i32>(UNPACKED_CODES[block.codes & 0xFF]));
+    const __m128i offset = _mm_slli_epi16(code, 2);
+    return {_mm_shuffle_epi8(palette, offset),
+            _mm_shuffle_epi8(palette, _mm_or_si128(offset, _mm_set1_epi8(1))),
+            _mm_shuffle_epi8(palette, _mm_or_si128(offset, _mm_set1_epi8(2)))};
 }
 
-// 16 alphas from 0 to 255.
+// Returns one byte per texel.
 __m128i DecodeAlpha(u64 alpha) {
-    const __m128i low = _mm_set1_epi8(15), both = _mm_cvtsi64_si128(static_cast<i64>(alpha));
+    const __m128i low = _mm_set1_epi8(15), packed = _mm_cvtsi64_si128(static_cast<i64>(alpha));
     const __m128i a =
-        _mm_unpacklo_epi8(_mm_and_si128(both, low), _mm_and_si128(_mm_srli_epi16(both, 4), low));
+        _mm_unpacklo_epi8(_mm_and_si128(packed, low), _mm_and_si128(_mm_srli_epi16(packed, 4), low));
     return _mm_or_si128(a, _mm_slli_epi16(a, 4));
 }
 
-__m128i Blend(__m128i under, __m128i over, __m128i alpha) {
-    const __m128i rest = _mm_xor_si128(alpha, _mm_set1_epi8(-1));
+__m128i Blend(__m128i bottom, __m128i top, __m128i alpha) {
+    const __m128i inverse = _mm_xor_si128(alpha, _mm_set1_epi8(-1));
     const __m128i by255 = _mm_set1_epi16(258);
-    // Weights lie beside each other, and so do the channels that they belong to.
-    const __m128i low = _mm_maddubs_epi16(_mm_unpacklo_epi8(alpha, rest), _mm_unpacklo_epi8(over, under));
-    const __m128i high = _mm_maddubs_epi16(_mm_unpackhi_epi8(alpha, rest), _mm_unpackhi_epi8(over, under));
+    // Interleaves the weights and the channels that they apply to.
+    const __m128i low = _mm_maddubs_epi16(_mm_unpacklo_epi8(alpha, inverse), _mm_unpacklo_epi8(top, bottom));
+    const __m128i high = _mm_maddubs_epi16(_mm_unpackhi_epi8(alpha, inverse), _mm_unpackhi_epi8(top, bottom));
     return _mm_packus_epi16(_mm_mulhi_epu16(low, by255), _mm_mulhi_epu16(high, by255));
 }
 
@@ -63,22 +64,23 @@ struct Extreme {
     u32 key;
     u32 texel;
 };
-Extreme FindLeast(__m128i low, __m128i high) {
+Extreme FindMin(__m128i low, __m128i high) {
     const u32 a = static_cast<u32>(_mm_cvtsi128_si32(_mm_minpos_epu16(low)));
     const u32 b = static_cast<u32>(_mm_cvtsi128_si32(_mm_minpos_epu16(high)));
     return (b & 0xFFFF) < (a & 0xFFFF) ? Extreme{b & 0xFFFF, (b >> 16) + 8} : Extreme{a & 0xFFFF, a >> 16};
 }
 
-// 3 / range in twelfths of a bit: what makes steps from 0 to 3 of the way from one end to the other.
+// 3 / range as a fixed-point number. Multiplied by a key's distance from the darkest, it gives a step from 0 to 3.
 constexpr u32 KEY_SHIFT = 12;
-constexpr u32 KEYS = 440;
-constexpr auto STEPS = [] {
-    std::array<u16, KEYS> steps = {};
-    for (u32 i = 1; i < KEYS; ++i) steps[i] = static_cast<u16>((3 * (1 << KEY_SHIFT) + i / 2) / i);
+constexpr u32 MAX_KEYS = 440;
+constexpr auto STEP_SCALES = [] {
+    std::array<u16, MAX_KEYS> steps = {};
+    for (u32 i = 1; i < MAX_KEYS; ++i) steps[i] = static_cast<u16>((3 * (1 << KEY_SHIFT) + i / 2) / i);
     return steps;
 }();
 
-// Texels lie between two of them, the darkest and the brightest, by a key that is mostly their brightness.
+// Finds the darkest and the brightest texel, and expresses the others as steps between them. The key is mostly
+// brightness.
 TrnColorBlock Encode(const Texels & texels) {
     const __m128i zero = _mm_setzero_si128(), weights = _mm_set1_epi16(5 << 8 | 1);
     const auto key = [&](__m128i blueGreen, __m128i red) {
@@ -89,8 +91,8 @@ TrnColorBlock Encode(const Texels & texels) {
     const __m128i high =
         key(_mm_unpackhi_epi8(texels.blue, texels.green), _mm_unpackhi_epi8(texels.red, zero));
     const __m128i flip = _mm_set1_epi16(-1);
-    const Extreme dark = FindLeast(low, high);
-    const Extreme bright = FindLeast(_mm_xor_si128(low, flip), _mm_xor_si128(high, flip));
+    const Extreme dark = FindMin(low, high);
+    const Extreme bright = FindMin(_mm_xor_si128(low, flip), _mm_xor_si128(high, flip));
     const u32 range = 0xFFFF - bright.key - dark.key;
 
     alignas(16) u8 blue[16], green[16], red[16];
@@ -102,25 +104,25 @@ TrnColorBlock Encode(const Texels & texels) {
     if (!range) return {{darkColor, darkColor}, 0};
 
     const __m128i from = _mm_set1_epi16(static_cast<i16>(dark.key));
-    const __m128i scale = _mm_set1_epi16(static_cast<i16>(STEPS[range]));
+    const __m128i scale = _mm_set1_epi16(static_cast<i16>(STEP_SCALES[range]));
     const __m128i half = _mm_set1_epi16(1 << (KEY_SHIFT - 1));
-    const auto steps = [&](__m128i keys) {
+    const auto toSteps = [&](__m128i keys) {
         return _mm_srli_epi16(_mm_add_epi16(_mm_mullo_epi16(_mm_sub_epi16(keys, from), scale), half),
                               KEY_SHIFT);
     };
-    // The larger colour comes first; that makes the palette one of four.
+    // In DXT1, colours in descending order select the palette of four.
     const bool isDarkFirst = darkColor > brightColor;
-    const __m128i codeOfStep = _mm_cvtsi32_si128(isDarkFirst ? 0x01030200 : 0x00020301);
-    const __m128i codes = _mm_shuffle_epi8(codeOfStep, _mm_packus_epi16(steps(low), steps(high)));
+    const __m128i stepToCode = _mm_cvtsi32_si128(isDarkFirst ? 0x01030200 : 0x00020301);
+    const __m128i codes = _mm_shuffle_epi8(stepToCode, _mm_packus_epi16(toSteps(low), toSteps(high)));
     const __m128i pairs = _mm_maddubs_epi16(codes, _mm_set1_epi16(4 << 8 | 1));
-    const __m128i fours = _mm_madd_epi16(pairs, _mm_set1_epi32(16 << 16 | 1));
-    const __m128i packed = _mm_shuffle_epi8(fours, _mm_cvtsi32_si128(0x0C080400));
+    const __m128i quads = _mm_madd_epi16(pairs, _mm_set1_epi32(16 << 16 | 1));
+    const __m128i packed = _mm_shuffle_epi8(quads, _mm_cvtsi32_si128(0x0C080400));
     return {{std::max(darkColor, brightColor), std::min(darkColor, brightColor)},
             static_cast<u32>(_mm_cvtsi128_si32(packed))};
 }
 
-// A colour block of DXT3 may have its ends in any order; in DXT1 that would make holes.
-TrnColorBlock WithoutHoles(const TrnColorBlock & block) {
+// In DXT3 the two colours may be in any order, but in DXT1 ascending order means that some texels are transparent.
+TrnColorBlock ToOpaqueBlock(const TrnColorBlock & block) {
     if (block.colors[0] > block.colors[1]) return block;
     if (block.colors[0] == block.colors[1]) return {{block.colors[0], block.colors[0]}, 0};
     return {{block.colors[1], block.colors[0]}, block.codes ^ 0x55555555};
@@ -131,15 +133,15 @@ TrnColorBlock TrnBlockCompose(const TrnAlphaBlock * const (&layers)[TRN_BLOCK_LA
     u32 first = TRN_BLOCK_LAYERS - 1, last = TRN_BLOCK_LAYERS - 1;
     while (last && !layers[last]->alpha) --last;
     for (first = last; first && layers[first]->alpha != OPAQUE;) --first;
-    if (first == last) return WithoutHoles(layers[first]->color);
+    if (first == last) return ToOpaqueBlock(layers[first]->color);
 
     Texels texels = Decode(layers[first]->color);
     for (u32 i = first + 1; i <= last; ++i) {
         if (!layers[i]->alpha) continue;
-        const Texels over = Decode(layers[i]->color);
+        const Texels top = Decode(layers[i]->color);
         const __m128i alpha = DecodeAlpha(layers[i]->alpha);
-        texels = {Blend(texels.blue, over.blue, alpha), Blend(texels.green, over.green, alpha),
-                  Blend(texels.red, over.red, alpha)};
+        texels = {Blend(texels.blue, top.blue, alpha), Blend(texels.green, top.green, alpha),
+                  Blend(texels.red, top.red, alpha)};
     }
     return Encode(texels);
 }
@@ -148,11 +150,12 @@ TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBloc
     const Texels quarters[4] = {Decode(upper[0]), Decode(upper[1]), Decode(lower[0]), Decode(lower[1])};
     const auto reduce = [&](__m128i Texels::* channel) {
         const __m128i ones = _mm_set1_epi8(1);
-        __m128i means[4];  // the two rows of each quarter, two words a row
+        __m128i means[4];  // two words per row, for the two rows of each quarter
         for (u32 i = 0; i < 4; ++i) {
-            const __m128i pairs = _mm_maddubs_epi16(quarters[i].*channel, ones);  // two a row, four rows
+            // Two per row, for four rows.
+            const __m128i pairs = _mm_maddubs_epi16(quarters[i].*channel, ones);
             const __m128i sums = _mm_add_epi16(pairs, _mm_srli_epi64(pairs, 32));
-            // Rounded: cut off, each smaller level would be darker than the one before.
+            // Rounded, because truncation would darken each level.
             means[i] = _mm_srli_epi16(_mm_add_epi16(_mm_shuffle_epi32(sums, 0x08), _mm_set1_epi16(2)), 2);
         }
         return _mm_packus_epi16(_mm_unpacklo_epi32(means[0], means[1]),

@@ -1,23 +1,23 @@
-// trnblock.h - lays compressed pictures over each other: types of ground into the texture of a chunk.
+// trnblock.h - blends compressed images: combines tile types into the colour texture of a chunk.
 //
-// Pictures are blocks of 4 x 4 texels. The types of ground have alpha (DXT3), what comes out has none (DXT1) and no
-// transparent texel. A block is taken apart, blended and put together again without ever leaving the registers.
+// Images are blocks of 4 x 4 texels. Tile types have alpha (DXT3). The result is opaque (DXT1). Blocks are decoded,
+// blended and encoded entirely in SIMD registers.
 #pragma once
 #include "host/types.h"
 
 struct TrnColorBlock {  // DXT1
     u16 colors[2];      // 5:6:5
-    u32 codes;          // two bits a texel, row by row
+    u32 codes;          // two bits per texel, row by row
 };
 struct TrnAlphaBlock {  // DXT3
-    u64 alpha;          // four bits a texel
+    u64 alpha;          // four bits per texel
     TrnColorBlock color;
 };
 
 constexpr u32 TRN_BLOCK_LAYERS = 3;
-extern const TrnAlphaBlock g_trnClearBlock;  // for a layer that is not there
+extern const TrnAlphaBlock g_trnClearBlock;  // fully transparent, for missing layers
 
-// The lowest layer counts as opaque.
+// The lowest layer is treated as opaque.
 TrnColorBlock TrnBlockCompose(const TrnAlphaBlock * const (&layers)[TRN_BLOCK_LAYERS]);
-// The next smaller level of two blocks and the two below them.
+// Returns the next mip level of 2 x 2 blocks.
 TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBlock (&lower)[2]);

@@ -11,42 +11,43 @@ GR_BUILTIN_MATERIAL(terrainfar);
 GR_BUILTIN_MATERIAL(terrainnearshine);
 GR_BUILTIN_MATERIAL(terrainfarshine);
 
-constexpr u32 FLAT_SURFACE = 0xFF8080FF;  // a wave map without waves
+constexpr u32 FLAT_NORMAL = 0xFF8080FF;  // straight up
 
 constexpr i32 LIGHT_COSTS[TRN_LOD_LEVELS] = {500, 250, 120, 60};
 constexpr i32 COLOR_STEP_COST = 300;
 constexpr i32 MATERIAL_COST = 150;
 
-TrnTex::TrnTex(const TrnData & ground, u32 mapFlags, const MapFileNames & names) {
-    const u32 first = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
-    if (first) m_waves = GrTextureCreateFromFile(names[0], 0);
+TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names) {
+    const u32 firstTile = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
+    if (firstTile) m_normalMap = GrTextureCreateFromFile(names[0], 0);
 
-    const u32 typeCount = ground.priorities.Count(), named = std::min(names.Count() - first, typeCount);
-    // All types without a file share one white art, which is the last.
-    const u32 artCount = named + (named < typeCount ? 1 : 0);
+    const u32 typeCount = terrain.priorities.Count(),
+              namedTypes = std::min(names.Count() - firstTile, typeCount);
+    // All types without a file share one white art, the last one.
+    const u32 artCount = namedTypes + (namedTypes < typeCount ? 1 : 0);
     m_artStore = std::make_unique<TrnTileArt[]>(artCount);
     for (u32 i = 0; i < artCount; ++i) {
-        if (i < named)
-            m_artStore[i].Load(names[first + i]);
+        if (i < namedTypes)
+            m_artStore[i].Load(names[firstTile + i]);
         else
             m_artStore[i].MakeSolid();
     }
     for (u32 i = 0; i < typeCount; ++i) {
         m_arts.Add(&m_artStore[std::min(i, artCount - 1)]);
-        m_colors.Add(m_arts[i]->Color());
+        m_tileColors.Add(m_arts[i]->Color());
     }
     m_atlas.Create(artCount, m_arts.Data());
 }
 
 TrnTex::~TrnTex() {
     Cancel();
-    HandleCloseSafe(m_waves);
+    HandleCloseSafe(m_normalMap);
     HandleCloseSafe(m_overlay);
 }
 
-const u16 * TrnTex::Colors(u32 * count) const {
-    *count = m_colors.Count();
-    return m_colors.Data();
+const u16 * TrnTex::TileColors(u32 * count) const {
+    *count = m_tileColors.Count();
+    return m_tileColors.Data();
 }
 
 void TrnTex::SetOverlay(HGrTexture texture) {
@@ -54,19 +55,19 @@ void TrnTex::SetOverlay(HGrTexture texture) {
     m_overlay = texture ? HandleDuplicate(texture) : nullptr;
 }
 
-// --- A chunk ----------------------------------------------------------------------------------------
+// --- Materials of a chunk ---------------------------------------------------------------------------
 
-void TrnTex::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
-                   const Coord3f & place) {
+void TrnTex::Begin(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
+                   const Coord3f & position) {
     Cancel();
     m_chunk = chunk;
     m_level = level;
     m_isNear = isNear;
-    m_isWet = isWet;
-    m_place = place;
+    m_isShiny = isShiny;
+    m_position = position;
     m_phase = PHASE_LIGHT;
     if (isNear) return;
-    TrnCalcChunkBlend(ground, chunk, &m_look);
+    TrnCalcChunkBlend(terrain, chunk, &m_blend);
     m_baker.Begin(level);
 }
 
@@ -77,19 +78,19 @@ void TrnTex::Cancel() {
     m_phase = PHASE_NONE;
 }
 
-bool TrnTex::Step(const TrnData & ground, i32 * budget) {
+bool TrnTex::Step(const TrnData & terrain, i32 * budget) {
     switch (m_phase) {
     case PHASE_LIGHT: {
         if (!TrnSpendBudget(budget, LIGHT_COSTS[m_level])) return false;
         const u32 side = TrnLightSide(m_level);
-        m_light = GrTextureCreate(TrnBakeLight(ground, m_chunk, m_level), GR_FORMAT_DXT5, {side, side},
+        m_light = GrTextureCreate(TrnBakeLight(terrain, m_chunk, m_level), GR_FORMAT_DXT5, {side, side},
                                   ImgCalcLevelCount({side, side}), GR_TEXTURE_TRANSFER_OWNERSHIP);
         m_phase = m_isNear ? PHASE_MATERIAL : PHASE_COLORS;
         return true;
     }
     case PHASE_COLORS:
         if (!TrnSpendBudget(budget, COLOR_STEP_COST)) return false;
-        if (m_baker.Step(m_look, m_arts.Data())) m_phase = PHASE_MATERIAL;
+        if (m_baker.Step(m_blend, m_arts.Data())) m_phase = PHASE_MATERIAL;
         return true;
     case PHASE_MATERIAL: {
         if (!TrnSpendBudget(budget, MATERIAL_COST)) return false;
@@ -99,8 +100,8 @@ bool TrnTex::Step(const TrnData & ground, i32 * budget) {
             colors =
                 GrTextureCreate(m_baker.Take(), GR_FORMAT_DXT1, {side, side}, ImgCalcLevelCount({side, side}),
                                 GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
-        m_materials[TRN_PART_BLENDED] = MakeMaterial(colors, TRN_PART_BLENDED);
-        if (m_isNear) m_materials[TRN_PART_PLAIN] = MakeMaterial(colors, TRN_PART_PLAIN);
+        m_materials[TRN_PART_BLENDED] = CreateMaterial(colors, TRN_PART_BLENDED);
+        if (m_isNear) m_materials[TRN_PART_PLAIN] = CreateMaterial(colors, TRN_PART_PLAIN);
         if (!m_isNear) HandleClose(colors);
         m_phase = PHASE_NONE;
         return true;
@@ -110,9 +111,9 @@ bool TrnTex::Step(const TrnData & ground, i32 * budget) {
     return false;
 }
 
-HGrMaterial TrnTex::MakeMaterial(HGrTexture colors, TrnPart part) const {
+HGrMaterial TrnTex::CreateMaterial(HGrTexture colors, TrnPart part) const {
     if (display == TRN_DISPLAY_OVERLAY && m_overlay) {
-        // The ground without its light, and the picture over it.
+        // The terrain without light, plus the overlay texture.
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
                       OVERLAY = CLAMPED | GR_TEXFLAG_TRANSFORM;
         const HGrTexture textures[] = {colors, colors, colors, m_overlay};
@@ -124,21 +125,22 @@ HGrMaterial TrnTex::MakeMaterial(HGrTexture colors, TrnPart part) const {
         return GrMaterialCreate(2, textures + 2, FAR_OPS, FAR_FLAGS, FAR_SETS, TRANSFORMS + 2, 0,
                                 GR_SORT_DEFAULT);
     }
-    // Lamps light the ground; the sun is in the picture of its light already.
+    // The light texture already contains the sun.
     constexpr u32 FLAGS = GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
-    const HGrTexture sky = m_isWet ? MapCubeMapFind(m_place) : nullptr;
-    if (!sky) {
+    const HGrTexture cubeMap = m_isShiny ? MapCubeMapFind(m_position) : nullptr;
+    if (!cubeMap) {
         const HGrTexture textures[] = {colors, m_light};
         const GrBuiltinMaterial & near =
             part == TRN_PART_PLAIN ? g_material_terrainplain : g_material_terrainnear;
         return GrMaterialCreateBuiltin(m_isNear ? near : g_material_terrainfar, 2, textures, FLAGS);
     }
-    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_MIN_WAVES_QUALITY;
-    const HGrTexture waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
-    const HGrTexture textures[] = {colors, m_light, sky, waves};
+    const bool hasNormalMap = m_normalMap && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_MIN_NORMAL_MAP_QUALITY;
+    const HGrTexture normalMap =
+        hasNormalMap ? HandleDuplicate(m_normalMap) : GrTextureCreateSolid(FLAT_NORMAL);
+    const HGrTexture textures[] = {colors, m_light, cubeMap, normalMap};
     const HGrMaterial material = GrMaterialCreateBuiltin(
         m_isNear ? g_material_terrainnearshine : g_material_terrainfarshine, 4, textures, FLAGS);
-    HandleClose(waves);
+    HandleClose(normalMap);
     return material;
 }
 
@@ -150,22 +152,22 @@ static void SetConstant(const char * name, const GrFloat4 & value) {
 
 void TrnTexSetLightConstants(const MapEnvLight & light, const Coord3f & sunDirection) {
     if (!GrDeviceIsCreated()) return;
-    GrFloat4 ambient = {{0, 0, 0, 1}}, both = {{0, 0, 0, 1}};
+    GrFloat4 ambient = {{0, 0, 0, 1}}, ambientPlusSun = {{0, 0, 0, 1}};
     for (u32 i = 0; i < 3; ++i) {
         const auto channel = [&](u32 color) { return static_cast<f32>(color >> (16 - 8 * i) & 255) / 255; };
         ambient.v[i] = light.ambientIntensity * channel(light.ambientColor);
-        both.v[i] =
+        ambientPlusSun.v[i] =
             std::min(1.0f, ambient.v[i] + sunDirection.z * light.sunIntensity * channel(light.sunColor));
     }
     SetConstant("lightAmbient", ambient);
-    SetConstant("lightDiffusePlusAmbient", both);
+    SetConstant("lightDiffusePlusAmbient", ambientPlusSun);
 }
 
 void TrnSetShineConstants(const TrnShine & shine) {
     if (!GrDeviceIsCreated()) return;
-    const auto all = [](f32 value) { return GrFloat4{{value, value, value, value}}; };
-    SetConstant("trnShinyScale", all(shine.scale ? 1 / shine.scale : 0));
-    SetConstant("trnShinyStrength", all(shine.strength));
+    const auto splat = [](f32 value) { return GrFloat4{{value, value, value, value}}; };
+    SetConstant("trnShinyScale", splat(shine.scale ? 1 / shine.scale : 0));
+    SetConstant("trnShinyStrength", splat(shine.strength));
     SetConstant("trnShinyHeight", {{-1 / (2 * std::max(shine.height, 1.0f)), 0, 0, 0}});
     SetConstant("trnNScale", {{shine.normalScale, 0, 0, 0}});
 }

@@ -6,7 +6,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/img/imgflip.h"
 
-// A bloated file: the picture, a chunk file with the pieces and the mean colour, and where that begins.
+// A converted file: the image, a chunk file with the pieces and the average colour, and a trailer with its offset.
 enum Chunk : u32 {
     CHUNK_PIECES = 1,
     CHUNK_COLOR = 2,
@@ -18,42 +18,44 @@ struct Trailer {
 };
 constexpr u32 TRAILER_TAG = 'Y' << 24 | 'T' << 16 | 'T' << 8 | 'X';
 
-constexpr Coord2u PICTURE = {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE};
-constexpr u32 CELL = 32;                         // texels of a piece on its largest level
-constexpr Coord2u SHEET = {4 * CELL, 4 * CELL};  // all pieces, as they are stored
-constexpr u32 PIECE_SOURCE_LEVEL = 2;            // of the picture: 64 x 64, four pieces
+constexpr Coord2u IMAGE_DIMS = {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE};
+constexpr u32 PIECE_SIDE = 32;                                    // texels, at the largest mip level
+constexpr Coord2u SHEET_DIMS = {4 * PIECE_SIDE, 4 * PIECE_SIDE};  // all pieces in one image, as stored
+// Mip level of the image that pieces are made of: 64 x 64 texels, four pieces.
+constexpr u32 PIECE_SOURCE_LEVEL = 2;
 
 using ImageOwner = Owner<u8 *, [](u8 ** image) { MemFree(image); }>;
 
-constexpr TrnQuarter NONE = {-1, false};
-constexpr TrnQuarter Plain(i8 quarter) { return {quarter, false}; }
-constexpr TrnQuarter Turned(i8 quarter) { return {quarter, true}; }
-const TrnQuarter g_trnPieces[TRN_PIECES][2] = {
-    {Turned(0), Plain(0)}, {Turned(3), NONE},     {Plain(1), NONE},      {Turned(0), NONE},
-    {Turned(1), NONE},     {Plain(2), NONE},      {Turned(1), Plain(1)}, {Plain(2), Plain(1)},
-    {Plain(3), NONE},      {Turned(3), Plain(3)}, {Turned(2), NONE},     {Turned(0), Plain(3)},
-    {Plain(0), NONE},      {Plain(0), Turned(3)}, {Plain(0), Plain(1)},  {Turned(2), Plain(2)},
+constexpr TrnQuadrant NONE = {-1, false};
+constexpr TrnQuadrant Plain(i8 quadrant) { return {quadrant, false}; }
+constexpr TrnQuadrant Rotated(i8 quadrant) { return {quadrant, true}; }
+const TrnQuadrant g_trnPieces[TRN_PIECES][2] = {
+    {Rotated(0), Plain(0)}, {Rotated(3), NONE},     {Plain(1), NONE},       {Rotated(0), NONE},
+    {Rotated(1), NONE},     {Plain(2), NONE},       {Rotated(1), Plain(1)}, {Plain(2), Plain(1)},
+    {Plain(3), NONE},       {Rotated(3), Plain(3)}, {Rotated(2), NONE},     {Rotated(0), Plain(3)},
+    {Plain(0), NONE},       {Plain(0), Rotated(3)}, {Plain(0), Plain(1)},   {Rotated(2), Plain(2)},
 };
 
-static constexpr u32 BlocksBefore(u32 level) {  // of all pieces, on the larger levels
+// Index of a mip level's first block in TrnTileArt::m_pieces.
+static constexpr u32 GetLevelOffset(u32 level) {
     u32 blocks = 0;
     for (u32 i = 0; i < level; ++i) blocks += TRN_PIECES * (8 >> i) * (8 >> i);
     return blocks;
 }
 
 const TrnAlphaBlock * TrnTileArt::Piece(u32 piece, u32 level) const {
-    return &m_pieces[BlocksBefore(level) + piece * (8 >> level) * (8 >> level)];
+    return &m_pieces[GetLevelOffset(level) + piece * (8 >> level) * (8 >> level)];
 }
 
 void TrnTileArt::MakeSolid() {
     constexpr TrnAlphaBlock WHITE = {~0ull, {{0xFFFF, 0}, 0}};
-    MemFree(m_picture);
-    m_picture = ImgAlloc(GR_FORMAT_DXT3, PICTURE, TRN_TILE_MIP_LEVELS, nullptr);
+    MemFree(m_image);
+    m_image = ImgAlloc(GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS, nullptr);
     for (u32 level = 0; level < TRN_TILE_MIP_LEVELS; ++level) {
-        const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, PICTURE, level);
-        for (u64 at = 0; at < bytes; at += sizeof(WHITE)) MemStore(m_picture[level] + at, WHITE);
+        const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, IMAGE_DIMS, level);
+        for (u64 at = 0; at < bytes; at += sizeof(WHITE)) MemStore(m_image[level] + at, WHITE);
     }
-    m_pieces.SetCount(BlocksBefore(TRN_PIECE_MIP_LEVELS));
+    m_pieces.SetCount(GetLevelOffset(TRN_PIECE_MIP_LEVELS));
     std::fill(m_pieces.begin(), m_pieces.end(), WHITE);
     m_color = 0xFFFF;
 }
@@ -66,15 +68,15 @@ bool TrnTileHasPieces(u32 bytes, const void * data) {
     return trailer.tag == TRAILER_TAG && !trailer.zero && trailer.offset <= bytes - sizeof(Trailer);
 }
 
-static ImageOwner DecodePicture(u32 bytes, const void * data, Coord2u dims, u32 levels) {
-    ImageOwner image;
+static ImageOwner DecodeImage(u32 bytes, const void * data, Coord2u dims, u32 levels) {
+    ImageOwner decoded;
     GrFormat format;
-    u32 found;
-    Coord2u size;
-    if (!GrImageDecode(data, bytes, image.Out(), nullptr, &format, &size, &found) ||
-        format != GR_FORMAT_DXT3 || size != dims || found < levels)
+    u32 foundLevels;
+    Coord2u foundDims;
+    if (!GrImageDecode(data, bytes, decoded.Out(), nullptr, &format, &foundDims, &foundLevels) ||
+        format != GR_FORMAT_DXT3 || foundDims != dims || foundLevels < levels)
         return nullptr;
-    return image;
+    return decoded;
 }
 
 bool TrnTileArt::Read(u32 bytes, const void * data) {
@@ -87,30 +89,30 @@ bool TrnTileArt::Read(u32 bytes, const void * data) {
     const void * pieces = RiffLockChunk(riff, CHUNK_PIECES, &pieceBytes);
     const void * color = RiffLockChunk(riff, CHUNK_COLOR, &colorBytes);
     if (!pieces || !color || colorBytes != sizeof(m_color)) return false;
-    const ImageOwner sheet = DecodePicture(pieceBytes, pieces, SHEET, TRN_PIECE_MIP_LEVELS);
-    ImageOwner picture = DecodePicture(bytes, data, PICTURE, TRN_TILE_MIP_LEVELS);
-    if (!sheet || !picture) return false;
+    const ImageOwner sheet = DecodeImage(pieceBytes, pieces, SHEET_DIMS, TRN_PIECE_MIP_LEVELS);
+    ImageOwner image = DecodeImage(bytes, data, IMAGE_DIMS, TRN_TILE_MIP_LEVELS);
+    if (!sheet || !image) return false;
 
-    m_pieces.SetCount(BlocksBefore(TRN_PIECE_MIP_LEVELS));
+    m_pieces.SetCount(GetLevelOffset(TRN_PIECE_MIP_LEVELS));
     for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level)
-        MemCopy(&m_pieces[BlocksBefore(level)], sheet[level],
-                ImgCalcFormatLevelSize(GR_FORMAT_DXT3, SHEET, level));
-    MemFree(m_picture);
-    m_picture = picture.Take();
+        MemCopy(&m_pieces[GetLevelOffset(level)], sheet[level],
+                ImgCalcFormatLevelSize(GR_FORMAT_DXT3, SHEET_DIMS, level));
+    MemFree(m_image);
+    m_image = image.Take();
     m_color = MemLoad<u16>(color);
     return true;
 }
 
 void TrnTileArt::Load(const char16_t * file) {
-    const u32 id = ExtractArchiveFileId(file);  // no other name is ever written to
+    const u32 id = ExtractArchiveFileId(file);  // prevents writing to any other file
     TArray<u8> bloated;
     const HandleOwner<HFile> source = id ? FileOpen(file, FILE_OPEN_READ) : nullptr;
     if (source) {
         u32 bytes;
         const void * data = FileLock(source, &bytes);
-        const bool isReady = TrnTileHasPieces(bytes, data);
-        const bool isRead = isReady && Read(bytes, data);
-        if (!isReady) {
+        const bool hasPieces = TrnTileHasPieces(bytes, data);
+        const bool isRead = hasPieces && Read(bytes, data);
+        if (!hasPieces) {
             LogMsg(LOG_NOTICE, "Bloating terrain texture: '%#08x'", id);
             TrnTileBloat(bytes, data, &bloated);
         }
@@ -118,7 +120,8 @@ void TrnTileArt::Load(const char16_t * file) {
         if (isRead) return;
     }
     if (!bloated.IsEmpty() && Read(bloated.Count(), bloated.Data())) {
-        // It serves now in any case. Where it cannot be stored, or another one has come, it is made again next time.
+        // The pieces are usable in any case. If they cannot be stored, or the file was replaced meanwhile,
+        // they are computed again next time.
         if (FileIsDeleted(source)) return;
         if (const HandleOwner<HFile> target = FileOpen(file, FILE_OPEN_READ | FILE_OPEN_WRITE))
             FileWrite(target, bloated.Data(), bloated.Count());
@@ -130,9 +133,9 @@ void TrnTileArt::Load(const char16_t * file) {
     MakeSolid();
 }
 
-// --- Making the pieces ------------------------------------------------------------------------------
+// --- Conversion -------------------------------------------------------------------------------------
 
-// From a sheet of 4 x 4 pieces to one behind the other, level by level.
+// Reorders a sheet of 4 x 4 pieces, so that the blocks of each piece are contiguous.
 static void SortPieces(ImgBits sheet) {
     TArray<u8> sorted;
     for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level) {
@@ -145,25 +148,26 @@ static void SortPieces(ImgBits sheet) {
     }
 }
 
-static ImageOwner MakePieces(ImgBits picture) {
-    constexpr Coord2u SOURCE = {2 * CELL, 2 * CELL};
-    constexpr i32 LAST_QUARTER = 3;
-    const ImgBits plain = picture + PIECE_SOURCE_LEVEL;
-    const ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, nullptr);
-    GrImageBlt(turned, nullptr, GR_FORMAT_DXT3, plain, nullptr, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS,
-               0);
-    ImgFlip(turned, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, true, true);
-    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_MIP_LEVELS, nullptr);
+static ImageOwner BuildPieces(ImgBits image) {
+    constexpr Coord2u SOURCE = {2 * PIECE_SIDE, 2 * PIECE_SIDE};
+    constexpr i32 LAST_QUADRANT = 3;
+    const ImgBits source = image + PIECE_SOURCE_LEVEL;
+    const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, nullptr);
+    GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE,
+               TRN_PIECE_MIP_LEVELS, 0);
+    ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, true, true);
+    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 n = 0; n < 2; ++n) {
-            const TrnQuarter & part = g_trnPieces[i][n];
-            if (part.quarter < 0) continue;
-            // In the turned picture the quarters have changed places, too.
-            const i32 quarter = part.isTurned ? LAST_QUARTER - part.quarter : part.quarter;
-            const u32 x = static_cast<u32>(quarter % 2) * CELL, y = static_cast<u32>(quarter / 2) * CELL;
-            GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * CELL, i / 4 * CELL}, SHEET,
-                           part.isTurned ? turned.Get() : plain, nullptr, GR_FORMAT_DXT3,
-                           {x, y, x + CELL, y + CELL}, SOURCE, TRN_PIECE_MIP_LEVELS,
+            const TrnQuadrant & layer = g_trnPieces[i][n];
+            if (layer.quadrant < 0) continue;
+            // Rotation also swaps the quadrants' positions.
+            const i32 quadrant = layer.isRotated ? LAST_QUADRANT - layer.quadrant : layer.quadrant;
+            const u32 x = static_cast<u32>(quadrant % 2) * PIECE_SIDE,
+                      y = static_cast<u32>(quadrant / 2) * PIECE_SIDE;
+            GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * PIECE_SIDE, i / 4 * PIECE_SIDE},
+                           SHEET_DIMS, layer.isRotated ? rotated.Get() : source, nullptr, GR_FORMAT_DXT3,
+                           {x, y, x + PIECE_SIDE, y + PIECE_SIDE}, SOURCE, TRN_PIECE_MIP_LEVELS,
                            n ? GR_BLT_ALPHA_BLEND : 0);
         }
     }
@@ -171,49 +175,50 @@ static ImageOwner MakePieces(ImgBits picture) {
     return sheet;
 }
 
-// The smaller levels. Colours count in full also where the type ends: the lowest one of a tile ignores its alpha.
-static void MakeLevels(ImgBits picture) {
-    const ImageOwner texels = ImgAlloc(GR_FORMAT_ARGB8888, PICTURE, 1, nullptr);
-    GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, picture, nullptr, GR_FORMAT_DXT3, PICTURE, 1, 0);
-    u8 * texel = texels[0];
+// Transparent texels count fully, because the lowest layer of a tile ignores alpha.
+static void BuildMipLevels(ImgBits image) {
+    const ImageOwner argb = ImgAlloc(GR_FORMAT_ARGB8888, IMAGE_DIMS, 1, nullptr);
+    GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, 1, 0);
+    u8 * data = argb[0];
     for (u32 level = 1; level < TRN_TILE_MIP_LEVELS; ++level) {
-        const u32 side = TRN_TILE_TEX_SIDE >> level, row = 2 * side * 4;
-        for (u32 i = 0; i < side * side * 4; ++i) {  // in place, a channel each
-            const u8 * from = texel + i / 4 / side * 2 * row + i / 4 % side * 8 + i % 4;
-            texel[i] = static_cast<u8>((from[0] + from[4] + from[row] + from[row + 4] + 2) / 4);
+        const u32 side = TRN_TILE_TEX_SIDE >> level, rowBytes = 2 * side * 4;
+        for (u32 i = 0; i < side * side * 4; ++i) {  // in place, channel by channel
+            const u8 * source = data + i / 4 / side * 2 * rowBytes + i / 4 % side * 8 + i % 4;
+            data[i] =
+                static_cast<u8>((source[0] + source[4] + source[rowBytes] + source[rowBytes + 4] + 2) / 4);
         }
-        GrImageBlt(picture + level, nullptr, GR_FORMAT_DXT3, texels, nullptr, GR_FORMAT_ARGB8888,
-                   {side, side}, 1, 0);
+        GrImageBlt(image + level, nullptr, GR_FORMAT_DXT3, argb, nullptr, GR_FORMAT_ARGB8888, {side, side}, 1,
+                   0);
     }
 }
 
-static u16 FindMeanColor(ImgBits picture) {  // the first texel of the smallest level
-    const auto block = MemLoad<TrnAlphaBlock>(picture[TRN_TILE_MIP_LEVELS - 1]).color;
-    const auto mix = [&](u32 shift, u32 bits) {
+static u16 GetAverageColor(ImgBits image) {  // decodes the first texel of the smallest mip level
+    const auto block = MemLoad<TrnAlphaBlock>(image[TRN_TILE_MIP_LEVELS - 1]).color;
+    const auto getChannel = [&](u32 shift, u32 bits) {
         const u32 mask = (1u << bits) - 1, a = block.colors[0] >> shift & mask,
                   b = block.colors[1] >> shift & mask;
         const u32 palette[] = {a, b, (2 * a + b + 1) / 3, (a + 2 * b + 1) / 3};
         return palette[block.codes & 3] << shift;
     };
-    return static_cast<u16>(mix(0, 5) | mix(5, 6) | mix(11, 5));
+    return static_cast<u16>(getChannel(0, 5) | getChannel(5, 6) | getChannel(11, 5));
 }
 
 bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
-    const ImageOwner picture = DecodePicture(bytes, data, PICTURE, 1);
-    if (!picture) return false;
-    MakeLevels(picture);
+    const ImageOwner image = DecodeImage(bytes, data, IMAGE_DIMS, 1);
+    if (!image) return false;
+    BuildMipLevels(image);
     const u32 begin = output->Count();
-    if (!GrImageEncode(output, u"yttx", picture, nullptr, GR_FORMAT_DXT3, PICTURE, TRN_TILE_MIP_LEVELS))
+    if (!GrImageEncode(output, u"yttx", image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS))
         return false;
 
     const Trailer trailer = {output->Count() - begin, 0, TRAILER_TAG};
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_TERRAIN_TEXTURE);
-    const ImageOwner pieces = MakePieces(picture);
+    const ImageOwner pieces = BuildPieces(image);
     TArray<u8> * chunk = RiffWriteChunkBegin(riff, CHUNK_PIECES);
     const bool isWritten =
-        GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET, TRN_PIECE_MIP_LEVELS);
+        GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS);
     RiffWriteChunkEnd(riff, CHUNK_PIECES);
-    MemStore(RiffWriteChunkBegin(riff, CHUNK_COLOR)->AddUninit(sizeof(u16)), FindMeanColor(picture));
+    MemStore(RiffWriteChunkBegin(riff, CHUNK_COLOR)->AddUninit(sizeof(u16)), GetAverageColor(image));
     RiffWriteChunkEnd(riff, CHUNK_COLOR);
     RiffSave(riff, output);
     MemStore(output->AddUninit(sizeof(trailer)), trailer);

@@ -1,10 +1,11 @@
-// trntile.h - the texture of a type of ground: a picture, and how it ends where another type begins.
+// trntile.h - the texture of a tile type, and its transitions to other types.
 //
-// The file is a picture of 256 x 256 texels. Each quarter is one look of the same tile, so that the ground does not
-// repeat itself; the alpha of each says where the type ends, toward one side or corner. From these come sixteen
-// pieces, one for each set of corners that a type may hold of a tile.
+// The file is an image of 256 x 256 texels. Its quadrants are four variants of the tile, to avoid visible repetition;
+// their alpha fades toward different sides or corners. Sixteen pieces are composed from them, one for each
+// combination of tile corners that the type can have.
 //
-// Pieces are computed once and stored behind the picture ("bloated"). A file that cannot be used is solid white.
+// Pieces are computed once ("bloated") and stored after the image. A file that cannot be read is
+// replaced by solid white.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/img/img.h"
@@ -12,9 +13,9 @@
 #include <utility>
 
 constexpr u32 TRN_TILE_TEX_SIDE = 256;   // texels
-constexpr u32 TRN_TILE_MIP_LEVELS = 9;   // of the picture
-constexpr u32 TRN_PIECES = 16;           // bit i of a piece's number: corner i is its type's. See TrnCorner
-constexpr u32 TRN_PIECE_MIP_LEVELS = 4;  // from 8 x 8 blocks down to one
+constexpr u32 TRN_TILE_MIP_LEVELS = 9;   // of the image
+constexpr u32 TRN_PIECES = 16;           // bit i of a piece's index: the type has TrnCorner i
+constexpr u32 TRN_PIECE_MIP_LEVELS = 4;  // from 8 x 8 blocks to one
 
 enum TrnCorner : u32 {
     TRN_UPPER_LEFT,
@@ -24,34 +25,35 @@ enum TrnCorner : u32 {
     TRN_CORNERS,
 };
 
-// What a piece is made of: a quarter of the picture, as it is or turned by 180 degrees, and another one over it.
-struct TrnQuarter {
-    i8 quarter;  // TrnCorner; -1: none
-    bool isTurned;
+// A piece has one or two quadrants of the image, the second on top. They may be rotated by 180 degrees.
+struct TrnQuadrant {
+    i8 quadrant;  // TrnCorner; -1: none
+    bool isRotated;
 };
-extern const TrnQuarter g_trnPieces[TRN_PIECES][2];
+extern const TrnQuadrant g_trnPieces[TRN_PIECES][2];
 
 class TrnTileArt {
 public:
     TrnTileArt() = default;
-    ~TrnTileArt() { MemFree(m_picture); }
+    ~TrnTileArt() { MemFree(m_image); }
     TrnTileArt(const TrnTileArt &) = delete;
 
     void MakeSolid();
-    bool Read(u32 bytes, const void * data);  // a file with pieces; false: it is damaged
-    // A file of the archive, which gets its pieces where it lacks them. Solid when it is no use; the log tells.
+    bool Read(u32 bytes, const void * data);  // only files with pieces; returns false if damaged
+    // Loads an archive file. If it lacks pieces, computes and stores them. If it cannot be read,
+    // logs this and uses solid white.
     void Load(const char16_t * file);
 
-    ImgBits TakeImage() { return std::exchange(m_picture, nullptr); }  // the caller frees it
-    u16 Color() const { return m_color; }                              // the mean one, 5:6:5
-    // 8 >> level blocks a side, row by row.
+    ImgBits TakeImage() { return std::exchange(m_image, nullptr); }  // owned by the caller
+    u16 Color() const { return m_color; }                            // average, 5:6:5
+    // 8 >> level blocks per side, row by row.
     const TrnAlphaBlock * Piece(u32 piece, u32 level) const;
 
 private:
-    ImgBits m_picture = nullptr;
+    ImgBits m_image = nullptr;
     TArray<TrnAlphaBlock> m_pieces;
     u16 m_color = 0xFFFF;
 };
 
 bool TrnTileHasPieces(u32 bytes, const void * data);
-bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output);  // appends the whole file
+bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output);  // appends the converted file

@@ -18,8 +18,8 @@ static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
             ground->variants[(y * TILES.x + x) / 4] |= static_cast<u8>(random->Below(4) << x % 4 * 2);
         }
     }
-    ground->heights.Close();
-    ground->tileIds.Close();
+    ground->heights.FillFarEdges();
+    ground->tileIds.FillFarEdges();
     for (const u8 priority : {4, 9, 77}) ground->priorities.Add(priority);
     for (const u32 kind : {0x2u, 0x7Cu, 0x40u}) ground->kinds.Add(kind);
     ground->viewDistance = 9 * MAP_CHUNK_SIZE;
@@ -174,12 +174,12 @@ TEST(TrnHuffman, CodesOfAnyLengthComeBack) {
         TArray<u8> coded;
         TrnBitWriter writer(&coded);
         TrnHuffmanEncoder encoder;
-        encoder.Write(counts, &writer);
+        encoder.BuildAndWriteTable(counts, &writer);
         for (u32 i = 0; i < kinds; ++i) encoder.Encode(i * 33 % TRN_SYMBOLS, &writer);
         writer.Align();
         TrnBitReader reader(coded.Data(), coded.Count());
         TrnHuffmanDecoder decoder;
-        ASSERT_TRUE(decoder.Read(&reader)) << kinds;
+        ASSERT_TRUE(decoder.ReadTable(&reader)) << kinds;
         for (u32 i = 0; i < kinds; ++i) ASSERT_EQ(decoder.Decode(&reader), i * 33 % TRN_SYMBOLS) << kinds;
     }
     // Three codes of one bit; counts wider than a word.
@@ -190,10 +190,10 @@ TEST(TrnHuffman, CodesOfAnyLengthComeBack) {
     for (u32 i = 0; i < 20; ++i) writer.Write(32, 0);
     TrnHuffmanDecoder decoder;
     TrnBitReader overfull(wrong.Data(), wrong.Count());
-    EXPECT_FALSE(decoder.Read(&overfull));
+    EXPECT_FALSE(decoder.ReadTable(&overfull));
     wrong[0] = 31;
     TrnBitReader wide(wrong.Data(), wrong.Count());
-    EXPECT_FALSE(decoder.Read(&wide));
+    EXPECT_FALSE(decoder.ReadTable(&wide));
 }
 
 TEST(TrnShadow, RowsAreRuns) {
