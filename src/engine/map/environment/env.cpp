@@ -12,15 +12,15 @@
 
 static f32 s_distanceScale = 1;
 
-static void SendFog(const Environment & env, const EnvSettings & settings) {
+static void ApplyFog(const Environment & env, const EnvSettings & settings) {
     GrDeviceSetFog(nullptr, settings.fogColor | 0xFF000000, settings.fogStart,
                    settings.fogEnd * env.distanceScale);
 }
-static void SendHaze(const EnvSettings & settings) {
+static void ApplyHaze(const EnvSettings & settings) {
     GrDeviceSetHaze(nullptr, -settings.hazeStart, -settings.hazeEnd);
 }
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
 static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainRecord * terrain,
                             MapWater * water) {
@@ -31,22 +31,22 @@ static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainR
     env->tags = std::move(data.tags);
     env->distanceScale = s_distanceScale;
     if (terrain) {
-        env->plane.AddGround(terrain, env->global);
+        env->plane.AddTerrainMask(terrain, env->global);
         for (const auto & region : env->regions)
-            if (region->groups & ENV_GROUP_PLANE) env->plane.AddGround(terrain, region->settings);
+            if (region->overrides & ENV_GROUP_PLANE) env->plane.AddTerrainMask(terrain, region->settings);
     }
     env->sky.Preload(env->global);
     PartitionCreate(&env->partition, rect, TILES_PER_CELL);
     for (const auto & region : env->regions) {
-        if (region->groups & ENV_GROUP_SKY) env->sky.Preload(region->settings);
+        if (region->overrides & ENV_GROUP_SKY) env->sky.Preload(region->settings);
         if (!region->isDisabled)
             PartitionUpdateCircle(&env->partition, &region->entry, region->centre,
                                   std::sqrt(region->outerRadiusSq));
     }
     if (water && env->global.patternTexture) MapWaterSetPatternTexture(water, env->global.patternTexture);
     if (water && env->global.perturbTexture) MapWaterSetPerturbTexture(water, env->global.perturbTexture);
-    SendFog(*env, env->global);
-    SendHaze(env->global);
+    ApplyFog(*env, env->global);
+    ApplyHaze(env->global);
     return env;
 }
 
@@ -66,16 +66,17 @@ void EnvDestroy(Environment * environment) {
     PostProcReset();
 }
 
-// --- What holds here --------------------------------------------------------------------------------
+// --- Blending ---------------------------------------------------------------------------------------
 
-// 0 to 1; negative: the region does not reach here.
-static f32 WeightOf(const EnvRegion & region, const Coord2f & point) {
+// Returns 0 to 1, or a negative number outside the region.
+static f32 GetWeight(const EnvRegion & region, const Coord2f & point) {
     const u32 corners = static_cast<u32>(region.corners.size());
     if (!corners) {
-        const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, far = x * x + y * y;
-        if (!(far <= region.outerRadiusSq)) return -1;
+        const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, distanceSq = x * x + y * y;
+        if (!(distanceSq <= region.outerRadiusSq)) return -1;
         const f32 fade = region.outerRadiusSq - region.innerRadiusSq;
-        return far < region.innerRadiusSq || !(fade > 0) ? 1 : (region.outerRadiusSq - far) / fade;
+        return distanceSq < region.innerRadiusSq || !(fade > 0) ? 1
+                                                                : (region.outerRadiusSq - distanceSq) / fade;
     }
     if (!MathPointInPolygon(point, corners, region.corners.data())) return -1;
     f32 weight = 1;
@@ -86,29 +87,29 @@ static f32 WeightOf(const EnvRegion & region, const Coord2f & point) {
     return weight;
 }
 
-static EnvSettings MixAt(Environment * env, const Coord2f & point) {
-    constexpr f32 REACH = 16;
-    EnvMix mix(env->everywhere);
+static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
+    constexpr f32 QUERY_SIZE = 16;
+    EnvMix mix(env->effectiveGlobal);
     EnvSelection &plane = env->plane.selection, &sky = env->sky.selection;
     plane.Clear(), sky.Clear();
     const PartitionRect cells =
-        PartitionGetCellRect(env->partition, {point.x, point.y, point.x + REACH, point.y + REACH});
+        PartitionGetCellRect(env->partition, {point.x, point.y, point.x + QUERY_SIZE, point.y + QUERY_SIZE});
     PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
         const EnvRegion & region = *PartitionOwner(entry, &EnvRegion::entry);
-        const f32 weight = WeightOf(region, point);
+        const f32 weight = GetWeight(region, point);
         if (!(weight >= 0)) return;
-        mix.Add(region.settings, region.groups, weight);
-        plane.Add(region.groups & ENV_GROUP_PLANE ? &region.settings : &env->everywhere, weight);
-        sky.Add(region.groups & ENV_GROUP_SKY ? &region.settings : &env->everywhere, weight);
+        mix.Add(region.settings, region.overrides, weight);
+        plane.Add(region.overrides & ENV_GROUP_PLANE ? &region.settings : &env->effectiveGlobal, weight);
+        sky.Add(region.overrides & ENV_GROUP_SKY ? &region.settings : &env->effectiveGlobal, weight);
     });
     if (mix.Weight() < 1) {
-        plane.Add(&env->everywhere, 1 - mix.Weight());
-        sky.Add(&env->everywhere, 1 - mix.Weight());
+        plane.Add(&env->effectiveGlobal, 1 - mix.Weight());
+        sky.Add(&env->effectiveGlobal, 1 - mix.Weight());
     }
     return mix.Finish();
 }
 
-// --- A frame ----------------------------------------------------------------------------------------
+// --- Frame ------------------------------------------------------------------------------------------
 
 static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) {
     constexpr f32 UNITS_PER_METRE = 40;
@@ -121,11 +122,11 @@ static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) 
     const Coord3f wander =
         MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
                            static_cast<f32>(std::sin(3.223 * env->windClock + 0.1243123)), 0});
-    const f32 flat = std::cos(now.windElevation);
-    const Coord3f way = {flat * std::cos(now.windAzimuth), flat * std::sin(now.windAzimuth),
-                         std::sin(now.windElevation)};
-    env->windDirection = way;
-    const Coord3f wind = MathNormalizeCopy(MathLerp3(way, wander, now.windGust));
+    const f32 horizontal = std::cos(now.windElevation);
+    const Coord3f direction = {horizontal * std::cos(now.windAzimuth), horizontal * std::sin(now.windAzimuth),
+                               std::sin(now.windElevation)};
+    env->windDirection = direction;
+    const Coord3f wind = MathNormalizeCopy(MathLerp3(direction, wander, now.windGust));
     const f32 strength = now.windStrength / UNITS_PER_METRE;
     ModelSetWind({wind.x * strength, wind.y * strength, wind.z * strength});
 }
@@ -138,22 +139,22 @@ static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const 
         MapWaterSetPerturbTexture(water, now.perturbTexture);
     const Coord3f & wind = env->windDirection;
     const f32 length = std::hypot(wind.x, wind.y);
-    MapWaterLook look = now.water;
-    look.farDistance = ENV_FAR;
-    look.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
+    MapWaterParams params = now.water;
+    params.farDistance = ENV_FAR;
+    params.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
     u32 sun = 0;
     for (u32 i = 0; i < 24; i += 8)
         sun |=
             std::min(MathRoundToUnsigned(static_cast<f32>(now.sunColor >> i & 0xFF) * now.sunIntensity), 255u)
             << i;
-    env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sun, look);
+    env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sun, params);
 }
 
 void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
                const Coord3f & direction) {
     if (!VERIFY(env)) return;
     if (env->fireworks) env->fireworks->Update(seconds, direction);
-    const EnvSettings now = MixAt(env, {focus.x, focus.y}), &previous = env->current;
+    const EnvSettings now = BlendAt(env, {focus.x, focus.y}), &previous = env->current;
     PostProcSetBloom(now.bloom, POST_BLOOM_ADD);
     PostProcSetColorBase(now.tintAmount, now.tintColor, now.saturation);
     PostProcUpdate(seconds);
@@ -161,8 +162,8 @@ void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f &
     const bool isScaled = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
     if (isScaled || now.fogColor != previous.fogColor || now.fogStart != previous.fogStart ||
         now.fogEnd != previous.fogEnd)
-        SendFog(*env, now);
-    if (now.hazeStart != previous.hazeStart || now.hazeEnd != previous.hazeEnd) SendHaze(now);
+        ApplyFog(*env, now);
+    if (now.hazeStart != previous.hazeStart || now.hazeEnd != previous.hazeEnd) ApplyHaze(now);
     UpdateWind(env, seconds, now);
     env->plane.Update(seconds, env->windDirection);
     env->light.Update(direction, previous, now);
@@ -177,12 +178,12 @@ void EnvRender(Environment * env, const Coord3f & eye, TArray<HGrModel> * models
     if (env->fireworks) env->fireworks->Render(models);
 }
 
-// --- What the game changes --------------------------------------------------------------------------
+// --- Changes by the game ----------------------------------------------------------------------------
 
-static void ShowEverywhere(Environment * env) {
-    env->everywhere = env->global;
+static void ResetEffectiveGlobal(Environment * env) {
+    env->effectiveGlobal = env->global;
     if (env->fireworks) {
-        EnvSettings & night = env->everywhere;
+        EnvSettings & night = env->effectiveGlobal;
         night.ambientColor = 0xFF697476, night.ambientIntensity = 0.2f;
         night.sunColor = 0xFF767FFF, night.sunIntensity = 0.896094f;
         night.fogColor = 0xFF000000;
@@ -190,8 +191,8 @@ static void ShowEverywhere(Environment * env) {
         night.cloudTexture[0] = night.cloudTexture[1] = nullptr;
         if (env->nightSky.path[0]) night.rampTexture = env->nightSky.path;
     }
-    env->plane.Forget();
-    env->sky.Forget();
+    env->plane.Invalidate();
+    env->sky.Invalidate();
 }
 
 void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
@@ -205,8 +206,8 @@ void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
     };
     const EnvTag *from = find(fromTag), *to = find(toTag);
     if (!to) return LogMsg(LOG_ERROR, "EnvFade() could not find tagged environment %u", toTag);
-    if (from != to) *settings(from ? from->region : ENV_EVERYWHERE) = *settings(to->region);
-    ShowEverywhere(env);
+    if (from != to) *settings(from ? from->region : ENV_GLOBAL) = *settings(to->region);
+    ResetEffectiveGlobal(env);
 }
 
 void EnvFireworksStart(Environment * env, const MapFireworks & show) {
@@ -215,35 +216,37 @@ void EnvFireworksStart(Environment * env, const MapFireworks & show) {
     const u32 sky = show.skyTexture ? ExtractArchiveFileId(show.skyTexture) : 0;
     env->nightSky = {};
     if (sky) FileIdToPath(sky, env->nightSky.path);
-    ShowEverywhere(env);
+    ResetEffectiveGlobal(env);
 }
 
 void EnvFireworksStop(Environment * env) {
     env->fireworks.reset();
-    ShowEverywhere(env);
+    ResetEffectiveGlobal(env);
 }
 
 void EnvSetDistanceScale(f32 scale) {
-    constexpr f32 LEAST = 0.1f;
-    s_distanceScale = scale > LEAST ? scale : LEAST;
+    constexpr f32 MIN_SCALE = 0.1f;
+    s_distanceScale = scale > MIN_SCALE ? scale : MIN_SCALE;
 }
 
-// --- Questions --------------------------------------------------------------------------------------
+// --- Queries ----------------------------------------------------------------------------------------
 
 MapEnvLight EnvGetLight(const Environment * env, MapLightKind kind) {
-    const EnvSettings & from = kind == MAP_LIGHT_LOCAL ? env->current : env->everywhere;
-    return {from.ambientColor, from.ambientIntensity, from.sunColor, from.sunIntensity, from.sunAngle};
+    const EnvSettings & settings = kind == MAP_LIGHT_LOCAL ? env->current : env->effectiveGlobal;
+    return {settings.ambientColor, settings.ambientIntensity, settings.sunColor, settings.sunIntensity,
+            settings.sunAngle};
 }
 Coord3f EnvGetSunDirection(const Environment * env) { return env->light.SunDirection(); }
 u32 EnvGetFogColor(const Environment * env) { return env->current.fogColor; }
 f32 EnvGetFarDistance(const Environment * env) {
-    constexpr f32 BEYOND = 0.5f;  // who sees farther than usual sees things sooner
+    // With an increased view distance, objects appear beyond the end of the fog.
+    constexpr f32 EXTRA_SCALE = 0.5f;
     const f32 scale = env->distanceScale;
-    return env->current.fogEnd * (scale > 1 ? scale + BEYOND : scale);
+    return env->current.fogEnd * (scale > 1 ? scale + EXTRA_SCALE : scale);
 }
 f32 EnvGetWindStrength(const Environment * env) {
-    constexpr f32 STORM = 800;
-    return env->current.windStrength / STORM;
+    constexpr f32 MAX_STRENGTH = 800;
+    return env->current.windStrength / MAX_STRENGTH;
 }
 f32 EnvGetWaterHeight(const Environment * env) { return env->current.water.height; }
 u32 EnvGetWaterTechnique(const Environment * env) { return env->current.technique; }

@@ -1,7 +1,7 @@
-// env.h - sky, light, fog and wind of a map.
+// env.h - the environment of a map: sky, light, fog, water and wind.
 //
-// A map has one weather for all of it, and regions with their own; around the camera they blend. The environment
-// gives the result to the device, to the water and to post-processing.
+// A map has global settings, and regions with their own. The settings around the camera are blended, and passed to
+// the graphics device, the water and post-processing.
 #pragma once
 #include "engine/map/environment/water.h"
 #include "engine/map/mapint.h"
@@ -20,17 +20,18 @@ void EnvFade(Environment * environment, u32 fromTag, u32 toTag, f32 seconds);
 void EnvFireworksStart(Environment * environment, const MapFireworks & show);
 void EnvFireworksStop(Environment * environment);
 
-// What holds where the camera is.
+// Values at the camera.
 MapEnvLight EnvGetLight(const Environment * environment, MapLightKind kind);
 Coord3f EnvGetSunDirection(const Environment * environment);
 u32 EnvGetFogColor(const Environment * environment);  // ARGB
 f32 EnvGetFarDistance(const Environment * environment);
 f32 EnvGetWindStrength(const Environment * environment);  // 0 to 1
-f32 EnvGetWaterHeight(const Environment * environment);   // above the zero plane: upward
+f32 EnvGetWaterHeight(const Environment * environment);   // altitude, upward from z = 0
 u32 EnvGetWaterTechnique(const Environment * environment);
-u32 EnvGetWaterFlags(const Environment * environment);  // what is mirrored: 1 models, 2 things, 4 ground
-u32 EnvGetWaterState(const Environment * environment);  // 0: nothing is mirrored
+u32 EnvGetWaterFlags(const Environment * environment);  // reflected objects: 1 models, 2 props, 4 terrain
+u32 EnvGetWaterState(const Environment * environment);  // 0: no reflections
 
 constexpr u32 ENV_LIGHT_ZONES = 3;
-void EnvSelectLightZone(Environment * environment, u32 zone);  // what is made and drawn next
-void EnvSetDistanceScale(f32 scale);                           // of fog and sight, on all maps
+// For lights and models created or drawn from now on.
+void EnvSelectLightZone(Environment * environment, u32 zone);
+void EnvSetDistanceScale(f32 scale);  // scales fog and view distance of all maps

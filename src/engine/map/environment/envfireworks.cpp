@@ -11,26 +11,26 @@
 
 constexpr f32 PI = 3.14159265f;
 constexpr u32 WHITE = 0xFFFFFFFF;
-constexpr u32 MOST_SHELLS = 19;
-constexpr f32 RISE = 1;  // seconds that a rocket flies
-constexpr f32 BURST_LIFE = 2;
+constexpr u32 MAX_SHELLS = 19;
+constexpr f32 RISE_SECONDS = 1;  // flight time of a shell
+constexpr f32 BURST_SECONDS = 2;
 
-static f32 Between(f32 low, f32 high) { return low + (high - low) * EffectRandomUnit(); }
+static f32 RandomBetween(f32 low, f32 high) { return low + (high - low) * EffectRandomUnit(); }
 
-static Coord3f AnyDirection() {
-    constexpr f32 TOO_SHORT = 0.01f;  // squared
-    const Coord3f way = {Between(-1, 1), Between(-1, 1), Between(-1, 1)};
-    return MathLengthSq3(way) < TOO_SHORT ? Coord3f{0, 0, -1} : MathNormalizeCopy(way);
+static Coord3f RandomDirection() {
+    constexpr f32 MIN_LENGTH_SQ = 0.01f;
+    const Coord3f direction = {RandomBetween(-1, 1), RandomBetween(-1, 1), RandomBetween(-1, 1)};
+    return MathLengthSq3(direction) < MIN_LENGTH_SQ ? Coord3f{0, 0, -1} : MathNormalizeCopy(direction);
 }
 
-// On a half circle before the camera's ground, well above the horizon.
-static Coord3f AnyPlace() {
-    constexpr f32 FAR = 14036;
-    const f32 around = Between(-PI, 0), up = Between(PI / 16, 2 * PI / 5);
-    return {FAR * std::cos(around), FAR * std::sin(around), -FAR * std::sin(up)};
+// On the half circle with negative y, well above the horizon.
+static Coord3f RandomTarget() {
+    constexpr f32 DISTANCE = 14036;
+    const f32 azimuth = RandomBetween(-PI, 0), elevation = RandomBetween(PI / 16, 2 * PI / 5);
+    return {DISTANCE * std::cos(azimuth), DISTANCE * std::sin(azimuth), -DISTANCE * std::sin(elevation)};
 }
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
 EnvFireworks::EnvFireworks(const MapFireworks & show)
     : m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0, 0)), m_palette(show.palette ? 1 : 0) {
@@ -58,36 +58,36 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
 }
 
 EnvFireworks::~EnvFireworks() {
-    constexpr u32 FADE = 1000;
+    constexpr u32 FADE_MS = 1000;
     if (!m_sound) return;
-    SndSoundStop(m_sound, FADE);
+    SndSoundStop(m_sound, FADE_MS);
     HandleClose(m_sound);
 }
 
 // --- Shells -----------------------------------------------------------------------------------------
 
 void EnvFireworks::Launch(f32 seconds) {
-    static constexpr f32 LONGEST[BURSTS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
+    static constexpr f32 MAX_DELAYS[BURSTS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
     for (u32 burst = 0; burst < BURSTS; ++burst) {
-        m_waits[burst] -= seconds;
-        if (m_waits[burst] > 0) continue;
-        m_waits[burst] = Between(0, Between(LONGEST[burst][0], LONGEST[burst][1]));
-        if (m_shells.Count() < MOST_SHELLS) m_shells.Add({static_cast<Burst>(burst), AnyPlace(), 0, 0});
+        m_launchDelays[burst] -= seconds;
+        if (m_launchDelays[burst] > 0) continue;
+        m_launchDelays[burst] = RandomBetween(0, RandomBetween(MAX_DELAYS[burst][0], MAX_DELAYS[burst][1]));
+        if (m_shells.Count() < MAX_SHELLS) m_shells.Add({static_cast<Burst>(burst), RandomTarget(), 0, 0});
     }
 }
 
-bool EnvFireworks::MoveShell(Shell * shell, f32 seconds) {
-    constexpr f32 SMOKE_EVERY = RISE / 40;
+bool EnvFireworks::UpdateShell(Shell * shell, f32 seconds) {
+    constexpr f32 SMOKE_INTERVAL = RISE_SECONDS / 40;
     if (shell->burst == BURST_FLASH) return BurstFlash(shell->target), false;
     shell->age += seconds;
-    shell->sinceSmoke += seconds;
-    const f32 way = std::min(shell->age / RISE, 1.0f);
-    const Coord3f at = {shell->target.x, shell->target.y, shell->target.z * way};
-    if (shell->sinceSmoke > SMOKE_EVERY) {
-        shell->sinceSmoke = 0;
-        m_sparks[KIND_SMOKE].Add({at, {}, 2, {100, 2000}, 0x30FFFFFF, 0.1f, 0.4f});
+    shell->secondsSinceSmoke += seconds;
+    const f32 progress = std::min(shell->age / RISE_SECONDS, 1.0f);
+    const Coord3f position = {shell->target.x, shell->target.y, shell->target.z * progress};
+    if (shell->secondsSinceSmoke > SMOKE_INTERVAL) {
+        shell->secondsSinceSmoke = 0;
+        m_particles[KIND_SMOKE].Add({position, {}, 2, {100, 2000}, 0x30FFFFFF, 0.1f, 0.4f});
     }
-    if (shell->age <= RISE) return true;
+    if (shell->age <= RISE_SECONDS) return true;
     return shell->burst == BURST_RING ? BurstRing(shell->target) : BurstBall(shell->target), false;
 }
 
@@ -98,103 +98,112 @@ u32 EnvFireworks::PickColor() const {
     return COLORS[m_palette][EffectRandom() % 6];
 }
 
-void EnvFireworks::AddLight(Kind kind, Spark spark) {
-    spark.isLight = !std::exchange(m_isLit, true);
-    m_sparks[kind].Add(spark);
+void EnvFireworks::AddLightParticle(Kind kind, Particle particle) {
+    particle.emitsLight = !std::exchange(m_hasLightParticle, true);
+    m_particles[kind].Add(particle);
 }
 
-void EnvFireworks::BurstFlash(const Coord3f & at) {
-    AddLight(KIND_FLASH, {at, {}, 0.6f, {250, 5000}, WHITE, 0.1f, 0});
+void EnvFireworks::BurstFlash(const Coord3f & centre) {
+    AddLightParticle(KIND_FLASH, {centre, {}, 0.6f, {250, 5000}, WHITE, 0.1f, 0});
 }
 
-// Flat, in any direction.
-void EnvFireworks::BurstRing(const Coord3f & at) {
-    constexpr u32 SPARKS = 59;
-    constexpr f32 ALONG = 0.95f;  // of the axis: no way out of the ring
+// Particles fly in a plane with random orientation.
+void EnvFireworks::BurstRing(const Coord3f & centre) {
+    constexpr u32 PARTICLES = 59;
+    // Directions too close to the axis cannot be projected into the plane.
+    constexpr f32 MAX_AXIS_COSINE = 0.95f;
     const f32 size = EffectRandomUnit(), speed = 1200 + 1300 * size;
-    const Coord3f axis = AnyDirection();
-    m_sparks[KIND_FLASH].Add(
-        {at, {}, 0.6f, {250, 5000 * (0.8f + 0.7f * size)}, WHITE, Between(0.05f, 0.15f), Between(0, 0.6f)});
+    const Coord3f axis = RandomDirection();
+    m_particles[KIND_FLASH].Add({centre,
+                                 {},
+                                 0.6f,
+                                 {250, 5000 * (0.8f + 0.7f * size)},
+                                 WHITE,
+                                 RandomBetween(0.05f, 0.15f),
+                                 RandomBetween(0, 0.6f)});
     const u32 color = PickColor();
-    for (u32 i = 0; i < SPARKS; ++i) {
-        Coord3f way = AnyDirection();
-        if (MathDot3(way, axis) >= ALONG) way = AnyDirection();
-        way = MathNormalizeCopy(way - axis * MathDot3(way, axis));
-        m_sparks[KIND_FLASH].Add({at, way * speed, BURST_LIFE, {100, 500}, color, 0.1f, 0.3f});
+    for (u32 i = 0; i < PARTICLES; ++i) {
+        Coord3f direction = RandomDirection();
+        if (MathDot3(direction, axis) >= MAX_AXIS_COSINE) direction = RandomDirection();
+        direction = MathNormalizeCopy(direction - axis * MathDot3(direction, axis));
+        m_particles[KIND_FLASH].Add(
+            {centre, direction * speed, BURST_SECONDS, {100, 500}, color, 0.1f, 0.3f});
     }
-    AddLight(KIND_FLASH, {at, {}, BURST_LIFE, {0, 0}, color, 0.1f, 0.3f});
+    AddLightParticle(KIND_FLASH, {centre, {}, BURST_SECONDS, {0, 0}, color, 0.1f, 0.3f});
 }
 
-void EnvFireworks::BurstBall(const Coord3f & at) {
-    constexpr u32 SPARKS = 99;
+void EnvFireworks::BurstBall(const Coord3f & centre) {
+    constexpr u32 PARTICLES = 99;
     constexpr f32 SPEED = 2000;
     const u32 color = PickColor();
-    for (u32 i = 0; i < SPARKS; ++i)
-        m_sparks[KIND_BALL].Add({at, AnyDirection() * SPEED, BURST_LIFE, {100, 1000}, color, 0.1f, 0.3f});
-    AddLight(KIND_BALL, {at, {}, BURST_LIFE, {0, 0}, color, 0.1f, 0.3f});
+    for (u32 i = 0; i < PARTICLES; ++i)
+        m_particles[KIND_BALL].Add(
+            {centre, RandomDirection() * SPEED, BURST_SECONDS, {100, 1000}, color, 0.1f, 0.3f});
+    AddLightParticle(KIND_BALL, {centre, {}, BURST_SECONDS, {0, 0}, color, 0.1f, 0.3f});
 }
 
-// --- Sparks -----------------------------------------------------------------------------------------
+// --- Particles --------------------------------------------------------------------------------------
 
-void EnvFireworks::MoveSparks(f32 seconds) {
-    for (TArray<Spark> & sparks : m_sparks)
-        for (u32 i = sparks.Count(); i--;) {
-            Spark & spark = sparks[i];
-            spark.age += seconds;
-            spark.position = spark.position + spark.velocity * seconds;
-            if (spark.age <= spark.life) continue;
-            if (spark.isLight) {
+void EnvFireworks::UpdateParticles(f32 seconds) {
+    for (TArray<Particle> & particles : m_particles)
+        for (u32 i = particles.Count(); i--;) {
+            Particle & particle = particles[i];
+            particle.age += seconds;
+            particle.position = particle.position + particle.velocity * seconds;
+            if (particle.age <= particle.lifetime) continue;
+            if (particle.emitsLight) {
                 GrLightSetColor(m_light, 0, 0);
-                m_isLit = false;
+                m_hasLightParticle = false;
             }
-            sparks.DeleteUnordered(i);
+            particles.DeleteUnordered(i);
         }
 }
 
-void EnvFireworks::ShineFrom(const Spark & spark, f32 strength) {
-    constexpr f32 STRONGEST = 2;
-    GrLightSetDirection(m_light, MathNormalizeCopy(-spark.position), false);
-    GrLightSetColor(m_light, spark.color, STRONGEST * strength);
+void EnvFireworks::UpdateLight(const Particle & particle, f32 strength) {
+    constexpr f32 MAX_INTENSITY = 2;
+    GrLightSetDirection(m_light, MathNormalizeCopy(-particle.position), false);
+    GrLightSetColor(m_light, particle.color, MAX_INTENSITY * strength);
 }
 
-void EnvFireworks::Draw(Kind kind, const Coord3f & right, const Coord3f & up) {
-    const TArray<Spark> & sparks = m_sparks[kind];
-    const u32 count = std::min(sparks.Count(), 0x10000u / 4);
+void EnvFireworks::BuildVertices(Kind kind, const Coord3f & right, const Coord3f & up) {
+    const TArray<Particle> & particles = m_particles[kind];
+    const u32 count = std::min(particles.Count(), 0x10000u / 4);
     auto * vertex = static_cast<EnvVertex *>(GrDynasetLockVertices(m_sets[kind], 4 * count));
     u16 * index = GrDynasetLockIndices(m_sets[kind], 6 * count);
-    Coord3f low = {}, high = {};
+    Coord3f min = {}, max = {};
     for (u32 i = 0; i < count; ++i) {
-        const Spark & spark = sparks[i];
-        const f32 share = std::clamp(spark.age / spark.life, 0.0f, 1.0f), full = spark.fadeIn + spark.hold;
-        const f32 strength = share < spark.fadeIn ? share / spark.fadeIn
-                             : share < full       ? 1
-                                                  : 1 - (share - full) / (1 - full);
-        if (spark.isLight) ShineFrom(spark, strength);
-        const u32 alpha = (spark.color >> 24) * static_cast<u32>(255 * strength) / 255;
-        const u32 color = (spark.color & 0xFFFFFF) | alpha << 24;
-        const f32 size = spark.sizes[0] + share * (spark.sizes[1] - spark.sizes[0]);
-        const Coord3f at = spark.position, x = right * size, y = up * size;
-        *vertex++ = {at + y - x, color, {0, 0}};
-        *vertex++ = {at + y + x, color, {1, 0}};
-        *vertex++ = {at - y + x, color, {1, 1}};
-        *vertex++ = {at - y - x, color, {0, 1}};
+        const Particle & particle = particles[i];
+        const f32 progress = std::clamp(particle.age / particle.lifetime, 0.0f, 1.0f),
+                  fadeOutStart = particle.fadeIn + particle.hold;
+        const f32 strength = progress < particle.fadeIn ? progress / particle.fadeIn
+                             : progress < fadeOutStart  ? 1
+                                                        : 1 - (progress - fadeOutStart) / (1 - fadeOutStart);
+        if (particle.emitsLight) UpdateLight(particle, strength);
+        const u32 alpha = (particle.color >> 24) * static_cast<u32>(255 * strength) / 255;
+        const u32 color = (particle.color & 0xFFFFFF) | alpha << 24;
+        const f32 size = particle.sizes[0] + progress * (particle.sizes[1] - particle.sizes[0]);
+        const Coord3f position = particle.position, x = right * size, y = up * size;
+        *vertex++ = {position + y - x, color, {0, 0}};
+        *vertex++ = {position + y + x, color, {1, 0}};
+        *vertex++ = {position - y + x, color, {1, 1}};
+        *vertex++ = {position - y - x, color, {0, 1}};
         for (const u32 corner : {0, 1, 3, 3, 1, 2}) *index++ = static_cast<u16>(4 * i + corner);
-        if (!i) low = high = at;
-        low = {std::min(low.x, at.x), std::min(low.y, at.y), std::min(low.z, at.z)};
-        high = {std::max(high.x, at.x), std::max(high.y, at.y), std::max(high.z, at.z)};
+        if (!i) min = max = position;
+        min = {std::min(min.x, position.x), std::min(min.y, position.y), std::min(min.z, position.z)};
+        max = {std::max(max.x, position.x), std::max(max.y, position.y), std::max(max.z, position.z)};
     }
     GrDynasetUnlockIndices(m_sets[kind]);
-    GrDynasetUnlockVertices(m_sets[kind], low, high);
+    GrDynasetUnlockVertices(m_sets[kind], min, max);
 }
 
 void EnvFireworks::Update(f32 seconds, const Coord3f & view) {
     Launch(seconds);
-    MoveSparks(seconds);
+    UpdateParticles(seconds);
     for (u32 i = m_shells.Count(); i--;)
-        if (!MoveShell(&m_shells[i], seconds)) m_shells.DeleteUnordered(i);
+        if (!UpdateShell(&m_shells[i], seconds)) m_shells.DeleteUnordered(i);
 
     const f32 length = std::hypot(view.x, view.y);
     const Coord3f right = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
     const Coord3f up = MathVecCross(view, right);
-    for (u32 kind = 0; kind < KINDS; ++kind) Draw(static_cast<Kind>(kind), right * 0.5f, up * 0.5f);
+    for (u32 kind = 0; kind < KINDS; ++kind) BuildVertices(static_cast<Kind>(kind), right * 0.5f, up * 0.5f);
 }

@@ -1,5 +1,5 @@
-// envfireworks.h - a show of fireworks around the camera: rockets that burst into rings and balls of sparks, flashes
-// that light up the land. It runs by itself until it is destroyed.
+// envfireworks.h - a fireworks show around the camera, which runs until it is destroyed. Shells burst into rings and
+// balls of particles, and flashes illuminate the land.
 #pragma once
 #include "engine/gr/model/grdyn.h"
 #include "engine/map/environment/envint.h"
@@ -13,7 +13,7 @@ public:
     void Render(TArray<HGrModel> * models) { models->Add(m_model); }
 
 private:
-    enum Kind : u32 {  // each has a texture of its own
+    enum Kind : u32 {  // of particles, each with its own texture
         KIND_FLASH,
         KIND_BALL,
         KIND_SMOKE,
@@ -26,41 +26,42 @@ private:
         BURST_BALL,
         BURSTS,
     };
-    struct Spark {
+    struct Particle {
         Coord3f position;
         Coord3f velocity;
-        f32 life;
-        f32 sizes[2];  // at its birth and at its end
+        f32 lifetime;
+        f32 sizes[2];  // at the start and end of its life
         u32 color;
-        f32 fadeIn;  // shares of its life
+        f32 fadeIn;  // duration, as fractions of the lifetime
         f32 hold;
         f32 age = 0;
-        bool isLight = false;  // the land is lit by it
+        bool emitsLight = false;  // controls the light source
     };
     struct Shell {
         Burst burst;
         Coord3f target;
         f32 age;
-        f32 sinceSmoke;
+        f32 secondsSinceSmoke;
     };
 
     void Launch(f32 seconds);
-    void MoveSparks(f32 seconds);
-    bool MoveShell(Shell * shell, f32 seconds);  // false: it has burst
-    void BurstFlash(const Coord3f & at);
-    void BurstRing(const Coord3f & at);
-    void BurstBall(const Coord3f & at);
-    void AddLight(Kind kind, Spark spark);  // unseen, in the middle of a burst
+    void UpdateParticles(f32 seconds);
+    bool UpdateShell(Shell * shell, f32 seconds);  // returns false once the shell has burst
+    void BurstFlash(const Coord3f & centre);
+    void BurstRing(const Coord3f & centre);
+    void BurstBall(const Coord3f & centre);
+    // The particle controls the light source, if no other one does.
+    void AddLightParticle(Kind kind, Particle spark);
     u32 PickColor() const;
-    void Draw(Kind kind, const Coord3f & right, const Coord3f & up);
-    void ShineFrom(const Spark & spark, f32 strength);
+    void BuildVertices(Kind kind, const Coord3f & right, const Coord3f & up);
+    void UpdateLight(const Particle & spark, f32 strength);
 
     HandleOwner<HGrDynaset> m_sets[KINDS];
-    TArray<Spark> m_sparks[KINDS];
+    TArray<Particle> m_particles[KINDS];
     TArray<Shell> m_shells;
-    f32 m_waits[BURSTS] = {};  // seconds until the next one
+    f32 m_launchDelays[BURSTS] = {};  // seconds until the next launch
     HandleOwner<HGrLight> m_light;
-    bool m_isLit = false;
+    bool m_hasLightParticle = false;
     ModelOwner m_model;
     HSound m_sound = nullptr;
     const u32 m_palette;

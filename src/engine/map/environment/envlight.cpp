@@ -1,46 +1,47 @@
 #include "engine/map/environment/envlight.h"
 #include <cmath>
 
-constexpr f32 FILL_SHARE = 0.35f;  // of the sun's strength
+constexpr f32 FILL_LIGHT_RATIO = 0.35f;  // relative to the sun's intensity
 constexpr u32 WHITE = 0xFFFFFFFF;
-constexpr u32 LAMP_TILES = 8;  // a side of the cells that lamps lie in: about what one of them lights
+// Size of the partition's cells for local lights: about the range of a lamp.
+constexpr u32 LIGHT_CELL_TILES = 8;
 
-static Coord3f SunDirectionOf(const EnvSettings & settings) {
+static Coord3f GetSunDirection(const EnvSettings & settings) {
     return {std::cos(settings.sunAngle), 0, std::sin(settings.sunAngle)};
 }
 
 EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
-    : m_sunDirection(SunDirectionOf(settings)), m_fillZone(GrLightZoneCreate(0)),
+    : m_sunDirection(GetSunDirection(settings)), m_fillZone(GrLightZoneCreate(0)),
       m_sunZone(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE)),
-      m_fill(
-          GrLightCreateInZone(m_fillZone, GR_LIGHT_DIRECTIONAL, WHITE, settings.sunIntensity * FILL_SHARE)),
+      m_fill(GrLightCreateInZone(m_fillZone, GR_LIGHT_DIRECTIONAL, WHITE,
+                                 settings.sunIntensity * FILL_LIGHT_RATIO)),
       m_suns{GrLightCreate(GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity),
              GrLightCreateInZone(m_sunZone, GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity)} {
     for (const HGrLight sun : m_suns) {
         GrLightSetDirection(sun, m_sunDirection, false);
         GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
     }
-    GrLightZoneSetPartition(nullptr, mapRect, LAMP_TILES);
+    GrLightZoneSetPartition(nullptr, mapRect, LIGHT_CELL_TILES);
 }
 
 void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const EnvSettings & settings) {
-    m_sunDirection = SunDirectionOf(settings);
-    const bool isSunOther =
+    m_sunDirection = GetSunDirection(settings);
+    const bool isSunChanged =
         settings.sunColor != previous.sunColor || settings.sunIntensity != previous.sunIntensity;
-    const bool isAmbientOther = settings.ambientColor != previous.ambientColor ||
-                                settings.ambientIntensity != previous.ambientIntensity;
+    const bool isAmbientChanged = settings.ambientColor != previous.ambientColor ||
+                                  settings.ambientIntensity != previous.ambientIntensity;
     for (const HGrLight sun : m_suns) {
-        if (isSunOther) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
-        if (isAmbientOther) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
+        if (isSunChanged) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
+        if (isAmbientChanged) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
         if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection, false);
     }
-    if (isSunOther) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_SHARE);
+    if (isSunChanged) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
 
-    // It comes from 60 degrees beside the eye. Who looks straight down or up has no side: any will do.
-    constexpr f32 LEAN = 1.0471976f;
+    // The fill light comes from 60 degrees beside the view direction. If that is vertical, any axis will do.
+    constexpr f32 ANGLE = 1.0471976f;
     const f32 length = std::hypot(view.x, view.y);
     const Coord3f axis = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
-    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, LEAN), false);
+    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, ANGLE), false);
 }
 
 void EnvLight::SelectZone(u32 zone) const {

@@ -1,7 +1,7 @@
-// envlight.h - the sun of a map, and a light for what is seen against it.
+// envlight.h - the sunlight of a map, and a fill light.
 //
-// Three zones share them: the default one has the sun, and is where people and things are drawn. The second also has a
-// white light from the side of the camera; the third, of sky and water, has nothing but a sun of its own.
+// There are three light zones. The default one, for characters and props, has the sun. The second adds a white fill
+// light from beside the camera. The third, for sky and water, only has a sun of its own.
 #pragma once
 #include "engine/gr/model/grlight.h"
 #include "engine/map/environment/envint.h"
@@ -11,7 +11,7 @@ public:
     EnvLight(const Rect2f & mapRect, const EnvSettings & settings);
     void Update(const Coord3f & view, const EnvSettings & previous, const EnvSettings & settings);
     void SelectZone(u32 zone) const;
-    const Coord3f & SunDirection() const { return m_sunDirection; }  // in which its light falls
+    const Coord3f & SunDirection() const { return m_sunDirection; }  // direction in which the light falls
 
 private:
     Coord3f m_sunDirection;

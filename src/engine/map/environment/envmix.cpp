@@ -17,20 +17,20 @@ constexpr Value PLAIN_VALUES[] = {
     {ENV_GROUP_WIND, &EnvSettings::windElevation}, {ENV_GROUP_WIND, &EnvSettings::windGust},
     {ENV_GROUP_WIND, &EnvSettings::windStrength},
 };
-constexpr f32 MapWaterLook::* WATER_VALUES[] = {
-    &MapWaterLook::waveHeight,   &MapWaterLook::patternScale, &MapWaterLook::perturbStrength,
-    &MapWaterLook::patternSpeed, &MapWaterLook::perturbScale, &MapWaterLook::perturbSpeed,
-    &MapWaterLook::fresnel,      &MapWaterLook::specular,     &MapWaterLook::highlightSize};
+constexpr f32 MapWaterParams::* WATER_VALUES[] = {
+    &MapWaterParams::waveHeight,   &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
+    &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
+    &MapWaterParams::fresnel,      &MapWaterParams::specular,     &MapWaterParams::highlightSize};
 
-// f(group, a's, b's) for every value; a and b are settings.
+// Calls f(group, a.value, b.value) for every number in the settings.
 template <class A, class B, class F>
-void EachValue(A & a, B & b, const F & f) {
-    for (const Value & each : PLAIN_VALUES) f(each.group, a.*each.value, b.*each.value);
+void ForEachValue(A & a, B & b, const F & f) {
+    for (const Value & entry : PLAIN_VALUES) f(entry.group, a.*entry.value, b.*entry.value);
     for (u32 i = 0; i < 2; ++i) f(ENV_GROUP_SKY, a.cloudScroll[i], b.cloudScroll[i]);
     for (const auto value : WATER_VALUES) f(ENV_GROUP_WATER, a.water.*value, b.water.*value);
 }
 template <class A, class B, class F>
-void EachColor(A & a, B & b, const F & f) {
+void ForEachColor(A & a, B & b, const F & f) {
     f(ENV_GROUP_POST, a.tintColor, b.tintColor);
     f(ENV_GROUP_FOG, a.fogColor, b.fogColor);
     f(ENV_GROUP_LIGHT, a.ambientColor, b.ambientColor);
@@ -41,33 +41,33 @@ void EachColor(A & a, B & b, const F & f) {
 
 }  // namespace
 
-void EnvMix::Add(const EnvSettings & settings, u32 groups, f32 weight) {
+void EnvMix::Add(const EnvSettings & settings, u32 overrides, f32 weight) {
     m_weight += weight;
     f32 * sum = m_values;
-    EachValue(settings, m_global, [&](u32 group, f32 own, f32 usual) {
+    ForEachValue(settings, m_global, [&](u32 group, f32 local, f32 global) {
         VERIFY(sum < m_values + VALUES);
-        *sum++ += weight * (groups & group ? own : usual);
+        *sum++ += weight * (overrides & group ? local : global);
     });
     f32(*sums)[4] = m_colors;
-    EachColor(settings, m_global, [&](u32 group, u32 own, u32 usual) {
-        const u32 color = groups & group ? own : usual;
+    ForEachColor(settings, m_global, [&](u32 group, u32 local, u32 global) {
+        const u32 color = overrides & group ? local : global;
         for (u32 i = 0; i < 4; ++i) (*sums)[i] += weight * static_cast<f32>(color >> 8 * i & 0xFF);
         ++sums;
     });
-    const auto take = [&](EnvGroup group, f32 * best, const EnvSettings ** from) {
-        if (groups & group && weight > *best) *best = weight, *from = &settings;
+    const auto chooseHeaviest = [&](EnvGroup group, f32 * highestWeight, const EnvSettings ** source) {
+        if (overrides & group && weight > *highestWeight) *highestWeight = weight, *source = &settings;
     };
     if (&settings == &m_global) return;
-    take(ENV_GROUP_WATER, &m_waterWeight, &m_water);
-    take(ENV_GROUP_SKY, &m_skyWeight, &m_sky);
+    chooseHeaviest(ENV_GROUP_WATER, &m_waterWeight, &m_water);
+    chooseHeaviest(ENV_GROUP_SKY, &m_skyWeight, &m_sky);
 }
 
 EnvSettings EnvMix::Finish() {
     if (m_weight < 1) Add(m_global, ENV_GROUP_ALL, 1 - m_weight);
     const f32 * sum = m_values;
-    EachValue(m_result, m_global, [&](u32, f32 & value, f32) { value = *sum++ / m_weight; });
+    ForEachValue(m_result, m_global, [&](u32, f32 & value, f32) { value = *sum++ / m_weight; });
     const f32(*sums)[4] = m_colors;
-    EachColor(m_result, m_global, [&](u32, u32 & color, u32) {
+    ForEachColor(m_result, m_global, [&](u32, u32 & color, u32) {
         color = 0;
         for (u32 i = 0; i < 4; ++i)
             color |= std::min(MathRoundToUnsigned((*sums)[i] / m_weight), 255u) << 8 * i;

@@ -1,4 +1,4 @@
-// envmix.h - mixes weathers: every number and colour by weight, each group from whoever has one of its own.
+// envmix.h - weighted average of environment settings.
 #pragma once
 #include "engine/map/environment/envint.h"
 
@@ -6,9 +6,9 @@ class EnvMix {
 public:
     explicit EnvMix(const EnvSettings & global) : m_global(global), m_result(global) {}
 
-    // groups: ENV_GROUP_...: what counts of these settings; the rest is as everywhere.
-    void Add(const EnvSettings & settings, u32 groups, f32 weight);
-    EnvSettings Finish();  // everywhere makes up what is missing to a weight of 1
+    // overrides: ENV_GROUP_... to use from these settings. Others are taken from the global ones.
+    void Add(const EnvSettings & settings, u32 overrides, f32 weight);
+    EnvSettings Finish();  // fills a total weight below 1 with the global settings
 
     f32 Weight() const { return m_weight; }
 
@@ -19,7 +19,7 @@ private:
     f32 m_weight = 0;
     f32 m_values[VALUES] = {};
     f32 m_colors[COLORS][4] = {};
-    // Water can't be in two places at a time: the heaviest has it, like the sun's picture.
+    // Water height and textures cannot be averaged: the setting with the highest weight provides them.
     f32 m_waterWeight = -1, m_skyWeight = -1;
     const EnvSettings * m_water = &m_global;
     const EnvSettings * m_sky = &m_global;

@@ -18,60 +18,62 @@ static HGrGeoset CreateDisc() {
     constexpr u32 RINGS = 7;
     TArray<EnvVertex> vertices;
     for (u32 ring = 0; ring < RINGS; ++ring) {
-        const f32 share = static_cast<f32>(ring) / (RINGS - 1);
-        const u32 alpha = static_cast<u32>((1 - share * share) * 255);
-        for (u32 i = 0; i < ENV_SIDES; ++i) {
-            const Coord2f side = EnvSide(i), at = {side.x * share, side.y * share};
-            vertices.Add({{at.x * RADIUS, at.y * RADIUS, 0}, 0xFFFFFF | alpha << 24, {at.x / 2, at.y / 2}});
+        const f32 radius = static_cast<f32>(ring) / (RINGS - 1);
+        const u32 alpha = static_cast<u32>((1 - radius * radius) * 255);
+        for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
+            const Coord2f direction = EnvRingPoint(i), point = {direction.x * radius, direction.y * radius};
+            vertices.Add({{point.x * RADIUS, point.y * RADIUS, 0},
+                          0xFFFFFF | alpha << 24,
+                          {point.x / 2, point.y / 2}});
         }
     }
     TArray<u16> indices;
-    for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddBand(&indices, ring * ENV_SIDES);
+    for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddRingIndices(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate(
         {vertices.Count(), ENV_VERTEX_FVF, vertices.Data(), indices.Count(), indices.Data()}, 0);
 }
 
-// --- The ground in the clouds -----------------------------------------------------------------------
+// --- Terrain masks ----------------------------------------------------------------------------------
 
-static HGrTexture CreateGroundTexture(const TerrainRecord * terrain, f32 height, f32 fadeBand) {
-    const GrRectu corners = TrnGetVertexRect(terrain);
-    const u32 columns = corners.x1 - corners.x0, rows = corners.y1 - corners.y0;
+static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f32 fadeBand) {
+    const GrRectu vertices = TrnGetVertexRect(terrain);
+    const u32 columns = vertices.x1 - vertices.x0, rows = vertices.y1 - vertices.y0;
     const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
     const u32 levels = GrImageCalcLevelCount(dims);
-    const f32 band = 2 * fadeBand * height, lowest = height - band;
+    const f32 band = 2 * fadeBand * height, fadeStart = height - band;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
-    TTileGridIter<const f32> heights = TrnHeights(terrain, corners);
+    TTileGridIter<const f32> heights = TrnHeights(terrain, vertices);
     for (u32 y = 0; y < dims.y; ++y) {
         for (u32 x = 0; x < dims.x; ++x) {
-            heights.Seek(corners.x0 + x * columns / dims.x, corners.y0 + y * rows / dims.y);
-            const f32 left = band > 0 ? 1 - (-*heights - lowest) / band : -*heights <= height;
-            bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(left, 0.0f, 1.0f) * 255);
+            heights.Seek(vertices.x0 + x * columns / dims.x, vertices.y0 + y * rows / dims.y);
+            const f32 opacity = band > 0 ? 1 - (-*heights - fadeStart) / band : -*heights <= height;
+            bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         }
     }
     GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, 1, levels, 0);
     return GrTextureCreate(bits, GR_FORMAT_A8, dims, levels, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
-void EnvPlane::AddGround(const TerrainRecord * terrain, const EnvSettings & settings) {
+void EnvPlane::AddTerrainMask(const TerrainRecord * terrain, const EnvSettings & settings) {
     if (!settings.planeTexture || !settings.planeFadeBand) return;
-    for (u32 i = 0; i < m_groundCount; ++i)
-        if (m_grounds[i].height == settings.planeHeight) return;
-    if (m_groundCount == GROUNDS)
-        return LogMsg(LOG_INFO, "Maps can have a maximum of %u cloud alpha textures.", GROUNDS);
-    m_grounds[m_groundCount++] = {settings.planeHeight,
-                                  CreateGroundTexture(terrain, settings.planeHeight, settings.planeFadeBand)};
+    for (u32 i = 0; i < m_maskCount; ++i)
+        if (m_masks[i].height == settings.planeHeight) return;
+    if (m_maskCount == MAX_MASKS)
+        return LogMsg(LOG_INFO, "Maps can have a maximum of %u cloud alpha textures.", MAX_MASKS);
+    m_masks[m_maskCount++] = {settings.planeHeight,
+                              CreateMaskTexture(terrain, settings.planeHeight, settings.planeFadeBand)};
 }
 
 // --- Materials --------------------------------------------------------------------------------------
 
-// The clouds thin out by the disc's rim, by the ground, then by the model's alpha. ground: may be null.
-static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture ground) {
+// Multiplies the opacity of the clouds by that of the disc's vertices, the terrain mask (may be null) and the model.
+static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture mask) {
     constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
     constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT = 8;
     std::vector<GrMaterialStage> stages = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
                                             GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
-    if (ground) stages.push_back({TEXTURE, ground, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 0, 1});
+    if (mask) stages.push_back({TEXTURE, mask, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 0, 1});
     stages.push_back({GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE});
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FLAGS, SORT);
 }
@@ -79,31 +81,31 @@ static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture ground) {
 void EnvPlane::ChooseMaterials() {
     constexpr u32 RENDER_GROUP = 4;
     if (!m_disc) m_disc = CreateDisc();
-    for (u32 i = 0; i < ENV_SHOWN; ++i) {
+    for (u32 i = 0; i < ENV_MAX_LAYERS; ++i) {
         const EnvSettings * settings = i < selection.Count() ? selection[i].settings : nullptr;
         m_models[i].Close();
         if (!settings || !settings->planeTexture) continue;
-        HGrTexture ground = nullptr;
-        for (u32 at = 0; at < m_groundCount; ++at)
-            if (m_grounds[at].height == settings->planeHeight) ground = m_grounds[at].texture;
+        HGrTexture mask = nullptr;
+        for (u32 j = 0; j < m_maskCount; ++j)
+            if (m_masks[j].height == settings->planeHeight) mask = m_masks[j].texture;
         const TextureOwner clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
-        const MaterialOwner material = CreateMaterial(clouds, ground);
+        const MaterialOwner material = CreateMaterial(clouds, mask);
         if (!material) continue;
         m_models[i] = GrModelCreate(m_disc, material);
         GrModelSetRenderGroup(m_models[i], RENDER_GROUP);
     }
 }
 
-// --- A frame ----------------------------------------------------------------------------------------
+// --- Frame ------------------------------------------------------------------------------------------
 
 void EnvPlane::Update(f32 seconds, const Coord3f & wind) {
-    constexpr f32 SHARE = 0.01f;  // of the picture a second, at full speed
-    if (selection.Settle()) ChooseMaterials();
-    f32 way = 0;
+    constexpr f32 TEXTURES_PER_SECOND = 0.01f;  // drift at full speed
+    if (selection.SelectHeaviest()) ChooseMaterials();
+    f32 distance = 0;
     for (u32 i = 0; i < selection.Count(); ++i)
-        way += selection[i].weight * selection[i].settings->planeSpeed;
-    way *= seconds * SHARE;
-    m_drift = {m_drift.x + way * wind.x, m_drift.y + way * wind.y};
+        distance += selection[i].weight * selection[i].settings->planeSpeed;
+    distance *= seconds * TEXTURES_PER_SECOND;
+    m_drift = {m_drift.x + distance * wind.x, m_drift.y + distance * wind.y};
 }
 
 static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
@@ -113,13 +115,13 @@ static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const C
 }
 
 void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {
-    constexpr f32 NEAR = 500;  // from here on it thins out for who comes to its height
+    constexpr f32 FADE_DISTANCE = 500;  // the layer fades while the camera approaches its height
     const f32 width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
     for (u32 i = 0; i < selection.Count(); ++i) {
         const HGrModel model = m_models[i];
         const EnvSettings & settings = *selection[i].settings;
-        const f32 far = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / NEAR);
-        const f32 opacity = far * far * settings.planeOpacity * selection[i].weight;
+        const f32 distance = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / FADE_DISTANCE);
+        const f32 opacity = distance * distance * settings.planeOpacity * selection[i].weight;
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;

@@ -1,31 +1,32 @@
-// envplane.h - clouds or mist as a flat layer over the land, at a height of their own.
+// envplane.h - a flat layer of clouds or mist above the land.
 //
-// A disc around the camera, with a picture that keeps its place in the world and drifts with the wind. It thins out
-// towards its rim, and where the ground rises through it. From its own height one sees nothing of it.
+// A disc that follows the camera. Its texture stays fixed in the world, apart from drifting with the wind. It fades
+// toward its rim, and where terrain rises through it. It is invisible to a camera at the same height.
 #pragma once
 #include "engine/map/environment/envint.h"
 
 class EnvPlane {
 public:
-    // Finds out for a height how far the ground reaches into the clouds there. Do so for all settings of the map.
-    void AddGround(const TerrainRecord * terrain, const EnvSettings & settings);
+    // Computes a mask for the layer's height, which hides clouds where the terrain rises into them. Must be called
+    // for all settings of the map.
+    void AddTerrainMask(const TerrainRecord * terrain, const EnvSettings & settings);
     void Update(f32 seconds, const Coord3f & wind);
     void Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models);
-    void Forget() { selection.Forget(); }
+    void Invalidate() { selection.Invalidate(); }
 
     EnvSelection selection;
 
 private:
     void ChooseMaterials();
 
-    struct Ground {
+    struct TerrainMask {
         f32 height;
-        TextureOwner texture;  // its alpha is how much of the clouds is left
+        TextureOwner texture;  // alpha: opacity of the clouds
     };
-    static constexpr u32 GROUNDS = 5;
-    Ground m_grounds[GROUNDS];
-    u32 m_groundCount = 0;
+    static constexpr u32 MAX_MASKS = 5;
+    TerrainMask m_masks[MAX_MASKS];
+    u32 m_maskCount = 0;
     GeosetOwner m_disc;
-    ModelOwner m_models[ENV_SHOWN];  // null: that setting has no clouds here
+    ModelOwner m_models[ENV_MAX_LAYERS];  // null: no clouds in this setting
     Coord2f m_drift = {};
 };

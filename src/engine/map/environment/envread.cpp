@@ -1,12 +1,12 @@
-// The file of a map's weather: tables of what its settings are made of, then the settings, each with a row of every
-// table. Row 0 stands for "as everywhere".
+// Reads the environment chunk of a map file. It has a table of rows for each group of settings. A setting consists of
+// a row index per table, where row 0 means that the group is not overridden.
 #include "engine/map/environment/envrecord.h"
 #include "engine/services/polygon.h"
 
 constexpr u32 MAGIC = 0x92991030;
-constexpr u16 VERSION = 16, NO_NAME = 0xFFFF;
+constexpr u16 VERSION = 16, NO_FILE = 0xFFFF;
 constexpr f32 PI = 3.14159265f;
-constexpr f32 FARTHEST = 1e6f;
+constexpr f32 MAX_COORD = 1e6f;
 
 enum Table : u32 {
     TABLE_PLANE,
@@ -20,15 +20,15 @@ enum Table : u32 {
     TABLES,
 };
 namespace {
-enum Tag : u32 {  // the tables come before them
+enum Tag : u32 {  // numbers above those of the tables
     TAG_GLOBAL = 8,
     TAG_REGIONS = 9,
     TAG_TAGS = 11,
     TAG_CORNERS = 12,
 };
 }  // namespace
-constexpr u32 GROUPS[TABLES] = {ENV_GROUP_PLANE,  ENV_GROUP_POST, ENV_GROUP_FOG,   ENV_GROUP_LIGHT,
-                                ENV_GROUP_UNUSED, ENV_GROUP_SKY,  ENV_GROUP_WATER, ENV_GROUP_WIND};
+constexpr u32 TABLE_GROUPS[TABLES] = {ENV_GROUP_PLANE,  ENV_GROUP_POST, ENV_GROUP_FOG,   ENV_GROUP_LIGHT,
+                                      ENV_GROUP_UNUSED, ENV_GROUP_SKY,  ENV_GROUP_WATER, ENV_GROUP_WIND};
 
 namespace {
 
@@ -41,18 +41,18 @@ private:
     struct Rows {
         const u8 * first;
         u32 count;
-        u32 bytes;  // a row
+        u32 bytes;  // per row
     };
 
-    f32 Share() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
-    f32 Angle(MsReader * from) { return static_cast<f32>(from->Get<u8>()) * 2 * PI / 256; }
+    f32 Fraction() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
+    f32 Angle(MsReader * data) { return static_cast<f32>(data->Get<u8>()) * 2 * PI / 256; }
     f32 Scroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
-    f32 Float() { return m_row.GetFloat(-FARTHEST, FARTHEST); }
+    f32 Float() { return m_row.GetFloat(-MAX_COORD, MAX_COORD); }
     EnvFile File();
     u32 Color();
-    u32 ColorAlpha() { return m_row.Get<u32>(); }  // blue comes first in both
+    u32 ColorWithAlpha() { return m_row.Get<u32>(); }  // same byte order as the file
     void ReadRow(Table table, EnvSettings * settings);
-    u32 ReadSettings(EnvSettings * settings);  // gives the groups
+    u32 ReadSettings(EnvSettings * settings);  // returns the overridden groups
     void ReadRegion();
     void ReadTag();
     void ReadCorners();
@@ -65,7 +65,7 @@ private:
 
 EnvFile Reader::File() {
     const u16 index = m_row.Get<u16>();
-    if (index == NO_NAME) return nullptr;
+    if (index == NO_FILE) return nullptr;
     if (index < m_out->names.Count()) return m_out->names[index];
     m_row.Fail();
     return nullptr;
@@ -79,17 +79,17 @@ u32 Reader::Color() {
 void Reader::ReadRow(Table table, EnvSettings * s) {
     switch (table) {
     case TABLE_PLANE:
-        s->planeOpacity = Share();
-        s->planeFadeBand = Share();
+        s->planeOpacity = Fraction();
+        s->planeFadeBand = Fraction();
         s->planeHeight = static_cast<f32>(m_row.Get<u32>());
-        s->planeTiling = 1 + 15 * Share();
-        s->planeSpeed = Share();
+        s->planeTiling = 1 + 15 * Fraction();
+        s->planeSpeed = Fraction();
         s->planeTexture = File();
         break;
     case TABLE_POST:
-        s->bloom = Share();
-        s->saturation = Share();
-        s->tintAmount = Share();
+        s->bloom = Fraction();
+        s->saturation = Fraction();
+        s->tintAmount = Fraction();
         s->tintColor = Color();
         break;
     case TABLE_FOG:
@@ -101,34 +101,34 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
         break;
     case TABLE_LIGHT:
         s->ambientColor = Color();
-        s->ambientIntensity = Share();
+        s->ambientIntensity = Fraction();
         s->sunColor = Color();
-        s->sunIntensity = Share();
+        s->sunIntensity = Fraction();
         break;
     case TABLE_UNUSED: File(); break;
     case TABLE_SKY:
-        s->cloudDomeScale = Share();
+        s->cloudDomeScale = Fraction();
         s->rampTexture = File();
         s->cloudTexture[0] = File();
         s->cloudTexture[1] = File();
         s->sunTexture = File();
-        s->hazeDistance = Share();
+        s->hazeDistance = Fraction();
         s->cloudScroll[0] = Scroll();
         s->cloudScroll[1] = Scroll();
-        s->sunSize = Share();
-        s->hazeOffset = m_row.IsAtEnd() ? 0 : Share();  // older files have none
+        s->sunSize = Fraction();
+        s->hazeOffset = m_row.IsAtEnd() ? 0 : Fraction();  // missing in older files
         break;
     case TABLE_WATER:
         s->technique = m_row.GetBelow<u8>(4);
         s->waterFlags = m_row.Get<u32>() & 7;
         s->water.height = Float();
-        for (f32 MapWaterLook::* value :
-             {&MapWaterLook::waveHeight, &MapWaterLook::patternScale, &MapWaterLook::perturbStrength,
-              &MapWaterLook::patternSpeed, &MapWaterLook::perturbScale, &MapWaterLook::perturbSpeed,
-              &MapWaterLook::fresnel, &MapWaterLook::specular, &MapWaterLook::highlightSize})
+        for (f32 MapWaterParams::* value :
+             {&MapWaterParams::waveHeight, &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
+              &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
+              &MapWaterParams::fresnel, &MapWaterParams::specular, &MapWaterParams::highlightSize})
             s->water.*value = Float();
-        s->water.absorptionColor = ColorAlpha();
-        s->water.surfaceColor = ColorAlpha();
+        s->water.absorptionColor = ColorWithAlpha();
+        s->water.surfaceColor = ColorWithAlpha();
         s->patternTexture = File();
         s->perturbTexture = File();
         break;
@@ -136,15 +136,15 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
         s->windAzimuth = Angle(&m_row);
         s->windElevation = Angle(&m_row);
         if (s->windElevation > PI / 2 + 0.001f) s->windElevation -= 2 * PI;
-        s->windGust = Share();
-        s->windStrength = 1000 * Share();
+        s->windGust = Fraction();
+        s->windStrength = 1000 * Fraction();
         break;
     default: VERIFY(false);
     }
 }
 
 u32 Reader::ReadSettings(EnvSettings * settings) {
-    u32 groups = 0;
+    u32 overrides = 0;
     for (u32 table = 0; table < TABLES; ++table) {
         const Rows & rows = m_rows[table];
         const u32 row = m_data.GetBelow<u16>(rows.count);
@@ -152,15 +152,15 @@ u32 Reader::ReadSettings(EnvSettings * settings) {
         m_row = MsReader(rows.first + row * rows.bytes, rows.bytes);
         ReadRow(static_cast<Table>(table), settings);
         if (!m_row.IsGood()) m_data.Fail();
-        if (row) groups |= GROUPS[table];
+        if (row) overrides |= TABLE_GROUPS[table];
     }
-    return groups;
+    return overrides;
 }
 
 void Reader::ReadRegion() {
     auto region = std::make_unique<EnvRegion>();
     region->settings = m_out->global;
-    region->groups = ReadSettings(&region->settings);
+    region->overrides = ReadSettings(&region->settings);
     region->centre.x = static_cast<f32>(m_data.Get<i32>());
     region->centre.y = static_cast<f32>(m_data.Get<i32>());
     const f32 inner = static_cast<f32>(m_data.Get<u32>()), outer = static_cast<f32>(m_data.Get<u32>());
@@ -171,7 +171,7 @@ void Reader::ReadRegion() {
 void Reader::ReadTag() {
     constexpr u32 DISABLED = 1;
     const u32 id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
-    if (index == 0xFFFF) return m_out->tags.push_back({id, ENV_EVERYWHERE});
+    if (index == 0xFFFF) return m_out->tags.push_back({id, ENV_GLOBAL});
     if (index >= m_out->regions.size()) return static_cast<void>(m_data.Fail());
     m_out->tags.push_back({id, index});
     m_out->regions[index]->isDisabled |= (flags & DISABLED) != 0;
@@ -182,22 +182,22 @@ void Reader::ReadCorners() {
     if (!m_data.IsGood()) return;
     EnvRegion * region = m_out->regions[index].get();
     for (u32 i = 0; i < count; ++i) {
-        const f32 x = m_data.GetFloat(-FARTHEST, FARTHEST);
-        region->corners.push_back({x, m_data.GetFloat(-FARTHEST, FARTHEST)});
+        const f32 x = m_data.GetFloat(-MAX_COORD, MAX_COORD);
+        region->corners.push_back({x, m_data.GetFloat(-MAX_COORD, MAX_COORD)});
     }
     if (region->corners.empty()) return;
-    const PolygonCentre middle =
+    const PolygonCentre bounds =
         MathPolygonCentre(static_cast<u32>(region->corners.size()), region->corners.data());
-    region->centre = middle.centre, region->outerRadiusSq = middle.radiusSq;
+    region->centre = bounds.centre, region->outerRadiusSq = bounds.radiusSq;
 }
 
 bool Reader::Read() {
     if (m_data.Get<u32>() != MAGIC || m_data.Get<u16>() != VERSION) return false;
     const u32 skyBytes = m_data.Get<u16>() ? 16 : 15;
     const u32 bytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
-    const auto each = [this](u32 tag, const auto & read) {
+    const auto readList = [this](u32 tag, const auto & read) {
         if (!MsTagRead(&m_data, tag)) return m_data.Fail();
-        for (u32 left = m_data.Get<u16>(); left && m_data.IsGood(); --left) read();
+        for (u32 remaining = m_data.Get<u16>(); remaining && m_data.IsGood(); --remaining) read();
         return m_data.IsGood();
     };
     for (u32 table = 0; table < TABLES; ++table) {
@@ -208,9 +208,10 @@ bool Reader::Read() {
     if (!MsTagRead(&m_data, TAG_GLOBAL)) return false;
     ReadSettings(&m_out->global);
     m_out->global.sunAngle = Angle(&m_data);
-    if (!each(TAG_REGIONS, [this] { ReadRegion(); }) || !each(TAG_TAGS, [this] { ReadTag(); })) return false;
+    if (!readList(TAG_REGIONS, [this] { ReadRegion(); }) || !readList(TAG_TAGS, [this] { ReadTag(); }))
+        return false;
     if (MsTagRead(&m_data, TAG_CORNERS))
-        for (u32 left = m_data.Get<u16>(); left && m_data.IsGood(); --left) ReadCorners();
+        for (u32 remaining = m_data.Get<u16>(); remaining && m_data.IsGood(); --remaining) ReadCorners();
     return m_data.IsGood() && MsTagRead(&m_data, MS_TAG_END);
 }
 

@@ -1,4 +1,4 @@
-// envrecord.h - the weather of a map as a whole.
+// envrecord.h - the environment of a map, with all its parts.
 #pragma once
 #include "engine/map/environment/envfireworks.h"
 #include "engine/map/environment/envlight.h"
@@ -8,37 +8,39 @@
 #include <memory>
 #include <vector>
 
-struct EnvRegion {  // a place with its own weather
+struct EnvRegion {  // an area with its own settings
     EnvSettings settings;
-    u32 groups = 0;  // ENV_GROUP_...: what is its own; the rest is as everywhere
+    u32 overrides = 0;  // ENV_GROUP_...; other groups use the global settings
     Coord2f centre = {};
-    f32 innerRadiusSq = 0;  // radius of full weight; of an area with corners: how far its edge fades
+    // Circle: radius within which the weight is 1. Polygon: width of the fade at its edge.
+    f32 innerRadiusSq = 0;
     f32 outerRadiusSq = 0;
-    std::vector<Coord2f> corners;  // none: a circle
-    bool isDisabled = false;       // no place, but a weather that the game can call
+    std::vector<Coord2f> corners;  // empty: a circle
+    bool isDisabled = false;       // not blended: only used as a source for EnvFade
     PartitionEntry entry;
 };
 
-constexpr u32 ENV_EVERYWHERE = ~0u;
-struct EnvTag {  // the game's name for a setting
+constexpr u32 ENV_GLOBAL = ~0u;
+struct EnvTag {  // a setting's id in the game
     u32 id;
-    u32 region;  // or ENV_EVERYWHERE
+    u32 region;  // index, or ENV_GLOBAL
 };
 
 struct Environment {
     Environment(const Rect2f & rect, const EnvSettings & settings)
-        : mapRect(rect), global(settings), everywhere(settings), current(settings), light(rect, settings) {}
+        : mapRect(rect), global(settings), effectiveGlobal(settings), current(settings),
+          light(rect, settings) {}
 
     Rect2f mapRect;
-    MapFileNames names;  // settings point at them
+    MapFileNames names;  // referenced by the settings
     EnvSettings global;
-    EnvSettings everywhere;  // the same, but for a night with fireworks
-    EnvSettings current;     // the mix of the last update
+    EnvSettings effectiveGlobal;  // global, or night during fireworks
+    EnvSettings current;          // blended settings of the last update
     std::vector<std::unique_ptr<EnvRegion>> regions;
     std::vector<EnvTag> tags;
     Partition partition;
 
-    f32 distanceScale = 1;  // as the fog has it
+    f32 distanceScale = 1;  // last value applied to the fog
     Coord3f windDirection = {1, 0, 0};
     f64 windClock = 0;
     u32 waterState = 0;
@@ -50,7 +52,7 @@ struct Environment {
     MapFileName nightSky = {};
 };
 
-struct EnvData {  // what a file says
+struct EnvData {  // contents of the map file
     MapFileNames names;
     EnvSettings global;
     std::vector<std::unique_ptr<EnvRegion>> regions;

@@ -2,26 +2,26 @@
 #include <algorithm>
 
 void EnvSelection::Add(const EnvSettings * settings, f32 weight) {
-    for (EnvChoice & choice : m_choices) {
-        if (choice.settings != settings) continue;
-        choice.weight += weight;
+    for (EnvLayer & layer : m_layers) {
+        if (layer.settings != settings) continue;
+        layer.weight += weight;
         return;
     }
-    m_choices.Add({settings, weight});
+    m_layers.Add({settings, weight});
 }
 
-bool EnvSelection::Settle() {
-    std::stable_sort(m_choices.begin(), m_choices.end(),
-                     [](const EnvChoice & a, const EnvChoice & b) { return a.weight > b.weight; });
-    if (m_choices.Count() > ENV_SHOWN) m_choices.SetCount(ENV_SHOWN);
+bool EnvSelection::SelectHeaviest() {
+    std::stable_sort(m_layers.begin(), m_layers.end(),
+                     [](const EnvLayer & a, const EnvLayer & b) { return a.weight > b.weight; });
+    if (m_layers.Count() > ENV_MAX_LAYERS) m_layers.SetCount(ENV_MAX_LAYERS);
     f32 total = 0;
-    for (const EnvChoice & choice : m_choices) total += choice.weight;
-    for (EnvChoice & choice : m_choices) choice.weight = total > 0 ? choice.weight / total : 1;
+    for (const EnvLayer & layer : m_layers) total += layer.weight;
+    for (EnvLayer & layer : m_layers) layer.weight = total > 0 ? layer.weight / total : 1;
 
-    const u32 count = m_choices.Count();
-    bool isSame = count == m_formerCount;
+    const u32 count = m_layers.Count();
+    bool isSame = count == m_previousCount;
     for (u32 i = 0; i < count; ++i)
-        isSame &= std::exchange(m_previous[i], m_choices[i].settings) == m_choices[i].settings;
-    m_formerCount = count;
+        isSame &= std::exchange(m_previous[i], m_layers[i].settings) == m_layers[i].settings;
+    m_previousCount = count;
     return !isSame;
 }

@@ -19,9 +19,9 @@ constexpr u32 SKY_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLI
 constexpr u32 RENDER_GROUP = 4;
 constexpr f32 PI = 3.14159265f;
 
-// --- The dome ---------------------------------------------------------------------------------------
+// --- Dome -------------------------------------------------------------------------------------------
 
-// A wall as high as it is far away, and a roof on it. v counts down: the horizon has 1.
+// A cylinder as high as its radius, with a flat top. Texture coordinate v is 1 at the horizon and 0 at the zenith.
 static HGrGeoset CreateDome() {
     struct Ring {
         f32 height, radius, v;
@@ -43,59 +43,60 @@ static HGrGeoset CreateDome() {
     };
     TArray<Vertex> vertices;
     for (const Ring & ring : RINGS)
-        for (u32 i = 0; i < ENV_SIDES; ++i) {
-            const Coord2f around = EnvSide(i);
+        for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
+            const Coord2f direction = EnvRingPoint(i);
             const f32 radius = ring.radius * ENV_FAR;
-            vertices.Add({{radius * around.x, radius * around.y, -ring.height * ENV_FAR},
-                          {1 - static_cast<f32>(i) / (ENV_SIDES - 1), ring.v}});
+            vertices.Add({{radius * direction.x, radius * direction.y, -ring.height * ENV_FAR},
+                          {1 - static_cast<f32>(i) / (ENV_RING_VERTICES - 1), ring.v}});
         }
     TArray<u16> indices;
-    for (u32 ring = 0; ring + 1 < ArrayLength(RINGS); ++ring) EnvAddBand(&indices, ring * ENV_SIDES);
+    for (u32 ring = 0; ring + 1 < ArrayLength(RINGS); ++ring)
+        EnvAddRingIndices(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate({vertices.Count(), GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.Data(),
                            indices.Count(), indices.Data()},
                           0);
 }
 
-void EnvSky::Build() {
-    m_nothing = GrTextureCreateSolid(0);
+void EnvSky::BuildDomes() {
+    m_placeholder = GrTextureCreateSolid(0);
     const GeosetOwner dome = CreateDome();
     const MaterialOwner none = GrMaterialCreateSolid(0);
-    for (ModelOwner & each : m_domes) {
-        each = GrModelCreate(dome, none);
-        GrModelSetRenderGroup(each, RENDER_GROUP);
+    for (ModelOwner & domeModel : m_domes) {
+        domeModel = GrModelCreate(dome, none);
+        GrModelSetRenderGroup(domeModel, RENDER_GROUP);
     }
 }
 
-// --- Pictures ---------------------------------------------------------------------------------------
+// --- Textures ---------------------------------------------------------------------------------------
 
-static u32 FileIdOf(EnvFile file) { return file ? ExtractArchiveFileId(file) : 0; }
+static u32 GetFileId(EnvFile file) { return file ? ExtractArchiveFileId(file) : 0; }
 
-HGrTexture EnvSky::Find(EnvFile file) const {
-    const u32 fileId = FileIdOf(file);
-    for (const Picture & each : m_pictures)
-        if (each.fileId == fileId) return each.texture;
-    return m_nothing;
+HGrTexture EnvSky::FindTexture(EnvFile file) const {
+    const u32 fileId = GetFileId(file);
+    for (const CachedTexture & entry : m_textures)
+        if (entry.fileId == fileId) return entry.texture;
+    return m_placeholder;
 }
 
 void EnvSky::Preload(const EnvSettings & settings) {
     for (const EnvFile file : {settings.rampTexture, settings.cloudTexture[0], settings.cloudTexture[1]}) {
-        const u32 fileId = FileIdOf(file);
-        bool isKnown = !fileId;
-        for (const Picture & each : m_pictures) isKnown |= each.fileId == fileId;
-        if (!isKnown) m_pictures.Add({fileId, GrTextureCreateFromFile(file, 0)});
+        const u32 fileId = GetFileId(file);
+        bool isLoaded = !fileId;
+        for (const CachedTexture & entry : m_textures) isLoaded |= entry.fileId == fileId;
+        if (!isLoaded) m_textures.Add({fileId, GrTextureCreateFromFile(file, 0)});
     }
 }
 
 void EnvSky::ChooseMaterials() {
     const u32 count = selection.Count();
-    HGrTexture sky[2 * ENV_SHOWN], clouds[ENV_SHOWN];
+    HGrTexture sky[2 * ENV_MAX_LAYERS], clouds[ENV_MAX_LAYERS];
     m_hasClouds = false;
     for (u32 i = 0; i < count; ++i) {
         const EnvSettings & settings = *selection[i].settings;
         Preload(settings);
-        sky[2 * i] = Find(settings.rampTexture);
-        sky[2 * i + 1] = Find(settings.cloudTexture[0]);
-        clouds[i] = Find(settings.cloudTexture[1]);
+        sky[2 * i] = FindTexture(settings.rampTexture);
+        sky[2 * i + 1] = FindTexture(settings.cloudTexture[0]);
+        clouds[i] = FindTexture(settings.cloudTexture[1]);
         m_hasClouds |= settings.cloudTexture[1] != nullptr;
     }
     const auto set = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
@@ -109,14 +110,14 @@ void EnvSky::ChooseMaterials() {
     set(m_domes[DOME_CLOUDS], count == 1 ? g_material_skycloudsone : g_material_skycloudstwo, count, clouds);
 }
 
-// --- The sun ----------------------------------------------------------------------------------------
+// --- Sun --------------------------------------------------------------------------------------------
 
 void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
-    constexpr f32 LARGEST = 25000;
+    constexpr f32 MAX_HALF_SIZE = 25000;
     m_sunSize = settings.sunSize, m_sunTexture = settings.sunTexture, m_sunDirection = sun;
     m_sun.Close();
     if (!m_sunTexture || !m_sunSize) return;
-    const f32 half = m_sunSize * LARGEST;
+    const f32 half = m_sunSize * MAX_HALF_SIZE;
     const Coord3f up = -sun, centre = up * ENV_FAR;
     const Coord3f right = MathNormalizeCopy({up.y, -up.x, 0}) * half;
     const Coord3f top = MathNormalizeCopy(MathVecCross(right, up)) * half;
@@ -134,40 +135,41 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
     GrModelSetRenderGroup(m_sun, RENDER_GROUP);
 }
 
-// --- A frame ----------------------------------------------------------------------------------------
+// --- Frame ------------------------------------------------------------------------------------------
 
 void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & sun) {
-    constexpr f32 SLOWEST = 64 * PI;  // seconds a turn, at full speed
-    if (!m_domes[DOME_SKY]) Build();
+    constexpr f32 SECONDS_PER_TURN = 64 * PI;  // at full speed
+    if (!m_domes[DOME_SKY]) BuildDomes();
     if (settings.sunSize != m_sunSize || settings.sunTexture != m_sunTexture || !(sun == m_sunDirection))
         BuildSun(settings, sun);
     if (!VERIFY(selection.Count())) return;
-    if (selection.Settle()) ChooseMaterials();
+    if (selection.SelectHeaviest()) ChooseMaterials();
     for (u32 i = 0; i < DOMES; ++i) {
-        m_turns[i] += seconds * settings.cloudScroll[i] / SLOWEST;
-        m_turns[i] -= std::floor(m_turns[i]);
+        m_scroll[i] += seconds * settings.cloudScroll[i] / SECONDS_PER_TURN;
+        m_scroll[i] -= std::floor(m_scroll[i]);
     }
 }
 
 void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
     static const u32 s_haze = GrMaterialConstantGetIndex("skyHaze");
-    constexpr f32 WITHOUT = 1e8f, MOST_SCALE = 0.95f;
+    constexpr f32 NO_HAZE = 1e8f, MAX_CLOUD_SCALE = 0.95f;
     if (!m_domes[DOME_SKY]) return;
-    const f32 reach = settings.hazeDistance;
-    const f32 second = selection.Count() > 1 ? selection[1].weight : 0;
+    const f32 hazeDistance = settings.hazeDistance;
+    const f32 secondWeight = selection.Count() > 1 ? selection[1].weight : 0;
     for (u32 i = 0; i < DOMES; ++i) {
         const HGrModel dome = m_domes[i];
         if (i == DOME_CLOUDS && !m_hasClouds) continue;
-        GrModelSetSubmodelConstant(dome, 0, s_haze,
-                                   {{reach ? 1 / (reach * reach) : WITHOUT, settings.hazeOffset, 0, 0}});
-        GrModelSetColor(dome, 0xFFFFFF | static_cast<u32>(second * 255) << 24);
+        GrModelSetSubmodelConstant(
+            dome, 0, s_haze,
+            {{hazeDistance ? 1 / (hazeDistance * hazeDistance) : NO_HAZE, settings.hazeOffset, 0, 0}});
+        GrModelSetColor(dome, 0xFFFFFF | static_cast<u32>(secondWeight * 255) << 24);
         GrTransformPush(GR_TRANSFORM_TEXTURE);
         GrTransformIdentity(GR_TRANSFORM_TEXTURE);
-        GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_turns[i], 0, 0});
+        GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_scroll[i], 0, 0});
         GrModelSetTexTransform(dome, 0);
         GrTransformPop(GR_TRANSFORM_TEXTURE);
-        EnvSetModelTransform(dome, {},
-                             i == DOME_SKY ? 1 : 0.5f + 0.5f * MathMin(settings.cloudDomeScale, MOST_SCALE));
+        EnvSetModelTransform(
+            dome, {}, i == DOME_SKY ? 1 : 0.5f + 0.5f * MathMin(settings.cloudDomeScale, MAX_CLOUD_SCALE));
         models->Add(dome);
     }
     if (!m_sun) return;

@@ -1,19 +1,19 @@
-// envsky.h - the sky: a dome around the camera with its colours, clouds that drift over it, and the sun.
+// envsky.h - the sky: a dome around the camera, two layers of clouds, and the sun.
 //
-// A picture of colours is laid around the dome, its lowest row along the horizon. Clouds of the first kind belong to
-// it; those of the second hang before it and before the sun. Where weathers meet, two skies are mixed.
+// A ramp texture defines the dome's colours from zenith to horizon. The first cloud layer is part of the dome. The
+// second one has a dome of its own, in front of the sun. Two skies are blended where regions meet.
 #pragma once
 #include "engine/map/environment/envint.h"
 
 class EnvSky {
 public:
-    // settings: the mix that holds here. sun: where its light falls.
+    // settings: blended settings at the camera. sun: direction of the light.
     void Update(f32 seconds, const EnvSettings & settings, const Coord3f & sun);
     void Render(const EnvSettings & settings, TArray<HGrModel> * models);
-    void Preload(const EnvSettings & settings);  // its pictures are there when they are wanted
-    void Forget() { selection.Forget(); }        // settings have changed
+    void Preload(const EnvSettings & settings);    // loads textures in advance
+    void Invalidate() { selection.Invalidate(); }  // for changed settings
 
-    EnvSelection selection;  // filled anew for each update
+    EnvSelection selection;  // refilled before each update
 
 private:
     enum Dome : u32 {
@@ -21,26 +21,26 @@ private:
         DOME_CLOUDS,
         DOMES,
     };
-    void Build();
+    void BuildDomes();
     void ChooseMaterials();
     void BuildSun(const EnvSettings & settings, const Coord3f & sun);
-    HGrTexture Find(EnvFile file) const;
+    HGrTexture FindTexture(EnvFile file) const;
 
-    struct Picture {
+    struct CachedTexture {
         u32 fileId;
         HGrTexture texture;
     };
-    struct Pictures : TArray<Picture> {
-        ~Pictures() {
-            for (const Picture & each : *this) HandleClose(each.texture);
+    struct TextureCache : TArray<CachedTexture> {
+        ~TextureCache() {
+            for (const CachedTexture & entry : *this) HandleClose(entry.texture);
         }
     };
 
-    Pictures m_pictures;
-    TextureOwner m_nothing;  // clear
+    TextureCache m_textures;
+    TextureOwner m_placeholder;  // transparent
     ModelOwner m_domes[DOMES];
-    bool m_hasClouds = false;  // of the second kind
-    f32 m_turns[DOMES] = {0, 0.25f};
+    bool m_hasClouds = false;          // the second layer
+    f32 m_scroll[DOMES] = {0, 0.25f};  // fraction of a full turn
 
     ModelOwner m_sun;
     f32 m_sunSize = 0;

@@ -1,8 +1,8 @@
-// water.h - the water of a map: one surface around the camera, with what it mirrors.
+// water.h - the water of a map: a surface that follows the camera and reflects the scene.
 #pragma once
 #include "engine/map/mapint.h"
 
-struct MapWaterLook {  // what the weather says of it
+struct MapWaterParams {  // from the environment settings
     f32 height;
     f32 farDistance;
     f32 waveHeight;
@@ -14,7 +14,7 @@ struct MapWaterLook {  // what the weather says of it
     f32 fresnel;
     f32 specular;
     f32 highlightSize;
-    Coord2f wind;         // of length 1
+    Coord2f wind;         // unit vector
     u32 absorptionColor;  // ARGB
     u32 surfaceColor;
 };
@@ -27,12 +27,11 @@ void MapWaterSetReflectQuality(MapWater * water, u32 quality);  // 0 or 1
 void MapWaterSetPatternTexture(MapWater * water, const char16_t * name);
 void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name);
 
-// Gives the state that EnvGetWaterState tells.
+// Returns the state for EnvGetWaterState.
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f & focus, const Coord3f & sunDirection,
-                   u32 sunColor, const MapWaterLook & look);
-f32 MapWaterGetSurface(const MapWater * water);  // z; below all ground where there is no water
-bool MapWaterIsVisible(
-    const MapWater * water);  // false: all of it lay behind something when it was last drawn
-// Its disc lies around the eye: the current view is that of the sky, which has the eye at x 0 and y 0.
+                   u32 sunColor, const MapWaterParams & params);
+f32 MapWaterGetSurface(const MapWater * water);  // z; below all terrain if the map has no water
+bool MapWaterIsVisible(const MapWater * water);  // false: completely hidden when last drawn
+// The disc is centred on the eye. Requires the sky's view transform, which has the eye at x = 0, y = 0.
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models);
 void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models);

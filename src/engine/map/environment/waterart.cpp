@@ -7,48 +7,48 @@
 #include <cmath>
 #include <vector>
 
-// Waves of all directions run over each other, a whole number of them over the picture. What is written is the slope of
-// their sum.
+// Sums up sine waves in random directions, and stores the slope of the sum. Each has a whole number of periods, so
+// that the texture can be tiled.
 HGrTexture WaterCreateWaves() {
     constexpr u32 SIDE = 256, WAVES = 40;
-    constexpr f32 TURN = 6.2831853f;
+    constexpr f32 TWO_PI = 6.2831853f;
     struct Wave {
-        i32 x, y;  // how many over the picture
+        i32 x, y;  // periods across the texture
         u32 start;
         f32 slope;
     };
-    std::array<f32, SIDE> circle;
-    for (u32 i = 0; i < SIDE; ++i) circle[i] = std::sin(TURN * static_cast<f32>(i) / SIDE);
+    std::array<f32, SIDE> sine;
+    for (u32 i = 0; i < SIDE; ++i) sine[i] = std::sin(TWO_PI * static_cast<f32>(i) / SIDE);
     std::array<Wave, WAVES> waves;
-    u32 random = 12345;
+    u32 random = 12345;  // fixed seed
     const auto next = [&random](u32 limit) {
         random = random * 1664525 + 1013904223;
         return (random >> 16) % limit;
     };
-    constexpr i32 FEWEST = 3, MOST = 22;
+    constexpr i32 MIN_COUNT = 3, MAX_COUNT = 22;
     for (Wave & wave : waves) {
         f32 count;
         do {
-            wave.x = static_cast<i32>(next(2 * MOST + 1)) - MOST;
-            wave.y = static_cast<i32>(next(2 * MOST + 1)) - MOST;
+            wave.x = static_cast<i32>(next(2 * MAX_COUNT + 1)) - MAX_COUNT;
+            wave.y = static_cast<i32>(next(2 * MAX_COUNT + 1)) - MAX_COUNT;
             count = std::hypot(static_cast<f32>(wave.x), static_cast<f32>(wave.y));
-        } while (count < FEWEST || count > MOST);
+        } while (count < MIN_COUNT || count > MAX_COUNT);
         wave.start = next(SIDE);
         wave.slope = 1 / (std::sqrt(count) * count);
     }
 
     std::vector<Coord2f> slopes(SIDE * SIDE);
-    f32 steepest = 0;
+    f32 maxSlope = 0;
     for (u32 y = 0; y < SIDE; ++y)
         for (u32 x = 0; x < SIDE; ++x) {
             Coord2f sum = {};
             for (const Wave & wave : waves) {
                 const u32 phase = static_cast<u32>(wave.x) * x + static_cast<u32>(wave.y) * y + wave.start;
-                const f32 height = circle[phase % SIDE] * wave.slope;
+                const f32 height = sine[phase % SIDE] * wave.slope;
                 sum.x += height * static_cast<f32>(wave.x), sum.y += height * static_cast<f32>(wave.y);
             }
             slopes[y * SIDE + x] = sum;
-            steepest = std::max({steepest, std::abs(sum.x), std::abs(sum.y)});
+            maxSlope = std::max({maxSlope, std::abs(sum.x), std::abs(sum.y)});
         }
 
     constexpr Coord2u DIMS = {SIDE, SIDE};
@@ -56,8 +56,8 @@ HGrTexture WaterCreateWaves() {
     const ImgBits bits = GrImageAlloc(GR_FORMAT_VU88, DIMS, levels, nullptr);
     for (u32 level = 0, side = SIDE; level < levels; ++level, side /= 2) {
         for (u32 i = 0; i < side * side; ++i) {
-            bits[level][2 * i] = static_cast<u8>(MathRoundToInt(slopes[i].x / steepest * 127));
-            bits[level][2 * i + 1] = static_cast<u8>(MathRoundToInt(slopes[i].y / steepest * 127));
+            bits[level][2 * i] = static_cast<u8>(MathRoundToInt(slopes[i].x / maxSlope * 127));
+            bits[level][2 * i + 1] = static_cast<u8>(MathRoundToInt(slopes[i].y / maxSlope * 127));
         }
         for (u32 y = 0; y < side / 2; ++y)
             for (u32 x = 0; x < side / 2; ++x) {
@@ -71,16 +71,16 @@ HGrTexture WaterCreateWaves() {
 
 HGrGeoset WaterCreateDisc(f32 radius) {
     constexpr u32 RINGS = 16;
-    TArray<Coord3f> vertices;  // each with its normal, which points up
+    TArray<Coord3f> vertices;  // alternating positions and normals
     TArray<u16> indices;
     for (u32 ring = 0; ring < RINGS; ++ring) {
-        const f32 share = static_cast<f32>(ring) / (RINGS - 1), out = share * share * radius;
-        for (u32 i = 0; i < ENV_SIDES; ++i) {
-            const Coord2f side = EnvSide(i);
-            vertices.Add({side.x * out, side.y * out, 0});
+        const f32 fraction = static_cast<f32>(ring) / (RINGS - 1), ringRadius = fraction * fraction * radius;
+        for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
+            const Coord2f direction = EnvRingPoint(i);
+            vertices.Add({direction.x * ringRadius, direction.y * ringRadius, 0});
             vertices.Add({0, 0, -1});
         }
-        if (ring) EnvAddBand(&indices, (ring - 1) * ENV_SIDES);
+        if (ring) EnvAddRingIndices(&indices, (ring - 1) * ENV_RING_VERTICES);
     }
     return GrGeosetCreate({vertices.Count() / 2, GR_FVF_POSITION | GR_FVF_NORMAL, vertices.Data(),
                            indices.Count(), indices.Data()},

@@ -1,7 +1,7 @@
-// waterart.h - what the water is drawn with when a map brings no pictures of its own: its waves, and its disc.
+// waterart.h - generated default waves, and the mesh of the water surface.
 #pragma once
 #include "engine/gr/grhandle.h"
 
-// How steep the surface is in each direction; repeats at its edges.
+// A tileable map of the surface's slope in x and y.
 HGrTexture WaterCreateWaves();
-HGrGeoset WaterCreateDisc(f32 radius);  // finer towards its middle
+HGrGeoset WaterCreateDisc(f32 radius);  // rings are denser toward the centre

@@ -71,14 +71,14 @@ TEST(Weather, ComesFromItsFile) {
 
     ASSERT_EQ(data.regions.size(), 2u);
     const EnvRegion & area = *data.regions[0];
-    EXPECT_EQ(area.groups, u32{ENV_GROUP_FOG});
+    EXPECT_EQ(area.overrides, u32{ENV_GROUP_FOG});
     EXPECT_EQ(area.settings.fogEnd, 20000);
     EXPECT_EQ(area.centre.x, 50) << "the middle of its corners";
     EXPECT_EQ(area.outerRadiusSq, 5000);
     EXPECT_EQ(area.innerRadiusSq, 10000);
     EXPECT_FALSE(area.isDisabled);
     EXPECT_TRUE(data.regions[1]->isDisabled);
-    EXPECT_EQ(data.tags[0].region, ENV_EVERYWHERE);
+    EXPECT_EQ(data.tags[0].region, ENV_GLOBAL);
 
     const TArray<u8> older = WeatherFile(0);
     EnvData previous;
@@ -132,7 +132,7 @@ TEST(Weather, TheTwoHeaviestSkiesAreShown) {
         shown.Clear();
         u32 place = 0;
         for (const f32 weight : weights) shown.Add(&places[place++], weight);
-        return shown.Settle();
+        return shown.SelectHeaviest();
     };
     EXPECT_TRUE(settle({0.2f, 0.5f, 0.3f}));
     ASSERT_EQ(shown.Count(), 2u);
@@ -140,7 +140,7 @@ TEST(Weather, TheTwoHeaviestSkiesAreShown) {
     EXPECT_FLOAT_EQ(shown[0].weight, 0.625f);
     EXPECT_FALSE(settle({0.1f, 0.6f, 0.3f})) << "the same two";
     EXPECT_TRUE(settle({0.1f, 0.3f, 0.6f})) << "in another order";
-    shown.Forget();
+    shown.Invalidate();
     EXPECT_TRUE(settle({0.1f, 0.3f, 0.6f}));
     EXPECT_TRUE(settle({1}));
     EXPECT_EQ(shown[0].weight, 1);

@@ -282,7 +282,7 @@ TEST_F(ZonesView, GrassSways) {
     EnterWoods(woods, {64, 64});
     const auto calm = See("zones", eye, target, 1);
     EXPECT_LT(changes(calm, See("zones", eye, target, 0.5f)), 200u) << "without wind it stands still";
-    MapGetRecord()->environment->everywhere.windStrength = 200;
+    MapGetRecord()->environment->effectiveGlobal.windStrength = 200;
     const auto first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
     u32 green = 0;
     for (usize i = first.size() / 2; i < first.size(); ++i) {
