@@ -16,13 +16,13 @@ void PathDestroy(PathState * path) {
 
 bool PathIsUpToDate(const PathState * path) { return path->isUpToDate; }
 
-// --- Planes of things -------------------------------------------------------------------------------
+// --- Planes on props --------------------------------------------------------------------------------
 
 u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer) {
     const u32 key = prop << 16 | layer;
     const auto found =
         std::lower_bound(path->propPlanes.begin(), path->propPlanes.end(), key,
-                         [](const PathPropPlane & each, u32 wanted) { return each.key < wanted; });
+                         [](const PathPropPlane & entry, u32 value) { return entry.key < value; });
     return found != path->propPlanes.end() && found->key == key ? found->plane : 0;
 }
 
@@ -44,7 +44,7 @@ bool PathGetProp(const PathState * path, u32 plane, u32 * prop, u32 * layer) {
 }
 
 void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled) {
-    if (VERIFY(plane < path->planes.Count())) path->planes[plane].isOff = !isEnabled;
+    if (VERIFY(plane < path->planes.Count())) path->planes[plane].isDisabled = !isEnabled;
 }
 
 // --- Queries ----------------------------------------------------------------------------------------
@@ -56,10 +56,10 @@ void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32
 }
 
 void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
-                  bool stops, u32 maxCount, u32 * count, MapPos * points) {
+                  bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points) {
     *count = 0;
     if (VERIFY(maxCount && points))
-        PathWalk(path, from, unitDirection, distance, stops, maxCount, count, points);
+        PathWalk(path, from, unitDirection, distance, stopsAtWall, maxCount, count, points);
 }
 
 bool PathIsPositionOpen(PathState * path, const MapPos & pos) {
@@ -73,9 +73,9 @@ bool PathIsPositionNear(PathState * path, const MapPos & pos) {
     return PathLocate(path, pos, &inside) != PATH_NONE;
 }
 
-// --- The tile map -----------------------------------------------------------------------------------
+// --- Tile map ---------------------------------------------------------------------------------------
 
-// A band a row of tiles, from the trapezoid's top down.
+// Marks the tiles under a trapezoid, row by row.
 static void FillTrapezoid(const PathTrapezoid & t, const Rect2f & rect, const Coord2u & dims, u8 * tiles) {
     const f32 height = t.top - t.bottom;
     if (!(height > 0) || t.top > rect.y1) return;
@@ -99,7 +99,7 @@ const u8 * PathQueryTileMap(PathState * path, Coord2u * dims) {
     path->tileMap.Clear();
     path->tileMap.SetCountZero(dims->x * dims->y);
     if (path->tileMap.IsEmpty()) return nullptr;
-    for (const PathTrapezoid & each : path->trapezoids)
-        if (each.plane == 0) FillTrapezoid(each, rect, *dims, path->tileMap.Data());
+    for (const PathTrapezoid & trapezoid : path->trapezoids)
+        if (trapezoid.plane == 0) FillTrapezoid(trapezoid, rect, *dims, path->tileMap.Data());
     return path->tileMap.Data();
 }

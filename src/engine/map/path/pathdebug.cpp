@@ -1,4 +1,4 @@
-// Walls and obstacles of the ground as a model, for who looks for faults.
+// Debug model of the walls and obstacles on the ground.
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
@@ -6,10 +6,10 @@
 #include "engine/map/path/pathint.h"
 
 namespace {
-constexpr f32 WALL_REACH = 100;  // above the ground and below it
+constexpr f32 WALL_HALF_HEIGHT = 100;  // above and below the ground
 constexpr u32 MAX_INDICES = 60000;
 
-struct WallMaker {
+struct WallBuilder {
     TArray<Coord3f> vertices;
     TArray<u16> indices;
     TArray<HGrGeoset> geosets;
@@ -18,13 +18,14 @@ struct WallMaker {
         if (a == b) return;
         const u16 first = static_cast<u16>(vertices.Count());
         const f32 za = MapGetAltitude({a.x, a.y}), zb = MapGetAltitude({b.x, b.y});
-        for (const Coord3f & each : {Coord3f{a.x, a.y, za + WALL_REACH}, Coord3f{a.x, a.y, za - WALL_REACH},
-                                     Coord3f{b.x, b.y, zb - WALL_REACH}, Coord3f{b.x, b.y, zb + WALL_REACH}})
-            vertices.Add(each);
+        for (const Coord3f & vertex :
+             {Coord3f{a.x, a.y, za + WALL_HALF_HEIGHT}, Coord3f{a.x, a.y, za - WALL_HALF_HEIGHT},
+              Coord3f{b.x, b.y, zb - WALL_HALF_HEIGHT}, Coord3f{b.x, b.y, zb + WALL_HALF_HEIGHT}})
+            vertices.Add(vertex);
         for (const u32 corner : {0u, 1u, 2u, 0u, 2u, 3u}) indices.Add(static_cast<u16>(first + corner));
-        if (indices.Count() > MAX_INDICES) Close();
+        if (indices.Count() > MAX_INDICES) FlushGeoset();
     }
-    void Close() {
+    void FlushGeoset() {
         if (indices.IsEmpty()) return;
         geosets.Add(GrGeosetCreate(
             {vertices.Count(), GR_FVF_POSITION, vertices.Data(), indices.Count(), indices.Data()}, 0));
@@ -34,19 +35,20 @@ struct WallMaker {
 };
 }  // namespace
 
-// What of a level border no neighbour shares.
-static void AddLevel(const PathState & path, const PathTrapezoid & t, bool isTop, WallMaker * walls) {
+// Adds the parts of a horizontal edge that no neighbour shares.
+static void AddHorizontalWalls(const PathState & path, const PathTrapezoid & t, bool isTop,
+                               WallBuilder * walls) {
     const f32 y = isTop ? t.top : t.bottom;
-    f32 reached = isTop ? t.topLeft : t.bottomLeft;
+    f32 coveredTo = isTop ? t.topLeft : t.bottomLeft;
     for (const u32 neighbour : isTop ? t.above : t.below) {
         if (neighbour == PATH_NONE) continue;
         const PathTrapezoid & next = path.trapezoids[neighbour];
         const f32 left = isTop ? next.bottomLeft : next.topLeft;
-        if (left > reached) walls->Add({reached, y}, {left, y});
-        reached = MathMax(reached, isTop ? next.bottomRight : next.topRight);
+        if (left > coveredTo) walls->Add({coveredTo, y}, {left, y});
+        coveredTo = MathMax(coveredTo, isTop ? next.bottomRight : next.topRight);
     }
     const f32 right = isTop ? t.topRight : t.bottomRight;
-    if (right > reached) walls->Add({reached, y}, {right, y});
+    if (right > coveredTo) walls->Add({coveredTo, y}, {right, y});
 }
 
 void PathToggleDebugModel(PathState * path, u32 color) {
@@ -54,19 +56,20 @@ void PathToggleDebugModel(PathState * path, u32 color) {
         HandleClose(std::exchange(path->debugModel, nullptr));
         return;
     }
-    WallMaker walls;
+    WallBuilder walls;
     for (const PathTrapezoid & t : path->trapezoids) {
         if (t.plane) continue;
         if (t.portals[PATH_LEFT] == PATH_NONE) walls.Add({t.topLeft, t.top}, {t.bottomLeft, t.bottom});
         if (t.portals[PATH_RIGHT] == PATH_NONE) walls.Add({t.topRight, t.top}, {t.bottomRight, t.bottom});
-        AddLevel(*path, t, true, &walls);
-        AddLevel(*path, t, false, &walls);
+        AddHorizontalWalls(*path, t, true, &walls);
+        AddHorizontalWalls(*path, t, false, &walls);
     }
-    walls.Close();
-    for (const PathObstacle & each : path->obstacles.obstacles) {
+    walls.FlushGeoset();
+    for (const PathObstacle & obstacle : path->obstacles.obstacles) {
         constexpr u32 SEGMENTS = 16;
-        const f32 z = MapGetAltitude({each.x, each.y});
-        walls.geosets.Add(GrBuildCylinderGeoset({each.x, each.y}, each.radius, z - WALL_REACH, z, SEGMENTS));
+        const f32 z = MapGetAltitude({obstacle.x, obstacle.y});
+        walls.geosets.Add(GrBuildCylinderGeoset({obstacle.x, obstacle.y}, obstacle.radius,
+                                                z - WALL_HALF_HEIGHT, z, SEGMENTS));
     }
     if (walls.geosets.IsEmpty()) return;
 
@@ -75,7 +78,7 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     for (u32 i = 0; i < walls.geosets.Count(); ++i) materials.Add(material);
     path->debugModel = GrModelCreate(walls.geosets.Count(), walls.geosets.Data(), materials.Data());
     HandleClose(material);
-    for (const HGrGeoset each : walls.geosets) HandleClose(each);
+    for (const HGrGeoset geoset : walls.geosets) HandleClose(geoset);
     GrModelResetTransform(path->debugModel, 0);
 }
 

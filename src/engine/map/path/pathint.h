@@ -1,18 +1,18 @@
 // pathint.h - the planes of a map in memory, shared by the files of this folder.
 //
-// The free area of a plane is cut into trapezoids. Top and bottom lie level, and one walks over them into the
-// neighbours; left and right are walls. A wall may be a portal instead: it then has a pair on another plane, and who
-// walks through it comes out there. A tree of lines and points tells in which trapezoid a place lies.
+// The free area of a plane is divided into trapezoids. Their top and bottom edges are horizontal, and connect them to
+// neighbours. Their left and right edges are walls, or portals: a portal has a partner on another plane, where agents
+// that cross it continue. A search tree of lines and points finds the trapezoid that contains a position.
 //
-//     pathload    reads all this from a prepared map
-//     pathlocate  which trapezoid holds a place
-//     pathfind    the shortest way: a search over trapezoids, then a string pulled tight
-//     pathwalk    along a direction, also sliding along walls
-//     pathobstacle  round things that are no walls
-//     build/      makes the planes out of outlines, while a map is prepared
+//     pathload      loads this data from a converted map
+//     pathlocate    finds the trapezoid of a position
+//     pathfind      shortest paths: A* over trapezoids, then the funnel algorithm
+//     pathwalk      movement in a direction, optionally sliding along walls
+//     pathobstacle  round obstacles
+//     build/        computes the planes from outlines, when a map is converted
 //
-// Trapezoids, portals and nodes of all planes lie in one array each, and refer to each other by index: a search
-// touches little memory, and what a file says was checked when it was loaded.
+// The trapezoids, portals and tree nodes of all planes are stored in one array each, and refer to each other by
+// index. Indices from files are checked while loading, so queries can trust them.
 #pragma once
 #include "base/rtl/priq.h"
 #include "engine/map/path/path.h"
@@ -27,77 +27,81 @@ enum PathWall : u32 {
 };
 
 struct PathTrapezoid {
-    f32 top;  // y; not below the bottom
+    f32 top;  // y, at or above `bottom`
     f32 topLeft;
     f32 topRight;
     f32 bottom;
     f32 bottomLeft;
     f32 bottomRight;
-    u32 above[2];             // neighbours over the top, the left one first
-    u32 below[2];             // ... and over the bottom
-    u32 portals[PATH_WALLS];  // PATH_NONE: a wall
+    u32 above[2];             // neighbours across the top edge, the left one first
+    u32 below[2];             // neighbours across the bottom edge
+    u32 portals[PATH_WALLS];  // PATH_NONE: the edge is a wall
     u32 plane;
 };
 
-constexpr u8 PATH_PORTAL_CLOSED = 0x4;  // to who searches a way
+constexpr u8 PATH_PORTAL_CLOSED = 0x4;  // ignored by path searches
 
 struct PathPortal {
-    u32 pair;  // on the other side; PATH_NONE: there is nothing
+    u32 pair;  // partner on the other side; PATH_NONE: leads nowhere
     u32 farPlane;
-    u32 firstTrapezoid;  // of PathState::portalTrapezoids: those of this plane that touch it, from the top
+    // Index in PathState::portalTrapezoids of this plane's trapezoids at the portal, from the top.
+    u32 firstTrapezoid;
     u32 trapezoidCount;
     u8 flags;
 };
 
-constexpr u32 PATH_LEAF = 0x80000000;  // of a child: the rest is a trapezoid
+// Flag in PathTreeNode::children: the other bits are the index of a trapezoid.
+constexpr u32 PATH_LEAF = 0x80000000;
 
-struct PathNode {
+// Node of a plane's search tree. It divides the plane by a line, or by the height of a point.
+struct PathTreeNode {
     Coord2f point;
-    // Of the line through the point; zero: what lies above the point, or level with it to the right.
+    // Direction of the line. Zero: a point, where positions at the same height are ordered by x.
     Coord2f vector;
-    u32 children[2];  // line: left and right of it; point: above and below. PATH_NONE: outside
-    u32 seen;         // the last search that came here
+    u32 children[2];   // line: left and right; point: above and below. PATH_NONE: not walkable
+    u32 lastSearchId;  // last search that visited the node
 };
 
 struct PathPlane {
-    u32 root;
+    u32 rootNode;
     u32 prop;   // PROP_NONE: the ground
-    u32 layer;  // of the prop, from 0
+    u32 layer;  // index among the prop's planes
     u32 trapezoidEnd;
     u32 trapezoidCount;
-    bool isOff;  // its portals are shut
+    bool isDisabled;  // all portals to it are closed
 };
 struct PathPropPlane {
     u32 key;  // prop << 16 | layer
     u32 plane;
 };
 
-struct PathStep {  // how the present search came to a trapezoid
+struct PathSearchNode {  // A* state of a trapezoid
     PriQLink link;
-    u32 query;  // the search that it belongs to
-    f32 cost;   // so far
-    Coord2f entry;
-    u32 from;
-    u32 to;  // on the way that was found
+    u32 searchId;   // valid only during this search
+    f32 cost;       // length of the path to `entry`
+    Coord2f entry;  // where the path enters the trapezoid
+    u32 previous;
+    u32 next;  // set once the path is complete
     bool isClosed;
 };
 
 struct PathState {
     MapParams params = {};
     TArray<PathPlane> planes;
-    TArray<PathPropPlane> propPlanes;  // by key
+    TArray<PathPropPlane> propPlanes;  // sorted by key
     TArray<PathTrapezoid> trapezoids;
     TArray<PathPortal> portals;
     TArray<u32> portalTrapezoids;
-    TArray<PathNode> nodes;
+    TArray<PathTreeNode> nodes;
     PathObstacleGrid obstacles;
     bool isUpToDate = true;
     HGrModel debugModel = {};
 
-    // Scratch of the queries
-    u32 query = 0;
-    TArray<PathStep> steps;  // one a trapezoid
-    PriQ<PathStep, &PathStep::link, PriQMinFloat> open;
+    // Used by queries.
+    u32 lastSearchId = 0;
+    TArray<PathSearchNode> searchNodes;  // one per trapezoid
+    // Sorted by estimated total length.
+    PriQ<PathSearchNode, &PathSearchNode::link, PriQMinFloat> openNodes;
     TArray<u32> stack;
     TArray<u8> tileMap;
 };
@@ -105,25 +109,28 @@ struct PathState {
 inline MapPos PathMakePos(const PathState & path, const Coord2f & point, u32 trapezoid) {
     return {point.x, point.y, path.trapezoids[trapezoid].plane};
 }
-inline bool PathCanPass(const PathState & path, u32 portal) {  // to the plane behind it
-    return path.portals[portal].pair != PATH_NONE && !path.planes[path.portals[portal].farPlane].isOff;
+// Returns false if the portal or the plane behind it is closed.
+inline bool PathIsPortalOpen(const PathState & path, u32 portal) {
+    return path.portals[portal].pair != PATH_NONE && !path.planes[path.portals[portal].farPlane].isDisabled;
 }
 
 // --- pathlocate ---
 
-constexpr f32 PATH_NEAR = 50;  // how far beside the free area one may stand
+constexpr f32 PATH_SNAP_DISTANCE = 50;  // positions up to this far outside the free area are moved into it
 
-bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point);  // walls do, top and bottom don't
+// Includes left and right edges, but not top and bottom.
+bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point);
 f32 PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point);
-// All three give a trapezoid of the position's plane, or PATH_NONE.
-u32 PathFindExact(PathState * path, const MapPos & pos);
-u32 PathFindNear(PathState * path, const MapPos & pos);  // or the nearest one
-// The same, and the nearest place in it.
+// These return a trapezoid on the position's plane, or PATH_NONE.
+u32 PathFindTrapezoid(PathState * path, const MapPos & pos);
+// The nearest one, if none contains the position.
+u32 PathFindNearestTrapezoid(PathState * path, const MapPos & pos);
+// Like PathFindNearestTrapezoid. *inside is the position, moved into the trapezoid if necessary.
 u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside);
 
 // --- pathfind, pathwalk ---
 
 void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
               MapPos * points);
-void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance, bool stops,
-              u32 maxCount, u32 * count, MapPos * points);
+void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
+              bool stopsAtWall, u32 maxCount, u32 * count, MapPos * points);

@@ -1,15 +1,14 @@
-// Reads the planes of a prepared map. Nothing in the file is believed: each index is looked at before it is kept, so
-// that the queries need not look again.
+// Loads the planes of a converted map. All indices in the file are checked here, so that queries can trust them.
 #include "base/rtl/log.h"
 #include "engine/map/path/build/pathformat.h"
 #include "engine/map/path/pathint.h"
 #include "engine/map/props/props.h"
 #include <cmath>
 
-constexpr f32 FARTHEST = 1e6f;  // from the middle of the world
+constexpr f32 MAX_COORD = 1e6f;  // distance from the world's origin
 
 namespace {
-struct PlaneCounts {  // as in the file
+struct PlaneCounts {  // layout of the file
     u32 starts;
     u32 vertices;
     u32 trapezoids;
@@ -20,7 +19,7 @@ struct PlaneCounts {  // as in the file
     u32 portalTrapezoids;
 };
 struct PortalKey {
-    u64 key;  // both planes and the number that the two sides of a portal share
+    u64 key;  // both planes, and the number that both sides of the portal share
     u32 plane;
     u32 portal;
 };
@@ -39,9 +38,9 @@ struct PlaneReader {
     bool Read(MsReader * data);
 
 private:
-    u32 Trapezoid(MsReader * data, bool mayLack);
-    u32 Portal(MsReader * data);
-    u32 Node(u32 index, bool * isGood) const;
+    u32 ReadTrapezoidIndex(MsReader * data, bool isOptional);
+    u32 ReadPortalIndex(MsReader * data);
+    u32 ToNodeIndex(u32 index, bool * isGood) const;
     bool ReadCounts(MsReader data);
     bool ReadVertices(MsReader data);
     bool ReadTrapezoids(MsReader data);
@@ -54,22 +53,22 @@ private:
 };
 }  // namespace
 
-u32 PlaneReader::Trapezoid(MsReader * data, bool mayLack) {
+u32 PlaneReader::ReadTrapezoidIndex(MsReader * data, bool isOptional) {
     const u32 index = data->Get<u32>();
-    if (mayLack && index == PATH_NONE) return PATH_NONE;
+    if (isOptional && index == PATH_NONE) return PATH_NONE;
     if (index >= counts.trapezoids) data->Fail();
     return firstTrapezoid + index;
 }
 
-u32 PlaneReader::Portal(MsReader * data) {
+u32 PlaneReader::ReadPortalIndex(MsReader * data) {
     const u32 index = data->Get<u16>();
     if (index == PATH_FILE_NO_PORTAL) return PATH_NONE;
     if (index >= counts.portals) data->Fail();
     return firstPortal + index;
 }
 
-// Lines lie first, then points. A leaf is the trapezoid itself.
-u32 PlaneReader::Node(u32 index, bool * isGood) const {
+// Converts a node reference of the file. Lines are stored before points; leaves are replaced by their trapezoids.
+u32 PlaneReader::ToNodeIndex(u32 index, bool * isGood) const {
     if (index == PATH_NONE) return PATH_NONE;
     if (index >= PATH_FILE_FIRST_LEAF) {
         index -= PATH_FILE_FIRST_LEAF;
@@ -94,41 +93,41 @@ bool PlaneReader::ReadCounts(MsReader data) {
 bool PlaneReader::ReadVertices(MsReader data) {
     if (!data.GetArray(&vertices, counts.vertices)) return false;
     return std::all_of(vertices.begin(), vertices.end(), [](const Coord2f & v) {
-        return std::abs(v.x) < FARTHEST && std::abs(v.y) < FARTHEST;
+        return std::abs(v.x) < MAX_COORD && std::abs(v.y) < MAX_COORD;
     });
 }
 
 bool PlaneReader::ReadTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.trapezoids && data.IsGood(); ++i) {
         PathTrapezoid t;
-        for (u32 & each : t.above) each = Trapezoid(&data, true);
-        for (u32 & each : t.below) each = Trapezoid(&data, true);
-        for (u32 & each : t.portals) each = Portal(&data);
-        t.top = data.GetFloat(-FARTHEST, FARTHEST);
-        t.bottom = data.GetFloat(-FARTHEST, t.top);
-        t.topLeft = data.GetFloat(-FARTHEST, FARTHEST);
-        t.topRight = data.GetFloat(t.topLeft, FARTHEST);
-        t.bottomLeft = data.GetFloat(-FARTHEST, FARTHEST);
-        t.bottomRight = data.GetFloat(t.bottomLeft, FARTHEST);
+        for (u32 & index : t.above) index = ReadTrapezoidIndex(&data, true);
+        for (u32 & index : t.below) index = ReadTrapezoidIndex(&data, true);
+        for (u32 & index : t.portals) index = ReadPortalIndex(&data);
+        t.top = data.GetFloat(-MAX_COORD, MAX_COORD);
+        t.bottom = data.GetFloat(-MAX_COORD, t.top);
+        t.topLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
+        t.topRight = data.GetFloat(t.topLeft, MAX_COORD);
+        t.bottomLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
+        t.bottomRight = data.GetFloat(t.bottomLeft, MAX_COORD);
         t.plane = plane;
         path->trapezoids.Add(t);
     }
     return data.IsGood();
 }
 
-// The root is the first one of its kind.
+// The root is the first node of its kind.
 bool PlaneReader::ReadRoot(MsReader data) {
     constexpr u32 FIRST[] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
     const u32 kind = data.GetBelow<u8>(ArrayLength(FIRST));
-    path->planes[plane].root = FIRST[kind];  // resolved when the leaves are known
+    path->planes[plane].rootNode = FIRST[kind];  // the file's reference, converted by ReadLeaves
     return data.IsGood();
 }
 
 bool PlaneReader::ReadLines(MsReader data) {
     for (u32 i = 0; i < counts.lines && data.IsGood(); ++i) {
         const u32 a = data.GetBelow<u32>(counts.vertices), b = data.GetBelow<u32>(counts.vertices);
-        PathNode node = {};
-        for (u32 & each : node.children) each = data.Get<u32>();
+        PathTreeNode node = {};
+        for (u32 & child : node.children) child = data.Get<u32>();
         if (!data.IsGood()) break;
         node.point = vertices[a];
         node.vector = {vertices[b].x - vertices[a].x, vertices[b].y - vertices[a].y};
@@ -140,8 +139,8 @@ bool PlaneReader::ReadLines(MsReader data) {
 bool PlaneReader::ReadPoints(MsReader data) {
     for (u32 i = 0; i < counts.points && data.IsGood(); ++i) {
         const u32 vertex = data.GetBelow<u32>(counts.vertices);
-        PathNode node = {};
-        for (u32 & each : node.children) each = data.Get<u32>();
+        PathTreeNode node = {};
+        for (u32 & child : node.children) child = data.Get<u32>();
         if (!data.IsGood()) break;
         node.point = vertices[vertex];
         path->nodes.Add(node);
@@ -150,18 +149,18 @@ bool PlaneReader::ReadPoints(MsReader data) {
 }
 
 bool PlaneReader::ReadLeaves(MsReader data) {
-    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i) leaves.Add(Trapezoid(&data, false));
+    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i) leaves.Add(ReadTrapezoidIndex(&data, false));
     bool isGood = data.IsGood();
     for (u32 i = firstNode; i < path->nodes.Count(); ++i)
-        for (u32 & each : path->nodes[i].children) each = Node(each, &isGood);
-    u32 & root = path->planes[plane].root;
-    root = Node(root, &isGood);
+        for (u32 & child : path->nodes[i].children) child = ToNodeIndex(child, &isGood);
+    u32 & rootNode = path->planes[plane].rootNode;
+    rootNode = ToNodeIndex(rootNode, &isGood);
     return isGood;
 }
 
 bool PlaneReader::ReadPortalTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.portalTrapezoids && data.IsGood(); ++i)
-        path->portalTrapezoids.Add(Trapezoid(&data, false));
+        path->portalTrapezoids.Add(ReadTrapezoidIndex(&data, false));
     return data.IsGood();
 }
 
@@ -211,30 +210,30 @@ bool PlaneReader::Read(MsReader * data) {
     return true;
 }
 
-// One that finds no partner leads nowhere.
-static void JoinPortals(PathState * path, TArray<PortalKey> * keys) {
+// Portals without a partner lead nowhere.
+static void PairPortals(PathState * path, TArray<PortalKey> * keys) {
     std::sort(keys->begin(), keys->end(), [](const PortalKey & a, const PortalKey & b) {
         return a.key != b.key ? a.key < b.key : a.portal < b.portal;
     });
-    const PortalKey * waiting = nullptr;
-    for (const PortalKey & each : *keys) {
-        PathPortal & portal = path->portals[each.portal];
-        if (waiting && waiting->key != each.key) waiting = nullptr;
-        if (!waiting) {
-            waiting = &each;
-        } else if (waiting->plane == portal.farPlane) {
-            portal.pair = waiting->portal;
-            path->portals[waiting->portal].pair = each.portal;
-            waiting = nullptr;
+    const PortalKey * unpaired = nullptr;
+    for (const PortalKey & entry : *keys) {
+        PathPortal & portal = path->portals[entry.portal];
+        if (unpaired && unpaired->key != entry.key) unpaired = nullptr;
+        if (!unpaired) {
+            unpaired = &entry;
+        } else if (unpaired->plane == portal.farPlane) {
+            portal.pair = unpaired->portal;
+            path->portals[unpaired->portal].pair = entry.portal;
+            unpaired = nullptr;
         }
     }
 }
 
 static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) {
-    constexpr u32 LEAST_PLANE_BYTES = 50;
+    constexpr u32 MIN_PLANE_BYTES = 50;
     const u32 count = data.Get<u32>();
     TArray<PortalKey> portalKeys;
-    if (!count || count > 0xFFFF || count > data.Left() / LEAST_PLANE_BYTES) return false;
+    if (!count || count > 0xFFFF || count > data.Left() / MIN_PLANE_BYTES) return false;
     path->planes.SetCountZero(count);
     for (u32 i = 0; i < count; ++i) {
         PlaneReader reader = {};
@@ -244,18 +243,18 @@ static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) 
         if (!reader.Read(&data)) return false;
         progress->Set(static_cast<f32>(i + 1) / static_cast<f32>(count));
     }
-    JoinPortals(path, &portalKeys);
+    PairPortals(path, &portalKeys);
     return true;
 }
 
-// Planes of one prop lie one behind the other.
+// Planes of the same prop are consecutive.
 static bool ReadProps(PathState * path, MsReader data) {
     const u32 count = data.Get<u16>();
     if (count > path->planes.Count()) return false;
     for (PathPlane & plane : path->planes) plane.prop = PROP_NONE;
     for (u32 i = 0; i < count; ++i) {
         const u32 prop = data.Get<u16>();
-        if (!i) continue;  // the ground
+        if (!i) continue;  // plane 0 is the ground
         PathPlane & plane = path->planes[i];
         plane.prop = prop;
         plane.layer = path->planes[i - 1].prop == prop ? path->planes[i - 1].layer + 1 : 0;
@@ -266,7 +265,7 @@ static bool ReadProps(PathState * path, MsReader data) {
     return data.IsGood();
 }
 
-static bool Load(PathState * path, MsReader data, MapProgress * progress) {
+static bool ReadPath(PathState * path, MsReader data, MapProgress * progress) {
     MsReader body;
     if (data.Get<u32>() != PATH_FILE_MAGIC || data.Get<u32>() != PATH_FILE_VERSION) return false;
     if (data.Get<u32>() == PATH_FILE_UNFINISHED) return false;
@@ -286,11 +285,11 @@ static bool Load(PathState * path, MsReader data, MapProgress * progress) {
 
 PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress) {
     PathState * path = PathCreate(params);
-    if (!Load(path, data, progress)) {
+    if (!ReadPath(path, data, progress)) {
         PathDestroy(path);
         return nullptr;
     }
-    path->steps.SetCountZero(path->trapezoids.Count());
-    for (PathStep & step : path->steps) step.link.index = PriQLink::NONE;
+    path->searchNodes.SetCountZero(path->trapezoids.Count());
+    for (PathSearchNode & node : path->searchNodes) node.link.index = PriQLink::NONE;
     return path;
 }

@@ -1,10 +1,10 @@
-// Which trapezoid holds a place.
+// Finds the trapezoid that contains a position.
 #include "base/rtl/log.h"
 #include "engine/map/path/pathint.h"
 #include <cmath>
 #include <limits>
 
-constexpr u32 MAX_VISITS = 49999;  // a damaged tree may lead in circles
+constexpr u32 MAX_VISITS = 49999;  // prevents endless loops in damaged trees
 
 bool PathContains(const PathTrapezoid & t, const Coord2f & point) {
     if (!(point.y > t.bottom && point.y < t.top)) return false;
@@ -13,14 +13,14 @@ bool PathContains(const PathTrapezoid & t, const Coord2f & point) {
            y * (t.bottomRight - t.topRight) - (point.x - t.topRight) * height <= 0;
 }
 
-static f32 DistanceSqToSide(const Coord2f & point, const Coord2f & a, const Coord2f & b) {
-    const Coord2f side = {b.x - a.x, b.y - a.y};
-    const f32 lengthSq = side.x * side.x + side.y * side.y;
+static f32 DistanceSqToEdge(const Coord2f & point, const Coord2f & a, const Coord2f & b) {
+    const Coord2f edge = {b.x - a.x, b.y - a.y};
+    const f32 lengthSq = edge.x * edge.x + edge.y * edge.y;
     f32 x = point.x - a.x, y = point.y - a.y;
     if (lengthSq > 0) {
-        const f32 t = std::clamp((x * side.x + y * side.y) / lengthSq, 0.0f, 1.0f);
-        x -= side.x * t;
-        y -= side.y * t;
+        const f32 t = std::clamp((x * edge.x + y * edge.y) / lengthSq, 0.0f, 1.0f);
+        x -= edge.x * t;
+        y -= edge.y * t;
     }
     return x * x + y * y;
 }
@@ -29,26 +29,26 @@ f32 PathDistanceSq(const PathTrapezoid & t, const Coord2f & point) {
     if (PathContains(t, point)) return 0;
     const Coord2f corners[] = {
         {t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
-    f32 least = std::numeric_limits<f32>::infinity();
+    f32 min = std::numeric_limits<f32>::infinity();
     for (u32 i = 0; i < 4; ++i)
-        least = std::min(least, DistanceSqToSide(point, corners[i], corners[(i + 1) % 4]));
-    return least;
+        min = std::min(min, DistanceSqToEdge(point, corners[i], corners[(i + 1) % 4]));
+    return min;
 }
 
 static bool BeginSearch(PathState * path, const MapPos & pos) {
     path->stack.Clear();
     if (pos.plane >= path->planes.Count() || !std::isfinite(pos.x) || !std::isfinite(pos.y)) return false;
-    path->stack.Add(path->planes[pos.plane].root);
+    path->stack.Add(path->planes[pos.plane].rootNode);
     return true;
 }
 
-static bool IsLine(const PathNode & node) { return node.vector.x || node.vector.y; }
+static bool IsLine(const PathTreeNode & node) { return node.vector.x || node.vector.y; }
 
-static f32 CrossLine(const PathNode & line, const MapPos & pos) {  // below 0 to its left
+static f32 GetLineSide(const PathTreeNode & line, const MapPos & pos) {  // negative: to the left of the line
     return (pos.y - line.point.y) * line.vector.x - (pos.x - line.point.x) * line.vector.y;
 }
 
-u32 PathFindExact(PathState * path, const MapPos & pos) {
+u32 PathFindTrapezoid(PathState * path, const MapPos & pos) {
     if (!BeginSearch(path, pos)) return PATH_NONE;
     TArray<u32> & stack = path->stack;
     for (u32 visits = 0; !stack.IsEmpty(); ++visits) {
@@ -56,38 +56,38 @@ u32 PathFindExact(PathState * path, const MapPos & pos) {
             LogMsg(LOG_NOTICE, "Path: FindTrapezoid loop count exceeded");
             break;
         }
-        const u32 at = stack.Pop();
-        if (at == PATH_NONE) continue;
-        if (at & PATH_LEAF) return at & ~PATH_LEAF;
-        const PathNode & node = path->nodes[at];
-        f32 side;  // below 0: the first child; 0: both
+        const u32 index = stack.Pop();
+        if (index == PATH_NONE) continue;
+        if (index & PATH_LEAF) return index & ~PATH_LEAF;
+        const PathTreeNode & node = path->nodes[index];
+        f32 side;  // negative: first child; 0: both
         if (IsLine(node))
-            side = CrossLine(node, pos);
+            side = GetLineSide(node, pos);
         else
             side = pos.y != node.point.y ? node.point.y - pos.y : node.point.x - pos.x;
         if (side >= 0) stack.Add(node.children[1]);
         if (side <= 0) stack.Add(node.children[0]);
-        // On a line, the right side is looked at first.
+        // For a position on the line, visit the right side first.
         if (side == 0 && IsLine(node)) std::swap(stack[stack.Count() - 1], stack[stack.Count() - 2]);
     }
     return PATH_NONE;
 }
 
-u32 PathFindNear(PathState * path, const MapPos & pos) {
+u32 PathFindNearestTrapezoid(PathState * path, const MapPos & pos) {
     if (!BeginSearch(path, pos)) return PATH_NONE;
     TArray<u32> & stack = path->stack;
-    const u32 search = ++path->query;
+    const u32 searchId = ++path->lastSearchId;
     u32 best = PATH_NONE;
-    f32 bestDistance = PATH_NEAR * PATH_NEAR;
+    f32 bestDistance = PATH_SNAP_DISTANCE * PATH_SNAP_DISTANCE;
     for (u32 visits = 0; !stack.IsEmpty(); ++visits) {
         if (visits == MAX_VISITS) {
             LogMsg(LOG_NOTICE, "Path: FindBufferTrapezoid loop count exceeded");
             break;
         }
-        const u32 at = stack.Pop();
-        if (at == PATH_NONE) continue;
-        if (at & PATH_LEAF) {
-            const u32 trapezoid = at & ~PATH_LEAF;
+        const u32 index = stack.Pop();
+        if (index == PATH_NONE) continue;
+        if (index & PATH_LEAF) {
+            const u32 trapezoid = index & ~PATH_LEAF;
             const f32 distance = PathDistanceSq(path->trapezoids[trapezoid], {pos.x, pos.y});
             if (distance == 0) return trapezoid;
             if (distance < bestDistance) {
@@ -96,48 +96,48 @@ u32 PathFindNear(PathState * path, const MapPos & pos) {
             }
             continue;
         }
-        PathNode & node = path->nodes[at];
-        if (std::exchange(node.seen, search) == search) continue;
-        f32 side;  // how far on the second child's side
+        PathTreeNode & node = path->nodes[index];
+        if (std::exchange(node.lastSearchId, searchId) == searchId) continue;
+        f32 side;  // distance on the second child's side
         if (IsLine(node))
-            side = CrossLine(node, pos) *
+            side = GetLineSide(node, pos) *
                    MathFastRecipSqrt(node.vector.x * node.vector.x + node.vector.y * node.vector.y);
         else
             side = node.point.y - pos.y;
         if (IsLine(node)) {
-            if (side <= PATH_NEAR) stack.Add(node.children[0]);
-            if (side >= -PATH_NEAR) stack.Add(node.children[1]);
+            if (side <= PATH_SNAP_DISTANCE) stack.Add(node.children[0]);
+            if (side >= -PATH_SNAP_DISTANCE) stack.Add(node.children[1]);
         } else {
-            if (side >= -PATH_NEAR) stack.Add(node.children[1]);
-            if (side <= PATH_NEAR) stack.Add(node.children[0]);
+            if (side >= -PATH_SNAP_DISTANCE) stack.Add(node.children[1]);
+            if (side <= PATH_SNAP_DISTANCE) stack.Add(node.children[0]);
         }
     }
     return best;
 }
 
-static Coord2f ClosestOnWall(const Coord2f & point, const Coord2f & top, const Coord2f & bottom) {
+static Coord2f GetClosestOnWall(const Coord2f & point, const Coord2f & top, const Coord2f & bottom) {
     if (top == bottom) return top;
     f32 t;
     MathDistSqPointSegment2T(point, top, bottom, &t);
     return {top.x + (bottom.x - top.x) * t, std::clamp(top.y + (bottom.y - top.y) * t, bottom.y, top.y)};
 }
 
-static Coord2f MoveInto(const PathTrapezoid & t, const Coord2f & point) {
+static Coord2f MoveInside(const PathTrapezoid & t, const Coord2f & point) {
     constexpr f32 MARGIN = 0.01f;
     const f32 top = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
     const f32 bottom = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
     const Coord2f candidates[] = {
         {std::clamp(point.x, t.topLeft, t.topRight), t.top},
         {std::clamp(point.x, t.bottomLeft, t.bottomRight), t.bottom},
-        ClosestOnWall(point, {t.topRight - top, t.top}, {t.bottomRight - bottom, t.bottom}),
-        ClosestOnWall(point, {t.topLeft + top, t.top}, {t.bottomLeft + bottom, t.bottom}),
+        GetClosestOnWall(point, {t.topRight - top, t.top}, {t.bottomRight - bottom, t.bottom}),
+        GetClosestOnWall(point, {t.topLeft + top, t.top}, {t.bottomLeft + bottom, t.bottom}),
     };
     Coord2f best = point;
     f32 bestDistance = std::numeric_limits<f32>::infinity();
-    for (const Coord2f & each : candidates) {
-        const f32 x = each.x - point.x, y = each.y - point.y, distance = x * x + y * y;
+    for (const Coord2f & candidate : candidates) {
+        const f32 x = candidate.x - point.x, y = candidate.y - point.y, distance = x * x + y * y;
         if (!(distance < bestDistance)) continue;
-        best = each;
+        best = candidate;
         bestDistance = distance;
     }
     return best;
@@ -145,9 +145,9 @@ static Coord2f MoveInto(const PathTrapezoid & t, const Coord2f & point) {
 
 u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside) {
     *inside = {pos.x, pos.y};
-    const u32 exact = PathFindExact(path, pos);
+    const u32 exact = PathFindTrapezoid(path, pos);
     if (exact != PATH_NONE) return exact;
-    const u32 near = PathFindNear(path, pos);
-    if (near != PATH_NONE) *inside = MoveInto(path->trapezoids[near], *inside);
+    const u32 near = PathFindNearestTrapezoid(path, pos);
+    if (near != PATH_NONE) *inside = MoveInside(path->trapezoids[near], *inside);
     return near;
 }

@@ -1,10 +1,10 @@
-// pathobstacle.h - round things that one walks into: trees and rocks, in cells of a coarse grid.
+// pathobstacle.h - round obstacles such as trees and rocks, in a coarse grid.
 //
-// They are no walls: ways lead through them, and who walks asks for what he is about to meet.
+// Paths lead through them: moving agents query the next obstacle and avoid it.
 #pragma once
 #include "engine/map/mapint.h"
 
-struct PathObstacle {  // stored as it is
+struct PathObstacle {  // layout of the file
     f32 x;
     f32 y;
     f32 radius;
@@ -15,12 +15,12 @@ struct PathObstacleCell {
 };
 struct PathObstacleGrid {
     u32 columns = 0;
-    u32 rows = 0;  // from the top
+    u32 rows = 0;  // row 0 is at the top
     TArray<PathObstacleCell> cells;
-    TArray<PathObstacle> obstacles;  // those of a cell lie together; one may be there for several
+    TArray<PathObstacle> obstacles;  // grouped by cell; an obstacle near a border is in several cells
 };
 
-// False: the file has no room for all, and the thinnest are missing.
+// Returns false if there are more obstacles than the file format supports. The smallest ones are missing then.
 bool PathObstaclesBuild(const Rect2f & mapRect, const TArray<PathObstacle> & obstacles,
                         PathObstacleGrid * grid);
 bool PathObstaclesWrite(const PathObstacleGrid & grid, TArray<u8> * output);

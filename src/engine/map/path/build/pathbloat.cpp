@@ -1,4 +1,4 @@
-// Gathers what bounds the free areas of a map, and writes its planes.
+// Collects the outlines of a map, and writes its path planes.
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 #include "engine/map/collision/collision.h"
@@ -11,57 +11,58 @@
 #include "engine/map/zones/zones.h"
 #include <cmath>
 
-constexpr f32 FARTHEST = 131071;  // from the middle of the world, where one may begin
+constexpr f32 MAX_COORD = 131071;  // limit for outlines and start points
 
-// Starts lie on a coarse grid.
+// Start points are rounded to a grid of 4 units.
 static Coord2d SnapStart(const Coord2f & start) {
     const auto snap = [](f32 value) { return static_cast<f64>(MathRoundToInt(value) / 4 * 4); };
     return {snap(start.x), snap(start.y)};
 }
 
 static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & starts,
-                      const TArray<Coord2f> & cuts, PathPlaneInput * ground) {
+                      const TArray<Coord2f> & portalLines, PathPlaneInput * ground) {
     TArray<f32> heights;
     TrnCopyHeights(state.terrain, &heights);
-    PathFloodGround({state.params.rect, TrnGetDims(state.terrain), heights, state.params.flags, starts, cuts},
-                    &ground->segments);
+    PathFloodGround(
+        {state.params.rect, TrnGetDims(state.terrain), heights, state.params.flags, starts, portalLines},
+        &ground->segments);
     for (const Coord2f & start : starts) ground->starts.Add(SnapStart(start));
     if (!ground->segments.IsEmpty()) return true;
     LogMsg(LOG_ERROR, "Path: No start point of the map lies on free ground");
     return false;
 }
 
-// Which way a marked portal can be walked through, seen along its edge from above.
-static u32 PortalFlags(const PathPoint & point, bool isNextAbove) {
+// Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
+static u32 GetPortalFlags(const PathPoint & point, bool isNextAbove) {
     const u32 up = isNextAbove ? 1 : 0;
     return (point.flags & PATH_POINT_ONE_WAY ? up + 1 : 0) |
            (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - up : 0);
 }
 
-static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * at, PathPlaneInput * input) {
-    for (; *at < outlines.Count() && outlines[*at].plane == input->plane; ++*at) {
-        const PathPoint & point = outlines[*at];
-        if (!(std::abs(point.x) < FARTHEST && std::abs(point.y) < FARTHEST)) return false;
-        const Coord2d place = {point.x, point.y};
+static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * index, PathPlaneInput * input) {
+    for (; *index < outlines.Count() && outlines[*index].plane == input->plane; ++*index) {
+        const PathPoint & point = outlines[*index];
+        if (!(std::abs(point.x) < MAX_COORD && std::abs(point.y) < MAX_COORD)) return false;
+        const Coord2d position = {point.x, point.y};
         if (point.flags & PATH_POINT_START) {
-            input->starts.Add(place);
+            input->starts.Add(position);
             continue;
         }
         if (point.flags & PATH_POINT_LOOP_END) continue;
-        if (*at + 1 == outlines.Count()) return false;  // a loop without an end
-        const PathPoint & next = outlines[*at + 1];
-        if (next.plane != point.plane || !(std::abs(next.x) < FARTHEST && std::abs(next.y) < FARTHEST))
+        if (*index + 1 == outlines.Count()) return false;  // a loop without its last point
+        const PathPoint & next = outlines[*index + 1];
+        if (next.plane != point.plane || !(std::abs(next.x) < MAX_COORD && std::abs(next.y) < MAX_COORD))
             return false;
-        const Coord2d nextPlace = {next.x, next.y};
-        if (place == nextPlace) {
-            LogMsg(LOG_INFO, "Degenerate pathing segment at (%g, %g)", place.x, place.y);
+        const Coord2d nextPosition = {next.x, next.y};
+        if (position == nextPosition) {
+            LogMsg(LOG_INFO, "Degenerate pathing segment at (%g, %g)", position.x, position.y);
             continue;
         }
         u32 portal = PATH_ABSENT;
         if (point.flags & PATH_POINT_PORTAL)
             portal = input->portals.Add(
-                {point.farPlane, point.portal, PortalFlags(point, IsAbove(nextPlace, place))});
-        input->segments.Add(PathMakeSegment(place, nextPlace, portal));
+                {point.farPlane, point.portal, GetPortalFlags(point, IsAbove(nextPosition, position))});
+        input->segments.Add(PathMakeSegment(position, nextPosition, portal));
     }
     return true;
 }
@@ -69,32 +70,32 @@ static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * at, PathPlaneI
 static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & starts, MapProgress * progress,
                         TArray<u8> * output) {
     TArray<PathPoint> outlines;
-    TArray<Coord2f> cuts;
-    CollisionToSegments(state.collision, &outlines, &cuts);
+    TArray<Coord2f> portalLines;
+    CollisionToSegments(state.collision, &outlines, &portalLines);
     u32 ownerCount = 1;
     if (state.props) {
-        PropsGetPathData(state.props, &outlines, &cuts);
+        PropsGetPathData(state.props, &outlines, &portalLines);
         PropsGetPolygonOwners(state.props, &ownerCount);
     }
     std::stable_sort(outlines.begin(), outlines.end(),
                      [](const PathPoint & a, const PathPoint & b) { return a.plane < b.plane; });
 
-    const u32 place = output->Count();
+    const u32 position = output->Count();
     MsWrite(output, u32{0});
-    PathSpans spans;
+    PathPortalSpans spans;
     u32 count = 0;
-    for (u32 at = 0; count == 0 || at < outlines.Count(); ++count) {
+    for (u32 index = 0; count == 0 || index < outlines.Count(); ++count) {
         PathPlaneInput input;
         input.plane = count;
-        if (!count && !AddGround(state, starts, cuts, &input)) return false;
-        if (!AddOutlines(outlines, &at, &input) || input.segments.IsEmpty()) break;
+        if (!count && !AddGround(state, starts, portalLines, &input)) return false;
+        if (!AddOutlines(outlines, &index, &input) || input.segments.IsEmpty()) break;
         MapProgressScope scope(progress, count ? 0 : 1);
         if (!PathBuildPlane(input, &spans, progress, output)) {
             LogMsg(LOG_ERROR, "Failed to build path map for map index %d", count);
             return false;
         }
     }
-    MemStore(output->Data() + place, count);
+    MemStore(output->Data() + position, count);
     if (count == std::max(ownerCount, 1u)) return true;
     LogMsg(
         LOG_ERROR,
@@ -107,12 +108,12 @@ static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & sta
 }
 
 static bool WriteObstacles(const MapBloatState & state, TArray<u8> * output) {
-    constexpr u32 LOWEST_LEVEL = 2;
+    constexpr u32 MIN_ZONE_LEVEL = 2;
     TArray<ZonePlacement> placements;
     TArray<PathObstacle> obstacles;
-    if (state.zones) ZonesGetPlacements(state.zones, LOWEST_LEVEL, true, &placements);
-    for (const ZonePlacement & each : placements)
-        obstacles.Add({each.position.x, each.position.y, each.radius});
+    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, true, &placements);
+    for (const ZonePlacement & placement : placements)
+        obstacles.Add({placement.position.x, placement.position.y, placement.radius});
     PathObstacleGrid grid;
     if (!PathObstaclesBuild(state.params.rect, obstacles, &grid))
         LogMsg(LOG_NOTICE, "Path: The map has more obstacles than fit; the thinnest are left out");
@@ -122,17 +123,17 @@ static bool WriteObstacles(const MapBloatState & state, TArray<u8> * output) {
 static bool ReadStarts(MsReader * data, TArray<Coord2f> * starts) {
     if (!MsTagRead(data, PATH_CHUNK_STARTS) || !data->GetArray(starts, data->Get<u16>())) return false;
     for (const Coord2f & start : *starts)
-        if (!(std::abs(start.x) < FARTHEST && std::abs(start.y) < FARTHEST)) return false;
+        if (!(std::abs(start.x) < MAX_COORD && std::abs(start.y) < MAX_COORD)) return false;
     return true;
 }
 
-// Gives the CRC of a chunk's body, which `write` appends; false when that fails.
+// Writes a chunk with the function `write`, and combines its CRC into *checksum.
 template <class F>
 static bool WriteChecked(TArray<u8> * output, PathChunk tag, u32 * checksum, const F & write) {
-    const u32 place = MsChunkWriteBegin(output, tag), begin = output->Count();
+    const u32 chunkBegin = MsChunkWriteBegin(output, tag), bodyBegin = output->Count();
     if (!write()) return false;
-    *checksum ^= Crc32(0, output->Data() + begin, output->Count() - begin);
-    MsChunkWriteEnd(output, place);
+    *checksum ^= Crc32(0, output->Data() + bodyBegin, output->Count() - bodyBegin);
+    MsChunkWriteEnd(output, chunkBegin);
     return true;
 }
 
@@ -144,10 +145,10 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
     if (!ReadStarts(&data, &starts)) return false;
 
     for (const u32 word : {PATH_FILE_MAGIC, PATH_FILE_VERSION, sequence}) MsWrite(output, word);
-    const u32 place = MsChunkWriteBegin(output, PATH_CHUNK_STARTS);
+    const u32 startsChunk = MsChunkWriteBegin(output, PATH_CHUNK_STARTS);
     MsWrite(output, static_cast<u16>(starts.Count()));
     for (const Coord2f & start : starts) MsWrite(output, start);
-    MsChunkWriteEnd(output, place);
+    MsChunkWriteEnd(output, startsChunk);
 
     u32 checksum = 0;
     if (!WriteChecked(output, PATH_CHUNK_PLANES, &checksum,
@@ -155,23 +156,23 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
         return false;
 
     u32 ownerCount = 1;
-    const u16 ground = 0;
-    const u16 * owners = state.props ? PropsGetPolygonOwners(state.props, &ownerCount) : &ground;
-    const u32 props = MsChunkWriteBegin(output, PATH_CHUNK_PROPS);
+    const u16 groundOwner = 0;
+    const u16 * owners = state.props ? PropsGetPolygonOwners(state.props, &ownerCount) : &groundOwner;
+    const u32 propsChunk = MsChunkWriteBegin(output, PATH_CHUNK_PROPS);
     MsWrite(output, static_cast<u16>(ownerCount));
     for (u32 i = 0; i < ownerCount; ++i) MsWrite(output, owners[i]);
-    MsChunkWriteEnd(output, props);
+    MsChunkWriteEnd(output, propsChunk);
 
     if (!WriteChecked(output, PATH_CHUNK_OBSTACLES, &checksum, [&] { return WriteObstacles(state, output); }))
         return false;
 
     if (!MsTagRead(&data, PATH_CHUNK_STATUS)) return false;
-    const u32 stored = data.Get<u32>();
+    const u32 storedChecksum = data.Get<u32>();
     data.Get<u8>();
-    const u32 status = MsChunkWriteBegin(output, PATH_CHUNK_STATUS);
-    MsWrite(output, stored);
-    MsWrite(output, static_cast<u8>(stored != checksum));
-    MsChunkWriteEnd(output, status);
+    const u32 statusChunk = MsChunkWriteBegin(output, PATH_CHUNK_STATUS);
+    MsWrite(output, storedChecksum);
+    MsWrite(output, static_cast<u8>(storedChecksum != checksum));
+    MsChunkWriteEnd(output, statusChunk);
     MsChunkWrite(output, MS_TAG_END, nullptr, 0);
     return MsTagRead(&data, MS_TAG_END);
 }

@@ -1,55 +1,57 @@
 #include "engine/map/path/build/pathcuts.h"
 #include <cmath>
 
-// Ranges that touch become one.
+// Merges ranges that touch.
 void PathCutter::AddRange(f64 low, f64 high) {
-    u32 at = 0;
-    while (at < m_covered.Count() && m_covered[at].high < low) ++at;
-    u32 end = at;
+    u32 begin = 0;
+    while (begin < m_covered.Count() && m_covered[begin].high < low) ++begin;
+    u32 end = begin;
     for (; end < m_covered.Count() && m_covered[end].low <= high; ++end) {
         low = std::min(low, m_covered[end].low);
         high = std::max(high, m_covered[end].high);
     }
-    m_covered.Delete(at, end - at);
-    m_covered.Insert(at, {low, high});
+    m_covered.Delete(begin, end - begin);
+    m_covered.Insert(begin, {low, high});
 }
 
-bool PathCutter::Meet(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
-    const Coord2d & w = segment.vector;
-    const f64 across = Cross(w, node.vector);
-    if (across == 0) {
-        if ((node.end.x - segment.start.x) * w.y != w.x * (node.end.y - segment.start.y)) return false;
-        const bool isLevel = std::abs(w.x) > std::abs(w.y);
-        const auto along = [&](const Coord2d & point) {
-            return isLevel ? (point.x - segment.start.x) / w.x : (point.y - segment.start.y) / w.y;
+bool PathCutter::Intersect(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
+    const Coord2d & vector = segment.vector;
+    const f64 cross = Cross(vector, node.vector);
+    if (cross == 0) {
+        if ((node.end.x - segment.start.x) * vector.y != vector.x * (node.end.y - segment.start.y))
+            return false;
+        const bool isMostlyHorizontal = std::abs(vector.x) > std::abs(vector.y);
+        const auto getT = [&](const Coord2d & point) {
+            return isMostlyHorizontal ? (point.x - segment.start.x) / vector.x
+                                      : (point.y - segment.start.y) / vector.y;
         };
-        const f64 a = along(node.start), b = along(node.end), low = std::min(a, b), high = std::max(a, b);
+        const f64 a = getT(node.start), b = getT(node.end), low = std::min(a, b), high = std::max(a, b);
         if (a > 0 && a < 1) cuts->Add({a, node.start, false});
         if (b > 0 && b < 1) cuts->Add({b, node.end, false});
         if (high > 0 && low < 1) AddRange(low, high);
         return false;
     }
-    const Coord2d gap = segment.start - node.start;
-    const f64 t = (gap.y * node.vector.x - gap.x * node.vector.y) / across;
+    const Coord2d offset = segment.start - node.start;
+    const f64 t = (offset.y * node.vector.x - offset.x * node.vector.y) / cross;
     if (!(t > 0 && t < 1)) return false;
-    const f64 onNode = (w.x * gap.y - w.y * gap.x) / across;
-    if (!(onNode >= 0 && onNode <= 1)) return true;
-    Coord2d point = segment.start + w * t;
+    const f64 nodeT = (vector.x * offset.y - vector.y * offset.x) / cross;
+    if (!(nodeT >= 0 && nodeT <= 1)) return true;
+    Coord2d point = segment.start + vector * t;
     if (node.vector.y == 0) point.y = node.start.y;
-    cuts->Add({t, onNode == 0 ? node.start : onNode == 1 ? node.end : point, false});
+    cuts->Add({t, nodeT == 0 ? node.start : nodeT == 1 ? node.end : point, false});
     return true;
 }
 
 void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
     m_covered.Clear();
-    m_slots.Clear();
+    m_freeChildren.Clear();
     m_stack.Clear();
     m_stack.Add(0);
     while (!m_stack.IsEmpty()) {
-        const u32 at = m_stack.Pop();
-        const Node & node = m_nodes[at];
+        const u32 index = m_stack.Pop();
+        const Node & node = m_nodes[index];
         bool isReached[2] = {true, true};
-        if (!Meet(segment, node, cuts)) {
+        if (!Intersect(segment, node, cuts)) {
             const f64 start = Cross(segment.start - node.start, node.vector);
             const f64 end = Cross(segment.end - node.start, node.vector);
             isReached[0] = !(start > 0 && end > 0);
@@ -60,7 +62,7 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
             if (node.children[side] != PATH_ABSENT)
                 m_stack.Add(node.children[side]);
             else
-                m_slots.Add(at * 2 + side);
+                m_freeChildren.Add(index * 2 + side);
         }
     }
 }
@@ -72,7 +74,7 @@ bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArr
     if (!m_nodes.IsEmpty()) FindCuts(segment, cuts);
     std::sort(cuts->begin(), cuts->end(), [](const PathCut & a, const PathCut & b) { return a.t < b.t; });
 
-    // Of each place one, and none within what is covered.
+    // Keep one cut per position, and none inside covered ranges.
     u32 kept = 0, range = 0;
     for (u32 i = 0; i < cuts->Count(); ++i) {
         const f64 t = (*cuts)[i].t;
@@ -93,6 +95,6 @@ bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArr
     trimmed->vector = trimmed->end - trimmed->start;
     const Node node = {trimmed->start, trimmed->end, trimmed->vector, {PATH_ABSENT, PATH_ABSENT}};
     if (m_nodes.IsEmpty()) m_nodes.Add(node);
-    for (const u32 slot : m_slots) m_nodes[slot / 2].children[slot % 2] = m_nodes.Add(node);
+    for (const u32 child : m_freeChildren) m_nodes[child / 2].children[child % 2] = m_nodes.Add(node);
     return true;
 }

@@ -1,21 +1,21 @@
-// pathcuts.h - where a new outline crosses those before it, and where it lies on one of them.
+// pathcuts.h - finds where a new outline segment crosses earlier ones, or overlaps them.
 //
-// A tree of lines: each divides the area that it lies in. A new segment goes down into the areas that it reaches, so
-// it meets only those near it. It is stored whole in each of them.
+// A BSP tree: each segment divides the area that contains it. A new segment descends into the areas that it touches,
+// so it is only compared with segments near it. It is stored unsplit in each of them.
 #pragma once
 #include "engine/map/path/build/pathbuild.h"
 
 struct PathCut {
-    f64 t;  // along the segment
-    // The same for all that meet there, and exactly on a level line: no one slips through between.
+    f64 t;  // fraction of the segment
+    // Identical for all segments that meet there, and exactly on horizontal lines, so that no gaps remain.
     Coord2d point;
-    bool isCovered;  // from here to the next cut an earlier one lies there already
+    bool isCovered;  // an earlier segment covers the part from here to the next cut
 };
 
 class PathCutter {
 public:
-    // Gives the cuts in order, from the first place that is new to the last, and what lies between them. False:
-    // nothing of the segment is new.
+    // Returns the cuts in order, from the start to the end of the part that is not covered, and the segment trimmed
+    // to it. Returns false if the segment is completely covered.
     bool Insert(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts);
 
 private:
@@ -31,12 +31,12 @@ private:
     };
 
     void FindCuts(const PathSegment & segment, TArray<PathCut> * cuts);
-    // True: both sides matter.
-    bool Meet(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts);
+    // Returns true if both sides of the node are affected.
+    bool Intersect(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts);
     void AddRange(f64 low, f64 high);
 
     TArray<Node> m_nodes;
-    TArray<Range> m_covered;  // of the present segment; apart, in order
-    TArray<u32> m_slots;      // node * 2 + side: empty places that it reached
+    TArray<Range> m_covered;     // parts of the current segment; sorted, without overlaps
+    TArray<u32> m_freeChildren;  // node * 2 + side, for empty children that the segment reaches
     TArray<u32> m_stack;
 };

@@ -1,10 +1,10 @@
-// pathformat.h - the planes of a map in its file: what PathBloat writes and PathLoad reads.
+// pathformat.h - file format of path planes, written by PathBloat and read by PathLoad.
 #pragma once
 #include "host/types.h"
 
 constexpr u32 PATH_FILE_MAGIC = 0xEEFE704C;
 constexpr u32 PATH_FILE_VERSION = 12;
-constexpr u32 PATH_FILE_UNFINISHED = ~0u;  // in the place of the sequence
+constexpr u32 PATH_FILE_UNFINISHED = ~0u;  // stored instead of the sequence number
 
 enum PathChunk : u32 {
     PATH_CHUNK_STARTS = 7,
@@ -13,7 +13,8 @@ enum PathChunk : u32 {
     PATH_CHUNK_OBSTACLES = 13,
     PATH_CHUNK_STATUS = 14,
 };
-enum PathPlaneChunk : u32 {  // within PATH_CHUNK_PLANES; each plane has all of them, in the order of PLANE_PARTS
+// Within PATH_CHUNK_PLANES; each plane has all of them, in the order that PlaneReader::Read expects.
+enum PathPlaneChunk : u32 {
     PATH_PLANE_COUNTS = 0,
     PATH_PLANE_VERTICES = 1,
     PATH_PLANE_TRAPEZOIDS = 2,
@@ -31,7 +32,7 @@ enum PathNodeKind : u32 {
     PATH_NODE_LEAF,
     PATH_NODE_KINDS,
 };
-// Nodes refer to each other by numbers that tell the kind; ~0 is none.
+// References to nodes encode the kind of the node; ~0: none.
 constexpr u32 PATH_FILE_FIRST_POINT = 0x40000000;
 constexpr u32 PATH_FILE_FIRST_LEAF = 0x80000000;
 

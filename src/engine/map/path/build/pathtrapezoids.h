@@ -1,10 +1,9 @@
-// pathtrapezoids.h - a plane, cut at its outlines.
+// pathtrapezoids.h - divides a plane into trapezoids along its outlines.
 //
-// It begins as one endless trapezoid. Each segment that is inserted first cuts those that hold its ends, at their
-// heights, then everything between, along itself. The tree that finds a place grows with it: what was a leaf becomes
-// the line or the point that cut it.
-//
-// Trapezoids and nodes keep their index for good. Those that were cut or joined stay behind, dead.
+// The plane starts as one infinite trapezoid. An inserted segment first splits the trapezoids that contain its ends,
+// at their height, then all trapezoids between them along the segment. The search tree grows along: the leaf of a
+// split trapezoid becomes a line or a point. Split and merged trapezoids stay in the array, marked as removed, so
+// that indices remain valid.
 #pragma once
 #include "engine/map/path/build/pathbuild.h"
 #include "engine/map/path/build/pathformat.h"
@@ -16,32 +15,32 @@ enum PathBuildSide : u32 {
 };
 
 struct PathBuildTrapezoid {
-    Coord2d high;  // the points that end it above and below
+    Coord2d high;  // points that limit it above and below
     Coord2d low;
-    f64 topX[SIDES];  // endless without a wall
+    f64 topX[SIDES];  // infinite without a wall
     f64 bottomX[SIDES];
-    u32 walls[SIDES];          // of the pieces; PATH_ABSENT: none
-    bool isPortalShut[SIDES];  // its wall is no portal here, whatever the piece says
-    u32 above[2];              // the left one first
+    u32 walls[SIDES];            // index in PathTrapezoids::pieces; PATH_ABSENT: none
+    bool isPortalClosed[SIDES];  // its part of the wall is not a portal, regardless of the segment
+    u32 above[2];                // the left one first
     u32 below[2];
-    u32 leaf;  // its node
-    bool isDead;
+    u32 leaf;  // index of its node
+    bool isRemoved;
 };
 
 struct PathBuildNode {
     PathNodeKind kind;
-    Coord2d start;  // or the point
+    Coord2d start;  // the point, if it is a point node
     Coord2d end;
-    u32 children[2];  // of a line left and right; of a point above and below
-    u32 trapezoid;    // of a leaf
+    u32 children[2];  // line: left and right; point: above and below
+    u32 trapezoid;    // only for leaves
 };
 
 class PathTrapezoids {
 public:
     PathTrapezoids();
-    // A part of a segment that crosses nothing, and the segment that it was cut from. False: the plane is broken.
+    // piece: part of `line` that crosses no other segment. Returns false if the plane is inconsistent.
     bool Insert(const PathSegment & piece, const PathSegment & line);
-    u32 Find(const Coord2d & point) const;  // PATH_ABSENT: it was removed
+    u32 Find(const Coord2d & point) const;  // returns PATH_ABSENT outside the remaining area
     void Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower);
     u32 GetPortal(const PathBuildTrapezoid & trapezoid, PathBuildSide side) const;
 
@@ -50,30 +49,30 @@ public:
     TArray<PathSegment> pieces;
 
 private:
-    struct Run {  // what a piece cuts, from below
-        u32 previous;
-        u32 parts[SIDES];
+    struct CutTrapezoid {  // a trapezoid that is split by the inserted piece, from the lowest up
+        u32 original;
+        u32 halves[SIDES];
     };
 
     u32 AddTrapezoid(const PathBuildTrapezoid & trapezoid);
-    f64 WallX(u32 wall, PathBuildSide side, const Coord2d & point) const;
-    void Measure(PathBuildTrapezoid * trapezoid) const;
-    void Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 previous, u32 first, u32 second);
+    f64 GetWallX(u32 wall, PathBuildSide side, const Coord2d & point) const;
+    void UpdateCorners(PathBuildTrapezoid * trapezoid) const;
+    void ReplaceLink(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 previous, u32 first, u32 second);
 
     bool CrossesTop(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool CrossesBottom(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
-    bool HoldsStart(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
-    u32 Step(const PathSegment & piece, u32 from, bool isUpward) const;
+    bool ContainsStart(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
+    u32 FindNext(const PathSegment & piece, u32 from, bool isUpward) const;
 
     u32 FindUpperEnd(const PathSegment & piece) const;
     u32 FindLowerEnd(const PathSegment & piece) const;
-    bool CollectRun(const PathSegment & piece, u32 lowest);
-    void CutRun(u32 wall);
-    void LinkRun();
-    void LinkEnd(const Run & run, bool isTop);
-    void GrowTree(const PathSegment & line);
-    bool Join(u32 lower, u32 upper);
+    bool CollectCutTrapezoids(const PathSegment & piece, u32 lowest);
+    void SplitTrapezoids(u32 wall);
+    void LinkHalves();
+    void LinkEnd(const CutTrapezoid & run, bool isTop);
+    void UpdateTree(const PathSegment & line);
+    bool Merge(u32 lower, u32 upper);
 
-    TArray<Run> m_run;
+    TArray<CutTrapezoid> m_cutTrapezoids;
     bool m_isBroken = false;
 };
