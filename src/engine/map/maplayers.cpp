@@ -93,13 +93,13 @@ bool MapMissionRead(MsReader data, MapMission * mission) {
         for (f32 * value : {&each->x, &each->y, &each->z}) *value = data.GetFloat(-FARTHEST, FARTHEST);
     if (!data.IsGood()) return false;
     for (u32 list = 0; list < 2; ++list) {
-        for (u32 left = data.Get<u16>(); left && data.Left() >= RECORD_BYTES; --left) {
+        for (u32 left = data.Get<u16>(); left && data.BytesLeft() >= RECORD_BYTES; --left) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             const f32 facing = static_cast<f32>(data.Get<i8>()) * ANGLE_STEP;
             mission->starts[list].Add({x, y, facing, data.Get<u32>()});
         }
     }
-    for (u32 left = data.Get<u16>(); left && data.Left() >= sizeof(Coord2f); --left) {
+    for (u32 left = data.Get<u16>(); left && data.BytesLeft() >= sizeof(Coord2f); --left) {
         const Coord2f point = data.Get<Coord2f>();
         if (std::abs(point.x) < FARTHEST && std::abs(point.y) < FARTHEST)
             mission->starts[2].Add({point.x, point.y, 0, 0});
@@ -130,7 +130,7 @@ static bool LoadNamed(MapRecord * map, const MapChunk & chunk) {
 }
 
 static bool KeepAsIs(const MapChunk & chunk, TArray<u8> * output) {
-    output->AddArray(chunk.data.Data(), chunk.data.Left());
+    output->AddArray(chunk.data.Data(), chunk.data.BytesLeft());
     return true;
 }
 static MsReader MakeReader(const TArray<u8> & bytes) { return {bytes.Data(), bytes.Count()}; }

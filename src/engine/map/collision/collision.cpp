@@ -1,14 +1,14 @@
 #include "engine/map/collision/collision.h"
 
 struct CollisionPoint {
-    Coord2f point;
-    u8 flags;  // COLLISION_... of the edge to the next point
+    Coord2f position;
+    u8 flags;  // of the edge to the next point
 };
 constexpr u8 COLLISION_ONE_WAY = 0x1;
-constexpr u8 COLLISION_OTHER_WAY = 0x2;
+constexpr u8 COLLISION_ONE_WAY_REVERSE = 0x2;
 
 struct CollisionLayer {
-    TArray<u32> polygons;  // how many points each has
+    TArray<u32> pointCounts;  // per polygon
     TArray<CollisionPoint> points;
 };
 
@@ -18,16 +18,16 @@ void CollisionDestroy(CollisionLayer * collision) { delete collision; }
 static bool Load(MsReader data, CollisionLayer * collision) {
     constexpr u32 MAGIC = 0xFA9A8550;
     if (data.Get<u32>() != MAGIC || data.Get<u8>() != 0) return false;
-    const u32 polygonCount = data.Get<u16>(), pointCount = data.Get<u16>();
+    const u32 polygonCount = data.Get<u16>(), totalPointCount = data.Get<u16>();
     for (u32 i = 0; i < polygonCount && data.IsGood(); ++i) {
         const u32 count = data.Get<u8>();
-        collision->polygons.Add(count);
+        collision->pointCounts.Add(count);
         for (u32 n = 0; n < count && data.IsGood(); ++n) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             collision->points.Add({{x, y}, data.Get<u8>()});
         }
     }
-    return data.IsGood() && collision->points.Count() <= pointCount;
+    return data.IsGood() && collision->points.Count() <= totalPointCount;
 }
 
 CollisionLayer * CollisionLoad(MsReader data) {
@@ -38,23 +38,23 @@ CollisionLayer * CollisionLoad(MsReader data) {
 }
 
 void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * outlines,
-                         TArray<Coord2f> * lines) {
-    constexpr u32 FIRST_PORTAL = 0x8000;  // things count from 0
+                         TArray<Coord2f> * portalLines) {
+    constexpr u32 FIRST_PORTAL = 0x8000;  // portals of props count from 0
     if (!collision) return;
     u32 portal = FIRST_PORTAL;
-    for (u32 i = 0, polygon = 0; polygon < collision->polygons.Count(); ++polygon) {
-        for (const u32 end = i + collision->polygons[polygon]; i < end; ++i) {
-            const CollisionPoint & at = collision->points[i];
-            PathPoint point = {at.point.x, at.point.y, 0, 0, 0, 0, 0};
+    for (u32 i = 0, polygon = 0; polygon < collision->pointCounts.Count(); ++polygon) {
+        for (const u32 end = i + collision->pointCounts[polygon]; i < end; ++i) {
+            const CollisionPoint & source = collision->points[i];
+            PathPoint point = {source.position.x, source.position.y, 0, 0, 0, 0, 0};
             if (i + 1 == end) {
                 point.flags = PATH_POINT_LOOP_END;
-            } else if (at.flags & (COLLISION_ONE_WAY | COLLISION_OTHER_WAY)) {
-                const u32 mark =
-                    at.flags & COLLISION_OTHER_WAY ? PATH_POINT_ONE_WAY_REVERSE : PATH_POINT_ONE_WAY;
-                point.flags = PATH_POINT_PORTAL | mark;
+            } else if (source.flags & (COLLISION_ONE_WAY | COLLISION_ONE_WAY_REVERSE)) {
+                const u32 direction = source.flags & COLLISION_ONE_WAY_REVERSE ? PATH_POINT_ONE_WAY_REVERSE
+                                                                               : PATH_POINT_ONE_WAY;
+                point.flags = PATH_POINT_PORTAL | direction;
                 point.portal = static_cast<u16>(portal++);
-                lines->Add(at.point);
-                lines->Add(collision->points[i + 1].point);
+                portalLines->Add(source.position);
+                portalLines->Add(collision->points[i + 1].position);
             }
             outlines->Add(point);
         }

@@ -1,6 +1,7 @@
-// collision.h - outlines drawn on a map by hand: what one cannot walk through although nothing stands there.
+// collision.h - obstacles drawn by map authors, where no prop stands.
 //
-// They matter while a map is prepared; later they are in its paths, and the layer is empty.
+// The layer is only used while a map is converted. Afterwards its outlines are part of the path planes,
+// and the layer is empty.
 #pragma once
 #include "engine/map/mapint.h"
 #include "engine/map/path/pathpoint.h"
@@ -9,6 +10,6 @@ CollisionLayer * CollisionCreate();
 CollisionLayer * CollisionLoad(MsReader data);  // null: damaged
 void CollisionDestroy(CollisionLayer * collision);
 
-// Appends; nothing for null. Lines are pairs of points that cut the ground at an edge.
+// Appends the outlines, and two points for each portal edge. A null layer has none.
 void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * outlines,
-                         TArray<Coord2f> * lines);
+                         TArray<Coord2f> * portalLines);

@@ -5,7 +5,7 @@
 #include "engine/gr/tex/grtexcube.h"
 #include <limits>
 
-constexpr u32 SAMPLE_GLOBAL = 0x1;  // what people mirror, wherever they are
+constexpr u32 SAMPLE_GLOBAL = 0x1;  // used for characters, regardless of their position
 
 struct CubeMapSample {
     Coord3f position;
@@ -14,24 +14,24 @@ struct CubeMapSample {
 };
 struct CubeMapLayer {
     TArray<CubeMapSample> samples;
-    HGrTextureCube plain = nullptr;  // where the map has none
+    HGrTextureCube fallback = nullptr;  // for maps without cube maps
 };
 
 CubeMapLayer * CubeMapsCreate() { return new CubeMapLayer; }
 
 void CubeMapsDestroy(CubeMapLayer * cubeMaps) {
     if (!cubeMaps) return;
-    for (const CubeMapSample & each : cubeMaps->samples) HandleClose(each.texture);
-    HandleCloseSafe(cubeMaps->plain);
+    for (const CubeMapSample & sample : cubeMaps->samples) HandleClose(sample.texture);
+    HandleCloseSafe(cubeMaps->fallback);
     delete cubeMaps;
 }
 
-static HGrTextureCube MakeTexture(MsReader picture) {
+static HGrTextureCube CreateTexture(MsReader image) {
     ImgCubeBits faces;
     GrFormat format;
     u32 levels;
     Coord2u dims;
-    if (GrImageDecodeCube(picture.Data(), picture.Left(), &faces, &format, &dims, &levels)) {
+    if (GrImageDecodeCube(image.Data(), image.BytesLeft(), &faces, &format, &dims, &levels)) {
         const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
         GrImageFreeCube(faces);
         return texture;
@@ -43,14 +43,14 @@ static HGrTextureCube MakeTexture(MsReader picture) {
 static bool Import(MsReader data, CubeMapLayer * cubeMaps) {
     constexpr u32 MAGIC = 0x45425543;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
-    for (u32 left = data.Get<u16>(); left; --left) {
+    for (u32 remaining = data.Get<u16>(); remaining; --remaining) {
         CubeMapSample sample;
         const u32 bytes = data.Get<u32>();
         sample.position = data.Get<Coord3f>();
         sample.flags = data.Get<u32>();
-        const MsReader picture = data.Part(bytes);
+        const MsReader image = data.TakeReader(bytes);
         if (!data.IsGood()) return false;
-        sample.texture = MakeTexture(picture);
+        sample.texture = CreateTexture(image);
         cubeMaps->samples.Add(sample);
     }
     return MsTagRead(&data, MS_TAG_END);
@@ -66,17 +66,17 @@ CubeMapLayer * CubeMapsImport(MsReader data) {
 HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point) {
     constexpr u32 GREY = 0xFF808080;
     const CubeMapSample * nearest = nullptr;
-    f32 least = std::numeric_limits<f32>::infinity();
-    for (const CubeMapSample & each : cubeMaps->samples) {
-        const Coord3f gap = MathSub3(each.position, point);
-        const f32 distanceSq = MathDot3(gap, gap);
-        if (!(distanceSq < least)) continue;
-        nearest = &each;
-        least = distanceSq;
+    f32 minDistanceSq = std::numeric_limits<f32>::infinity();
+    for (const CubeMapSample & sample : cubeMaps->samples) {
+        const Coord3f offset = MathSub3(sample.position, point);
+        const f32 distanceSq = MathDot3(offset, offset);
+        if (!(distanceSq < minDistanceSq)) continue;
+        nearest = &sample;
+        minDistanceSq = distanceSq;
     }
     if (nearest) return nearest->texture;
-    if (!cubeMaps->plain) cubeMaps->plain = GrTextureCubeCreateSolid(GREY, 0);
-    return cubeMaps->plain;
+    if (!cubeMaps->fallback) cubeMaps->fallback = GrTextureCubeCreateSolid(GREY, 0);
+    return cubeMaps->fallback;
 }
 
 HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector) {

@@ -1,4 +1,4 @@
-// cubemap.h - what shining things mirror, a picture of the surroundings for each of some places.
+// cubemap.h - images of the surroundings at certain positions, reflected by shiny surfaces.
 #pragma once
 #include "engine/map/mapint.h"
 
@@ -6,6 +6,6 @@ CubeMapLayer * CubeMapsCreate();
 CubeMapLayer * CubeMapsImport(MsReader data);  // null: damaged
 void CubeMapsDestroy(CubeMapLayer * cubeMaps);
 
-// The nearest; stays the layer's own.
+// Returns the nearest cube map. Owned by the layer.
 HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point);
-HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector);  // a new handle, or null
+HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector);  // returns a new handle, or null

@@ -10,31 +10,31 @@ MapLightLayer * MapLightCreate() { return new MapLightLayer; }
 
 void MapLightDestroy(MapLightLayer * lights) {
     if (!lights) return;
-    for (const HGrLight each : lights->lights) HandleClose(each);
+    for (const HGrLight light : lights->lights) HandleClose(light);
     delete lights;
 }
 
 bool MapLightLoad(MapLightLayer * lights, MsReader data) {
     constexpr u32 MAGIC = 0x4554494C;
-    constexpr f32 INTENSITY_STEP = 0.234375f, LEAST_INTENSITY = -30;
+    constexpr f32 INTENSITY_STEP = 0.234375f, MIN_INTENSITY = -30;
     if (data.Get<u32>() != MAGIC || data.Get<u8>() != 2) return false;
-    for (u32 left = data.Get<u16>(); left && data.IsGood(); --left) {
+    for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         MapLightRecord light;
-        for (f32 * each : {&light.position.x, &light.position.y, &light.position.z})
-            *each = static_cast<f32>(data.Get<i32>());
+        for (f32 * coord : {&light.position.x, &light.position.y, &light.position.z})
+            *coord = static_cast<f32>(data.Get<i32>());
         light.rangeStart = static_cast<f32>(data.Get<u32>());
         light.rangeEnd = static_cast<f32>(data.Get<u32>());
         light.color = 0xFF;
         for (u32 i = 0; i < 3; ++i) light.color = light.color << 8 | data.Get<u8>();
-        light.intensity = static_cast<f32>(data.Get<u8>()) * INTENSITY_STEP + LEAST_INTENSITY;
+        light.intensity = static_cast<f32>(data.Get<u8>()) * INTENSITY_STEP + MIN_INTENSITY;
         if (data.IsGood()) MapLightAdd(lights, light);
     }
     return data.IsGood();
 }
 
 u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light) {
-    const HGrLight made = GrLightCreate(GR_LIGHT_OMNI, light.color, light.intensity);
-    GrLightSetPosition(made, light.position, false);
-    GrLightSetRange(made, light.rangeStart, light.rangeEnd);
-    return lights->lights.Add(made);
+    const HGrLight handle = GrLightCreate(GR_LIGHT_OMNI, light.color, light.intensity);
+    GrLightSetPosition(handle, light.position, false);
+    GrLightSetRange(handle, light.rangeStart, light.rangeEnd);
+    return lights->lights.Add(handle);
 }

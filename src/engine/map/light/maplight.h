@@ -1,11 +1,11 @@
-// maplight.h - lamps and fires of a map.
+// maplight.h - local lights of a map, such as lamps and fires.
 #pragma once
 #include "engine/map/mapint.h"
 
 struct MapLightRecord {
     Coord3f position;
     u32 color;      // ARGB
-    f32 intensity;  // below 0 it darkens
+    f32 intensity;  // negative: darkens
     f32 rangeStart;
     f32 rangeEnd;
 };
@@ -13,4 +13,4 @@ struct MapLightRecord {
 MapLightLayer * MapLightCreate();
 void MapLightDestroy(MapLightLayer * lights);
 bool MapLightLoad(MapLightLayer * lights, MsReader data);
-u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light);  // gives its index
+u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light);  // returns its index

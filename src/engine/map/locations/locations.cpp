@@ -16,8 +16,8 @@ static bool Load(MsReader data, LocationLayer * locations) {
         if (tag >= ArrayLength(locations->lists)) return false;
         TArray<MapLocation> & list = locations->lists[tag];
         if (!body.GetArray(&list, body.Get<u16>())) return false;
-        for (const MapLocation & each : list)
-            if (!std::isfinite(each.x) || !std::isfinite(each.y)) return false;
+        for (const MapLocation & location : list)
+            if (!std::isfinite(location.x) || !std::isfinite(location.y)) return false;
     }
 }
 
@@ -36,7 +36,7 @@ bool LocationsBloat(MsReader data, TArray<u8> * output) {
     for (;;) {
         const u32 tag = data.Get<u8>();
         if (!data.IsGood() || (tag > 1 && tag != MS_TAG_END)) return false;
-        const u32 place = MsChunkWriteBegin(output, tag);
+        const u32 chunkBegin = MsChunkWriteBegin(output, tag);
         if (tag == MS_TAG_END) return true;
         const u16 count = data.Get<u16>();
         MsWrite(output, count);
@@ -48,6 +48,6 @@ bool LocationsBloat(MsReader data, TArray<u8> * output) {
             location.value = static_cast<f32>(data.Get<u16>()) * VALUE_STEP;
             MsWrite(output, location);
         }
-        MsChunkWriteEnd(output, place);
+        MsChunkWriteEnd(output, chunkBegin);
     }
 }

@@ -1,8 +1,8 @@
-// locations.h - places with a direction, stored with a map.
+// locations.h - positions with a direction, stored in a map file.
 #pragma once
 #include "engine/map/mapint.h"
 
-struct MapLocation {  // stored as it is
+struct MapLocation {  // layout of the file
     f32 x;
     f32 y;
     f32 value;

@@ -1,10 +1,10 @@
 #include "engine/map/occluders/occluders.h"
 #include <cmath>
 
-constexpr u32 CORNERS = 4;  // what the renderer takes
+constexpr u32 POINTS = 4;  // required by the renderer
 
 struct Occluder {
-    Coord3f points[CORNERS];
+    Coord3f points[POINTS];
     Coord3f centre;
 };
 struct OccluderLayer {
@@ -17,7 +17,7 @@ void OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
 static bool Import(MsReader data, OccluderLayer * occluders) {
     constexpr u32 MAGIC = 0x46554342;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 1 || !MsTagRead(&data, 0)) return false;
-    for (u32 left = data.Get<u16>(); left && data.IsGood(); --left) {
+    for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         TArray<Coord3f> points;
         const u32 count = data.Get<u8>();
         data.Get<u32>();
@@ -35,18 +35,18 @@ OccluderLayer * OccludersImport(MsReader data) {
 
 u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
     Occluder occluder = {};
-    if (count != CORNERS) return ~0u;
-    for (u32 i = 0; i < CORNERS; ++i) {
-        const Coord3f & each = occluder.points[i] = points[i];
-        if (!std::isfinite(each.x) || !std::isfinite(each.y) || !std::isfinite(each.z)) return ~0u;
-        occluder.centre.x += each.x / CORNERS;
-        occluder.centre.y += each.y / CORNERS;
-        occluder.centre.z += each.z / CORNERS;
+    if (count != POINTS) return ~0u;
+    for (u32 i = 0; i < POINTS; ++i) {
+        const Coord3f & point = occluder.points[i] = points[i];
+        if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return ~0u;
+        occluder.centre.x += point.x / POINTS;
+        occluder.centre.y += point.y / POINTS;
+        occluder.centre.z += point.z / POINTS;
     }
     return occluders->occluders.Add(occluder);
 }
 
-// Seen from above.
+// In the horizontal plane.
 static bool IsBetween(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
     const Coord3f &a = occluder.points[0], &b = occluder.points[2];
     return MathSegmentsIntersect({eye.x, eye.y}, {target.x - eye.x, target.y - eye.y}, {a.x, a.y},
@@ -55,13 +55,14 @@ static bool IsBetween(const Occluder & occluder, const Coord3f & eye, const Coor
 
 u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, const Coord3f & target,
                      TArray<Coord3f> * points) {
-    constexpr f32 FARTHEST = 20000;
+    constexpr f32 MAX_DISTANCE = 20000;
     u32 count = 0;
     if (!occluders) return 0;
-    for (const Occluder & each : occluders->occluders) {
-        const Coord3f gap = MathSub3(each.centre, eye);
-        if (!(MathDot3(gap, gap) <= FARTHEST * FARTHEST) || IsBetween(each, eye, target)) continue;
-        points->AddArray(each.points, CORNERS);
+    for (const Occluder & occluder : occluders->occluders) {
+        const Coord3f offset = MathSub3(occluder.centre, eye);
+        if (!(MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) || IsBetween(occluder, eye, target))
+            continue;
+        points->AddArray(occluder.points, POINTS);
         ++count;
     }
     return count;

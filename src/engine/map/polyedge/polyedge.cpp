@@ -10,13 +10,13 @@ public:
         return 0;
     }
 };
-constexpr i32 SEARCH_RANGE = 50000;  // up and down
+constexpr i32 SEARCH_RANGE = 50000;  // vertical
 }  // namespace
 
 struct PeObject {
     ErrorLog errors;
     PeRoot * root = nullptr;
-    PeShape * shape = nullptr;  // of who walks
+    PeShape * shape = nullptr;  // outline of the walking agent
     PeMesh * mesh = nullptr;
 };
 
@@ -34,8 +34,8 @@ PeObject * PeCreate() {
 
 PeObject * PeLoad(MsReader data) {
     PeObject * polyEdge = PeCreate();
-    if (!data.Left() || !polyEdge->root) return polyEdge;
-    polyEdge->mesh = polyEdge->root->LoadMesh("tok", data.Data(), data.Left());
+    if (!data.BytesLeft() || !polyEdge->root) return polyEdge;
+    polyEdge->mesh = polyEdge->root->LoadMesh("tok", data.Data(), data.BytesLeft());
     if (!polyEdge->mesh) {
         PeDestroy(polyEdge);
         return nullptr;
@@ -80,53 +80,53 @@ void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u3
 }
 
 namespace {
-struct Way {  // doubles hold every product of two of the library's numbers
+struct Vector2d {  // f64, so that products of two coordinates cannot overflow
     f64 x;
     f64 y;
 };
 struct Edge {
-    Way start;
-    Way vector;
-    // Beyond it, where nobody walks
-    bool IsBeyond(const Way & point) const {
+    Vector2d start;
+    Vector2d vector;
+    // On the side that is not walkable.
+    bool IsOutside(const Vector2d & point) const {
         return (point.x - start.x) * vector.y > (point.y - start.y) * vector.x;
     }
-    // A step to the walkable side
-    Way Inward() const {
+    // A step of one unit to the walkable side.
+    Vector2d Inward() const {
         if (std::abs(vector.y) <= std::abs(vector.x)) return {0, vector.x >= 0 ? 1.0 : -1.0};
         return {vector.y <= 0 ? 1.0 : -1.0, 0};
     }
 };
 }  // namespace
 
-static i32 ToWhole(f64 value) { return MathRoundToInt(static_cast<f32>(value)); }
+static i32 RoundToInt(f64 value) { return MathRoundToInt(static_cast<f32>(value)); }
 
-// Where a line meets an edge, on the side that one can walk on.
-static PePosition Touch(const PePosition & from, const Way & to, const Edge & edge) {
-    const Way way = {to.x - from.x, to.y - from.y};
-    const f64 across = edge.vector.x * way.y - edge.vector.y * way.x;
-    Way hit = {f64(from.x), f64(from.y)};
-    if (across) {
-        const f64 t = (way.x * (edge.start.y - from.y) - way.y * (edge.start.x - from.x)) / across;
+// Returns the point where a line meets an edge, on the edge's walkable side.
+static PePosition GetContactPoint(const PePosition & from, const Vector2d & to, const Edge & edge) {
+    const Vector2d delta = {to.x - from.x, to.y - from.y};
+    const f64 cross = edge.vector.x * delta.y - edge.vector.y * delta.x;
+    Vector2d hit = {f64(from.x), f64(from.y)};
+    if (cross) {
+        const f64 t = (delta.x * (edge.start.y - from.y) - delta.y * (edge.start.x - from.x)) / cross;
         hit = {std::trunc(edge.start.x + edge.vector.x * t), std::trunc(edge.start.y + edge.vector.y * t)};
     }
-    if (edge.IsBeyond(hit)) {
-        const Way inward = edge.Inward();
+    if (edge.IsOutside(hit)) {
+        const Vector2d inward = edge.Inward();
         hit = {hit.x + inward.x, hit.y + inward.y};
     }
-    return {ToWhole(hit.x), ToWhole(hit.y), -1};
+    return {RoundToInt(hit.x), RoundToInt(hit.y), -1};
 }
 
-void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stops,
+void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
                     u32 maxCount, u32 * count, MapPos * points) {
-    constexpr u32 MAX_LEGS = 2;  // to a wall, and along it
+    constexpr u32 MAX_SEGMENTS = 2;  // to a wall, then along it
     *count = 0;
-    Way left = {direction.x, direction.y};
-    PePosition at = Find(*polyEdge, from.x, from.y);
-    for (u32 leg = 0; leg < MAX_LEGS && at.cell != -1 && *count < maxCount; ++leg) {
-        const i32 x = ToWhole(at.x + left.x), y = ToWhole(at.y + left.y);
+    Vector2d remaining = {direction.x, direction.y};
+    PePosition position = Find(*polyEdge, from.x, from.y);
+    for (u32 segment = 0; segment < MAX_SEGMENTS && position.cell != -1 && *count < maxCount; ++segment) {
+        const i32 x = RoundToInt(position.x + remaining.x), y = RoundToInt(position.y + remaining.y);
         i32 cell = -1;
-        PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->shape, at, x, y, &cell);
+        PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->shape, position, x, y, &cell);
         if (!collision) {
             points[(*count)++] = ToMapPos(x, y);
             return;
@@ -134,17 +134,17 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
         const PeEdge hit = collision->Edge();
         collision->Release();
         const Edge edge = {{f64(hit.x0), f64(hit.y0)}, {f64(hit.x1) - hit.x0, f64(hit.y1) - hit.y0}};
-        const PePosition touched = Touch(at, {f64(x), f64(y)}, edge);
+        const PePosition touched = GetContactPoint(position, {f64(x), f64(y)}, edge);
         points[(*count)++] = ToMapPos(touched.x, touched.y);
-        if (stops) return;
+        if (stopsAtWall) return;
 
-        at = polyEdge->mesh->FindPosition(touched.x, touched.y, SEARCH_RANGE);
+        position = polyEdge->mesh->FindPosition(touched.x, touched.y, SEARCH_RANGE);
         const f64 lengthSq = edge.vector.x * edge.vector.x + edge.vector.y * edge.vector.y;
-        const f64 along = lengthSq ? (edge.vector.x * left.x + edge.vector.y * left.y) / lengthSq : 0;
-        left = {edge.vector.x * along, edge.vector.y * along};
-        if (edge.IsBeyond({std::round(left.x) + at.x, std::round(left.y) + at.y})) {
-            const Way inward = edge.Inward();
-            left = {left.x + inward.x, left.y + inward.y};
+        const f64 t = lengthSq ? (edge.vector.x * remaining.x + edge.vector.y * remaining.y) / lengthSq : 0;
+        remaining = {edge.vector.x * t, edge.vector.y * t};
+        if (edge.IsOutside({std::round(remaining.x) + position.x, std::round(remaining.y) + position.y})) {
+            const Vector2d inward = edge.Inward();
+            remaining = {remaining.x + inward.x, remaining.y + inward.y};
         }
     }
 }

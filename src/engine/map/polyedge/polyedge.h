@@ -1,17 +1,17 @@
-// polyedge.h - the bridge to PolyEdge, an outside library that finds paths on meshes of its own.
+// polyedge.h - adapter for PolyEdge, an external path-finding library with its own meshes.
 //
-// A map with such a mesh is asked there where the ground is and how to walk. Without the library, or without a mesh,
-// the layer does nothing and the map answers from its own paths. The library stands behind the abstract classes
-// below; whoever has it registers its entry before a map is loaded.
+// Maps with such a mesh use it for altitudes and paths. Without the library, or without a mesh, the layer is
+// inactive, and the map uses its own path planes. The library is accessed through the abstract classes below. Its
+// entry point must be registered before a map is loaded.
 #pragma once
 #include "engine/map/mapint.h"
 
 struct PePosition {  // whole world units
     i32 x;
     i32 y;
-    i32 cell;  // -1: beside the mesh
+    i32 cell;  // -1: outside the mesh
 };
-struct PeEdge {  // one walks to the left of it
+struct PeEdge {  // the walkable side is on its left
     i32 x0;
     i32 y0;
     i32 x1;
@@ -28,7 +28,7 @@ protected:
 class PePath {
 public:
     virtual u32 Size() = 0;
-    virtual const PePosition * Positions() = 0;  // the start is the first
+    virtual const PePosition * Positions() = 0;  // the first one is the start
     virtual void Release() = 0;
 
 protected:
@@ -42,15 +42,15 @@ public:
 protected:
     ~PeCollision() = default;
 };
-class PeShape;  // of who walks; known to the library alone
+class PeShape;  // outline of the walking agent; opaque
 class PeMesh {
 public:
     virtual void PrepareCollision(PeShape * shape) = 0;
     virtual void PreparePaths(PeShape * shape) = 0;
     virtual PePosition FindPosition(i32 x, i32 y, i32 range) = 0;
-    virtual f32 Height(const PePosition & position) = 0;  // counts upward
+    virtual f32 Height(const PePosition & position) = 0;  // upward
     virtual PeCollision * FirstCollision(PeShape * shape, const PePosition & from, i32 x, i32 y,
-                                         i32 * cell) = 0;  // null: the way is free
+                                         i32 * cell) = 0;  // null: no obstacle
     virtual PePath * ShortestPath(PeShape * shape, const PePosition & from, const PePosition & to) = 0;
 
 protected:
@@ -59,21 +59,21 @@ protected:
 class PeRoot {
 public:
     virtual PeShape * MakeShape(u32 pointCount, const i32 * coordinates) = 0;
-    virtual PeMesh * LoadMesh(const char * format, const void * data, u32 bytes) = 0;  // null: it failed
-    virtual void Release() = 0;                                                        // all that it made
+    virtual PeMesh * LoadMesh(const char * format, const void * data, u32 bytes) = 0;  // null: failed
+    virtual void Release() = 0;  // also destroys everything that the root has created
 
 protected:
     ~PeRoot() = default;
 };
 using PeEntry = PeRoot * (*)(PeErrorHandler * errors);
-void PeRegister(PeEntry entry);  // null: there is no library
+void PeRegister(PeEntry entry);  // null: no library
 
 PeObject * PeCreate();
-PeObject * PeLoad(MsReader data);  // null: there is a mesh, and it could not be loaded
+PeObject * PeLoad(MsReader data);  // null: the map's mesh could not be loaded
 void PeDestroy(PeObject * polyEdge);
 bool PeIsActive(const PeObject * polyEdge);
 bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude);
 void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
                  MapPos * points);
-void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stops,
+void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
                     u32 maxCount, u32 * count, MapPos * points);

@@ -1,5 +1,5 @@
-// Props in a map's file. As downloaded, a prop is a place, three angles and a size in a byte each. Prepared, these are
-// numbers to be used as they are, with what paths need behind them.
+// Reads and converts the props of a map file. The downloaded form has three angles and a scale per prop, a byte each.
+// The converted form has vectors and floats, followed by the outlines for path planes.
 #include "base/rtl/str.h"
 #include "engine/map/props/propint.h"
 #include "engine/map/props/propoutline.h"
@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 MAGIC = 0x39583392;
-constexpr u8 VERSION = 17, SAME_VERSION = 18;  // both are read alike
+constexpr u8 VERSION = 17, COMPATIBLE_VERSION = 18;  // same format
 
 enum PropChunk : u32 {
     PROP_CHUNK_PROPS = 0,
@@ -15,10 +15,10 @@ enum PropChunk : u32 {
     PROP_CHUNK_PLANE_OWNERS = 2,
     PROP_CHUNK_PORTALS = 3,
     PROP_CHUNK_IDS = 4,
-    PROP_CHUNK_TEXTURES = 6,  // may be missing
+    PROP_CHUNK_TEXTURES = 6,  // optional
 };
 
-struct Record {  // as it is stored when prepared
+struct StoredProp {  // layout of the converted form
     u16 file;
     Coord3f position;
     Coord3f up;
@@ -26,7 +26,7 @@ struct Record {  // as it is stored when prepared
     f32 scale;
     f32 radius;
     u8 flags;
-    u8 corners;  // of a footprint, which follow
+    u8 corners;  // number of footprint points, which follow
 };
 struct IdPair {
     u16 id;
@@ -41,33 +41,33 @@ struct TexturePair {
 static bool ReadHeader(MsReader * data) {
     if (data->Get<u32>() != MAGIC) return false;
     const u32 version = data->Get<u8>();
-    return version == VERSION || version == SAME_VERSION;
+    return version == VERSION || version == COMPATIBLE_VERSION;
 }
 
 // --- Loading ----------------------------------------------------------------------------------------
 
-static Coord3f GetVector(MsReader * data, f32 largest) {
-    const f32 x = data->GetFloat(-largest, largest), y = data->GetFloat(-largest, largest);
-    return {x, y, data->GetFloat(-largest, largest)};
+static Coord3f GetVector(MsReader * data, f32 max) {
+    const f32 x = data->GetFloat(-max, max), y = data->GetFloat(-max, max);
+    return {x, y, data->GetFloat(-max, max)};
 }
 
 static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
-    constexpr f32 FARTHEST = 1e6f, LONGEST_AXIS = 1.01f, LARGEST = 10000, UNKNOWN_RADIUS = 200;
+    constexpr f32 MAX_COORD = 1e6f, MAX_AXIS_LENGTH = 1.01f, MAX_SCALE = 10000, DEFAULT_RADIUS = 200;
     const u32 file = data->GetBelow<u16>(props->files.Count());
-    prop->position = GetVector(data, FARTHEST);
-    prop->up = GetVector(data, LONGEST_AXIS);
-    prop->forward = GetVector(data, LONGEST_AXIS);
-    prop->scale = data->GetFloat(1 / LARGEST, LARGEST);
-    const f32 radius = data->GetFloat(0, FARTHEST);
+    prop->position = GetVector(data, MAX_COORD);
+    prop->up = GetVector(data, MAX_AXIS_LENGTH);
+    prop->forward = GetVector(data, MAX_AXIS_LENGTH);
+    prop->scale = data->GetFloat(1 / MAX_SCALE, MAX_SCALE);
+    const f32 radius = data->GetFloat(0, MAX_COORD);
     prop->flags = data->Get<u8>();
-    data->Take(data->Get<u8>() * sizeof(Coord2f));  // its footprint is in the paths
+    data->Take(data->Get<u8>() * sizeof(Coord2f));  // skips the footprint, which is part of the path planes
     if (!data->IsGood()) return;
     prop->file = &props->files[file];
     if (prop->flags & PROP_FLAG_ALWAYS_LISTED)
-        props->always.Add(prop);
+        props->alwaysListed.Add(prop);
     else
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
-                              radius > 0 ? radius : UNKNOWN_RADIUS);
+                              radius > 0 ? radius : DEFAULT_RADIUS);
 }
 
 template <class T, class C>
@@ -117,7 +117,7 @@ static bool Read(MsReader data, bool isForBloat, PropsLayer * props) {
     return body.IsGood() &&
            ReadPathData<PathPoint, u32>(&data, PROP_CHUNK_OUTLINES, isForBloat, &props->outlines) &&
            ReadPathData<u16, u32>(&data, PROP_CHUNK_PLANE_OWNERS, isForBloat, &props->planeOwners) &&
-           ReadPathData<Coord2f, u32>(&data, PROP_CHUNK_PORTALS, isForBloat, &props->portals) &&
+           ReadPathData<Coord2f, u32>(&data, PROP_CHUNK_PORTALS, isForBloat, &props->portalLines) &&
            ReadIds(&data, props) && ReadTextures(&data, props) && MsChunkRead(&data, MS_TAG_END, &body);
 }
 
@@ -133,13 +133,13 @@ PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNam
     return nullptr;
 }
 
-// --- Preparing --------------------------------------------------------------------------------------
+// --- Conversion -------------------------------------------------------------------------------------
 
 struct Axes {
     Coord3f forward;
     Coord3f up;
 };
-static Axes AxesOfAngles(const u8 (&angles)[3]) {
+static Axes ToAxes(const u8 (&angles)[3]) {
     constexpr f64 STEP = 6.2831854820251465 / 256;
     f32 s[3], c[3];
     for (u32 i = 0; i < 3; ++i) {
@@ -151,7 +151,7 @@ static Axes AxesOfAngles(const u8 (&angles)[3]) {
             {-s[1] * c[0], -s[0], -c[1] * c[0]}};
 }
 
-static void Write(const Record & record, const TArray<Coord2f> & corners, TArray<u8> * output) {
+static void Write(const StoredProp & record, const TArray<Coord2f> & corners, TArray<u8> * output) {
     MsWrite(output, record.file);
     for (const Coord3f * vector : {&record.position, &record.up, &record.forward}) MsWrite(output, *vector);
     MsWrite(output, record.scale);
@@ -163,16 +163,16 @@ static void Write(const Record & record, const TArray<Coord2f> & corners, TArray
 
 static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * outlines,
                       TArray<u8> * output) {
-    constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f, FARTHEST = 1e6f;
-    Record record;
+    constexpr f32 SCALE_STEP = 1.9921875f / 256, MIN_SCALE = 0.0078125f, MAX_COORD = 1e6f;
+    StoredProp record;
     u8 angles[3];
     record.file = static_cast<u16>(data->GetBelow<u16>(nameCount));
-    record.position = GetVector(data, FARTHEST);
+    record.position = GetVector(data, MAX_COORD);
     for (u8 & angle : angles) angle = data->Get<u8>();
-    const Axes axes = AxesOfAngles(angles);
+    const Axes axes = ToAxes(angles);
     record.forward = axes.forward;
     record.up = axes.up;
-    record.scale = static_cast<f32>(data->Get<u8>()) * SCALE_STEP + SCALE_LEAST;
+    record.scale = static_cast<f32>(data->Get<u8>()) * SCALE_STEP + MIN_SCALE;
     record.flags = data->Get<u8>();
     record.corners = data->Get<u8>();
     TArray<Coord2f> corners;
@@ -193,24 +193,24 @@ static void WriteArray(TArray<u8> * output, const TArray<T> & array) {
     output->AddArray(reinterpret_cast<const u8 *>(array.Data()), static_cast<u32>(array.Count() * sizeof(T)));
 }
 static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
-    u32 place = MsChunkWriteBegin(output, PROP_CHUNK_OUTLINES);
+    u32 chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_OUTLINES);
     MsWrite(output, outlines.Ground().Count() + outlines.Floors().Count());
     WriteArray(output, outlines.Ground());
     WriteArray(output, outlines.Floors());
-    MsChunkWriteEnd(output, place);
-    place = MsChunkWriteBegin(output, PROP_CHUNK_PLANE_OWNERS);
+    MsChunkWriteEnd(output, chunkBegin);
+    chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_PLANE_OWNERS);
     MsWrite(output, outlines.PlaneOwners().Count());
     WriteArray(output, outlines.PlaneOwners());
-    MsChunkWriteEnd(output, place);
-    TArray<Coord2f> portals;
-    outlines.GetPortals(&portals);
-    place = MsChunkWriteBegin(output, PROP_CHUNK_PORTALS);
-    MsWrite(output, portals.Count());
-    WriteArray(output, portals);
-    MsChunkWriteEnd(output, place);
+    MsChunkWriteEnd(output, chunkBegin);
+    TArray<Coord2f> portalLines;
+    outlines.GetPortalLines(&portalLines);
+    chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_PORTALS);
+    MsWrite(output, portalLines.Count());
+    WriteArray(output, portalLines);
+    MsChunkWriteEnd(output, chunkBegin);
 }
 
-// A count and pairs of numbers, which go over as they are.
+// Copies a count and its pairs of numbers unchanged.
 static bool CopyPairs(MsReader * data, TArray<u8> * output) {
     const u16 count = data->Get<u16>();
     const u8 * pairs = data->Take(count * sizeof(IdPair));
@@ -225,26 +225,26 @@ bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progres
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);
     PropOutlines outlines(names);
-    u32 place = MsChunkWriteBegin(output, PROP_CHUNK_PROPS);
+    u32 chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_PROPS);
     const u32 count = data.Get<u16>();
     MsWrite(output, static_cast<u16>(count));
     for (u32 i = 0; i < count; ++i) {
         if (!BloatProp(&data, i, names.Count(), &outlines, output)) return false;
         progress->Set(static_cast<f32>(i + 1) / static_cast<f32>(count));
     }
-    MsChunkWriteEnd(output, place);
+    MsChunkWriteEnd(output, chunkBegin);
     WritePathData(outlines, output);
 
     if (!MsTagRead(&data, PROP_CHUNK_IDS)) return false;
-    place = MsChunkWriteBegin(output, PROP_CHUNK_IDS);
+    chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_IDS);
     if (!CopyPairs(&data, output)) return false;
-    MsChunkWriteEnd(output, place);
+    MsChunkWriteEnd(output, chunkBegin);
     if (MsTagRead(&data, PROP_CHUNK_TEXTURES)) {
         if (data.Get<u8>() != 0) return false;
-        place = MsChunkWriteBegin(output, PROP_CHUNK_TEXTURES);
+        chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_TEXTURES);
         MsWrite(output, u8{0});
         if (!CopyPairs(&data, output)) return false;
-        MsChunkWriteEnd(output, place);
+        MsChunkWriteEnd(output, chunkBegin);
     }
     MsChunkWrite(output, MS_TAG_END, nullptr, 0);
     return MsTagRead(&data, MS_TAG_END);

@@ -1,22 +1,22 @@
-// propint.h - what is kept of the things on a map, for the files of this folder.
+// propint.h - the data of props, shared by the files of this folder.
 //
-// propfile.cpp reads and prepares them, propoutline.* has what one runs into, propview.cpp shows them, and props.cpp
-// answers for each of them.
+// propfile.cpp loads and converts props, propoutline.* computes their outlines, propview.cpp renders them, and
+// props.cpp has the functions for single props.
 #pragma once
 #include "engine/map/props/props.h"
 #include "engine/map/services/viewfade.h"
 #include "engine/services/partition.h"
 #include <vector>
 
-struct PropFile {  // what all props of a model file share
+struct PropFile {  // shared by all props with the same model
     MapFileName name;
-    ViewOccluder body;
+    ViewOccluder occluder;
 };
 
 struct Prop {
-    PartitionEntry entry;  // where it is looked for; those that are always listed have none
+    PartitionEntry entry;  // not used by props that are always listed
     PropFile * file;
-    const MapFileName * texture = nullptr;  // its own, or null
+    const MapFileName * texture = nullptr;  // replaces the model's texture, or null
     Coord3f position;
     Coord3f forward;
     Coord3f up;
@@ -24,10 +24,11 @@ struct Prop {
     u32 id = PROP_NONE;
     u32 flags;
 
-    HModel model = nullptr;  // from the first time that it is in view on
-    bool isSettled = false;  // the model's file is there, and was asked for what depends on it
-    u32 frame = 0;           // in which it was last moved on
-    u32 pass = 0;            // in which it was last drawn, and what of it
+    HModel model = nullptr;     // null until first visible
+    bool isReady = false;       // the model's file is loaded, and everything that depends on it is applied
+    u32 lastAnimatedFrame = 0;  // prevents animating twice in a frame
+    // Last render pass with this prop; its models are then `partCount` entries of PropsLayer::parts.
+    u32 renderPass = 0;
     u32 firstPart = 0;
     u32 partCount = 0;
 
@@ -41,7 +42,7 @@ struct Prop {
     ViewFade fade;
 };
 
-enum PropVisMode : u32 {  // what is shown of them to who looks for faults
+enum PropVisMode : u32 {  // debug views
     PROP_VIS_COLLISION,
     PROP_VIS_SIGHT,
     PROP_VIS_BOTH,
@@ -58,29 +59,29 @@ struct PropId {
 };
 
 struct PropsLayer {
-    TArray<PropFile> files;  // one a name of the map's list
+    TArray<PropFile> files;  // one per model file of the map
     Partition partition;
     std::vector<Prop> props;
-    TArray<PropId> ids;     // sorted
-    TArray<Prop *> always;  // whatever the camera sees
+    TArray<PropId> ids;           // sorted by id
+    TArray<Prop *> alwaysListed;  // props with PROP_FLAG_ALWAYS_LISTED
 
-    f32 farthest;  // what stands farther away is not drawn
+    f32 maxDistance;  // view distance
     u32 visMode = PROP_VIS_NORMAL;
-    bool fades = true;
-    HGrTexture scene = nullptr;  // what is mirrored by those that show the scene
+    bool isFadingEnabled = true;
+    HGrTexture sceneTexture = nullptr;  // target of post-processing, for props with PROP_FLAG_POST_TARGET
     ViewLine view;
-    TArray<Prop *> listed[MAP_VIEWS];
-    u32 pass = 0;
-    TArray<HGrModel> parts;  // of the last pass
+    TArray<Prop *> visible[MAP_VIEWS];
+    u32 renderPass = 0;
+    TArray<HGrModel> parts;  // models drawn in the last pass
 
-    // Only while a map is prepared
+    // Only used while a map is converted.
     TArray<PathPoint> outlines;
-    TArray<Coord2f> portals;
+    TArray<Coord2f> portalLines;
     TArray<u16> planeOwners;
 };
 
-// Its look follows from its file and from what the game asked for: when it gets its model, and when that changes.
-void PropPaint(const Prop & prop);
+// Applies team colours or the colour adjustment to the model's texture.
+void PropApplyColors(const Prop & prop);
 void PropApplyVisMode(const Prop & prop, u32 mode);
 
 inline Prop * PropAt(const PropsLayer * props, u32 index) {

@@ -1,13 +1,13 @@
-// propoutline.h - what one runs into of the things on a map, and what one walks on.
+// propoutline.h - outlines of props: obstacles, and walkable surfaces.
 //
-// The outlines of models are brought to where the props stand. Floors become planes of the whole map, numbered from 1
-// in the order of the props, and the ways onto them portals.
+// Transforms the outlines of models to the positions of the props. Each walkable surface becomes a plane of the map,
+// numbered from 1 in the order of the props. The edges that lead onto it become portals.
 #pragma once
 #include "engine/map/props/props.h"
 #include "engine/model/collide/mdlcollide.h"
 #include <vector>
 
-struct PropPlace {
+struct PropTransform {
     u32 file;
     Coord3f position;
     Coord3f forward;
@@ -18,22 +18,23 @@ class PropOutlines {
 public:
     explicit PropOutlines(const MapFileNames & names) : m_names(names), m_models(names.Count()) {}
 
-    f32 GetRadius(u32 file);                                // of its model; 0: none is known
-    void AddFootprint(u32 count, const Coord2f * corners);  // a wall on the ground
-    bool Add(u32 prop, const PropPlace & place);            // false: more planes than fit
+    f32 GetRadius(u32 file);                                // of the model's collision; 0: unknown
+    void AddFootprint(u32 count, const Coord2f * corners);  // an obstacle on the ground
+    bool Add(u32 prop, const PropTransform & transform);    // returns false if there are too many planes
 
-    // Those of the ground come first.
+    // Outlines on plane 0, and on all other planes.
     const TArray<PathPoint> & Ground() const { return m_ground; }
     const TArray<PathPoint> & Floors() const { return m_floors; }
-    const TArray<u16> & PlaneOwners() const { return m_planeOwners; }  // entry 0 is nobody's
-    // The edges through which one steps from the ground onto a floor, two points each.
-    void GetPortals(TArray<Coord2f> * portals) const;
+    // Prop per plane; entry 0 is the ground.
+    const TArray<u16> & PlaneOwners() const { return m_planeOwners; }
+    // Portal edges on the ground, two points each.
+    void GetPortalLines(TArray<Coord2f> * portalLines) const;
 
 private:
     struct Model {
         bool isRead = false;
         f32 radius = 0;
-        TArray<MdlOutlinePoint> outline;  // without the points on straight edges
+        TArray<MdlOutlinePoint> outline;  // without points on straight edges
     };
     const Model & Read(u32 file);
 
@@ -42,5 +43,5 @@ private:
     TArray<PathPoint> m_ground;
     TArray<PathPoint> m_floors;
     TArray<u16> m_planeOwners;
-    u32 m_portals = 0;
+    u32 m_portalCount = 0;
 };

@@ -7,10 +7,10 @@ static u32 s_lodFactor = 1;
 
 PropsLayer * PropsCreate(const Rect2f & mapRect) {
     constexpr u32 CELL_TILES = 16;
-    constexpr f32 FARTHEST = 7 * MAP_CHUNK_SIZE,
-                  VISIBLE = MAP_VIS_CHUNKS / 2 * MAP_CHUNK_SIZE;  // no cell beyond that is
+    constexpr f32 DEFAULT_DISTANCE = 7 * MAP_CHUNK_SIZE,
+                  MAX_DISTANCE = MAP_VIS_CHUNKS / 2 * MAP_CHUNK_SIZE;  // half the size of the visibility grid
     auto * props = new PropsLayer;
-    props->farthest = std::min(static_cast<f32>(s_lodFactor) * FARTHEST, VISIBLE);
+    props->maxDistance = std::min(static_cast<f32>(s_lodFactor) * DEFAULT_DISTANCE, MAX_DISTANCE);
     PartitionCreate(&props->partition, mapRect, CELL_TILES);
     return props;
 }
@@ -23,12 +23,13 @@ void PropsDestroy(PropsLayer * props) {
 
 void PropsSetLodFactor(u32 factor) { s_lodFactor = std::max(1u, factor); }
 
-// --- One prop ---------------------------------------------------------------------------------------
+// --- Single props -----------------------------------------------------------------------------------
 
 u32 PropsFindById(const PropsLayer * props, u32 id) {
-    u32 place;
+    u32 position;
     if (!VERIFY(props)) return PROP_NONE;
-    const PropId * found = ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &place);
+    const PropId * found =
+        ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &position);
     return found ? found->prop : PROP_NONE;
 }
 u32 PropsGetCount(const PropsLayer * props) {
@@ -54,16 +55,16 @@ void PropsPlayAnim(PropsLayer * props, u32 index, u32 sequence, u32 flags) {
     if (prop->model) ModelSeqPlay(prop->model, sequence, flags);
 }
 
-void PropPaint(const Prop & prop) {
+void PropApplyColors(const Prop & prop) {
     if (!prop.model) return;
     for (const u32 blit : {MODEL_BLIT_TABARD, MODEL_BLIT_DYE}) {
-        HandleOwner<HGrTexture> own, file;
-        if (!ModelGetBlitTexture(prop.model, blit, own.Out(), file.Out())) continue;
-        GrTextureBlt(own, {0, 0}, file, 0);
+        HandleOwner<HGrTexture> modelTexture, fileTexture;
+        if (!ModelGetBlitTexture(prop.model, blit, modelTexture.Out(), fileTexture.Out())) continue;
+        GrTextureBlt(modelTexture, {0, 0}, fileTexture, 0);
         if (prop.team)
-            prop.teamPainter(own, prop.team, blit == MODEL_BLIT_TABARD);
+            prop.teamPainter(modelTexture, prop.team, blit == MODEL_BLIT_TABARD);
         else if (prop.isTinted)
-            GrTextureAdjustColor(own, prop.color);
+            GrTextureAdjustColor(modelTexture, prop.color);
         return;
     }
 }
@@ -77,22 +78,22 @@ void PropsSetColor(PropsLayer * props, u32 index, const GrColorAdjustment & colo
     if (!prop || (prop->isTinted && IsSame(prop->color, color))) return;
     prop->isTinted = true;
     prop->color = color;
-    PropPaint(*prop);
+    PropApplyColors(*prop);
 }
 void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamColorProc painter) {
     Prop * prop = PropAt(props, index);
     if (!prop || !VERIFY(!team || painter)) return;
     prop->team = team;
     prop->teamPainter = painter;
-    PropPaint(*prop);
+    PropApplyColors(*prop);
 }
 
-// --- What is shown to who looks for faults ----------------------------------------------------------
+// --- Debug views ------------------------------------------------------------------------------------
 
 void PropApplyVisMode(const Prop & prop, u32 mode) {
     constexpr struct {
         u32 display;
-        u32 hidden;  // flags of those that look as ever
+        u32 hidden;  // props with these flags are displayed normally
     } MODES[PROP_VIS_MODES] = {
         {2, PROP_FLAG_NO_COLLISION},
         {1, PROP_FLAG_SEE_THROUGH},
@@ -102,8 +103,8 @@ void PropApplyVisMode(const Prop & prop, u32 mode) {
         {0, 0},
         {0, 0},
     };
-    constexpr u32 LIGHT_ALONE = 2;
-    if (mode == PROP_VIS_LIGHT) ModelSetTextureMode(prop.model, LIGHT_ALONE);
+    constexpr u32 LIGHT_ONLY = 2;
+    if (mode == PROP_VIS_LIGHT) ModelSetTextureMode(prop.model, LIGHT_ONLY);
     ModelSetDisplayMode(prop.model, prop.flags & MODES[mode].hidden ? 0 : MODES[mode].display);
 }
 
@@ -129,25 +130,27 @@ bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Co
 
 bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 distance) {
-    constexpr f32 SHORTEST = 0.1f;
+    constexpr f32 MIN_DISTANCE = 0.1f;
     const Prop * prop = PropAt(props, index);
     f32 enter, leave;
-    if (!prop || !(distance >= SHORTEST)) return false;
-    const ModelCylinder & bounds = prop->file->body.bounds;
-    const Coord3f & place = prop->position;
-    if (!MathSegmentCircle({{place.x, place.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
+    if (!prop || !(distance >= MIN_DISTANCE)) return false;
+    const ModelCylinder & bounds = prop->file->occluder.bounds;
+    const Coord3f & position = prop->position;
+    if (!MathSegmentCircle({{position.x, position.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
                            {direction.x * distance, direction.y * distance}, &enter, &leave))
         return false;
-    const f32 fall = direction.z * distance, first = origin.z + fall * enter, last = origin.z + fall * leave;
-    const f32 top = place.z - prop->scale * bounds.top, bottom = place.z - prop->scale * bounds.bottom;
-    return !(first <= top && last <= top) && !(first >= bottom && last >= bottom);
+    const f32 deltaZ = direction.z * distance, entryZ = origin.z + deltaZ * enter,
+              exitZ = origin.z + deltaZ * leave;
+    const f32 top = position.z - prop->scale * bounds.top, bottom = position.z - prop->scale * bounds.bottom;
+    return !(entryZ <= top && exitZ <= top) && !(entryZ >= bottom && exitZ >= bottom);
 }
 
 bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance) {
     const Prop * prop = PropAt(props, index);
     bool isHit = false;
-    if (!prop || prop->pass != props->pass) return false;  // else its parts are no longer there
+    // Not drawn in the last pass: its parts are outdated.
+    if (!prop || prop->renderPass != props->renderPass) return false;
     for (u32 i = 0; i < prop->partCount; ++i)
         isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance, 0);
     return isHit;
@@ -158,7 +161,7 @@ bool PropsPickLayer(const PropsLayer * props, const Coord3f & origin, const Coor
     *index = *layer = 0;
     if (!VERIFY(props)) return false;
     bool isHit = false;
-    for (const Prop * prop : props->listed[MAP_VIEW_NORMAL]) {
+    for (const Prop * prop : props->visible[MAP_VIEW_NORMAL]) {
         if (!prop->model || !ModelIntersectLayers(prop->model, origin, direction, 0, distance, layer))
             continue;
         *index = static_cast<u32>(prop - props->props.data());
@@ -167,7 +170,7 @@ bool PropsPickLayer(const PropsLayer * props, const Coord3f & origin, const Coor
     return isHit;
 }
 
-// --- While a map is prepared ------------------------------------------------------------------------
+// --- Map conversion ---------------------------------------------------------------------------------
 
 void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placements) {
     if (!VERIFY(props)) return;
@@ -181,14 +184,14 @@ void PropsGetModelFiles(const PropsLayer * props, TArray<u32> * files) {
     if (!VERIFY(props)) return;
     for (const Prop & prop : props->props) files->Add(ExtractArchiveFileId(prop.file->name.path));
 }
-void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TArray<Coord2f> * portals) {
+void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TArray<Coord2f> * portalLines) {
     if (!VERIFY(props)) return;
     outlines->AddArray(props->outlines.Data(), props->outlines.Count());
-    portals->AddArray(props->portals.Data(), props->portals.Count());
+    portalLines->AddArray(props->portalLines.Data(), props->portalLines.Count());
 }
 const u16 * PropsGetPolygonOwners(const PropsLayer * props, u32 * count) {
     static constexpr u16 GROUND = 0;
-    const bool isFlat = !VERIFY(props) || props->planeOwners.IsEmpty();
-    *count = isFlat ? 1 : props->planeOwners.Count();
-    return isFlat ? &GROUND : props->planeOwners.Data();
+    const bool hasNoPlanes = !VERIFY(props) || props->planeOwners.IsEmpty();
+    *count = hasNoPlanes ? 1 : props->planeOwners.Count();
+    return hasNoPlanes ? &GROUND : props->planeOwners.Data();
 }

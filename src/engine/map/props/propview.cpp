@@ -1,5 +1,5 @@
-// Props as they are seen. A prop gets its model when it is first in view, and keeps it. Tall ones that stand between
-// the camera and what it looks at fade after a while.
+// Renders props. A model is loaded when its prop first becomes visible, and stays loaded. Props between the camera
+// and its target fade out after a while.
 #include "base/rtl/owner.h"
 #include "engine/gr/math/grsort.h"
 #include "engine/gr/math/grvec.h"
@@ -8,29 +8,30 @@
 #include <bit>
 
 void PropsEnableFading(PropsLayer * props, bool isEnabled) {
-    if (VERIFY(props)) props->fades = isEnabled;
+    if (VERIFY(props)) props->isFadingEnabled = isEnabled;
 }
 
-// What is near comes first: of what it hides nothing is painted.
+// Front to back, so that hidden pixels are skipped.
 static void SortByDistance(TArray<Prop *> * props, const Coord3f & eye) {
-    struct Place {
-        u32 key;  // the bits of a distance are in its order
+    struct SortEntry {
+        u32 key;  // the squared distance: the bits of positive floats sort like integers
         Prop * prop;
     };
-    static TArray<Place> s_places, s_scratch;
-    s_places.Clear();
-    for (Prop * prop : *props) s_places.Add({std::bit_cast<u32>(MathLengthSq3(prop->position - eye)), prop});
-    GrSortByKey(s_places.Data(), s_places.Count(), &s_scratch);
+    static TArray<SortEntry> s_entries, s_scratch;
+    s_entries.Clear();
+    for (Prop * prop : *props) s_entries.Add({std::bit_cast<u32>(MathLengthSq3(prop->position - eye)), prop});
+    GrSortByKey(s_entries.Data(), s_entries.Count(), &s_scratch);
     props->Clear();
-    for (const Place & place : s_places) props->Add(place.prop);
+    for (const SortEntry & entry : s_entries) props->Add(entry.prop);
 }
 
 void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target, f32 farDistance) {
     if (!VERIFY(props)) return;
-    props->view = ViewLineBetween(eye, target);
-    for (TArray<Prop *> & list : props->listed) list.Clear();
+    props->view = ViewGetLine(eye, target);
+    for (TArray<Prop *> & list : props->visible) list.Clear();
     const u32 level = props->partition.level;
-    const u32 radius = MathCeilToUnsigned(MathMin(props->farthest, farDistance) / props->partition.cellSize);
+    const u32 radius =
+        MathCeilToUnsigned(MathMin(props->maxDistance, farDistance) / props->partition.cellSize);
     const PartitionGrids grids = {
         {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
         MapVisGetFirstChunk()};
@@ -38,15 +39,16 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
                                [&](PartitionEntry * entry, u32 views) {
                                    for (u32 view = 0; view < MAP_VIEWS; ++view)
                                        if (views & 1u << view)
-                                           props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
+                                           props->visible[view].Add(PartitionOwner(entry, &Prop::entry));
                                });
-    SortByDistance(&props->listed[MAP_VIEW_NORMAL], eye);
-    for (TArray<Prop *> & list : props->listed) list.AddArray(props->always.Data(), props->always.Count());
+    SortByDistance(&props->visible[MAP_VIEW_NORMAL], eye);
+    for (TArray<Prop *> & list : props->visible)
+        list.AddArray(props->alwaysListed.Data(), props->alwaysListed.Count());
 }
 
-// --- Their models -----------------------------------------------------------------------------------
+// --- Models -----------------------------------------------------------------------------------------
 
-static void Load(const PropsLayer & props, Prop * prop) {
+static void LoadModel(const PropsLayer & props, Prop * prop) {
     HandleOwner<HGrTexture> texture;
     HGrTexture textures[MODEL_BLITS] = {};
     if (prop->texture) {
@@ -54,7 +56,7 @@ static void Load(const PropsLayer & props, Prop * prop) {
         textures[MODEL_BLIT_PROP] = texture;
     }
     if (prop->flags & PROP_FLAG_CUBE_MAP) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
-    if (prop->flags & PROP_FLAG_POST_TARGET) textures[MODEL_BLIT_SCENE] = props.scene;
+    if (prop->flags & PROP_FLAG_POST_TARGET) textures[MODEL_BLIT_SCENE] = props.sceneTexture;
     const u32 flags =
         (prop->flags & PROP_FLAG_IN_SHADOW ? MODEL_LOAD_IN_SHADOW : 0) |
         (prop->flags & (PROP_FLAG_ALWAYS_LISTED | PROP_FLAG_FULL_DETAIL) ? MODEL_LOAD_FULL_DETAIL : 0);
@@ -66,65 +68,66 @@ static void Load(const PropsLayer & props, Prop * prop) {
     ModelSetCategory(prop->model, MODEL_CATEGORY_OBJECT);
 }
 
-// What waits for the model's file, which may come later than the model.
-static void Settle(PropsLayer * props, Prop * prop) {
+// Applies everything that needs the model's file, which can be loaded later than the model.
+static void OnModelLoaded(PropsLayer * props, Prop * prop) {
     PropFile * file = prop->file;
-    prop->isSettled = true;
-    ViewOccluderRead(prop->model, &file->body);
-    if (prop->team || prop->isTinted) PropPaint(*prop);
+    prop->isReady = true;
+    ViewOccluderRead(prop->model, &file->occluder);
+    if (prop->team || prop->isTinted) PropApplyColors(*prop);
     if (prop->entry.partition)
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
-                              file->body.bounds.radius * prop->scale);
+                              file->occluder.bounds.radius * prop->scale);
 }
 
 static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
                     u32 flags) {
-    if (!prop->model) Load(*props, prop);
-    if (!prop->isSettled && ModelIsLoaded(prop->model)) Settle(props, prop);
-    // It may be seen twice in a frame, and moves on once.
-    ModelAnimate(prop->model, prop->frame == frame ? 0 : seconds, parts, flags);
-    prop->frame = frame;
+    if (!prop->model) LoadModel(*props, prop);
+    if (!prop->isReady && ModelIsLoaded(prop->model)) OnModelLoaded(props, prop);
+    // A prop can be visible in both views, but must only advance once per frame.
+    ModelAnimate(prop->model, prop->lastAnimatedFrame == frame ? 0 : seconds, parts, flags);
+    prop->lastAnimatedFrame = frame;
 }
 
-static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
+static void UpdateFade(const PropsLayer & props, Prop * prop, f32 seconds) {
     const f32 previous = prop->fade.Opacity();
-    prop->fade.Update(props.fades && ViewIsBlocked(props.view, prop->file->body, prop->position, prop->scale,
-                                                   prop->partCount, props.parts.Data() + prop->firstPart),
+    prop->fade.Update(props.isFadingEnabled &&
+                          ViewIsBlocked(props.view, prop->file->occluder, prop->position, prop->scale,
+                                        prop->partCount, props.parts.Data() + prop->firstPart),
                       seconds);
     const f32 opacity = prop->fade.Opacity();
     if (opacity != previous) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
 
-// --- A pass -----------------------------------------------------------------------------------------
+// --- Rendering --------------------------------------------------------------------------------------
 
 static void BindScene(PropsLayer * props) {
-    const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
-    if (std::exchange(props->scene, scene) == scene) return;
+    const HGrTexture sceneTexture = PostProcGetTarget(POST_TARGET_SCENE);
+    if (std::exchange(props->sceneTexture, sceneTexture) == sceneTexture) return;
     for (const Prop & prop : props->props)
         if (prop.model && prop.flags & PROP_FLAG_POST_TARGET)
-            ModelSetBlitTexture(prop.model, MODEL_BLIT_SCENE, scene);
+            ModelSetBlitTexture(prop.model, MODEL_BLIT_SCENE, sceneTexture);
 }
 
 void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArray<HGrModel> * models,
                   TArray<HGrModel> * extraModels) {
-    // Things of one kind that stand side by side do not move as one.
+    // Varies the speed, so that identical props side by side do not move in sync.
     static constexpr f32 SPEEDS[] = {1.0f, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
     if (!VERIFY(props && models)) return;
     BindScene(props);
     if (view == MAP_VIEW_REFLECTION) {
-        for (Prop * prop : props->listed[view])
+        for (Prop * prop : props->visible[view])
             Animate(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
         return;
     }
-    ++props->pass;
+    ++props->renderPass;
     props->parts.Clear();
-    for (Prop * prop : props->listed[view]) {
+    for (Prop * prop : props->visible[view]) {
         const usize index = static_cast<usize>(prop - props->props.data());
         prop->firstPart = props->parts.Count();
         Animate(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts, 0);
         prop->partCount = props->parts.Count() - prop->firstPart;
-        prop->pass = props->pass;
-        Fade(*props, prop, seconds);
+        prop->renderPass = props->renderPass;
+        UpdateFade(*props, prop, seconds);
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
         if (extraModels && prop->flags & PROP_FLAG_POST_TARGET) extraModels->AddArray(parts, prop->partCount);

@@ -1,27 +1,27 @@
 #include "engine/map/services/mschunk.h"
 
 bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body) {
-    MsReader at = *reader;
-    const u32 found = at.Get<u8>();
-    *body = at.Part(at.Get<u32>());
-    if (!at.IsGood()) return false;
-    *tag = found;
-    *reader = at;
+    MsReader next = *reader;
+    const u32 foundTag = next.Get<u8>();
+    *body = next.TakeReader(next.Get<u32>());
+    if (!next.IsGood()) return false;
+    *tag = foundTag;
+    *reader = next;
     return true;
 }
 
 bool MsChunkRead(MsReader * reader, u32 tag, MsReader * body) {
-    MsReader at = *reader;
-    u32 found;
-    if (!MsChunkReadNext(&at, &found, body) || found != tag) return false;
-    *reader = at;
+    MsReader next = *reader;
+    u32 foundTag;
+    if (!MsChunkReadNext(&next, &foundTag, body) || foundTag != tag) return false;
+    *reader = next;
     return true;
 }
 
 bool MsTagRead(MsReader * reader, u32 tag) {
-    MsReader at = *reader;
-    if (at.Get<u8>() != tag || !at.IsGood()) return false;
-    *reader = at;
+    MsReader next = *reader;
+    if (next.Get<u8>() != tag || !next.IsGood()) return false;
+    *reader = next;
     return true;
 }
 
@@ -31,16 +31,16 @@ u32 MsChunkWriteBegin(TArray<u8> * output, u32 tag) {
     return output->Count() - sizeof(u32);
 }
 
-void MsChunkWriteEnd(TArray<u8> * output, u32 place) {
-    const u32 begin = place + sizeof(u32);
+void MsChunkWriteEnd(TArray<u8> * output, u32 lengthPosition) {
+    const u32 begin = lengthPosition + sizeof(u32);
     if (!VERIFY(begin <= output->Count())) return;
-    MemStore(output->Data() + place, output->Count() - begin);
+    MemStore(output->Data() + lengthPosition, output->Count() - begin);
 }
 
 void MsChunkWrite(TArray<u8> * output, u32 tag, const void * body, u32 bytes) {
-    const u32 place = MsChunkWriteBegin(output, tag);
+    const u32 lengthPosition = MsChunkWriteBegin(output, tag);
     output->AddArray(static_cast<const u8 *>(body), bytes);
-    MsChunkWriteEnd(output, place);
+    MsChunkWriteEnd(output, lengthPosition);
 }
 
 void MsTagWrite(TArray<u8> * output, u32 tag) {

@@ -1,8 +1,7 @@
-// mschunk.h - how the layers of a map lie in its file: the one reader that checks every bound, and their chunks.
+// mschunk.h - binary format of a map's layers: a reader with bounds checks, and functions for chunks.
 //
-// Each layer of a map is a block of bytes: a magic, a version, then chunks, one behind the other. A chunk is a tag, the
-// length of its body, and the body. As maps are downloaded they have no lengths: there, a tag stands alone, and who
-// reads it knows how long the body is.
+// The data of a layer starts with a magic number and a version. Chunks follow: a tag, the length of the body, and the
+// body. In downloaded maps, chunks have no length: the code that reads a tag must know the size of the body.
 //
 //     MsReader reader(data, bytes), body;
 //     if (reader.Get<u32>() != MAGIC || !MsChunkRead(&reader, TAG_POINTS, &body)) return false;
@@ -10,33 +9,34 @@
 //     body.GetArray(&points, count);
 //     return body.IsGood();
 //
-// Maps come from outside: nothing in them is true until it was looked at. The reader gives zeros from the first byte
-// on that is missing, and remembers it, so that one question at the end answers for all that was read.
+// Map files are not trusted. After reading past the end, the reader returns zeros and IsGood() is false, so one check
+// at the end is sufficient.
 #pragma once
 #include "base/rtl/array.h"
 
-constexpr u32 MS_TAG_END = 255;  // the last chunk of a layer; it has no body
+constexpr u32 MS_TAG_END = 255;  // last chunk of a layer; has no body
 
 class MsReader {
 public:
     MsReader() = default;
-    MsReader(const void * data, u32 bytes) : m_at(static_cast<const u8 *>(data)), m_end(m_at + bytes) {}
+    MsReader(const void * data, u32 bytes)
+        : m_position(static_cast<const u8 *>(data)), m_end(m_position + bytes) {}
 
     bool IsGood() const { return m_isGood; }
-    bool IsAtEnd() const { return m_at == m_end; }
-    u32 Left() const { return static_cast<u32>(m_end - m_at); }
-    const u8 * Data() const { return m_at; }  // what is left
-    bool Fail() {                             // what was read makes no sense: nothing more comes
-        m_at = m_end;
+    bool IsAtEnd() const { return m_position == m_end; }
+    u32 BytesLeft() const { return static_cast<u32>(m_end - m_position); }
+    const u8 * Data() const { return m_position; }  // the remaining bytes
+    bool Fail() {                                   // marks the data as invalid, and skips the rest
+        m_position = m_end;
         return m_isGood = false;
     }
 
-    // The next bytes, in place; null when there are fewer.
+    // Returns a pointer to the next bytes, and skips them; null if there are fewer.
     const u8 * Take(u64 bytes) {
-        if (bytes > Left()) Fail();
-        return m_isGood ? std::exchange(m_at, m_at + bytes) : nullptr;
+        if (bytes > BytesLeft()) Fail();
+        return m_isGood ? std::exchange(m_position, m_position + bytes) : nullptr;
     }
-    MsReader Part(u64 bytes) {  // the same, with bounds of its own
+    MsReader TakeReader(u64 bytes) {  // returns a reader for the next bytes, and skips them
         const u8 * data = Take(bytes);
         MsReader part(data, data ? static_cast<u32>(bytes) : 0);
         part.m_isGood = m_isGood;
@@ -44,17 +44,17 @@ public:
     }
 
     template <class T>
-    T Get() {  // as it lies there, without gaps
+    T Get() {  // T must match the stored layout, without padding
         const u8 * data = Take(sizeof(T));
         return data ? MemLoad<T>(data) : T{};
     }
-    // Fails for what is no number, or outside its range.
+    // Fails if the value is NaN or out of range.
     f32 GetFloat(f32 lowest, f32 highest) {
         const f32 value = Get<f32>();
         if (!(value >= lowest && value <= highest)) Fail();
         return m_isGood ? value : 0;
     }
-    // For an index, or a count that something must hold.
+    // For indices and limited counts.
     template <class T>
     u32 GetBelow(u32 limit) {
         const u32 value = Get<T>();
@@ -63,7 +63,7 @@ public:
     }
     template <class T>
     bool GetArray(TArray<T> * array, u64 count) {  // appends
-        if (count > Left() / sizeof(T)) return Fail();
+        if (count > BytesLeft() / sizeof(T)) return Fail();
         const u8 * data = Take(count * sizeof(T));
         if (!data || !count) return m_isGood;
         MemCopy(array->AddUninit(static_cast<u32>(count)), data, count * sizeof(T));
@@ -71,21 +71,21 @@ public:
     }
 
 private:
-    const u8 * m_at = nullptr;
+    const u8 * m_position = nullptr;
     const u8 * m_end = nullptr;
     bool m_isGood = true;
 };
 
-// A chunk with its length. False: there is none, it has another tag, or its body is cut off; the reader then stays
-// where it was. Else it stands behind the chunk, whatever is read of the body.
+// Reads a chunk with a length, and continues after it. Returns false and leaves the reader unchanged if the tag
+// differs, or if the body is incomplete.
 bool MsChunkRead(MsReader * reader, u32 tag, MsReader * body);
 bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body);
-// A tag alone, as maps are downloaded: the body follows in the same reader. False leaves it where it was.
+// Reads a tag without a length, as in downloaded maps: the reader continues with the body. False leaves it unchanged.
 bool MsTagRead(MsReader * reader, u32 tag);
 
-// The body is what is appended between begin and end. A chunk may lie in another one's body.
-u32 MsChunkWriteBegin(TArray<u8> * output, u32 tag);  // gives the place of the length
-void MsChunkWriteEnd(TArray<u8> * output, u32 place);
+// Everything appended between Begin and End becomes the body of the chunk. Chunks can be nested.
+u32 MsChunkWriteBegin(TArray<u8> * output, u32 tag);  // returns the argument for MsChunkWriteEnd
+void MsChunkWriteEnd(TArray<u8> * output, u32 lengthPosition);
 void MsChunkWrite(TArray<u8> * output, u32 tag, const void * body, u32 bytes);
 void MsTagWrite(TArray<u8> * output, u32 tag);
 

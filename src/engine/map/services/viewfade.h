@@ -1,4 +1,4 @@
-// viewfade.h - what stands between the camera and what it looks at fades after a while, and comes back.
+// viewfade.h - fades out props and plants between the camera and its target, and fades them in again.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"
@@ -6,30 +6,30 @@
 
 struct ViewLine {
     Coord3f eye = {};
-    Coord3f way = {};  // to what it looks at
-    f32 length = 0;    // of that
+    Coord3f toTarget = {};  // vector from the eye to the target
+    f32 length = 0;         // distance
 };
-ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target);
+ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target);
 
-struct ViewOccluder {  // what all that stand there with the same model file have in common
+struct ViewOccluder {  // shared by all objects with the same model
     ModelCylinder bounds = {};
     bool neverFades = false;
     bool isKnown = false;
 };
-void ViewOccluderRead(HModel model, ViewOccluder * body);  // once the model's file has come
+void ViewOccluderRead(HModel model, ViewOccluder * occluder);  // has no effect until the model is loaded
 
-// Whether it is in the way. models: what was drawn of it.
-bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & body, const Coord3f & position, f32 scale,
+// models: what was last drawn of the object.
+bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position, f32 scale,
                    u32 count, const HGrModel * models);
 
 class ViewFade {
 public:
     f32 Opacity() const { return m_opacity; }
-    void Update(bool isInTheWay, f32 seconds);
+    void Update(bool isBlocking, f32 seconds);
 
 private:
-    static constexpr f32 STAYS = 1.5f;  // seconds, before it fades
+    static constexpr f32 HOLD_SECONDS = 1.5f;  // delay before fading
 
     f32 m_opacity = 1;
-    f32 m_holdTime = STAYS;  // until it fades, or comes back
+    f32 m_holdTime = HOLD_SECONDS;  // seconds until the object fades out or in
 };

@@ -9,31 +9,31 @@
 #include "engine/map/shore/shorestrip.h"
 #include <memory>
 
-constexpr u32 WAVES = 2;  // half a period apart
-constexpr i32 REACH = 5;  // cells around the camera that have surf
+constexpr u32 WAVES = 2;       // half a period apart
+constexpr i32 VIEW_CELLS = 5;  // cells around the camera with surf
 constexpr i32 SIDE = 11;
 
 struct ShoreCell {
-    i32 x = -1, y = -1;       // of the map's chunks, rows upward; none at first
-    TArray<f32> periods;      // one a line; seconds, 0: it stands
-    ModelOwner waves[WAVES];  // null: there is no shore
+    i32 x = -1, y = -1;       // chunk of the map, with rows counted upward; -1: empty
+    TArray<f32> periods;      // per shore line, in seconds; 0: not animated
+    ModelOwner waves[WAVES];  // null: no shore
 };
 
 struct ShoreChain {
     ShoreLine line;
-    Rect2f bound;
+    Rect2f bounds;
     MapFileName texture;
-    Coord2u dims = {};  // of its picture; 0: not known yet
+    Coord2u dims = {};  // of the texture; 0: not loaded yet
 };
 
-// A cell of the world always lies at the same place of the window, so that those that stay need no move.
+// Cells are stored at their coordinates modulo SIDE, so they stay in place when the camera moves.
 struct ShoreLayer {
     Rect2f mapRect;
     std::vector<ShoreChain> chains;
     ShoreCell cells[SIDE][SIDE];
-    i32 columns, rows;  // of the map
+    i32 columns, rows;  // chunks of the map
     Coord2i centre = {-100, -100};
-    f64 seconds = 0;  // for days
+    f64 seconds = 0;  // f64, to stay precise for days
     u32 color = 0xFFFFFF;
 };
 
@@ -46,25 +46,25 @@ ShoreLayer * ShoreCreate(const Rect2f & mapRect) {
 }
 void ShoreDestroy(ShoreLayer * shore) { delete shore; }
 
-// --- The file ---------------------------------------------------------------------------------------
+// --- File format ------------------------------------------------------------------------------------
 
 constexpr u32 MAGIC = 0x53484F52, VERSION = 3, LOOP = 1;
-constexpr f32 FARTHEST = 1e6f;
+constexpr f32 MAX_COORD = 1e6f;
 
 static bool ReadChain(MsReader * data, const MapFileNames & names, ShoreChain * chain) {
     ShoreLine & line = chain->line;
     line.isLoop = data->Get<u32>() & LOOP;
-    line.height = data->GetFloat(-FARTHEST, FARTHEST);
+    line.height = data->GetFloat(-MAX_COORD, MAX_COORD);
     line.opacity = data->GetFloat(0, 1);
-    line.frequency = data->GetFloat(0, FARTHEST);
+    line.frequency = data->GetFloat(0, MAX_COORD);
     const u32 count = data->Get<u32>();
-    if (!data->IsGood() || count < 2 || count > data->Left() / sizeof(Coord2f)) return data->Fail();
-    Rect2f & bound = chain->bound = {FARTHEST, FARTHEST, -FARTHEST, -FARTHEST};
+    if (!data->IsGood() || count < 2 || count > data->BytesLeft() / sizeof(Coord2f)) return data->Fail();
+    Rect2f & bounds = chain->bounds = {MAX_COORD, MAX_COORD, -MAX_COORD, -MAX_COORD};
     for (u32 i = 0; i < count; ++i) {
         Coord2f point;
-        point.x = data->GetFloat(-FARTHEST, FARTHEST), point.y = data->GetFloat(-FARTHEST, FARTHEST);
-        bound = {std::min(bound.x0, point.x), std::min(bound.y0, point.y), std::max(bound.x1, point.x),
-                 std::max(bound.y1, point.y)};
+        point.x = data->GetFloat(-MAX_COORD, MAX_COORD), point.y = data->GetFloat(-MAX_COORD, MAX_COORD);
+        bounds = {std::min(bounds.x0, point.x), std::min(bounds.y0, point.y), std::max(bounds.x1, point.x),
+                  std::max(bounds.y1, point.y)};
         line.points.push_back(point);
     }
     line.texture = data->GetBelow<u32>(names.Count());
@@ -76,7 +76,7 @@ static bool ReadChain(MsReader * data, const MapFileNames & names, ShoreChain * 
 ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names) {
     std::unique_ptr<ShoreLayer> shore(ShoreCreate(mapRect));
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return nullptr;
-    for (u32 left = data.Get<u32>(); left; --left) {
+    for (u32 remaining = data.Get<u32>(); remaining; --remaining) {
         ShoreChain chain;
         if (!ReadChain(&data, names, &chain)) return nullptr;
         shore->chains.push_back(std::move(chain));
@@ -87,23 +87,23 @@ ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNam
 
 // --- Cells ------------------------------------------------------------------------------------------
 
-static void FindDims(ShoreChain * chain) {
-    constexpr Coord2u USUAL = {128, 128};
+static void LoadTextureDims(ShoreChain * chain) {
+    constexpr Coord2u DEFAULT_DIMS = {128, 128};
     if (chain->dims.x) return;
     if (GrImageLoad(chain->texture.path, nullptr, nullptr, nullptr, &chain->dims, nullptr) && chain->dims.x)
         return;
     LogMsg(LOG_INFO, "Could not get texture dimensions for shore texture.\n");
-    chain->dims = USUAL;
+    chain->dims = DEFAULT_DIMS;
 }
 
-static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
+static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 transformIndex) {
     constexpr GrTexOp OP = GR_TEXOP_BLEND_ALPHA;
     constexpr u32 SORT = 6;
     constexpr u32 FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
-    const i32 transform = static_cast<i32>(place);
+    const i32 transform = static_cast<i32>(transformIndex);
 
     const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path, 0);
-    // The vertices' alpha first, then the colour of the light with the wave's own alpha.
+    // Texture times vertex alpha, then times the light's colour and the wave's alpha.
     const GrMaterialStage stages[] = {
         {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA, texture, GR_TEXOP_MODULATE,
          GR_TEXOP_MODULATE, FLAGS, 0, transform},
@@ -124,11 +124,11 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
     cell->periods.Clear();
     for (ModelOwner & wave : cell->waves) wave.Close();
     for (ShoreChain & chain : shore->chains) {
-        const Rect2f & bound = chain.bound;
-        if (bound.x0 > square.x1 || bound.x1 < square.x0 || bound.y0 > square.y1 || bound.y1 < square.y0)
+        const Rect2f & bounds = chain.bounds;
+        if (bounds.x0 > square.x1 || bounds.x1 < square.x0 || bounds.y0 > square.y1 || bounds.y1 < square.y0)
             continue;
         ShoreStrip strip;
-        FindDims(&chain);
+        LoadTextureDims(&chain);
         ShoreStripBuild(chain.line, square, chain.dims, &strip);
         if (strip.vertices.IsEmpty()) continue;
         geosets.push_back(GrGeosetCreate({strip.vertices.Count(), ENV_VERTEX_FVF, strip.vertices.Data(),
@@ -139,25 +139,26 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
     }
     if (geosets.empty()) return;
     const u32 count = cell->periods.Count();
-    TArray<HGrGeoset> shapes;
-    TArray<HGrMaterial> surfaces;
-    for (u32 i = 0; i < count; ++i) shapes.Add(geosets[i]), surfaces.Add(materials[i]);
-    cell->waves[0] = GrModelCreate(count, shapes.Data(), surfaces.Data());
+    TArray<HGrGeoset> geosetHandles;
+    TArray<HGrMaterial> materialHandles;
+    for (u32 i = 0; i < count; ++i) geosetHandles.Add(geosets[i]), materialHandles.Add(materials[i]);
+    cell->waves[0] = GrModelCreate(count, geosetHandles.Data(), materialHandles.Data());
     cell->waves[1] = GrModelClone(cell->waves[0]);
 }
 
-static i32 CellOf(f32 at, f32 from, i32 count) {
-    return std::clamp(MathFloorToInt((at - from) / MAP_CHUNK_SIZE), 0, count - 1);
+static i32 ToCell(f32 position, f32 origin, i32 count) {
+    return std::clamp(MathFloorToInt((position - origin) / MAP_CHUNK_SIZE), 0, count - 1);
 }
 
-// From five cells before the camera's to four behind it.
-static void FollowEye(ShoreLayer * shore, const Coord3f & eye) {
-    const Coord2i centre = {CellOf(eye.x, shore->mapRect.x0, shore->columns),
-                            CellOf(eye.y, shore->mapRect.y0, shore->rows)};
+// Loads the cells from VIEW_CELLS before the camera's cell to VIEW_CELLS - 1 after it.
+static void UpdateCells(ShoreLayer * shore, const Coord3f & eye) {
+    const Coord2i centre = {ToCell(eye.x, shore->mapRect.x0, shore->columns),
+                            ToCell(eye.y, shore->mapRect.y0, shore->rows)};
     if (shore->chains.empty() || (centre.x == shore->centre.x && centre.y == shore->centre.y)) return;
     shore->centre = centre;
-    for (i32 y = std::max(centre.y - REACH, 0); y < std::min(centre.y + REACH, shore->rows); ++y)
-        for (i32 x = std::max(centre.x - REACH, 0); x < std::min(centre.x + REACH, shore->columns); ++x) {
+    for (i32 y = std::max(centre.y - VIEW_CELLS, 0); y < std::min(centre.y + VIEW_CELLS, shore->rows); ++y)
+        for (i32 x = std::max(centre.x - VIEW_CELLS, 0); x < std::min(centre.x + VIEW_CELLS, shore->columns);
+             ++x) {
             ShoreCell & cell = shore->cells[y % SIDE][x % SIDE];
             if (cell.x == x && cell.y == y) continue;
             cell.x = x, cell.y = y;
@@ -166,21 +167,22 @@ static void FollowEye(ShoreLayer * shore, const Coord3f & eye) {
 }
 
 static bool IsNear(const ShoreLayer & shore, const ShoreCell & cell) {
-    return cell.waves[0] && cell.x >= shore.centre.x - REACH && cell.x < shore.centre.x + REACH &&
-           cell.y >= shore.centre.y - REACH && cell.y < shore.centre.y + REACH;
+    return cell.waves[0] && cell.x >= shore.centre.x - VIEW_CELLS && cell.x < shore.centre.x + VIEW_CELLS &&
+           cell.y >= shore.centre.y - VIEW_CELLS && cell.y < shore.centre.y + VIEW_CELLS;
 }
 
 // --- Waves ------------------------------------------------------------------------------------------
 
 // A wave runs up the beach and grows, then slides back and fades. phase: 0 to 1.
-static void ShowWave(const ShoreLayer & shore, HGrModel model, u32 line, u32 wave, f32 phase) {
-    constexpr f32 PI = 3.14159265f, ASIDE = -0.65f;
-    const bool runs = phase < 0.5f;
-    const f32 way = runs ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
-    const f32 alpha = runs ? std::pow(2 * phase, 8.0f) * 0.4f + 0.5f : std::cos((phase - 0.5f) * PI) * 0.9f;
+static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 line, u32 wave, f32 phase) {
+    constexpr f32 PI = 3.14159265f, SECOND_WAVE_OFFSET = -0.65f;
+    const bool isRising = phase < 0.5f;
+    const f32 offset = isRising ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
+    const f32 alpha =
+        isRising ? std::pow(2 * phase, 8.0f) * 0.4f + 0.5f : std::cos((phase - 0.5f) * PI) * 0.9f;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
-    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {wave ? ASIDE : 0, way * 1.0625f - 1, 0});
+    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {wave ? SECOND_WAVE_OFFSET : 0, offset * 1.0625f - 1, 0});
     GrModelSetTexTransform(model, line);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     const u32 byte = static_cast<u32>(std::clamp(alpha * 255, 0.0f, 255.0f));
@@ -189,7 +191,7 @@ static void ShowWave(const ShoreLayer & shore, HGrModel model, u32 line, u32 wav
 
 void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & eye) {
     if (!VERIFY(shore)) return;
-    FollowEye(shore, eye);
+    UpdateCells(shore, eye);
     shore->seconds += seconds;
     for (auto & row : shore->cells)
         for (ShoreCell & cell : row) {
@@ -198,8 +200,9 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
                 EnvSetModelTransform(cell.waves[wave], {0, 0, std::min(waterZ, 0.0f)});
                 for (u32 i = 0; i < cell.periods.Count(); ++i) {
                     const f32 period = cell.periods[i];
-                    const f64 at = period ? shore->seconds / period + 0.5 * wave : 0.5;
-                    ShowWave(*shore, cell.waves[wave], i, wave, static_cast<f32>(at - std::floor(at)));
+                    const f64 phase = period ? shore->seconds / period + 0.5 * wave : 0.5;
+                    SetWavePhase(*shore, cell.waves[wave], i, wave,
+                                 static_cast<f32>(phase - std::floor(phase)));
                 }
             }
         }
@@ -207,22 +210,23 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
 
 void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEnvLight & light) {
     if (!VERIFY(shore)) return;
-    const Coord3f sun = EnvUnpackColor(light.sunColor), ambient = EnvUnpackColor(light.ambientColor);
+    const Coord3f sunColor = EnvUnpackColor(light.sunColor),
+                  ambientColor = EnvUnpackColor(light.ambientColor);
     const f32 strength = sunDirection.z * light.sunIntensity;
     const auto byte = [&](f32 Coord3f::* channel) {
-        const f32 sum = strength * sun.*channel + light.ambientIntensity * ambient.*channel;
+        const f32 sum = strength * sunColor.*channel + light.ambientIntensity * ambientColor.*channel;
         return static_cast<u32>(std::clamp(sum * 255, 0.0f, 255.0f));
     };
     shore->color = byte(&Coord3f::x) << 16 | byte(&Coord3f::y) << 8 | byte(&Coord3f::z);
 }
 
 void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
-    constexpr u32 LEVEL = 4;  // a cell of it is a chunk
+    constexpr u32 LEVEL = 4;  // its cells are chunks
     if (!VERIFY(shore)) return;
     const MapVisCells visible(MAP_VIEW_NORMAL, LEVEL);
     for (const auto & row : shore->cells)
         for (const ShoreCell & cell : row) {
-            // Rows run down there.
+            // The visibility grid counts rows downward.
             if (!IsNear(*shore, cell) || !visible.Has(cell.x, shore->rows - 1 - cell.y)) continue;
             for (const ModelOwner & wave : cell.waves) models->Add(wave);
         }

@@ -1,4 +1,4 @@
-// shore.h - surf: waves that run up the shores of a map.
+// shore.h - surf: animated waves along the shores of a map.
 #pragma once
 #include "engine/map/mapint.h"
 

@@ -1,13 +1,13 @@
-// shorestrip.h - the strip of triangles along a shore that its waves are drawn on.
+// shorestrip.h - triangle strips along a shore, on which waves are rendered.
 #pragma once
 #include "engine/map/environment/envshape.h"
 #include <vector>
 
-struct ShoreLine {  // as the map's file has it. The water lies on its left.
+struct ShoreLine {  // from the map file; the water is on its left
     bool isLoop;
-    f32 height;     // z, from the water's surface
+    f32 height;     // z, relative to the water surface
     f32 opacity;    // 0 to 1
-    f32 frequency;  // waves a second; 0: they stand
+    f32 frequency;  // waves per second; 0: not animated
     std::vector<Coord2f> points;
     u32 texture;
 };
@@ -16,5 +16,5 @@ struct ShoreStrip {
     TArray<EnvVertex> vertices;
     TArray<u16> indices;
 };
-// Of all pieces of the line that begin within the square. dims: texels of the picture.
+// Builds the strip for all segments that start within the square. dims: size of the texture in texels.
 void ShoreStripBuild(const ShoreLine & line, const Rect2f & square, const Coord2u & dims, ShoreStrip * strip);

@@ -8,26 +8,26 @@ constexpr u32 NONE = ~0u;
 
 struct Solid {
     u32 flags;
-    u32 first;  // plane
+    u32 first;  // index of the first plane
     u32 count;
 };
 struct Model {
-    u32 offset;  // in the file
-    u32 first;   // solid
+    u32 offset;  // byte offset in the file
+    u32 first;   // index of the first solid
     u32 count;
 };
 struct Placement {
     f32 toModel[3][4];
     f32 toModelScale;
-    u32 first;  // solid
+    u32 first;  // index of the first solid
     u32 count;
-    u32 state;  // 0 until the game says something
-    u32 query;  // the last one that met it
+    u32 state;      // 0: not set by the game
+    u32 lastQuery;  // last query that tested it
 };
 struct Node {
-    u32 children[2];  // NONE
+    u32 children[2];  // indices of nodes; NONE
     f32 split;
-    u32 first;  // of the indexes of placements
+    u32 first;  // in StSight::indices
     u32 count;
 };
 struct Key {
@@ -42,8 +42,8 @@ struct StSight {
     mutable TArray<Placement> placements;
     TArray<Solid> solids;
     TArray<GrPlane> planes;
-    TArray<Key> keys;  // sorted
-    mutable u32 query = 0;
+    TArray<Key> keys;  // sorted by key
+    mutable u32 lastQuery = 0;
 };
 
 StSight * SightCreate() { return new StSight; }
@@ -60,9 +60,9 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
         if (!data.GetArray(&offsets, model.count)) return false;
         for (const u32 offset : offsets) {
             if (offset != static_cast<u32>(data.Data() - begin)) return false;
-            const auto head = data.Get<SightSolidHeader>();
-            sight->solids.Add({head.flags, sight->planes.Count(), head.planeCount});
-            if (!data.GetArray(&sight->planes, head.planeCount)) return false;
+            const auto header = data.Get<SightSolidHeader>();
+            sight->solids.Add({header.flags, sight->planes.Count(), header.planeCount});
+            if (!data.GetArray(&sight->planes, header.planeCount)) return false;
         }
         models->Add(model);
     }
@@ -72,11 +72,11 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
 }
 
 static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sight) {
-    if (data.Left() % sizeof(SightPlacement)) return false;
+    if (data.BytesLeft() % sizeof(SightPlacement)) return false;
     while (!data.IsAtEnd()) {
         const auto stored = data.Get<SightPlacement>();
-        u32 place;
-        const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &place);
+        u32 position;
+        const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &position);
         Placement placement = {};
         if (!model) return false;
         for (u32 i = 0; i < 12; ++i) {
@@ -97,29 +97,29 @@ static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sigh
 }
 
 static bool ReadNodes(MsReader data, StSight * sight) {
-    struct Place {
+    struct NodeEntry {
         u32 offset;
-        u32 depth;  // 0: nobody has named it yet
+        u32 depth;  // 0: not referenced yet
     };
     const u8 * begin = data.Data();
-    TArray<Place> places;
+    TArray<NodeEntry> entries;
     while (data.IsGood() && !data.IsAtEnd()) {
         const u32 offset = static_cast<u32>(data.Data() - begin);
-        const auto head = data.Get<SightNodeHeader>();
+        const auto header = data.Get<SightNodeHeader>();
         sight->nodes.Add(
-            {{head.children[0], head.children[1]}, head.split, sight->indices.Count(), head.count});
-        if (!std::isfinite(head.split) || !data.GetArray(&sight->indices, head.count)) return false;
-        places.Add({offset, offset ? 0u : 1u});
+            {{header.children[0], header.children[1]}, header.split, sight->indices.Count(), header.count});
+        if (!std::isfinite(header.split) || !data.GetArray(&sight->indices, header.count)) return false;
+        entries.Add({offset, offset ? 0u : 1u});
     }
     for (const u32 index : sight->indices)
         if (index >= sight->placements.Count()) return false;
     for (u32 i = 0; i < sight->nodes.Count(); ++i) {
         for (u32 & child : sight->nodes[i].children) {
             u32 index = NONE;
-            Place * place = child ? ArrayFindSorted(places, &Place::offset, child, &index) : nullptr;
-            // A node has one parent, before it: the walk ends, and soon.
-            if (child && (!place || index <= i || place->depth || !places[i].depth)) return false;
-            if (place && (place->depth = places[i].depth + 1) > SIGHT_MAX_DEPTH + 1) return false;
+            NodeEntry * entry = child ? ArrayFindSorted(entries, &NodeEntry::offset, child, &index) : nullptr;
+            // Each node has one parent, which precedes it. So the tree has no cycles and a limited depth.
+            if (child && (!entry || index <= i || entry->depth || !entries[i].depth)) return false;
+            if (entry && (entry->depth = entries[i].depth + 1) > SIGHT_MAX_DEPTH + 1) return false;
             child = index;
         }
     }
@@ -152,12 +152,12 @@ public:
     Query(const StSight & sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 radius)
         : m_sight(sight), m_from(from), m_to(to), m_mask(mask), m_radius(radius) {}
 
-    // The part of the line from begin to end lies in the node, or close enough.
-    void Walk(u32 index, bool isY, f32 begin, f32 end);
+    // Visits a node that contains the line between the fractions begin and end.
+    void VisitNode(u32 index, bool isY, f32 begin, f32 end);
     f32 Fraction() const { return m_fraction; }
 
 private:
-    void Test(const Placement & placement);
+    void TestPlacement(const Placement & placement);
     bool TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
                    f32 * fraction) const;
 
@@ -170,26 +170,27 @@ private:
 };
 }  // namespace
 
-void Query::Walk(u32 index, bool isY, f32 begin, f32 end) {
+void Query::VisitNode(u32 index, bool isY, f32 begin, f32 end) {
     constexpr f32 ROUNDING = 1;  // units; the solids are tested exactly
     if (index == NONE || begin > end || begin >= m_fraction) return;
     const Node & node = m_sight.nodes[index];
     for (u32 i = 0; i < node.count; ++i) {
         Placement & placement = m_sight.placements[m_sight.indices[node.first + i]];
-        if (std::exchange(placement.query, m_sight.query) != m_sight.query) Test(placement);
+        if (std::exchange(placement.lastQuery, m_sight.lastQuery) != m_sight.lastQuery)
+            TestPlacement(placement);
     }
-    const f32 start = isY ? m_from.y : m_from.x, step = (isY ? m_to.y : m_to.x) - start;
-    const f32 reach = m_radius + ROUNDING, below = node.split + reach - start,
-              above = node.split - reach - start;
-    if (step > 0) {
-        Walk(node.children[0], !isY, begin, MathMin(end, below / step));
-        Walk(node.children[1], !isY, MathMax(begin, above / step), end);
-    } else if (step < 0) {
-        Walk(node.children[1], !isY, begin, MathMin(end, above / step));
-        Walk(node.children[0], !isY, MathMax(begin, below / step), end);
+    const f32 start = isY ? m_from.y : m_from.x, delta = (isY ? m_to.y : m_to.x) - start;
+    const f32 margin = m_radius + ROUNDING, toBelow = node.split + margin - start,
+              toAbove = node.split - margin - start;
+    if (delta > 0) {
+        VisitNode(node.children[0], !isY, begin, MathMin(end, toBelow / delta));
+        VisitNode(node.children[1], !isY, MathMax(begin, toAbove / delta), end);
+    } else if (delta < 0) {
+        VisitNode(node.children[1], !isY, begin, MathMin(end, toAbove / delta));
+        VisitNode(node.children[0], !isY, MathMax(begin, toBelow / delta), end);
     } else {
-        if (below >= 0) Walk(node.children[0], !isY, begin, end);
-        if (above <= 0) Walk(node.children[1], !isY, begin, end);
+        if (toBelow >= 0) VisitNode(node.children[0], !isY, begin, end);
+        if (toAbove <= 0) VisitNode(node.children[1], !isY, begin, end);
     }
 }
 
@@ -200,7 +201,7 @@ static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
     return {row(0), row(1), row(2)};
 }
 
-void Query::Test(const Placement & placement) {
+void Query::TestPlacement(const Placement & placement) {
     const Coord3f from = Transform(placement.toModel, m_from), to = Transform(placement.toModel, m_to);
     const u32 state = placement.state == 1   ? MODEL_SOLID_WHEN_CLOSED
                       : placement.state == 2 ? MODEL_SOLID_WHEN_OPEN
@@ -216,10 +217,10 @@ void Query::Test(const Placement & placement) {
     }
 }
 
-// Without a radius, who begins inside sees out; with one, he is stuck there.
+// A line that starts inside a solid passes, unless it has a radius.
 bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
                       f32 * fraction) const {
-    f32 enter = -1, leave = 2;
+    f32 entry = -1, exit = 2;
     bool startsOutside = false;
     for (u32 i = 0; i < solid.count; ++i) {
         const GrPlane & plane = m_sight.planes[solid.first + i];
@@ -228,29 +229,29 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
         if (start > 0) {
             if (end > 0) return false;
             startsOutside = true;
-            enter = std::max(enter, start / (start - end));
+            entry = std::max(entry, start / (start - end));
         } else if (end > 0) {
-            leave = std::min(leave, start / (start - end));
+            exit = std::min(exit, start / (start - end));
         }
     }
-    *fraction = std::max(enter, 0.0f);
-    return startsOutside ? enter < leave : radius > 0 && solid.count;
+    *fraction = std::max(entry, 0.0f);
+    return startsOutside ? entry < exit : radius > 0 && solid.count;
 }
 
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,
                     f32 radius) {
     constexpr u32 KINDS = MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS;
     if (!VERIFY(sight) || sight->nodes.IsEmpty()) return false;
-    ++sight->query;
+    ++sight->lastQuery;
     Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & KINDS, radius);
-    query.Walk(0, false, 0, 1);
+    query.VisitNode(0, false, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;
 }
 
 void SightSetPlacementState(StSight * sight, u32 key, u32 state) {
-    u32 place;
+    u32 position;
     if (!VERIFY(sight)) return;
-    if (const Key * found = ArrayFindSorted(sight->keys, &Key::key, key, &place))
+    if (const Key * found = ArrayFindSorted(sight->keys, &Key::key, key, &position))
         sight->placements[found->placement].state = state;
 }

@@ -1,4 +1,4 @@
-// The tree is built from what stands on the map: things, trees and rocks whose models have solids.
+// Builds the line-of-sight tree of a map from all props and plants whose models have solids.
 #include "base/rtl/owner.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/map/props/props.h"
@@ -13,12 +13,12 @@
 namespace {
 constexpr u32 NOT_WRITTEN = ~0u;
 
-struct Solids {  // of a model
+struct Solids {  // solids of a model
     TArray<u32> flags;
     TArray<u32> planeCounts;
     TArray<GrPlane> planes;
-    TArray<Coord3f> corners;  // empty: the model is no use
-    u32 offset = NOT_WRITTEN;
+    TArray<Coord3f> vertices;  // of all solids; empty: the model is not usable
+    u32 offset = NOT_WRITTEN;  // byte offset in the models chunk
 };
 struct Placement {
     Solids * solids;
@@ -47,46 +47,47 @@ public:
     void Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * models);
 
 private:
-    Solids * Read(const char16_t * file);
+    Solids * LoadSolids(const char16_t * file);
     void Insert(u32 node, u32 placement);
-    void Descend(u32 node, u32 placement);
+    void InsertIntoChildren(u32 node, u32 placement);
 
-    std::unordered_map<const char16_t *, Solids> m_models;  // a file has one name
+    // Keyed by pointer: each file has only one name string.
+    std::unordered_map<const char16_t *, Solids> m_models;
     std::vector<Placement> m_placements;
-    std::vector<Node> m_nodes;  // parents before their children
+    std::vector<Node> m_nodes;  // parents precede their children
 };
 }  // namespace
 
 // --- Models -----------------------------------------------------------------------------------------
 
 static bool Intersect(const GrPlane & a, const GrPlane & b, const GrPlane & c, Coord3f * point) {
-    constexpr f32 PARALLEL = 0.01f;
+    constexpr f32 MIN_DETERMINANT = 0.01f;
     const Coord3f bc = MathVecCross(b.n, c.n), ca = MathVecCross(c.n, a.n), ab = MathVecCross(a.n, b.n);
     const f32 det = MathDot3(a.n, bc);
     *point = (bc * a.d + ca * b.d + ab * c.d) * (-1 / det);
-    return std::abs(det) >= PARALLEL;
+    return std::abs(det) >= MIN_DETERMINANT;
 }
 
-// False: the planes hold nothing.
-static bool AddCorners(u32 count, const GrPlane * planes, TArray<Coord3f> * corners) {
-    constexpr f32 CLOSE = 0.01f;
-    const u32 first = corners->Count();
+// Adds the vertices of a convex solid. Returns false if its planes enclose no volume.
+static bool AddVertices(u32 count, const GrPlane * planes, TArray<Coord3f> * vertices) {
+    constexpr f32 TOLERANCE = 0.01f;
+    const u32 first = vertices->Count();
     const auto isInside = [&](const Coord3f & point) {
         return std::all_of(planes, planes + count, [&](const GrPlane & plane) {
-            return MathDot3(plane.n, point) + plane.d <= CLOSE;
+            return MathDot3(plane.n, point) + plane.d <= TOLERANCE;
         });
     };
     for (u32 i = 0; i < count; ++i)
         for (u32 j = i + 1; j < count; ++j)
             for (u32 k = j + 1; k < count; ++k)
                 if (Coord3f point; Intersect(planes[i], planes[j], planes[k], &point) && isInside(point))
-                    corners->Add(point);
-    return corners->Count() > first;
+                    vertices->Add(point);
+    return vertices->Count() > first;
 }
 
-Solids * Builder::Read(const char16_t * file) {
-    const auto [at, isNew] = m_models.try_emplace(file);
-    Solids * solids = &at->second;
+Solids * Builder::LoadSolids(const char16_t * file) {
+    const auto [entry, isNew] = m_models.try_emplace(file);
+    Solids * solids = &entry->second;
     if (!isNew) return solids;
     if (!FileExists(nullptr, ExtractArchiveFileId(file), 0)) return solids;
     const HandleOwner<HFile> handle = ModelOpenCollision(file);
@@ -94,8 +95,8 @@ Solids * Builder::Read(const char16_t * file) {
         return solids;
     const GrPlane * planes = solids->planes.Data();
     for (const u32 count : solids->planeCounts) {
-        if (!AddCorners(count, planes, &solids->corners)) {
-            solids->corners.Clear();
+        if (!AddVertices(count, planes, &solids->vertices)) {
+            solids->vertices.Clear();
             break;
         }
         planes += count;
@@ -106,16 +107,16 @@ Solids * Builder::Read(const char16_t * file) {
 void Builder::Add(const char16_t * file, const Coord3f & position, const ModelRows & rows, f32 scale,
                   u32 key) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
-    Solids * solids = Read(file);
-    if (solids->corners.IsEmpty()) return;
+    Solids * solids = LoadSolids(file);
+    if (solids->vertices.IsEmpty()) return;
     Placement placement = {solids, {}, {INF, INF, -INF, -INF}, key};
     ModelBuildTransform(position, rows.forward, rows.up, scale, placement.toWorld);
-    for (const Coord3f & corner : solids->corners) {
-        const auto along = [&](u32 i) {
+    for (const Coord3f & vertex : solids->vertices) {
+        const auto transformRow = [&](u32 i) {
             const f32(&row)[4] = placement.toWorld[i];
-            return row[0] * corner.x + row[1] * corner.y + row[2] * corner.z + row[3];
+            return row[0] * vertex.x + row[1] * vertex.y + row[2] * vertex.z + row[3];
         };
-        const f32 x = along(0), y = along(1);
+        const f32 x = transformRow(0), y = transformRow(1);
         Rect2f & bounds = placement.bounds;
         bounds = {std::min(bounds.x0, x), std::min(bounds.y0, y), std::max(bounds.x1, x),
                   std::max(bounds.y1, y)};
@@ -123,16 +124,16 @@ void Builder::Add(const char16_t * file, const Coord3f & position, const ModelRo
     m_placements.push_back(placement);
 }
 
-// --- The tree ---------------------------------------------------------------------------------------
+// --- Tree -------------------------------------------------------------------------------------------
 
 static f32 Area(const Rect2f & rect) { return (rect.x1 - rect.x0) * (rect.y1 - rect.y0); }
 
 void Builder::Insert(u32 index, u32 placement) {
-    constexpr u32 FEW = 4;
-    constexpr f32 LARGE = 0.25f;
+    constexpr u32 MAX_PLACEMENTS = 4;
+    constexpr f32 MAX_AREA_FRACTION = 0.25f;
     const Node & node = m_nodes[index];
-    const bool isSmall = Area(m_placements[placement].bounds) <= Area(node.rect) * LARGE;
-    const bool isFull = node.placements.size() > FEW && node.depth < SIGHT_MAX_DEPTH;
+    const bool isSmall = Area(m_placements[placement].bounds) <= Area(node.rect) * MAX_AREA_FRACTION;
+    const bool isFull = node.placements.size() > MAX_PLACEMENTS && node.depth < SIGHT_MAX_DEPTH;
     if (!isSmall || !(node.children[0] || isFull)) {
         m_nodes[index].placements.push_back(placement);
         return;
@@ -147,12 +148,12 @@ void Builder::Insert(u32 index, u32 placement) {
         m_nodes.push_back(above);
         m_nodes[index].children[0] = first;
         m_nodes[index].children[1] = first + 1;
-        for (const u32 each : std::exchange(m_nodes[index].placements, {})) Descend(index, each);
+        for (const u32 child : std::exchange(m_nodes[index].placements, {})) InsertIntoChildren(index, child);
     }
-    Descend(index, placement);
+    InsertIntoChildren(index, placement);
 }
 
-void Builder::Descend(u32 index, u32 placement) {
+void Builder::InsertIntoChildren(u32 index, u32 placement) {
     const Node node = {m_nodes[index].rect, m_nodes[index].isY, 0, {}};
     const u32 below = m_nodes[index].children[0], above = m_nodes[index].children[1];
     const Rect2f & bounds = m_placements[placement].bounds;
@@ -166,7 +167,7 @@ void Builder::Build() {
     for (u32 i = 0; i < m_placements.size(); ++i) Insert(0, i);
 }
 
-// --- The file ---------------------------------------------------------------------------------------
+// --- File format ------------------------------------------------------------------------------------
 
 static void WriteModel(Solids * solids, TArray<u8> * models) {
     solids->offset = models->Count();
@@ -182,17 +183,17 @@ static void WriteModel(Solids * solids, TArray<u8> * models) {
     }
 }
 
-// Places and axes of things are checked when they are read, and their scale is above 0.
+// The matrix is always invertible: positions and axes were checked when loading, and the scale is above 0.
 static void Invert(const f32 (&rows)[3][4], f32 (&inverse)[3][4]) {
     const Coord3f x = {rows[0][0], rows[0][1], rows[0][2]}, y = {rows[1][0], rows[1][1], rows[1][2]},
                   z = {rows[2][0], rows[2][1], rows[2][2]};
     const Coord3f columns[3] = {MathVecCross(y, z), MathVecCross(z, x), MathVecCross(x, y)};
     const f32 det = MathDot3(x, columns[0]);
-    const auto part = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
+    const auto component = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
     for (u32 i = 0; i < 3; ++i) {
         inverse[i][3] = 0;
         for (u32 j = 0; j < 3; ++j) {
-            inverse[i][j] = part(columns[j], i) / det;
+            inverse[i][j] = component(columns[j], i) / det;
             inverse[i][3] -= inverse[i][j] * rows[j][3];
         }
     }
@@ -215,28 +216,28 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
     }
     for (const Node & node : m_nodes) {
         const auto child = [&](u32 i) { return node.children[i] ? m_nodes[node.children[i]].offset : 0; };
-        u8 * at = nodes->Data() + node.offset;
-        MemStore(at, SightNodeHeader{
-                         {child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
-        at += sizeof(SightNodeHeader);
+        u8 * target = nodes->Data() + node.offset;
+        MemStore(target, SightNodeHeader{
+                             {child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
+        target += sizeof(SightNodeHeader);
         for (const u32 index : node.placements) {
-            MemStore(at, m_placements[index].index);
-            at += sizeof(u32);
+            MemStore(target, m_placements[index].index);
+            target += sizeof(u32);
         }
     }
 }
 
-static void AddAll(const MapBloatState & state, Builder * builder) {
+static void AddPlacements(const MapBloatState & state, Builder * builder) {
     TArray<PropPlacement> props;
     if (state.props) PropsGetPlacements(state.props, &props);
-    for (const PropPlacement & each : props)
-        if (!(each.flags & PROP_FLAG_SEE_THROUGH))
-            builder->Add(each.file, each.position, {each.forward, each.up}, each.scale, each.id);
-    constexpr u32 LOWEST_LEVEL = 1;
+    for (const PropPlacement & prop : props)
+        if (!(prop.flags & PROP_FLAG_SEE_THROUGH))
+            builder->Add(prop.file, prop.position, {prop.forward, prop.up}, prop.scale, prop.id);
+    constexpr u32 MIN_ZONE_LEVEL = 1;
     TArray<ZonePlacement> plants;
-    if (state.zones) ZonesGetPlacements(state.zones, LOWEST_LEVEL, true, &plants);
-    for (const ZonePlacement & each : plants)
-        builder->Add(each.file, each.position, {MODEL_ROWS_DEFAULT.forward, each.up}, each.scale,
+    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, true, &plants);
+    for (const ZonePlacement & plant : plants)
+        builder->Add(plant.file, plant.position, {MODEL_ROWS_DEFAULT.forward, plant.up}, plant.scale,
                      SIGHT_NO_KEY);
 }
 
@@ -244,7 +245,7 @@ bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output)
     if (data.Get<u32>() != SIGHT_MAGIC || data.Get<u32>() != SIGHT_VERSION || !MsTagRead(&data, MS_TAG_END))
         return false;
     Builder builder(state.params.rect);
-    AddAll(state, &builder);
+    AddPlacements(state, &builder);
     builder.Build();
     TArray<u8> chunks[3];
     builder.Write(&chunks[SIGHT_CHUNK_NODES], &chunks[SIGHT_CHUNK_PLACEMENTS], &chunks[SIGHT_CHUNK_MODELS]);

@@ -1,11 +1,11 @@
-// sightint.h - how the layer of sight lies in a map's file.
+// sightint.h - file format of the line-of-sight data.
 //
-// Three chunks, in this order: the nodes of the tree, the things that stand in it, and the solids of their models. They
-// name each other by byte offset or index, and each lies behind the one before it, without gaps: so the file is read in
-// one go, and nothing in it can lead back.
+// There are three chunks: nodes of the tree, placements of models, and the models' solids. Records refer to others by
+// byte offset or index. All records are consecutive, without gaps, and nodes only refer to later nodes, so that
+// damaged files cannot cause endless loops.
 //
-// A node splits its area, first by x, then by y, and so on. It lists what is too large to lie in one half, or all that
-// there is when that is little.
+// Nodes split their area alternately by x and y. A node lists the placements that are too large for its halves. A
+// leaf lists all of its placements.
 #pragma once
 #include "engine/gr/grtypes.h"
 #include "engine/map/sight/sight.h"
@@ -21,17 +21,17 @@ enum SightChunk : u32 {
     SIGHT_CHUNK_MODELS,
 };
 
-struct SightNodeHeader {  // the indexes of its placements follow
+struct SightNodeHeader {  // the indices of its placements follow
     u32 children[2];      // byte offsets of the halves below and above the split; 0: none
     f32 split;
     u32 count;
 };
 struct SightPlacement {
-    u32 model;          // byte offset: a count of solids, the offset of each, then the solids
-    f32 toModel[3][4];  // from the world
-    u32 key;            // by which the game opens and closes it; SIGHT_NO_KEY: never
+    u32 model;          // byte offset in the models chunk: solid count, offset of each solid, then the solids
+    f32 toModel[3][4];  // transforms world to model coordinates
+    u32 key;            // id of a prop that can open and close; SIGHT_NO_KEY: none
 };
-struct SightSolidHeader {  // its planes follow; they point out
+struct SightSolidHeader {  // the planes follow; their normals point outward
     u32 flags;             // MODEL_SOLID_...
     u32 planeCount;
 };

@@ -1,6 +1,5 @@
-// Two mixers. What blends plays at each place in reach at once, as loud as it is near. Of what excludes each other,
-// music for example, one hears the best place alone. Between the places, and where there are none, the map has a sound of
-// its own for both.
+// Ambient sound. The blended mixer plays the loudest emitters in range together. The exclusive mixer, for music,
+// plays only the best emitter. Away from emitters, both fade to the map's default sounds.
 #include "engine/map/sound/mapsound.h"
 #include "base/rtl/str.h"
 #include "engine/sound/sound.h"
@@ -8,7 +7,7 @@
 
 namespace {
 constexpr u32 NO_SOUND = 0xFFFF;
-constexpr u32 DEFAULT = ~0u;  // in the place of an emitter
+constexpr u32 DEFAULT_EMITTER = ~0u;  // used as an emitter index for the map's default sound
 constexpr u32 MAX_PLAYING = 4;
 
 struct Emitter {
@@ -16,19 +15,19 @@ struct Emitter {
     f32 innerRadiusSq;
     f32 middleRadiusSq;
     f32 outerRadiusSq;
-    u32 blended;  // names
+    u32 blended;  // index in MapSoundLayer::names; NO_SOUND
     u32 exclusive;
 };
 struct Request {
     u32 emitter;
     u32 name;
-    u32 frame;  // of the last time
+    u32 frame;  // last frame in which it was requested
     f32 volume;
-    HSound sound;  // null until it plays
-    u32 nextTry;   // a frame: its file may be on its way
+    HSound sound;      // null: not started
+    u32 nextTryFrame;  // delay after a failure, because the file may still be downloading
 };
 struct Mixer {
-    bool isOn = true;
+    bool isEnabled = true;
     u32 frame = 0;
     TArray<Request> requests;
 };
@@ -36,7 +35,7 @@ struct Mixer {
 
 struct MapSoundLayer {
     TArray<MapFileName> names;
-    u32 blended = NO_SOUND;  // of the map
+    u32 blended = NO_SOUND;  // the map's default sounds
     u32 exclusive = NO_SOUND;
     TArray<Emitter> emitters;
     Mixer blendedMixer;
@@ -45,7 +44,7 @@ struct MapSoundLayer {
 
 MapSoundLayer * MapSoundCreate() { return new MapSoundLayer; }
 
-static void Stop(const Request & request, u32 fadeMs) {
+static void StopSound(const Request & request, u32 fadeMs) {
     if (!request.sound) return;
     SndSoundStop(request.sound, fadeMs);
     SndSoundDetach(request.sound);
@@ -55,13 +54,13 @@ static void Stop(const Request & request, u32 fadeMs) {
 void MapSoundDestroy(MapSoundLayer * sound) {
     if (!sound) return;
     for (const Mixer * mixer : {&sound->blendedMixer, &sound->exclusiveMixer})
-        for (const Request & each : mixer->requests) HandleCloseSafe(each.sound);
+        for (const Request & request : mixer->requests) HandleCloseSafe(request.sound);
     delete sound;
 }
 
 static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * sound) {
     constexpr u32 MAGIC = 0x6D736E64;
-    constexpr f32 FARTHEST = 1e6f;
+    constexpr f32 MAX_COORD = 1e6f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
     for (u32 i = 0; i < names.Count(); ++i)
         StrCopy(sound->names.AddUninit()->path, names[i], FILE_ID_MAX_PATH);
@@ -73,12 +72,12 @@ static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * so
     sound->blended = readName();
     sound->exclusive = readName();
     if (!MsTagRead(&data, 1)) return false;
-    for (u32 left = data.Get<u16>(); left && data.IsGood(); --left) {
+    for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         Emitter emitter;
         emitter.blended = readName();
         emitter.exclusive = readName();
-        emitter.position.x = data.GetFloat(-FARTHEST, FARTHEST);
-        emitter.position.y = data.GetFloat(-FARTHEST, FARTHEST);
+        emitter.position.x = data.GetFloat(-MAX_COORD, MAX_COORD);
+        emitter.position.y = data.GetFloat(-MAX_COORD, MAX_COORD);
         const u32 inner = data.Get<u32>(), outer = data.Get<u32>(), middle = data.Get<u32>();
         if (!inner || inner > middle || middle > outer) continue;
         const auto square = [](u32 radius) { return static_cast<f32>(radius) * static_cast<f32>(radius); };
@@ -97,51 +96,51 @@ MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names) {
     return nullptr;
 }
 
-// --- What is heard ----------------------------------------------------------------------------------
+// --- Playback ---------------------------------------------------------------------------------------
 
-static void Ask(Mixer * mixer, u32 emitter, u32 name, f32 volume) {
-    if (!mixer->isOn || name == NO_SOUND) return;
-    for (Request & each : mixer->requests) {
-        if (each.emitter != emitter || each.name != name) continue;
-        each.volume = volume;
-        each.frame = mixer->frame;
+static void RequestSound(Mixer * mixer, u32 emitter, u32 name, f32 volume) {
+    if (!mixer->isEnabled || name == NO_SOUND) return;
+    for (Request & request : mixer->requests) {
+        if (request.emitter != emitter || request.name != name) continue;
+        request.volume = volume;
+        request.frame = mixer->frame;
         return;
     }
     mixer->requests.Add({emitter, name, mixer->frame, volume, nullptr, 0});
 }
 
-static void Start(Request * request, const MapFileName & name, u32 flags) {
+static void StartSound(Request * request, const MapFileName & name, u32 flags) {
     constexpr u32 RETRY_FRAMES = 200;
-    if (request->sound || request->frame < request->nextTry) return;
+    if (request->sound || request->frame < request->nextTryFrame) return;
     request->sound = SndPlay(name.path, flags);
     if (SndSoundIsPlaying(request->sound)) return;
     HandleCloseSafe(std::exchange(request->sound, nullptr));
-    request->nextTry = request->frame + RETRY_FRAMES;
+    request->nextTryFrame = request->frame + RETRY_FRAMES;
 }
 
-// The loudest play. Together they are no louder than one.
-static void Play(const MapSoundLayer & sound, Mixer * mixer, u32 flags) {
+// Plays the loudest requests. Their total volume is limited to 1.
+static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags) {
     constexpr u32 FADE_MS = 1000;
-    TArray<Request> & all = mixer->requests;
-    std::stable_sort(all.begin(), all.end(), [&](const Request & a, const Request & b) {
+    TArray<Request> & requests = mixer->requests;
+    std::stable_sort(requests.begin(), requests.end(), [&](const Request & a, const Request & b) {
         if (a.frame != b.frame) return a.frame == mixer->frame;
         return a.volume > b.volume;
     });
     u32 count = 0;
     f32 total = 0;
-    while (count < std::min(all.Count(), MAX_PLAYING) && all[count].frame == mixer->frame) {
-        Request & each = all[count++];
-        total += each.volume;
-        Start(&each, sound.names[each.name], flags);
+    while (count < std::min(requests.Count(), MAX_PLAYING) && requests[count].frame == mixer->frame) {
+        Request & request = requests[count++];
+        total += request.volume;
+        StartSound(&request, sound.names[request.name], flags);
     }
-    for (u32 i = count; i < all.Count(); ++i) Stop(all[i], FADE_MS);
-    all.SetCount(count);
-    for (const Request & each : all)
-        if (each.sound) SndSoundSetVolume(each.sound, each.volume / std::max(total, 1.0f));
+    for (u32 i = count; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
+    requests.SetCount(count);
+    for (const Request & request : requests)
+        if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(total, 1.0f));
 }
 
-// From 1 at the one radius to 0 at the other.
-static f32 Fade(f32 distanceSq, f32 fullSq, f32 noneSq) {
+// 1 up to fullSq, then decreasing to 0 at noneSq; both are squared distances.
+static f32 GetFadeVolume(f32 distanceSq, f32 fullSq, f32 noneSq) {
     if (distanceSq <= fullSq || noneSq <= fullSq) return 1;
     return (noneSq - distanceSq) / (noneSq - fullSq);
 }
@@ -150,49 +149,52 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
     Mixer &blended = sound->blendedMixer, &exclusive = sound->exclusiveMixer;
     ++blended.frame;
     ++exclusive.frame;
-    f32 sum = 0, bestDistance = 0;
-    u32 best = DEFAULT, bestZone = 0;
+    f32 sum = 0, bestDistanceSq = 0;
+    u32 best = DEFAULT_EMITTER, bestZone = 0;
     for (u32 i = 0; i < sound->emitters.Count(); ++i) {
-        const Emitter & each = sound->emitters[i];
-        const f32 x = listener.x - each.position.x, y = listener.y - each.position.y,
-                  distance = x * x + y * y;
-        if (!(distance <= each.outerRadiusSq)) continue;
-        if (each.blended != NO_SOUND) {
-            const f32 volume = Fade(distance, each.innerRadiusSq, each.outerRadiusSq);
-            Ask(&blended, i, each.blended, volume);
+        const Emitter & emitter = sound->emitters[i];
+        const f32 x = listener.x - emitter.position.x, y = listener.y - emitter.position.y,
+                  distanceSq = x * x + y * y;
+        if (!(distanceSq <= emitter.outerRadiusSq)) continue;
+        if (emitter.blended != NO_SOUND) {
+            const f32 volume = GetFadeVolume(distanceSq, emitter.innerRadiusSq, emitter.outerRadiusSq);
+            RequestSound(&blended, i, emitter.blended, volume);
             sum += volume;
         }
-        if (each.exclusive == NO_SOUND) continue;
-        const u32 zone = distance <= each.innerRadiusSq ? 0 : distance <= each.middleRadiusSq ? 1 : 2;
-        if (best != DEFAULT && (zone > bestZone || (zone == bestZone && distance > bestDistance))) continue;
+        if (emitter.exclusive == NO_SOUND) continue;
+        const u32 zone = distanceSq <= emitter.innerRadiusSq    ? 0
+                         : distanceSq <= emitter.middleRadiusSq ? 1
+                                                                : 2;
+        if (best != DEFAULT_EMITTER && (zone > bestZone || (zone == bestZone && distanceSq > bestDistanceSq)))
+            continue;
         best = i;
         bestZone = zone;
-        bestDistance = distance;
+        bestDistanceSq = distanceSq;
     }
-    if (sum < 1) Ask(&blended, DEFAULT, sound->blended, 1 - sum);
-    if (best == DEFAULT) {
-        Ask(&exclusive, DEFAULT, sound->exclusive, 1);
+    if (sum < 1) RequestSound(&blended, DEFAULT_EMITTER, sound->blended, 1 - sum);
+    if (best == DEFAULT_EMITTER) {
+        RequestSound(&exclusive, DEFAULT_EMITTER, sound->exclusive, 1);
     } else {
-        const Emitter & each = sound->emitters[best];
-        if (bestDistance > each.middleRadiusSq)
-            Ask(&exclusive, DEFAULT, sound->exclusive,
-                1 - Fade(bestDistance, each.middleRadiusSq, each.outerRadiusSq));
+        const Emitter & emitter = sound->emitters[best];
+        if (bestDistanceSq > emitter.middleRadiusSq)
+            RequestSound(&exclusive, DEFAULT_EMITTER, sound->exclusive,
+                         1 - GetFadeVolume(bestDistanceSq, emitter.middleRadiusSq, emitter.outerRadiusSq));
         else
-            Ask(&exclusive, best, each.exclusive,
-                Fade(bestDistance, each.innerRadiusSq, each.middleRadiusSq));
+            RequestSound(&exclusive, best, emitter.exclusive,
+                         GetFadeVolume(bestDistanceSq, emitter.innerRadiusSq, emitter.middleRadiusSq));
     }
-    Play(*sound, &blended, SND_TYPE_BACKGROUND);
-    Play(*sound, &exclusive, SND_TYPE_MUSIC);
+    UpdatePlayback(*sound, &blended, SND_TYPE_BACKGROUND);
+    UpdatePlayback(*sound, &exclusive, SND_TYPE_MUSIC);
 }
 
-void MapSoundEnable(MapSoundLayer * sound, bool isExclusiveOn, bool isBlendedOn) {
+void MapSoundEnable(MapSoundLayer * sound, bool enablesExclusive, bool enablesBlended) {
     constexpr u32 FADE_MS = 500;
-    const auto enable = [](Mixer * mixer, bool isOn) {
-        mixer->isOn = isOn;
-        if (isOn) return;
-        for (const Request & each : mixer->requests) Stop(each, FADE_MS);
+    const auto enable = [](Mixer * mixer, bool isEnabled) {
+        mixer->isEnabled = isEnabled;
+        if (isEnabled) return;
+        for (const Request & request : mixer->requests) StopSound(request, FADE_MS);
         mixer->requests.Clear();
     };
-    enable(&sound->exclusiveMixer, isExclusiveOn);
-    enable(&sound->blendedMixer, isBlendedOn);
+    enable(&sound->exclusiveMixer, enablesExclusive);
+    enable(&sound->blendedMixer, enablesBlended);
 }

@@ -1,4 +1,4 @@
-// mapsound.h - what one hears at a place: wind, surf, birds.
+// mapsound.h - ambient sounds and music of a map, depending on the listener's position.
 #pragma once
 #include "engine/map/mapint.h"
 
@@ -7,5 +7,5 @@ MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names);  // n
 void MapSoundDestroy(MapSoundLayer * sound);
 
 void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener);
-// Of places of which only the nearest one is heard, and of those that mix.
+// exclusive: only the nearest sound plays, like music. Blended: all sounds nearby play together.
 void MapSoundEnable(MapSoundLayer * sound, bool isExclusiveOn, bool isBlendedOn);

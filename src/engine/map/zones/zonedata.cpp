@@ -9,15 +9,15 @@
 
 namespace {
 constexpr u32 MAGIC = 0x59220320, VERSION = 10;
-constexpr f32 FARTHEST = 1e6f;
+constexpr f32 MAX_COORD = 1e6f;
 
 enum ZoneChunk : u32 {
-    ZONE_CHUNK_KINDS = 1,
+    ZONE_CHUNK_DEFS = 1,
     ZONE_CHUNK_COVERS = 2,
     ZONE_CHUNK_AREAS = 3,
 };
 
-struct Kind {  // what an area may name
+struct ZoneDef {  // definition of a zone's plants, referenced by areas
     u32 id;
     u32 firstLayer;
     u32 layerCount;
@@ -30,9 +30,9 @@ public:
     bool Read();
 
 private:
-    bool ReadKind();
+    bool ReadDef();
     bool ReadLayers(u32 layerCount, u32 entryCount);
-    bool ReadKinds();
+    bool ReadDefs();
     bool ReadCovers();
     bool ReadArea();
     bool ReadAreas();
@@ -41,53 +41,53 @@ private:
     MsReader m_data;
     const MapFileNames & m_names;
     ZoneData & m_zones;
-    TArray<Kind> m_kinds;
-    u32 m_lastKind = 0;  // the highest id: who has none gets the next one
-    std::unordered_map<u32, u32> m_modelOfFile;
-    TArray<u32> m_modelOfName;  // of those that were named
+    TArray<ZoneDef> m_defs;
+    u32 m_lastId = 0;  // highest id so far; definitions without an id get the next one
+    std::unordered_map<u32, u32> m_modelsByFile;
+    TArray<u32> m_modelsByName;  // in the order of their names in the file
 };
 }  // namespace
 
-// --- What grows -------------------------------------------------------------------------------------
+// --- Plants -----------------------------------------------------------------------------------------
 
-static u32 LevelOfRadius(f32 radius) {
-    constexpr f32 SMALLEST = 9.6f;  // a tenth of a tile; each level is twice as large
+static u32 GetLevel(f32 radius) {
+    constexpr f32 MIN_RADIUS = 9.6f;  // limit of level 0; it doubles with each level
     u32 level = 0;
-    for (f32 limit = SMALLEST; level + 1 < ZONE_LEVEL_COUNT && !(radius < limit); limit *= 2) ++level;
+    for (f32 limit = MIN_RADIUS; level + 1 < ZONE_LEVEL_COUNT && !(radius < limit); limit *= 2) ++level;
     return level;
 }
 
 u32 Reader::AddModel(const char16_t * name) {
     const u32 fileId = ExtractArchiveFileId(name);
-    const auto [at, isNew] = m_modelOfFile.try_emplace(fileId, m_zones.models.Count());
+    const auto [entry, isNew] = m_modelsByFile.try_emplace(fileId, m_zones.models.Count());
     if (isNew) {
         ZoneModel model = {};
         StrCopy(model.name.path, name, FILE_ID_MAX_PATH);
         model.fileId = fileId;
         m_zones.models.Add(model);
     }
-    m_modelOfName.Add(at->second);
-    return at->second;
+    m_modelsByName.Add(entry->second);
+    return entry->second;
 }
 
-// The numbers of all layers lie field by field.
+// Layers are stored field by field: the first field of all layers, then the second one, and so on.
 bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     constexpr u32 LAYER_BYTES = 25, ENTRY_BYTES = 8;
-    constexpr f32 LARGEST = 10000, WIDEST_SPREAD = 0.5f;
-    if (u64{layerCount} * LAYER_BYTES + u64{entryCount} * ENTRY_BYTES > m_data.Left()) return false;
+    constexpr f32 MAX_VALUE = 10000, MAX_SCALE_VARIATION = 0.5f;
+    if (u64{layerCount} * LAYER_BYTES + u64{entryCount} * ENTRY_BYTES > m_data.BytesLeft()) return false;
     ZoneLayer * const layers = m_zones.layers.AddUninit(layerCount);
-    const auto each = [&](const auto & read) { std::for_each_n(layers, layerCount, read); };
-    each([&](ZoneLayer & layer) { layer.band = m_data.Get<u32>(); });
-    each([&](ZoneLayer & layer) {
-        layer.radius = m_data.GetFloat(0, LARGEST);
-        layer.level = LevelOfRadius(layer.radius);
+    const auto forEachLayer = [&](const auto & read) { std::for_each_n(layers, layerCount, read); };
+    forEachLayer([&](ZoneLayer & layer) { layer.band = m_data.Get<u32>(); });
+    forEachLayer([&](ZoneLayer & layer) {
+        layer.radius = m_data.GetFloat(0, MAX_VALUE);
+        layer.level = GetLevel(layer.radius);
     });
-    each([&](ZoneLayer & layer) { layer.clearance = m_data.GetFloat(0, LARGEST); });
-    each([&](ZoneLayer & layer) { layer.density = m_data.GetFloat(-LARGEST, LARGEST); });
-    each([&](ZoneLayer & layer) { layer.spread = m_data.GetFloat(0, WIDEST_SPREAD); });
-    each([&](ZoneLayer & layer) { layer.pattern = m_data.GetBelow<u8>(ZONE_PATTERNS); });
+    forEachLayer([&](ZoneLayer & layer) { layer.clearance = m_data.GetFloat(0, MAX_VALUE); });
+    forEachLayer([&](ZoneLayer & layer) { layer.density = m_data.GetFloat(-MAX_VALUE, MAX_VALUE); });
+    forEachLayer([&](ZoneLayer & layer) { layer.scaleVariation = m_data.GetFloat(0, MAX_SCALE_VARIATION); });
+    forEachLayer([&](ZoneLayer & layer) { layer.pattern = m_data.GetBelow<u8>(ZONE_PATTERNS); });
     u32 entry = m_zones.entries.Count();
-    each([&](ZoneLayer & layer) {
+    forEachLayer([&](ZoneLayer & layer) {
         layer.firstEntry = entry;
         layer.entryCount = m_data.GetBelow<u32>(entryCount + 1);
         entry += layer.entryCount;
@@ -96,49 +96,49 @@ bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     const u32 first = m_zones.entries.Count();
     for (u32 i = 0; i < entryCount; ++i)
         m_zones.entries.Add(
-            {m_data.GetFloat(-LARGEST, LARGEST), 0, AddModel(m_names[m_modelOfName.Count()])});
+            {m_data.GetFloat(-MAX_VALUE, MAX_VALUE), 0, AddModel(m_names[m_modelsByName.Count()])});
     for (u32 i = 0; i < entryCount; ++i) m_zones.entries[first + i].flags = m_data.Get<u32>();
     return m_data.IsGood();
 }
 
-bool Reader::ReadKind() {
+bool Reader::ReadDef() {
     u32 id = m_data.Get<u32>();
-    if (!id) id = m_lastKind + 1;
-    m_lastKind = std::max(m_lastKind, id);
+    if (!id) id = m_lastId + 1;
+    m_lastId = std::max(m_lastId, id);
     while (m_data.Get<char16_t>()) {
-    }  // its name is for authors
+    }  // skips the name, which is only for editors
     const u32 layerCount = m_data.Get<u32>(), entryCount = m_data.Get<u32>();
     const u32 firstLayer = m_zones.layers.Count();
-    if (!m_data.IsGood() || entryCount > m_names.Count() - m_modelOfName.Count()) return false;
+    if (!m_data.IsGood() || entryCount > m_names.Count() - m_modelsByName.Count()) return false;
     if (!entryCount) LogMsg(LOG_NOTICE, "Zones: Zone id #%u has zero models", id);
-    if (std::any_of(m_kinds.begin(), m_kinds.end(), [&](const Kind & kind) { return kind.id == id; }))
+    if (std::any_of(m_defs.begin(), m_defs.end(), [&](const ZoneDef & kind) { return kind.id == id; }))
         return false;
-    m_kinds.Add({id, firstLayer, layerCount});
+    m_defs.Add({id, firstLayer, layerCount});
     return ReadLayers(layerCount, entryCount);
 }
 
-bool Reader::ReadKinds() {
-    if (!MsTagRead(&m_data, ZONE_CHUNK_KINDS)) return false;
+bool Reader::ReadDefs() {
+    if (!MsTagRead(&m_data, ZONE_CHUNK_DEFS)) return false;
     m_data.Get<u32>();
-    for (u32 left = m_data.Get<u32>(); left; --left)
-        if (!ReadKind()) return false;
+    for (u32 remaining = m_data.Get<u32>(); remaining; --remaining)
+        if (!ReadDef()) return false;
     return m_data.IsGood();
 }
 
 bool Reader::ReadCovers() {
-    MsReader body;
+    MsReader occluder;
     TArray<u32> names;
-    if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &body) || !body.GetArray(&names, body.Get<u8>()))
+    if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &occluder) || !occluder.GetArray(&names, occluder.Get<u8>()))
         return false;
     for (u32 i = 0, codes = 0; i < names.Count(); ++i) {
-        codes = i % 2 ? codes >> 4 : body.Get<u8>();
-        if (names[i] >= m_modelOfName.Count()) return false;
-        m_zones.models[m_modelOfName[names[i]]].sizeCode = codes & 15;
+        codes = i % 2 ? codes >> 4 : occluder.Get<u8>();
+        if (names[i] >= m_modelsByName.Count()) return false;
+        m_zones.models[m_modelsByName[names[i]]].textureSizeCode = codes & 15;
     }
-    return body.IsGood();
+    return occluder.IsGood();
 }
 
-// --- Where ------------------------------------------------------------------------------------------
+// --- Areas ------------------------------------------------------------------------------------------
 
 bool Reader::ReadArea() {
     constexpr u32 MIN_CORNERS = 3, MAX_CORNERS = 100;
@@ -146,7 +146,7 @@ bool Reader::ReadArea() {
     const u32 id = m_data.Get<u32>();
     ZoneArea area = {};
     area.seed = m_data.Get<u8>();
-    area.altitude = MathRound(static_cast<f32>(m_data.Get<u16>()) * ALTITUDE_STEP + LOWEST);
+    area.waterZ = MathRound(static_cast<f32>(m_data.Get<u16>()) * ALTITUDE_STEP + LOWEST);
     area.firstCorner = m_zones.corners.Count();
     area.cornerCount = m_data.Get<u32>();
     if (area.cornerCount < MIN_CORNERS) return false;
@@ -154,17 +154,17 @@ bool Reader::ReadArea() {
         LogMsg(LOG_ERROR, "Zone vertex count exceeded %u", MAX_CORNERS);
         return m_data.Take(u64{area.cornerCount} * sizeof(Coord2f));
     }
-    area.bounds = {FARTHEST, FARTHEST, -FARTHEST, -FARTHEST};
+    area.bounds = {MAX_COORD, MAX_COORD, -MAX_COORD, -MAX_COORD};
     for (u32 i = 0; i < area.cornerCount; ++i) {
-        const f32 x = m_data.GetFloat(-FARTHEST, FARTHEST), y = m_data.GetFloat(-FARTHEST, FARTHEST);
+        const f32 x = m_data.GetFloat(-MAX_COORD, MAX_COORD), y = m_data.GetFloat(-MAX_COORD, MAX_COORD);
         m_zones.corners.Add({x, y});
         area.bounds = {std::min(area.bounds.x0, x), std::min(area.bounds.y0, y), std::max(area.bounds.x1, x),
                        std::max(area.bounds.y1, y)};
     }
-    for (const Kind & kind : m_kinds) {
-        if (kind.id != id) continue;
-        area.firstLayer = kind.firstLayer;
-        area.layerCount = kind.layerCount;
+    for (const ZoneDef & def : m_defs) {
+        if (def.id != id) continue;
+        area.firstLayer = def.firstLayer;
+        area.layerCount = def.layerCount;
     }
     if (area.layerCount) m_zones.areas.Add(area);
     return m_data.IsGood();
@@ -173,14 +173,14 @@ bool Reader::ReadArea() {
 bool Reader::ReadAreas() {
     if (!MsTagRead(&m_data, ZONE_CHUNK_AREAS)) return false;
     m_data.Get<u32>();
-    for (u32 left = m_data.Get<u32>(); left; --left)
+    for (u32 remaining = m_data.Get<u32>(); remaining; --remaining)
         if (!ReadArea()) return false;
     return m_data.IsGood();
 }
 
 bool Reader::Read() {
     MsReader end;
-    return m_data.Get<u32>() == MAGIC && m_data.Get<u8>() == VERSION && ReadKinds() && ReadCovers() &&
+    return m_data.Get<u32>() == MAGIC && m_data.Get<u8>() == VERSION && ReadDefs() && ReadCovers() &&
            ReadAreas() && MsChunkRead(&m_data, MS_TAG_END, &end);
 }
 
@@ -197,13 +197,13 @@ void ZoneModelRead(ZoneModel * model) {
         if (shape.type == MDL_SHAPE_TRUNK) model->radius = shape.a;
 }
 
-// --- Areas ------------------------------------------------------------------------------------------
+// --- Geometry ---------------------------------------------------------------------------------------
 
-static bool Meets(const Coord2f & a, const Coord2f & b, const Rect2f & rect) {
+static bool IntersectsRect(const Coord2f & a, const Coord2f & b, const Rect2f & rect) {
     if (std::max(a.x, b.x) < rect.x0 || std::min(a.x, b.x) > rect.x1 || std::max(a.y, b.y) < rect.y0 ||
         std::min(a.y, b.y) > rect.y1)
         return false;
-    // All corners on one side of the line: they pass each other.
+    // The line misses the rectangle if all corners are on the same side of it.
     const auto side = [&](f32 x, f32 y) { return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x); };
     const f32 sides[] = {side(rect.x0, rect.y0), side(rect.x1, rect.y0), side(rect.x0, rect.y1),
                          side(rect.x1, rect.y1)};
@@ -217,7 +217,7 @@ ZoneCoverage ZoneAreaGetCoverage(const ZoneData & zones, const ZoneArea & area, 
         return ZONE_OUTSIDE;
     const Coord2f * corners = zones.corners.Data() + area.firstCorner;
     for (u32 i = 0, last = area.cornerCount - 1; i < area.cornerCount; last = i++)
-        if (Meets(corners[last], corners[i], rect)) return ZONE_PARTLY;
+        if (IntersectsRect(corners[last], corners[i], rect)) return ZONE_PARTLY;
     return MathPointInPolygon({rect.x0, rect.y0}, area.cornerCount, corners) ? ZONE_INSIDE : ZONE_OUTSIDE;
 }
 

@@ -1,46 +1,46 @@
-// zonedata.h - what a map's file says of its plants: areas, and what grows in each.
+// zonedata.h - the vegetation data in a map file: areas, and the plants of each.
 //
-// Nothing is computed when a map is prepared: the file is read as it was downloaded.
+// The file needs no conversion: the client reads the downloaded form.
 #pragma once
 #include "engine/map/services/viewfade.h"
 #include "engine/map/zones/zones.h"
 
 constexpr u32 ZONE_PATTERNS = 5;
 
-// How the ground must be, and how a plant stands on it.
+// Placement rules of a model.
 constexpr u32 ZONE_AT_ANY_HEIGHT = 0x1;
-constexpr u32 ZONE_NO_OBSTACLE = 0x2;     // neither paths nor sight know it
-constexpr u32 ZONE_ALIGN_TO_SLOPE = 0x4;  // stands upright on a slope
-constexpr u32 ZONE_ON_CLIFFS = 0x8;       // grows out of steep slopes
+constexpr u32 ZONE_NO_OBSTACLE = 0x2;     // blocks neither agents nor line of sight
+constexpr u32 ZONE_ALIGN_TO_SLOPE = 0x4;  // perpendicular to the slope
+constexpr u32 ZONE_ON_CLIFFS = 0x8;       // requires a steep slope, and grows out of it
 constexpr u32 ZONE_ON_FLAT = 0x10;
-constexpr u32 ZONE_LEAN_TO_SLOPE = 0x20;     // a little towards the slope
-constexpr u32 ZONE_AFLOAT = 0x40;            // at the height of the area: on the water
-constexpr u32 ZONE_BELOW = 0x80;             // below that height
-constexpr u32 ZONE_DEEP = 0x100;             // well below it
-constexpr u32 ZONE_ON_BARE = 0x200;          // also on ground where nothing else grows
-constexpr u32 ZONE_ON_PLANTED = 0x400;       // only on ground of that kind
-constexpr u32 ZONE_SCALE_DOWN_ONLY = 0x800;  // its size varies downward alone
+constexpr u32 ZONE_LEAN_TO_SLOPE = 0x20;     // slightly tilted toward the slope's normal
+constexpr u32 ZONE_AFLOAT = 0x40;            // floats at the water level of the area
+constexpr u32 ZONE_BELOW = 0x80;             // below the water level
+constexpr u32 ZONE_DEEP = 0x100;             // well below the water level
+constexpr u32 ZONE_ON_BARE = 0x200;          // also on ground that is marked as bare
+constexpr u32 ZONE_ON_PLANTED = 0x400;       // only on ground that is marked as planted
+constexpr u32 ZONE_SCALE_DOWN_ONLY = 0x800;  // scale is at most 1
 
 struct ZoneModel {
     MapFileName name;
     u32 fileId;
-    u32 sizeCode;  // of its texture, for ground cover
-    f32 radius;    // of what one runs into; known after ZoneModelRead
+    u32 textureSizeCode;  // ground cover: size of its texture, see zonegrass.cpp
+    f32 radius;           // of its trunk; set by ZoneModelRead
     bool isRead;
-    ViewOccluder body;
+    ViewOccluder occluder;
 };
-struct ZoneEntry {  // one of the models of a layer
-    f32 chance;     // that it is this one or one before
-    u32 flags;      // ZONE_...
+struct ZoneEntry {         // one of the models of a layer
+    f32 cumulativeChance;  // probability of this or an earlier model of the layer
+    u32 flags;             // ZONE_...
     u32 model;
 };
-struct ZoneLayer {  // plants of one size
+struct ZoneLayer {  // plants of similar size
     u32 level;
-    u32 band;  // how far it stays fully visible
+    u32 band;  // index of the distance over which far plants fade
     f32 radius;
-    f32 clearance;  // how far smaller ones keep away
+    f32 clearance;  // minimum distance to plants of lower levels
     f32 density;
-    f32 spread;  // of sizes, around 1
+    f32 scaleVariation;  // maximum deviation of the scale from 1
     u32 pattern;
     u32 firstEntry;
     u32 entryCount;
@@ -49,14 +49,14 @@ struct ZoneArea {
     u32 firstLayer;
     u32 layerCount;
     u32 seed;
-    f32 altitude;  // z of its water
+    f32 waterZ;
     Rect2f bounds;
     u32 firstCorner;
     u32 cornerCount;
 };
 
 struct ZoneData {
-    TArray<ZoneModel> models;  // each file once
+    TArray<ZoneModel> models;  // one per file
     TArray<ZoneEntry> entries;
     TArray<ZoneLayer> layers;
     TArray<ZoneArea> areas;
@@ -64,7 +64,7 @@ struct ZoneData {
 };
 
 bool ZoneDataRead(MsReader data, const MapFileNames & names, ZoneData * zones);  // false: damaged
-void ZoneModelRead(ZoneModel * model);                                           // its size, from its file
+void ZoneModelRead(ZoneModel * model);  // reads the trunk radius from the model's file
 
 enum ZoneCoverage : u32 {
     ZONE_OUTSIDE,

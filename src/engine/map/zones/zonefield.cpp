@@ -8,10 +8,10 @@
 
 ZoneField::ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT])
     : m_mapRect(mapRect), m_data(data) {
-    constexpr u32 NEIGHBOURS = 2;  // that smaller plants ask for
+    constexpr u32 NEIGHBOURS = 2;  // cells that lower levels query beyond the window
     for (u32 i = 0; i < ZONE_LEVEL_COUNT; ++i) {
         const u32 side = windows[i] ? std::bit_ceil(windows[i] + NEIGHBOURS) : 0;
-        m_levels[i].mask = side - 1;
+        m_levels[i].indexMask = side - 1;
         m_levels[i].cells = std::vector<ZoneCell>(side * side);
     }
 }
@@ -21,26 +21,27 @@ void ZoneField::SetTerrain(const TerrainRecord * terrain) {
     for (Level & level : m_levels) level.cells = std::vector<ZoneCell>(level.cells.size());
 }
 
-const ZoneCell & ZoneField::At(u32 level, const Coord2i & place) {
+const ZoneCell & ZoneField::At(u32 level, const Coord2i & coord) {
     Level & grid = m_levels[level];
-    const u32 column = static_cast<u32>(place.x) & grid.mask, row = static_cast<u32>(place.y) & grid.mask;
-    ZoneCell & cell = grid.cells[row * (grid.mask + 1) + column];
-    if (cell.place.x == place.x && cell.place.y == place.y) return cell;
+    const u32 column = static_cast<u32>(coord.x) & grid.indexMask,
+              row = static_cast<u32>(coord.y) & grid.indexMask;
+    ZoneCell & cell = grid.cells[row * (grid.indexMask + 1) + column];
+    if (cell.coord.x == coord.x && cell.coord.y == coord.y) return cell;
     ZonePlant plants[ZONE_PLANTS_PER_CELL];
-    ZoneCell grown;
-    Grow(level, place, &grown, plants);
-    if (grown.count) {
-        grown.plants = std::make_unique<ZonePlant[]>(grown.count);
-        std::move(plants, plants + grown.count, grown.plants.get());
+    ZoneCell newCell;
+    Grow(level, coord, &newCell, plants);
+    if (newCell.count) {
+        newCell.plants = std::make_unique<ZonePlant[]>(newCell.count);
+        std::move(plants, plants + newCell.count, newCell.plants.get());
     }
-    return cell = std::move(grown);
+    return cell = std::move(newCell);
 }
 
 // --- Patterns ---------------------------------------------------------------------------------------
 
 constexpr u32 NOISE_SIDE = 16;
 
-// Any numbers from 0 to 1, as long as they stay the same.
+// Constant pseudo-random numbers from 0 to 1.
 static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
     constexpr f32 FIRST[] = {0.0607f, 0.5044f, 0.0287f, 0.6449f, 0.9366f, 0.6452f, 0.6232f, 0.2550f};
     std::array<f32, NOISE_SIDE * NOISE_SIDE> noise = {};
@@ -53,67 +54,68 @@ static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
     return noise;
 }();
 
-static f32 Noise(const Coord2i & place, f32 scale) {
-    const f32 u = scale * static_cast<f32>(place.x), v = scale * static_cast<f32>(place.y);
+static f32 Noise(const Coord2i & coord, f32 scale) {
+    const f32 u = scale * static_cast<f32>(coord.x), v = scale * static_cast<f32>(coord.y);
     const i32 column = MathFloorToInt(u), row = MathFloorToInt(v);
-    const f32 fu = u - static_cast<f32>(column), fv = v - static_cast<f32>(row);
-    const auto at = [&](i32 x, i32 y) {
+    const f32 fractionU = u - static_cast<f32>(column), fractionV = v - static_cast<f32>(row);
+    const auto valueAt = [&](i32 x, i32 y) {
         constexpr u32 MASK = NOISE_SIDE - 1;
         return NOISE[(static_cast<u32>(row + y) & MASK) * NOISE_SIDE + (static_cast<u32>(column + x) & MASK)];
     };
     const auto mix = [](f32 a, f32 b, f32 t) { return a + (b - a) * t; };
-    return mix(mix(at(0, 0), at(1, 0), fu), mix(at(0, 1), at(1, 1), fu), fv);
+    return mix(mix(valueAt(0, 0), valueAt(1, 0), fractionU), mix(valueAt(0, 1), valueAt(1, 1), fractionU),
+               fractionV);
 }
 
-static f32 PatternAt(u32 pattern, const Coord2i & place, RandomStream * random) {
+static f32 GetPatternValue(u32 pattern, const Coord2i & coord, RandomStream * random) {
     switch (pattern) {
     case 0: return RandomStreamFloat(random);
-    case 1: return Noise(place, 0.5f) + Noise(place, 0.125f);
-    case 2: return 2 * Noise(place, 0.5f);
-    case 3: return 2.5f * Noise(place, 0.5f);
+    case 1: return Noise(coord, 0.5f) + Noise(coord, 0.125f);
+    case 2: return 2 * Noise(coord, 0.5f);
+    case 3: return 2.5f * Noise(coord, 0.5f);
     default: return 1;
     }
 }
 
-// --- Whether a plant can stand somewhere ------------------------------------------------------------
+// --- Placement tests --------------------------------------------------------------------------------
 
-bool ZoneField::IsNearLarger(const Spot & spot) {
+bool ZoneField::IsTooCloseToLarger(const Candidate & candidate) {
     constexpr u32 LOWER_LEFT = 0, LOWER_RIGHT = 1, ANY = ~0u;
-    const auto isNear = [&](u32 level, const Coord2i & place, u32 which) {
-        const ZoneCell & cell = At(level, place);
+    const auto hasPlantNear = [&](u32 level, const Coord2i & coord, u32 slot) {
+        const ZoneCell & cell = At(level, coord);
         for (u32 i = 0; i < cell.count; ++i) {
             const ZonePlant & plant = cell.plants[i];
-            const f32 x = plant.position.x - spot.point.x, y = plant.position.y - spot.point.y;
-            const f32 least = spot.radius + plant.layer->clearance;
-            if ((which == ANY || plant.place == which) && x * x + y * y < least * least) return true;
+            const f32 x = plant.position.x - candidate.point.x, y = plant.position.y - candidate.point.y;
+            const f32 minDistance = candidate.radius + plant.layer->clearance;
+            if ((slot == ANY || plant.slot == slot) && x * x + y * y < minDistance * minDistance) return true;
         }
         return false;
     };
-    Coord2i place = spot.cell;
-    for (u32 level = spot.level + 1; level < ZONE_LEVEL_COUNT; ++level) {
-        const u32 quarter = static_cast<u32>((place.y & 1) << 1 | (place.x & 1));
-        place = {place.x >> 1, place.y >> 1};
-        if (isNear(level, place, ANY)) return true;
-        // The first place of a cell lies at its upper edge, the second one at its right edge.
-        if (quarter == LOWER_RIGHT && isNear(level, {place.x, place.y - 1}, 0)) return true;
-        if (quarter == LOWER_LEFT && isNear(level, {place.x - 1, place.y}, 1)) return true;
+    Coord2i coord = candidate.cell;
+    for (u32 level = candidate.level + 1; level < ZONE_LEVEL_COUNT; ++level) {
+        const u32 quarter = static_cast<u32>((coord.y & 1) << 1 | (coord.x & 1));
+        coord = {coord.x >> 1, coord.y >> 1};
+        if (hasPlantNear(level, coord, ANY)) return true;
+        // Slot 0 is at the upper edge of its cell, slot 1 at the right edge.
+        if (quarter == LOWER_RIGHT && hasPlantNear(level, {coord.x, coord.y - 1}, 0)) return true;
+        if (quarter == LOWER_LEFT && hasPlantNear(level, {coord.x - 1, coord.y}, 1)) return true;
     }
     return false;
 }
 
-bool ZoneField::IsGroundGood(const Spot & spot) const {
-    constexpr f32 DEPTH = 120, DRY = 16;                 // units from the area's altitude
-    constexpr f32 FLAT = 2.9929001f, CLIFF = 0.332929f;  // squares of the slope's cotangent
-    const Coord2f point = spot.point;
+bool ZoneField::IsGroundSuitable(const Candidate & candidate) const {
+    constexpr f32 DEEP_WATER = 120, SHORE_HEIGHT = 16;                 // distance from the water level
+    constexpr f32 FLAT_COT_SQ = 2.9929001f, CLIFF_COT_SQ = 0.332929f;  // squared cotangents of the slope
+    const Coord2f point = candidate.point;
     const Rect2f map = m_mapRect;
     if (!(point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1)) return false;
-    const auto down = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE_SIZE); };
-    const auto up = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE_SIZE); };
-    const f32 reach = spot.radius + MAP_TILE_SIZE;
-    const GrRectu tiles = {down(map.x0, std::max(point.x - spot.radius, map.x0)),
-                           down(std::min(point.y + spot.radius, map.y1), map.y1),
-                           up(map.x0, std::min(point.x + reach, map.x1)),
-                           up(std::max(point.y - reach, map.y0), map.y1)};
+    const auto toTileDown = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE_SIZE); };
+    const auto toTileUp = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE_SIZE); };
+    const f32 radius = candidate.radius + MAP_TILE_SIZE;
+    const GrRectu tiles = {toTileDown(map.x0, std::max(point.x - candidate.radius, map.x0)),
+                           toTileDown(std::min(point.y + candidate.radius, map.y1), map.y1),
+                           toTileUp(map.x0, std::min(point.x + radius, map.x1)),
+                           toTileUp(std::max(point.y - radius, map.y0), map.y1)};
 
     u32 kindCount;
     const u32 * kinds = TrnGetTileKinds(m_terrain, &kindCount);
@@ -121,35 +123,38 @@ bool ZoneField::IsGroundGood(const Spot & spot) const {
     auto id = TrnTileIds(m_terrain, tiles);
     for (u32 i = 0; i < count; ++i, ++id) {
         const u32 kind = *id < kindCount ? kinds[*id] : 0;
-        if (kind & TRN_KIND_BARE && !(spot.flags & ZONE_ON_BARE)) return false;
-        if (!(kind & TRN_KIND_PLANTED) && spot.flags & ZONE_ON_PLANTED) return false;
+        if (kind & TRN_KIND_BARE && !(candidate.flags & ZONE_ON_BARE)) return false;
+        if (!(kind & TRN_KIND_PLANTED) && candidate.flags & ZONE_ON_PLANTED) return false;
     }
     auto height = TrnHeights(m_terrain, tiles);
-    for (u32 i = 0; i < count && !(spot.flags & ZONE_AT_ANY_HEIGHT); ++i, ++height) {
-        const bool isBad = spot.flags & ZONE_DEEP                    ? *height < spot.altitude + DEPTH
-                           : spot.flags & (ZONE_AFLOAT | ZONE_BELOW) ? *height < spot.altitude
-                                                                     : *height > spot.altitude - DRY;
-        if (isBad) return false;
+    for (u32 i = 0; i < count && !(candidate.flags & ZONE_AT_ANY_HEIGHT); ++i, ++height) {
+        const bool isUnsuitable = candidate.flags & ZONE_DEEP ? *height < candidate.waterZ + DEEP_WATER
+                                  : candidate.flags & (ZONE_AFLOAT | ZONE_BELOW)
+                                      ? *height < candidate.waterZ
+                                      : *height > candidate.waterZ - SHORE_HEIGHT;
+        if (isUnsuitable) return false;
     }
-    if (!(spot.flags & (ZONE_ON_FLAT | ZONE_ON_CLIFFS))) return true;
+    if (!(candidate.flags & (ZONE_ON_FLAT | ZONE_ON_CLIFFS))) return true;
     const Coord3f n = TrnQueryPointNormal(m_terrain, point);
-    const f32 lean = n.x * n.x + n.y * n.y, upright = n.z * n.z;
-    return spot.flags & ZONE_ON_FLAT ? upright >= FLAT * lean : upright <= CLIFF * lean;
+    const f32 horizontalSq = n.x * n.x + n.y * n.y, verticalSq = n.z * n.z;
+    return candidate.flags & ZONE_ON_FLAT ? verticalSq >= FLAT_COT_SQ * horizontalSq
+                                          : verticalSq <= CLIFF_COT_SQ * horizontalSq;
 }
 
-// --- How it stands ----------------------------------------------------------------------------------
+// --- Orientation and scale --------------------------------------------------------------------------
 
-static ModelRows FindRows(const TerrainRecord * terrain, const Coord2f & point, u32 flags, f32 angle) {
-    constexpr f32 LEAN = 0.35f;
+static ModelRows GetOrientation(const TerrainRecord * terrain, const Coord2f & point, u32 flags, f32 angle) {
+    constexpr f32 NORMAL_WEIGHT = 0.35f;
     const ModelRows upright = {{std::sin(angle), std::cos(angle), 0}, {0, 0, -1}};
     if (!(flags & (ZONE_ON_CLIFFS | ZONE_ALIGN_TO_SLOPE | ZONE_LEAN_TO_SLOPE))) return upright;
     Coord3f normal = TrnQueryPointNormal(terrain, point);
     if (flags & ZONE_ON_CLIFFS) {
-        const Coord3f out = MathNormalizeCopy({normal.x, normal.y, 0});
-        return out.x || out.y ? ModelRows{out, upright.up} : upright;
+        const Coord3f outward = MathNormalizeCopy({normal.x, normal.y, 0});
+        return outward.x || outward.y ? ModelRows{outward, upright.up} : upright;
     }
     if (!(flags & ZONE_ALIGN_TO_SLOPE))
-        normal = {LEAN * normal.x, LEAN * normal.y, LEAN * normal.z - (1 - LEAN)};
+        normal = {NORMAL_WEIGHT * normal.x, NORMAL_WEIGHT * normal.y,
+                  NORMAL_WEIGHT * normal.z - (1 - NORMAL_WEIGHT)};
     MathNormalize(&normal);
     const Coord3f side = MathNormalizeCopy(MathVecCross(normal, upright.forward));
     if (!side.x && !side.y && !side.z) return upright;
@@ -157,27 +162,27 @@ static ModelRows FindRows(const TerrainRecord * terrain, const Coord2f & point, 
     return {{forward.y, side.y, normal.y}, {forward.z, side.z, normal.z}};
 }
 
-static f32 FindScale(const ZoneLayer & layer, u32 flags, RandomStream * random) {
+static f32 GetRandomScale(const ZoneLayer & layer, u32 flags, RandomStream * random) {
     constexpr f32 STEPS = 250;
-    if (!layer.spread) return 1;
-    const f32 chance = RandomStreamFloat(random);
-    const f32 share = flags & ZONE_SCALE_DOWN_ONLY ? chance - 1 : 2 * chance - 1;
-    return MathRound((layer.spread * share + 1) * STEPS) / STEPS;
+    if (!layer.scaleVariation) return 1;
+    const f32 random01 = RandomStreamFloat(random);
+    const f32 deviation = flags & ZONE_SCALE_DOWN_ONLY ? random01 - 1 : 2 * random01 - 1;
+    return MathRound((layer.scaleVariation * deviation + 1) * STEPS) / STEPS;
 }
 
-// --- A cell -----------------------------------------------------------------------------------------
+// --- Generation -------------------------------------------------------------------------------------
 
-void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlant * plants) {
-    static constexpr Coord2f PLACES[ZONE_PLANTS_PER_CELL] = {
+void ZoneField::Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants) {
+    static constexpr Coord2f SLOTS[ZONE_PLANTS_PER_CELL] = {
         {0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
-    constexpr f32 ROOM = 0.4f, TURN = 6.2831855f;
-    constexpr u32 ORDERED = 4;  // a pattern in which nothing is moved by chance
+    constexpr f32 SLOT_SIZE = 0.4f, TWO_PI = 6.2831855f;
+    constexpr u32 REGULAR_PATTERN = 4;  // plants are not displaced randomly
     const f32 size = ZoneCellSize(level);
-    const Coord2f corner = {static_cast<f32>(place.x) * size, static_cast<f32>(place.y) * size};
+    const Coord2f corner = {static_cast<f32>(coord.x) * size, static_cast<f32>(coord.y) * size};
     const Rect2f rect = {corner.x, corner.y, corner.x + size, corner.y + size};
-    cell->place = place;
+    cell->coord = coord;
     cell->count = 0;
-    u32 used = 0;  // a bit for each of the five places
+    u32 used = 0;  // bit per slot
     if (!m_terrain) return;
     for (const ZoneArea & area : m_data.areas) {
         const ZoneCoverage cover = ZoneAreaGetCoverage(m_data, area, rect);
@@ -185,38 +190,43 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
         for (u32 i = 0; i < area.layerCount; ++i) {
             const ZoneLayer & layer = m_data.layers[area.firstLayer + i];
             if (layer.level != level || !layer.entryCount) continue;
-            const u32 x = static_cast<u32>(place.x), y = static_cast<u32>(place.y);
+            const u32 x = static_cast<u32>(coord.x), y = static_cast<u32>(coord.y);
             RandomStream random;
             RandomStreamInit(&random, (((((x << 4) ^ y) << 8) ^ level) << 12) ^ area.seed);
-            const Coord2i seeded = {place.x ^ static_cast<i32>(area.seed),
-                                    place.y ^ static_cast<i32>(area.seed)};
-            const f32 room = ROOM * size - 2 * layer.radius;
-            for (u32 at = 0; at < ZONE_PLANTS_PER_CELL; ++at) {
-                if (used >> at & 1) continue;
-                const f32 share = PatternAt(layer.pattern, seeded, &random);
-                if (share > 1 || layer.density * share < RandomStreamFloat(&random)) continue;
-                const f32 right = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
-                const f32 up = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
-                const Coord2f point = {corner.x + size * PLACES[at].x + right + layer.radius,
-                                       corner.y + size * PLACES[at].y + up + layer.radius};
-                Spot spot = {level, place, point, layer.radius, area.altitude, 0};
+            const Coord2i seeded = {coord.x ^ static_cast<i32>(area.seed),
+                                    coord.y ^ static_cast<i32>(area.seed)};
+            const f32 freeSpace = SLOT_SIZE * size - 2 * layer.radius;
+            for (u32 slot = 0; slot < ZONE_PLANTS_PER_CELL; ++slot) {
+                if (used >> slot & 1) continue;
+                const f32 patternValue = GetPatternValue(layer.pattern, seeded, &random);
+                if (patternValue > 1 || layer.density * patternValue < RandomStreamFloat(&random)) continue;
+                const f32 offsetX =
+                    layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
+                const f32 offsetY =
+                    layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
+                const Coord2f point = {corner.x + size * SLOTS[slot].x + offsetX + layer.radius,
+                                       corner.y + size * SLOTS[slot].y + offsetY + layer.radius};
+                Candidate candidate = {level, coord, point, layer.radius, area.waterZ, 0};
                 if (cover != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius})) continue;
-                if (IsNearLarger(spot)) continue;
-                const f32 chance = RandomStreamFloat(&random);
+                if (IsTooCloseToLarger(candidate)) continue;
+                const f32 modelChance = RandomStreamFloat(&random);
                 const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;
-                for (u32 left = layer.entryCount - 1; left && entry->chance < chance; --left) ++entry;
-                spot.flags = entry->flags;
-                if (!IsGroundGood(spot)) continue;
+                for (u32 remaining = layer.entryCount - 1; remaining && entry->cumulativeChance < modelChance;
+                     --remaining)
+                    ++entry;
+                candidate.flags = entry->flags;
+                if (!IsGroundSuitable(candidate)) continue;
 
                 ZonePlant & plant = plants[cell->count++];
-                used |= 1u << at;
-                f32 altitude = area.altitude;
+                used |= 1u << slot;
+                f32 altitude = area.waterZ;
                 if (!(entry->flags & ZONE_AFLOAT))
                     TrnQueryAltitude(m_terrain, {point, 0}, &altitude, nullptr);
                 plant.position = {point.x, point.y, altitude};
-                plant.rows = FindRows(m_terrain, point, entry->flags, RandomStreamFloat(&random) * TURN);
-                plant.scale = level ? FindScale(layer, entry->flags, &random) : 1;
-                plant.place = at;
+                plant.rows =
+                    GetOrientation(m_terrain, point, entry->flags, RandomStreamFloat(&random) * TWO_PI);
+                plant.scale = level ? GetRandomScale(layer, entry->flags, &random) : 1;
+                plant.slot = slot;
                 plant.layer = &layer;
                 plant.entry = entry;
             }

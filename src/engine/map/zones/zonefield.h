@@ -1,8 +1,8 @@
-// zonefield.h - where each plant stands.
+// zonefield.h - generates the positions of plants.
 //
-// Every level of sizes has a grid of cells, twice as large as those of the level below, with room for five plants each.
-// What grows in a cell follows from the areas, from the ground, and from the larger plants near it: it is the same
-// whenever and by whomever it is asked for. So a field only remembers the cells asked for last.
+// Each level has a grid of cells, twice as large as those of the previous level, with up to five plants each. The
+// plants of a cell depend only on the areas, the terrain, and larger plants nearby, so they can be generated again at
+// any time. A ZoneField caches the most recently used cells.
 #pragma once
 #include "base/rtl/owner.h"
 #include "engine/map/services/viewfade.h"
@@ -18,47 +18,47 @@ struct ZonePlant {
     Coord3f position;
     ModelRows rows;
     f32 scale;
-    u32 place;  // which of the five
+    u32 slot;  // 0 to 4
     const ZoneLayer * layer;
     const ZoneEntry * entry;
 
-    // Of what one sees
-    HandleOwner<HModel> model;  // null until it is first in view
+    // Used for rendering.
+    HandleOwner<HModel> model;  // null until first visible
     ViewFade fade;
     u32 alpha = 255;
-    u32 frame = 0;  // in which it was last moved on
+    u32 lastAnimatedFrame = 0;  // prevents animating twice in a frame
 };
 
 struct ZoneCell {
-    Coord2i place = {INT32_MIN, INT32_MIN};  // rows count up; none yet
+    Coord2i coord = {INT32_MIN, INT32_MIN};  // the row counts upward; INT32_MIN: empty
     u32 count = 0;
     std::unique_ptr<ZonePlant[]> plants;
 };
 
 class ZoneField {
 public:
-    // window: how many cells of a level are looked at together, on each side.
+    // windows: number of cells per side that are in use at the same time, for each level.
     ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT]);
 
-    void SetTerrain(const TerrainRecord * terrain);         // what grew on another one is forgotten
-    const ZoneCell & At(u32 level, const Coord2i & place);  // stays until cells farther off are asked for
-    // Without remembering: plants has room for five.
-    void Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlant * plants);
+    void SetTerrain(const TerrainRecord * terrain);         // clears all cells
+    const ZoneCell & At(u32 level, const Coord2i & coord);  // valid until distant cells are requested
+    // Generates a cell without caching it. plants must have ZONE_PLANTS_PER_CELL elements.
+    void Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants);
 
 private:
-    struct Spot {  // which is tried
+    struct Candidate {  // position to be tested
         u32 level;
         Coord2i cell;
         Coord2f point;
         f32 radius;
-        f32 altitude;  // of the area
+        f32 waterZ;
         u32 flags;
     };
-    bool IsNearLarger(const Spot & spot);
-    bool IsGroundGood(const Spot & spot) const;
+    bool IsTooCloseToLarger(const Candidate & candidate);
+    bool IsGroundSuitable(const Candidate & candidate) const;
 
     struct Level {
-        u32 mask = 0;  // of a power of two a side
+        u32 indexMask = 0;  // the number of cells per side, a power of two, minus 1
         std::vector<ZoneCell> cells;
     };
     Rect2f m_mapRect;

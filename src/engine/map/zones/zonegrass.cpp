@@ -13,58 +13,60 @@
 
 GR_BUILTIN_MATERIAL(groundcover);
 
-constexpr i32 SQUARE_CELLS = 4;
-constexpr f32 SQUARE_SIZE = SQUARE_CELLS * MAP_TILE_SIZE;
+constexpr i32 CLUSTER_CELLS = 4;
+constexpr f32 CLUSTER_SIZE = CLUSTER_CELLS * MAP_TILE_SIZE;
 
 ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     : m_mapRect(mapRect), m_data(data) {
-    constexpr u32 REACH = 1920, FINE_REACH = 3840, FINE = 2;
+    constexpr u32 DISTANCE = 1920, HIGH_DETAIL_DISTANCE = 3840, HIGH_DETAIL = 2;
     constexpr f32 MARGIN = 3 * MAP_TILE_SIZE;
-    m_farthest = static_cast<f32>(detail * (detail < FINE ? REACH : FINE_REACH)) + MARGIN;
-    m_reach = MathCeilToInt(m_farthest / SQUARE_SIZE) + 1;
-    const u32 side = std::bit_ceil(static_cast<u32>(2 * m_reach + 1));
-    m_mask = side - 1;
+    m_maxDistance =
+        static_cast<f32>(detail * (detail < HIGH_DETAIL ? DISTANCE : HIGH_DETAIL_DISTANCE)) + MARGIN;
+    m_radius = MathCeilToInt(m_maxDistance / CLUSTER_SIZE) + 1;
+    const u32 side = std::bit_ceil(static_cast<u32>(2 * m_radius + 1));
+    m_indexMask = side - 1;
     for (const ZoneLayer & layer : data.layers) m_hasPlants |= layer.level == 0 && layer.entryCount;
-    if (m_hasPlants) m_squares = std::vector<Square>(side * side);
+    if (m_hasPlants) m_clusters = std::vector<Cluster>(side * side);
 }
 
-void ZoneGrass::Forget() { m_squares = std::vector<Square>(m_squares.size()); }
+void ZoneGrass::Clear() { m_clusters = std::vector<Cluster>(m_clusters.size()); }
 
-Coord2i ZoneGrass::SquareAt(const Coord2f & point) {
-    return {MathFloorToInt(point.x / SQUARE_SIZE), MathFloorToInt(point.y / SQUARE_SIZE)};
+Coord2i ZoneGrass::ToCluster(const Coord2f & point) {
+    return {MathFloorToInt(point.x / CLUSTER_SIZE), MathFloorToInt(point.y / CLUSTER_SIZE)};
 }
-Rect2f ZoneGrass::RectOf(const Coord2i & square) {
-    const f32 x = static_cast<f32>(square.x) * SQUARE_SIZE, y = static_cast<f32>(square.y) * SQUARE_SIZE;
-    return {x, y, x + SQUARE_SIZE, y + SQUARE_SIZE};
+Rect2f ZoneGrass::GetRect(const Coord2i & cluster) {
+    const f32 x = static_cast<f32>(cluster.x) * CLUSTER_SIZE, y = static_cast<f32>(cluster.y) * CLUSTER_SIZE;
+    return {x, y, x + CLUSTER_SIZE, y + CLUSTER_SIZE};
 }
 
-u32 ZoneGrass::FadeAt(const Coord2i & square, const Coord3f & eye) const {
-    constexpr f32 BAND = 768;
-    const Rect2f rect = RectOf(square);
+u32 ZoneGrass::GetAlpha(const Coord2i & cluster, const Coord3f & eye) const {
+    constexpr f32 FADE_DISTANCE = 768;
+    const Rect2f rect = GetRect(cluster);
     const f32 x = (rect.x0 + rect.x1) / 2 - eye.x, y = (rect.y0 + rect.y1) / 2 - eye.y;
-    const f32 way = std::sqrt(x * x + y * y);
-    return MathRoundToUnsigned(std::clamp((m_farthest - way) / BAND, 0.0f, 1.0f) * 255);
+    const f32 distance = std::sqrt(x * x + y * y);
+    return MathRoundToUnsigned(std::clamp((m_maxDistance - distance) / FADE_DISTANCE, 0.0f, 1.0f) * 255);
 }
 
-// --- One texture for all ----------------------------------------------------------------------------
+// --- Texture atlas ----------------------------------------------------------------------------------
 
-// Sizes go by codes: each is twice as large as the one before, and is twice as wide as high, or square.
-static Coord2u SizeOfCode(u32 code) { return {8u << (code + 1) / 2, 8u << code / 2}; }
+// Texture sizes are stored as codes. Each code doubles the area of the previous one; shapes alternate
+// between square and 2:1.
+static Coord2u GetTextureSize(u32 code) { return {8u << (code + 1) / 2, 8u << code / 2}; }
 
-// Pieces that are laid in the order of their size, the largest first, each begin at a multiple of their own area.
-// Its bits, taken in turn, are the column and the row.
-static Coord2u PlaceOfPiece(u32 area) {
-    Coord2u place = {0, 0};
+// Textures are added from largest to smallest, so each starts at a multiple of its own area. `area` is a Z-order
+// index: its even bits are the column, its odd bits the row.
+static Coord2u GetAtlasPosition(u32 area) {
+    Coord2u position = {0, 0};
     for (u32 bit = 0; bit < 16; ++bit) {
-        place.x |= (area >> 2 * bit & 1) << bit;
-        place.y |= (area >> (2 * bit + 1) & 1) << bit;
+        position.x |= (area >> 2 * bit & 1) << bit;
+        position.y |= (area >> (2 * bit + 1) & 1) << bit;
     }
-    return {place.x * 8, place.y * 8};
+    return {position.x * 8, position.y * 8};
 }
 
-void ZoneGrass::LoadCovers() {
-    constexpr u32 LARGEST = 16;  // code of the atlas
-    TArray<u32> used;            // models
+void ZoneGrass::LoadModels() {
+    constexpr u32 MAX_ATLAS_CODE = 16;
+    TArray<u32> used;  // indices of models
     TArray<const char16_t *> files;
     for (const ZoneLayer & layer : m_data.layers)
         for (u32 i = 0; i < layer.entryCount && !layer.level; ++i) {
@@ -77,70 +79,75 @@ void ZoneGrass::LoadCovers() {
     TArray<HGrTexture> textures;
     ModelLoadGroundCover(files.Count(), files.Data(), &covers, &textures);
 
-    struct Piece {
+    struct AtlasPart {
         u32 code;
         u32 texture;
-        Coord2u place;
+        Coord2u position;
     };
-    TArray<Piece> pieces;
-    for (u32 i = 0; i < textures.Count(); ++i) pieces.Add({0, i, {}});
-    for (u32 i = 0; i < covers.Count(); ++i) pieces[covers[i].texture].code = m_data.models[used[i]].sizeCode;
-    TArray<Piece> sorted;
-    sorted.AddArray(pieces.Data(), pieces.Count());
+    TArray<AtlasPart> parts;
+    for (u32 i = 0; i < textures.Count(); ++i) parts.Add({0, i, {}});
+    for (u32 i = 0; i < covers.Count(); ++i)
+        parts[covers[i].texture].code = m_data.models[used[i]].textureSizeCode;
+    TArray<AtlasPart> sorted;
+    sorted.AddArray(parts.Data(), parts.Count());
     std::stable_sort(sorted.begin(), sorted.end(),
-                     [](const Piece & a, const Piece & b) { return a.code > b.code; });
+                     [](const AtlasPart & a, const AtlasPart & b) { return a.code > b.code; });
     u32 area = 0;
-    for (const Piece & piece : sorted) {
-        pieces[piece.texture].place = PlaceOfPiece(area);
-        area += 1u << piece.code;
+    for (const AtlasPart & part : sorted) {
+        parts[part.texture].position = GetAtlasPosition(area);
+        area += 1u << part.code;
     }
     u32 code = area > 1 ? static_cast<u32>(std::bit_width(area - 1)) : 0;
-    if (code > LARGEST) {
+    if (code > MAX_ATLAS_CODE) {
         LogMsg(LOG_ERROR, "Maximum groundcover texture budget exceeded");
-        for (Piece & piece : pieces) piece.place = {};
-        code = LARGEST;
+        for (AtlasPart & part : parts) part.position = {};
+        code = MAX_ATLAS_CODE;
     }
-    const Coord2u dims = SizeOfCode(code);
-    const u32 levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;  // until a piece is one block
+    const Coord2u dims = GetTextureSize(code);
+    // Down to one block for the smallest texture.
+    const u32 levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;
     m_atlas = GrTextureCreateBlank(GR_FORMAT_DXT3, dims, levels, GR_TEXTURE_FORCE_MIP_LEVELS);
-    for (const Piece & piece : pieces) {
-        const HandleOwner<HGrTexture> texture = textures[piece.texture];
-        if (texture) GrTextureBlt(m_atlas, piece.place, texture, 0);
+    for (const AtlasPart & part : parts) {
+        const HandleOwner<HGrTexture> texture = textures[part.texture];
+        if (texture) GrTextureBlt(m_atlas, part.position, texture, 0);
     }
 
-    m_covers = std::vector<Cover>(m_data.models.Count());
+    m_models = std::vector<CoverModel>(m_data.models.Count());
     for (u32 i = 0; i < covers.Count(); ++i) {
-        const Piece & piece = pieces[covers[i].texture];
-        const Coord2u size = SizeOfCode(piece.code);
-        const auto along = [](u32 from, u32 length, u32 whole) {  // its share of the atlas, and where that is
-            constexpr f32 EDGE = 1.0f / 32;  // stays unused, or neighbours shine through from afar
-            const f32 share = static_cast<f32>(length) / static_cast<f32>(whole);
-            return Coord2f{share * (1 - 2 * EDGE),
-                           static_cast<f32>(from) / static_cast<f32>(whole) + share * EDGE};
+        const AtlasPart & part = parts[covers[i].texture];
+        const Coord2u size = GetTextureSize(part.code);
+        // Size and offset as fractions of the atlas.
+        const auto getRange = [](u32 start, u32 length, u32 total) {
+            // Unused border, which prevents neighbours from bleeding in at a distance.
+            constexpr f32 MARGIN = 1.0f / 32;
+            const f32 fraction = static_cast<f32>(length) / static_cast<f32>(total);
+            return Coord2f{fraction * (1 - 2 * MARGIN),
+                           static_cast<f32>(start) / static_cast<f32>(total) + fraction * MARGIN};
         };
-        const Coord2f u = along(piece.place.x, size.x, dims.x), v = along(piece.place.y, size.y, dims.y);
-        m_covers[used[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
+        const Coord2f u = getRange(part.position.x, size.x, dims.x),
+                      v = getRange(part.position.y, size.y, dims.y);
+        m_models[used[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
     }
 }
 
-// --- A square ---------------------------------------------------------------------------------------
+// --- Clusters ---------------------------------------------------------------------------------------
 
-static HGrMaterial MakeMaterial(HGrTexture atlas, HGrTexture light) {
+static HGrMaterial CreateMaterial(HGrTexture atlas, HGrTexture light) {
     const HGrTexture textures[] = {atlas, light};
     return GrMaterialCreateBuiltin(g_material_groundcover, 2, textures, GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
 }
 
-void ZoneGrass::Grow(Square * square, ZoneField * field) {
+void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
     TArray<GrModelPart> parts;
-    for (i32 i = 0; i < SQUARE_CELLS * SQUARE_CELLS; ++i) {
+    for (i32 i = 0; i < CLUSTER_CELLS * CLUSTER_CELLS; ++i) {
         ZonePlant plants[ZONE_PLANTS_PER_CELL];
         ZoneCell cell;
         field->Grow(0,
-                    {square->place.x * SQUARE_CELLS + i % SQUARE_CELLS,
-                     square->place.y * SQUARE_CELLS + i / SQUARE_CELLS},
+                    {cluster->coord.x * CLUSTER_CELLS + i % CLUSTER_CELLS,
+                     cluster->coord.y * CLUSTER_CELLS + i / CLUSTER_CELLS},
                     &cell, plants);
         for (u32 k = 0; k < cell.count; ++k) {
-            const Cover & cover = m_covers[plants[k].entry->model];
+            const CoverModel & cover = m_models[plants[k].entry->model];
             if (!cover.geoset) continue;
             GrModelPart part = {cover.geoset, {}, cover.textureU, cover.textureV};
             ModelBuildTransform(plants[k].position, plants[k].rows.forward, plants[k].rows.up, 1, part.world);
@@ -150,15 +157,15 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
     if (parts.IsEmpty()) return;
     constexpr u32 SETS = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
     const HandleOwner<HGrTexture> noShadow = GrTextureCreateSolid(0);
-    const HandleOwner<HGrMaterial> material = MakeMaterial(m_atlas, noShadow);
-    square->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
-    if (!square->model) return;
-    GrModelResetTransform(square->model, 0);
-    GrModelSetRenderGroup(square->model, MODEL_CATEGORY_ZONE);
+    const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, noShadow);
+    cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
+    if (!cluster->model) return;
+    GrModelResetTransform(cluster->model, 0);
+    GrModelSetRenderGroup(cluster->model, MODEL_CATEGORY_ZONE);
 }
 
-bool ZoneGrass::Light(Square * square, const TerrainRecord * terrain) const {
-    const Rect2f rect = RectOf(square->place);
+bool ZoneGrass::ApplyTerrainLight(Cluster * cluster, const TerrainRecord * terrain) const {
+    const Rect2f rect = GetRect(cluster->coord);
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     const Coord2u dims = TrnGetDims(terrain);
     const Coord2u tile = {MathFloorToUnsigned((middle.x - m_mapRect.x0) / MAP_TILE_SIZE),
@@ -166,38 +173,39 @@ bool ZoneGrass::Light(Square * square, const TerrainRecord * terrain) const {
     if (tile.x >= dims.x || tile.y >= dims.y) return false;
     const HandleOwner<HGrTexture> light = TrnGetChunkTexture(terrain, tile, nullptr);
     if (!light) return false;
-    const HandleOwner<HGrMaterial> material = MakeMaterial(m_atlas, light);
-    GrModelSetMaterial(square->model, material);
+    const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, light);
+    GrModelSetMaterial(cluster->model, material);
     return true;
 }
 
-void ZoneGrass::Draw(const Coord2i & place, ZoneField * field, const TerrainRecord * terrain,
-                     const Coord3f & eye, TArray<HGrModel> * models) {
-    if (!std::exchange(m_isLoaded, true)) LoadCovers();
-    const u32 column = static_cast<u32>(place.x) & m_mask, row = static_cast<u32>(place.y) & m_mask;
-    Square & square = m_squares[row * (m_mask + 1) + column];
-    if (square.place.x != place.x || square.place.y != place.y) {
-        square = Square();
-        square.place = place;
-        Grow(&square, field);
+void ZoneGrass::RenderCluster(const Coord2i & coord, ZoneField * field, const TerrainRecord * terrain,
+                              const Coord3f & eye, TArray<HGrModel> * models) {
+    if (!std::exchange(m_isLoaded, true)) LoadModels();
+    const u32 column = static_cast<u32>(coord.x) & m_indexMask, row = static_cast<u32>(coord.y) & m_indexMask;
+    Cluster & cluster = m_clusters[row * (m_indexMask + 1) + column];
+    if (cluster.coord.x != coord.x || cluster.coord.y != coord.y) {
+        cluster = Cluster();
+        cluster.coord = coord;
+        BuildCluster(&cluster, field);
     }
-    if (!square.model) return;
-    if (!square.isLit) square.isLit = Light(&square, terrain);
-    const u32 alpha = FadeAt(place, eye);
-    if (std::exchange(square.alpha, alpha) != alpha) GrModelSetColor(square.model, alpha << 24 | 0xFFFFFF);
-    models->Add(square.model);
+    if (!cluster.model) return;
+    if (!cluster.hasLight) cluster.hasLight = ApplyTerrainLight(&cluster, terrain);
+    const u32 alpha = GetAlpha(coord, eye);
+    if (std::exchange(cluster.alpha, alpha) != alpha) GrModelSetColor(cluster.model, alpha << 24 | 0xFFFFFF);
+    models->Add(cluster.model);
 }
 
 // --- Wind -------------------------------------------------------------------------------------------
 
-void ZoneGrass::Blow(f32 seconds, f32 wind) {
-    constexpr f32 BEND_X = 0.22f, BEND_Y = 0.12f;  // of a plant's height
+void ZoneGrass::UpdateWind(f32 seconds, f32 wind) {
+    // Maximum displacement, as a fraction of the plant's height.
+    constexpr f32 BEND_X = 0.22f, BEND_Y = 0.12f;
     if (!m_hasPlants) return;
-    m_phase = std::fmod(m_phase + seconds * wind, 1.0f);
+    m_windPhase = std::fmod(m_windPhase + seconds * wind, 1.0f);
     const auto set = [](const char * name, const GrFloat4 & value) {
         GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
     };
-    set("zoneWind", {{m_phase, BEND_X, BEND_Y, 0}});
+    set("zoneWind", {{m_windPhase, BEND_X, BEND_Y, 0}});
     set("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,
                        m_mapRect.y1 / MAP_CHUNK_SIZE}});
 }

@@ -5,26 +5,27 @@
 #include "engine/map/zones/zonegrass.h"
 #include <cmath>
 
-static u32 s_detail = 1;  // twice as much is drawn with 2
+static u32 s_detail = 1;  // multiplies the view distances
 
 void ZonesSetDetail(u32 detail) { s_detail = std::max(1u, detail); }
 
-// How far plants of a level are looked at, and how many cells that are.
-static constexpr u32 REACH[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 15360};
+// Per level; ground cover has its own in zonegrass.cpp.
+static constexpr u32 VIEW_DISTANCES[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 15360};
 
 struct ZoneWindows {
-    u32 cells[ZONE_LEVEL_COUNT];  // on each side
+    u32 cells[ZONE_LEVEL_COUNT];  // per side
 };
-static ZoneWindows WindowsOf(u32 detail) {
+static ZoneWindows GetWindows(u32 detail) {
     ZoneWindows windows = {};
     for (u32 level = 1; level < ZONE_LEVEL_COUNT; ++level)
-        windows.cells[level] = 2 * (detail * REACH[level] / static_cast<u32>(ZoneCellSize(level)) + 1);
+        windows.cells[level] =
+            2 * (detail * VIEW_DISTANCES[level] / static_cast<u32>(ZoneCellSize(level)) + 1);
     return windows;
 }
 
 struct ZonesLayer {
-    ZonesLayer(const Rect2f & rect, u32 detailWanted)
-        : mapRect(rect), detail(detailWanted), field(rect, data, WindowsOf(detailWanted).cells) {}
+    ZonesLayer(const Rect2f & rect, u32 detailFactor)
+        : mapRect(rect), detail(detailFactor), field(rect, data, GetWindows(detailFactor).cells) {}
 
     Rect2f mapRect;
     u32 detail;
@@ -32,11 +33,11 @@ struct ZonesLayer {
     ZoneField field;
     std::unique_ptr<ZoneGrass> grass;
     const TerrainRecord * terrain = nullptr;
-    bool fades = true;
+    bool isFadingEnabled = true;
     ViewLine view;
 };
 
-// --- Making -----------------------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32) { return new ZonesLayer(mapRect, s_detail); }
 
@@ -64,23 +65,23 @@ void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain) {
     if (!VERIFY(zones)) return;
     zones->terrain = terrain;
     zones->field.SetTerrain(terrain);
-    if (zones->grass) zones->grass->Forget();
+    if (zones->grass) zones->grass->Clear();
 }
 void ZonesSetViewFade(ZonesLayer * zones, bool isOn) {
-    if (VERIFY(zones)) zones->fades = isOn;
+    if (VERIFY(zones)) zones->isFadingEnabled = isOn;
 }
 
 void ZonesUpdate(ZonesLayer * zones, const Coord3f & eye, const Coord3f & target) {
     if (!VERIFY(zones)) return;
-    zones->view = ViewLineBetween(eye, target);
+    zones->view = ViewGetLine(eye, target);
 }
 
-// --- A plant ----------------------------------------------------------------------------------------
+// --- Plants -----------------------------------------------------------------------------------------
 
-static void Load(ZonesLayer * zones, ZonePlant * plant) {
-    constexpr f32 LARGEST_SHADED = 76.8f;  // what is larger stands out of the shadow
+static void LoadModel(ZonesLayer * zones, ZonePlant * plant) {
+    constexpr f32 MAX_SHADED_RADIUS = 76.8f;  // larger plants rise above the terrain's shadow
     const ZoneModel & model = zones->data.models[plant->entry->model];
-    const bool isShaded = plant->layer->radius <= LARGEST_SHADED &&
+    const bool isShaded = plant->layer->radius <= MAX_SHADED_RADIUS &&
                           TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
     plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_IN_SHADOW : 0);
     ModelSetCategory(plant->model, MODEL_CATEGORY_ZONE);
@@ -88,58 +89,62 @@ static void Load(ZonesLayer * zones, ZonePlant * plant) {
     if (plant->scale != 1) ModelSetScale(plant->model, plant->scale);
 }
 
-// Up to where a plant is fully visible.
-static f32 NearOf(const ZoneLayer & layer, f32 farthest) {
-    constexpr f32 BANDS[] = {500, 1000, 2000}, USUAL = 1000;
-    return std::max(farthest / 2, farthest - (layer.band < ArrayLength(BANDS) ? BANDS[layer.band] : USUAL));
+// Distance from which a plant starts to fade.
+static f32 GetFadeStart(const ZoneLayer & layer, f32 maxDistance) {
+    constexpr f32 FADE_DISTANCES[] = {500, 1000, 2000}, DEFAULT_FADE_DISTANCE = 1000;
+    return std::max(maxDistance / 2,
+                    maxDistance - (layer.band < ArrayLength(FADE_DISTANCES) ? FADE_DISTANCES[layer.band]
+                                                                            : DEFAULT_FADE_DISTANCE));
 }
 
-// Far plants become clear toward the end of their reach, near ones when they are in the way.
-static void Fade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds, u32 count,
-                 const HGrModel * models) {
-    const f32 nearest = NearOf(*plant->layer, farthest);
+// Far plants fade toward the view distance, near ones when they block the view of the camera's target.
+static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 maxDistance, f32 seconds,
+                       u32 count, const HGrModel * models) {
+    const f32 fadeStart = GetFadeStart(*plant->layer, maxDistance);
     f32 opacity = 1;
-    if (distance > nearest) {
-        opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
+    if (distance > fadeStart) {
+        opacity = std::clamp((maxDistance - distance) / (maxDistance - fadeStart), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
-        ViewOccluderRead(plant->model, &model.body);
-        plant->fade.Update(zones->fades && ViewIsBlocked(zones->view, model.body, plant->position,
-                                                         plant->scale, count, models),
-                           seconds);
+        ViewOccluderRead(plant->model, &model.occluder);
+        plant->fade.Update(
+            zones->isFadingEnabled &&
+                ViewIsBlocked(zones->view, model.occluder, plant->position, plant->scale, count, models),
+            seconds);
         opacity = plant->fade.Opacity();
     }
     const u32 alpha = MathRoundToUnsigned(opacity * 255);
     if (std::exchange(plant->alpha, alpha) != alpha) ModelSetAlpha(plant->model, alpha);
 }
 
-// --- Drawing ----------------------------------------------------------------------------------------
+// --- Rendering --------------------------------------------------------------------------------------
 
 static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32 seconds, u32 frame,
                         TArray<HGrModel> * models) {
     const u32 level = plant->layer->level, first = models->Count();
-    const f32 farthest = static_cast<f32>(zones->detail * REACH[level]);
+    const f32 maxDistance = static_cast<f32>(zones->detail * VIEW_DISTANCES[level]);
     const f32 x = plant->position.x - zones->view.eye.x, y = plant->position.y - zones->view.eye.y;
     const f32 distance = std::sqrt(x * x + y * y);
-    if (distance >= farthest) return;
-    if (!plant->model) Load(zones, plant);
-    // It may be seen twice in a frame, and moves on once.
-    const f32 step = std::exchange(plant->frame, frame) == frame ? 0 : seconds;
+    if (distance >= maxDistance) return;
+    if (!plant->model) LoadModel(zones, plant);
+    // A plant can be visible in both views, but must only advance once per frame.
+    const f32 step = std::exchange(plant->lastAnimatedFrame, frame) == frame ? 0 : seconds;
     ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
     if (view == MAP_VIEW_NORMAL)
-        Fade(zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
+        UpdateFade(zones, plant, distance, maxDistance, seconds, models->Count() - first,
+                   models->Data() + first);
 }
 
 namespace {
-class VisibleSquares {  // as large as the cells of a level
+class VisibleCells {  // the visibility grid, with cells of the same size as those of a level
 public:
-    VisibleSquares(const ZonesLayer & zones, MapView view, u32 level)
+    VisibleCells(const ZonesLayer & zones, MapView view, u32 level)
         : m_cells(view, level - 1), m_mapRect(zones.mapRect), m_size(ZoneCellSize(level)) {}
-    Coord2i Find(const Coord2f & point) const {  // rows count down
+    Coord2i Find(const Coord2f & point) const {  // row 0 is at the top
         return {MathFloorToInt((point.x - m_mapRect.x0) / m_size),
                 MathFloorToInt((m_mapRect.y1 - point.y) / m_size)};
     }
-    bool Has(const Coord2i & square) const { return m_cells.Has(square.x, square.y); }
+    bool Has(const Coord2i & cell) const { return m_cells.Has(cell.x, cell.y); }
 
 private:
     MapVisCells m_cells;
@@ -150,51 +155,52 @@ private:
 
 static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,
                         TArray<HGrModel> * models) {
-    // Trees of one kind do not sway as one.
+    // Varies the speed, so that neighbouring trees do not sway in sync.
     static constexpr f32 SPEEDS[] = {1.0f, 1.01f, 0.99f, 1.005f};
     const f32 size = ZoneCellSize(level);
-    const i32 reach = static_cast<i32>(zones->detail * REACH[level] / static_cast<u32>(size)) + 1;
+    const i32 radius = static_cast<i32>(zones->detail * VIEW_DISTANCES[level] / static_cast<u32>(size)) + 1;
     const Coord3f & eye = zones->view.eye;
     const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
-    const VisibleSquares visible(*zones, view, level);
-    const Coord2i first = {middle.x - reach, middle.y - reach};
-    const Coord2i square =
+    const VisibleCells visible(*zones, view, level);
+    const Coord2i first = {middle.x - radius, middle.y - radius};
+    const Coord2i cell =
         visible.Find({(static_cast<f32>(first.x) + 0.5f) * size, (static_cast<f32>(first.y) + 0.5f) * size});
-    for (i32 y = first.y; y < middle.y + reach; ++y)
-        for (i32 x = first.x; x < middle.x + reach; ++x) {
-            if (!visible.Has({square.x + x - first.x, square.y - (y - first.y)})) continue;
-            const ZoneCell & cell = zones->field.At(level, {x, y});
-            for (u32 i = 0; i < cell.count; ++i)
-                RenderPlant(zones, &cell.plants[i], view, seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4],
-                            frame, models);
+    for (i32 y = first.y; y < middle.y + radius; ++y)
+        for (i32 x = first.x; x < middle.x + radius; ++x) {
+            if (!visible.Has({cell.x + x - first.x, cell.y - (y - first.y)})) continue;
+            const ZoneCell & zoneCell = zones->field.At(level, {x, y});
+            for (u32 i = 0; i < zoneCell.count; ++i)
+                RenderPlant(zones, &zoneCell.plants[i], view,
+                            seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4], frame, models);
         }
 }
 
 void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 frame,
                  TArray<HGrModel> * models) {
-    constexpr f32 FARTHEST = 1e6f;
+    constexpr f32 MAX_COORD = 1e6f;
     if (!VERIFY(zones && models) || zones->data.areas.IsEmpty() || !zones->terrain) return;
     const Coord3f & eye = zones->view.eye;
-    if (!(std::abs(eye.x) < FARTHEST && std::abs(eye.y) < FARTHEST)) return;
+    if (!(std::abs(eye.x) < MAX_COORD && std::abs(eye.y) < MAX_COORD)) return;
     for (u32 level = ZONE_LEVEL_COUNT - 1; level; --level)
         RenderLevel(zones, level, view, seconds, frame, models);
 
-    constexpr u32 SQUARE_LEVEL = 2;
-    const VisibleSquares visible(*zones, view, SQUARE_LEVEL);
+    constexpr u32 CLUSTER_LEVEL = 2;
+    const VisibleCells visible(*zones, view, CLUSTER_LEVEL);
     zones->grass->Render(
         &zones->field, zones->terrain, eye,
         [&](const Rect2f & rect) {
             return visible.Has(visible.Find({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2}));
         },
         models);
-    if (view == MAP_VIEW_NORMAL) zones->grass->Blow(seconds, wind);
+    if (view == MAP_VIEW_NORMAL) zones->grass->UpdateWind(seconds, wind);
 }
 
-// --- The whole map ----------------------------------------------------------------------------------
+// --- Whole map --------------------------------------------------------------------------------------
 
 void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
                         TArray<ZonePlacement> * placements) {
-    constexpr i32 BLOCK = 16;  // cells that are asked for together, so that the larger ones are still known
+    // Cells per side that are processed together, so that cached cells of higher levels are reused.
+    constexpr i32 BLOCK = 16;
     if (!VERIFY(zones && placements && lowestLevel && lowestLevel < ZONE_LEVEL_COUNT)) return;
     if (zones->data.areas.IsEmpty()) return;
     const auto add = [&](const ZonePlant & plant) {
@@ -208,12 +214,12 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
     for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
         const f32 size = ZoneCellSize(level);
         const Rect2f rect = zones->mapRect;
-        const Coord2i low = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
-        const Coord2i high = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
-        for (i32 y0 = low.y; y0 < high.y; y0 += BLOCK)
-            for (i32 x0 = low.x; x0 < high.x; x0 += BLOCK)
-                for (i32 y = y0; y < std::min(y0 + BLOCK, high.y); ++y)
-                    for (i32 x = x0; x < std::min(x0 + BLOCK, high.x); ++x) {
+        const Coord2i min = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
+        const Coord2i max = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
+        for (i32 y0 = min.y; y0 < max.y; y0 += BLOCK)
+            for (i32 x0 = min.x; x0 < max.x; x0 += BLOCK)
+                for (i32 y = y0; y < std::min(y0 + BLOCK, max.y); ++y)
+                    for (i32 x = x0; x < std::min(x0 + BLOCK, max.x); ++x) {
                         const ZoneCell & cell = zones->field.At(level, {x, y});
                         for (u32 i = 0; i < cell.count; ++i) add(cell.plants[i]);
                     }

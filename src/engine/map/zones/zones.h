@@ -1,21 +1,23 @@
-// zones.h - trees, rocks and grass: what grows on the ground of a map.
+// zones.h - the vegetation of a map: trees, rocks and ground cover.
 //
-// The file knows areas, and what grows in each how densely. Where each tree stands follows from that, always the same:
-// around the camera while one plays, on the whole map while its paths are prepared.
+// The file defines areas, with the types and density of their plants. The positions are generated from that, and are
+// always the same: around the camera during the game, on the whole map while its path planes are computed.
 #pragma once
 #include "engine/map/mapint.h"
 
-constexpr u32 ZONE_LEVEL_COUNT = 5;  // 0 grass, 4 what is seen from farthest away
+// 0 is ground cover; higher levels have larger plants and a larger view distance.
+constexpr u32 ZONE_LEVEL_COUNT = 5;
 
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
                                  const MapFileNames & names);
 void ZonesDestroy(ZonesLayer * zones);
-void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files);  // of what one runs into; appends
+// Of plants that can block agents; appends.
+void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files);
 
-void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // on which it grows
-void ZonesSetViewFade(ZonesLayer * zones, bool isOn);  // trees fade before what the camera looks at
-void ZonesSetDetail(u32 detail);                       // of all maps made from now on; 0 means 1
+void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // the terrain on which the plants grow
+void ZonesSetViewFade(ZonesLayer * zones, bool isOn);  // fades out trees between the camera and its target
+void ZonesSetDetail(u32 detail);  // multiplies the view distance on maps created from now on; 0 means 1
 
 void ZonesUpdate(ZonesLayer * zones, const Coord3f & eye, const Coord3f & target);
 void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 frame,
@@ -26,9 +28,9 @@ struct ZonePlacement {
     Coord3f position;
     Coord3f forward;
     Coord3f up;
-    f32 radius;  // of what one runs into
+    f32 radius;  // of the trunk, which blocks agents
     f32 scale;
 };
-// Of the whole map, appended: those of a level or above; hasRadius: only what one runs into.
+// Appends the plants of the whole map from a level on. hasRadius: only plants that block agents.
 void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
                         TArray<ZonePlacement> * placements);
