@@ -1,4 +1,4 @@
-// How a map comes and goes, and its settings.
+// Creation and destruction of the current map, and map settings.
 #include "engine/map/map.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
@@ -19,7 +19,7 @@
 MapRecord * MapGetRecord() { return PropGetPtr<MapRecord>(PROP_MAP); }
 bool MapIsPlayback() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
 
-// --- Preparing --------------------------------------------------------------------------------------
+// --- Conversion -------------------------------------------------------------------------------------
 
 namespace {
 class LockedFile {
@@ -39,14 +39,14 @@ private:
     const void * m_data = nullptr;
     u32 m_bytes = 0;
 };
-struct RefName {  // for the log
+struct RefName {  // for log messages
     char16_t text[HOST_PATH_CHARS];
     explicit RefName(const char16_t * path) { FileRefGetName(path, text, HOST_PATH_CHARS); }
 };
 }  // namespace
 
-// Appends the result, and keeps it beside the file, unless another one has come meanwhile. isStored may say no; the result
-// is good all the same.
+// Appends the converted data, and stores it in the map's file unless the file was replaced meanwhile. Failing to
+// store it is not an error: *isStored is false then.
 static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapProgress * progress,
                   TArray<u8> * output, bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
@@ -65,10 +65,10 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
 
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user) {
-    TArray<u8> unwanted;
+    TArray<u8> unused;
     MapProgress tracker(progress, user);
     bool isStored;
-    return Bloat(fileId, nullptr, bytes, data, &tracker, output ? output : &unwanted, &isStored) && isStored;
+    return Bloat(fileId, nullptr, bytes, data, &tracker, output ? output : &unused, &isStored) && isStored;
 }
 
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
@@ -79,10 +79,10 @@ bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
 
 constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK_SIZE, 2 * MAP_CHUNK_SIZE};
 
-static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * progress) {
+static MapRecord * LoadConverted(const char16_t * name, u32 fileId, MapProgress * progress) {
     const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_READ)
                                  : FileOpen(name, FILE_OPEN_READ));
-    if (!file.Bytes()) return nullptr;  // nobody has been here yet
+    if (!file.Bytes()) return nullptr;  // not converted yet
     const bool isCurrent = !fileId || MapDataIsCurrent(file.Bytes(), file.Data());
     MapRecord * map = isCurrent ? MapDataLoad(name, file.Bytes(), file.Data(), progress) : nullptr;
     if (!map && fileId)
@@ -90,24 +90,24 @@ static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * pro
     return map;
 }
 
-static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * progress) {
-    TArray<u8> prepared;
+static MapRecord * ConvertAndLoad(const char16_t * name, u32 fileId, MapProgress * progress) {
+    TArray<u8> converted;
     {
         const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));
         MapProgress silent;
         bool isStored;
         if (!file.Bytes() ||
-            !Bloat(fileId, file.File(), file.Bytes(), file.Data(), &silent, &prepared, &isStored))
+            !Bloat(fileId, file.File(), file.Bytes(), file.Data(), &silent, &converted, &isStored))
             return nullptr;
     }
-    return MapDataLoad(name, prepared.Count(), prepared.Data(), progress);
+    return MapDataLoad(name, converted.Count(), converted.Data(), progress);
 }
 
 static MapRecord * Load(const char16_t * name, MapProgress * progress) {
     if (!StrCmp(name, u"(null)")) return MapDataCreate(EMPTY_MAP, progress);
     const u32 fileId = ExtractArchiveFileId(name);
-    MapRecord * map = LoadFile(name, fileId, progress);
-    if (!map && fileId) map = LoadAnew(name, fileId, progress);
+    MapRecord * map = LoadConverted(name, fileId, progress);
+    if (!map && fileId) map = ConvertAndLoad(name, fileId, progress);
     if (map) return map;
     if (!MapIsPlayback()) {
         LogMsgW(LOG_ERROR, u"Map '%s' failed to load", RefName(name).text);
@@ -129,7 +129,7 @@ static void Free() {
 
 bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user) {
     if (!VERIFY(file)) return false;
-    Free();  // first: the new one sets fog and materials for itself
+    Free();  // before loading: the new map sets fog and materials
     MapVisReset();
     MapProgress tracker(progress, user);
     PropRegisterDestroy(PROP_MAP, [](uptr) { Free(); });
@@ -176,7 +176,7 @@ void MapSetPref(MapPref pref, u32 value) {
     case MAP_PREF_TEX_QUALITY: return TrnPrefSet(pref, value);
     case MAP_PREF_HIGH_DETAIL: return SetHighDetail(value);
     }
-    VERIFY(!"a setting of maps");
+    VERIFY(!"invalid map preference");
 }
 
 u32 MapGetPref(MapPref pref) {
@@ -186,7 +186,7 @@ u32 MapGetPref(MapPref pref) {
     case MAP_PREF_TEX_QUALITY: return TrnPrefGet(pref);
     case MAP_PREF_HIGH_DETAIL: return s_isHighDetail;
     }
-    VERIFY(!"a setting of maps");
+    VERIFY(!"invalid map preference");
     return 0;
 }
 
@@ -194,17 +194,17 @@ void MapApplyTerrainPrefs() {
     if (const MapRecord * map = MapGetRecord()) TrnApplyPrefs(map->terrain);
 }
 void MapSetTerrainBudget(u32 level) { TrnSetBudget(level); }
-void MapSetTerrainUpdating(bool isOn) {
-    if (const MapRecord * map = MapGetRecord(); VERIFY(map)) TrnSetUpdatesEnabled(map->terrain, isOn);
+void MapSetTerrainUpdating(bool isEnabled) {
+    if (const MapRecord * map = MapGetRecord(); VERIFY(map)) TrnSetUpdatesEnabled(map->terrain, isEnabled);
 }
 
-// A scene is shown as it was made: nothing fades before its camera, and its own music plays.
-static void SetCinematic(MapRecord * map, bool isOn) {
-    map->isCinematic = isOn;
-    TrnSetBudget(isOn ? 1 : 0);
-    PropsEnableFading(map->props, !isOn);
-    ZonesSetViewFade(map->zones, !isOn);
-    MapSoundEnable(map->sound, !isOn, true);
+// During cinematics no objects fade out near the camera, and only the cinematic's own music plays.
+static void SetCinematic(MapRecord * map, bool isActive) {
+    map->isCinematic = isActive;
+    TrnSetBudget(isActive ? 1 : 0);
+    PropsEnableFading(map->props, !isActive);
+    ZonesSetViewFade(map->zones, !isActive);
+    MapSoundEnable(map->sound, !isActive, true);
 }
 void MapCinematicBegin() {
     if (VERIFY(MapGetRecord())) SetCinematic(MapGetRecord(), true);

@@ -1,4 +1,4 @@
-// Calls that one layer of the map answers.
+// Functions of map.h that only concern one layer.
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/img/grimage.h"
@@ -11,51 +11,51 @@
 #include "engine/map/sight/sight.h"
 #include "engine/map/terrain/terrain.h"
 
-// --- The ground's grid ------------------------------------------------------------------------------
+// --- Terrain grid -----------------------------------------------------------------------------------
 
 Coord2f MapGetElementSize(MapElement element) {
     switch (element) {
     case MAP_ELEMENT_CHUNK: return {MAP_CHUNK_SIZE, MAP_CHUNK_SIZE};
     case MAP_ELEMENT_TILE: return {MAP_TILE_SIZE, MAP_TILE_SIZE};
     }
-    VERIFY(!"an element of the ground");
+    VERIFY(!"invalid terrain element");
     return {0, 0};
 }
 
-static const TerrainRecord * Ground() { return MapGetRecord() ? MapGetRecord()->terrain : nullptr; }
+static const TerrainRecord * GetTerrain() { return MapGetRecord() ? MapGetRecord()->terrain : nullptr; }
 
-GrRectu MapGetTerrainVertexRect() { return Ground() ? TrnGetVertexRect(Ground()) : GrRectu{}; }
+GrRectu MapGetTerrainVertexRect() { return GetTerrain() ? TrnGetVertexRect(GetTerrain()) : GrRectu{}; }
 bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
                                Coord2u * size) {
-    return VERIFY(vertices) && Ground() &&
-           TrnQueryVertexRect(Ground(), rect, alignment, vertices, centre, size);
+    return VERIFY(vertices) && GetTerrain() &&
+           TrnQueryVertexRect(GetTerrain(), rect, alignment, vertices, centre, size);
 }
 
-// Without a map there is one cell to look at.
+// Without a map, the grid has a single cell.
 template <class T>
-static TTileGridIter<const T> NoGrid() {
+static TTileGridIter<const T> EmptyGrid() {
     static const T s_cells[TILE_GRID_PAGE_SIDE * TILE_GRID_PAGE_SIDE] = {};
     static const T * const s_page = s_cells;
     return TTileGridIter<const T>({&s_page, 1, 1}, {0, 0}, {0, 0});
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & vertices) {
-    return Ground() ? TrnHeights(Ground(), vertices) : NoGrid<f32>();
+    return GetTerrain() ? TrnHeights(GetTerrain(), vertices) : EmptyGrid<f32>();
 }
 TTileGridIter<const u8> MapQueryTerrainTileIds(const GrRectu & vertices) {
-    return Ground() ? TrnTileIds(Ground(), vertices) : NoGrid<u8>();
+    return GetTerrain() ? TrnTileIds(GetTerrain(), vertices) : EmptyGrid<u8>();
 }
 const u16 * MapGetTerrainTileColors(u32 * count) {
     *count = 0;
-    return Ground() ? TrnTexGetTileColors(Ground(), count) : nullptr;
+    return GetTerrain() ? TrnTexGetTileColors(GetTerrain(), count) : nullptr;
 }
 const u32 * MapGetTerrainTileKinds(u32 * count) {
     *count = 0;
-    return Ground() ? TrnGetTileKinds(Ground(), count) : nullptr;
+    return GetTerrain() ? TrnGetTileKinds(GetTerrain(), count) : nullptr;
 }
 
-// --- What stands in it ------------------------------------------------------------------------------
+// --- Props ------------------------------------------------------------------------------------------
 
-static PropsLayer * PropsWith(u32 id, u32 * prop) {
+static PropsLayer * FindProp(u32 id, u32 * prop) {
     PropsLayer * props = MapGetRecord() ? MapGetRecord()->props : nullptr;
     *prop = props ? PropsFindById(props, id) : PROP_NONE;
     return *prop == PROP_NONE ? nullptr : props;
@@ -63,23 +63,23 @@ static PropsLayer * PropsWith(u32 id, u32 * prop) {
 
 void MapSetPropAnimation(u32 id, u32 sequence, u32 flags) {
     u32 prop;
-    if (PropsLayer * props = PropsWith(id, &prop)) PropsPlayAnim(props, prop, sequence, flags);
+    if (PropsLayer * props = FindProp(id, &prop)) PropsPlayAnim(props, prop, sequence, flags);
 }
 void MapSetPropColor(u32 id, const GrColorAdjustment & color) {
     u32 prop;
-    if (PropsLayer * props = PropsWith(id, &prop)) PropsSetColor(props, prop, color);
+    if (PropsLayer * props = FindProp(id, &prop)) PropsSetColor(props, prop, color);
 }
 void MapSetPropTeamColor(u32 id, u32 team, MapTeamColorProc painter) {
     u32 prop;
-    if (PropsLayer * props = PropsWith(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
+    if (PropsLayer * props = FindProp(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
 }
 void MapPropRestoreBlit(u32 id, u32 blit) {
     u32 prop;
-    if (PropsLayer * props = PropsWith(id, &prop)) PropsRestoreBlit(props, prop, blit);
+    if (PropsLayer * props = FindProp(id, &prop)) PropsRestoreBlit(props, prop, blit);
 }
 void MapSetPropPlaneEnabled(u32 id, u32 layer, bool isEnabled) {
     u32 prop;
-    if (!PropsWith(id, &prop)) return;
+    if (!FindProp(id, &prop)) return;
     PathState * path = MapGetRecord()->path;
     if (const u32 plane = PathFindPropMap(path, prop, layer)) PathSetPlaneEnabled(path, plane, isEnabled);
 }
@@ -90,36 +90,36 @@ const char16_t * MapGetPropFileName(u32 index) {
     return MapGetRecord() ? PropsGetModelName(MapGetRecord()->props, index) : nullptr;
 }
 
-// --- Light, weather and water -----------------------------------------------------------------------
+// --- Environment ------------------------------------------------------------------------------------
 
-static Environment * Weather() { return MapGetRecord() ? MapGetRecord()->environment : nullptr; }
+static Environment * GetEnvironment() { return MapGetRecord() ? MapGetRecord()->environment : nullptr; }
 
 MapEnvLight MapGetEnvLight(MapLightKind kind) {
-    return Weather() ? EnvGetLight(Weather(), kind) : MapEnvLight{};
+    return GetEnvironment() ? EnvGetLight(GetEnvironment(), kind) : MapEnvLight{};
 }
 void MapSelectEnvLightZone(u32 zone) {
-    if (Weather()) EnvSelectLightZone(Weather(), zone);
+    if (GetEnvironment()) EnvSelectLightZone(GetEnvironment(), zone);
 }
 void MapEnvFade(u32 fromTag, u32 toTag, f32 seconds) {
-    if (Weather()) EnvFade(Weather(), fromTag, toTag, seconds);
+    if (GetEnvironment()) EnvFade(GetEnvironment(), fromTag, toTag, seconds);
 }
 void MapFireworksStart(const MapFireworks & show) {
-    if (Weather()) EnvFireworksStart(Weather(), show);
+    if (GetEnvironment()) EnvFireworksStart(GetEnvironment(), show);
 }
 void MapFireworksStop() {
-    if (Weather()) EnvFireworksStop(Weather());
+    if (GetEnvironment()) EnvFireworksStop(GetEnvironment());
 }
 f32 MapGetWaterHeight() { return MapGetRecord() ? MapWaterGetSurface(MapGetRecord()->water) : 0; }
-u32 MapGetWaterTechnique() { return Weather() ? EnvGetWaterTechnique(Weather()) : 0; }
+u32 MapGetWaterTechnique() { return GetEnvironment() ? EnvGetWaterTechnique(GetEnvironment()) : 0; }
 
 HGrTexture MapCubeMapFind(const Coord3f & point) {
     return MapGetRecord() ? CubeMapsFind(MapGetRecord()->cubeMap, point) : nullptr;
 }
-HGrTexture MapCubeMapGet(u32 selector) {  // people are also shown without a map
+HGrTexture MapCubeMapGet(u32 selector) {  // also called without a map, to render characters
     return MapGetRecord() ? CubeMapsGet(MapGetRecord()->cubeMap, selector) : nullptr;
 }
 
-// --- Where one begins -------------------------------------------------------------------------------
+// --- Start positions --------------------------------------------------------------------------------
 
 u32 MapMissionGetStartCount(u32 type) {
     return MapGetRecord() && VERIFY(type < MAP_MISSION_START_TYPES)
@@ -135,7 +135,7 @@ void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {
     *direction = mission.cameraDirection;
 }
 
-// --- For who looks for faults -----------------------------------------------------------------------
+// --- Debugging --------------------------------------------------------------------------------------
 
 void MapToggleTerrainDebug() {
     if (MapGetRecord()) TrnToggleDebugDisplay(MapGetRecord()->terrain);
@@ -150,18 +150,18 @@ void MapReportOcclusionPlanes() {
     LogMsg(LOG_INFO, "Occlusion plane rendering is only enabled for Dev. build versions.");
 }
 
-// A picture of the tiles, with sides that every device takes.
-static HGrTexture DrawPathTiles(PathState * path) {
+// Draws the tiles that are not walkable. The sides are powers of two, which all devices support.
+static HGrTexture CreatePathTexture(PathState * path) {
     constexpr u16 WALL = 0x7800;  // red, 5:6:5
     Coord2u tiles;
-    const u8 * isFree = PathQueryTileMap(path, &tiles);
-    if (!isFree) return nullptr;
+    const u8 * isWalkable = PathQueryTileMap(path, &tiles);
+    if (!isWalkable) return nullptr;
     const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1, nullptr);
     u16 * pixel = reinterpret_cast<u16 *>(image[0]);
     for (u32 y = 0; y < dims.y; ++y)
         for (u32 x = 0; x < dims.x; ++x)
-            *pixel++ = isFree[y * tiles.y / dims.y * tiles.x + x * tiles.x / dims.x] ? 0 : WALL;
+            *pixel++ = isWalkable[y * tiles.y / dims.y * tiles.x + x * tiles.x / dims.x] ? 0 : WALL;
     return GrTextureCreate(image, GR_FORMAT_RGB565, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
@@ -170,7 +170,7 @@ void MapTogglePathDebugTexture() {
     if (!map) return;
     map->isPathShown = !map->isPathShown;
     if (map->isPathShown) {
-        const HandleOwner<HGrTexture> texture = DrawPathTiles(map->path);
+        const HandleOwner<HGrTexture> texture = CreatePathTexture(map->path);
         TrnTexSetOverlay(map->terrain, texture);
     }
     TrnTexSetDisplayMode(map->terrain, map->isPathShown ? TRN_DISPLAY_OVERLAY : TRN_DISPLAY_NORMAL);

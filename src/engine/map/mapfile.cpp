@@ -13,22 +13,22 @@
 #include <algorithm>
 #include <cstdlib>
 
-// In this order: each may use those before it.
+// Order of loading: a layer can use those before it.
 static constexpr MapChunkKind CLIENT_LAYERS[] = {
     MAP_CHUNK_HEADER,      MAP_CHUNK_PARAMETERS, MAP_CHUNK_PROPS,     MAP_CHUNK_ZONES,    MAP_CHUNK_COLLISION,
     MAP_CHUNK_CUBEMAP,     MAP_CHUNK_TERRAIN,    MAP_CHUNK_MISSION,   MAP_CHUNK_WATER,    MAP_CHUNK_PATH,
     MAP_CHUNK_ENVIRONMENT, MAP_CHUNK_LOCATIONS,  MAP_CHUNK_LIGHT,     MAP_CHUNK_SHORE,    MAP_CHUNK_SIGHT,
     MAP_CHUNK_SOUND,       MAP_CHUNK_VISDATA,    MAP_CHUNK_OCCLUDERS, MAP_CHUNK_POLYEDGE,
 };
-constexpr f32 LAYER_SHARE = 1.0f / ArrayLength(CLIENT_LAYERS);
+constexpr f32 LAYER_PROGRESS = 1.0f / ArrayLength(CLIENT_LAYERS);
 
-// ... and what it loads goes the same way back.
+// Destroys the first layers, in reverse order.
 static void FreeLayers(MapRecord * map, u32 count) {
     while (count--)
         if (const auto free = s_mapLayers[CLIENT_LAYERS[count]].free) free(map);
 }
 
-// --- The container ----------------------------------------------------------------------------------
+// --- Container --------------------------------------------------------------------------------------
 
 namespace {
 enum Problem : u32 {
@@ -36,7 +36,7 @@ enum Problem : u32 {
     PROBLEM_CORRUPT,
     PROBLEM_MISSING,
 };
-struct Fault {
+struct ChunkError {
     Problem problem = PROBLEM_NONE;
     MapChunkType type = MAP_CHUNK_DATA;
 };
@@ -54,19 +54,19 @@ public:
     MapFileReader(const MapFileReader &) = delete;
 
     bool IsOpen() const { return m_riff; }
-    // False: the layer has no such chunk.
+    // Returns false if the layer has no such chunk.
     bool Find(MapChunkKind kind, MapChunkType type, MsReader * body) const {
         u32 bytes = 0;
         const void * data = RiffLockChunk(m_riff, MapChunkId(m_stage, type, kind), &bytes);
         *body = MsReader(data, data ? bytes : 0);
         return data;
     }
-    void Report(MapChunkKind kind, const Fault & fault) const {
+    void Report(MapChunkKind kind, const ChunkError & error) const {
         static constexpr const char16_t * STAGES[MAP_STAGES] = {u"Raw", u"Stripped", u"Bloated"};
         static constexpr const char16_t * TYPES[MAP_CHUNK_TYPES] = {u"Data", u"Dependencies"};
         LogMsgW(LOG_ERROR, u"Map '%s' %s chunk '%s %s %s'", m_name,
-                fault.problem == PROBLEM_CORRUPT ? u"corrupt" : u"missing", s_mapLayers[kind].name,
-                STAGES[m_stage], TYPES[fault.type]);
+                error.problem == PROBLEM_CORRUPT ? u"corrupt" : u"missing", s_mapLayers[kind].name,
+                STAGES[m_stage], TYPES[error.type]);
     }
 
 private:
@@ -77,13 +77,13 @@ private:
 }  // namespace
 
 bool MapFileNamesRead(MsReader data, MapFileNames * names) {
-    constexpr u32 SIGNATURE = 0x29939830, FORMER_SIGNATURE = 0x76981124;
+    constexpr u32 SIGNATURE = 0x29939830, OLD_SIGNATURE = 0x76981124;
     if (data.BytesLeft() < 5) {
         LogMsg(LOG_ERROR, "MapPath: Invalid size");
         return false;
     }
     const u32 signature = data.Get<u32>(), version = data.Get<u8>();
-    if (signature != SIGNATURE && signature != FORMER_SIGNATURE) {
+    if (signature != SIGNATURE && signature != OLD_SIGNATURE) {
         LogMsg(LOG_ERROR, "MapPath: Invalid signature (expected %x, found %x)", SIGNATURE, signature);
         return false;
     }
@@ -96,7 +96,7 @@ bool MapFileNamesRead(MsReader data, MapFileNames * names) {
         u32 chars = 0;
         while (const char16_t next = data.Get<char16_t>())
             if (chars < FILE_ID_MAX_PATH) name[chars++] = next;
-        if (!data.IsGood()) return true;  // the last one has no end
+        if (!data.IsGood()) return true;  // the last name is not terminated
         const u32 fileId = chars < FILE_ID_MAX_PATH ? ExtractArchiveFileId(name) : 0;
         if (!fileId) {
             name[FILE_ID_MAX_PATH - 1] = 0;
@@ -121,11 +121,11 @@ void MapFileNamesWrite(const MapFileNames & names, TArray<u8> * output) {
 
 // --- Loading ----------------------------------------------------------------------------------------
 
-// Not the parameters: every other layer asks them for the map's size.
+// The parameters are required, because all other layers need the map's size.
 static bool IsOptional(MapChunkKind kind) { return kind != MAP_CHUNK_PARAMETERS && s_mapLayers[kind].create; }
 
-static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
-                       MapProgress * progress) {
+static ChunkError LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
+                            MapRecord * map, MapProgress * progress) {
     const MapLayer & layer = s_mapLayers[kind];
     MapFileNames names;
     MsReader body;
@@ -151,10 +151,10 @@ MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, Map
     if (!file.IsOpen()) return nullptr;
     auto * map = new MapRecord;
     for (u32 i = 0; i < ArrayLength(CLIENT_LAYERS); ++i) {
-        const MapProgressScope scope(progress, LAYER_SHARE);
-        const Fault fault = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
-        if (fault.problem == PROBLEM_NONE) continue;
-        file.Report(CLIENT_LAYERS[i], fault);
+        const MapProgressScope scope(progress, LAYER_PROGRESS);
+        const ChunkError error = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
+        if (error.problem == PROBLEM_NONE) continue;
+        file.Report(CLIENT_LAYERS[i], error);
         FreeLayers(map, i);
         delete map;
         return nullptr;
@@ -166,7 +166,7 @@ MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, Map
 MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress) {
     auto * map = new MapRecord;
     for (const MapChunkKind kind : CLIENT_LAYERS) {
-        const MapProgressScope scope(progress, LAYER_SHARE);
+        const MapProgressScope scope(progress, LAYER_PROGRESS);
         if (const auto create = s_mapLayers[kind].create) create(map, dims);
     }
     SetMaterialMode(*map);
@@ -180,25 +180,26 @@ void MapDataFree(MapRecord * map) {
     delete map;
 }
 
-// --- What it was prepared from ----------------------------------------------------------------------
+// --- Source of the conversion -----------------------------------------------------------------------
 
-constexpr u32 PREPARATION = 1;  // raised when the same files give another result within one build
-constexpr u32 ORIGIN_CHUNK = MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_TYPES, 0);  // of no layer
+constexpr u32 CONVERTER_VERSION = 1;  // increase it if the conversion changes without a new product build
+// Does not belong to a layer.
+constexpr u32 SOURCE_INFO_CHUNK = MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_TYPES, 0);
 
-static u32 ModelsChecksum(const TArray<u32> & files) {
+static u32 CalcModelsChecksum(const TArray<u32> & files) {
     u32 checksum = 0;
     for (const u32 fileId : files) {
-        u32 own = 0;  // it has not come yet
+        u32 modelChecksum = 0;  // 0: not downloaded yet
         if (FileExists(nullptr, fileId)) {
             char16_t path[FILE_ID_MAX_PATH];
             FileIdToPath(fileId, path);
             const HandleOwner<HFile> file(ModelOpenCollision(path));
             u32 bytes = 0;
             const void * data = file ? FileLock(file, &bytes) : nullptr;
-            own = Crc32(0, data, bytes);
+            modelChecksum = Crc32(0, data, bytes);
             if (data) FileUnlock(file, data);
         }
-        checksum = Crc32(checksum, &own, sizeof(own));
+        checksum = Crc32(checksum, &modelChecksum, sizeof(modelChecksum));
     }
     return checksum;
 }
@@ -208,7 +209,7 @@ static void WriteChunk(HRiff output, u32 id, TArray<u8> * body) {
     RiffWriteChunkEnd(output, id);
 }
 
-static void WriteOrigin(const MapBloatState & state, HRiff output) {
+static void WriteSourceInfo(const MapBloatState & state, HRiff output) {
     TArray<u32> files;
     if (state.props) PropsGetModelFiles(state.props, &files);
     if (state.zones) ZonesGetModelFiles(state.zones, &files);
@@ -216,27 +217,28 @@ static void WriteOrigin(const MapBloatState & state, HRiff output) {
     files.SetCount(static_cast<u32>(std::unique(files.begin(), files.end()) - files.begin()));
     TArray<u8> body;
     MsWrite(&body, ProductGetBuild());
-    MsWrite(&body, PREPARATION);
-    MsWrite(&body, ModelsChecksum(files));
+    MsWrite(&body, CONVERTER_VERSION);
+    MsWrite(&body, CalcModelsChecksum(files));
     for (const u32 fileId : files) MsWrite(&body, fileId);
-    WriteChunk(output, ORIGIN_CHUNK, &body);
+    WriteChunk(output, SOURCE_INFO_CHUNK, &body);
 }
 
 bool MapDataIsCurrent(u32 bytes, const void * data) {
     const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_NO_COPY, bytes, data));
-    u32 originBytes = 0;
-    const void * found = file ? RiffLockChunk(file, ORIGIN_CHUNK, &originBytes) : nullptr;
-    MsReader origin(found, found ? originBytes : 0);
+    u32 sourceInfoBytes = 0;
+    const void * found = file ? RiffLockChunk(file, SOURCE_INFO_CHUNK, &sourceInfoBytes) : nullptr;
+    MsReader sourceInfo(found, found ? sourceInfoBytes : 0);
     TArray<u32> files;
-    const u32 build = origin.Get<u32>(), preparation = origin.Get<u32>(), checksum = origin.Get<u32>();
-    return origin.GetArray(&files, origin.BytesLeft() / sizeof(u32)) && build == ProductGetBuild() &&
-           preparation == PREPARATION && checksum == ModelsChecksum(files);
+    const u32 build = sourceInfo.Get<u32>(), converterVersion = sourceInfo.Get<u32>(),
+              checksum = sourceInfo.Get<u32>();
+    return sourceInfo.GetArray(&files, sourceInfo.BytesLeft() / sizeof(u32)) && build == ProductGetBuild() &&
+           converterVersion == CONVERTER_VERSION && checksum == CalcModelsChecksum(files);
 }
 
-// --- Preparing --------------------------------------------------------------------------------------
+// --- Conversion -------------------------------------------------------------------------------------
 
 namespace {
-struct BloatScope : MapBloatState {  // what was needed of the map goes when it is prepared
+struct BloatScope : MapBloatState {  // destroys the layers after the conversion
     ~BloatScope() {
         if (terrain) TrnDestroy(terrain);
         if (props) PropsDestroy(props);
@@ -246,8 +248,8 @@ struct BloatScope : MapBloatState {  // what was needed of the map goes when it 
 };
 }  // namespace
 
-static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
-                        MapBloatState * state, MapProgress * progress, HRiff output) {
+static ChunkError BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
+                             MapBloatState * state, MapProgress * progress, HRiff output) {
     const MapLayer & layer = s_mapLayers[kind];
     MapFileNames names;
     MsReader body;
@@ -277,13 +279,13 @@ bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgre
     const HandleOwner<HRiff> bloated(RiffCreate(RIFF_TYPE_CLIENT_MAP));
     BloatScope state;
     for (const MapChunkKind kind : CLIENT_LAYERS) {
-        const MapProgressScope scope(progress, LAYER_SHARE);
-        const Fault fault = BloatLayer(file, name, kind, &state, progress, bloated);
-        if (fault.problem == PROBLEM_NONE) continue;
-        file.Report(kind, fault);
+        const MapProgressScope scope(progress, LAYER_PROGRESS);
+        const ChunkError error = BloatLayer(file, name, kind, &state, progress, bloated);
+        if (error.problem == PROBLEM_NONE) continue;
+        file.Report(kind, error);
         return false;
     }
-    WriteOrigin(state, bloated);
+    WriteSourceInfo(state, bloated);
     RiffSave(bloated, output);
     return true;
 }

@@ -1,27 +1,27 @@
-// mapfile.h - a map's file becomes a map, and a downloaded one a prepared one.
+// mapfile.h - loads map files, and converts downloaded ones.
 //
-// Both walk the same list of layers. What a file lacks is made empty, but for what no map can do without. A chunk that
-// cannot be read spoils the whole map; the log names it.
+// Both process the layers in the same order. Optional layers are created empty if the file lacks them. If a chunk is
+// damaged, the whole map fails, and the log names the chunk.
 #pragma once
 #include "engine/map/mapint.h"
 
-// The name is that of the file; its check words are hidden by it. Null: damaged.
+// name: of the file; it is the key of the encrypted check words. Returns null if damaged.
 MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, MapProgress * progress);
-MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress);  // whole chunks
+MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress);  // dims: multiples of MAP_CHUNK_SIZE
 void MapDataFree(MapRecord * map);
 
-// Appends the prepared file. Needs no device.
+// Appends the converted file. Needs no graphics device.
 bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgress * progress,
                   TArray<u8> * output);
-// False: a prepared file that would be another one now. Walls, floors and sight come from models, which may have come or
-// changed since, and from what this program makes of them.
+// Returns false if the file must be converted again: collision, paths and lines of sight are computed from models,
+// which may have been loaded or updated since, or by an older version of this program.
 bool MapDataIsCurrent(u32 bytes, const void * data);
 
-// The list of a layer's files.
+// The list of files that a layer needs.
 bool MapFileNamesRead(MsReader data, MapFileNames * names);
 void MapFileNamesWrite(const MapFileNames & names, TArray<u8> * output);
 
-// --- Chunks that belong to the map itself ---
+// --- Chunks of the map itself ---
 
 bool MapParamsRead(const char16_t * name, MsReader data, MapParams * params);
 void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> * output);

@@ -1,4 +1,4 @@
-// A frame of a map: its layers follow the camera, then give what is to be drawn.
+// Updates the layers for the camera, and collects the models to render.
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -20,16 +20,16 @@
 
 constexpr Coord3f UP = {0, 0, -1};
 
-// --- Following the camera ---------------------------------------------------------------------------
+// --- Update -----------------------------------------------------------------------------------------
 
-// Where the ears are: at the camera, but never far from whom it looks at, who is what the game is about.
-static Coord3f FindListener(const MapRecord & map, const Coord3f & eye, const Coord3f & target,
-                            const Coord3f & direction) {
-    constexpr f32 FARTHEST = 360;
-    const Coord3f way = MathSub3(eye, target);
-    if (map.isCinematic || MathDot3(way, way) <= FARTHEST * FARTHEST) return eye;
-    return {target.x - direction.x * FARTHEST, target.y - direction.y * FARTHEST,
-            target.z - direction.z * FARTHEST};
+// The listener is at the camera, but at most 360 units from its target, usually the player's character.
+static Coord3f GetListenerPosition(const MapRecord & map, const Coord3f & eye, const Coord3f & target,
+                                   const Coord3f & direction) {
+    constexpr f32 MAX_DISTANCE = 360;
+    const Coord3f offset = MathSub3(eye, target);
+    if (map.isCinematic || MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) return eye;
+    return {target.x - direction.x * MAX_DISTANCE, target.y - direction.y * MAX_DISTANCE,
+            target.z - direction.z * MAX_DISTANCE};
 }
 
 void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const Coord3f & up,
@@ -55,7 +55,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     PropsUpdate(map->props, eye, target, EnvGetFarDistance(map->environment));
     ZonesUpdate(map->zones, eye, target);
 
-    SndSetListener(FindListener(*map, eye, target, *direction), *direction);
+    SndSetListener(GetListenerPosition(*map, eye, target, *direction), *direction);
     SndUpdate();
     const bool isMoved = !(eye == map->lastEye && target == map->lastTarget && up == map->lastUp);
     if (isMoved || isMeshChanged) MapOverlaysInvalidate(map);
@@ -67,7 +67,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     map->isUpdated = true;
 }
 
-// --- Drawing ----------------------------------------------------------------------------------------
+// --- Rendering --------------------------------------------------------------------------------------
 
 static void SetOccluders(const MapRecord & map) {
     static TArray<Coord3f> points;
@@ -76,13 +76,13 @@ static void SetOccluders(const MapRecord & map) {
     GrTransformSetOccluders(count, reinterpret_cast<const Coord3f(*)[4]>(points.Data()));
 }
 
-// The sky has no place: it is as far from wherever one stands.
-static void LookAtSky(const Coord3f & eye, const Coord3f & target, const Coord3f & up) {
+// The sky view ignores the horizontal position, since the sky is infinitely far away.
+static void SetSkyView(const Coord3f & eye, const Coord3f & target, const Coord3f & up) {
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, eye.z}, {target.x - eye.x, target.y - eye.y, target.z}, up);
 }
 
-static void CaptureFrom(const TArray<HGrModel> & models, u32 first) {
+static void CaptureTransforms(const TArray<HGrModel> & models, u32 first) {
     if (models.Count() > first) GrModelsCaptureTransform(models.Count() - first, models.Data() + first);
 }
 
@@ -101,21 +101,21 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     if (showsVisibility) MapVisAddDebugBoxes(models);
     PathAddDebugModel(map->path, models);
     SetOccluders(*map);
-    CaptureFrom(*models, 0);
-    if (extraModels) CaptureFrom(*extraModels, 0);
+    CaptureTransforms(*models, 0);
+    if (extraModels) CaptureTransforms(*extraModels, 0);
 
-    const u32 firstOfSky = models->Count();
+    const u32 firstSkyModel = models->Count();
     GrTransformPush(GR_TRANSFORM_VIEW);
-    LookAtSky(map->lastEye, map->lastTarget, map->lastUp);
+    SetSkyView(map->lastEye, map->lastTarget, map->lastUp);
     EnvRender(map->environment, map->lastEye, models);
     if (map->isWaterVisible) MapWaterAddModel(map->water, map->lastEye, models);
-    CaptureFrom(*models, firstOfSky);
+    CaptureTransforms(*models, firstSkyModel);
     EnvSelectLightZone(map->environment, LIGHT_ZONE_SKY);
-    if (models->Count() > firstOfSky)
-        GrModelsSetCurrentLightZone(models->Count() - firstOfSky, models->Data() + firstOfSky);
+    if (models->Count() > firstSkyModel)
+        GrModelsSetCurrentLightZone(models->Count() - firstSkyModel, models->Data() + firstSkyModel);
     EnvSelectLightZone(map->environment, 0);
     GrTransformPop(GR_TRANSFORM_VIEW);
-    if (showsVisibility) MapVisAddDebugPicture(models);
+    if (showsVisibility) MapVisAddDebugImage(models);
 
     if (!isCleared) return;
     *isCleared = map->isWaterVisible;
@@ -123,12 +123,12 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
 }
 
 static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
-    enum : u32 {  // what the weather lets the water mirror
-        MIRRORS_MODELS = 1,
-        MIRRORS_THINGS = 2,
-        MIRRORS_GROUND = 4,
+    enum : u32 {  // water flags of the environment
+        REFLECTS_MODELS = 1,
+        REFLECTS_PROPS = 2,
+        REFLECTS_TERRAIN = 4,
     };
-    constexpr u32 ALL = 3;  // of the player's setting
+    constexpr u32 FULL_REFLECTIONS = 3;  // value of MAP_PREF_REFLECTIONS
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map) || !map->isWaterVisible || !EnvGetWaterState(map->environment)) return;
     const u32 flags = EnvGetWaterFlags(map->environment), setting = MapGetPref(MAP_PREF_REFLECTIONS);
@@ -137,8 +137,8 @@ static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extra
         return Coord3f{point.x, point.y, 2 * surface - point.z};
     };
     const Coord3f eye = mirror(map->lastEye), target = mirror(map->lastTarget);
-    const auto isMirrored = [&](u32 least, u32 flag) {
-        return (setting >= least && flags & flag) || setting == ALL;
+    const auto isReflected = [&](u32 minSetting, u32 flag) {
+        return (setting >= minSetting && flags & flag) || setting == FULL_REFLECTIONS;
     };
 
     GrTransformPush(GR_TRANSFORM_VIEW);
@@ -148,19 +148,19 @@ static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extra
     ModelViewSet(eye, MathNormalizeCopy(MathSub3(target, eye)));
     TArray<HGrModel> & models = map->renderModels;
     if (!VERIFY(models.IsEmpty())) models.Clear();
-    if (extraCount && isMirrored(2, MIRRORS_MODELS)) models.AddArray(extraModels, extraCount);
-    if (isMirrored(2, MIRRORS_THINGS)) {
+    if (extraCount && isReflected(2, REFLECTS_MODELS)) models.AddArray(extraModels, extraCount);
+    if (isReflected(2, REFLECTS_PROPS)) {
         PropsAnimate(map->props, MAP_VIEW_REFLECTION, seconds, map->frameCount, &models, nullptr);
         ZonesRender(map->zones, MAP_VIEW_REFLECTION, seconds, EnvGetWindStrength(map->environment),
                     map->frameCount, &models);
     }
-    if (isMirrored(1, MIRRORS_GROUND)) TrnRender(map->terrain, MAP_VIEW_REFLECTION, &models);
+    if (isReflected(1, REFLECTS_TERRAIN)) TrnRender(map->terrain, MAP_VIEW_REFLECTION, &models);
     SetOccluders(*map);
-    CaptureFrom(models, 0);
-    const u32 firstOfSky = models.Count();
-    LookAtSky(eye, target, UP);
+    CaptureTransforms(models, 0);
+    const u32 firstSkyModel = models.Count();
+    SetSkyView(eye, target, UP);
     EnvRender(map->environment, eye, &models);
-    CaptureFrom(models, firstOfSky);
+    CaptureTransforms(models, firstSkyModel);
     MapWaterRenderReflection(map->water, models);
     models.Clear();
     ModelViewPop();
@@ -172,9 +172,9 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
     if (VERIFY(map) && MapWaterIsVisible(map->water)) RenderReflection(seconds, extraCount, extraModels);
 }
 
-// --- Another camera ---------------------------------------------------------------------------------
+// --- Other cameras ----------------------------------------------------------------------------------
 
-static void DrawView(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
+static void DrawModels(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
     if (!texture) return PostProcRender(models.Count(), models.Data(), 0, nullptr, isCleared, clearColor);
     GrDeviceSetRenderTarget(nullptr, texture, true);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
@@ -186,7 +186,7 @@ static void DrawView(const TArray<HGrModel> & models, HGrTexture texture, bool i
 void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture) {
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map)) return;
-    const Coord3f formerEye = map->lastEye, formerTarget = map->lastTarget, formerUp = map->lastUp;
+    const Coord3f previousEye = map->lastEye, previousTarget = map->lastTarget, previousUp = map->lastUp;
     Coord3f direction;
     GrTransformPush(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
@@ -207,12 +207,12 @@ void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & 
     map->drawsOverlays = drewOverlays;
     ModelSuppressAsyncLoad(false);
     ModelSuppressImpostors(false);
-    DrawView(models, texture, isCleared, clearColor);
-    GrDeviceEndSubFrame(nullptr);  // what is drawn must be gone before its models move on
+    DrawModels(models, texture, isCleared, clearColor);
+    GrDeviceEndSubFrame(nullptr);  // finish drawing before the models are updated again
     ModelViewPop();
     GrTransformPop(GR_TRANSFORM_VIEW);
 
     map->isUpdated = false;
-    MapUpdate(0, formerEye, formerTarget, formerUp, &direction);
+    MapUpdate(0, previousEye, previousTarget, previousUp, &direction);
     map->isUpdated = false;
 }

@@ -1,13 +1,13 @@
-// mapint.h - what the layers of a map share: its parts, how they are loaded, and what they may see.
+// mapint.h - the map record, and the interface of its layers.
 //
-// A map is a chunk file. Each layer (the ground, things, paths, the weather...) has two chunks of it: its data, and the
-// list of other files that it needs. A row of the table of layers (MapLayer) tells how a layer is made, loaded,
-// prepared and freed; the layer's own header has the calls behind it. Layers never call one another's update: the map
-// does, in its order, and hands one layer to another where it needs it.
+// A map is a chunk file. Each layer (terrain, props, paths, environment...) has two chunks: its data, and a list of
+// other files that it needs. MapLayer defines how a layer is created, loaded, converted and destroyed; the layer's
+// own header declares its functions. Layers do not update each other: the map updates them in a fixed order, and
+// passes other layers as arguments.
 //
-// Three stages of the same data exist. Authors have it raw. What is downloaded is stripped: small, and without
-// whatever can be computed. The client prepares ("bloats") that once, stores the result beside it, and loads that
-// one from then on. A layer may see those prepared before it: paths need the ground and the things on it.
+// Map data has three stages. Map authors use raw data. Players download stripped data, without anything that can be
+// computed. The client converts ("bloats") it once, stores the result in the same file, and loads that from then on.
+// A layer can use layers that were converted before it: paths need terrain and props.
 #pragma once
 #include "base/archive/file.h"
 #include "engine/map/map.h"
@@ -30,7 +30,7 @@ struct StSight;
 struct TerrainRecord;
 struct ZonesLayer;
 
-// --- A map's file -----------------------------------------------------------------------------------
+// --- File format ------------------------------------------------------------------------------------
 
 enum MapStage : u32 {
     MAP_STAGE_RAW,
@@ -76,25 +76,26 @@ constexpr u32 MapChunkId(MapStage stage, MapChunkType type, u32 kind) {
     return stage << 28 | type << 24 | kind;
 }
 
-// The flags of a map's parameters. Terrain, zones and paths get them as they are.
-constexpr u32 MAP_FLAG_FLOODED = 0x1;          // one walks on the water, never below it
-constexpr u32 MAP_FLAG_SHINE = 0x8;            // the ground's first file is what makes it shine
-constexpr u32 MAP_FLAG_RICH_MATERIALS = 0x20;  // set by the loader from level 3 on
-constexpr u32 MAP_MATERIAL_LEVEL_SHIFT = 24;   // the level of materials, and of slopes that one can climb
+// Flags in MapParams, also passed to terrain, zones and paths.
+constexpr u32 MAP_FLAG_FLOODED = 0x1;          // agents walk on the water surface, never below it
+constexpr u32 MAP_FLAG_SHINE = 0x8;            // the terrain's first file is the normal map of wet ground
+constexpr u32 MAP_FLAG_RICH_MATERIALS = 0x20;  // set while loading, for material levels from 3 on
+// The upper bits are the material level, which also defines the climbable slopes.
+constexpr u32 MAP_MATERIAL_LEVEL_SHIFT = 24;
 
 struct MapParams {
-    Rect2f rect;  // 1 to 127 whole chunks a side
+    Rect2f rect;  // 1 to 127 chunks per side
     u32 flags;
-    u32 checkWords[4];  // who the map is; paths and sight say it in the log
+    u32 checkWords[4];  // unique id of the map, for log messages
 };
 
-// --- The other files that a layer needs -------------------------------------------------------------
+// --- File lists -------------------------------------------------------------------------------------
 //
-// Files of the archive, and nothing else: a map is downloaded, and names no path on this machine. Layers count them
-// from 0. What has none gets an empty list.
+// Files that a layer needs, such as models and textures. Only archive files are allowed, because maps are downloaded:
+// they must not access other files of the player. Layers refer to them by index.
 
 struct MapFileName {
-    char16_t path[FILE_ID_MAX_PATH];  // FileIdToPath
+    char16_t path[FILE_ID_MAX_PATH];  // from FileIdToPath
 };
 class MapFileNames {
 public:
@@ -109,18 +110,18 @@ private:
 
 // --- Progress ---------------------------------------------------------------------------------------
 //
-// Loading takes a while, and somebody shows how far it is. A piece of work says which share of the one around it is
-// its own, and reports within that:
+// Reports the loading progress. Tasks can be nested: each one covers a fraction of its parent, and reports its
+// own progress from 0 to 1:
 //
 //     MapProgressScope half(progress, 0.5f);
-//     progress->Set(0.2f);                    // a tenth of the work around
+//     progress->Set(0.2f);                    // a tenth of the parent task
 
 class MapProgress {
 public:
     explicit MapProgress(MapProgressProc proc = nullptr, uptr user = 0);
-    void Begin(f32 share);  // of the innermost piece; at most 1
+    void Begin(f32 fraction);  // starts a task within the current one; at most 1
     void End();
-    void Set(f32 fraction);  // of the innermost piece
+    void Set(f32 fraction);  // of the current task
     f32 Get() const { return m_reported; }
 
 private:
@@ -132,13 +133,15 @@ private:
 
     MapProgressProc m_proc;
     uptr m_user;
-    f32 m_next = 0;  // where the next piece starts
+    f32 m_nextStart = 0;  // start of the next task
     f32 m_reported = 0;
     TArray<Task> m_tasks;
 };
 class MapProgressScope {
 public:
-    MapProgressScope(MapProgress * progress, f32 share) : m_progress(progress) { progress->Begin(share); }
+    MapProgressScope(MapProgress * progress, f32 fraction) : m_progress(progress) {
+        progress->Begin(fraction);
+    }
     ~MapProgressScope() { m_progress->End(); }
     MapProgressScope(const MapProgressScope &) = delete;
 
@@ -146,7 +149,7 @@ private:
     MapProgress * m_progress;
 };
 
-// --- The record -------------------------------------------------------------------------------------
+// --- Map record -------------------------------------------------------------------------------------
 
 struct MapMission {
     TArray<MapStart> starts[MAP_MISSION_START_TYPES];
@@ -156,7 +159,7 @@ struct MapMission {
 
 struct MapOverlayList;
 
-// Each layer is made by its row of the table, and stays until its row frees it.
+// Layers are created and destroyed by s_mapLayers.
 struct MapRecord {
     MapType type = MAP_TYPE_CLIENT;
     MapParams params = {};
@@ -176,80 +179,80 @@ struct MapRecord {
     MapSoundLayer * sound = nullptr;
     CubeMapLayer * cubeMap = nullptr;
     OccluderLayer * occluders = nullptr;
-    MapVisData * visData = nullptr;  // may be null
+    MapVisData * visData = nullptr;  // optional
     MapOverlayList * overlays = nullptr;
 
     u32 mapId = 0;
     u32 frameCount = 0;
-    Coord3f lastEye = {};  // of the last update
+    Coord3f lastEye = {};  // camera of the last update
     Coord3f lastTarget = {};
     Coord3f lastUp = {};
-    bool isUpdated = false;    // with that camera
-    bool isPresented = false;  // the device has shown a picture since the map is there
+    bool isUpdated = false;    // false: the next update assumes that everything is visible
+    bool isPresented = false;  // the device has presented a frame since the map was created
     bool isCinematic = false;
     bool isPathShown = false;
     bool drawsOverlays = true;
     bool isWaterVisible = false;
 
-    TArray<HGrModel> renderModels;  // scratch, empty between calls
+    TArray<HGrModel> renderModels;  // temporary list, empty between calls
 };
 
-MapRecord * MapGetRecord();  // the thread's current map, or null
-bool MapIsPlayback();        // a recorded session is played back: what failed was told when it was recorded
+MapRecord * MapGetRecord();  // current map of the thread, or null
+bool MapIsPlayback();        // during playback of a recorded session, errors are not logged again
 
-// --- The table of layers ----------------------------------------------------------------------------
+// --- Layers -----------------------------------------------------------------------------------------
 
-struct MapChunk {              // what a layer is made of
-    const char16_t * mapName;  // for the log
+struct MapChunk {              // input of a layer
+    const char16_t * mapName;  // for log messages
     MapType type;
     MsReader data;
     const MapFileNames & names;
     MapProgress * progress;
 };
 
-// What is there of a map while it is prepared. Nothing of it draws or has textures, so that any thread can do it,
-// without a device and beside a running map.
+// Layers of a map during its conversion. They have no textures or models, so that the conversion can run on any
+// thread, without a graphics device, and in parallel to a loaded map.
 struct MapBloatState {
     MapParams params = {};
-    PropsLayer * props = nullptr;  // null while they are not prepared, like the rest
+    PropsLayer * props = nullptr;  // all layers are null until converted
     ZonesLayer * zones = nullptr;
     TerrainRecord * terrain = nullptr;
     CollisionLayer * collision = nullptr;
 };
 
 struct MapLayer {
-    const char16_t * name;  // for the log
+    const char16_t * name;  // for log messages
 
-    void (*create)(MapRecord * map, const Coord2f & dims);  // an empty one, where the file has none
+    void (*create)(MapRecord * map, const Coord2f & dims);  // creates a default layer if the file has none
     void (*free)(MapRecord * map);
     bool (*load)(MapRecord * map, const MapChunk & chunk);
-    // Appends the prepared body. True without any: the body goes over as it is.
+    // Appends the converted data. If it appends nothing and returns true, the data is copied unchanged.
     bool (*bloat)(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output);
 };
 extern const MapLayer s_mapLayers[MAP_CHUNK_KINDS];
 
-// --- What is visible --------------------------------------------------------------------------------
+// --- Visibility grid --------------------------------------------------------------------------------
 //
-// A window of cells around the camera, in both views, a bit each. Each further level halves it: a cell of level 0 is
-// two tiles wide, one of level 4 a chunk. Rows of a level are MapVisWordsPerRow() words long.
+// A window of cells around the camera, with a bit per cell for each view. Cells of level 0 are two tiles wide. Each
+// further level doubles their size, up to a chunk at level 4. A row has MapVisWordsPerRow(level) words.
 
 constexpr u32 MAP_VIS_LEVELS = 5;
-constexpr u32 MAP_VIS_CELLS = 400;  // of level 0, on each side
+constexpr u32 MAP_VIS_CELLS = 400;  // per side, at level 0
 constexpr u32 MAP_VIS_CELL_TILES = 2;
 constexpr u32 MAP_VIS_CHUNKS = MAP_VIS_CELLS * MAP_VIS_CELL_TILES / MAP_CHUNK_TILES;
-constexpr f32 MAP_VIS_MARGIN = 240;  // how high things stand on the ground, where nothing else is said
+constexpr f32 MAP_VIS_MARGIN = 240;  // default height of objects on the ground
 constexpr u32 MapVisWordsPerRow(u32 level) { return ((MAP_VIS_CELLS >> level) + 31) / 32; }
 
 struct MapVisChange {
-    bool isComputed;  // other cells than before; else only the camera turned
+    bool isComputed;  // false: only the camera's direction changed
     bool isWaterVisible;
 };
 MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ);
 void MapVisSetAllVisible();
-void MapVisReset();  // the ground is another one
+void MapVisReset();  // call it after a change of the terrain
 void MapVisSetMargin(f32 margin);
 
-class MapVisCells {  // those of one level that a view sees
+class MapVisCells {  // visible cells of one level
 public:
     MapVisCells(MapView view, u32 level)
         : m_bits(MapVisGetBits(view, level)), m_words(MapVisWordsPerRow(level)),
@@ -258,7 +261,7 @@ public:
         const Coord2i chunk = MapVisGetFirstChunk();
         m_first = {chunk.x * cellsPerChunk, chunk.y * cellsPerChunk};
     }
-    // Counted from the map's corner (x0, y1). Outside the window nothing is visible.
+    // Column and row are relative to the map's corner (x0, y1). Cells outside the window are not visible.
     bool Has(i32 x, i32 y) const {
         const u32 column = static_cast<u32>(x - m_first.x), row = static_cast<u32>(y - m_first.y);
         return column < m_side && row < m_side && m_bits[row * m_words + column / 32] >> column % 32 & 1;

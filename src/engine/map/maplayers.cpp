@@ -1,4 +1,4 @@
-// The table of layers, and the chunks that belong to the map itself.
+// The table of layers, and the chunks of the map itself.
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/map/collision/collision.h"
@@ -38,25 +38,25 @@ static bool HeaderLoad(MapRecord *, const MapChunk & chunk) {
 }
 
 constexpr u32 PARAMS_MAGIC = 0x5943EEEF, PARAMS_VERSION = 2;
-constexpr u32 RICH_LEVEL = 3;
+constexpr u32 MIN_RICH_LEVEL = 3;
 
-static u32 ParamsKey(const char16_t * name) { return (StrHashI(name + 1) * 2) ^ StrHashI(name); }
+static u32 GetParamsKey(const char16_t * name) { return (StrHashI(name + 1) * 2) ^ StrHashI(name); }
 
-static bool IsWholeChunks(f32 from, f32 to) {
-    constexpr f32 MAX_CHUNKS = 127, FARTHEST = 1e6f;
+static bool IsValidExtent(f32 from, f32 to) {
+    constexpr f32 MAX_CHUNKS = 127, MAX_COORD = 1e6f;
     const f32 chunks = (to - from) / MAP_CHUNK_SIZE;
-    return std::abs(from) <= FARTHEST && chunks >= 1 && chunks <= MAX_CHUNKS && chunks == std::floor(chunks);
+    return std::abs(from) <= MAX_COORD && chunks >= 1 && chunks <= MAX_CHUNKS && chunks == std::floor(chunks);
 }
 
 bool MapParamsRead(const char16_t * name, MsReader data, MapParams * params) {
     if (!VERIFY(name[0]) || data.Get<u32>() != PARAMS_MAGIC || data.Get<u8>() != PARAMS_VERSION) return false;
     params->rect = data.Get<Rect2f>();
     params->flags = data.Get<u32>();
-    for (u32 & word : params->checkWords) word = data.Get<u32>() ^ ParamsKey(name);
+    for (u32 & word : params->checkWords) word = data.Get<u32>() ^ GetParamsKey(name);
     if (!(params->flags >> MAP_MATERIAL_LEVEL_SHIFT)) params->flags |= 1u << MAP_MATERIAL_LEVEL_SHIFT;
-    if (params->flags >> MAP_MATERIAL_LEVEL_SHIFT >= RICH_LEVEL) params->flags |= MAP_FLAG_RICH_MATERIALS;
+    if (params->flags >> MAP_MATERIAL_LEVEL_SHIFT >= MIN_RICH_LEVEL) params->flags |= MAP_FLAG_RICH_MATERIALS;
     const Rect2f & rect = params->rect;
-    return data.IsGood() && IsWholeChunks(rect.x0, rect.x1) && IsWholeChunks(rect.y0, rect.y1);
+    return data.IsGood() && IsValidExtent(rect.x0, rect.x1) && IsValidExtent(rect.y0, rect.y1);
 }
 
 void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> * output) {
@@ -64,22 +64,22 @@ void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> 
     MsWrite(output, static_cast<u8>(PARAMS_VERSION));
     MsWrite(output, params.rect);
     MsWrite(output, params.flags);
-    for (const u32 word : params.checkWords) MsWrite(output, word ^ ParamsKey(name));
+    for (const u32 word : params.checkWords) MsWrite(output, word ^ GetParamsKey(name));
 }
 
 static void ParamsCreate(MapRecord * map, const Coord2f & dims) {
-    const auto halves = [](f32 side, f32 * low, f32 * high) {
+    const auto centre = [](f32 side, f32 * low, f32 * high) {
         const i32 chunks = MathRoundToInt(side / MAP_CHUNK_SIZE);
         VERIFY(static_cast<f32>(chunks) * MAP_CHUNK_SIZE == side);
         *low = -static_cast<f32>(chunks / 2) * MAP_CHUNK_SIZE;
         *high = static_cast<f32>(chunks - chunks / 2) * MAP_CHUNK_SIZE;
     };
-    halves(dims.x, &map->params.rect.x0, &map->params.rect.x1);
-    halves(dims.y, &map->params.rect.y0, &map->params.rect.y1);
-    map->params.flags = RICH_LEVEL << MAP_MATERIAL_LEVEL_SHIFT | MAP_FLAG_RICH_MATERIALS;
+    centre(dims.x, &map->params.rect.x0, &map->params.rect.x1);
+    centre(dims.y, &map->params.rect.y0, &map->params.rect.y1);
+    map->params.flags = MIN_RICH_LEVEL << MAP_MATERIAL_LEVEL_SHIFT | MAP_FLAG_RICH_MATERIALS;
 }
 
-// --- Where one begins -------------------------------------------------------------------------------
+// --- Mission ----------------------------------------------------------------------------------------
 
 static void MissionCreate(MapRecord * map, const Coord2f &) {
     for (TArray<MapStart> & starts : map->mission.starts) starts.Add({});
@@ -87,33 +87,34 @@ static void MissionCreate(MapRecord * map, const Coord2f &) {
 
 bool MapMissionRead(MsReader data, MapMission * mission) {
     constexpr u32 MAGIC = 0x40010020, VERSION = 10, RECORD_BYTES = 13;
-    constexpr f32 ANGLE_STEP = 3.1415927f / 127, FARTHEST = 1e6f;
+    constexpr f32 ANGLE_STEP = 3.1415927f / 127, MAX_COORD = 1e6f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return false;
-    for (Coord3f * each : {&mission->cameraPosition, &mission->cameraDirection})
-        for (f32 * value : {&each->x, &each->y, &each->z}) *value = data.GetFloat(-FARTHEST, FARTHEST);
+    for (Coord3f * vector : {&mission->cameraPosition, &mission->cameraDirection})
+        for (f32 * value : {&vector->x, &vector->y, &vector->z})
+            *value = data.GetFloat(-MAX_COORD, MAX_COORD);
     if (!data.IsGood()) return false;
     for (u32 list = 0; list < 2; ++list) {
-        for (u32 left = data.Get<u16>(); left && data.BytesLeft() >= RECORD_BYTES; --left) {
+        for (u32 remaining = data.Get<u16>(); remaining && data.BytesLeft() >= RECORD_BYTES; --remaining) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             const f32 facing = static_cast<f32>(data.Get<i8>()) * ANGLE_STEP;
             mission->starts[list].Add({x, y, facing, data.Get<u32>()});
         }
     }
-    for (u32 left = data.Get<u16>(); left && data.BytesLeft() >= sizeof(Coord2f); --left) {
+    for (u32 remaining = data.Get<u16>(); remaining && data.BytesLeft() >= sizeof(Coord2f); --remaining) {
         const Coord2f point = data.Get<Coord2f>();
-        if (std::abs(point.x) < FARTHEST && std::abs(point.y) < FARTHEST)
+        if (std::abs(point.x) < MAX_COORD && std::abs(point.y) < MAX_COORD)
             mission->starts[2].Add({point.x, point.y, 0, 0});
     }
     return true;
 }
 
-// --- What a layer needs of the map ------------------------------------------------------------------
+// --- Helpers ----------------------------------------------------------------------------------------
 
 template <auto MEMBER, auto DESTROY>
 static void Free(MapRecord * map) {
     if (auto * layer = std::exchange(map->*MEMBER, nullptr)) DESTROY(layer);
 }
-// Layers that are made of their data alone.
+// For layers that are created from their data alone.
 template <auto MEMBER, auto CREATE>
 static void Create(MapRecord * map, const Coord2f &) {
     map->*MEMBER = CREATE();
@@ -129,13 +130,13 @@ static bool LoadNamed(MapRecord * map, const MapChunk & chunk) {
     return map->*MEMBER != nullptr;
 }
 
-static bool KeepAsIs(const MapChunk & chunk, TArray<u8> * output) {
+static bool CopyUnchanged(const MapChunk & chunk, TArray<u8> * output) {
     output->AddArray(chunk.data.Data(), chunk.data.BytesLeft());
     return true;
 }
 static MsReader MakeReader(const TArray<u8> & bytes) { return {bytes.Data(), bytes.Count()}; }
 
-static void TerrainAttach(MapRecord * map) {
+static void AttachTerrain(MapRecord * map) {
     if (map->terrain && map->zones) ZonesSetTerrain(map->zones, map->terrain);
 }
 static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
@@ -156,15 +157,15 @@ static bool ZonesBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
 }
 static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
     {
-        const MapProgressScope most(chunk.progress, 0.9f);
+        const MapProgressScope firstPart(chunk.progress, 0.9f);
         if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output)) return false;
     }
-    const MapProgressScope rest(chunk.progress, 0.1f);
+    const MapProgressScope secondPart(chunk.progress, 0.1f);
     state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, true);
     return state->props;
 }
 
-// --- The table --------------------------------------------------------------------------------------
+// --- Table ------------------------------------------------------------------------------------------
 
 const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Header", nullptr, nullptr, HeaderLoad, nullptr},
@@ -172,13 +173,13 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Terrain",
      [](MapRecord * map, const Coord2f &) {
          map->terrain = TrnCreateEmpty(map->params.rect, map->params.flags);
-         TerrainAttach(map);
+         AttachTerrain(map);
      },
      Free<&MapRecord::terrain, TrnDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
          map->terrain = TrnCreateFromData(map->params.rect, map->params.flags, chunk.data, chunk.names,
                                           chunk.progress, TRN_FOR_VIEW);
-         TerrainAttach(map);
+         AttachTerrain(map);
          return map->terrain != nullptr;
      },
      TerrainBloat},
@@ -231,18 +232,18 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
          return MapParamsRead(chunk.mapName, chunk.data, &map->params);
      },
      [](MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
-         return MapParamsRead(chunk.mapName, chunk.data, &state->params) && KeepAsIs(chunk, output);
+         return MapParamsRead(chunk.mapName, chunk.data, &state->params) && CopyUnchanged(chunk, output);
      }},
     {u"Editor"},
     {u"Collision", Create<&MapRecord::collision, CollisionCreate>,
      Free<&MapRecord::collision, CollisionDestroy>,
-     [](MapRecord * map, const MapChunk &) {  // it is in the paths by now
+     [](MapRecord * map, const MapChunk &) {  // collision is already part of the path planes
          map->collision = CollisionCreate();
          return true;
      },
      [](MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
          state->collision = CollisionLoad(chunk.data);
-         return state->collision && KeepAsIs(chunk, output);
+         return state->collision && CopyUnchanged(chunk, output);
      }},
     {u"Light", Create<&MapRecord::light, MapLightCreate>, Free<&MapRecord::light, MapLightDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
@@ -269,7 +270,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"CubeMap", Create<&MapRecord::cubeMap, CubeMapsCreate>, Free<&MapRecord::cubeMap, CubeMapsDestroy>,
      Load<&MapRecord::cubeMap, CubeMapsImport>, nullptr},
     {u"VisData", [](MapRecord *, const Coord2f &) {}, Free<&MapRecord::visData, MapVisDataDestroy>,
-     [](MapRecord * map, const MapChunk & chunk) {  // a map does without it
+     [](MapRecord * map, const MapChunk & chunk) {  // optional: errors are ignored
          map->visData = MapVisDataLoad(map->params.rect, chunk.data);
          return true;
      },

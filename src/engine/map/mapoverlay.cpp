@@ -1,5 +1,5 @@
-// An overlay takes the ground under it as a mesh of its own, a little higher, and lays its textures over that from above.
-// While it stands still only the textures move.
+// An overlay copies the mesh of the ground below it, slightly raised, and projects its textures onto that from above.
+// As long as its position does not change, only the texture transforms are updated.
 #include "engine/map/mapoverlay.h"
 #include "base/rtl/list.h"
 #include "base/rtl/owner.h"
@@ -38,22 +38,22 @@ public:
     HGrTexture GetTexture(u32 layer) const {
         return layer < m_layers.Count() ? m_layers[layer].texture : nullptr;
     }
-    void Update(MapRecord * map, f64 clock, bool isForced, TArray<HGrModel> * models);
+    void Update(MapRecord * map, f64 seconds, bool needsUpdate, TArray<HGrModel> * models);
 
     TLink link;
     u32 color = 0xFFFFFFFF;  // ARGB
     bool isHidden = false;
 
 private:
-    void MakeMaterial();
-    bool QueryGround(MapRecord * map);
-    void MakeModel();
-    void Animate(f64 clock);
-    void MoveTexture(u32 index, f64 clock);
+    void CreateMaterial();
+    bool UpdateGeometry(MapRecord * map);
+    void UpdateModel();
+    void Animate(f64 seconds);
+    void UpdateTexTransform(u32 index, f64 seconds);
 
     MapPos m_pos;
     Coord2f m_direction = {0, 1};
-    Rect2f m_rect;  // around the position
+    Rect2f m_rect;  // relative to the position
     bool m_isCircle;
     f32 m_radius;
     f32 m_scale = 1;
@@ -68,8 +68,8 @@ private:
 
 struct MapOverlayList {
     TList<COverlay, &COverlay::link> overlays;
-    f64 clock = 0;
-    bool isForced = false;
+    f64 seconds = 0;
+    bool needsUpdate = false;
 };
 
 COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
@@ -80,17 +80,17 @@ COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGr
         m_layers.Add(layer);
     }
     SetShape(rect, isCircle);
-    MakeMaterial();
+    CreateMaterial();
 }
 
 COverlay::~COverlay() {
-    for (HandleRec * each : {static_cast<HandleRec *>(m_model), static_cast<HandleRec *>(m_material),
-                             static_cast<HandleRec *>(m_geometry)})
-        HandleCloseSafe(each);
+    for (HandleRec * handle : {static_cast<HandleRec *>(m_model), static_cast<HandleRec *>(m_material),
+                               static_cast<HandleRec *>(m_geometry)})
+        HandleCloseSafe(handle);
     for (const Layer & layer : m_layers) HandleCloseSafe(layer.texture);
 }
 
-void COverlay::MakeMaterial() {
+void COverlay::CreateMaterial() {
     TArray<HGrTexture> textures;
     TArray<GrTexOp> ops;
     TArray<u32> flags;
@@ -98,11 +98,11 @@ void COverlay::MakeMaterial() {
     for (const Layer & layer : m_layers) {
         constexpr u32 FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
         constexpr u32 TINT = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
-        constexpr i32 FROM_PLACE = -1;
+        constexpr i32 FROM_POSITION = -1;
         transforms.Add(static_cast<i32>(textures.Add(layer.texture)));
         ops.Add(layer.flags & MAP_OVERLAY_DARKENS ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA);
         flags.Add(layer.flags & MAP_OVERLAY_TINTED ? FLAGS | TINT : FLAGS);
-        coordinates.Add(FROM_PLACE);
+        coordinates.Add(FROM_POSITION);
     }
     constexpr u32 SORT_GROUP = 4;
     const HGrMaterial previous =
@@ -123,8 +123,8 @@ void COverlay::SetPosition(const MapPos & pos, const Coord2f & direction) {
 }
 
 void COverlay::SetShape(const Rect2f & rect, bool isCircle) {
-    constexpr f32 LEAST = 1;
-    m_rect = {rect.x0, rect.y0, MathMax(rect.x1, rect.x0 + LEAST), MathMax(rect.y1, rect.y0 + LEAST)};
+    constexpr f32 MIN_SIZE = 1;
+    m_rect = {rect.x0, rect.y0, MathMax(rect.x1, rect.x0 + MIN_SIZE), MathMax(rect.y1, rect.y0 + MIN_SIZE)};
     m_isCircle = isCircle;
     const f32 width = m_rect.x1 - m_rect.x0, height = m_rect.y1 - m_rect.y0;
     m_radius = (isCircle ? width : std::hypot(width, height)) / 2;
@@ -140,7 +140,7 @@ void COverlay::SetTexture(u32 layer, HGrTexture texture) {
     if (!VERIFY(layer < m_layers.Count())) return;
     const HGrTexture previous =
         std::exchange(m_layers[layer].texture, texture ? HandleDuplicate(texture) : nullptr);
-    MakeMaterial();
+    CreateMaterial();
     HandleCloseSafe(previous);
     m_isDirty = true;
 }
@@ -150,10 +150,10 @@ void COverlay::SetParam(const MapOverlayParam & param) {
     if (VERIFY(std::isfinite(param.value))) m_layers[param.layer].params[param.kind] = param.value;
 }
 
-// --- The ground under it ----------------------------------------------------------------------------
+// --- Geometry ---------------------------------------------------------------------------------------
 
-// True when it is another one than before.
-bool COverlay::QueryGround(MapRecord * map) {
+// Returns true if the geometry changed.
+bool COverlay::UpdateGeometry(MapRecord * map) {
     const Coord2f centre = {m_pos.x, m_pos.y};
     u32 prop, layer;
     if (m_pos.plane) {
@@ -175,39 +175,39 @@ bool COverlay::QueryGround(MapRecord * map) {
                                 &m_geometry, &m_geometryKey);
 }
 
-void COverlay::MakeModel() {
-    constexpr Coord3f ABOVE = {0, 0, -0.5f};
+void COverlay::UpdateModel() {
+    constexpr Coord3f OFFSET = {0, 0, -0.5f};
     if (m_model && m_geometry) return GrModelSetSubmodelGeoset(m_model, 0, m_geometry);
     HandleCloseSafe(std::exchange(m_model, nullptr));
     if (!m_geometry) return;
     m_model = GrModelCreate(m_geometry, m_material);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
-    GrTransformTranslate(GR_TRANSFORM_MODEL, ABOVE);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, OFFSET);
     GrModelSetTransform(m_model, 0);
 }
 
-// --- Movement ---------------------------------------------------------------------------------------
+// --- Animation --------------------------------------------------------------------------------------
 
-// From 1 down by the depth and back, so many times a second.
+// Oscillates between 1 - depth and 1.
 static f32 Pulse(f64 seconds, f32 depth, f32 phase, f32 frequency) {
     return 1 - static_cast<f32>(std::cos(2 * PI * frequency * (seconds + phase)) + 1) * depth / 2;
 }
 
-// From the place of a corner in the world to the texture.
-void COverlay::MoveTexture(u32 index, f64 clock) {
+// Maps world positions to the texture.
+void COverlay::UpdateTexTransform(u32 index, f64 seconds) {
     const Layer & layer = m_layers[index];
     const auto & params = layer.params;
-    Coord2f turn = m_direction;
+    Coord2f rotation = m_direction;
     if (layer.flags & MAP_OVERLAY_SPINS) {
-        const f64 angle = clock * params[MAP_OVERLAY_SPIN_RATE];
-        turn = {static_cast<f32>(std::cos(angle)), static_cast<f32>(std::sin(angle))};
+        const f64 angle = seconds * params[MAP_OVERLAY_SPIN_RATE];
+        rotation = {static_cast<f32>(std::cos(angle)), static_cast<f32>(std::sin(angle))};
     }
     f32 scale = m_scale;
     if (layer.flags & MAP_OVERLAY_PULSES_SIZE)
-        scale /= MathMax(0.01f, Pulse(clock, params[MAP_OVERLAY_SIZE_DEPTH], params[MAP_OVERLAY_SIZE_PHASE],
+        scale /= MathMax(0.01f, Pulse(seconds, params[MAP_OVERLAY_SIZE_DEPTH], params[MAP_OVERLAY_SIZE_PHASE],
                                       params[MAP_OVERLAY_SIZE_FREQUENCY]));
     const f32 scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
-    const f32 rows[3][4] = {{turn.y, -turn.x, 0, 0}, {turn.x, turn.y, 0, 0}, {0, 0, 1, 0}};
+    const f32 rows[3][4] = {{rotation.y, -rotation.x, 0, 0}, {rotation.x, rotation.y, 0, 0}, {0, 0, 1, 0}};
     const auto middle = [](f32 a, f32 b) { return a + (b - a) / 2; };
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_isCircle ? scaleY : -scaleY, 1},
@@ -220,50 +220,50 @@ void COverlay::MoveTexture(u32 index, f64 clock) {
     GrModelSetTexTransform(m_model, index);
 }
 
-void COverlay::Animate(f64 clock) {
+void COverlay::Animate(f64 seconds) {
     f32 alpha = static_cast<f32>(color >> 24);
     for (u32 i = 0; i < m_layers.Count(); ++i) {
         const auto & params = m_layers[i].params;
         if (m_layers[i].flags & MAP_OVERLAY_PULSES_ALPHA)
-            alpha = static_cast<f32>(color >> 24) * Pulse(clock, params[MAP_OVERLAY_ALPHA_DEPTH],
+            alpha = static_cast<f32>(color >> 24) * Pulse(seconds, params[MAP_OVERLAY_ALPHA_DEPTH],
                                                           params[MAP_OVERLAY_ALPHA_PHASE],
                                                           params[MAP_OVERLAY_ALPHA_FREQUENCY]);
-        MoveTexture(i, clock);
+        UpdateTexTransform(i, seconds);
     }
     const u32 byte = static_cast<u32>(std::clamp(MathRoundToInt(alpha), 0, 255));
     GrModelSetColor(m_model, byte << 24 | (color & 0xFFFFFF));
 }
 
-void COverlay::Update(MapRecord * map, f64 clock, bool isForced, TArray<HGrModel> * models) {
+void COverlay::Update(MapRecord * map, f64 seconds, bool needsUpdate, TArray<HGrModel> * models) {
     if (isHidden || !(color >> 24)) return;
-    if (std::exchange(m_isDirty, false) || isForced)
-        if (QueryGround(map)) MakeModel();
+    if (std::exchange(m_isDirty, false) || needsUpdate)
+        if (UpdateGeometry(map)) UpdateModel();
     if (!m_model) return;
-    Animate(clock);
+    Animate(seconds);
     models->Add(m_model);
 }
 
 void MapOverlaysUpdate(MapRecord * map, f32 seconds, TArray<HGrModel> * models) {
     MapOverlayList * list = map->overlays;
     if (!list) return;
-    list->clock = list->overlays.IsEmpty() ? 0 : list->clock + seconds;
-    for (COverlay * each : list->overlays) each->Update(map, list->clock, list->isForced, models);
-    list->isForced = false;
+    list->seconds = list->overlays.IsEmpty() ? 0 : list->seconds + seconds;
+    for (COverlay * overlay : list->overlays) overlay->Update(map, list->seconds, list->needsUpdate, models);
+    list->needsUpdate = false;
 }
 
 void MapOverlaysInvalidate(MapRecord * map) {
-    if (map->overlays) map->overlays->isForced = true;
+    if (map->overlays) map->overlays->needsUpdate = true;
 }
 
 void MapOverlaysDestroy(MapRecord * map) {
     if (!map->overlays) return;
-    // The list lets those go that somebody still holds.
+    // Overlays with open handles are only unlinked.
     delete std::exchange(map->overlays, nullptr);
 }
 
-// --- The calls --------------------------------------------------------------------------------------
+// --- Interface --------------------------------------------------------------------------------------
 
-static COverlay * Find(HMapOverlay overlay) { return HandleGetObject<COverlay>(overlay, COverlay::KEY); }
+static COverlay * GetObject(HMapOverlay overlay) { return HandleGetObject<COverlay>(overlay, COverlay::KEY); }
 
 static HMapOverlay Create(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
                           const u32 * flags) {
@@ -278,8 +278,8 @@ static HMapOverlay Create(const Rect2f & rect, bool isCircle, u32 layerCount, co
 static Rect2f CircleRect(f32 radius) { return {-radius, -radius, radius, radius}; }
 
 HMapOverlay MapOverlayCreate(f32 radius, u32 layerCount, const HGrTexture * textures, const u32 * flags) {
-    constexpr f32 LEAST_RADIUS = 1;
-    return Create(CircleRect(MathMax(radius, LEAST_RADIUS)), true, layerCount, textures, flags);
+    constexpr f32 MIN_RADIUS = 1;
+    return Create(CircleRect(MathMax(radius, MIN_RADIUS)), true, layerCount, textures, flags);
 }
 HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32 layerCount, const HGrTexture * textures,
                                  const u32 * flags) {
@@ -287,40 +287,40 @@ HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32 layerCount, const HGrT
 }
 
 void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f & direction) {
-    if (COverlay * found = Find(overlay)) found->SetPosition(pos, direction);
+    if (COverlay * object = GetObject(overlay)) object->SetPosition(pos, direction);
 }
 void MapOverlaySetRadius(HMapOverlay overlay, f32 radius) {
-    if (COverlay * found = Find(overlay)) found->SetShape(CircleRect(radius), true);
+    if (COverlay * object = GetObject(overlay)) object->SetShape(CircleRect(radius), true);
 }
 void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) {
-    if (COverlay * found = Find(overlay)) found->SetShape(rect, false);
+    if (COverlay * object = GetObject(overlay)) object->SetShape(rect, false);
 }
 void MapOverlaySetScale(HMapOverlay overlay, f32 scale) {
-    COverlay * found = Find(overlay);
-    if (found && VERIFY(scale > 0 && scale <= 1)) found->SetScale(scale);
+    COverlay * object = GetObject(overlay);
+    if (object && VERIFY(scale > 0 && scale <= 1)) object->SetScale(scale);
 }
 void MapOverlaySetColor(HMapOverlay overlay, u32 color) {
-    if (COverlay * found = Find(overlay)) found->color = color;
+    if (COverlay * object = GetObject(overlay)) object->color = color;
 }
 void MapOverlaySetAlpha(HMapOverlay overlay, u32 alpha) {
-    if (COverlay * found = Find(overlay))
-        found->color = std::min(alpha, 255u) << 24 | (found->color & 0xFFFFFF);
+    if (COverlay * object = GetObject(overlay))
+        object->color = std::min(alpha, 255u) << 24 | (object->color & 0xFFFFFF);
 }
 void MapOverlaySetParams(HMapOverlay overlay, u32 count, const MapOverlayParam * params) {
-    if (COverlay * found = Find(overlay))
-        for (u32 i = 0; i < count; ++i) found->SetParam(params[i]);
+    if (COverlay * object = GetObject(overlay))
+        for (u32 i = 0; i < count; ++i) object->SetParam(params[i]);
 }
 void MapOverlaySetLayerTexture(HMapOverlay overlay, u32 layer, HGrTexture texture) {
-    if (COverlay * found = Find(overlay)) found->SetTexture(layer, texture);
+    if (COverlay * object = GetObject(overlay)) object->SetTexture(layer, texture);
 }
 HGrTexture MapOverlayGetLayerTexture(HMapOverlay overlay, u32 layer) {
-    const COverlay * found = Find(overlay);
-    const HGrTexture texture = found ? found->GetTexture(layer) : nullptr;
+    const COverlay * object = GetObject(overlay);
+    const HGrTexture texture = object ? object->GetTexture(layer) : nullptr;
     return texture ? HandleDuplicate(texture) : nullptr;
 }
 void MapOverlayShow(HMapOverlay overlay) {
-    if (COverlay * found = Find(overlay)) found->isHidden = false;
+    if (COverlay * object = GetObject(overlay)) object->isHidden = false;
 }
 void MapOverlayHide(HMapOverlay overlay) {
-    if (COverlay * found = Find(overlay)) found->isHidden = true;
+    if (COverlay * object = GetObject(overlay)) object->isHidden = true;
 }

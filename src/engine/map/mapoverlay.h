@@ -1,8 +1,8 @@
-// mapoverlay.h - the pictures on the ground of a map; map.h tells what they are.
+// mapoverlay.h - updates the overlays of a map; see map.h.
 #pragma once
 #include "engine/map/mapint.h"
 
-// Moves and appends those that are shown. isForced: the ground under them may look different.
+// Updates all visible overlays, and appends their models.
 void MapOverlaysUpdate(MapRecord * map, f32 seconds, TArray<HGrModel> * models);
-void MapOverlaysInvalidate(MapRecord * map);  // the camera moved: the ground's mesh may be another one
-void MapOverlaysDestroy(MapRecord * map);     // overlays that somebody still holds are only let go
+void MapOverlaysInvalidate(MapRecord * map);  // call it when the terrain's mesh or the camera has changed
+void MapOverlaysDestroy(MapRecord * map);     // overlays with open handles are only unlinked

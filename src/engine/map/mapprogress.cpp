@@ -4,16 +4,16 @@ MapProgress::MapProgress(MapProgressProc proc, uptr user) : m_proc(proc), m_user
     m_tasks.Add({0, 1});
 }
 
-void MapProgress::Begin(f32 share) {
-    if (!VERIFY(share <= 1)) share = 1;
-    const Task around = m_tasks.Top();
-    m_tasks.Add({m_next, m_next + share * (around.end - around.start)});
+void MapProgress::Begin(f32 fraction) {
+    if (!VERIFY(fraction <= 1)) fraction = 1;
+    const Task parent = m_tasks.Top();
+    m_tasks.Add({m_nextStart, m_nextStart + fraction * (parent.end - parent.start)});
 }
 
 void MapProgress::End() {
     if (!VERIFY(m_tasks.Count() > 1)) return;
-    m_next = m_tasks.Pop().end;
-    Report(m_next);
+    m_nextStart = m_tasks.Pop().end;
+    Report(m_nextStart);
 }
 
 void MapProgress::Set(f32 fraction) {

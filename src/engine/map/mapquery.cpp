@@ -1,4 +1,4 @@
-// What the game asks of a map: several layers answer together. Without a map, every question finds nothing.
+// Queries of map.h that combine several layers. Without a map, they find nothing.
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/map/environment/env.h"
@@ -15,38 +15,38 @@
 
 constexpr Coord3f UP = {0, 0, -1};
 
-static bool IsPlace(f32 x, f32 y) { return std::isfinite(x) && std::isfinite(y); }
-static bool IsPlace(const Coord3f & point) { return IsPlace(point.x, point.y) && std::isfinite(point.z); }
+static bool IsFinite(f32 x, f32 y) { return std::isfinite(x) && std::isfinite(y); }
+static bool IsFinite(const Coord3f & point) { return IsFinite(point.x, point.y) && std::isfinite(point.z); }
 static f32 Distance(const MapPos & a, const MapPos & b) { return std::hypot(b.x - a.x, b.y - a.y); }
 
 Rect2f MapGetRect() { return MapGetRecord() ? MapGetRecord()->params.rect : Rect2f{}; }
 
-// --- Where the ground is ----------------------------------------------------------------------------
+// --- Altitude and surface ---------------------------------------------------------------------------
 
-// Onto the map, a little inside its edge.
-static MapPos MoveOntoMap(const MapPos & pos, const Rect2f & rect) {
+// Moves positions outside the map slightly inside its edge.
+static MapPos ClampToMap(const MapPos & pos, const Rect2f & rect) {
     constexpr f32 MARGIN = 1;
     if (pos.x >= rect.x0 && pos.y >= rect.y0 && pos.x <= rect.x1 && pos.y <= rect.y1) return pos;
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__,
              "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", pos.x, pos.y,
              pos.plane, rect.x0, rect.y0, rect.x1, rect.y1);
-    const auto move = [](f32 value, f32 low, f32 high) {
+    const auto clamp = [](f32 value, f32 low, f32 high) {
         const f32 margin = MathMin(high - low, MARGIN);
         return MathMin(MathMax(value, low + margin), high - margin);
     };
-    return {move(pos.x, rect.x0, rect.x1), move(pos.y, rect.y0, rect.y1), pos.plane};
+    return {clamp(pos.x, rect.x0, rect.x1), clamp(pos.y, rect.y0, rect.y1), pos.plane};
 }
 
-bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f * normal) {
+bool MapQueryAltitude(const MapPos & requested, f32 radius, f32 * altitude, Coord3f * normal) {
     const MapRecord * map = MapGetRecord();
     f32 ground = 0;
     if (normal) *normal = UP;
     if (altitude) *altitude = 0;
-    if (!map || !IsPlace(wanted.x, wanted.y)) return false;
+    if (!map || !IsFinite(requested.x, requested.y)) return false;
     if (PeIsActive(map->polyEdge))
-        return PeQueryAltitude(map->polyEdge, {wanted.x, wanted.y}, altitude ? altitude : &ground);
+        return PeQueryAltitude(map->polyEdge, {requested.x, requested.y}, altitude ? altitude : &ground);
 
-    const MapPos pos = MoveOntoMap(wanted, map->params.rect);
+    const MapPos pos = ClampToMap(requested, map->params.rect);
     const bool isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &ground, normal);
     if (altitude) *altitude = ground;
     if (!pos.plane) return isFound;
@@ -69,13 +69,14 @@ f32 MapGetAltitude(const MapPos & pos, f32 radius) {
 f32 MapQueryTerrainAltitude(const Coord2f & point, f32 radius) {
     const MapRecord * map = MapGetRecord();
     f32 altitude = 0;
-    if (map && IsPlace(point.x, point.y)) TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
+    if (map && IsFinite(point.x, point.y))
+        TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
     return altitude;
 }
 
 bool MapQueryNormal(const MapPos & pos, f32 radius, Coord3f * normal) {
     const MapRecord * map = MapGetRecord();
-    if (!map || !IsPlace(pos.x, pos.y)) return false;
+    if (!map || !IsFinite(pos.x, pos.y)) return false;
     *normal = pos.plane ? UP : TrnQueryNormal(map->terrain, {{pos.x, pos.y}, radius});
     return true;
 }
@@ -88,7 +89,7 @@ u32 MapQuerySurface(const MapPos & pos) {
         SURFACE_METAL = 40,
     };
     const MapRecord * map = MapGetRecord();
-    if (!map || !IsPlace(pos.x, pos.y)) return 0;
+    if (!map || !IsFinite(pos.x, pos.y)) return 0;
     if (!pos.plane) {
         Coord2u vertex;
         if (!TrnWorldToVertex(map->terrain, {pos.x, pos.y}, &vertex)) return 0;
@@ -105,13 +106,13 @@ u32 MapQuerySurface(const MapPos & pos) {
                                     : 0;
 }
 
-// --- Walking ----------------------------------------------------------------------------------------
+// --- Paths ------------------------------------------------------------------------------------------
 
-constexpr f32 OVERSHOOT = 0.5f;  // so that a walk surely ends where it was to
+constexpr f32 OVERSHOOT = 0.5f;  // makes sure that walks reach their target despite rounding
 
-// The straight way, when nothing is in it.
-static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapPos & to, u32 maxCount,
-                          u32 * count, MapPos * points) {
+// Finds the direct path. Returns false if an obstacle blocks it.
+static bool QueryStraightPath(const MapRecord & map, const MapPos & from, const MapPos & to, u32 maxCount,
+                              u32 * count, MapPos * points) {
     const f32 length = Distance(from, to);
     const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
     PathQueryDir(map.path, from, direction, length + OVERSHOOT, true, maxCount, count, points);
@@ -129,52 +130,52 @@ static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapP
 
 void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
                   MapPos * points) {
-    constexpr f32 SAME_PLACE = 1.1920929e-7f;
+    constexpr f32 MAX_SAME_DISTANCE_SQ = 1.1920929e-7f;
     const MapRecord * map = MapGetRecord();
     *count = 0;
-    if (!(map && VERIFY(maxCount && points)) || !IsPlace(from.x, from.y) || !IsPlace(to.x, to.y)) return;
+    if (!(map && VERIFY(maxCount && points)) || !IsFinite(from.x, from.y) || !IsFinite(to.x, to.y)) return;
     const f32 x = to.x - from.x, y = to.y - from.y;
-    if (x * x + y * y <= SAME_PLACE) {
+    if (x * x + y * y <= MAX_SAME_DISTANCE_SQ) {
         points[(*count)++] = to;
         return;
     }
     if (PeIsActive(map->polyEdge)) return PeQueryPath(map->polyEdge, from, to, maxCount, count, points);
-    if (!QueryStraight(*map, from, to, maxCount, count, points))
+    if (!QueryStraightPath(*map, from, to, maxCount, count, points))
         PathQueryPath(map->path, from, to, limit, maxCount, count, points);
 }
 
-void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stops, u32 maxCount, u32 * count,
-                     MapPos * points) {
+void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stopsAtWall, u32 maxCount,
+                     u32 * count, MapPos * points) {
     const MapRecord * map = MapGetRecord();
     *count = 0;
-    if (!(map && VERIFY(maxCount && points)) || !IsPlace(from.x, from.y) ||
-        !IsPlace(direction.x, direction.y))
+    if (!(map && VERIFY(maxCount && points)) || !IsFinite(from.x, from.y) ||
+        !IsFinite(direction.x, direction.y))
         return;
     if (PeIsActive(map->polyEdge))
-        return PeQueryPathDir(map->polyEdge, from, direction, stops, maxCount, count, points);
+        return PeQueryPathDir(map->polyEdge, from, direction, stopsAtWall, maxCount, count, points);
     const f32 length = std::hypot(direction.x, direction.y);
     if (length == 0) {
         points[(*count)++] = from;
         return;
     }
-    PathQueryDir(map->path, from, {direction.x / length, direction.y / length}, length + OVERSHOOT, stops,
-                 maxCount, count, points);
+    PathQueryDir(map->path, from, {direction.x / length, direction.y / length}, length + OVERSHOOT,
+                 stopsAtWall, maxCount, count, points);
 }
 
 f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight) {
     constexpr u32 MAX_POINTS = 20;
-    constexpr f32 BESIDE = 1, MORE = 500;
+    constexpr f32 NEAR_DISTANCE = 1, EXTRA_LIMIT = 500;
     const MapRecord * map = MapGetRecord();
-    if (!map || !IsPlace(a.x, a.y) || !IsPlace(b.x, b.y)) return limit + 1;
-    // Either way round it is as long.
+    if (!map || !IsFinite(a.x, a.y) || !IsFinite(b.x, b.y)) return limit + 1;
+    // Swap the ends if necessary, so that both directions have the same length.
     const bool isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
     const MapPos &from = isInOrder ? a : b, &to = isInOrder ? b : a;
     const f32 direct = Distance(from, to);
-    if (isStraight || (from.plane == to.plane && direct <= BESIDE)) return std::min(direct, limit + 1);
+    if (isStraight || (from.plane == to.plane && direct <= NEAR_DISTANCE)) return std::min(direct, limit + 1);
 
     MapPos points[MAX_POINTS];
     u32 count;
-    PathQueryPath(map->path, from, to, limit + MORE, MAX_POINTS, &count, points);
+    PathQueryPath(map->path, from, to, limit + EXTRA_LIMIT, MAX_POINTS, &count, points);
     if (!count) return limit + 1;
     f32 length = Distance(from, points[0]) + Distance(points[count - 1], to);
     for (u32 i = 1; i < count; ++i) length += Distance(points[i - 1], points[i]);
@@ -194,11 +195,11 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
     return PathQueryObstacle(MapGetRecord()->path, from, velocity, radius, search, centre, obstacleRadius);
 }
 
-// --- Looking ----------------------------------------------------------------------------------------
+// --- Line of sight ----------------------------------------------------------------------------------
 
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction, f32 radius) {
     const MapRecord * map = MapGetRecord();
-    if (!map || from == to || !IsPlace(from) || !IsPlace(to)) return false;
+    if (!map || from == to || !IsFinite(from) || !IsFinite(to)) return false;
     const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
     f32 ground;
     if (!(mask & MAP_OBSTACLE_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
@@ -207,12 +208,12 @@ bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32
 }
 
 bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f * point, u32 * plane) {
-    constexpr f32 FARTHEST = 25000;
+    constexpr f32 MAX_DISTANCE = 25000;
     const MapRecord * map = MapGetRecord();
     *point = {};
     *plane = 0;
-    if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
-    f32 length = FARTHEST;
+    if (!map || !IsFinite(origin) || !IsFinite(direction)) return false;
+    f32 length = MAX_DISTANCE;
     u32 prop, layer;
     const bool isOnProp = PropsPickLayer(map->props, origin, direction, &length, &prop, &layer);
     if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);
@@ -227,7 +228,7 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
 bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * length, u32 * prop) {
     const MapRecord * map = MapGetRecord();
     bool isHit = false;
-    if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
+    if (!map || !IsFinite(origin) || !IsFinite(direction)) return false;
     for (u32 i = 0; i < PropsGetCount(map->props); ++i) {
         if (!PropsIntersectBounds(map->props, i, origin, direction, *length)) continue;
         if (!PropsIntersectModels(map->props, i, origin, direction, length)) continue;
@@ -239,12 +240,12 @@ bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * le
 
 bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 * length) {
     const MapRecord * map = MapGetRecord();
-    return map && IsPlace(origin) && IsPlace(direction) &&
+    return map && IsFinite(origin) && IsFinite(direction) &&
            TrnQueryRay(map->terrain, origin, direction, length);
 }
 
 bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
     const MapRecord * map = MapGetRecord();
-    return map && IsPlace(from.x, from.y) && IsPlace(to.x, to.y) &&
+    return map && IsFinite(from.x, from.y) && IsFinite(to.x, to.y) &&
            TrnQueryLine(map->terrain, from, to, points);
 }

@@ -1,9 +1,9 @@
-// What may be seen from where the eye is.
+// Determines which parts of a map are visible from the camera.
 //
-// The ground in a window around the eye is a grid of cells, each with its highest and its lowest point. Rays run from the
-// eye's cell to every cell of the window's border. Each carries the line of sight that the ground behind it leaves over:
-// what reaches above that line is visible, and raises it. Where the ground does not change, neither does the result; each
-// frame only cuts what the camera looks at out of it.
+// The terrain in a window around the eye is a grid of cells, each with its highest and lowest point. Rays are cast
+// from the eye's cell to all cells on the window's border. Each ray tracks the lowest line of sight that passes over
+// the terrain so far. Objects above this line are visible, and the terrain below them can raise it. The result
+// remains valid while the eye stays in its cell. Each frame only clips it to the camera's view frustum.
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/mapint.h"
 #include "engine/map/mapvisdata.h"
@@ -15,13 +15,13 @@
 #include <limits>
 
 namespace {
-constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-// Z of what lies outside the map: nothing is higher.
-constexpr f32 NO_GROUND = -std::numeric_limits<f32>::max();
-constexpr f32 CELL = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
+constexpr f32 INF = std::numeric_limits<f32>::infinity();
+// z of cells outside the map: higher than any object
+constexpr f32 OUTSIDE_MAP_Z = -std::numeric_limits<f32>::max();
+constexpr f32 CELL_SIZE = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
 constexpr i32 CELLS = MAP_VIS_CELLS;
-constexpr i32 EYE_CHUNK = 12;   // of the window
-constexpr u32 CACHE_SIDE = 26;  // chunks; the window and one more
+constexpr i32 EYE_CHUNK = 12;   // index of the eye's chunk in the window
+constexpr u32 CACHE_SIDE = 26;  // chunks per side; the window and one more
 constexpr u32 WORDS = MapVisWordsPerRow(0);
 
 struct ChunkCells {
@@ -32,76 +32,77 @@ struct ChunkCells {
 };
 
 struct Visibility {
-    u32 levels[MAP_VIEWS][MAP_VIS_LEVELS][CELLS * WORDS];  // what is seen now
-    u32 reached[MAP_VIEWS][CELLS * WORDS];                 // ... if one turned around
+    u32 levels[MAP_VIEWS][MAP_VIS_LEVELS][CELLS * WORDS];  // visible cells, per view and level
+    // Visible cells in all directions, before clipping to the frustum.
+    u32 unobstructed[MAP_VIEWS][CELLS * WORDS];
     MapVisCell cells[CELLS * CELLS];
     ChunkCells cache[CACHE_SIDE * CACHE_SIDE];
 
-    GrCullSpan rows[CELLS];       // what the camera looked at
-    bool areLevelsBuilt = false;  // for it
+    GrCullSpan rows[CELLS];       // frustum of the last update, per row
+    bool areLevelsValid = false;  // levels match `rows`
 
-    Coord2i first;           // chunk
-    Coord2i eye;             // cell
-    bool isOutside = false;  // it lies beside the map
-    f32 startZ = ENDLESS;
+    Coord2i firstChunk;      // first chunk of the window
+    Coord2i eyeCell;         // relative to the window
+    bool isOutside = false;  // the eye is outside the map
+    f32 rayStartZ = INF;
     f32 waterZ = 0;
-    f32 highest = ENDLESS;  // endless: nothing is known of the ground
+    f32 highest = INF;  // smallest z in the window; INF: not computed
     f32 margin = MAP_VIS_MARGIN;
     bool hasVisData = true;
 };
 }  // namespace
 
-static Visibility & Get() {
+static Visibility & GetState() {
     static Visibility * s_visibility = new Visibility();
     return *s_visibility;
 }
 
-// --- The ground -------------------------------------------------------------------------------------
+// --- Terrain ----------------------------------------------------------------------------------------
 
-static void MeasureChunk(const MapRecord & map, Coord2i chunk, ChunkCells * result) {
+static void CalcChunkCells(const MapRecord & map, Coord2i chunk, ChunkCells * result) {
     constexpr u32 SIDE = MAP_CHUNK_TILES + 1, CELL_SIDE = MAP_VIS_CHUNK_CELLS;
     const u32 x0 = static_cast<u32>(chunk.x) * MAP_CHUNK_TILES,
               y0 = static_cast<u32>(chunk.y) * MAP_CHUNK_TILES;
     f32 heights[SIDE * SIDE];
     auto height = TrnHeights(map.terrain, {x0, y0, x0 + SIDE, y0 + SIDE});
-    for (f32 & each : heights) {
-        each = std::min(*height, 0.0f);  // water hides what lies below it
+    for (f32 & z : heights) {
+        z = std::min(*height, 0.0f);  // water hides terrain below it
         ++height;
     }
-    result->highest = ENDLESS;
+    result->highest = INF;
     for (u32 i = 0; i < CELL_SIDE * CELL_SIDE; ++i) {
         const f32 * corner =
             heights + i / CELL_SIDE * MAP_VIS_CELL_TILES * SIDE + i % CELL_SIDE * MAP_VIS_CELL_TILES;
-        f32 top = ENDLESS, bottom = -ENDLESS;
+        f32 top = INF, bottom = -INF;
         for (u32 y = 0; y <= MAP_VIS_CELL_TILES; ++y) {
             for (u32 x = 0; x <= MAP_VIS_CELL_TILES; ++x) {
                 top = std::min(top, corner[y * SIDE + x]);
                 bottom = std::max(bottom, corner[y * SIDE + x]);
             }
         }
-        result->cells[i] = {top - Get().margin, bottom};
-        result->highest = std::min(result->highest, top - Get().margin);
+        result->cells[i] = {top - GetState().margin, bottom};
+        result->highest = std::min(result->highest, top - GetState().margin);
     }
-    if (map.visData && Get().hasVisData)
+    if (map.visData && GetState().hasVisData)
         MapVisDataApply(map.visData, {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)}, result->cells);
     result->chunk = chunk;
     result->isValid = true;
 }
 
-static void MeasureWindow(const MapRecord & map) {
-    Visibility & vis = Get();
+static void UpdateWindowCells(const MapRecord & map) {
+    Visibility & vis = GetState();
     const Coord2u dims = TrnGetDims(map.terrain);
-    std::fill(std::begin(vis.cells), std::end(vis.cells), MapVisCell{NO_GROUND, NO_GROUND});
-    vis.highest = ENDLESS;
+    std::fill(std::begin(vis.cells), std::end(vis.cells), MapVisCell{OUTSIDE_MAP_Z, OUTSIDE_MAP_Z});
+    vis.highest = INF;
     for (i32 y = 0; y < static_cast<i32>(MAP_VIS_CHUNKS); ++y) {
         for (i32 x = 0; x < static_cast<i32>(MAP_VIS_CHUNKS); ++x) {
-            const Coord2i chunk = {vis.first.x + x, vis.first.y + y};
+            const Coord2i chunk = {vis.firstChunk.x + x, vis.firstChunk.y + y};
             if (chunk.x < 0 || chunk.y < 0 || chunk.x >= static_cast<i32>(dims.x / MAP_CHUNK_TILES) ||
                 chunk.y >= static_cast<i32>(dims.y / MAP_CHUNK_TILES))
                 continue;
             ChunkCells & cached = vis.cache[static_cast<u32>(chunk.x) % CACHE_SIDE +
                                             static_cast<u32>(chunk.y) % CACHE_SIDE * CACHE_SIDE];
-            if (!cached.isValid || cached.chunk != chunk) MeasureChunk(map, chunk, &cached);
+            if (!cached.isValid || cached.chunk != chunk) CalcChunkCells(map, chunk, &cached);
             constexpr i32 SIDE = MAP_VIS_CHUNK_CELLS;
             for (i32 row = 0; row < SIDE; ++row)
                 MemCopy(&vis.cells[(y * SIDE + row) * CELLS + x * SIDE], &cached.cells[row * SIDE],
@@ -109,35 +110,35 @@ static void MeasureWindow(const MapRecord & map) {
             vis.highest = std::min(vis.highest, cached.highest);
         }
     }
-    constexpr MapVisCell BORDER = {-ENDLESS, -ENDLESS};  // each ray ends there
+    constexpr MapVisCell BORDER = {-INF, -INF};  // ends all rays
     for (i32 i = 0; i < CELLS; ++i)
-        for (const i32 at : {i, (CELLS - 1) * CELLS + i, i * CELLS, i * CELLS + CELLS - 1})
-            vis.cells[at] = BORDER;
+        for (const i32 index : {i, (CELLS - 1) * CELLS + i, i * CELLS, i * CELLS + CELLS - 1})
+            vis.cells[index] = BORDER;
 }
 
 // --- Rays -------------------------------------------------------------------------------------------
 
 namespace {
-// From corner to corner of the cells. Each step goes one cell along the longer axis, and where the line changes rows there, it
-// also visits the cell beside.
+// Steps along a line between cell corners (Bresenham). Each step moves by one cell on the longer axis. Where the line
+// changes rows, it also visits the adjacent cell.
 class Ray {
 public:
-    Ray(const Coord2i & from, const Coord2i & to) : m_at(from), m_to(to) {}
-    u32 Cast();  // gives the first step at which something was hidden
+    Ray(const Coord2i & from, const Coord2i & to) : m_corner(from), m_target(to) {}
+    u32 Cast();  // returns the first step with a hidden object
 
 private:
-    bool Visit(i32 x, i32 y);  // false: it ends there
+    bool Visit(i32 x, i32 y);  // returns false at the end of the ray
 
     static constexpr u32 NEVER = ~0u;
 
-    Visibility & m_vis = Get();
-    Coord2i m_at;
-    Coord2i m_to;
-    f32 m_stopZ = std::min(m_vis.startZ, m_vis.highest - 1);
-    f32 m_lineZ = ENDLESS;
-    f32 m_slope = ENDLESS;
+    Visibility & m_vis = GetState();
+    Coord2i m_corner;
+    Coord2i m_target;
+    f32 m_stopZ = std::min(m_vis.rayStartZ, m_vis.highest - 1);
+    f32 m_lineZ = INF;
+    f32 m_slope = INF;
     u32 m_steps = 0;
-    u32 m_hidden = NEVER;
+    u32 m_firstHiddenStep = NEVER;
     bool m_isBelowWater = false;
 };
 }  // namespace
@@ -147,88 +148,90 @@ bool Ray::Visit(i32 x, i32 y) {
     y = std::clamp(y, 0, CELLS - 1);
     const MapVisCell & cell = m_vis.cells[y * CELLS + x];
     const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
-    // From there one looks onto the map, and the sea around it.
-    if (cell.bottom == NO_GROUND && m_vis.isOutside) {
-        m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
+    // Seen from outside the map, its surroundings are water.
+    if (cell.bottom == OUTSIDE_MAP_Z && m_vis.isOutside) {
+        m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
         return true;
     }
     if (m_lineZ <= cell.top) {
-        m_hidden = std::min(m_hidden, m_steps);
+        m_firstHiddenStep = std::min(m_firstHiddenStep, m_steps);
         return true;
     }
-    if (m_lineZ > cell.bottom) {  // all of it rises above the line
+    if (m_lineZ > cell.bottom) {  // the complete cell is above the line of sight
         if (cell.bottom <= m_stopZ) {
-            // The sky beyond the map's end is mirrored too.
-            if (cell.bottom == NO_GROUND && m_slope > 0) m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
+            // The sky beyond the edge of the map is also reflected.
+            if (cell.bottom == OUTSIDE_MAP_Z && m_slope > 0)
+                m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
             return false;
         }
-        m_slope = (cell.bottom - m_vis.startZ) / static_cast<f32>(m_steps);
+        m_slope = (cell.bottom - m_vis.rayStartZ) / static_cast<f32>(m_steps);
         m_lineZ = cell.bottom;
     }
     m_isBelowWater |= m_lineZ >= m_vis.waterZ;
-    m_vis.reached[MAP_VIEW_NORMAL][word] |= bit;
-    if (m_isBelowWater) m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
+    m_vis.unobstructed[MAP_VIEW_NORMAL][word] |= bit;
+    if (m_isBelowWater) m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
     return true;
 }
 
 u32 Ray::Cast() {
-    const Coord2i way = {m_to.x - m_at.x, m_to.y - m_at.y};
-    const bool isAlongX = std::abs(way.y) <= std::abs(way.x);
-    // The cell that lies before a corner, in each quarter; the second one when the line changes rows.
+    const Coord2i delta = {m_target.x - m_corner.x, m_target.y - m_corner.y};
+    const bool isAlongX = std::abs(delta.y) <= std::abs(delta.x);
+    // Cell before a corner, by quadrant. `second`: after a change of rows.
     struct Offsets {
         Coord2i alongX;
         Coord2i alongY;
         Coord2i second;
     };
-    const Offsets offsets = way.x > 0 && way.y >= 0   ? Offsets{{-1, 0}, {0, -1}, {-1, 0}}
-                            : way.x <= 0 && way.y > 0 ? Offsets{{0, 0}, {-1, -1}, {-1, -1}}
-                            : way.x < 0 && way.y <= 0 ? Offsets{{0, -1}, {-1, 0}, {0, -1}}
-                                                      : Offsets{{-1, -1}, {0, 0}, {0, 0}};
+    const Offsets offsets = delta.x > 0 && delta.y >= 0   ? Offsets{{-1, 0}, {0, -1}, {-1, 0}}
+                            : delta.x <= 0 && delta.y > 0 ? Offsets{{0, 0}, {-1, -1}, {-1, -1}}
+                            : delta.x < 0 && delta.y <= 0 ? Offsets{{0, -1}, {-1, 0}, {0, -1}}
+                                                          : Offsets{{-1, -1}, {0, 0}, {0, 0}};
     const Coord2i first = isAlongX ? offsets.alongX : offsets.alongY;
-    const i32 major = isAlongX ? std::abs(way.x) : std::abs(way.y),
-              minor = isAlongX ? std::abs(way.y) : std::abs(way.x);
-    const i32 stepX = way.x < 0 ? -1 : 1, stepY = way.y < 0 ? -1 : 1;
+    const i32 major = isAlongX ? std::abs(delta.x) : std::abs(delta.y),
+              minor = isAlongX ? std::abs(delta.y) : std::abs(delta.x);
+    const i32 stepX = delta.x < 0 ? -1 : 1, stepY = delta.y < 0 ? -1 : 1;
     for (i32 i = 0, error = 0; i < major; ++i) {
         ++m_steps;
         m_lineZ += m_slope;
         if (m_lineZ <= m_stopZ) break;
-        (isAlongX ? m_at.x : m_at.y) += isAlongX ? stepX : stepY;
-        if (!Visit(m_at.x + first.x, m_at.y + first.y)) break;
+        (isAlongX ? m_corner.x : m_corner.y) += isAlongX ? stepX : stepY;
+        if (!Visit(m_corner.x + first.x, m_corner.y + first.y)) break;
         error += minor;
         if (error < major) continue;
         error -= major;
-        (isAlongX ? m_at.y : m_at.x) += isAlongX ? stepY : stepX;
-        if (!Visit(m_at.x + offsets.second.x, m_at.y + offsets.second.y)) break;
+        (isAlongX ? m_corner.y : m_corner.x) += isAlongX ? stepY : stepX;
+        if (!Visit(m_corner.x + offsets.second.x, m_corner.y + offsets.second.y)) break;
     }
-    return m_hidden;
+    return m_firstHiddenStep;
 }
 
 static void CastRays() {
-    constexpr u32 NEAR_STEPS = 10;  // what hides something so near leaves gaps between the rays
-    Visibility & vis = Get();
-    MemZero(vis.reached, sizeof(vis.reached));
+    constexpr u32 NEAR_STEPS = 10;  // obstacles this close leave gaps between the rays
+    Visibility & vis = GetState();
+    MemZero(vis.unobstructed, sizeof(vis.unobstructed));
     bool wasHidden = false;
     const auto cast = [&](i32 x, i32 y) {
-        const i32 right = x > vis.eye.x || (x == vis.eye.x && y < vis.eye.y) ? 1 : 0;
-        const i32 above = y < vis.eye.y || (y == vis.eye.y && x < vis.eye.x) ? 1 : 0;
-        const u32 hidden = Ray({vis.eye.x - above + 1, vis.eye.y - right + 1}, {x + above, y + right}).Cast();
+        const i32 right = x > vis.eyeCell.x || (x == vis.eyeCell.x && y < vis.eyeCell.y) ? 1 : 0;
+        const i32 above = y < vis.eyeCell.y || (y == vis.eyeCell.y && x < vis.eyeCell.x) ? 1 : 0;
+        const u32 hidden =
+            Ray({vis.eyeCell.x - above + 1, vis.eyeCell.y - right + 1}, {x + above, y + right}).Cast();
         const bool isHidden = hidden <= NEAR_STEPS;
-        // From beside the map one looks along its edge, past the hills there.
+        // From outside, rays run along the edge of the map, and would miss hills there.
         if (isHidden || wasHidden || vis.isOutside)
-            Ray({vis.eye.x + above, vis.eye.y + right}, {x - above + 1, y - right + 1}).Cast();
+            Ray({vis.eyeCell.x + above, vis.eyeCell.y + right}, {x - above + 1, y - right + 1}).Cast();
         wasHidden = isHidden;
     };
     constexpr i32 LAST = CELLS - 1;
-    for (i32 y = vis.eye.y; y < LAST; ++y) cast(LAST, y);
+    for (i32 y = vis.eyeCell.y; y < LAST; ++y) cast(LAST, y);
     for (i32 x = LAST; x > 0; --x) cast(x, LAST);
     for (i32 y = LAST; y > 0; --y) cast(0, y);
     for (i32 x = 0; x < LAST; ++x) cast(x, 0);
-    for (i32 y = 0; y < vis.eye.y; ++y) cast(LAST, y);
+    for (i32 y = 0; y < vis.eyeCell.y; ++y) cast(LAST, y);
 }
 
-// --- What the camera looks at -----------------------------------------------------------------------
+// --- View frustum -----------------------------------------------------------------------------------
 
-// Bits from `start` on, before `end`, both within a word or beside it.
+// Sets the bits from start to end - 1. Both may be outside the word.
 static u32 SpanMask(i32 start, i32 end) {
     start = std::clamp(start, 0, 32);
     end = std::clamp(end, 0, 32);
@@ -238,7 +241,7 @@ static u32 SpanMask(i32 start, i32 end) {
 }
 
 namespace {
-struct Part {  // of the window, which holds all that the camera looks at
+struct WindowPart {  // smallest part of the window that contains the frustum
     u32 firstRow = CELLS;
     u32 endRow = 0;
     u32 firstWord = WORDS;
@@ -246,11 +249,11 @@ struct Part {  // of the window, which holds all that the camera looks at
 };
 }  // namespace
 
-// Counts the spans from the window's corner, and gives the part that they lie in.
-static Part PlaceSpans(GrCullSpan * rows, i32 firstColumn) {
-    Part part;
+// Converts the spans to columns of the window, and returns the part that contains them.
+static WindowPart ConvertSpans(GrCullSpan * rows, i32 firstColumn) {
+    WindowPart part;
     for (u32 y = 0; y < MAP_VIS_CELLS; ++y) {
-        GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];  // those count upward
+        GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];  // GrCullSpan rows count upward
         const bool isEmpty = row.start == row.end;
         row = {std::max(row.start - firstColumn, 0), std::min(row.end - firstColumn, CELLS)};
         if (isEmpty || row.start >= row.end) {
@@ -263,21 +266,21 @@ static Part PlaceSpans(GrCullSpan * rows, i32 firstColumn) {
     return part;
 }
 
-static void CutSpans(MapView view, const GrCullSpan * rows, const Part & part) {
-    Visibility & vis = Get();
+static void ApplyFrustum(MapView view, const GrCullSpan * rows, const WindowPart & part) {
+    Visibility & vis = GetState();
     MemZero(vis.levels[view][0], sizeof(vis.levels[view][0]));
     for (u32 y = part.firstRow; y < part.endRow; ++y) {
         const GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];
         for (i32 word = row.start / 32; word * 32 < row.end; ++word) {
-            const u32 at = y * WORDS + static_cast<u32>(word);
-            vis.levels[view][0][at] =
-                vis.reached[view][at] & SpanMask(row.start - word * 32, row.end - word * 32);
+            const u32 index = y * WORDS + static_cast<u32>(word);
+            vis.levels[view][0][index] =
+                vis.unobstructed[view][index] & SpanMask(row.start - word * 32, row.end - word * 32);
         }
     }
 }
 
-// Two bits each become one.
-static u32 Halve(u32 bits) {
+// Combines each pair of bits to one, with OR.
+static u32 MergeBitPairs(u32 bits) {
     bits = (bits | bits >> 1) & 0x55555555;
     bits = (bits | bits >> 1) & 0x33333333;
     bits = (bits | bits >> 2) & 0x0F0F0F0F;
@@ -285,108 +288,112 @@ static u32 Halve(u32 bits) {
     return (bits | bits >> 8) & 0xFFFF;
 }
 
-static void BuildLevels(MapView view, Part part) {
+static void BuildLevels(MapView view, WindowPart part) {
     for (u32 level = 1; level < MAP_VIS_LEVELS; ++level) {
         const u32 words = MapVisWordsPerRow(level), sourceWords = MapVisWordsPerRow(level - 1);
-        u32 * const dest = Get().levels[view][level];
+        u32 * const dest = GetState().levels[view][level];
         MemZero(dest, usize{MAP_VIS_CELLS >> level} * words * sizeof(u32));
         part = {part.firstRow / 2, std::min((part.endRow + 1) / 2, MAP_VIS_CELLS >> level),
                 part.firstWord / 2, (part.endWord + 1) / 2};
         for (u32 y = part.firstRow; y < part.endRow; ++y) {
-            const u32 * source = Get().levels[view][level - 1] + 2 * y * sourceWords;
-            const auto both = [&](u32 word) {
-                return word < sourceWords ? Halve(source[word] | source[word + sourceWords]) : 0;
+            const u32 * source = GetState().levels[view][level - 1] + 2 * y * sourceWords;
+            const auto mergeBlock = [&](u32 word) {
+                return word < sourceWords ? MergeBitPairs(source[word] | source[word + sourceWords]) : 0;
             };
             for (u32 word = part.firstWord; word < part.endWord; ++word)
-                dest[y * words + word] = both(2 * word) | both(2 * word + 1) << 16;
+                dest[y * words + word] = mergeBlock(2 * word) | mergeBlock(2 * word + 1) << 16;
         }
     }
 }
 
-// ----------------------------------------------------------------------------------------------------
+// --- Interface --------------------------------------------------------------------------------------
 
 static i32 FloorDiv(i32 value, i32 by) { return value / by - (value % by < 0 ? 1 : 0); }
 
 MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
-    constexpr f32 RISE = 50;  // this far one may climb before the rays run anew
-    Visibility & vis = Get();
+    constexpr f32 CLIMB_TOLERANCE = 50;  // the rays are cast again if the eye rises by more than this
+    Visibility & vis = GetState();
     const MapRecord * map = MapGetRecord();
     if (!map || !map->terrain) return {};
     const Rect2f & rect = map->params.rect;
-    // The window stays at the map; the eye may be beside it.
+    // The window always contains a part of the map, but the eye can be outside.
     constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES;
-    const auto tileOf = [](f32 distance) {
+    const auto toTile = [](f32 distance) {
         return std::isfinite(distance) ? MathFloorToInt(distance / MAP_TILE_SIZE) : 0;
     };
-    const Coord2i tile = {tileOf(eye.x - rect.x0), tileOf(rect.y1 - eye.y)};
+    const Coord2i tile = {toTile(eye.x - rect.x0), toTile(rect.y1 - eye.y)};
     const Coord2u dims = TrnGetDims(map->terrain);
-    const Coord2i first = {std::clamp(tile.x, 0, static_cast<i32>(dims.x) - 1) / CHUNK_TILES - EYE_CHUNK,
-                           std::clamp(tile.y, 0, static_cast<i32>(dims.y) - 1) / CHUNK_TILES - EYE_CHUNK};
+    const Coord2i firstChunk = {std::clamp(tile.x, 0, static_cast<i32>(dims.x) - 1) / CHUNK_TILES - EYE_CHUNK,
+                                std::clamp(tile.y, 0, static_cast<i32>(dims.y) - 1) / CHUNK_TILES -
+                                    EYE_CHUNK};
 
     MapVisChange change = {};
-    if (first != vis.first || vis.highest == ENDLESS) {
-        vis.first = first;
-        vis.startZ = ENDLESS;
-        MeasureWindow(*map);
+    if (firstChunk != vis.firstChunk || vis.highest == INF) {
+        vis.firstChunk = firstChunk;
+        vis.rayStartZ = INF;
+        UpdateWindowCells(*map);
     }
     constexpr i32 CELL_TILES = MAP_VIS_CELL_TILES, CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
-    const Coord2i cell = {std::clamp(FloorDiv(tile.x, CELL_TILES) - first.x * CHUNK_CELLS, 1, CELLS - 2),
-                          std::clamp(FloorDiv(tile.y, CELL_TILES) - first.y * CHUNK_CELLS, 1, CELLS - 2)};
+    const Coord2i cell = {
+        std::clamp(FloorDiv(tile.x, CELL_TILES) - firstChunk.x * CHUNK_CELLS, 1, CELLS - 2),
+        std::clamp(FloorDiv(tile.y, CELL_TILES) - firstChunk.y * CHUNK_CELLS, 1, CELLS - 2)};
     const f32 z = std::isfinite(eye.z) ? eye.z : 0;
-    if (cell != vis.eye || z < vis.startZ || waterZ != vis.waterZ) {
-        vis.eye = cell;
-        vis.isOutside = vis.cells[cell.y * CELLS + cell.x].bottom == NO_GROUND;
+    if (cell != vis.eyeCell || z < vis.rayStartZ || waterZ != vis.waterZ) {
+        vis.eyeCell = cell;
+        vis.isOutside = vis.cells[cell.y * CELLS + cell.x].bottom == OUTSIDE_MAP_Z;
         vis.waterZ = waterZ;
-        vis.startZ = z - RISE;
+        vis.rayStartZ = z - CLIMB_TOLERANCE;
         change.isComputed = true;
         CastRays();
     }
 
     GrCullSpan rows[MAP_VIS_CELLS];
-    const i32 topRow = MathRoundToInt((rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y)) / CELL);
-    const i32 firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(first.x)) / CELL);
-    GrCullGrid({CELL, CELL}, {topRow - CELLS, topRow}, rows, nullptr);
-    const Part part = PlaceSpans(rows, firstColumn);
+    const i32 topRow =
+        MathRoundToInt((rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(firstChunk.y)) / CELL_SIZE);
+    const i32 firstColumn =
+        MathRoundToInt((rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(firstChunk.x)) / CELL_SIZE);
+    GrCullGrid({CELL_SIZE, CELL_SIZE}, {topRow - CELLS, topRow}, rows, nullptr);
+    const WindowPart part = ConvertSpans(rows, firstColumn);
     const bool isSame = !change.isComputed && !MemCmp(rows, vis.rows, sizeof(rows));
-    if (!std::exchange(vis.areLevelsBuilt, true) || !isSame) {
+    if (!std::exchange(vis.areLevelsValid, true) || !isSame) {
         MemCopy(vis.rows, rows, sizeof(rows));
         for (const MapView view : {MAP_VIEW_NORMAL, MAP_VIEW_REFLECTION}) {
-            CutSpans(view, rows, part);
+            ApplyFrustum(view, rows, part);
             BuildLevels(view, part);
         }
     }
-    const u32 * last = vis.levels[MAP_VIEW_REFLECTION][MAP_VIS_LEVELS - 1];
-    change.isWaterVisible =
-        std::any_of(last, last + (MAP_VIS_CELLS >> (MAP_VIS_LEVELS - 1)), [](u32 word) { return word; });
+    const u32 * lastLevel = vis.levels[MAP_VIEW_REFLECTION][MAP_VIS_LEVELS - 1];
+    change.isWaterVisible = std::any_of(lastLevel, lastLevel + (MAP_VIS_CELLS >> (MAP_VIS_LEVELS - 1)),
+                                        [](u32 word) { return word; });
     return change;
 }
 
 void MapVisSetAllVisible() {
-    std::memset(Get().levels, 0xFF, sizeof(Get().levels));
-    Get().areLevelsBuilt = false;
+    std::memset(GetState().levels, 0xFF, sizeof(GetState().levels));
+    GetState().areLevelsValid = false;
 }
 
 void MapVisReset() {
-    Visibility & vis = Get();
-    for (ChunkCells & each : vis.cache) each.isValid = false;
-    vis.startZ = vis.highest = ENDLESS;
+    Visibility & vis = GetState();
+    for (ChunkCells & chunk : vis.cache) chunk.isValid = false;
+    vis.rayStartZ = vis.highest = INF;
     vis.margin = MAP_VIS_MARGIN;
 }
 
-void MapVisSetMargin(f32 margin) { Get().margin = margin; }
-Coord2i MapVisGetFirstChunk() { return Get().first; }
+void MapVisSetMargin(f32 margin) { GetState().margin = margin; }
+Coord2i MapVisGetFirstChunk() { return GetState().firstChunk; }
 
-Coord2i MapVisGetEyeCell() { return Get().eye; }
-const MapVisCell & MapVisGetCell(i32 x, i32 y) { return Get().cells[y * CELLS + x]; }
+Coord2i MapVisGetEyeCell() { return GetState().eyeCell; }
+const MapVisCell & MapVisGetCell(i32 x, i32 y) { return GetState().cells[y * CELLS + x]; }
 
 void MapVisToggleVisData() {
-    Get().hasVisData = !Get().hasVisData;
+    GetState().hasVisData = !GetState().hasVisData;
     MapVisReset();
 }
 
 const u32 * MapVisGetBits(MapView view, u32 level, const u32 ** end) {
     if (!VERIFY(view < MAP_VIEWS && level < MAP_VIS_LEVELS)) return nullptr;
-    const u32 * bits = Get().levels[view][level];
+    const u32 * bits = GetState().levels[view][level];
     if (end) *end = bits + (MAP_VIS_CELLS >> level) * MapVisWordsPerRow(level);
     return bits;
 }

@@ -3,14 +3,14 @@
 
 struct MapVisData {
     Coord2u chunks;
-    TArray<u8> heights;  // an offset a chunk, then their cells
+    TArray<u8> heights;  // byte offset per chunk, then the cells of each chunk
 };
 
 MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     constexpr u32 MAGIC = 0x44534956;
-    constexpr f32 HIGHEST = 1e5f;
+    constexpr f32 MAX_MARGIN = 1e5f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return nullptr;
-    const f32 margin = data.GetFloat(0, HIGHEST);
+    const f32 margin = data.GetFloat(0, MAX_MARGIN);
     TArray<u8> heights;
     if (!data.GetArray(&heights, data.Get<u32>())) return nullptr;
     auto * visData = new MapVisData;
@@ -23,7 +23,7 @@ MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
 
 void MapVisDataDestroy(MapVisData * visData) { delete visData; }
 
-// Cells of one height lie together: its byte twice, then how many more.
+// Run-length encoding: a value that repeats is stored twice, followed by the number of further repetitions.
 void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
                      MapVisCell (&cells)[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS]) {
     if (chunk.x >= visData->chunks.x || chunk.y >= visData->chunks.y) return;
@@ -35,7 +35,7 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
     if (!table.IsGood() || !data.Take(offset)) return;
     const f32 base = data.Get<f32>(), scale = data.Get<f32>();
     u32 previous = ~0u;
-    for (u32 at = 0; at < ArrayLength(cells) && data.IsGood();) {
+    for (u32 cell = 0; cell < ArrayLength(cells) && data.IsGood();) {
         const u32 value = data.Get<u8>();
         u32 count = 1;
         if (value == previous) {
@@ -45,7 +45,7 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
             previous = value;
         }
         const f32 top = static_cast<f32>(value) * scale + base;
-        for (const u32 end = std::min(at + count, ArrayLength(cells)); at < end; ++at)
-            if (value && top < cells[at].top) cells[at].top = top;
+        for (const u32 end = std::min(cell + count, ArrayLength(cells)); cell < end; ++cell)
+            if (value && top < cells[cell].top) cells[cell].top = top;
     }
 }

@@ -10,14 +10,14 @@
 #include "engine/map/terrain/terrain.h"
 
 constexpr i32 CELLS = MAP_VIS_CELLS;
-constexpr f32 CELL = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
+constexpr f32 CELL_SIZE = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
 
 static HGrModel s_boxes = nullptr;
-static HGrModel s_picture = nullptr;
+static HGrModel s_image = nullptr;
 
 void MapVisFreeDebug() {
     HandleCloseSafe(std::exchange(s_boxes, nullptr));
-    HandleCloseSafe(std::exchange(s_picture, nullptr));
+    HandleCloseSafe(std::exchange(s_image, nullptr));
 }
 
 static bool IsVisible(i32 x, i32 y) {
@@ -30,15 +30,17 @@ static bool IsVisible(i32 x, i32 y) {
 static void AddFace(f32 x, f32 y, f32 z, TArray<Coord3f> * vertices, TArray<u16> * indices) {
     constexpr f32 GAP = 6;
     const u32 first = vertices->Count();
-    for (const Coord2f & corner :
-         {Coord2f{GAP, -GAP}, {CELL - GAP, -GAP}, {CELL - GAP, GAP - CELL}, {GAP, GAP - CELL}})
+    for (const Coord2f & corner : {Coord2f{GAP, -GAP},
+                                   {CELL_SIZE - GAP, -GAP},
+                                   {CELL_SIZE - GAP, GAP - CELL_SIZE},
+                                   {GAP, GAP - CELL_SIZE}})
         vertices->Add({x + corner.x, y + corner.y, z});
     for (const u32 corner : {0u, 1u, 2u, 0u, 2u, 3u}) indices->Add(static_cast<u16>(first + corner));
 }
 
 void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
-    constexpr i32 REACH = 16;
-    constexpr f32 FARTHEST = 90000;  // beyond lies what is no ground
+    constexpr i32 RADIUS = 16;
+    constexpr f32 MAX_DEPTH = 90000;  // cells outside the map are lower
     enum : u32 {
         KIND_VISIBLE,
         KIND_HIDDEN,
@@ -50,14 +52,15 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
     const Rect2f & rect = MapGetRecord()->params.rect;
     TArray<Coord3f> vertices[KINDS];
     TArray<u16> indices[KINDS];
-    for (i32 y = std::max(0, eye.y - REACH); y <= std::min(CELLS - 1, eye.y + REACH); ++y) {
-        for (i32 x = std::max(0, eye.x - REACH); x <= std::min(CELLS - 1, eye.x + REACH); ++x) {
+    for (i32 y = std::max(0, eye.y - RADIUS); y <= std::min(CELLS - 1, eye.y + RADIUS); ++y) {
+        for (i32 x = std::max(0, eye.x - RADIUS); x <= std::min(CELLS - 1, eye.x + RADIUS); ++x) {
             const MapVisCell & cell = MapVisGetCell(x, y);
-            if (!(cell.bottom > -FARTHEST)) continue;
+            if (!(cell.bottom > -MAX_DEPTH)) continue;
             const u32 kind = Coord2i{x, y} == eye ? KIND_EYE : IsVisible(x, y) ? KIND_VISIBLE : KIND_HIDDEN;
             const f32 left =
-                rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(first.x) + CELL * static_cast<f32>(x);
-            const f32 top = rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y) - CELL * static_cast<f32>(y);
+                rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(first.x) + CELL_SIZE * static_cast<f32>(x);
+            const f32 top =
+                rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y) - CELL_SIZE * static_cast<f32>(y);
             for (const f32 z : {cell.top, cell.bottom})
                 AddFace(left, top, z, &vertices[kind], &indices[kind]);
         }
@@ -75,18 +78,18 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
     if (geosets.IsEmpty()) return;
     s_boxes = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
     GrModelResetTransform(s_boxes, 0);
-    for (const HGrGeoset each : geosets) HandleClose(each);
-    for (const HGrMaterial each : materials) HandleClose(each);
+    for (const HGrGeoset geoset : geosets) HandleClose(geoset);
+    for (const HGrMaterial material : materials) HandleClose(material);
     models->Add(s_boxes);
 }
 
-// --- The picture ------------------------------------------------------------------------------------
+// --- Image ------------------------------------------------------------------------------------------
 
-// 5:6:5; a third as bright.
+// Reduces a 5:6:5 colour to about a third of its brightness.
 static u16 Darken(u16 color) { return static_cast<u16>((color >> 2 & 0x39E7) + (color >> 4 & 0x0861)); }
 
-static void Paint(const Coord2u & dims, u16 * pixels) {
-    constexpr u16 NOTHING = 0x5555, WATER = 0x3391;
+static void DrawImage(const Coord2u & dims, u16 * pixels) {
+    constexpr u16 OUTSIDE = 0x5555, WATER = 0x3391;
     const TerrainRecord * terrain = MapGetRecord()->terrain;
     const Coord2u tiles = TrnGetDims(terrain);
     const Coord2i eye = MapVisGetEyeCell(), first = MapVisGetFirstChunk();
@@ -103,7 +106,7 @@ static void Paint(const Coord2u & dims, u16 * pixels) {
                                   eye.y - static_cast<i32>(dims.y) / 2 + row};
             const Coord2i tile = {first.x * CHUNK_TILES + cell.x * CELL_TILES,
                                   first.y * CHUNK_TILES + cell.y * CELL_TILES};
-            *pixels = NOTHING;
+            *pixels = OUTSIDE;
             if (tile.x < 0 || tile.y < 0 || tile.x >= static_cast<i32>(tiles.x) ||
                 tile.y >= static_cast<i32>(tiles.y))
                 continue;
@@ -116,19 +119,19 @@ static void Paint(const Coord2u & dims, u16 * pixels) {
     }
 }
 
-void MapVisAddDebugPicture(TArray<HGrModel> * models) {
+void MapVisAddDebugImage(TArray<HGrModel> * models) {
     constexpr Coord2u DIMS = {256, 256};
-    constexpr Rect2f PLACE = {0.45f, 0.1f, 0.95f, 0.9f};  // of a screen from -1 to 1
+    constexpr Rect2f SCREEN_RECT = {0.45f, 0.1f, 0.95f, 0.9f};  // in screen coordinates from -1 to 1
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1, nullptr);
-    Paint(DIMS, reinterpret_cast<u16 *>(image[0]));
+    DrawImage(DIMS, reinterpret_cast<u16 *>(image[0]));
     const HGrTexture texture =
         GrTextureCreate(image, GR_FORMAT_RGB565, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
     const HGrMaterial material = GrMaterialCreate(texture, GR_TEXOP_LOAD, 0,
                                                   GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_TEST |
                                                       GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
-    HandleCloseSafe(s_picture);
-    s_picture = GrBuildQuad(PLACE, 0.5f, GR_BUILD_UV_COVER, material);
-    GrModelResetTransform(s_picture, 0);
+    HandleCloseSafe(s_image);
+    s_image = GrBuildQuad(SCREEN_RECT, 0.5f, GR_BUILD_UV_COVER, material);
+    GrModelResetTransform(s_image, 0);
     HandleClose(material);
     HandleClose(texture);
 
@@ -137,8 +140,8 @@ void MapVisAddDebugPicture(TArray<HGrModel> * models) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
-    GrModelCaptureTransform(s_picture);
+    GrModelCaptureTransform(s_image);
     GrTransformPop(GR_TRANSFORM_VIEW);
     GrTransformPop(GR_TRANSFORM_CAMERA);
-    models->Add(s_picture);
+    models->Add(s_image);
 }

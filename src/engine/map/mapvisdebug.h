@@ -1,15 +1,15 @@
-// mapvisdebug.h - shows what the map takes for visible: MAP_PREF_VIS_DEBUG.
+// mapvisdebug.h - displays the visibility grid, for MAP_PREF_VIS_DEBUG.
 //
-// Around the eye each cell has a lid and a floor, green where it is visible; a picture in the corner shows the ground from
-// above, dark where nothing is.
+// The top and bottom of each cell near the eye are drawn in the world: green if visible. An image in the corner of
+// the screen shows the grid from above; hidden cells are dark.
 #pragma once
 #include "engine/map/mapint.h"
 
-void MapVisAddDebugBoxes(TArray<HGrModel> * models);    // stand in the world
-void MapVisAddDebugPicture(TArray<HGrModel> * models);  // lies on the screen, whatever the camera
+void MapVisAddDebugBoxes(TArray<HGrModel> * models);  // in the world
+void MapVisAddDebugImage(TArray<HGrModel> * models);  // on the screen
 void MapVisFreeDebug();
 
-// --- For it alone: the window's cells, 0 to MAP_VIS_CELLS ---
+// --- Access to mapvis.cpp: cells are 0 to MAP_VIS_CELLS - 1 ---
 
 struct MapVisCell;
 Coord2i MapVisGetEyeCell();
