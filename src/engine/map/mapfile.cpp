@@ -78,7 +78,7 @@ private:
 
 bool MapFileNamesRead(MsReader data, MapFileNames * names) {
     constexpr u32 SIGNATURE = 0x29939830, OLD_SIGNATURE = 0x76981124;
-    if (data.BytesLeft() < 5) {
+    if (data.Left() < 5) {
         LogMsg(LOG_ERROR, "MapPath: Invalid size");
         return false;
     }
@@ -91,7 +91,7 @@ bool MapFileNamesRead(MsReader data, MapFileNames * names) {
         LogMsg(LOG_ERROR, "MapPath: Invalid version (found %u, expected %u)", version, 1);
         return false;
     }
-    while (data.BytesLeft() >= sizeof(char16_t)) {
+    while (data.Left() >= sizeof(char16_t)) {
         char16_t name[FILE_ID_MAX_PATH] = {};
         u32 chars = 0;
         while (const char16_t next = data.Get<char16_t>())
@@ -231,7 +231,7 @@ bool MapDataIsCurrent(u32 bytes, const void * data) {
     TArray<u32> files;
     const u32 build = sourceInfo.Get<u32>(), converterVersion = sourceInfo.Get<u32>(),
               checksum = sourceInfo.Get<u32>();
-    return sourceInfo.GetArray(&files, sourceInfo.BytesLeft() / sizeof(u32)) && build == ProductGetBuild() &&
+    return sourceInfo.GetArray(&files, sourceInfo.Left() / sizeof(u32)) && build == ProductGetBuild() &&
            converterVersion == CONVERTER_VERSION && checksum == CalcModelsChecksum(files);
 }
 
@@ -259,7 +259,7 @@ static ChunkError BloatLayer(const MapFileReader & file, const char16_t * name, 
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
             return {PROBLEM_CORRUPT};
-        if (result.IsEmpty()) result.AddArray(body.Data(), body.BytesLeft());
+        if (result.IsEmpty()) result.AddArray(body.Data(), body.Left());
         WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &result);
     } else if (!IsOptional(kind)) {
         return {PROBLEM_MISSING};

@@ -92,7 +92,7 @@ static bool PrepareReflection(MapWater * water) {
     }
     if (water->reflection && dims == water->reflectionDims) return false;
     water->reflectionDims = dims;
-    water->reflection = GrTextureCreateWatchedTarget(dims);
+    water->reflection = GrTextureCreateOcclusionQueryTarget(dims);
     const HGrTexture textures[] = {water->reflection};
     GrDevicePreloadTextures(nullptr, 1, textures);
     return true;

@@ -20,7 +20,7 @@ static void Simplify(const TArray<MdlOutlinePoint> & source, TArray<MdlOutlinePo
         simplified->Add(point);
         if (point.flags & (MDL_OUTLINE_START | MDL_OUTLINE_LOOP_END)) continue;
         while (i + 2 < source.Count() && IsSameEdge(point, source[i + 1]) &&
-               DistanceFromLine(source[i + 1].place, point.place, source[i + 2].place) < TOLERANCE)
+               DistanceFromLine(source[i + 1].position, point.position, source[i + 2].position) < TOLERANCE)
             ++i;
     }
 }
@@ -63,9 +63,11 @@ bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
     PathPoint * last = nullptr;
     for (const MdlOutlinePoint & source : Read(transform.file).outline) {
         PathPoint point = {};
-        point.x = MathRound(transform.position.x + forwardY * source.place.x + forwardX * source.place.y);
-        point.y = MathRound(transform.position.y + forwardY * source.place.y - forwardX * source.place.x);
-        point.z = transform.position.z + transform.scale * source.place.z;
+        point.x =
+            MathRound(transform.position.x + forwardY * source.position.x + forwardX * source.position.y);
+        point.y =
+            MathRound(transform.position.y + forwardY * source.position.y - forwardX * source.position.x);
+        point.z = transform.position.z + transform.scale * source.position.z;
         point.plane = source.polygon ? source.polygon + firstPlane : 0;
         point.flags = source.flags & ~PATH_POINT_PORTAL;
         if (source.portal) {

@@ -32,7 +32,7 @@ TEST(MsChunk, WhatIsCutOffIsNotRead) {
     for (u32 bytes = 0; bytes < file.Count(); ++bytes) {
         MsReader reader(file.Data(), bytes), body;
         EXPECT_FALSE(MsChunkRead(&reader, 3, &body)) << bytes;
-        EXPECT_EQ(reader.BytesLeft(), bytes);
+        EXPECT_EQ(reader.Left(), bytes);
     }
     MemStore(file.Data() + 1, ~0u);  // a length that wraps
     MsReader reader(file.Data(), file.Count()), body;

@@ -103,7 +103,7 @@ protected:
         });
         for (u32 y = 20; y < 40; ++y)
             for (u32 x = 0; x < 64; ++x) ground.data.tileIds.At(x, y) = 3;  // a road
-        ground.data.heights.FillFarEdges(), ground.data.tileIds.FillFarEdges();
+        ground.data.heights.Close(), ground.data.tileIds.Close();
         const auto tree = [](u32 file, f32 radius) {
             Figure figure = Thing();
             if (radius) figure.file.shapes.Add({MDL_SHAPE_TRUNK, radius, 100});
@@ -217,7 +217,7 @@ TEST_F(Zones, DamagedFilesAreRefused) {
 
 FUZZ_TARGET(ZonesRead) {
     std::vector<u8> file = Woods().Strip();
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.BytesLeft() >= 3;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 3;) {
         const u32 at = patches.Get<u16>();
         file[at % file.size()] = patches.Get<u8>();
     }

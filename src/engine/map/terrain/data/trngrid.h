@@ -1,6 +1,6 @@
 // trngrid.h - one value per vertex of the terrain grid, in pages of 32 x 32 as in the map file.
 //
-// A grid has one more row and column of vertices than of tiles. Files do not store these; FillFarEdges copies them
+// A grid has one more row and column of vertices than of tiles. Files do not store these; Close copies them
 // from their neighbours.
 #pragma once
 #include "base/rtl/array.h"
@@ -20,7 +20,7 @@ public:
         m_pages.SetCount(pageCount);
         for (u32 i = 0; i < pageCount; ++i) m_pages[i] = m_values.Data() + i * SIDE * SIDE;
     }
-    void FillFarEdges() {
+    void Close() {
         for (u32 y = 0; y < m_tiles.y; ++y) At(m_tiles.x, y) = At(m_tiles.x - 1, y);
         for (u32 x = 0; x <= m_tiles.x; ++x) At(x, m_tiles.y) = At(x, m_tiles.y - 1);
     }
