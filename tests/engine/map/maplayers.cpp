@@ -16,7 +16,7 @@ static MsReader MakeReader(const std::vector<u8> & bytes) {
     return {bytes.data(), static_cast<u32>(bytes.size())};
 }
 
-TEST(MapMission, PlacesAndTheFirstCamera) {
+TEST(MapMission, ReadsStartPositionsAndCamera) {
     const std::vector<u8> file = WriteToBytes([](TArray<u8> * out) {
         for (const u32 word : {0x40010020u, 10u}) MsWrite(out, word);
         for (const f32 value : {1.0f, 2.0f, -300.0f, 0.0f, 1.0f, 0.5f}) MsWrite(out, value);
@@ -44,7 +44,7 @@ TEST(MapMission, PlacesAndTheFirstCamera) {
     EXPECT_FALSE(MapMissionRead(MsReader(file.data(), 31), &none));
 }
 
-TEST(MapLocations, AreUnpackedOnce) {
+TEST(MapLocations, ConvertedLocationsAreLoaded) {
     const std::vector<u8> stripped = WriteToBytes([](TArray<u8> * out) {
         MsWrite(out, 0x090923F8);
         MsWrite(out, u32{0});
@@ -68,7 +68,7 @@ TEST(MapLocations, AreUnpackedOnce) {
     }
 }
 
-TEST(MapOccluders, NearOnesWithFourCornersCount) {
+TEST(MapOccluders, CollectsNearQuads) {
     OccluderLayer * occluders = OccludersCreate();
     const auto add = [&](f32 x, u32 corners) {
         const Coord3f points[5] = {{x, -5, 0}, {x, 5, 0}, {x, 5, -10}, {x, -5, -10}, {x, 0, 0}};
@@ -87,7 +87,7 @@ TEST(MapOccluders, NearOnesWithFourCornersCount) {
     OccludersDestroy(occluders);
 }
 
-TEST(MapVisData, RaisesCellsInRuns) {
+TEST(MapVisData, DecodesRunsOfHeights) {
     const auto load = [](std::vector<u8> runs) {
         const std::vector<u8> file = WriteToBytes([&](TArray<u8> * out) {
             for (const u32 word : {0x44534956u, 0u}) MsWrite(out, word);
@@ -135,7 +135,7 @@ void SndSoundDetach(HSound) {}
 static std::u16string s_missing;  // its file has not come yet
 bool SndSoundIsPlaying(HSound sound) { return HandleGetObject<FakeSound>(sound, 1)->name != s_missing; }
 
-TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
+TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
     MapFileNames names;
     std::u16string wind, birds, brook, music, tavern;
     u32 id = 100;
@@ -248,7 +248,7 @@ public:
 };
 }  // namespace
 
-TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
+TEST(MapPolyEdge, IsActiveOnlyWithLibraryAndMesh) {
     std::string rows(GridMesh::SIDE * GridMesh::SIDE, '.');
     for (u32 y = 0; y < GridMesh::SIDE; ++y) rows[y * GridMesh::SIDE + 10] = '#';
     const std::vector<u8> mesh(rows.begin(), rows.end());

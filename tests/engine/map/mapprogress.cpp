@@ -1,7 +1,7 @@
 #include "engine/map/mapint.h"
 #include "testlib/test.h"
 
-TEST(MapProgress, PiecesDivideTheShareOfTheOneAround) {
+TEST(MapProgress, NestedTasksCoverTheirFractionOfTheParent) {
     std::vector<f32> reports;
     MapProgress progress([](uptr user, f32 f) { reinterpret_cast<std::vector<f32> *>(user)->push_back(f); },
                          reinterpret_cast<uptr>(&reports));

@@ -12,9 +12,9 @@ using testing::HasSubstr;
 
 constexpr u32 MAP_FILE = 4711;
 
-class MapWorld : public TerrainTest {
+class MapWorldTest : public TerrainTest {
 protected:
-    MapWorld() : m_path(ModelFiles::PathOf(MAP_FILE)) {}
+    MapWorldTest() : m_path(ModelFiles::PathOf(MAP_FILE)) {}
     void TearDown() override {
         if (MapIsCreated()) MapDestroy();
         TerrainTest::TearDown();
@@ -52,7 +52,7 @@ protected:
     std::u16string m_path;
 };
 
-TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
+TEST_F(MapWorldTest, DownloadedMapIsConvertedOnceAndAgainIfDamaged) {
     LogCapture log;
     MapMaker maker;
     maker.tiles = {500, 501, 502, 503};
@@ -94,7 +94,7 @@ TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
     See("map_default", {-800, -2400, -900}, {900, 1400, 0});
 }
 
-TEST_F(MapWorld, AHouseThatComesLateOrIsRebuiltHasTheWallsThatOneSees) {
+TEST_F(MapWorldTest, MapIsConvertedAgainWhenItsModelsChange) {
     constexpr u32 HOUSE = 700;
     const auto build = [](f32 half) {
         Figure house = Thing();
@@ -125,7 +125,7 @@ TEST_F(MapWorld, AHouseThatComesLateOrIsRebuiltHasTheWallsThatOneSees) {
     }
 }
 
-TEST_F(MapWorld, PicturesLieOnTheGround) {
+TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     constexpr Coord2u DIMS = {64, 64};
     MapMaker maker;
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
@@ -172,7 +172,7 @@ TEST_F(MapWorld, PicturesLieOnTheGround) {
 }
 
 // What a plain ray reaches is marked, wherever the eye is.
-TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
+TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     TestRandom random;
     MapMaker maker;
     maker.ground.Heights(
@@ -235,7 +235,7 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
     EXPECT_GT(hidden, 100u) << "hills hide something";
 }
 
-TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
+TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
     LogCapture log;
     MapMaker maker;
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
@@ -312,7 +312,7 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     }
 }
 
-TEST_F(MapWorld, AnotherCameraPaintsIntoATexture) {
+TEST_F(MapWorldTest, RenderViewDrawsIntoTexture) {
     MapMaker maker;
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};

@@ -51,7 +51,7 @@ static MapFileNames TwoNames() {
     return names;
 }
 
-TEST(Weather, ComesFromItsFile) {
+TEST(MapEnvironment, SettingsAreLoadedFromFile) {
     EnvData data;
     const TArray<u8> file = WeatherFile();
     ASSERT_TRUE(EnvRead({file.Data(), file.Count()}, TwoNames(), &data));
@@ -86,7 +86,7 @@ TEST(Weather, ComesFromItsFile) {
     EXPECT_EQ(previous.global.hazeOffset, 0);
 }
 
-TEST(Weather, NobodyIsWetWhereNoWaterIsSeen) {
+TEST(MapEnvironment, InvisibleWaterIsBelowTheTerrain) {
     MapWater * const water = MapWaterCreateDefault();
     for (const u32 color : {0x80102030u, 0u}) {
         MapWaterUpdate(water, 0.1f, {}, {}, 0, {.height = 100, .absorptionColor = color});
@@ -95,7 +95,7 @@ TEST(Weather, NobodyIsWetWhereNoWaterIsSeen) {
     MapWaterDestroy(water);
 }
 
-TEST(Weather, DamagedFilesAreRefused) {
+TEST(MapEnvironment, DamagedFilesAreRejected) {
     const TArray<u8> file = WeatherFile();
     for (u32 bytes = 0; bytes < file.Count(); ++bytes) {
         EnvData data;
@@ -105,7 +105,7 @@ TEST(Weather, DamagedFilesAreRefused) {
     EXPECT_FALSE(EnvRead({file.Data(), file.Count()}, {}, &data)) << "names that it lacks";
 }
 
-TEST(Weather, MixesWhereRegionsMeet) {
+TEST(MapEnvironment, SettingsBlendBetweenRegions) {
     EnvSettings global, swamp;
     global.fogEnd = 10000, global.bloom = 0.2f, global.fogColor = 0xFF000000;
     swamp.fogEnd = 2000, swamp.bloom = 0.8f, swamp.fogColor = 0xFF808080;
@@ -125,7 +125,7 @@ TEST(Weather, MixesWhereRegionsMeet) {
     EXPECT_EQ(middle.Finish().water.height, 5);
 }
 
-TEST(Weather, TheTwoHeaviestSkiesAreShown) {
+TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
     EnvSettings places[3];
     EnvSelection shown;
     const auto settle = [&](std::initializer_list<f32> weights) {

@@ -1,7 +1,7 @@
 // Planes out of random walls, against GEOS.
 #include "pathmap.h"
 
-TEST(PathBuild, PlanesHoldWhatIsReachedBetweenRandomWalls) {
+TEST(PathBuild, PlanesContainTheReachableAreaBetweenRandomWalls) {
     for (u32 scene = 0; scene < 120; ++scene) {
         SCOPED_TRACE(scene);
         TestRandom random(TestSeed() * 1000 + scene);

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-TEST(PathData, OneWalksNeitherUpCliffsNorIntoDeepWater) {
+TEST(PathData, CliffsAndDeepWaterAreNotWalkable) {
     struct Case {
         const char * what;
         f32 inside;  // z within a square in the middle; around it the ground is at -100
@@ -45,7 +45,7 @@ TEST(PathData, OneWalksNeitherUpCliffsNorIntoDeepWater) {
     }
 }
 
-TEST(PathData, AMapWithoutGroundToStandOnFails) {
+TEST(PathData, MapWithoutWalkableGroundFails) {
     PathMapMaker maker;
     maker.ground.Heights([](u32, u32) { return 100.0f; });
     maker.starts = {{40, -40}};
@@ -56,7 +56,7 @@ TEST(PathData, AMapWithoutGroundToStandOnFails) {
     EXPECT_NE(log.Take().find("No start point"), std::string::npos);
 }
 
-TEST(PathData, TheChecksumTellsWhetherThingsHaveChanged) {
+TEST(PathData, ChecksumDetectsChangedPlanes) {
     PathMapMaker maker;
     TArray<u8> file;
     maker.starts = {{10.6f, -10.6f}};
@@ -73,7 +73,7 @@ TEST(PathData, TheChecksumTellsWhetherThingsHaveChanged) {
     EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
 }
 
-TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
+TEST(PathData, FindsObstaclesAheadOfTheMovement) {
     TestRandom random;
     TArray<PathObstacle> trees;
     for (u32 i = 0; i < 300; ++i)
@@ -119,7 +119,7 @@ TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
 }
 
 // A cell of the file has room for 255, and the file for 65535.
-TEST(PathData, OfTooManyTreesTheThinnestStopNobody) {
+TEST(PathData, SmallestObstaclesAreDroppedAtTheLimit) {
     struct Case {
         u32 side;  // trees
         f32 extent;
@@ -178,7 +178,7 @@ FUZZ_TARGET(PathLoad) {
     PathQueryTileMap(path, &dims);
 }
 
-TEST(PathData, NoPlaceIsAFault) {
+TEST(PathData, QueriesAcceptAnyPosition) {
     PathMapMaker maker;
     maker.starts = {{0, 0}};
     PathScope path(maker.Load());
@@ -216,7 +216,7 @@ static f32 SlopeAt(const TerrainMaker & ground, const Coord2f & point) {
     return std::atan(std::hypot(overX, overY) / 96) * 57.29578f;
 }
 
-TEST(PathData, PlanesOfHillsHoldGentleGroundAlone) {
+TEST(PathData, PlanesContainOnlyGentleSlopes) {
     u32 openCount = 0, steepCount = 0;
     for (u32 i = 0; i < 20; ++i) {
         SCOPED_TRACE(i);

@@ -60,7 +60,7 @@ struct River {
 };
 }  // namespace
 
-TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
+TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
     for (const f32 degrees : {0.0f, 90.0f, 30.0f, 180.0f, -45.0f}) {
         SCOPED_TRACE(degrees);
         const River river = {degrees * 3.14159265f / 180};

@@ -26,7 +26,7 @@ static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, con
     return length;
 }
 
-TEST(PathQuery, WaysAndSlidesCrossNoWall) {
+TEST(PathQuery, PathsAndSlidesCrossNoWall) {
     for (u32 scene = 0; scene < 30; ++scene) {
         TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random);
@@ -62,7 +62,7 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
 
 // On a map as large as the wilds, each goes on from where he stopped, mostly at a wall: he slides through none, and takes
 // no detour that he would not take a step away from it.
-TEST(PathQuery, WhoGoesOnFromAWallStaysOnHisWay) {
+TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
     constexpr u32 SIDE = 320;
     for (const u32 scene : {2, 5, 17, 26}) {  // where no two walls meet in a corner: it would have two sides
         TestRandom random(TestSeed() * 1000 + scene);

@@ -13,9 +13,9 @@ enum : u32 {
     FILE_MISSING,
 };
 
-class Props : public ModelTest {
+class PropsTest : public ModelTest {
 protected:
-    Props() {
+    PropsTest() {
         Figure crate = Thing();
         for (const Coord3f & at :
              {Coord3f{10, 0, 0}, {10, 10, 0}, {0, 10.5f, 0}, {-10, 10, 0}, {-10, -10, 0}})
@@ -35,7 +35,7 @@ protected:
         deck.file.outline.Add({2, MDL_OUTLINE_LOOP_END, 0, 0, {5.2f, 0, -4}});
         ModelFiles::Write(FILE_DECK, deck.Bytes());
     }
-    ~Props() override {
+    ~PropsTest() override {
         if (props) PropsDestroy(props);
     }
     void Load(const PropMaker & maker, std::initializer_list<u32> files) {
@@ -60,7 +60,7 @@ protected:
     TArray<PropPlacement> placements;
 };
 
-TEST_F(Props, OutlinesStandWhereTheirThingsDo) {
+TEST_F(PropsTest, OutlinesFollowThePropTransforms) {
     PropMaker maker;
     maker.props = {{0, {100.4f, 50.6f, -20}},
                    {0, {500, 0, 0}, {0, 0, 64}},  // looks east
@@ -87,7 +87,7 @@ TEST_F(Props, OutlinesStandWhereTheirThingsDo) {
     EXPECT_EQ(PropsFindById(props, 41), PROP_NONE);
 }
 
-TEST_F(Props, FloorsAreCountedOverTheWholeMap) {
+TEST_F(PropsTest, PlanesAreNumberedAcrossAllProps) {
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {1, {50, 0, 0}}, {0, {100, 0, -8}}};
     Load(maker, {FILE_DECK, FILE_CRATE});
@@ -106,7 +106,7 @@ TEST_F(Props, FloorsAreCountedOverTheWholeMap) {
     EXPECT_EQ(portals[3].x, 105);
 }
 
-TEST_F(Props, AModelThatHasNotComeYetIsToldOfOnce) {
+TEST_F(PropsTest, MissingModelIsLoggedOnce) {
     LogCapture log;
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {0, {9, 9, 0}}, {1, {50, 0, 0}}};
@@ -117,7 +117,7 @@ TEST_F(Props, AModelThatHasNotComeYetIsToldOfOnce) {
     EXPECT_EQ(outlines.Count(), 5u);
 }
 
-TEST_F(Props, DamagedFilesAreRefused) {
+TEST_F(PropsTest, DamagedFilesAreRejected) {
     PropMaker maker;
     maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}};
     maker.ids = {{3, 0}};

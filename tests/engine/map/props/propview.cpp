@@ -21,7 +21,7 @@ static Figure Tower(f32 height) {
     return figure;
 }
 
-class PropView : public MapTest {
+class PropViewTest : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
@@ -43,7 +43,7 @@ protected:
     static u32 Red(u32 color) { return color >> 16 & 0xFF; }
 };
 
-TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
+TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
     PropMaker maker;
     maker.props = {{0, {0, 0, -100}}};
     Enter(maker);
@@ -68,7 +68,7 @@ TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
 }
 
 // Between two boughs one sees his chest, and nothing else of him.
-TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
+TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     Figure fir = Tower(300);
     fir.file.meshes.Clear();
     fir.file.groups.Clear();
@@ -85,7 +85,7 @@ TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
 }
 
 // Wherever the camera stands: in the list of what it sees each has another place each time.
-TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
+TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
     constexpr u32 HAND = 0x5F19EA9B;
     ModelFiles::Write(FILE_WAVER, WavingFigure().Bytes());
     PropMaker maker;
@@ -107,7 +107,7 @@ TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
     EXPECT_GT(MathDot3(apart, apart), 1);
 }
 
-TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
+TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
     constexpr u32 WHOLE = 12, COARSE = 4;
     Figure figure = Tower(70);
     figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LOD_UNIT;
@@ -139,7 +139,7 @@ TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
 }
 
 // The camera is behind the player, and he may stand at the edge.
-TEST_F(PropView, WhatStandsAtTheMapsEdgeIsSeenFromBeyondIt) {
+TEST_F(PropViewTest, PropsAtTheMapEdgeAreVisibleFromOutside) {
     PropMaker maker;
     for (const f32 side : {1.0f, -1.0f}) maker.props.push_back({0, {2900 * side, -2900 * side, -100}});
     Enter(maker);
@@ -147,7 +147,7 @@ TEST_F(PropView, WhatStandsAtTheMapsEdgeIsSeenFromBeyondIt) {
         EXPECT_GT(Red(See({3300 * side, -3300 * side, -250}, {2900 * side, -2900 * side, -250}, 0.3f)), 240u);
 }
 
-TEST_F(PropView, TheGameFindsThingsByTheirIdsAndPaintsThem) {
+TEST_F(PropViewTest, PropsAreColouredById) {
     PropMaker maker;
     maker.props = {{0, {0, 0, -100}}};
     maker.ids = {{5, 0}};
@@ -169,7 +169,7 @@ TEST_F(PropView, TheGameFindsThingsByTheirIdsAndPaintsThem) {
     EXPECT_EQ(See(EYE, TARGET, 0.3f), grey);
 }
 
-TEST_F(PropView, AModelThatComesLateGetsItsPlaceThen) {
+TEST_F(PropViewTest, LateModelsGetTheirBounds) {
     PropMaker maker;
     maker.props = {{1, {0, 0, -100}}};
     Enter(maker);

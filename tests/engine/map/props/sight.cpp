@@ -37,9 +37,9 @@ static void WriteModels(TestRandom * random) {
     }
 }
 
-class Sight : public ModelTest {
+class SightTest : public ModelTest {
 protected:
-    Sight() {
+    SightTest() {
         WriteModels(&random);
         MapFileNames names;
         for (u32 i = 0; i < MODELS; ++i) names.Add(FIRST_MODEL + i);
@@ -128,7 +128,7 @@ protected:
     std::vector<ModelSolids> models;
 };
 
-TEST_F(Sight, FindsTheFirstOfAllSolids) {
+TEST_F(SightTest, FindsTheFirstSolidOnTheLine) {
     StSight * sight = SightLoad(MakeReader(file));
     ASSERT_TRUE(sight);
     u32 hits = 0;
@@ -156,7 +156,7 @@ TEST_F(Sight, FindsTheFirstOfAllSolids) {
     SightDestroy(sight);
 }
 
-TEST_F(Sight, NothingHidesNothing) {
+TEST_F(SightTest, EmptyMapBlocksNothing) {
     StSight * sight = SightCreate();
     f32 fraction = 7;
     EXPECT_FALSE(SightQueryLine(sight, {0, 0, 0}, {1, 1, 1}, 4, &fraction, 0));
@@ -167,7 +167,7 @@ TEST_F(Sight, NothingHidesNothing) {
         EXPECT_FALSE(SightLoad({file.data(), bytes})) << bytes;
 }
 
-TEST_F(Sight, DamageIsFoundWhenItIsLoaded) {
+TEST_F(SightTest, DamagedFilesAreRejected) {
     u32 refused = 0;
     for (u32 i = 0; i < 4000; ++i) {
         std::vector<u8> broken = file;

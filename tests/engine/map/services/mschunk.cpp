@@ -2,7 +2,7 @@
 #include "engine/map/services/mschunk.h"
 #include "testlib/test.h"
 
-TEST(MsChunk, ChunksComeBackAlsoFromWithinOthers) {
+TEST(MsChunk, NestedChunksRoundTrip) {
     TArray<u8> file;
     MsWrite(&file, u32{0x12345678});
     const u32 outer = MsChunkWriteBegin(&file, 7);
@@ -26,7 +26,7 @@ TEST(MsChunk, ChunksComeBackAlsoFromWithinOthers) {
     EXPECT_TRUE(reader.IsGood()) << "to ask is no fault";
 }
 
-TEST(MsChunk, WhatIsCutOffIsNotRead) {
+TEST(MsChunk, TruncatedChunksAreRejected) {
     TArray<u8> file;
     MsChunkWrite(&file, 3, "12345678", 8);
     for (u32 bytes = 0; bytes < file.Count(); ++bytes) {
@@ -39,7 +39,7 @@ TEST(MsChunk, WhatIsCutOffIsNotRead) {
     EXPECT_FALSE(MsChunkRead(&reader, 3, &body));
 }
 
-TEST(MsReader, RemembersThatSomethingWasMissing) {
+TEST(MsReader, FailsAfterReadingPastTheEnd) {
     const u8 bytes[] = {1, 0, 2, 0, 3};
     MsReader reader(bytes, sizeof(bytes));
     TArray<u16> words;

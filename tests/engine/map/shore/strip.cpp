@@ -14,7 +14,7 @@ static ShoreStrip Build(const std::vector<Coord2f> & points, bool isLoop = false
     return strip;
 }
 
-TEST(ShoreStrip, LiesOnTheLeft) {
+TEST(ShoreStrip, IsLeftOfTheLine) {
     const ShoreStrip strip = Build({{100, 100}, {196, 100}});
     ASSERT_EQ(strip.vertices.Count(), 4u);
     ASSERT_EQ(strip.indices.Count(), 6u);
@@ -24,7 +24,7 @@ TEST(ShoreStrip, LiesOnTheLeft) {
     for (const EnvVertex & vertex : strip.vertices) EXPECT_EQ(vertex.color, 0xFFFFFFu) << "it ends softly";
 }
 
-TEST(ShoreStrip, GoesOnInTheNextSquare) {
+TEST(ShoreStrip, ContinuesInTheNextCell) {
     const std::vector<Coord2f> line = {{2900, 100}, {3000, 100}, {3100, 100}, {3200, 100}};
     const Rect2f next = {3072, 0, 6144, 3072};
     const ShoreStrip left = Build(line), right = Build(line, false, next);

@@ -9,7 +9,7 @@
 static HGrTexture s_sky = nullptr;
 HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
 
-class TrnPictures : public TerrainTest {
+class TerrainImageTest : public TerrainTest {
 protected:
     // Hills around a valley with a river and a road; a cliff.
     void MakeValley(Coord2u tiles, bool isWet = false) {
@@ -61,7 +61,7 @@ protected:
     }
 };
 
-TEST_F(TrnPictures, AValley) {
+TEST_F(TerrainImageTest, RendersAValley) {
     MakeValley({160, 128});
     const Rect2f rect = terrain->rect;
     const auto at = [&](f32 x, f32 y, f32 above) {
@@ -104,7 +104,7 @@ TEST_F(TrnPictures, AValley) {
     EXPECT_LT(edge, pixels.size() / 100);
 }
 
-TEST_F(TrnPictures, WetGroundMirrorsTheSky) {
+TEST_F(TerrainImageTest, WetGroundReflectsTheSky) {
     s_sky = GrTextureCubeCreateSolid(0xFFC0D8FF, 0);
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 3);
     MakeValley({160, 128}, true);
@@ -127,7 +127,7 @@ TEST_F(TrnPictures, WetGroundMirrorsTheSky) {
     EXPECT_LT(brighter, pixels.size() / 2) << "hills are dry";
 }
 
-TEST_F(TrnPictures, AMissingTypeIsWhite) {
+TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     TerrainMaker maker({64, 64});
     maker.Heights([](u32, u32) { return -50.0f; });
     for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;

@@ -48,7 +48,7 @@ f64 GroundAt(const std::vector<Triangle> & all, f64 x, f64 y) {
 }
 }  // namespace
 
-TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
+TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
     TestRandom random;
     TerrainMaker maker({32, 32});
     maker.Rough(90, &random);
@@ -93,7 +93,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
     }
 }
 
-TEST(TrnQuery, NormalsFaceUpFromTheGround) {
+TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
     TerrainMaker maker({64, 32});
     maker.Heights(
         [](u32 x, u32 y) { return -1000 + 24 * static_cast<f32>(x) - 48 * static_cast<f32>(y % 8); });
@@ -118,7 +118,7 @@ TEST(TrnQuery, NormalsFaceUpFromTheGround) {
             EXPECT_LT(TrnQueryPointNormal(terrain, {x, y}).z, 0);
 }
 
-TEST(TrnQuery, WildPositionsFindNothing) {
+TEST(TrnQuery, InvalidPositionsFindNothing) {
     TerrainMaker maker({32, 32});
     maker.Heights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
     TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, TRN_FOR_BLOAT)), dry(maker.Load(0, TRN_FOR_BLOAT));
@@ -142,7 +142,7 @@ TEST(TrnQuery, WildPositionsFindNothing) {
     EXPECT_FLOAT_EQ(fraction, 0.5f);
 }
 
-TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
+TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
     TestRandom random;
     TerrainMaker maker({64, 64});
     maker.Rough(60, &random);
@@ -189,7 +189,7 @@ TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
     EXPECT_EQ(length, 100);
 }
 
-TEST(TrnGrid, RectanglesSnapToCorners) {
+TEST(TrnGrid, RectanglesSnapToVertices) {
     TerrainMaker maker({64, 32});
     maker.Heights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
     maker.data.tileIds.At(5, 7) = 2;

@@ -100,7 +100,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
     TrnSetBudget(0);
 }
 
-TEST_F(TrnViewTest, IsWholeWhenItsQualityRisesOnTheWay) {
+TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
     const auto choose = [&](u32 quality) {
         TrnPrefSet(MAP_PREF_TEX_QUALITY, quality);
         TrnApplyPrefs(terrain);
@@ -112,7 +112,7 @@ TEST_F(TrnViewTest, IsWholeWhenItsQualityRisesOnTheWay) {
     for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->Find(4, y)->model) << y;
 }
 
-TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
+TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
     TrnSetDetailFactor(4);  // all of it is drawn
     TrnUpdate(terrain, {-8000, 6000, -500}, true);
     TrnSetDetailFactor(1);
@@ -168,7 +168,7 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     EXPECT_FALSE(TrnQueryLine(terrain, {NAN, 0}, {0, INFINITY}, &line));
 }
 
-TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
+TEST_F(TrnViewTest, DrawsOnlyVisibleChunks) {
     TrnUpdate(terrain, {0, 0, -500}, true);
     const auto count = [&] {
         TArray<HGrModel> models;
@@ -188,7 +188,7 @@ TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
     for (u32 & row : s_visible) row = ~0u;
 }
 
-TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
+TEST_F(TrnViewTest, FindsPointsInFullShadow) {
     TerrainMaker maker({96, 96});
     TrnShadowBitmap dark;
     maker.Heights([](u32, u32) { return -50.0f; });
@@ -209,7 +209,7 @@ TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
     HandleClose(light);
 }
 
-TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
+TEST(TrnMesh, SplitsNearBoxesAndMergesFlatOnes) {
     f32 heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
     TrnBoxErrors errors;
     TrnMesh mesh;

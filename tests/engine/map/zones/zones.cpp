@@ -95,9 +95,9 @@ static MapFileNames WoodNames() {
     return MakeMapNames({FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH});
 }
 
-class Zones : public ModelTest {
+class ZonesTest : public ModelTest {
 protected:
-    Zones() {
+    ZonesTest() {
         ground.Heights([](u32 x, u32 y) {
             return std::round(-200 - 190 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7));
         });
@@ -123,7 +123,7 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
     return true;
 }
 
-TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
+TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
     ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
@@ -145,7 +145,7 @@ TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
     EXPECT_GT(atNegative, 100u);
 }
 
-TEST_F(Zones, KindsWithoutANumberAreCounted) {
+TEST_F(ZonesTest, DefinitionsWithoutIdGetTheNextOne) {
     GrowthMaker woods = Woods();
     for (u32 i = 0; i < 2; ++i) woods.kinds[i].id = 0, woods.areas[i].id = i + 1;
     ZoneData data;
@@ -153,7 +153,7 @@ TEST_F(Zones, KindsWithoutANumberAreCounted) {
     EXPECT_EQ(data.areas.Count(), 2u);
 }
 
-TEST_F(Zones, PlantsStandWhereTheyMay) {
+TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
     ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
@@ -189,7 +189,7 @@ TEST_F(Zones, PlantsStandWhereTheyMay) {
     ZonesDestroy(zones);
 }
 
-TEST_F(Zones, DamagedFilesAreRefused) {
+TEST_F(ZonesTest, DamagedFilesAreRejected) {
     const MapFileNames names = WoodNames();
     const std::vector<u8> whole = Woods().Strip();
     const auto isGood = [&](const std::vector<u8> & bytes, const MapFileNames & list) {
@@ -231,7 +231,7 @@ FUZZ_TARGET(ZonesRead) {
 
 // --- What one sees ----------------------------------------------------------------------------------
 
-class ZonesView : public MapTest {
+class ZonesViewTest : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
@@ -270,7 +270,7 @@ protected:
     }
 };
 
-TEST_F(ZonesView, GrassSways) {
+TEST_F(ZonesViewTest, GrassSways) {
     const Coord3f eye = {-900, -2100, -230}, target = {-500, -1200, -120};
     const auto changes = [](const std::vector<u32> & a, const std::vector<u32> & b) {
         u32 count = 0;
@@ -297,7 +297,7 @@ TEST_F(ZonesView, GrassSways) {
 }
 
 // Where more trees stand than its file has room for.
-TEST_F(ZonesView, ALargeWoodIsEntered) {
+TEST_F(ZonesViewTest, LargeForestCanBeLoaded) {
     constexpr Coord2u TILES = {448, 448};
     const Rect2f rect = TerrainMaker(TILES).Rect();
     const GrowthMaker woods = {

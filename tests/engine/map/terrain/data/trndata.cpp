@@ -36,7 +36,7 @@ static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
     }
 }
 
-TEST(TrnData, ComesBackAsItWasWritten) {
+TEST(TrnData, RoundTripsThroughBothForms) {
     TestRandom random;
     for (const f32 roughness :
          {0.0f, 40.0f, 9000.0f}) {  // the last one has more differences than there are symbols
@@ -83,7 +83,7 @@ TEST(TrnData, ComesBackAsItWasWritten) {
     }
 }
 
-TEST(TrnData, DamagedOnesAreRefused) {
+TEST(TrnData, DamagedDataIsRejected) {
     TestRandom random;
     TrnData ground;
     MakeGround(&ground, &random, 100);
@@ -131,7 +131,7 @@ TEST(TrnData, DamagedOnesAreRefused) {
     }
 }
 
-TEST(TrnHeight, ABlockIsAMeanAndItsDifferences) {
+TEST(TrnHeight, BlocksContainAMeanAndDifferences) {
     TArray<u8> coded;
     TrnBitWriter writer(&coded);
     // Means from 100 on, 4 bits; escapes from -5000 on, 13 bits. Symbols 512 (no difference), 522 (10) and the escape.
@@ -163,7 +163,7 @@ TEST(TrnHeight, ABlockIsAMeanAndItsDifferences) {
     for (u32 i = 0; i < 16; ++i) EXPECT_EQ(heights[i / 4 * 32 + 4 + i % 4], rows[i / 4][i % 4]) << i;
 }
 
-TEST(TrnHuffman, CodesOfAnyLengthComeBack) {
+TEST(TrnHuffman, RoundTripsCodesOfAllLengths) {
     for (const u32 kinds :
          {1u, 2u, 19u, 30u, 1024u}) {  // from 19 on rare symbols would need more than 18 bits
         u32 counts[TRN_SYMBOLS] = {};
@@ -196,7 +196,7 @@ TEST(TrnHuffman, CodesOfAnyLengthComeBack) {
     EXPECT_FALSE(decoder.ReadTable(&wide));
 }
 
-TEST(TrnShadow, RowsAreRuns) {
+TEST(TrnShadow, RowsAreRunLengthEncoded) {
     TrnShadowBitmap bitmap = {};
     MemSet(bitmap.rows[1], 0xFF, TRN_SHADOW_ROW_BYTES);
     TArray<u8> coded;

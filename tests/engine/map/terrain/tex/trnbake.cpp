@@ -16,7 +16,7 @@ static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 le
     return darkness;
 }
 
-TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
+TEST(TrnBake, LightIsContinuousAcrossChunks) {
     TerrainMaker maker({64, 32});
     TrnData & ground = maker.data;
     maker.Heights([](u32 x, u32 y) {
@@ -50,7 +50,7 @@ TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
     }
 }
 
-TEST(TrnBake, TypesLieOnEachOtherByPriority) {
+TEST(TrnBake, TileTypesAreLayeredByPriority) {
     TerrainMaker maker({32, 32});  // priorities 1, 5, 3, 2
     TrnChunkBlend look;
     const auto lookOf = [&](u8 a, u8 b, u8 c, u8 d) {

@@ -38,7 +38,7 @@ TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
 }
 }  // namespace
 
-TEST(TrnBlock, LayersLieOverEachOther) {
+TEST(TrnBlock, BlendsLayersLikeTheReference) {
     TestRandom random;
     f64 worst = 0, sum = 0;
     for (u32 run = 0; run < 4000; ++run) {
@@ -67,7 +67,7 @@ TEST(TrnBlock, LayersLieOverEachOther) {
     EXPECT_LT(sum / (4000 * 16), 0.08) << "worst " << worst;
 }
 
-TEST(TrnBlock, WhatLiesOnOneLineOfColoursStaysThere) {
+TEST(TrnBlock, KeepsColoursOfAGradient) {
     // From black to white in steps, over a clear and under a half clear layer of the same.
     const TrnAlphaBlock grey = {~0ull, {{0xFFFF, 0}, 0xE4E4E4E4}};
     TrnAlphaBlock veil = grey;

@@ -3,7 +3,7 @@
 #include "../tileart.h"
 #include "testlib/fuzz.h"
 
-TEST(TrnTile, EachPieceCoversItsCorners) {
+TEST(TrnTile, PiecesCoverTheirCorners) {
     const std::vector<u8> file = MakeTileFile(0x4080C0, 0.2f);
     TArray<u8> bloated;
     ASSERT_FALSE(TrnTileHasPieces(static_cast<u32>(file.size()), file.data()));
@@ -38,7 +38,7 @@ TEST(TrnTile, EachPieceCoversItsCorners) {
     TestWriteImage("terrain_pieces", sheet.data(), 128, 128);
 }
 
-TEST(TrnTile, OtherFilesAreRefused) {
+TEST(TrnTile, InvalidFilesAreRejected) {
     const std::vector<u8> file = MakeTileFile(0x4080C0, 0.2f);
     TArray<u8> bloated;
     TrnTileArt art;
