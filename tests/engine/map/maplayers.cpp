@@ -1,4 +1,4 @@
-// The small layers: where one begins, what one hears, what hides things, and an outside library for paths.
+// The small layers: start positions, sounds, occluders, and an external path library.
 #include "engine/map/cubemap/cubemap.h"
 #include "engine/map/locations/locations.h"
 #include "engine/map/mapfile.h"
@@ -132,7 +132,7 @@ void SndSoundSetVolume(HSound sound, f32 volume) {
 void SndSoundStop(HSound, u32) {}
 void SndSoundDetach(HSound) {}
 
-static std::u16string s_missing;  // its file has not come yet
+static std::u16string s_missing;  // its file has not been downloaded yet
 bool SndSoundIsPlaying(HSound sound) { return HandleGetObject<FakeSound>(sound, 1)->name != s_missing; }
 
 TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
@@ -155,7 +155,7 @@ TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
             MsWrite(out, Coord2f{x, 0});
             for (const u32 radius : {inner, outer, middle}) MsWrite(out, radius);
         };
-        emitter(1, 0xFFFF, 0, 100, 100, 100);  // equal radii: as loud everywhere
+        emitter(1, 0xFFFF, 0, 100, 100, 100);  // equal radii: constant volume
         emitter(2, 4, 1000, 100, 200, 300);
         emitter(9, 9, 0, 0, 0, 0);
         MsTagWrite(out, MS_TAG_END);
@@ -176,7 +176,7 @@ TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
     EXPECT_EQ(s_playing, (Playing{{birds, 1}, {music, 1}}));
     MapSoundUpdate(sound, {1050, 0, 0});
     EXPECT_EQ(s_playing, (Playing{{brook, 1}, {tavern, 1}}));
-    MapSoundUpdate(sound, {1250, 0, 0});  // on the way out
+    MapSoundUpdate(sound, {1250, 0, 0});  // leaving the emitter
     EXPECT_EQ(s_playing.size(), 3u);
     EXPECT_NEAR(s_playing[brook] + s_playing[wind], 1, 1e-5f);
     EXPECT_NEAR(s_playing[music], 0.45f, 1e-5f);
@@ -186,9 +186,9 @@ TEST(MapSound, BlendsNearbySoundsAndPlaysOnlyTheNearestMusic) {
     EXPECT_TRUE(s_playing.empty());
 }
 
-// --- The library for paths --------------------------------------------------------------------------
+// --- External path library --------------------------------------------------------------------------
 
-// A stand-in: a grid of free and blocked cells, ten units wide. Only straight ways, and ways round by a search.
+// A fake library: a grid of cells, ten units wide, which are free or blocked.
 namespace {
 class GridMesh final : public PeMesh, public PeRoot {
 public:
@@ -226,9 +226,9 @@ public:
         for (i32 i = 1; i <= steps; ++i) {
             const i32 atX = from.x + (x - from.x) * i / steps, atY = from.y + (y - from.y) * i / steps;
             if (IsFree(atX, atY)) continue;
-            // Walls here stand to the east: one walks to the left of a line that leads north.
+            // Walls are to the east, so the line leads north: the walkable side is on its left.
             auto * hit = new Hit;
-            const i32 wall = atX / CELL * CELL - 1;  // the last place that is free
+            const i32 wall = atX / CELL * CELL - 1;  // last free position
             hit->edge = {wall, 0, wall, SIDE * CELL};
             return hit;
         }

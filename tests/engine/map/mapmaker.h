@@ -1,5 +1,5 @@
-// mapmaker.h - a small map as it is downloaded, for tests: ground, a pond that one cannot cross, and something of each
-// layer that the map itself keeps.
+// mapmaker.h - a small stripped map for tests: terrain, a pond that agents cannot cross, and some data in each
+// of the map's own layers.
 #pragma once
 #include "base/rtl/owner.h"
 #include "base/services/riff.h"
@@ -12,9 +12,9 @@
 struct MapMaker {
     TerrainMaker ground{{64, 64}};
     MapParams params = {{-3072, -3072, 3072, 3072}, 3u << MAP_MATERIAL_LEVEL_SHIFT, {1, 2, 3, 4}};
-    std::vector<u32> tiles;                 // files of the ground's types
-    std::map<u32, std::vector<u32>> files;  // those that other layers need
-    std::map<u32, std::vector<u8>> chunks;  // others, by kind; an empty one takes a layer out
+    std::vector<u32> tiles;                 // texture files of the tile types
+    std::map<u32, std::vector<u32>> files;  // files needed by other layers
+    std::map<u32, std::vector<u8>> chunks;  // other chunks, by kind; an empty one removes the layer
 
     MapMaker() {
         ground.Heights([](u32 x, u32 y) {

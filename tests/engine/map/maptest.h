@@ -1,4 +1,4 @@
-// maptest.h - a small map on the real device, with what a test puts onto it.
+// maptest.h - a small map on the real device, to which tests add props and plants.
 #pragma once
 #include "engine/map/map.h"
 #include "mapmaker.h"
@@ -24,7 +24,7 @@ protected:
         ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
     }
     template <class F>
-    static void WriteTexture(u32 fileId, const F & colorAt) {  // of 64 x 64 texels
+    static void WriteTexture(u32 fileId, const F & colorAt) {  // 64 x 64 texels
         constexpr Coord2u DIMS = {64, 64};
         const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
         for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) MemStore(image[0] + 4 * i, colorAt(i % DIMS.x, i / DIMS.x));
@@ -33,7 +33,8 @@ protected:
         GrImageFree(image);
         ModelFiles::Write(fileId, bytes);
     }
-    void See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {  // the last frame
+    // Saves the last frame.
+    void See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
         constexpr f32 STEP = 0.1f;
         Look(eye, target);
         for (; seconds > 0; seconds -= STEP) {

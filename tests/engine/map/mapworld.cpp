@@ -1,4 +1,4 @@
-// A map from its file to the picture, on the real device.
+// Loads and renders a map on the real device.
 #include "base/rtl/handle.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/map.h"
@@ -136,7 +136,7 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     const ImgBits ring = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
     for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) {
         const f32 x = f32(i % DIMS.x) - 31.5f, y = f32(i / DIMS.x) - 31.5f, r = std::hypot(x, y);
-        const bool isMark = x > -3 && x < 3 && y > 0;  // tells the direction
+        const bool isMark = x > -3 && x < 3 && y > 0;  // asymmetric, to show the direction
         MemStore(ring[0] + 4 * i, r < 30 && (r > 24 || isMark) ? 0xFFFFFFFFu : 0u);
     }
     const HandleOwner<HGrTexture> texture = GrTextureCreate(ring, GR_FORMAT_ARGB8888, DIMS, 1, 0);
@@ -165,13 +165,13 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     const HandleOwner<HGrTexture> again = MapOverlayGetLayerTexture(circles[1], 0);
     EXPECT_TRUE(again);
     MapDestroy();
-    MapOverlaySetColor(circles[2], 0xFFFFFFFF);  // the map is gone, the handles are not
+    MapOverlaySetColor(circles[2], 0xFFFFFFFF);  // the map is destroyed, but the handles are still open
     MapOverlaySetPosition(circles[2], {1, 2}, {0, 1});
     for (const HMapOverlay each : circles) HandleClose(each);
     HandleClose(square);
 }
 
-// What a plain ray reaches is marked, wherever the eye is.
+// All terrain that a simple ray cast reaches must be marked as visible, from any position of the eye.
 TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     TestRandom random;
     MapMaker maker;
@@ -195,7 +195,7 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
         Coord3f direction;
         Look(eye, target);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);
-        MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first one shows everything
+        MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first update marks everything as visible
         if (std::max(std::abs(eye.x), std::abs(eye.y)) > 3072 + 192) {
             TArray<HGrModel> models;
             bool isCleared = false;
@@ -211,14 +211,14 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
             const Coord3f way = MathSub3(point, eye);
             const f32 ahead = MathDot3(MathNormalizeCopy({way.x, way.y, 0}),
                                        MathNormalizeCopy({direction.x, direction.y, 0}));
-            if (ahead < 0.92f) continue;  // beside the picture
+            if (ahead < 0.92f) continue;  // outside the view
             const u32 x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
             const u32 y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
             const bool isMarked = bits[y * MapVisWordsPerRow(0) + x / 32] & 1u << x % 32;
             f32 fraction;
             bool isFree = !MapQueryLineOfSight(eye, point, MAP_OBSTACLE_TERRAIN, &fraction);
             for (f32 t = 0; isOutside && isFree && t < 1;
-                 t += 0.005f) {  // nobody looks in from below the ground
+                 t += 0.005f) {  // rays from below the terrain do not count
                 const Coord3f on = MathLerp3(eye, point, t);
                 if (std::max(std::abs(on.x), std::abs(on.y)) < 3072)
                     isFree = on.z < MapQueryTerrainAltitude({on.x, on.y});
@@ -246,7 +246,7 @@ TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
     MapPos points[MAX_POINTS];
     u32 count;
 
-    // Round the pond at (768, 1152), and straight beside it
+    // around the pond at (768, 1152), and past it
     const MapPos south = {768, -500}, north = {780, 2500};
     MapQueryPath(south, north, 1e5f, MAX_POINTS, &count, points);
     ASSERT_GE(count, 2u);

@@ -1,11 +1,11 @@
-// The weather of a map: its file, and how it mixes where regions meet.
+// Environment settings: loading, and blending between regions.
 #include "engine/map/environment/envmix.h"
 #include "engine/map/environment/envrecord.h"
 #include "engine/map/environment/water.h"
 #include "testlib/fuzz.h"
 #include "testlib/test.h"
 
-// Two rows in every table; row 1 differs.
+// Two rows in each table; row 1 differs from the defaults.
 static TArray<u8> WeatherFile(u16 revision = 1) {
     TArray<u8> file;
     const auto put = [&](const auto &... values) { (MsWrite(&file, values), ...); };
@@ -118,7 +118,7 @@ TEST(MapEnvironment, SettingsBlendBetweenRegions) {
     EXPECT_FLOAT_EQ(here.bloom, 0.2f) << "not its own";
     EXPECT_EQ(here.water.height, 0);
 
-    EnvMix middle(global);  // two that both hold wholly leave nothing to the rest
+    EnvMix middle(global);  // two regions with full weight leave none for the global settings
     middle.Add(swamp, ENV_GROUP_ALL, 1);
     middle.Add(global, ENV_GROUP_ALL, 1);
     EXPECT_EQ(middle.Finish().fogEnd, 6000);

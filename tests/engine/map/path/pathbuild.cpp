@@ -1,4 +1,4 @@
-// Planes out of random walls, against GEOS.
+// Compares path planes between random walls with GEOS.
 #include "pathmap.h"
 
 TEST(PathBuild, PlanesContainTheReachableAreaBetweenRandomWalls) {

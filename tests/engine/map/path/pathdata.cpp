@@ -1,4 +1,4 @@
-// The ground as it is flooded, what stands on it, and damaged files.
+// Walkable ground, obstacles, and damaged files.
 #include "base/rtl/crc.h"
 #include "pathmap.h"
 #include "testlib/fuzz.h"
@@ -9,8 +9,8 @@
 TEST(PathData, CliffsAndDeepWaterAreNotWalkable) {
     struct Case {
         const char * what;
-        f32 inside;  // z within a square in the middle; around it the ground is at -100
-        u32 rim;     // corners from one height to the other
+        f32 inside;  // z within a square in the centre; the terrain around it is at -100
+        u32 rim;     // vertices between the two heights
         u32 flags;
         bool isReached;
     } static constexpr CASES[] = {
@@ -62,7 +62,7 @@ TEST(PathData, ChecksumDetectsChangedPlanes) {
     maker.starts = {{10.6f, -10.6f}};
     ASSERT_TRUE(maker.Bloat(&file));
     EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
-    // The checksum is that of planes and obstacles, as they lie in the file.
+    // The checksum covers the bodies of the chunks with planes and obstacles.
     MsReader reader(file.Data() + 12, file.Count() - 12), body;
     u32 tag;
     while (MsChunkReadNext(&reader, &tag, &body) && tag != MS_TAG_END)
@@ -118,7 +118,7 @@ TEST(PathData, FindsObstaclesAheadOfTheMovement) {
     EXPECT_TRUE(PathObstaclesContain(grid, path->params.rect, {trees[0].x, trees[0].y}));
 }
 
-// A cell of the file has room for 255, and the file for 65535.
+// The file format allows 255 obstacles per cell, and 65535 in total.
 TEST(PathData, SmallestObstaclesAreDroppedAtTheLimit) {
     struct Case {
         u32 side;  // trees
@@ -146,7 +146,7 @@ TEST(PathData, SmallestObstaclesAreDroppedAtTheLimit) {
     }
 }
 
-// Each six bytes change a word of a prepared map.
+// Each six bytes of the input change a word of a converted map.
 FUZZ_TARGET(PathLoad) {
     static const TArray<u8> s_file = [] {
         TArray<u8> file;

@@ -1,4 +1,4 @@
-// pathmap.h - ground with outlines on it, prepared and loaded as a client does it; and what GEOS says of the same.
+// pathmap.h - terrain with outlines, converted and loaded like in the client, and a GEOS reference for it.
 #pragma once
 #include "../terrain/ground.h"
 #include "engine/map/collision/collision.h"
@@ -6,7 +6,7 @@
 #include "engine/map/path/pathint.h"
 #include <geos_c.h>
 
-using Outline = std::vector<Coord2i>;  // closed: the last corner is the first one
+using Outline = std::vector<Coord2i>;  // closed: the last point repeats the first
 
 struct PathMapMaker {
     TerrainMaker ground;
@@ -19,10 +19,10 @@ struct PathMapMaker {
     explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
         ground.Heights([](u32, u32) { return -100.0f; });
     }
-    // Boxes and polygons in the middle that cross, overlap and touch; one start.
+    // Boxes and polygons near the centre that cross, overlap and touch; and one start point.
     PathMapMaker(u32 scene, TestRandom * random, u32 side = 64);
     bool Bloat(TArray<u8> * file) const;
-    PathState * Load() const;  // null: it failed
+    PathState * Load() const;  // null: failed
 };
 
 struct PathScope {
@@ -38,7 +38,7 @@ struct PathScope {
 
 f64 PathArea(const PathState & path);
 
-// The faces that walls cut a rectangle into, and those of them that hold a start point.
+// The areas between the walls of a rectangle, and those that contain a start point.
 class GeosArea {
 public:
     GeosArea(const Rect2f & rect, const std::vector<Outline> & walls, const std::vector<Coord2f> & starts);
@@ -47,7 +47,7 @@ public:
     f64 Area() const;
     bool Contains(const Coord2f & point) const;
     f64 DistanceToBorder(const Coord2f & point) const;
-    bool Allows(const Coord2f & from, const Coord2f & to) const;  // but for a tenth of a unit
+    bool Allows(const Coord2f & from, const Coord2f & to) const;  // with a tolerance of 0.1 units
 
 private:
     GEOSGeometry * m_area;

@@ -3,7 +3,7 @@
 #include "pathmap.h"
 #include <cmath>
 
-// The things of the map that is prepared: outlines as models give them.
+// Replaces the props layer, and returns outlines like those of models.
 static std::vector<PathPoint> s_outlines;
 static std::vector<u16> s_owners;
 
@@ -22,7 +22,7 @@ const u16 * PropsGetPolygonOwners(const PropsLayer *, u32 * count) {
 
 namespace {
 constexpr u32 DECK = 1;
-constexpr u32 BRIDGE = 7;  // the prop
+constexpr u32 BRIDGE = 7;  // index of the prop
 
 struct River {
     f32 angle;
@@ -31,7 +31,7 @@ struct River {
         return {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
     }
     MapPos Place(f32 x, f32 y) const { return {At(x, y).x, At(x, y).y}; }
-    // The edge that begins at corner `portalAt` leads to another plane.
+    // The edge that starts at corner `portalAt` is a portal to another plane.
     void Add(u32 plane, const std::vector<Coord2f> & corners, i32 portalAt, u16 number, u16 farPlane) const {
         for (u32 i = 0; i <= corners.size(); ++i) {
             const Coord2f at = At(corners[i % corners.size()].x, corners[i % corners.size()].y);
@@ -53,7 +53,7 @@ struct River {
         s_outlines.push_back({0, 0, 0, DECK, PATH_POINT_START, 0, 0});
         PathMapMaker maker;
         static u8 s_something;
-        maker.props = reinterpret_cast<PropsLayer *>(&s_something);  // only handed on
+        maker.props = reinterpret_cast<PropsLayer *>(&s_something);  // never dereferenced
         maker.starts = {{At(400, -1000).x, At(400, -1000).y}, {At(400, 1000).x, At(400, 1000).y}};
         return maker.Load();
     }
@@ -97,7 +97,7 @@ TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
                                        std::hypot(to.x - far.x, to.y - far.y)))
                 << "longer than over the middle of the bridge";
 
-            // Straight over the deck, from one bank to the other, also a little aslant.
+            // Directly across the deck, from bank to bank, also at a slight angle.
             const f32 aslant = 0.1f * random.Unit() - 0.05f;
             const Coord2f ahead = river.At(aslant, -side);
             const f32 scale = 1 / std::hypot(ahead.x, ahead.y);

@@ -1,4 +1,4 @@
-// Ways between random walls: none leads through one, and each place that can be reached is.
+// Paths between random walls: none crosses a wall, and all reachable positions are reached.
 #include "pathmap.h"
 #include <cmath>
 
@@ -13,7 +13,7 @@ static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isIn
     return otherwise;
 }
 
-// Gives their length.
+// Returns the length of the path.
 static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points) {
     f32 length = 0;
     Coord2f at = from;
@@ -60,11 +60,12 @@ TEST(PathQuery, PathsAndSlidesCrossNoWall) {
     }
 }
 
-// On a map as large as the wilds, each goes on from where he stopped, mostly at a wall: he slides through none, and takes
-// no detour that he would not take a step away from it.
+// On a large map, repeatedly continues from the last position, which is mostly at a wall. No step may cross the wall,
+// or take a detour that does not occur one step away from it.
 TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
     constexpr u32 SIDE = 320;
-    for (const u32 scene : {2, 5, 17, 26}) {  // where no two walls meet in a corner: it would have two sides
+    // Scenes without two walls that meet in a corner, which would have two sides.
+    for (const u32 scene : {2, 5, 17, 26}) {
         TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random, SIDE);
         const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
@@ -99,7 +100,7 @@ TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
                           beside = {at.x + AWAY * std::cos(step), at.y + AWAY * std::sin(step)},
                           goal = {at.x + NEAR * (random.Unit() - 0.5f), at.y + NEAR * (random.Unit() - 0.5f)};
             if (!area.Contains(beside) || !area.Allows(here, beside) || !area.Contains(goal)) continue;
-            // Of two ways that are nearly alike the search may take the longer one, but not by more than half.
+            // If two paths are nearly as long, the longer one is allowed, up to 1.5 times the length.
             EXPECT_LE(wayTo(here, goal), 1.5f * (AWAY + wayTo(beside, goal)));
         }
     }

@@ -1,4 +1,4 @@
-// propmaker.h - things on a map for tests, as they are downloaded.
+// propmaker.h - creates the stripped props of a map for tests.
 #pragma once
 #include "../../model/files.h"
 #include "../mapmaker.h"
@@ -6,7 +6,7 @@
 
 struct PropMaker {
     struct Prop {
-        u16 file;  // in the list of names
+        u16 file;  // index of the name
         Coord3f position;
         u8 angles[3] = {};
         u8 scale = 127;  // close to 1
@@ -43,7 +43,7 @@ inline MsReader MakeReader(const std::vector<u8> & bytes) {
     return {bytes.data(), static_cast<u32>(bytes.size())};
 }
 
-inline Figure Thing() {  // that has nothing yet
+inline Figure Thing() {  // empty
     Figure figure;
     figure.Bone(MDL_NONE, {});
     return figure;

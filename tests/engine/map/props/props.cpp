@@ -1,4 +1,4 @@
-// Things on a map while it is prepared and loaded: where they stand, what one runs into, what one walks on.
+// Props during conversion and loading: transforms, obstacles and walkable surfaces.
 #include "propmaker.h"
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
@@ -26,12 +26,12 @@ protected:
         crate.file.radii.Add({9, 99});
         ModelFiles::Write(FILE_CRATE, crate.Bytes());
 
-        Figure deck = Thing();  // a floor with a way onto it from the ground
+        Figure deck = Thing();  // a walkable surface with a portal from the ground
         deck.file.outline.Add({0, 0, 1, 1, {-5, 0, 0}});
         deck.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {5, 0, 0}});
         deck.file.outline.Add({2, 0, 1, 0, {-5, 0, 0}});
         deck.file.outline.Add({2, 0, 0, 0, {5, 0, -4}});
-        // The same place, once it is rounded.
+        // The same position after rounding.
         deck.file.outline.Add({2, MDL_OUTLINE_LOOP_END, 0, 0, {5.2f, 0, -4}});
         ModelFiles::Write(FILE_DECK, deck.Bytes());
     }
@@ -63,7 +63,7 @@ protected:
 TEST_F(PropsTest, OutlinesFollowThePropTransforms) {
     PropMaker maker;
     maker.props = {{0, {100.4f, 50.6f, -20}},
-                   {0, {500, 0, 0}, {0, 0, 64}},  // looks east
+                   {0, {500, 0, 0}, {0, 0, 64}},  // facing east
                    {0, {0, 0, 0}, {}, 127, PROP_FLAG_NO_COLLISION, {{-3, 5}, {3, 5}, {-3, 5}}}};
     maker.ids = {{40, 2}, {12, 0}};
     Load(maker, {FILE_CRATE});

@@ -1,4 +1,4 @@
-// Things as the map shows them: what is in the way fades, what is painted stays so, what comes late is shown late.
+// Rendering of props: fading, colours, and models that are loaded late.
 #include "../../model/samples.h"
 #include "../maptest.h"
 #include "engine/gr/math/grvec.h"
@@ -35,7 +35,7 @@ protected:
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
         MapTest::Enter(&maker);
     }
-    // Gives the colour in the middle of the picture.
+    // Returns the colour at the centre of the image.
     u32 See(const Coord3f & eye, const Coord3f & target, f32 seconds) {
         MapTest::See("props", eye, target, seconds);
         return At(0.5f, 0.5f);
@@ -67,7 +67,7 @@ TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
     EXPECT_NEAR(point.z, -400, 2) << "its roof";
 }
 
-// Between two boughs one sees his chest, and nothing else of him.
+// The camera sees the character's chest between two boughs, but nothing else.
 TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     Figure fir = Tower(300);
     fir.file.meshes.Clear();
@@ -84,7 +84,7 @@ TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     EXPECT_LT(Red(See({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
 }
 
-// Wherever the camera stands: in the list of what it sees each has another place each time.
+// The animation speed must not depend on the order of the visible props, which changes with the camera.
 TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
     constexpr u32 HAND = 0x5F19EA9B;
     ModelFiles::Write(FILE_WAVER, WavingFigure().Bytes());
@@ -138,7 +138,7 @@ TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
     }
 }
 
-// The camera is behind the player, and he may stand at the edge.
+// The camera is behind the player, who can be at the edge of the map.
 TEST_F(PropViewTest, PropsAtTheMapEdgeAreVisibleFromOutside) {
     PropMaker maker;
     for (const f32 side : {1.0f, -1.0f}) maker.props.push_back({0, {2900 * side, -2900 * side, -100}});
@@ -153,7 +153,7 @@ TEST_F(PropViewTest, PropsAreColouredById) {
     maker.ids = {{5, 0}};
     Enter(maker);
     constexpr Coord3f EYE = {0, -500, -250}, TARGET = {0, -200, -250};
-    MapSetPropColor(5, {0, 1, 0, 0, 1});  // before it has a model: without colour
+    MapSetPropColor(5, {0, 1, 0, 0, 1});  // before its model is loaded: no saturation
     MapSetPropColor(6, {0, 1, 0, 0, 1});
     const u32 grey = See(EYE, TARGET, 0.5f);
     EXPECT_NEAR(Red(grey), grey & 0xFF, 12);

@@ -1,4 +1,4 @@
-// What stands between two points, against every solid tested by itself in the world.
+// Compares line-of-sight queries with tests of each solid in world coordinates.
 #include "engine/map/sight/sight.h"
 #include "engine/model/collide/mdlcollide.h"
 #include "propmaker.h"
@@ -14,7 +14,7 @@ struct ModelSolids {
     TArray<GrPlane> planes;
 };
 
-// Boxes with corners cut off, of each type.
+// Boxes with bevelled corners, one per type of solid.
 static void WriteModels(TestRandom * random) {
     const auto between = [&](f32 low, f32 high) { return low + (high - low) * random->Unit(); };
     for (u32 i = 0; i < MODELS; ++i) {
@@ -45,7 +45,7 @@ protected:
         for (u32 i = 0; i < MODELS; ++i) names.Add(FIRST_MODEL + i);
         PropMaker maker;
         for (u16 i = 0; i < 400; ++i) {
-            const bool isCrowd = i % 2;  // many in one place
+            const bool isCrowd = i % 2;  // many props at the same position
             const f32 reach = isCrowd ? 400 : 6000;
             maker.props.push_back(
                 {static_cast<u16>(random.Below(MODELS)),
@@ -78,7 +78,7 @@ protected:
         PropsDestroy(state.props);
     }
 
-    // In the world, in double precision.
+    // In world coordinates, with double precision.
     std::optional<f64> Trace(const Coord3f & from, const Coord3f & to, u32 mask, f32 radius,
                              u32 state) const {
         std::optional<f64> nearest;

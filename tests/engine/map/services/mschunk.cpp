@@ -1,4 +1,4 @@
-// The reader that all layers of a map stand on: no length in a file is believed.
+// The reader for map layers, which must not trust any length in a file.
 #include "engine/map/services/mschunk.h"
 #include "testlib/test.h"
 
@@ -34,7 +34,7 @@ TEST(MsChunk, TruncatedChunksAreRejected) {
         EXPECT_FALSE(MsChunkRead(&reader, 3, &body)) << bytes;
         EXPECT_EQ(reader.Left(), bytes);
     }
-    MemStore(file.Data() + 1, ~0u);  // a length that wraps
+    MemStore(file.Data() + 1, ~0u);  // a length that overflows
     MsReader reader(file.Data(), file.Count()), body;
     EXPECT_FALSE(MsChunkRead(&reader, 3, &body));
 }

@@ -1,11 +1,11 @@
-// Where the surf is drawn.
+// The triangle strips on which surf is drawn.
 #include "engine/map/shore/shore.h"
 #include "engine/map/shore/shorestrip.h"
 #include "testlib/fuzz.h"
 #include "testlib/test.h"
 
 constexpr Rect2f SQUARE = {0, 0, 3072, 3072};
-constexpr Coord2u DIMS = {112, 112};  // a picture of 96 units
+constexpr Coord2u DIMS = {112, 112};  // texels; covers 96 units
 
 static ShoreStrip Build(const std::vector<Coord2f> & points, bool isLoop = false,
                         const Rect2f & square = SQUARE) {

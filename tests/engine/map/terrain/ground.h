@@ -1,4 +1,4 @@
-// ground.h - terrains for tests: made of a function, through the file that a client would load.
+// ground.h - creates terrains for tests from a height function, in the file format.
 #pragma once
 #include "engine/map/terrain/trnint.h"
 #include "testlib/test.h"
@@ -12,14 +12,14 @@ struct TerrainMaker {
         for (const u8 priority : {1, 5, 3, 2}) data.priorities.Add(priority);
         for (const u32 kind : {0x4u, 0x8u, 0x40u, 0x2u}) data.kinds.Add(kind);
     }
-    Rect2f Rect() const {  // about the middle of the world
+    Rect2f Rect() const {  // centred on the origin
         const f32 x0 = -static_cast<f32>(data.dims.x / 64) * MAP_CHUNK_SIZE,
                   y0 = -static_cast<f32>(data.dims.y / 64) * MAP_CHUNK_SIZE;
         return {x0, y0, x0 + static_cast<f32>(data.dims.x) * MAP_TILE_SIZE,
                 y0 + static_cast<f32>(data.dims.y) * MAP_TILE_SIZE};
     }
     template <class F>
-    void Heights(const F & height) {  // of a corner's column and row
+    void Heights(const F & height) {  // arguments: column and row of a vertex
         for (u32 y = 0; y < data.dims.y; ++y)
             for (u32 x = 0; x < data.dims.x; ++x) data.heights.At(x, y) = height(x, y);
     }

@@ -1,4 +1,4 @@
-// stage.h - a terrain on the real device: its types' files lie in an archive in memory.
+// stage.h - a terrain on the real device, with tile textures in an archive in memory.
 #pragma once
 #include "../../model/files.h"
 #include "engine/gr/model/grmodel.h"

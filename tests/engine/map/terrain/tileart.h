@@ -1,11 +1,10 @@
-// tileart.h - texture files of types of ground: one colour with some grain, which ends where it should.
+// tileart.h - textures of tile types for tests: one colour with some noise, and alpha as required by the pieces.
 #pragma once
 #include "engine/gr/img/grimage.h"
 #include "testlib/test.h"
 #include <cmath>
 
-// How much of a corner's half the type covers at a place of the tile, from 0 to 1: each quarter of the picture ends in
-// its own way.
+// Coverage of the tile at a position, 0 to 1. Each quadrant of the image fades in a different direction.
 inline f32 TileCover(u32 quarter, f32 x, f32 y) {
     const f32 edges[] = {y, x - y, 1 - x,
                          x + y - 1};  // toward below, the upper right, the left, the lower right
@@ -22,7 +21,7 @@ inline std::vector<u8> MakeTileFile(u32 color, f32 grain) {
     TestRandom random(color);
     for (u32 i = 0; i < 256 * 256; ++i) {
         const u32 x = i % 256, y = i / 256;
-        // The outer 8 texels mirror what lies inside of them.
+        // The outer 8 texels mirror the inner ones.
         const auto place = [](u32 at) {
             return std::clamp((static_cast<f32>(at % 128) - 7.5f) / 112, 0.0f, 1.0f);
         };

@@ -1,4 +1,4 @@
-// The ground as one sees it. Look at build/pictures/terrain_*.png.
+// Renders terrains. Check the images in build/pictures/terrain_*.png.
 #include "engine/gr/model/grbuild.h"
 #include "stage.h"
 #include "testlib/loglines.h"
@@ -7,7 +7,7 @@
 #include <gmock/gmock.h>
 
 static HGrTexture s_sky = nullptr;
-HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
+HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // replaces the map's cube maps
 
 class TerrainImageTest : public TerrainTest {
 protected:
@@ -47,7 +47,7 @@ protected:
         shadows.Bake(&data);
         data.hasShine = isWet;
         data.shine = {1, 40, 700, 0.7f};
-        if (isWet)  // what leans the surface comes before the types
+        if (isWet)  // the normal map precedes the tile types
             terrain = maker.Load(MAP_FLAG_SHINE, TRN_FOR_VIEW,
                                  AddTerrainTypes({0x8080FF, 0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         else
@@ -83,7 +83,7 @@ TEST_F(TerrainImageTest, RendersAValley) {
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
     HandleClose(overlay);
 
-    // The same ground blended while it is drawn, and from its own pictures.
+    // The same terrain with tiles blended by the GPU, and with baked textures.
     const Coord3f eye = at(70, 72, 1500), below = at(70, 71.99f, 0);
     See("terrain_fine", eye, below);
     const std::vector<u32> fine = pixels;
@@ -111,7 +111,7 @@ TEST_F(TerrainImageTest, WetGroundReflectsTheSky) {
     const Coord3f eye = {-1500, -700, -900}, target = {-700, 900, 0};
     See("terrain_wet", eye, target);
     const std::vector<u32> wet = pixels;
-    // Without a sky to mirror it is as dry as all else.
+    // Without a cube map there are no reflections.
     HandleClose(std::exchange(s_sky, nullptr));
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
@@ -132,7 +132,7 @@ TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     maker.Heights([](u32, u32) { return -50.0f; });
     for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;
     MapFileNames names = AddTerrainTypes({0x5C8A3C, 0x9C8060});
-    names.Add(99);  // there is no such file; and the fourth type has no name
+    names.Add(99);  // the file does not exist, and the fourth type has no name
     LogCapture lines;
     terrain = maker.Load(0, TRN_FOR_VIEW, names);
     EXPECT_THAT(lines.Take(),

@@ -1,4 +1,4 @@
-// Altitudes, normals and lines of sight against plain loops over all triangles in double precision.
+// Compares altitudes, normals and line queries with loops over all triangles, in double precision.
 #include "ground.h"
 #include <cmath>
 
@@ -8,7 +8,7 @@ struct Point {
 };
 struct Triangle {
     Point p[3];
-    // Weights of the three corners at a place.
+    // Barycentric coordinates of a point.
     void Weights(f64 x, f64 y, f64 (&w)[3]) const {
         const f64 area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
         w[1] = ((x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (y - p[0].y)) / area;
@@ -60,10 +60,10 @@ TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
         Circle2f circle = {{rect.x0 + random.Unit() * 3072, rect.y0 + random.Unit() * 3072},
                            random.Unit() * 60};
         if (i % 5 == 0)
-            circle.centre.x = rect.x0 + 96 * static_cast<f32>(random.Below(33));  // on lines and corners
+            circle.centre.x = rect.x0 + 96 * static_cast<f32>(random.Below(33));  // on edges and vertices
         if (i % 7 == 0) circle.centre.y = rect.y1 - 96 * static_cast<f32>(random.Below(33));
         if (i % 3 == 0) circle.radius = 0;
-        // What lies on the rim must be found; nothing that lies higher than all of the circle may be.
+        // Points on the rim must be found, but nothing higher than the highest point within the circle.
         const f64 radius = std::max(1.0, f64{circle.radius});
         f64 rim = INFINITY, disc = INFINITY;
         std::vector<Triangle> near;
@@ -87,7 +87,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
         Coord3f normal;
         ASSERT_TRUE(TrnQueryAltitude(terrain, circle, &altitude, &normal));
         EXPECT_LE(altitude, rim + 0.01) << i;
-        EXPECT_GE(altitude, disc - radius * 0.2 - 0.01) << i;  // the samples lie that far apart
+        EXPECT_GE(altitude, disc - radius * 0.2 - 0.01) << i;  // maximum error of the sampling
         EXPECT_NEAR(std::hypot(normal.x, normal.y, normal.z), 1, 1e-5);
         EXPECT_LT(normal.z, 0);
     }
@@ -112,7 +112,7 @@ TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
     Coord3f normal;
     TrnQueryAltitude(terrain, {point, 0}, nullptr, &normal);
     expect(normal, 0.25, -0.5);
-    // On the edges and outside, whatever is nearest counts.
+    // At the edges and outside, the nearest tile is used.
     for (const f32 x : {rect.x0, rect.x1, rect.x0 - 5000, INFINITY, NAN})
         for (const f32 y : {rect.y0, rect.y1, rect.y1 + 5000, -INFINITY, NAN})
             EXPECT_LT(TrnQueryPointNormal(terrain, {x, y}).z, 0);
@@ -165,7 +165,7 @@ TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
         if (i % 16 == 6) to.y = from.y - (to.x - from.x);  // along a diagonal
         f64 first = 2;
         for (const Triangle & triangle : all) {
-            // How far the ends of the line lie above the triangle's plane.
+            // Distances of the line's ends from the triangle's plane.
             const f64 a = triangle.Z(from.x, from.y) - from.z, b = triangle.Z(to.x, to.y) - to.z;
             if (!(a >= 0 && b < 0)) continue;
             const f64 t = a / (a - b);

@@ -1,5 +1,4 @@
-// The mesh that is drawn never has a crack, however the camera moves and however little is done in a frame; and what
-// is laid on it lies on it.
+// The drawn mesh has no cracks, however the camera moves and however small the budget is, and mesh queries match it.
 #include "../../model/files.h"
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/view/grtrans.h"
@@ -7,7 +6,7 @@
 #include <cmath>
 #include <map>
 
-// What the map takes for visible, in its place: all of it where a test says nothing.
+// Replaces the map's visibility grid. By default, everything is visible.
 static Coord2i s_firstChunk = {};
 static std::vector<u32> s_visible(MAP_VIS_CHUNKS, ~0u);
 const u32 * MapVisGetBits(MapView, u32, const u32 **) { return s_visible.data(); }
@@ -17,7 +16,7 @@ namespace {
 using Corner = std::pair<u32, u32>;
 using Edge = std::pair<Corner, Corner>;
 
-// Every edge belongs to two triangles, but for those where the drawn ground ends.
+// Each edge must belong to two triangles, except at the border of the drawn terrain.
 void ExpectNoCracks(const TerrainRecord & terrain) {
     const Coord2u chunks = terrain.data.Chunks();
     const auto isDrawn = [&](u32 x, u32 y) {
@@ -39,7 +38,7 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
     }
     for (const auto & [edge, count] : edges) {
         const auto & [a, b] = edge;
-        // Only an edge that lies on a line between chunks can be the last one.
+        // The outermost edges must be on chunk borders.
         bool isOpen = false;
         if (a.first == b.first && a.first % 32 == 0)
             isOpen = !isDrawn(a.first / 32, std::min(a.second, b.second) / 32) ||
@@ -107,13 +106,13 @@ TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
     };
     TrnUpdate(terrain, {1436, 0, -500}, true);
     choose(1);
-    TrnUpdate(terrain, {1636, 0, -500}, true);  // what this begins is not done at once
+    TrnUpdate(terrain, {1636, 0, -500}, true);  // starts an update that needs several frames
     choose(2);
     for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->Find(4, y)->model) << y;
 }
 
 TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
-    TrnSetDetailFactor(4);  // all of it is drawn
+    TrnSetDetailFactor(4);  // draws the whole terrain
     TrnUpdate(terrain, {-8000, 6000, -500}, true);
     TrnSetDetailFactor(1);
     const Circle2f ring = {{3000, -2000}, 70};
@@ -124,7 +123,7 @@ TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
     EXPECT_FALSE(TrnQueryGeometryCircle(terrain, ring, &geoset, &key)) << "nothing has moved";
     EXPECT_EQ(geoset, first);
     ASSERT_TRUE(geoset);
-    // A ray down through each place of the ring meets the geometry at the mesh's height.
+    // A vertical ray through each position of the ring must hit the geometry at the mesh's height.
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     for (u32 i = 0; i < 12; ++i) {
         const f32 angle = static_cast<f32>(i) * 0.5f;
@@ -134,7 +133,7 @@ TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
         EXPECT_TRUE(GrGeosetIntersectCone(geoset, {at.x, at.y, -10000}, {0, 0, 1}, 0, &distance));
         EXPECT_NEAR(distance - 10000, z, 3);
     }
-    // Whoever asks hears of a mesh that another quality brought at once; of one that looks alike there is none.
+    // A quality change rebuilds the mesh immediately: the next update must report it, but only if the mesh differs.
     constexpr Coord3f EYE = {-8000, 6000, -500};
     const auto isNewAt = [&](u32 quality) {
         TrnPrefSet(MAP_PREF_TEX_QUALITY, quality);
@@ -177,10 +176,10 @@ TEST_F(TrnViewTest, DrawsOnlyVisibleChunks) {
     };
     EXPECT_EQ(count(), 7u * 6) << "the map ends above and below";
     for (u32 & row : s_visible) row = 0;
-    s_firstChunk = {-8, 2};   // the window begins left of the map, and below its first rows
+    s_firstChunk = {-8, 2};   // the window starts left of the map, and below its first rows
     s_visible[0] = 1u << 12;  // chunk (4, 2)
     s_visible[1] = ~0u;       // row 3
-    s_visible[9] = ~0u;       // no row of the map
+    s_visible[9] = ~0u;       // outside the map
     EXPECT_EQ(count(), 1u + 7);
     s_firstChunk = {1000, -1000};
     EXPECT_EQ(count(), 0u);
@@ -196,7 +195,7 @@ TEST_F(TrnViewTest, FindsPointsInFullShadow) {
     for (u32 i = 0; i < 9; ++i) maker.data.shadows.Add(i == 4 ? dark : TrnShadowBitmap{});
     const TerrainScope ground(maker.Load(0, TRN_FOR_VIEW));
     const Coord2f middle = {1500, 1500},
-                  beside = {-1500, 1500};  // chunk (1, 1) lies right of and above the origin
+                  beside = {-1500, 1500};  // chunk (1, 1) is to the right of the origin, and above it
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, middle)) << "nothing is drawn yet";
     TrnUpdate(ground, {1500, 1500, -500}, true);
     EXPECT_TRUE(TrnQueryTexelOpaque(ground, middle));

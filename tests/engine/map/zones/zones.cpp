@@ -1,4 +1,4 @@
-// What grows on a map: the same plants whoever asks, where they may stand, and how they look.
+// The plants of a map: reproducible positions, placement rules, and rendering.
 #include "../maptest.h"
 #include "../props/propmaker.h"
 #include "engine/map/environment/envrecord.h"
@@ -22,7 +22,7 @@ struct GrowthMaker {
         f32 clearance = 0;
         u8 pattern = 0;
         f32 spread = 0;
-        std::vector<u32> flags = {0};  // one a file
+        std::vector<u32> flags = {0};  // one per file
     };
     struct Kind {
         u32 id;
@@ -35,7 +35,7 @@ struct GrowthMaker {
         u16 altitude = 32768;  // 0
     };
     std::vector<Kind> kinds;
-    std::vector<u32> covers;  // names
+    std::vector<u32> covers;  // indices of names
     std::vector<Area> areas;
 
     std::vector<u8> Strip() const {
@@ -79,7 +79,7 @@ struct GrowthMaker {
     }
 };
 
-// Woods with undergrowth, and a hollow star of rocks; both reach over the middle of the map.
+// Woods with undergrowth, and a concave star of rocks. Both extend across the centre of the map.
 static GrowthMaker Woods() {
     GrowthMaker woods;
     woods.kinds = {{7,
@@ -172,7 +172,7 @@ TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
         EXPECT_TRUE(places.insert({at.x, at.y}).second);
         const bool isOak = std::u16string(each.file) == ModelFiles::PathOf(FILE_OAK);
         EXPECT_EQ(each.radius, each.scale * (isOak ? 14 : 6));
-        const f32 radius = isOak ? 80 : 12;  // at least
+        const f32 radius = isOak ? 80 : 12;  // minimum
         EXPECT_TRUE(ZoneAreaContains(data, data.areas[0], {at, radius * 0.99f}) ||
                     ZoneAreaContains(data, data.areas[1], {at, radius * 0.99f}))
             << at.x << " " << at.y;
@@ -229,7 +229,7 @@ FUZZ_TARGET(ZonesRead) {
     }
 }
 
-// --- What one sees ----------------------------------------------------------------------------------
+// --- Rendering --------------------------------------------------------------------------------------
 
 class ZonesViewTest : public MapTest {
 protected:
@@ -296,7 +296,7 @@ TEST_F(ZonesViewTest, GrassSways) {
     EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";
 }
 
-// Where more trees stand than its file has room for.
+// More trees than the obstacle grid can store.
 TEST_F(ZonesViewTest, LargeForestCanBeLoaded) {
     constexpr Coord2u TILES = {448, 448};
     const Rect2f rect = TerrainMaker(TILES).Rect();

@@ -1,4 +1,4 @@
-// The ground as a map's file has it: written, prepared and read again, and what damaged files do.
+// Terrain data: writing, conversion, reading, and damaged files.
 #include "engine/map/terrain/data/trndata.h"
 #include "engine/map/terrain/data/trnheight.h"
 #include "engine/map/terrain/data/trnhuffman.h"
@@ -38,8 +38,7 @@ static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
 
 TEST(TrnData, RoundTripsThroughBothForms) {
     TestRandom random;
-    for (const f32 roughness :
-         {0.0f, 40.0f, 9000.0f}) {  // the last one has more differences than there are symbols
+    for (const f32 roughness : {0.0f, 40.0f, 9000.0f}) {  // the last range has more differences than symbols
         TrnData ground;
         MakeGround(&ground, &random, roughness);
         ground.hasShine = roughness > 0;
@@ -102,7 +101,7 @@ TEST(TrnData, DamagedDataIsRejected) {
     TArray<u8> output;
     EXPECT_FALSE(TrnDataBloat(wider, {stripped.Data(), stripped.Count()}, &progress, &output));
 
-    // Offsets: the header, then each chunk's tag and length before its body.
+    // Byte offsets: the header, then the tag and length before each chunk's body.
     constexpr u32 PARAMETERS = 8 + 5, HEIGHTS = PARAMETERS + 26 + 5, IDS = HEIGHTS + 4 * 64 * 32 + 5;
     const f32 noNumber = std::numeric_limits<f32>::quiet_NaN();
     const struct {
@@ -229,7 +228,7 @@ TEST(TrnLight, FollowsTheSlope) {
     EXPECT_EQ(lightOf(3, 0.3f), 0) << "away from it";
 }
 
-// The grounds that come from outside, in both forms.
+// Both forms with random data.
 static void ReadWhatever(MsReader data, bool isBloated) {
     const Rect2f rect = {0, 0, 32 * 96, 32 * 96};
     MapProgress progress;

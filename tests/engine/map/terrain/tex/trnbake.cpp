@@ -1,4 +1,4 @@
-// The pictures that are computed for a chunk.
+// The colour and light textures of a chunk.
 #include "engine/map/terrain/tex/trnbake.h"
 #include "../ground.h"
 #include "engine/gr/img/grimage.h"
@@ -38,10 +38,10 @@ TEST(TrnBake, LightIsContinuousAcrossChunks) {
     for (u32 level = 0; level < TRN_LOD_LEVELS; ++level) {
         const u32 side = TrnLightSide(level);
         const auto left = DarknessOf(ground, {0, 0}, level), right = DarknessOf(ground, {1, 0}, level);
-        for (u32 y = 0; y < side; ++y)  // both blocks round in their own way
+        for (u32 y = 0; y < side; ++y)  // both encodings round differently
             EXPECT_NEAR(left[y * side + side - 1], right[y * side], 18) << level << " " << y;
         EXPECT_EQ(left[(side * 39 / 64) * side + side * 39 / 64], 255u) << "in full shadow, level " << level;
-        // Far from shadows the slope alone decides.
+        // Far from shadows, only the slope matters.
         for (u32 i = 0; i < 100; ++i) {
             const u32 tileX = i % 10, tileY = i / 10 + 2,
                       texel = (tileY * side / 32) * side + tileX * side / 32;

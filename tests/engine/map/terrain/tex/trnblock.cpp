@@ -1,4 +1,4 @@
-// Blended blocks against the same done texel by texel.
+// Compares blended blocks with a reference that blends each texel.
 #include "engine/map/terrain/tex/trnblock.h"
 #include "testlib/test.h"
 #include <algorithm>
@@ -27,7 +27,7 @@ bool HasHoles(const TrnColorBlock & block) {
         if ((block.codes >> 2 * i & 3) == 3) return true;
     return false;
 }
-// Blocks as pictures have them: two colours that are near each other, or anything.
+// Typical blocks with two similar colours, or random ones.
 TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
     const u16 color = static_cast<u16>(random->Next());
     TrnAlphaBlock block = {random->Next(),

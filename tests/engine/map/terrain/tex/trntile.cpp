@@ -1,4 +1,4 @@
-// The files of types of ground, and the sixteen pieces that are made of each.
+// Texture files of tile types, and their sixteen pieces.
 #include "engine/map/terrain/tex/trntile.h"
 #include "../tileart.h"
 #include "testlib/fuzz.h"
@@ -54,7 +54,7 @@ TEST(TrnTile, InvalidFilesAreRejected) {
 
     bloated.Clear();
     ASSERT_TRUE(TrnTileBloat(static_cast<u32>(file.size()), file.data(), &bloated));
-    MemStore(bloated.Data() + bloated.Count() - 12, 0xFFFFFFF0u);  // where the pieces lie
+    MemStore(bloated.Data() + bloated.Count() - 12, 0xFFFFFFF0u);  // offset of the pieces
     EXPECT_FALSE(art.Read(bloated.Count(), bloated.Data()));
     art.MakeSolid();
     EXPECT_EQ(art.Piece(15, 3)->alpha, ~0ull);
