@@ -174,7 +174,7 @@ void CAvGadget::Activate(u32 mode) {
     const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
     Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
     if (mode & AV_GADGET_ANIMATE_ACTIVATION) Sound();
-    AddTrigger(AV_TRIGGER_GADGET, std::isfinite(opens) ? opens : 0);
+    AddTrigger(AV_TRIGGER_GADGET_EXECUTE, std::isfinite(opens) ? opens : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
 
@@ -210,7 +210,7 @@ void AvGadgetLaunch(u32 agent) {
 
 void CAvGadget::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
-    if (trigger->type == AV_TRIGGER_GADGET) return AvItemRevealBound(m_agent);
+    if (trigger->type == AV_TRIGGER_GADGET_EXECUTE) return AvItemRevealBound(m_agent);
     while (AvAction * missile = trigger->actions.Head()) {
         Throw(*missile);
         AvActionFree(missile);
@@ -224,9 +224,9 @@ static TList<AvTrigger, &AvTrigger::ownerLink> s_landings;
 
 static void AddLanding(u32 key, f32 seconds) {
     AvTrigger * landing = AvTriggerCreateCallback(AV_TRIGGER_LANDING, seconds, [](AvTrigger * trigger) {
-        if (CAvChar * nobody = AvCharNullView()) nobody->PlayProjectileHit(trigger->number);
+        if (CAvChar * nobody = AvCharNullView()) nobody->PlayProjectileHit(trigger->param);
     });
-    landing->number = key;
+    landing->param = key;
     s_landings.LinkTail(landing);
 }
 
@@ -271,6 +271,6 @@ void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
     const CAvGadget * const view = Find(agent);
     if (view && view->HasMissile(key)) return;
     for (const AvTrigger * landing : s_landings)
-        if (landing->number == key) return;
+        if (landing->param == key) return;
     AddLanding(key, 0);  // nobody saw it fly
 }

@@ -28,9 +28,9 @@ TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
     TList<AvTrigger, &AvTrigger::ownerLink> own;
     const auto add = [&](
                          u32 number, f32 delay,
-                         AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->number); }) {
-        AvTrigger * trigger = AvTriggerCreateCallback(AV_TRIGGER_GADGET, delay, proc);
-        trigger->number = number;
+                         AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->param); }) {
+        AvTrigger * trigger = AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, delay, proc);
+        trigger->param = number;
         own.LinkTail(trigger);
         return trigger;
     };
@@ -41,9 +41,9 @@ TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
     add(51, -3);
     add(52, 0.6f,
         [](AvTrigger * trigger) {  // one that is cancelled while it fires, and makes another for now
-            s_fired.push_back(trigger->number);
+            s_fired.push_back(trigger->param);
             AvTriggerCancel(trigger);
-            AvTriggerCreateCallback(AV_TRIGGER_GADGET, 0, [](AvTrigger *) { s_fired.push_back(99); });
+            AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, 0, [](AvTrigger *) { s_fired.push_back(99); });
         });
     AvTriggerCancel(add(53, 0.1f));
     AvTriggerUpdate(0.4f);

@@ -92,7 +92,7 @@ void CAvChar::Unlink(AvLinkKind kind, u32 key) {
         }
         linked.isFading = true;
         AvTrigger * trigger = AddTrigger(AV_TRIGGER_UNLINK, left);
-        trigger->number = kind;
+        trigger->param = kind;
         trigger->key = key;
     }
 }

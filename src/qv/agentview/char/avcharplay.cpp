@@ -112,7 +112,7 @@ void CAvChar::ApplySequence() {
     // The body goes on without a break, and so does what is heard of it: the round may be under way for long.
     AvTrigger * const end = FindTrigger(AV_TRIGGER_ANIMATION_END);
     if (goesOn && end && m_rate == 1) {
-        end->number = m_animation;
+        end->param = m_animation;
         return;
     }
     const f64 since = (AvTriggerClock() - m_roundEnded) * f64{m_rate};
@@ -123,9 +123,9 @@ void CAvChar::ApplySequence() {
     const bool isHeard = AvGetMapKind() == AV_MAP_GAME ? m_isKept : m_isControlled;
     for (const auto & [event, foot] : {std::pair{AV_EVENT_FOOT_LEFT, 0u}, {AV_EVENT_FOOT_RIGHT, 1u}}) {
         const f32 time = isHeard ? AvSeqGetEventTime(m_model, m_sequence.index, event) : NATURAL;
-        if (time != NATURAL) AddTrigger(AV_TRIGGER_FOOTSTEP, (time - passed) / m_rate)->number = foot;
+        if (time != NATURAL) AddTrigger(AV_TRIGGER_FOOTSTEP, (time - passed) / m_rate)->param = foot;
     }
-    AddTrigger(AV_TRIGGER_ANIMATION_END, (m_sequenceSeconds - passed) / m_rate)->number = m_animation;
+    AddTrigger(AV_TRIGGER_ANIMATION_END, (m_sequenceSeconds - passed) / m_rate)->param = m_animation;
 }
 
 void CAvChar::OnAnimationEnd(u32 animation) {

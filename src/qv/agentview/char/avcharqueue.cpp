@@ -166,14 +166,14 @@ void CAvChar::OnAction(AvTrigger * trigger) {
     switch (trigger->type) {
     case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(true);
     case AV_TRIGGER_ARROW: return Link(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
-    case AV_TRIGGER_ANIMATION_END: m_roundEnded = trigger->time; return OnAnimationEnd(trigger->number);
+    case AV_TRIGGER_ANIMATION_END: m_roundEnded = trigger->time; return OnAnimationEnd(trigger->param);
     case AV_TRIGGER_ATTACK:
     case AV_TRIGGER_CAST: return PlayStored(*trigger);
     case AV_TRIGGER_IMPACT: return OnImpact(trigger);
     case AV_TRIGGER_REACTION: return OnReaction(trigger);
     case AV_TRIGGER_IMPACT_REACTION: return OnImpactReaction(trigger);
     case AV_TRIGGER_FIDGET: return OnFidget();
-    case AV_TRIGGER_FOOTSTEP: return Footstep(trigger->number);
+    case AV_TRIGGER_FOOTSTEP: return Footstep(trigger->param);
     case AV_TRIGGER_FLASH_END: m_isFlashing = false; return ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     case AV_TRIGGER_LANDING:
         while (AvAction * action = trigger->actions.Head()) {
@@ -183,7 +183,7 @@ void CAvChar::OnAction(AvTrigger * trigger) {
         return;
     case AV_TRIGGER_PICK_UP: return AvItemPickup(m_agent);
     case AV_TRIGGER_KNOCK_DOWN_END: return OnFallEnd(trigger->seconds);
-    case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->number), trigger->key);
+    case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->param), trigger->key);
     default: VERIFY(!"No trigger of characters");
     }
 }
@@ -204,7 +204,7 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
 
 // The arm of a previous blow comes down while the next one is still to land: only what waits for this moment is over.
 void CAvChar::OnReaction(AvTrigger * trigger) {
-    if (trigger->number) HitReaction(trigger->number, AV_HIT_IS_LAST, 0);
+    if (trigger->param) HitReaction(trigger->param, AV_HIT_IS_LAST, 0);
     if (!trigger->actions.IsEmpty()) {
         m_animFlags &= ~ANIM_WAITS;
         m_skill = m_missileStreak = 0;
@@ -230,7 +230,7 @@ void CAvChar::OnImpactReaction(AvTrigger * trigger) {
         if (isLast) damage->flags |= AV_HIT_IS_LAST;
         HitReaction(damage->agent, damage->flags, 0);
         damage->flags |= AV_HIT_IS_SHOWN;
-        if (AvTrigger * second = FindTrigger(AV_TRIGGER_REACTION)) second->number = damage->agent;
+        if (AvTrigger * second = FindTrigger(AV_TRIGGER_REACTION)) second->param = damage->agent;
     }
     AvTrigger * const impact = NeedTrigger(AV_TRIGGER_IMPACT);
     while (AvAction * action = trigger->actions.PopHead()) impact->actions.LinkTail(action);
@@ -312,10 +312,10 @@ void CAvChar::Dispatch(AvAction * action) {
         const u32 key = action->id;
         Sideline(action, true);
         for (AvTrigger * trigger : m_triggers)
-            if (trigger->type == AV_TRIGGER_LANDING && trigger->number == key)
+            if (trigger->type == AV_TRIGGER_LANDING && trigger->param == key)
                 return trigger->actions.LinkTail(action);
         AvTrigger * trigger = AddTrigger(AV_TRIGGER_LANDING, 0);
-        trigger->number = key;
+        trigger->param = key;
         return trigger->actions.LinkTail(action);
     }
     default:

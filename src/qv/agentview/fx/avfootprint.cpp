@@ -20,270 +20,282 @@ GR_BUILTIN_MATERIAL(footprint);
 
 namespace {
 struct Vertex {
-    Coord3f at;
+    Coord3f position;
     Coord3f normal;
-    Coord3f across;  // where u grows: the longer, the flatter the print
-    Coord3f along;   // where v does
-    Coord2f art;
+    Coord3f uAxis;  // direction of u; the longer, the flatter the relief
+    Coord3f vAxis;  // direction of v, likewise
+    Coord2f uv;
 };
 }  // namespace
 constexpr GrFvf FVF =
     GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TEXCOORDS(1);
 
-constexpr f32 CELL = MAP_CHUNK_SIZE;
-constexpr u32 MOST_CELLS = 256, MOST_VERTICES = 512;
+constexpr f32 CELL_SIZE = MAP_CHUNK_SIZE;
+constexpr u32 MAX_CELLS = 256, MAX_CELL_VERTICES = 512;
 
 namespace {
 struct Cell {
     i32 x;
     i32 y;
-    HandleOwner<HGrDynaset> set;
-    HandleOwner<HGrModel> drawn;
-    TArray<u32> prints;       // vertices of each, the oldest first
-    TArray<Vertex> vertices;  // three a triangle
+    HandleOwner<HGrDynaset> vertexSet;
+    HandleOwner<HGrModel> model;
+    TArray<u32> printSizes;   // vertices per footprint, the oldest first
+    TArray<Vertex> vertices;  // three per triangle
     TLink link;
 };
 }  // namespace
 
 static HGrMaterial s_material;
-static bool s_isLit;                      // the material lights what is pressed in
-static TList<Cell, &Cell::link> s_cells;  // the one drawn last comes last
+static bool s_isLit;                      // the device has shaders, which light the relief
+static TList<Cell, &Cell::link> s_cells;  // the least recently drawn one first
 static u32 s_cellCount;
-static Coord3f s_last;  // of all walkers
-static TArray<Vertex> s_print;
+static Coord3f s_lastPrintPosition;     // shared by all characters
+static TArray<Vertex> s_printVertices;  // of the footprint that is being built
 
 static struct {
     Rect2f rect = {};
     u32 width = 0;
     u32 height = 0;
-    TArray<u16> cells = {};
+    TArray<u16> markers = {};
 } s_explored;
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Start and shutdown
+// ---------------------------------------------------------------------------------------------
 
-constexpr f32 EXPLORED_STEP = 1152;
+constexpr f32 EXPLORED_CELL_SIZE = 1152;
 
-// Plain prints are darker or brighter than the ground, wherever the sun is.
-static HGrMaterial MakeMaterial(bool isLit) {
-    constexpr u32 FILE_PLAIN = 87548, FILE_LIT = 191423, SORT = 4;
+// Without shaders, footprints look the same whatever the direction of the sun.
+static HGrMaterial CreateMaterial(bool isLit) {
+    constexpr u32 FILE_PLAIN = 87548, FILE_LIT = 191423, SORT_ORDER = 4;
     const FilePath path(isLit ? FILE_LIT : FILE_PLAIN);
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HGrTexture textures[] = {texture};
     if (isLit) return GrMaterialCreateBuiltin(g_material_footprint, 1, textures, GR_MATERIAL_NO_DEPTH_WRITE);
     return GrMaterialCreate(texture, GR_TEXOP_MODULATE_2X, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
-                            GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+                            GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER);
 }
 
 void AvFootprintInit() {
-    constexpr u32 PROGRAMS = 0x820000;  // of GR_METRIC_CAPS
-    s_isLit = (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & PROGRAMS) == PROGRAMS;
-    s_material = MakeMaterial(s_isLit);
-    s_last = {};
+    constexpr u32 CAP_SHADERS = 0x820000;  // bits of GR_METRIC_CAPS
+    s_isLit = (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAP_SHADERS) == CAP_SHADERS;
+    s_material = CreateMaterial(s_isLit);
+    s_lastPrintPosition = {};
 
     const Rect2f rect = MapGetRect();
-    const auto side = [](f32 length) { return static_cast<u32>(MathFloorToInt(length / EXPLORED_STEP)) + 1; };
-    s_explored = {rect, side(rect.x1 - rect.x0), side(rect.y1 - rect.y0)};
-    s_explored.cells.SetCountZero(s_explored.width * s_explored.height);
+    const auto countCells = [](f32 length) {
+        return static_cast<u32>(MathFloorToInt(length / EXPLORED_CELL_SIZE)) + 1;
+    };
+    s_explored = {rect, countCells(rect.x1 - rect.x0), countCells(rect.y1 - rect.y0)};
+    s_explored.markers.SetCountZero(s_explored.width * s_explored.height);
 }
 
-static void Remove(Cell * cell) {
+static void DestroyCell(Cell * cell) {
     delete cell;
     --s_cellCount;
 }
 void AvFootprintShutdown() {
-    while (Cell * cell = s_cells.Head()) Remove(cell);
+    while (Cell * cell = s_cells.Head()) DestroyCell(cell);
     HandleCloseSafe(std::exchange(s_material, nullptr));
     s_explored = {};
 }
 
-// --- The shape of a print -----------------------------------------------------------------------------
+// --- Shape of a footprint -----------------------------------------------------------------------------
 
-// What of a polygon lies on the side of a line where a * x + b * y + c is not below 0.
-static void Cut(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
-    const TArray<Vertex> whole = std::move(*polygon);
+// Keeps the part of the polygon where a * x + b * y + c >= 0.
+static void ClipPolygon(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
+    const TArray<Vertex> source = std::move(*polygon);
     *polygon = {};
-    for (u32 i = 0; i < whole.Count(); ++i) {
-        const Vertex & p = whole[i];
-        const Vertex & q = whole[(i + 1) % whole.Count()];
-        const f32 atP = a * p.at.x + b * p.at.y + c, atQ = a * q.at.x + b * q.at.y + c;
-        if (atP >= 0) polygon->Add(p);
-        if ((atP < 0) == (atQ < 0)) continue;
-        const f32 share = atP / (atP - atQ);
-        Vertex cut = p;
-        cut.at = p.at + (q.at - p.at) * share;
-        cut.art = {p.art.x + (q.art.x - p.art.x) * share, p.art.y + (q.art.y - p.art.y) * share};
-        polygon->Add(cut);
+    for (u32 i = 0; i < source.Count(); ++i) {
+        const Vertex & start = source[i];
+        const Vertex & end = source[(i + 1) % source.Count()];
+        const f32 startDistance = a * start.position.x + b * start.position.y + c,
+                  endDistance = a * end.position.x + b * end.position.y + c;
+        if (startDistance >= 0) polygon->Add(start);
+        if ((startDistance < 0) == (endDistance < 0)) continue;
+        const f32 fraction = startDistance / (startDistance - endDistance);
+        Vertex crossing = start;
+        crossing.position = start.position + (end.position - start.position) * fraction;
+        crossing.uv = {start.uv.x + (end.uv.x - start.uv.x) * fraction,
+                       start.uv.y + (end.uv.y - start.uv.y) * fraction};
+        polygon->Add(crossing);
     }
 }
 
-// Adds the part that lies on one triangle of a tile, which is flat.
-static void AddPiece(const Vertex (&quad)[4], f32 x, f32 y, f32 side) {
+// Adds the part of the quad that lies on one of a tile's two triangles. side: 1 or -1 selects the triangle.
+static void AddPartOnTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, f32 side) {
     constexpr f32 ABOVE_GROUND = 1;
-    TArray<Vertex> piece;
-    piece.AddArray(quad, ArrayLength(quad));
-    Cut(&piece, 1, 0, -x);
-    Cut(&piece, -1, 0, x + MAP_TILE_SIZE);
-    Cut(&piece, 0, 1, -y);
-    Cut(&piece, 0, -1, y + MAP_TILE_SIZE);
-    Cut(&piece, side, -side, side * (y - x));
-    for (Vertex & vertex : piece) vertex.at.z = MapGetAltitude({vertex.at.x, vertex.at.y}) - ABOVE_GROUND;
-    for (u32 i = 2; i < piece.Count(); ++i)
-        for (const u32 corner : {0u, i - 1, i}) s_print.Add(piece[corner]);
+    TArray<Vertex> part;
+    part.AddArray(quad, ArrayLength(quad));
+    ClipPolygon(&part, 1, 0, -tileX);
+    ClipPolygon(&part, -1, 0, tileX + MAP_TILE_SIZE);
+    ClipPolygon(&part, 0, 1, -tileY);
+    ClipPolygon(&part, 0, -1, tileY + MAP_TILE_SIZE);
+    ClipPolygon(&part, side, -side, side * (tileY - tileX));
+    for (Vertex & vertex : part)
+        vertex.position.z = MapGetAltitude({vertex.position.x, vertex.position.y}) - ABOVE_GROUND;
+    for (u32 i = 2; i < part.Count(); ++i)
+        for (const u32 corner : {0u, i - 1, i}) s_printVertices.Add(part[corner]);
 }
 
-struct Ground {
+struct PrintStyle {
     f32 flatness;
-    u32 row;  // of the texture
+    u32 textureRow;
 };
 
-// The flatness counts for lit prints only; 0: there are none.
-static Ground GroundOf(u32 surface) {
-    constexpr Ground LIT[] = {{0, 0}, {1, 0}, {1, 0}, {4, 0}, {4, 0},     {1, 0}, {0.1f, 0},
-                              {4, 0}, {1, 0}, {1, 0}, {2, 0}, {0.15f, 0}, {4, 1}};
-    constexpr u32 SOFT[] = {24, 44, 48};
-    if (!s_isLit) return {1, std::find(std::begin(SOFT), std::end(SOFT), surface) == std::end(SOFT)};
-    return surface / 4 < ArrayLength(LIT) ? LIT[surface / 4] : Ground{1, 0};
+// Flatness 0: no footprints on this surface. Other values matter only if the relief is lit.
+static PrintStyle GetPrintStyle(u32 surface) {
+    constexpr PrintStyle LIT_STYLES[] = {{0, 0}, {1, 0}, {1, 0}, {4, 0}, {4, 0},     {1, 0}, {0.1f, 0},
+                                         {4, 0}, {1, 0}, {1, 0}, {2, 0}, {0.15f, 0}, {4, 1}};
+    constexpr u32 SOFT_SURFACES[] = {24, 44, 48};
+    if (!s_isLit)
+        return {1, std::find(std::begin(SOFT_SURFACES), std::end(SOFT_SURFACES), surface) ==
+                       std::end(SOFT_SURFACES)};
+    return surface / 4 < ArrayLength(LIT_STYLES) ? LIT_STYLES[surface / 4] : PrintStyle{1, 0};
 }
 
-static void MakePrint(const Coord3f & position, const Coord2f & facing, const Coord3f & normal, f32 scale,
-                      AvStepFoot foot, const Ground & ground) {
-    constexpr f32 HALF_WIDTH = 3.5f, HALF_LENGTH = 7, COLUMN = 0.25f, ROW = 0.5f;
-    const Coord3f ahead =
+static void BuildPrint(const Coord3f & position, const Coord2f & facing, const Coord3f & normal, f32 scale,
+                       AvStepFoot foot, const PrintStyle & style) {
+    constexpr f32 HALF_WIDTH = 3.5f, HALF_LENGTH = 7, COLUMN_WIDTH = 0.25f, ROW_HEIGHT = 0.5f;
+    const Coord3f forward =
         MathNormalizeCopy(MathVecCross(normal, MathVecCross({facing.x, facing.y, 0}, normal)));
-    const Coord3f side = MathVecCross(normal, ahead) * (HALF_WIDTH * scale),
-                  length = ahead * (HALF_LENGTH * scale);
-    const f32 first =
-        (foot <= AV_STEP_WOMAN_RIGHT ? 0.5f : 0) + COLUMN * static_cast<f32>(RandomUnsigned() & 1);
+    const Coord3f sideways = MathVecCross(normal, forward) * (HALF_WIDTH * scale),
+                  lengthwise = forward * (HALF_LENGTH * scale);
+    const f32 column =
+        (foot <= AV_STEP_WOMAN_RIGHT ? 0.5f : 0) + COLUMN_WIDTH * static_cast<f32>(RandomUnsigned() & 1);
     const bool isMirrored = foot & 1;
-    const f32 ua = isMirrored ? first + COLUMN : first, ub = isMirrored ? first : first + COLUMN;
-    const f32 front = ground.row ? ROW : 0, back = front + ROW;
-    const auto across = side * (isMirrored ? -ground.flatness : ground.flatness),
-               along = length * -ground.flatness;
-    const Vertex quad[4] = {{position - side + length, normal, across, along, {ua, front}},
-                            {position + side + length, normal, across, along, {ub, front}},
-                            {position + side - length, normal, across, along, {ub, back}},
-                            {position - side - length, normal, across, along, {ua, back}}};
+    const f32 uStart = isMirrored ? column + COLUMN_WIDTH : column,
+              uEnd = isMirrored ? column : column + COLUMN_WIDTH;
+    const f32 vFront = style.textureRow ? ROW_HEIGHT : 0, vBack = vFront + ROW_HEIGHT;
+    const auto uAxis = sideways * (isMirrored ? -style.flatness : style.flatness),
+               vAxis = lengthwise * -style.flatness;
+    const Vertex quad[4] = {{position - sideways + lengthwise, normal, uAxis, vAxis, {uStart, vFront}},
+                            {position + sideways + lengthwise, normal, uAxis, vAxis, {uEnd, vFront}},
+                            {position + sideways - lengthwise, normal, uAxis, vAxis, {uEnd, vBack}},
+                            {position - sideways - lengthwise, normal, uAxis, vAxis, {uStart, vBack}}};
     f32 x0 = position.x, x1 = x0, y0 = position.y, y1 = y0;
     for (const Vertex & corner : quad) {
-        x0 = std::min(x0, corner.at.x), x1 = std::max(x1, corner.at.x);
-        y0 = std::min(y0, corner.at.y), y1 = std::max(y1, corner.at.y);
+        x0 = std::min(x0, corner.position.x), x1 = std::max(x1, corner.position.x);
+        y0 = std::min(y0, corner.position.y), y1 = std::max(y1, corner.position.y);
     }
-    s_print.Clear();
+    s_printVertices.Clear();
     for (f32 y = std::floor(y0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; y < y1; y += MAP_TILE_SIZE)
         for (f32 x = std::floor(x0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; x < x1; x += MAP_TILE_SIZE)
-            for (const f32 half : {1.0f, -1.0f}) AddPiece(quad, x, y, half);
+            for (const f32 triangle : {1.0f, -1.0f}) AddPartOnTriangle(quad, x, y, triangle);
 }
 
 // --- Cells --------------------------------------------------------------------------------------------
 
-static Cell * Find(i32 x, i32 y) {
+static Cell * FindCell(i32 x, i32 y) {
     for (Cell * cell : s_cells)
         if (cell->x == x && cell->y == y) return cell;
     return nullptr;
 }
 
-static Cell * Make(i32 x, i32 y) {
+static Cell * CreateCell(i32 x, i32 y) {
     constexpr u32 RENDER_GROUP = 2;
-    if (s_cellCount == MOST_CELLS) Remove(s_cells.Head());
+    if (s_cellCount == MAX_CELLS) DestroyCell(s_cells.Head());
     ++s_cellCount;
-    auto * cell = new Cell{.x = x, .y = y, .set = GrDynasetCreate(FVF, 0)};
-    cell->drawn = GrModelCreate(cell->set, s_material);
-    GrModelResetTransform(cell->drawn, 0);
-    GrModelSetRenderGroup(cell->drawn, RENDER_GROUP);
+    auto * cell = new Cell{.x = x, .y = y, .vertexSet = GrDynasetCreate(FVF, 0)};
+    cell->model = GrModelCreate(cell->vertexSet, s_material);
+    GrModelResetTransform(cell->model, 0);
+    GrModelSetRenderGroup(cell->model, RENDER_GROUP);
     s_cells.LinkTail(cell);
     return cell;
 }
 
-static void Write(Cell * cell) {
+static void UploadVertices(Cell * cell) {
     const u32 count = cell->vertices.Count();
-    std::memcpy(GrDynasetLockVertices(cell->set, count), cell->vertices.Data(), count * sizeof(Vertex));
-    f32 low = cell->vertices[0].at.z, high = low;
+    std::memcpy(GrDynasetLockVertices(cell->vertexSet, count), cell->vertices.Data(), count * sizeof(Vertex));
+    f32 low = cell->vertices[0].position.z, high = low;
     for (const Vertex & vertex : cell->vertices)
-        low = std::min(low, vertex.at.z), high = std::max(high, vertex.at.z);
-    const f32 x = static_cast<f32>(cell->x) * CELL, y = static_cast<f32>(cell->y) * CELL;
-    GrDynasetUnlockVertices(cell->set, {x, y, low}, {x + CELL, y + CELL, high});
-    u16 * const indices = GrDynasetLockIndices(cell->set, count);
+        low = std::min(low, vertex.position.z), high = std::max(high, vertex.position.z);
+    const f32 x = static_cast<f32>(cell->x) * CELL_SIZE, y = static_cast<f32>(cell->y) * CELL_SIZE;
+    GrDynasetUnlockVertices(cell->vertexSet, {x, y, low}, {x + CELL_SIZE, y + CELL_SIZE, high});
+    u16 * const indices = GrDynasetLockIndices(cell->vertexSet, count);
     for (u32 i = 0; i < count; ++i) indices[i] = static_cast<u16>(i);
-    GrDynasetUnlockIndices(cell->set);
+    GrDynasetUnlockIndices(cell->vertexSet);
 }
 
 void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f & facing, f32 scale,
                     AvStepFoot foot) {
-    constexpr u32 WITHOUT[] = {8, 12, 28, 40};
-    constexpr f32 MARGIN = 7, NEAREST = 3;
+    constexpr u32 HARD_SURFACES[] = {8, 12, 28, 40};
+    constexpr f32 MARGIN = 7, MIN_STEP = 3;
     const Rect2f rect = MapGetRect();
     const f32 margin = MARGIN * scale;
-    // Written so that what is no number leaves nothing
+    // False for NaN, too
     const bool isInside = position.x > rect.x0 + margin && position.x < rect.x1 - margin &&
                           position.y > rect.y0 + margin && position.y < rect.y1 - margin;
-    const Coord3f way = position - s_last;
-    if (!isInside || !s_material || MathDot3(way, way) < NEAREST * NEAREST) return;
-    s_last = position;
+    const Coord3f step = position - s_lastPrintPosition;
+    if (!isInside || !s_material || MathDot3(step, step) < MIN_STEP * MIN_STEP) return;
+    s_lastPrintPosition = position;
     const u32 surface = MapQuerySurface(pos);
-    const Ground ground = GroundOf(surface);
-    if (pos.plane || !ground.flatness || std::count(std::begin(WITHOUT), std::end(WITHOUT), surface)) return;
+    const PrintStyle style = GetPrintStyle(surface);
+    if (pos.plane || !style.flatness ||
+        std::count(std::begin(HARD_SURFACES), std::end(HARD_SURFACES), surface))
+        return;
 
     Coord3f normal = {0, 0, -1};
     MapQueryNormal(pos, 0, &normal);
-    MakePrint(position, facing, normal, scale, foot, ground);
-    if (s_print.IsEmpty() || s_print.Count() > MOST_VERTICES) return;
-    const i32 x = MathFloorToInt(position.x / CELL), y = MathFloorToInt(position.y / CELL);
-    Cell * cell = Find(x, y);
-    if (!cell) cell = Make(x, y);
-    while (cell->vertices.Count() + s_print.Count() > MOST_VERTICES) {
-        cell->vertices.Delete(0, cell->prints[0]);
-        cell->prints.Delete(0);
+    BuildPrint(position, facing, normal, scale, foot, style);
+    if (s_printVertices.IsEmpty() || s_printVertices.Count() > MAX_CELL_VERTICES) return;
+    const i32 x = MathFloorToInt(position.x / CELL_SIZE), y = MathFloorToInt(position.y / CELL_SIZE);
+    Cell * cell = FindCell(x, y);
+    if (!cell) cell = CreateCell(x, y);
+    while (cell->vertices.Count() + s_printVertices.Count() > MAX_CELL_VERTICES) {
+        cell->vertices.Delete(0, cell->printSizes[0]);
+        cell->printSizes.Delete(0);
     }
-    cell->prints.Add(s_print.Count());
-    cell->vertices.AddArray(s_print.Data(), s_print.Count());
-    Write(cell);
+    cell->printSizes.Add(s_printVertices.Count());
+    cell->vertices.AddArray(s_printVertices.Data(), s_printVertices.Count());
+    UploadVertices(cell);
 }
 
 void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
-    const i32 x = MathFloorToInt(eye.x / CELL), y = MathFloorToInt(eye.y / CELL);
+    const i32 x = MathFloorToInt(eye.x / CELL_SIZE), y = MathFloorToInt(eye.y / CELL_SIZE);
     for (i32 i = 0; i < 9; ++i) {
-        Cell * cell = Find(x + i % 3 - 1, y + i / 3 - 1);
+        Cell * cell = FindCell(x + i % 3 - 1, y + i / 3 - 1);
         if (!cell) continue;
         cell->link.Unlink();
         s_cells.LinkTail(cell);
-        renderables->Add(cell->drawn);
+        renderables->Add(cell->model);
     }
 }
 
-// --- The player's way ---------------------------------------------------------------------------------
+// --- Explored trail ---------------------------------------------------------------------------------
 
-constexpr u16 MARKED = 0x8000;
-constexpr u32 PARTS = 63;
+constexpr u16 HAS_MARKER = 0x8000;
+constexpr u32 MARKER_STEPS = 63;
 
-static Coord2f MarkerAt(u32 x, u32 y) {
-    const u16 marker = s_explored.cells[y * s_explored.width + x];
-    const f32 part = EXPLORED_STEP / PARTS;
-    return {static_cast<f32>(x) * EXPLORED_STEP + static_cast<f32>(marker & 63) * part,
-            static_cast<f32>(y) * EXPLORED_STEP + static_cast<f32>(marker >> 6 & 63) * part};
+static Coord2f GetMarkerPosition(u32 x, u32 y) {
+    const u16 marker = s_explored.markers[y * s_explored.width + x];
+    const f32 stepSize = EXPLORED_CELL_SIZE / MARKER_STEPS;
+    return {static_cast<f32>(x) * EXPLORED_CELL_SIZE + static_cast<f32>(marker & 63) * stepSize,
+            static_cast<f32>(y) * EXPLORED_CELL_SIZE + static_cast<f32>(marker >> 6 & 63) * stepSize};
 }
 
 void AvFootprintMarkExplored(const Coord2f & position) {
     const Rect2f & rect = s_explored.rect;
-    const Coord2f at = {position.x - rect.x0, position.y - rect.y0};
-    if (!(at.x >= 0 && at.y >= 0 && position.x <= rect.x1 && position.y <= rect.y1)) return;
-    const u32 column = static_cast<u32>(at.x / EXPLORED_STEP), row = static_cast<u32>(at.y / EXPLORED_STEP);
+    const Coord2f offset = {position.x - rect.x0, position.y - rect.y0};
+    if (!(offset.x >= 0 && offset.y >= 0 && position.x <= rect.x1 && position.y <= rect.y1)) return;
+    const u32 column = static_cast<u32>(offset.x / EXPLORED_CELL_SIZE),
+              row = static_cast<u32>(offset.y / EXPLORED_CELL_SIZE);
     if (column >= s_explored.width || row >= s_explored.height) return;
-    u16 & cell = s_explored.cells[row * s_explored.width + column];
-    if (cell) return;
+    u16 & marker = s_explored.markers[row * s_explored.width + column];
+    if (marker) return;
     for (u32 y = row ? row - 1 : 0; y <= std::min(row + 1, s_explored.height - 1); ++y)
         for (u32 x = column ? column - 1 : 0; x <= std::min(column + 1, s_explored.width - 1); ++x) {
-            if (!s_explored.cells[y * s_explored.width + x]) continue;
-            const Coord2f other = MarkerAt(x, y);
-            if (std::hypot(other.x - at.x, other.y - at.y) < EXPLORED_STEP) return;
+            if (!s_explored.markers[y * s_explored.width + x]) continue;
+            const Coord2f neighbour = GetMarkerPosition(x, y);
+            if (std::hypot(neighbour.x - offset.x, neighbour.y - offset.y) < EXPLORED_CELL_SIZE) return;
         }
-    const auto part = [](f32 offset, u32 index) {
-        return static_cast<u32>((offset / EXPLORED_STEP - static_cast<f32>(index)) * PARTS);
+    const auto toSteps = [](f32 cellOffset, u32 index) {
+        return static_cast<u32>((cellOffset / EXPLORED_CELL_SIZE - static_cast<f32>(index)) * MARKER_STEPS);
     };
-    cell = static_cast<u16>(MARKED | part(at.y, row) << 6 | part(at.x, column));
+    marker = static_cast<u16>(HAS_MARKER | toSteps(offset.y, row) << 6 | toSteps(offset.x, column));
 }
 
 const u16 * AvGetExploredGrid(u32 * width, u32 * height) {
     *width = s_explored.width;
     *height = s_explored.height;
-    return s_explored.cells.Data();
+    return s_explored.markers.Data();
 }

@@ -4,87 +4,90 @@
 #include "qv/agentview/char/avcharview.h"
 #include <utility>
 
-enum Mode : i32 {
+enum MusicMode : i32 {
     MODE_AMBIENT = 0,
-    MODE_FIGHT = 2,
+    MODE_COMBAT = 2,
     MODE_THEME = 4,
 };
-constexpr u32 VAR_HEAVY = 0xCCBDD8BD, VAR_INTENSE = 0x44F40CE5, VAR_FIGHT = 0x8F249BB0;
-constexpr u32 CALLBACK_LEAVE = 0x4F262824;
-constexpr f32 LONG_QUIET = 30;  // seconds: nobody believes in a fight any more
+constexpr u32 VAR_HAS_BOSS = 0xCCBDD8BD, VAR_INTENSE = 0x44F40CE5, VAR_COMBAT = 0x8F249BB0;
+constexpr u32 CALLBACK_COMBAT_MUSIC_END = 0x4F262824;
+constexpr f32 COMBAT_TIMEOUT_SECONDS = 30;
 
 static struct {
-    f32 sinceWeighed = 0;
+    f32 secondsSinceUpdate = 0;
     f32 intensity = 0;
-    f32 quiet = LONG_QUIET;  // since somebody of the player's side fought
-    bool isFight = false;
+    f32 secondsSinceCombat = COMBAT_TIMEOUT_SECONDS;
+    bool isCombat = false;
 } s_music;
 
-static void OnLeave(void *) {  // the music script has come to an end
-    constexpr f32 OVER = 0.2f;
-    if (!s_music.isFight || SndGetMusicMode() != MODE_FIGHT || s_music.intensity > OVER) return;
-    s_music.isFight = false;
+static void OnCombatMusicEnd(void *) {  // called by the music script
+    constexpr f32 MAX_INTENSITY = 0.2f;
+    if (!s_music.isCombat || SndGetMusicMode() != MODE_COMBAT || s_music.intensity > MAX_INTENSITY) return;
+    s_music.isCombat = false;
     SndSetMusic(MODE_AMBIENT, 0);
 }
 
 void AvMusicInit() {
     s_music = {};
-    SndCallbackRegister(OnLeave, CALLBACK_LEAVE, nullptr);
+    SndCallbackRegister(OnCombatMusicEnd, CALLBACK_COMBAT_MUSIC_END, nullptr);
 }
-void AvMusicShutdown() { SndCallbackUnregister(CALLBACK_LEAVE); }
-void AvMusicResetCombatTimer() { s_music.quiet = 0; }
+void AvMusicShutdown() { SndCallbackUnregister(CALLBACK_COMBAT_MUSIC_END); }
+void AvMusicResetCombatTimer() { s_music.secondsSinceCombat = 0; }
 
-// Those against the player who are near, by their levels, against those of his side who fight.
-static f32 Weigh(bool * isHeavy) {
-    constexpr AvMask OWN = 0x1F981, OTHERS = 0x1F808;
-    constexpr f32 FAR = 2400, NEAR = 1200;
+// Returns the levels of the foes nearby, divided by those of the player's party. Only bosses glow.
+static f32 ComputeCombatIntensity(bool * hasBoss) {
+    constexpr AvMask PARTY_MASK = 0x1F981, FOE_MASK = 0x1F808;
+    constexpr f32 MAX_DISTANCE = 2400, FULL_WEIGHT_DISTANCE = 1200;
     static TArray<u32> s_agents;
-    u32 own = 0, others = 0;
+    u32 partyLevels = 0, foeLevels = 0;
     s_agents.Clear();
-    AvEnumAgents(OWN, &s_agents);
+    AvEnumAgents(PARTY_MASK, &s_agents);
     for (const u32 agent : s_agents) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
-        if (character && character->IsOfParty()) own += AvGetLevel(agent);
+        if (character && character->IsOfParty()) partyLevels += AvGetLevel(agent);
     }
     s_agents.Clear();
-    AvEnumAgents(OTHERS, &s_agents);
+    AvEnumAgents(FOE_MASK, &s_agents);
     for (const u32 agent : s_agents) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
-        const f32 distance = character ? AvCameraDistance(character->Position()) : FAR;
-        if (distance >= FAR) continue;
-        const bool isStrong = character->IsGlowing();
-        const u32 weight = AvGetLevel(agent) * (isStrong ? 4 : 1);
-        others += distance > NEAR ? weight / 3 : weight;
-        *isHeavy |= isStrong;
+        const f32 distance = character ? AvCameraDistance(character->Position()) : MAX_DISTANCE;
+        if (distance >= MAX_DISTANCE) continue;
+        const bool isBoss = character->IsGlowing();
+        const u32 weight = AvGetLevel(agent) * (isBoss ? 4 : 1);
+        foeLevels += distance > FULL_WEIGHT_DISTANCE ? weight / 3 : weight;
+        *hasBoss |= isBoss;
     }
-    return static_cast<f32>(others) / static_cast<f32>(own ? own : 1);
+    return static_cast<f32>(foeLevels) / static_cast<f32>(partyLevels ? partyLevels : 1);
 }
 
 void AvMusicUpdate(f32 seconds) {
-    constexpr f32 PAUSE = 1, SHORT_QUIET = 5, BEGINS = 0.5f, ENDS = 0.1f, INTENSE = 1.5f;
-    bool isHeavy = false;
-    s_music.sinceWeighed += seconds;
-    s_music.quiet += seconds;
+    constexpr f32 UPDATE_INTERVAL = 1, CALM_SECONDS = 5, MIN_COMBAT_INTENSITY = 0.5f,
+                  MAX_CALM_INTENSITY = 0.1f, MIN_INTENSE = 1.5f;
+    bool hasBoss = false;
+    s_music.secondsSinceUpdate += seconds;
+    s_music.secondsSinceCombat += seconds;
     if (AvGetMapKind() == AV_MAP_OUTPOST) {
         s_music.intensity = 0;
-    } else if (s_music.sinceWeighed >= PAUSE) {
-        s_music.sinceWeighed = 0;
-        s_music.intensity = Weigh(&isHeavy);
+    } else if (s_music.secondsSinceUpdate >= UPDATE_INTERVAL) {
+        s_music.secondsSinceUpdate = 0;
+        s_music.intensity = ComputeCombatIntensity(&hasBoss);
     }
     const bool isAlert = ManagerIsAlert();
-    if (s_music.isFight)
-        s_music.isFight = !((!isAlert && s_music.quiet >= LONG_QUIET) ||
-                            (s_music.intensity <= ENDS && s_music.quiet >= SHORT_QUIET));
+    if (s_music.isCombat)
+        s_music.isCombat =
+            !((!isAlert && s_music.secondsSinceCombat >= COMBAT_TIMEOUT_SECONDS) ||
+              (s_music.intensity <= MAX_CALM_INTENSITY && s_music.secondsSinceCombat >= CALM_SECONDS));
     else
-        s_music.isFight = isAlert && s_music.quiet < LONG_QUIET && s_music.intensity >= BEGINS;
+        s_music.isCombat = isAlert && s_music.secondsSinceCombat < COMBAT_TIMEOUT_SECONDS &&
+                           s_music.intensity >= MIN_COMBAT_INTENSITY;
 
     const i32 mode = SndGetMusicMode();
-    if (s_music.isFight ? mode == MODE_AMBIENT : mode == MODE_FIGHT) {
-        SndSetGlobalVar(VAR_HEAVY, !s_music.isFight && isHeavy);
-        SndSetGlobalVar(VAR_INTENSE, !s_music.isFight && s_music.intensity >= INTENSE);
-        SndSetMusic(s_music.isFight ? MODE_FIGHT : MODE_AMBIENT, 0);
+    if (s_music.isCombat ? mode == MODE_AMBIENT : mode == MODE_COMBAT) {
+        SndSetGlobalVar(VAR_HAS_BOSS, !s_music.isCombat && hasBoss);
+        SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= MIN_INTENSE);
+        SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT, 0);
     }
-    SndSetGlobalVar(VAR_FIGHT, s_music.isFight);
+    SndSetGlobalVar(VAR_COMBAT, s_music.isCombat);
 }
 
 void AvMusicPlayTheme(u32 theme) {
@@ -92,7 +95,7 @@ void AvMusicPlayTheme(u32 theme) {
                                      0x38AD32DA, 0x746F4345, 0x8F7126FE, 0x9CF5CEBB, 0x30028B4E, 0xF87CE8BA,
                                      0x36E8942E, 0x30034C44, 0x30079165, 0x300BD686, 0x36F128D3, 0x3FC40204,
                                      0x4896DB35, 0x5169B466, 0x5A3C8D97, 0x5443E1CD};
-    constexpr u32 AMBIENT_TRACK = 0x3000074B;  // the last theme gives the world its own music back
+    constexpr u32 AMBIENT_TRACK = 0x3000074B;  // the last theme number returns to the map's own music
     if (theme < ArrayLength(THEMES)) return SndSetMusic(MODE_THEME, static_cast<i32>(THEMES[theme]));
     if (theme == ArrayLength(THEMES)) SndSetMusic(MODE_AMBIENT, AMBIENT_TRACK);
 }

@@ -1,10 +1,10 @@
-// avmusic.h - when the music turns to fighting, and back.
+// avmusic.h - switches between ambient and combat music.
 //
-// Once a second the characters around the player are weighed against each other.
+// Once per second, the levels of the foes nearby are compared with those of the player's party.
 #pragma once
 #include "host/types.h"
 
 void AvMusicInit();
 void AvMusicShutdown();
 void AvMusicUpdate(f32 seconds);
-void AvMusicResetCombatTimer();  // somebody of the player's side fights
+void AvMusicResetCombatTimer();  // the player's party is fighting

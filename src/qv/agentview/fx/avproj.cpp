@@ -10,117 +10,123 @@
 #include <algorithm>
 #include <cmath>
 
-// z grows downward: a missile climbs while its speed along z is below 0.
+// z grows downward: a projectile rises while its speed along z is negative.
 struct AvProjectile {
     HModel model = nullptr;
     Coord3f start;
-    f32 seconds;
+    f32 flightSeconds;
     Coord2f velocity = {};
-    f32 climb = 0;  // speed along z at the start
+    f32 initialSpeedZ = 0;
     f32 gravity = 0;
-    f32 age = 0;
+    f32 elapsed = 0;
     u32 streakClass = 0;
     bool isBackwards;
     TLink link = {};
 
-    Coord3f At(f32 t) const {
-        return {start.x + velocity.x * t, start.y + velocity.y * t, start.z + t * (climb + gravity * t)};
+    Coord3f PositionAt(f32 t) const {
+        return {start.x + velocity.x * t, start.y + velocity.y * t,
+                start.z + t * (initialSpeedZ + gravity * t)};
     }
 };
 
 static TList<AvProjectile, &AvProjectile::link> s_projectiles;
-static u32 s_count;  // of them
+static u32 s_projectileCount;
 
-// --- The arc ------------------------------------------------------------------------------------------
+// --- Arc ------------------------------------------------------------------------------------------
 
-// Raises the arc over each point of the ground that it would run through. False: none is sensible.
-static bool PlanArc(AvProjectile * missile, const Coord3f & end) {
-    constexpr f32 USUAL_GRAVITY = 720, MOST_GRAVITY = 7200, MOST_CLIMB = 5000, SHORT_FLIGHT = 0.25f;
-    const Coord3f & start = missile->start;
+// Raises the arc over each point of the terrain that it would cross. Returns false if that needs too much speed.
+static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
+    constexpr f32 DEFAULT_GRAVITY = 720, MAX_GRAVITY = 7200, MAX_SPEED_Z = 5000,
+                  MIN_DURATION_TO_CLEAR_TERRAIN = 0.25f;
+    const Coord3f & start = projectile->start;
     TArray<Coord3f> ground;
-    const Coord2f across = {end.x - start.x, end.y - start.y};
-    const f32 distance = std::hypot(across.x, across.y), time = missile->seconds;
+    const Coord2f offset = {end.x - start.x, end.y - start.y};
+    const f32 distance = std::hypot(offset.x, offset.y), duration = projectile->flightSeconds;
     if (!MapQueryTerrainLine({start.x, start.y}, {end.x, end.y}, &ground) || ground.IsEmpty()) return false;
-    const f32 speed = distance / time, drop = std::min(ground.Top().z - start.z, end.z - start.z);
-    missile->gravity = USUAL_GRAVITY;
-    missile->climb = drop / time - time * missile->gravity;
-    for (u32 i = 1; time > SHORT_FLIGHT && i + 1 < ground.Count(); ++i) {
+    const f32 speed = distance / duration, drop = std::min(ground.Top().z - start.z, end.z - start.z);
+    projectile->gravity = DEFAULT_GRAVITY;
+    projectile->initialSpeedZ = drop / duration - duration * projectile->gravity;
+    for (u32 i = 1; duration > MIN_DURATION_TO_CLEAR_TERRAIN && i + 1 < ground.Count(); ++i) {
         const f32 d = std::hypot(ground[i].x - start.x, ground[i].y - start.y), z = ground[i].z - start.z;
-        const f32 t = d / speed, scale = (d - distance) * (d * time);
-        if (t * (t * missile->gravity + missile->climb) <= z || scale == 0) continue;
-        missile->gravity = std::min(speed * (time * (speed * z) - d * drop) / scale, MOST_GRAVITY);
-        missile->climb = drop / time - time * missile->gravity;
+        const f32 t = d / speed, scale = (d - distance) * (d * duration);
+        if (t * (t * projectile->gravity + projectile->initialSpeedZ) <= z || scale == 0) continue;
+        projectile->gravity = std::min(speed * (duration * (speed * z) - d * drop) / scale, MAX_GRAVITY);
+        projectile->initialSpeedZ = drop / duration - duration * projectile->gravity;
     }
-    missile->velocity = {across.x / time, across.y / time};
-    return std::fabs(missile->gravity) <= MOST_GRAVITY && std::fabs(missile->climb) <= MOST_CLIMB;
+    projectile->velocity = {offset.x / duration, offset.y / duration};
+    return std::fabs(projectile->gravity) <= MAX_GRAVITY &&
+           std::fabs(projectile->initialSpeedZ) <= MAX_SPEED_Z;
 }
 
-AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 seconds,
+AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 flightSeconds,
                             bool isBackwards) {
-    constexpr f32 NEAREST = 12, FARTHEST = 5000;
-    constexpr u32 MOST = 256;  // they fly with the pictures: in a window that is minimised they would pile up
+    constexpr f32 MIN_DISTANCE = 12, MAX_DISTANCE = 5000;
+    constexpr u32 MAX_PROJECTILES = 256;  // a minimised window draws no frames, so its projectiles never end
     const f32 distance = std::hypot(end.x - start.x, end.y - start.y);
     const FilePath path(fileId);
-    // Written so that what is no number is refused
-    if (!(seconds > 0 && distance >= NEAREST && distance <= FARTHEST) || !std::isfinite(start.z + end.z) ||
-        s_count >= MOST || !ModelPreload(path))
+    // The negated conditions also reject NaN
+    if (!(flightSeconds > 0 && distance >= MIN_DISTANCE && distance <= MAX_DISTANCE) ||
+        !std::isfinite(start.z + end.z) || s_projectileCount >= MAX_PROJECTILES || !ModelPreload(path))
         return nullptr;
-    AvProjectile missile = {.start = start, .seconds = seconds, .isBackwards = isBackwards};
-    if (!PlanArc(&missile, end)) return nullptr;
-    auto * flying = new AvProjectile{.model = ModelLoad(path, start, 0),
-                                     .start = start,
-                                     .seconds = seconds,
-                                     .velocity = missile.velocity,
-                                     .climb = missile.climb,
-                                     .gravity = missile.gravity,
-                                     .isBackwards = isBackwards};
-    ModelSeqPlay(flying->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-    s_projectiles.LinkTail(flying);
-    ++s_count;
-    return flying;
+    AvProjectile planned = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
+    if (!PlanArc(&planned, end)) return nullptr;
+    auto * created = new AvProjectile{.model = ModelLoad(path, start, 0),
+                                      .start = start,
+                                      .flightSeconds = flightSeconds,
+                                      .velocity = planned.velocity,
+                                      .initialSpeedZ = planned.initialSpeedZ,
+                                      .gravity = planned.gravity,
+                                      .isBackwards = isBackwards};
+    ModelSeqPlay(created->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+    s_projectiles.LinkTail(created);
+    ++s_projectileCount;
+    return created;
 }
 
 void AvProjSetStreak(AvProjectile * projectile, u32 streakClass) {
     if (VERIFY(streakClass < STREAK_CLASSES)) projectile->streakClass = streakClass;
 }
 
-// --- The flight ---------------------------------------------------------------------------------------
+// --- Flight ---------------------------------------------------------------------------------------
 
-static void Remove(AvProjectile * missile) {
-    HandleClose(missile->model);
-    delete missile;
-    --s_count;
+static void DestroyProjectile(AvProjectile * projectile) {
+    HandleClose(projectile->model);
+    delete projectile;
+    --s_projectileCount;
 }
 
-static void Place(const AvProjectile & missile) {  // its nose along the way
-    const f32 sign = missile.isBackwards ? -1.0f : 1.0f;
-    const Coord3f nose = MathNormalizeCopy(
-        Coord3f{missile.velocity.x, missile.velocity.y, missile.climb + 2 * missile.gravity * missile.age} *
-        sign);
-    const Coord3f up =
-        MathNormalizeCopy(Coord3f{nose.x * nose.z, nose.y * nose.z, -(nose.x * nose.x + nose.y * nose.y)});
-    const ModelRows rows = ModelRowsFromAxes(nose, up);
-    ModelSetPosition(missile.model, missile.At(missile.age), rows.forward, rows.up);
+static void UpdateTransform(const AvProjectile & projectile) {
+    const f32 direction = projectile.isBackwards ? -1.0f : 1.0f;
+    const Coord3f forward =
+        MathNormalizeCopy(Coord3f{projectile.velocity.x, projectile.velocity.y,
+                                  projectile.initialSpeedZ + 2 * projectile.gravity * projectile.elapsed} *
+                          direction);
+    const Coord3f up = MathNormalizeCopy(Coord3f{forward.x * forward.z, forward.y * forward.z,
+                                                 -(forward.x * forward.x + forward.y * forward.y)});
+    const ModelRows rows = ModelRowsFromAxes(forward, up);
+    ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsed), rows.forward, rows.up);
 }
 
 void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
-    constexpr f32 LATE = 1;  // then nobody would understand the sound
-    for (AvProjectile * missile : s_projectiles) {
-        const bool isFirst = missile->age == 0;
-        missile->age += seconds;
-        if (missile->age > missile->seconds) {
-            if (missile->age - missile->seconds < LATE)
-                AvSoundPlayModelKey(missile->model, AV_SOUND_IMPACT, missile->At(missile->seconds), false);
-            Remove(missile);
+    constexpr f32 MAX_SOUND_DELAY = 1;  // seconds; after a long frame, a late sound would only confuse
+    for (AvProjectile * projectile : s_projectiles) {
+        const bool isFirst = projectile->elapsed == 0;
+        projectile->elapsed += seconds;
+        if (projectile->elapsed > projectile->flightSeconds) {
+            if (projectile->elapsed - projectile->flightSeconds < MAX_SOUND_DELAY)
+                AvSoundPlayModelKey(projectile->model, AV_SOUND_IMPACT,
+                                    projectile->PositionAt(projectile->flightSeconds), false);
+            DestroyProjectile(projectile);
             continue;
         }
-        Place(*missile);
-        ModelAnimate(missile->model, seconds, renderables, 0);
-        if (isFirst && missile->streakClass)
-            AvStreakCreate(missile->streakClass, missile->model, missile->seconds - missile->age);
+        UpdateTransform(*projectile);
+        ModelAnimate(projectile->model, seconds, renderables, 0);
+        if (isFirst && projectile->streakClass)
+            AvStreakCreate(projectile->streakClass, projectile->model,
+                           projectile->flightSeconds - projectile->elapsed);
     }
 }
 
 void AvProjShutdown() {
-    while (AvProjectile * missile = s_projectiles.Head()) Remove(missile);
+    while (AvProjectile * projectile = s_projectiles.Head()) DestroyProjectile(projectile);
 }

@@ -1,13 +1,14 @@
-// avproj.h - what flies: arrows, bolts and stones on an arc that clears the ground.
+// avproj.h - projectiles: arrows, bolts and stones that fly in an arc over the terrain.
 //
-// A missile needs nobody: it flies its time, lands with its sound and is gone. Whom it hits and when is told by the
-// server, to the views.
+// A projectile is only visual. It flies for the given time, plays its impact sound and deletes itself. The views of
+// the agents show the hit, as the server reports it.
 #pragma once
 #include "engine/model/model.h"
 
 struct AvProjectile;
 
-// Null: the file is still to come, or there is no sensible arc. The pointer is good until the next frame.
+// Returns null if the file has not been loaded yet, or if no arc clears the terrain. The pointer is valid until the
+// next frame.
 AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 seconds,
                             bool isBackwards = false);
 void AvProjSetStreak(AvProjectile * projectile, u32 streakClass);

@@ -1,9 +1,10 @@
-// avshadow.h - shadows of characters: pictures on the ground.
+// avshadow.h - shadows of characters, projected onto the ground.
 //
-// The nearest ones have the shape of the body: it is drawn as the sun sees it, into a texture of a small pool. All
-// others are round blobs. When the order of distances changes, shadows trade their textures, and fade while they do.
+// The shadows next to the focus have the shape of the body, which is rendered from the sun's direction into a texture
+// of a small pool. All others are round blobs. When other characters become the nearest, the shadows fade out,
+// exchange their textures, and fade in again.
 //
-// The character view makes a shadow, updates it once a frame and closes its handle.
+// The character view creates a shadow, updates it once per frame and closes its handle.
 #pragma once
 #include "engine/map/map.h"
 #include "engine/model/model.h"
@@ -13,17 +14,17 @@ HANDLE_TYPE(HShadow);
 void AvShadowInit();
 void AvShadowShutdown();
 
-constexpr u32 AV_SHADOW_DETAILS = 5;  // 0 and 1: blobs alone
+constexpr u32 AV_SHADOW_DETAILS = 5;  // levels of detail; 0 and 1 have blobs only
 u32 AvShadowGetDetail();
 void AvShadowSetDetail(u32 detail);
-f32 AvShadowMaxDistance();  // from the camera; beyond there are none
+f32 AvShadowMaxDistance();  // from the camera to the farthest shadow
 
 HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus);
-// model: null while nobody can see it. animationSeconds: what the model moves on by. True: the shadow has moved it on
-// already. opacity: of whom it belongs to.
+// model: null while it is off screen. opacity: of the character. Returns true if it has animated the model by
+// animationSeconds, in which case the caller must not animate it again in this frame.
 bool AvShadowUpdateAgent(HShadow shadow, HModel model, const Coord3f & position, u32 plane, f32 seconds,
                          f32 animationSeconds, f32 cameraDistance, f32 opacity);
-void AvShadowFadeOut(HShadow shadow, f32 seconds);  // 0: it comes back
+void AvShadowFadeOut(HShadow shadow, f32 seconds);  // 0: shows the shadow again
 
-void AvShadowUpdate();                                // once a simulation step
-void AvShadowUpdateProximity(const Coord3f & focus);  // once a frame, before anything is drawn
+void AvShadowUpdate();                                // once per simulation step
+void AvShadowUpdateProximity(const Coord3f & focus);  // once per frame, before drawing

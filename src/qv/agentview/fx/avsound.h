@@ -1,6 +1,6 @@
-// avsound.h - how agents sound: their steps, their gear, and blows by what strikes and what is struck.
+// avsound.h - sounds of agents: footsteps, gear, and hits, which depend on the weapon and on the victim's armour.
 //
-// Sounds are heard where they happen. isFocus: it concerns the character that the player watches, which comes first.
+// All sounds are positional. isFocus: the character that the camera follows is involved, so the sound has priority.
 #pragma once
 #include "engine/model/model.h"
 #include "engine/sound/sound.h"
@@ -8,7 +8,7 @@
 
 void AvSoundInit();
 
-// Any of the files that the model has for the key; 0: none.
+// Returns one of the model's files for the key, chosen at random. 0: it has none.
 u32 AvSoundPickFile(HModel model, u32 key);
 
 void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus);
@@ -16,18 +16,18 @@ void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus);
 void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, const Coord3f & position,
                          bool isFocus);  // foot: 0 left, 1 right
 
-// What something is made of, as one hears it.
-constexpr u32 AV_SOUND_PLAIN = 0x8;  // nothing else is known
+// Materials, as far as they sound different. One bit each.
+constexpr u32 AV_SOUND_PLAIN = 0x8;  // the default
 constexpr u32 AV_SOUND_LEATHER = 0x2;
 constexpr u32 AV_SOUND_METAL = 0x20;
 constexpr u32 AV_SOUND_CHAIN = 0x40;
 constexpr u32 AV_SOUND_CLOTH = 0x200;
-u32 AvSoundGetMaterials(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
+u32 AvSoundGetMaterials(u32 modelFlags);  // MDL_FLAG_..., also of composites
 
 void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isFocus);
 
 struct AvHitSound {
-    u32 hitClass = 0;  // 0: what the model itself sounds like, 1 to 7 weapons, more by kinds of damage
+    u32 hitClass = 0;  // 0: sounds of the attacker's model, 1 to 7: weapons, above: kinds of damage
     u32 materials = AV_SOUND_PLAIN;
     bool isHeavy = false;
     bool isFatal = false;
@@ -38,4 +38,4 @@ void AvSoundPlayIncoming(f32 secondsToImpact, const Coord3f & attacker, const Co
 void AvSoundPlayImpact(const AvHitSound & hit, u32 defence, const Coord3f & position, bool isFocus);
 void AvSoundPlaySkillEnd(const Coord3f & position, bool isFocus);
 
-u32 AvSoundHitClassFromDamage(u32 damageKind);  // of the item client
+u32 AvSoundHitClassFromDamage(u32 damageKind);

@@ -17,52 +17,52 @@
 
 namespace {
 struct Vertex {
-    Coord3f at;
-    u32 color;  // the alpha alone
-    Coord2f art;
+    Coord3f position;
+    u32 color;  // white, with the streak's alpha
+    Coord2f uv;
 };
 }  // namespace
-struct Edge {  // from the hilt to the point, or across a missile
+struct Edge {  // from the hilt to the tip of a blade, or across a projectile
     Coord3f a;
     Coord3f b;
 };
-struct Node {  // a quad between two edges, and how strong they still are
+struct Node {  // a quad between the edges of two moments; the alpha of their ends falls from frame to frame
     Edge older;
     Edge newer;
     f32 olderAlpha[2];
     f32 newerAlpha[2];
-    f32 number;
+    f32 index;
 };
 
 class CStreak {
 public:
-    CStreak(const ConstStreak & look, HModel model, f32 seconds, const Edge & edge);
-    bool Update(f32 seconds);  // false: it is over
+    CStreak(const ConstStreak & params, HModel model, f32 seconds, const Edge & edge);
+    bool Update(f32 seconds);  // false: it has ended
 
-    HGrModel Drawn() const { return m_drawn; }
+    HGrModel RenderModel() const { return m_renderModel; }
 
     TLink link;
 
 private:
-    bool Grow(u32 target);
-    void Write();
+    bool AddNodes(u32 target);
+    void UploadVertices();
 
-    const ConstStreak & m_look;
+    const ConstStreak & m_params;
     HandleOwner<HModel> m_model;
     HandleOwner<HGrDynaset> m_vertices;
-    HandleOwner<HGrModel> m_drawn;
+    HandleOwner<HGrModel> m_renderModel;
     f32 m_nodesPerSecond;
     f32 m_age = 0;
-    u32 m_made = 0;
+    u32 m_createdNodes = 0;
     Edge m_previous;
     Edge m_current;
     TArray<Node> m_nodes;  // the newest last
 };
 
 static TList<CStreak, &CStreak::link> s_streaks;
-static u32 s_count;
-static void End(CStreak * streak) {
-    --s_count;
+static u32 s_streakCount;
+static void DestroyStreak(CStreak * streak) {
+    --s_streakCount;
     delete streak;
 }
 
@@ -73,140 +73,144 @@ static bool ReadEdge(HModel model, Edge * edge) {
     return std::isfinite(points[1].x);
 }
 
-static HGrMaterial MakeMaterial(const ConstStreak & look) {
-    constexpr u32 PLAIN = 0xFFC04040;
+static HGrMaterial CreateMaterial(const ConstStreak & params) {
+    constexpr u32 DEFAULT_COLOR = 0xFFC04040;
     HandleOwner<HGrTexture> texture;
-    if (look.file) {
-        const FilePath path(look.file);
+    if (params.file) {
+        const FilePath path(params.file);
         texture = GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION);
     } else {
-        constexpr Coord2u SIDE = {4, 4};
-        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, SIDE, 1, nullptr);
-        std::fill_n(reinterpret_cast<u32 *>(image[0]), SIDE.x * SIDE.y, PLAIN);
-        texture = GrTextureCreate(image, GR_FORMAT_ARGB8888, SIDE, 1,
+        constexpr Coord2u SIZE = {4, 4};
+        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, SIZE, 1, nullptr);
+        std::fill_n(reinterpret_cast<u32 *>(image[0]), SIZE.x * SIZE.y, DEFAULT_COLOR);
+        texture = GrTextureCreate(image, GR_FORMAT_ARGB8888, SIZE, 1,
                                   GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |
                                       GR_TEXTURE_FORCE_MIP_LEVELS);
     }
-    GrTextureAdjustColor(texture, ConstColorGetDyeShift(look.hue, look.saturation, look.value));
+    GrTextureAdjustColor(texture, ConstColorGetDyeShift(params.hue, params.saturation, params.value));
     return GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA,
                             GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE |
                                 GR_MATERIAL_DISABLE_CULLING);
 }
 
-CStreak::CStreak(const ConstStreak & look, HModel model, f32 seconds, const Edge & edge)
-    : m_look(look), m_model(HandleDuplicate(model)),
+CStreak::CStreak(const ConstStreak & params, HModel model, f32 seconds, const Edge & edge)
+    : m_params(params), m_model(HandleDuplicate(model)),
       m_vertices(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), 0)),
-      m_nodesPerSecond(static_cast<f32>(look.nodes) / seconds), m_previous(edge), m_current(edge) {
+      m_nodesPerSecond(static_cast<f32>(params.nodes) / seconds), m_previous(edge), m_current(edge) {
     constexpr u32 RENDER_GROUP = 2;
-    const HandleOwner<HGrMaterial> material = MakeMaterial(look);
-    m_drawn = GrModelCreate(m_vertices, material);
-    GrModelResetTransform(m_drawn, 0);
-    GrModelSetRenderGroup(m_drawn, RENDER_GROUP);
+    const HandleOwner<HGrMaterial> material = CreateMaterial(params);
+    m_renderModel = GrModelCreate(m_vertices, material);
+    GrModelResetTransform(m_renderModel, 0);
+    GrModelSetRenderGroup(m_renderModel, RENDER_GROUP);
 }
 
-// Between the last two places of a point and the new one, in a curve that goes through all of them.
-static Coord3f Curve(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2, f32 t) {
+// Interpolates from p1 (t = 0) to p2 (t = 1), on a curve that also passes through p0.
+static Coord3f InterpolateCurve(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2, f32 t) {
     const f32 t2 = t * t, t3 = t2 * t;
     return p0 * (-t3 / 4 + 3 * t2 / 4 - t / 2) + p1 * (1 + t3 / 2 - 3 * t2 / 2) +
            p2 * (-t3 / 4 + 3 * t2 / 4 + t / 2);
 }
 
-bool CStreak::Grow(u32 target) {
-    Edge now;
-    if (!ReadEdge(m_model, &now)) return false;
-    const f32 alpha = m_look.alpha;
-    const Node first = {{}, m_current, {}, {alpha, alpha}, 0};
-    const u32 count = target - m_made;
-    for (u32 i = 1; i <= count; ++i, ++m_made) {
+bool CStreak::AddNodes(u32 target) {
+    Edge newEdge;
+    if (!ReadEdge(m_model, &newEdge)) return false;
+    const f32 alpha = m_params.alpha;
+    const Node start = {{}, m_current, {}, {alpha, alpha}, 0};
+    const u32 count = target - m_createdNodes;
+    for (u32 i = 1; i <= count; ++i, ++m_createdNodes) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(count);
-        const Node before = m_nodes.IsEmpty() ? first : m_nodes.Top();
-        Node node = {before.newer,
-                     now,
-                     {before.newerAlpha[0], before.newerAlpha[1]},
+        const Node previous = m_nodes.IsEmpty() ? start : m_nodes.Top();
+        Node node = {previous.newer,
+                     newEdge,
+                     {previous.newerAlpha[0], previous.newerAlpha[1]},
                      {alpha, alpha},
-                     static_cast<f32>(m_made)};
+                     static_cast<f32>(m_createdNodes)};
         if (i < count) {
-            node.newer = {Curve(m_previous.a, m_current.a, now.a, t),
-                          Curve(m_previous.b, m_current.b, now.b, t)};
+            node.newer = {InterpolateCurve(m_previous.a, m_current.a, newEdge.a, t),
+                          InterpolateCurve(m_previous.b, m_current.b, newEdge.b, t)};
             for (u32 side = 0; side < 2; ++side)
                 node.newerAlpha[side] = node.olderAlpha[side] + t * (alpha - node.olderAlpha[side]);
         }
         m_nodes.Add(node);
     }
     m_previous = m_current;
-    m_current = now;
+    m_current = newEdge;
     return true;
 }
 
-void CStreak::Write() {
-    constexpr f32 ART_STEP = 0.1f;
-    constexpr u32 CORNERS = 6;
+void CStreak::UploadVertices() {
+    constexpr f32 U_PER_NODE = 0.1f;
+    constexpr u32 VERTICES_PER_NODE = 6;
     const u32 count = m_nodes.Count();
-    auto * out = static_cast<Vertex *>(GrDynasetLockVertices(m_vertices, count * CORNERS));
+    auto * out = static_cast<Vertex *>(GrDynasetLockVertices(m_vertices, count * VERTICES_PER_NODE));
     Coord3f min = m_current.a, max = m_current.a;
     for (const Node & node : m_nodes) {
-        const f32 u = node.number * ART_STEP;
-        const auto corner = [](const Coord3f & at, f32 alpha, f32 x, f32 y) {
-            return Vertex{at, static_cast<u32>(alpha) << 24 | 0xFFFFFF, {x, y}};
+        const f32 u = node.index * U_PER_NODE;
+        const auto corner = [](const Coord3f & position, f32 alpha, f32 x, f32 y) {
+            return Vertex{position, static_cast<u32>(alpha) << 24 | 0xFFFFFF, {x, y}};
         };
         const Vertex olderB = corner(node.older.b, node.olderAlpha[1], u, 0),
                      olderA = corner(node.older.a, node.olderAlpha[0], u, 1),
-                     newerA = corner(node.newer.a, node.newerAlpha[0], u + ART_STEP, 1),
-                     newerB = corner(node.newer.b, node.newerAlpha[1], u + ART_STEP, 0);
+                     newerA = corner(node.newer.a, node.newerAlpha[0], u + U_PER_NODE, 1),
+                     newerB = corner(node.newer.b, node.newerAlpha[1], u + U_PER_NODE, 0);
         for (const Vertex & vertex : {olderB, olderA, newerA, olderB, newerA, newerB}) {
             *out++ = vertex;
-            min = {std::min(min.x, vertex.at.x), std::min(min.y, vertex.at.y), std::min(min.z, vertex.at.z)};
-            max = {std::max(max.x, vertex.at.x), std::max(max.y, vertex.at.y), std::max(max.z, vertex.at.z)};
+            min = {std::min(min.x, vertex.position.x), std::min(min.y, vertex.position.y),
+                   std::min(min.z, vertex.position.z)};
+            max = {std::max(max.x, vertex.position.x), std::max(max.y, vertex.position.y),
+                   std::max(max.z, vertex.position.z)};
         }
     }
     GrDynasetUnlockVertices(m_vertices, min, max);
-    u16 * indices = GrDynasetLockIndices(m_vertices, count * CORNERS);
-    for (u32 i = 0; i < count * CORNERS; ++i) indices[i] = static_cast<u16>(i);
+    u16 * indices = GrDynasetLockIndices(m_vertices, count * VERTICES_PER_NODE);
+    for (u32 i = 0; i < count * VERTICES_PER_NODE; ++i) indices[i] = static_cast<u16>(i);
     GrDynasetUnlockIndices(m_vertices);
 }
 
 bool CStreak::Update(f32 seconds) {
-    const f32 step = seconds * m_look.alpha / m_look.fadeSeconds;
+    const f32 alphaStep = seconds * m_params.alpha / m_params.fadeSeconds;
     for (Node & node : m_nodes)
         for (f32 * alphas : {node.olderAlpha, node.newerAlpha})
-            for (u32 side = 0; side < 2; ++side) alphas[side] = std::max(alphas[side] - step, 0.0f);
-    u32 faded = 0;  // the oldest go first
-    while (faded < m_nodes.Count() && !m_nodes[faded].newerAlpha[0] && !m_nodes[faded].newerAlpha[1]) ++faded;
-    m_nodes.Delete(0, faded);
+            for (u32 side = 0; side < 2; ++side) alphas[side] = std::max(alphas[side] - alphaStep, 0.0f);
+    u32 fadedCount = 0;  // the oldest nodes fade first
+    while (fadedCount < m_nodes.Count() && !m_nodes[fadedCount].newerAlpha[0] &&
+           !m_nodes[fadedCount].newerAlpha[1])
+        ++fadedCount;
+    m_nodes.Delete(0, fadedCount);
 
     m_age += seconds;
-    const u32 target = static_cast<u32>(std::min(m_age * m_nodesPerSecond, static_cast<f32>(m_look.nodes)));
-    if (m_made < target && !Grow(target)) return false;
-    GrModelSetVisible(m_drawn, !m_nodes.IsEmpty());
-    if (m_nodes.IsEmpty()) return m_made < m_look.nodes;
-    Write();
+    const u32 target = static_cast<u32>(std::min(m_age * m_nodesPerSecond, static_cast<f32>(m_params.nodes)));
+    if (m_createdNodes < target && !AddNodes(target)) return false;
+    GrModelSetVisible(m_renderModel, !m_nodes.IsEmpty());
+    if (m_nodes.IsEmpty()) return m_createdNodes < m_params.nodes;
+    UploadVertices();
     return true;
 }
 
-// --- All of them --------------------------------------------------------------------------------------
+// --- Interface --------------------------------------------------------------------------------------
 
 void AvStreakCreate(u32 streakClass, HModel model, f32 seconds) {
-    constexpr f32 LONGEST = 60;
-    constexpr u32 MOST = 256;  // they end with the pictures: in a window that is minimised they would pile up
+    constexpr f32 MAX_SECONDS = 60;
+    constexpr u32 MAX_STREAKS = 256;  // a minimised window draws no frames, so its streaks never end
     Edge edge;
-    if (s_count >= MOST || !VERIFY(streakClass < STREAK_CLASSES && seconds < LONGEST) || !model ||
-        !(seconds > 0))
+    if (s_streakCount >= MAX_STREAKS || !VERIFY(streakClass < STREAK_CLASSES && seconds < MAX_SECONDS) ||
+        !model || !(seconds > 0))
         return;
-    const ConstStreak & look = ConstStreakGet(streakClass);
-    if (!look.nodes || !ReadEdge(model, &edge)) return;
-    s_streaks.LinkTail(new CStreak(look, model, seconds, edge));
-    ++s_count;
+    const ConstStreak & params = ConstStreakGet(streakClass);
+    if (!params.nodes || !ReadEdge(model, &edge)) return;
+    s_streaks.LinkTail(new CStreak(params, model, seconds, edge));
+    ++s_streakCount;
 }
 
 void AvStreakAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
     for (CStreak * streak : s_streaks) {
         if (streak->Update(seconds))
-            renderables->Add(streak->Drawn());
+            renderables->Add(streak->RenderModel());
         else
-            End(streak);
+            DestroyStreak(streak);
     }
 }
 
 void AvStreakShutdown() {
-    while (CStreak * streak = s_streaks.Head()) End(streak);
+    while (CStreak * streak = s_streaks.Head()) DestroyStreak(streak);
 }

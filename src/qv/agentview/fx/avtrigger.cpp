@@ -15,7 +15,7 @@ AvAction * AvActionAlloc(u32 code, u32 agent) {
 
 void AvActionFree(AvAction * action) {
     while (AvEffect * effect = action->effects.PopHead()) effect->action = nullptr;
-    delete action;  // its links leave their lists
+    delete action;  // its links remove themselves from their lists
 }
 
 AvEffect * AvEffectAlloc(u32 code, u32 agent) {
@@ -41,7 +41,7 @@ static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::P
     trigger->type = type;
     trigger->agent = agent;
     trigger->callback = callback;
-    // Also what is no number: it would block all others.
+    // Also replaces NaN, which would block the queue.
     trigger->time = s_clock + (delay > 0 ? f64{delay} : 0);
     trigger->serial = s_serial++;
     s_queue.Insert(trigger, {trigger->time, trigger->serial});
@@ -61,7 +61,7 @@ static void Destroy(AvTrigger * trigger) {
 }
 
 void AvTriggerFire(AvTrigger * trigger) {
-    if (std::exchange(trigger->isFired, true)) return;  // by its own handler
+    if (std::exchange(trigger->isFired, true)) return;  // called by its own handler
     if (trigger->queueLink.IsLinked()) s_queue.Remove(trigger);
     if (trigger->callback)
         trigger->callback(trigger);

@@ -1,15 +1,16 @@
-// avtrigger.h - what happens to views at its time: triggers, and the actions and effects that wait for them.
+// avtrigger.h - triggers, the timers of agent views, and the actions and effects that wait for them.
 //
-// Triggers run on a clock of their own, in seconds, that AvTriggerUpdate moves on. One that is due goes to the view of
-// its agent (CAvView::OnAction), or to a callback. Those of one moment fire in the order in which they were made; one
-// that a handler makes for this moment fires in the same update.
+// Triggers run on their own clock, in seconds, which AvTriggerUpdate advances. A trigger that is due calls OnAction
+// of its agent's view, or a callback. Triggers for the same time fire in the order of their creation. If a handler
+// creates one without a delay, it fires in the same update.
 //
-//     AvTrigger * trigger = AvTriggerCreate(AV_TRIGGER_GADGET_OPEN, 0.5f, agent);
-//     trigger->number = state;
+//     AvTrigger * trigger = AvTriggerCreate(AV_TRIGGER_FOOTSTEP, 0.5f, agent);
+//     trigger->param = foot;
 //     m_triggers.LinkTail(trigger);
 //
-// Who makes a trigger links it into a list of his own, and cancels what is left there when he goes. A trigger carries
-// the actions that it sets free; effects wait for an action (char/avcharqueue.h). All three are records of pools.
+// The creator links the trigger into its own list, and cancels all triggers that are left there in its destructor.
+// The actions linked to a trigger are performed when it fires, and effects are shown with their action
+// (char/avcharqueue.cpp).
 #pragma once
 #include "base/rtl/list.h"
 #include "base/rtl/priq.h"
@@ -21,33 +22,33 @@ struct AvAction;
 // --- Effects ----------------------------------------------------------------------------------------
 
 struct AvEffect {
-    u32 code;  // of the character view
+    u32 code;  // AvEffectCode
     u32 agent;
-    AvAction * action = nullptr;  // what it waits for
+    AvAction * action = nullptr;  // shown together with this action; null: in its turn
     TLink queueLink;
     TLink actionLink;
 
-    u32 source = 0;  // an agent
-    u32 id = 0;      // of an aura, an effect or a skill
+    u32 source = 0;  // the agent that caused it
+    u32 id = 0;      // of an aura, an effect, a stat or a skill
     u32 value = 0;
     u32 flags = 0;
     f32 amount = 0;
-    f32 applied = 0;  // ... of it
+    f32 applied = 0;  // the part of the amount that changes the stat
     MapPos point = {};
 };
 
 // --- Actions ----------------------------------------------------------------------------------------
 
 struct AvAction {
-    u32 code;  // of the character view
+    u32 code;  // AvActionCode
     u32 agent;
-    f64 time;  // when it was queued
+    f64 time;  // of its creation, on the clock of triggers
     TLink queueLink;
     TLink sequenceLink;
     TLink triggerLink;
     TList<AvEffect, &AvEffect::actionLink> effects;
 
-    u32 target = 0;  // an agent
+    u32 target = 0;  // agent
     u32 id = 0;      // of a skill, an item, a sequence or a projectile
     u32 value = 0;
     u32 flags = 0;
@@ -57,18 +58,18 @@ struct AvAction {
 };
 
 AvAction * AvActionAlloc(u32 code, u32 agent);
-void AvActionFree(AvAction * action);  // its effects stay, and wait for nothing
+void AvActionFree(AvAction * action);  // its effects stay queued, and no longer wait
 AvEffect * AvEffectAlloc(u32 code, u32 agent);
 void AvEffectFree(AvEffect * effect);
 
 // --- Triggers ---------------------------------------------------------------------------------------
 
 enum AvTriggerType : u32 {
-    // Of characters
+    // Characters
     AV_TRIGGER_LEAVE_COMBAT,
-    AV_TRIGGER_ARROW,  // is on the string
+    AV_TRIGGER_ARROW,  // the arrow is on the string
     AV_TRIGGER_ANIMATION_END,
-    AV_TRIGGER_ATTACK,  // the blow itself, after the arm was raised
+    AV_TRIGGER_ATTACK,  // the swing starts, after the wind-up
     AV_TRIGGER_CAST,
     AV_TRIGGER_IMPACT,
     AV_TRIGGER_REACTION,
@@ -76,31 +77,31 @@ enum AvTriggerType : u32 {
     AV_TRIGGER_FIDGET,
     AV_TRIGGER_FOOTSTEP,
     AV_TRIGGER_FLASH_END,
-    AV_TRIGGER_LANDING,  // of a projectile
+    AV_TRIGGER_LANDING,  // a projectile lands
     AV_TRIGGER_PICK_UP,
     AV_TRIGGER_KNOCK_DOWN_END,
     AV_TRIGGER_UNLINK,
-    AV_CHAR_TRIGGERS,  // how many these are
-    // Of ghosts
+    AV_CHAR_TRIGGERS,  // number of the types above
+    // Ghosts
     AV_TRIGGER_GHOST_END = AV_CHAR_TRIGGERS,
-    AV_TRIGGER_GHOST_GONE,
+    AV_TRIGGER_GHOST_DESTROY,
     AV_TRIGGER_GHOST_SEQUENCE,
-    // Of gadgets and items
-    AV_TRIGGER_GADGET,
+    // Gadgets and items
+    AV_TRIGGER_GADGET_EXECUTE,
     AV_TRIGGER_GADGET_PROJECTILE,
     AV_TRIGGER_ITEM,
 };
 
-struct AvStoredSequence {  // to be played later
+struct AvStoredSequence {  // played when the trigger fires
     u32 id = 0;
     i32 index = -1;
     u32 animation = 0;
     u32 streak = 0;
-    bool isTransformed = false;  // its model was that of the transformation
+    bool isTransformed = false;  // belongs to the model of a transformation
 };
 
 struct AvTrigger {
-    struct Order {  // those of one moment in the order of their making
+    struct Order {  // by time, then by creation
         struct Key {
             f64 time;
             u64 serial;
@@ -114,7 +115,7 @@ struct AvTrigger {
     PriQLink queueLink;
     TLink ownerLink;
     AvTriggerType type;
-    u32 agent;  // 0: the callback is meant
+    u32 agent;  // 0: calls the callback
     bool isFired = false;
     f64 time;
     u64 serial;
@@ -122,7 +123,7 @@ struct AvTrigger {
     TList<AvAction, &AvAction::triggerLink> actions;
 
     AvGhost * ghost = nullptr;
-    u32 number = 0;  // an animation, a foot, an agent, a projectile's key, a kind of thing
+    u32 param = 0;  // an animation, a foot, an agent, a projectile's key or an AvLinkKind
     u32 key = 0;
     f32 seconds = 0;
     AvStoredSequence sequence = {};
@@ -130,10 +131,10 @@ struct AvTrigger {
 
 AvTrigger * AvTriggerCreate(AvTriggerType type, f32 delay, u32 agent);
 AvTrigger * AvTriggerCreateCallback(AvTriggerType type, f32 delay, AvTrigger::Proc callback);
-void AvTriggerFire(AvTrigger * trigger);    // now
-void AvTriggerCancel(AvTrigger * trigger);  // with its actions; also from its own handler
+void AvTriggerFire(AvTrigger * trigger);
+void AvTriggerCancel(AvTrigger * trigger);  // also frees its actions; its own handler may call it
 void AvTriggerUpdate(f32 seconds);
 f64 AvTriggerClock();
-u64 AvTriggerNextSerial();  // of the next trigger: those made before have a smaller one
+u64 AvTriggerNextSerial();  // all existing triggers have smaller numbers
 void AvTriggerResetClock();
-void AvTriggerShutdown();  // after all views and ghosts
+void AvTriggerShutdown();  // after the destruction of all views and ghosts
