@@ -19,23 +19,23 @@
 static struct {
     Coord3f eye = {};
     Coord3f forward = {0, 1, 0};
-    Coord2f direction = {0, 1};  // ahead, on the ground
+    Coord2f direction2d = {0, 1};  // the horizontal part of forward, of length 1
     AvMapKind mapKind = AV_MAP_NONE;
-    f64 restMs = 0;   // of the last step: frames do not last whole milliseconds
-    f32 waiting = 0;  // seconds that were too short for a step
-    u32 savedShadows = 0;
+    f64 fractionMs = 0;      // carried over: steps are whole milliseconds
+    f32 pendingSeconds = 0;  // carried over: too short for a step
+    u32 savedShadowDetail = 0;
 } s_av;
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Start, frames and shutdown -----------------------------------------------------------------------
 
 void AvInit() {
-    static bool s_isReady = false;  // the models' own table stays for good
-    if (!std::exchange(s_isReady, true)) AvSeqInit();
+    static bool s_hasSequenceTable = false;  // kept across maps
+    if (!std::exchange(s_hasSequenceTable, true)) AvSeqInit();
     ManagerInit();
     AgentSetWorldBounds(MapGetRect());
     s_av.mapKind = static_cast<AvMapKind>(MissionCliGetMap());
-    s_av.restMs = 0;
-    s_av.waiting = 0;
+    s_av.fractionMs = 0;
+    s_av.pendingSeconds = 0;
     AvFootprintInit();
     AvShadowInit();
     AvCharStartup();
@@ -48,7 +48,7 @@ void AvInit() {
 void AvShutdown() {
     AvThingShutdown();
     AgentRemoveAll();
-    ManagerShutdown();  // some views stay behind their agents; they use all that follows
+    ManagerShutdown();  // views can outlive their agents, and use all modules below
     AvSelectShutdown();
     AvCharShutdown();
     AvFlagShutdown();
@@ -63,16 +63,16 @@ void AvShutdown() {
 }
 
 void AvSimulate(f32 seconds) {
-    constexpr f64 LONGEST_MS = 10000;  // a machine that slept
-    constexpr f64 LEAST_MS = 2;        // whoever has not moved at all is taken for one who stands
+    constexpr f64 MAX_STEP_MS = 10000;  // after the computer has slept
+    constexpr f64 MIN_STEP_MS = 2;      // shorter steps move nobody: walking agents would seem to stand
     if (!(seconds > 0)) return;
-    seconds += std::exchange(s_av.waiting, 0.0f);
-    const f64 ms = std::min(f64{seconds} * 1000 + s_av.restMs, LONGEST_MS);
-    if (ms < LEAST_MS) {
-        s_av.waiting = seconds;
+    seconds += std::exchange(s_av.pendingSeconds, 0.0f);
+    const f64 ms = std::min(f64{seconds} * 1000 + s_av.fractionMs, MAX_STEP_MS);
+    if (ms < MIN_STEP_MS) {
+        s_av.pendingSeconds = seconds;
         return;
     }
-    s_av.restMs = ms - std::floor(ms);
+    s_av.fractionMs = ms - std::floor(ms);
     AgentUpdate(static_cast<u32>(ms));
     AvCharPollGhosts();
     AvMusicUpdate(seconds);
@@ -98,25 +98,25 @@ void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32
 }
 
 void AvSetCamera(const Coord3f & eye, const Coord3f & target) {
-    const Coord2f ahead = {target.x - eye.x, target.y - eye.y};
-    const f32 length = std::hypot(ahead.x, ahead.y);
+    const Coord2f groundOffset = {target.x - eye.x, target.y - eye.y};
+    const f32 length = std::hypot(groundOffset.x, groundOffset.y);
     s_av.eye = eye;
     if (length == 0) return;
     s_av.forward = MathNormalizeCopy(target - eye);
-    s_av.direction = {ahead.x / length, ahead.y / length};
+    s_av.direction2d = {groundOffset.x / length, groundOffset.y / length};
 }
 const Coord3f & AvGetCameraEye() { return s_av.eye; }
 const Coord3f & AvGetCameraForward() { return s_av.forward; }
-const Coord2f & AvGetCameraDir2d() { return s_av.direction; }
+const Coord2f & AvGetCameraDir2d() { return s_av.direction2d; }
 f32 AvCameraDistance(const Coord3f & point) {
-    const Coord3f way = point - s_av.eye;
-    return std::sqrt(MathDot3(way, way));
+    const Coord3f offset = point - s_av.eye;
+    return std::sqrt(MathDot3(offset, offset));
 }
 
 void AvCinematicBegin() {
     ManagerSetForceOpaque(true);
     AvHide();
-    s_av.savedShadows = AvShadowGetDetail();
+    s_av.savedShadowDetail = AvShadowGetDetail();
     AvShadowSetDetail(1);
 }
 void AvCinematicEnd() {
@@ -126,22 +126,22 @@ void AvCinematicEnd() {
     ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
-        AvCharFadeTo(agent, 1, 0);  // who was to appear later, when the scene was cut short
+        AvCharFadeTo(agent, 1, 0);  // a skipped cinematic may leave characters invisible
         AvCharRefreshCostume(agent, false);
     }
-    AvShadowSetDetail(s_av.savedShadows);
+    AvShadowSetDetail(s_av.savedShadowDetail);
 }
 
-// What is chosen during a scene holds behind it.
-u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_av.savedShadows : AvShadowGetDetail(); }
+// Cinematics lower the detail of shadows. A setting changed meanwhile takes effect afterwards.
+u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_av.savedShadowDetail : AvShadowGetDetail(); }
 void AvPrefSet(AvPref, u32 value) {
     if (ManagerIsForceOpaque())
-        s_av.savedShadows = value;
+        s_av.savedShadowDetail = value;
     else
         AvShadowSetDetail(value);
 }
 
-// --- Making views -------------------------------------------------------------------------------------
+// --- Creating views -----------------------------------------------------------------------------------
 
 void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player) {
     if (!VERIFY(agent) || s_av.mapKind == AV_MAP_NONE) return;
@@ -152,11 +152,11 @@ void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player) {
 void AvCreateChar(u32 agent, u32 charClass) { AvCreateCharPlayer(agent, charClass, {}); }
 void AvDestroyChar(u32 agent) {
     if (CAvChar * view = ManagerFind<CAvChar>(agent)) ManagerDestroyView(view);
-    AvItemRefreshLabels();  // what lies there for him is anybody's now
+    AvItemRefreshLabels();  // items reserved for this character are free now
     FrameBroadcast(AgentViewDestroyed{agent});
 }
 
-// --- Who is there -------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
 bool AvValidate(u32 agent) { return ManagerFindAgent(agent) && AgentValidate(agent); }
 AvType AvGetType(u32 agent) {
@@ -192,7 +192,7 @@ void AvSetBaseAlpha(u32 agent, u32 alpha) {
     if (CAvView * view = ManagerFindAgent(agent)) view->SetBaseAlpha(alpha);
 }
 
-// --- The focus ----------------------------------------------------------------------------------------
+// --- Focus --------------------------------------------------------------------------------------------
 
 void AvSetFocus(u32 agent) {
     ManagerSetFocus(agent, 0, agent != CharCliPlayerGetAgent(MissionCliGetPlayerId()));
@@ -206,7 +206,7 @@ void AvSetFocusMarker(u32 marker) {
     FrameBroadcast(MarkerFocused{marker, record.point, record.color});
 }
 
-// --- The map ------------------------------------------------------------------------------------------
+// --- Map ----------------------------------------------------------------------------------------------
 
 AvMapKind AvGetMapKind() { return s_av.mapKind; }
 u32 AvGetMapFlags() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapFlags(); }

@@ -1,34 +1,34 @@
-// avapi.h - agents as they are seen: what the rest of the game asks of the views, and tells them.
+// avapi.h - agent views, the visible side of agents: the interface for the rest of the game.
 //
-// The server's agents stand in engine/agent. Each one that can be seen has a view: a model on the ground that moves,
-// fights and speaks. The clients of characters, gadgets and items make and destroy the views as agents come and go; the
-// game view lets them live once a frame (AvSimulate), and draws them (AvAnimate). Windows read names, places and
-// targets here. What characters do and suffer is told in avchar.h, what things do in avthing.h.
+// engine/agent has the positions and movement of agents. Each visible agent also has a view: a model that moves,
+// fights and speaks. The state of characters, gadgets and items (qv/char, qv/gadget, qv/item) creates and destroys
+// the views. The game view updates (AvSimulate) and draws them (AvAnimate) once per frame. Windows read names,
+// positions and targets here. avchar.h has the events of characters, avthing.h those of gadgets and items.
 //
-// An agent without a view answers with nothing: 0, null, or what is said at the call.
+// For an agent without a view, getters return 0 or null, unless their comment says otherwise.
 //
-// Everything belongs to the event thread.
+// Event thread only.
 #pragma once
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "qv/char/chcli.h"
 #include "qv/state/topictypes.h"
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Start, frames and shutdown ---------------------------------------------------------------------
 
-void AvInit();      // when a map is there
-void AvShutdown();  // before it goes: all agents and their views
+void AvInit();      // after a map has been loaded
+void AvShutdown();  // before the map is closed; removes all agents and views
 void AvSimulate(f32 seconds);
-// Appends what is to be drawn. viewStart and viewCount: which part of the list is the agents' own models.
+// Appends the models to draw. viewStart and viewCount: the range of the agents' own models in the list.
 void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32 * viewCount);
 
 void AvSetCamera(const Coord3f & eye, const Coord3f & target);
 f32 AvCameraDistance(const Coord3f & point);
 
-void AvHide();  // counts: who hides them shows them again, also on another map
+void AvHide();  // counts: each AvHide needs an AvShow, even on another map
 void AvShow();
 bool AvIsShown();
-void AvCinematicBegin();  // hidden names, and nobody is translucent
+void AvCinematicBegin();  // hides names, and makes all agents opaque
 void AvCinematicEnd();
 
 enum AvPref : u32 {
@@ -36,9 +36,9 @@ enum AvPref : u32 {
 };
 u32 AvPrefGet(AvPref pref);
 void AvPrefSet(AvPref pref, u32 value);
-void AvSetSkillTextFlag(bool isOn);  // floating numbers tell the skill's name
+void AvSetSkillTextFlag(bool isOn);  // floating numbers show the skill's name
 
-// --- Making views: from the clients' own agents -----------------------------------------------------
+// --- Creating and destroying views ------------------------------------------------------------------
 
 void AvCreateChar(u32 agent, u32 charClass);
 void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player);
@@ -47,16 +47,16 @@ void AvCreateGadget(u32 agent, u32 gadget);
 void AvDestroyGadget(u32 agent);
 void AvCreateItem(u32 agent, u32 item);
 
-// --- Who is there -----------------------------------------------------------------------------------
+// --- Queries ----------------------------------------------------------------------------------------
 
 enum AvType : u32 {
     AV_TYPE_NONE,
-    AV_TYPE_CHAR = 0xDB,  // all allegiances
+    AV_TYPE_CHAR = 0xDB,  // the bits of all allegiances
     AV_TYPE_GADGET = 0x200,
     AV_TYPE_ITEM = 0x400,
 };
 
-// Which views are meant: types, with the bits below.
+// Selects views: a combination of types and the bits below.
 using AvMask = u32;
 constexpr AvMask AvAllegianceMask(CharAllegiance allegiance) {
     return allegiance <= CHAR_ANIMAL ? 1u << (allegiance - 1)
@@ -66,45 +66,45 @@ constexpr AvMask AvAllegianceMask(CharAllegiance allegiance) {
 constexpr AvMask AvMaskNoDead(CharAllegiance allegiance) { return 0x400u << allegiance; }
 constexpr AvMask AV_MASK_NO_DEAD = 0x1F800;
 constexpr AvMask AvMaskNoLiving(CharAllegiance allegiance) { return 0x20000u << allegiance; }
-constexpr AvMask AV_MASK_MARKED = 0x4;  // these three whatever their allegiance
-constexpr AvMask AV_MASK_HENCHMEN = 0x20;
-constexpr AvMask AV_MASK_PLAYERS = 0x100;
-constexpr AvMask AV_MASK_NO_USED_DEAD = 0x20000;  // corpses that serve no more
+constexpr AvMask AV_MASK_MARKED = 0x4;               // NPCs with a marker, of any allegiance
+constexpr AvMask AV_MASK_HENCHMEN = 0x20;            // of any allegiance
+constexpr AvMask AV_MASK_PLAYERS = 0x100;            // of any allegiance
+constexpr AvMask AV_MASK_NO_USED_CORPSES = 0x20000;  // corpses that skills have used already
 constexpr AvMask AV_MASK_NO_FOREIGN_ITEMS = 0x1000000;
 constexpr AvMask AV_MASK_NO_FOCUS = 0x2000000;
-constexpr AvMask AV_MASK_DEAD_LAST = 0x4000000;  // these two: others are preferred
-constexpr AvMask AV_MASK_NEUTRAL_LAST = 0x8000000;
+constexpr AvMask AV_MASK_DEAD_LAST = 0x4000000;     // dead agents only if there are no others
+constexpr AvMask AV_MASK_NEUTRAL_LAST = 0x8000000;  // likewise
 static_assert((AvAllegianceMask(CHAR_SELF) | AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY) |
                AvAllegianceMask(CHAR_ALLY) | AvAllegianceMask(CHAR_MINION) |
                AvAllegianceMask(CHAR_NEUTRAL)) == AV_TYPE_CHAR);
 
-bool AvValidate(u32 agent);  // it has a view, and is still there
+bool AvValidate(u32 agent);  // the agent exists and has a view
 AvType AvGetType(u32 agent);
 Coord3f AvGetPosition(u32 agent);
 Coord2f AvGetFacing(u32 agent);
 Coord3f AvGetVelocity(u32 agent);
 f32 AvGetHeight(u32 agent);
 bool AvFilter(u32 agent, AvMask mask);
-void AvNameChanged(u32 agent);                         // what is written over it
-void AvSetBaseAlpha(u32 agent, u32 alpha);             // 0 to 255
-u32 AvPick(AvMask mask, const Coord2f & screen);       // -1 to 1 from the bottom left; 0: nobody
-void AvEnumAgents(AvMask mask, TArray<u32> * agents);  // these two append
-void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);
+void AvNameChanged(u32 agent);                    // updates the name plate
+void AvSetBaseAlpha(u32 agent, u32 alpha);        // 0 to 255
+u32 AvPick(AvMask mask, const Coord2f & screen);  // screen: -1 to 1 from the bottom left; returns 0 for none
+void AvEnumAgents(AvMask mask, TArray<u32> * agents);                             // appends
+void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);  // appends
 
-// --- Whom the camera follows ------------------------------------------------------------------------
+// --- Focus: the agent that the camera follows -------------------------------------------------------
 
 u32 AvGetFocusAgent();
 u32 AvGetFocusMarker();
 void AvSetFocus(u32 agent);
-void AvSetFocusMarker(u32 marker);  // of observers: a place in the place of an agent
+void AvSetFocusMarker(u32 marker);  // for observers: a position instead of an agent
 
-// Whose names are shown: everybody's of the first mask, and those near of the second.
+// Name plates are shown for all agents in the name mask, and for those nearby in the detail mask.
 void AvSetNameMask(AvMask mask);
 void AvSetDetailMask(AvMask mask);
 
 // --- Targets ----------------------------------------------------------------------------------------
 
-u32 AvTargetNearest(AvMask mask);  // these five choose, and give the agent, or 0
+u32 AvTargetNearest(AvMask mask);  // the AvTarget... functions select a target and return it, or 0
 u32 AvTargetNext(AvMask mask);
 u32 AvTargetPrevious(AvMask mask);
 u32 AvTargetRight(AvMask mask);
@@ -117,17 +117,17 @@ u32 AvSelectGetAutoTarget();
 u32 AvSelectGetHover();
 void AvSelectSetTarget(u32 agent);
 void AvSelectSetHover(u32 agent);
-void AvSelectSetCursor(const MapPos * point);  // where the player goes; null: it vanishes
+void AvSelectSetCursor(const MapPos * point);  // marks the player's destination; null: removes the mark
 void AvSelectSetAutoScore(bool isOn);
 void AvSelectSetAutoNearest(bool isOn);
 
-// --- Flags on the ground: where heroes stand --------------------------------------------------------
+// --- Flags on the ground: positions for heroes ------------------------------------------------------
 
 constexpr u32 AV_FLAGS = 8;
 void AvFlagPlace(u32 flag, const MapPos & point);
-bool AvFlagRemove(u32 flag);  // false: it was not there
+bool AvFlagRemove(u32 flag);  // false: there was none
 
-// --- The map ----------------------------------------------------------------------------------------
+// --- Map --------------------------------------------------------------------------------------------
 
 enum AvMapKind : u32 {
     AV_MAP_OUTPOST,
@@ -135,11 +135,11 @@ enum AvMapKind : u32 {
     AV_MAP_NONE,
 };
 AvMapKind AvGetMapKind();
-u32 AvGetMapFlags();  // of its row
+u32 AvGetMapFlags();  // of the map's row
 u32 AvGetMapType();
-Coord3f AvMapPoint(const MapPos & point);  // on its plane
+Coord3f AvMapPoint(const MapPos & point);  // with the altitude of its plane
 
-// Where the player has been: a cell 1152 units wide each, 0 or a point of his way (fx/avfootprint.h).
+// The player's explored trail: a marker, or 0, for each square of 1152 x 1152 units (fx/avfootprint.h).
 const u16 * AvGetExploredGrid(u32 * width, u32 * height);
 
 void AvMusicPlayTheme(u32 theme);
@@ -182,14 +182,14 @@ struct FloatModelText {
 struct FloatModelTextClear {
     u32 agent;
 };
-struct NamePlate {  // what a plate shows
+struct NamePlate {
     u32 agent;
-    bool isShown;  // also when nothing singles the agent out
+    bool isShown;  // always shown, not just near the player
     const CodedChar * text;
-    i32 depth;  // -4 selected, -5 marked, -6 others
+    i32 depth;  // -4: under the mouse, -5: target, -6: others
     u32 color;
     u32 extra;
-    bool isTarget;  // then it has a second line
+    bool isTarget;  // under the mouse: shows the second line
     const CodedChar * text2;
     u32 color2;
     u32 extra2;
@@ -214,10 +214,10 @@ struct TargetChanged {
     u32 manual;
     bool hasManualChanged;
 };
-struct FocusChanged {  // whom the camera follows
+struct FocusChanged {  // the camera follows another agent
     u32 agent;
 };
-struct MarkerFocused {  // of observers alone
+struct MarkerFocused {  // for observers
     u32 marker;
     MapPoint point;
     u32 color;

@@ -1,17 +1,17 @@
-// avchar.h - what characters do and suffer, as the server tells it.
+// avchar.h - the actions and the state of characters, as the server reports them.
 //
-// Nothing is shown at once. What begins something (a blow, a skill, a gesture) waits in line until it is the
-// character's turn; what comes of it (harm, a new state) waits for the moment at which the blow lands. So the client
-// of characters forwards each event as it arrives, in the order of arrival: what follows a blow belongs to it.
+// Events are not shown immediately. Actions (an attack, a skill, an emote) wait in the character's queue. Their
+// effects (damage, a new status) wait until the attack lands. Effects belong to the action that was reported before
+// them, so qv/char must forward all events in the order of their arrival.
 //
-// Of each agent a record is kept, also while nobody sees it, and the windows read it here. What happens to an agent
-// without a view changes the record alone.
+// Each agent also has a record (char/avchardata.h), even without a view. Windows read it here. Events for an agent
+// without a view change only its record.
 #pragma once
 #include "qv/agentview/avapi.h"
 
-// --- What is known ----------------------------------------------------------------------------------
+// --- State ------------------------------------------------------------------------------------------
 
-constexpr u32 CHAR_STATUS_UI_MASK = 0x80008892;  // windows hear of these bits alone
+constexpr u32 CHAR_STATUS_UI_MASK = 0x80008892;  // AgentFlagsChanged reports only these bits
 constexpr u32 AV_LEVEL_UNKNOWN = 255;
 
 enum AvStat : u32 {
@@ -20,56 +20,56 @@ enum AvStat : u32 {
     AV_STATS,
 };
 struct AvBar {
-    f32 fraction = 1;  // as shown: harm counts before the server has summed it up
-    u32 max = 0;       // in points; 0: unknown
-    f32 rate = 0;      // of the fraction, a second
-    f32 value = 0;     // as the server said last
+    f32 fraction = 1;  // as shown: includes damage that the server's value does not have yet
+    u32 max = 0;       // points; 0: unknown
+    f32 rate = 0;      // change of the fraction per second
+    f32 value = 0;     // last value from the server, as a fraction
     u32 status = 0;
 };
 AvBar AvGetEnergy(u32 agent);
 AvBar AvGetHealth(u32 agent);
 
 u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
-u32 AvGetLevel(u32 agent);                    // AV_LEVEL_UNKNOWN
+u32 AvGetLevel(u32 agent);                    // or AV_LEVEL_UNKNOWN
 PlayerId AvGetPlayerId(u32 agent);
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
-CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
+CharAllegiance AvGetAllegiance(u32 agent);  // 7: no view
 u32 AvGetCharFlags(u32 agent);              // status bits
 u32 AvGetTeamColor(u32 agent);              // 0: none
 u32 AvGetCombo(u32 agent);
 bool AvIsHenchman(u32 agent);
 bool AvIsPlayer(u32 agent);
 bool AvIsCharKnown(u32 agent);
-// A copy for a portrait: new handles, or null.
+// A copy of the character for a portrait: new handles, or null.
 void AvCharGetDollModels(u32 agent, HModel * model, struct HCompositeRec ** composite);
 
-// --- Blows and skills -------------------------------------------------------------------------------
+// --- Attacks and skills -----------------------------------------------------------------------------
 
 void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier);
-void AvCharSetPendingAttack(u32 agent);  // the next blow is a slow one
+void AvCharSetPendingAttack(u32 agent);  // the next attack is a slow one
 void AvCharAttack(u32 agent, u32 target);
-void AvCharImpact(u32 agent);    // it lands
-void AvCharReaction(u32 agent);  // the second one of two
+void AvCharImpact(u32 agent);
+void AvCharReaction(u32 agent);  // the second hit of a double attack
 void AvCharStop(u32 agent);
-void AvCharStopFlash(u32 agent);  // interrupted
+void AvCharStopFlash(u32 agent);  // the attack was interrupted
 void AvCharSkillAttack(u32 agent, u32 target, u32 skill);
 void AvCharSkillImpact(u32 agent);
 void AvCharSkillReaction(u32 agent);
 void AvCharSkillActivate(u32 agent, u32 target, u32 skill);
-void AvCharSkillDuration(u32 agent, f32 seconds);  // of the next activation
+void AvCharSkillDuration(u32 agent, f32 seconds);  // for the next activation
 void AvCharSkillHit(u32 agent);
 void AvCharSkillEnd(u32 agent);
-// key: the server's, by which its landing is told. effect: what flies (constskill.h).
+// key: the server's id, which AvCharProjectileHit repeats. effect: the projectile's model (AvCharEffectFile).
 void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target);
 void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind);
 
-// --- What comes of it -------------------------------------------------------------------------------
+// --- Effects of attacks and skills ------------------------------------------------------------------
 
 enum AvHit : u32 {
     AV_HIT_HEAVY = 0x1,
-    AV_HIT_SILENT = 0x2,  // neither a number nor a change of what is shown
+    AV_HIT_SILENT = 0x2,  // shows no number, and does not change the shown health
 };
-// A part of all health, not above 0.
+// amount: a fraction of the maximum health, 0 or below.
 void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit);
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent);
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate);
@@ -79,12 +79,12 @@ void AvCharEnergyChange(u32 agent, f32 change);
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value);
 void AvCharDefence(u32 agent, u32 source, u32 kind);  // CharDefenceResult
 void AvCharStatus(u32 agent, u32 status);
-void AvCharStatus2(u32 agent, u32 status);     // the dead stand up only by the other one
-void AvCharKnockDown(u32 agent, f32 seconds);  // knocked down
+void AvCharStatus2(u32 agent, u32 status);  // as AvCharStatus, but death and resurrection wait in the queue
+void AvCharKnockDown(u32 agent, f32 seconds);
 void AvCharNumber(u32 agent, u32 number);
 void AvCharKindNumber(u32 agent, u32 kind, u32 number);
 void AvCharSecondValue(u32 agent, u32 value);
-void AvCharLevelUp(u32 agent, u32 level);  // with its light
+void AvCharLevelUp(u32 agent, u32 level);  // with its visual effect
 void AvCharSetLevel(u32 agent, u32 level);
 void AvCharPulse(u32 agent);
 void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance);
@@ -95,31 +95,31 @@ void AvCharAura(u32 agent, u32 aura, bool isOn);
 void AvCharEffectGhost(u32 agent, u32 other, u32 effect);
 void AvCharMapEffect(u32 effect, const MapPos & point, u32 teamColor);
 void AvCharGlow(u32 agent, u32 glow);
-void AvCharSetMarker(u32 agent, u32 marker);  // over the head
+void AvCharSetMarker(u32 agent, u32 marker);  // above the head
 void AvCharClearMarker(u32 agent);
-void AvCharSetCombo(u32 agent, u32 state);  // of combinations of skills: 0 to 3
+void AvCharSetCombo(u32 agent, u32 state);  // progress of a skill combination: 0 to 3
 
-// --- Gestures ---------------------------------------------------------------------------------------
+// --- Emotes -----------------------------------------------------------------------------------------
 
 struct AvEmote {
     u32 sequence = 0;
     u32 flags = 0;    // AV_EMOTE_...
-    u32 variant = 0;  // 0: any
+    u32 variant = 0;  // 0: random
 };
-constexpr u32 AV_EMOTE_PROP = 0x1;     // with the profession's thing in the hand
-constexpr u32 AV_EMOTE_DANCERS = 0x2;  // these two: what some professions bring to a dance
-constexpr u32 AV_EMOTE_DANCE_PROP = 0x4;
+constexpr u32 AV_EMOTE_PROP = 0x1;        // with the profession's prop in the hand
+constexpr u32 AV_EMOTE_DANCERS = 0x2;     // some professions dance with a partner
+constexpr u32 AV_EMOTE_DANCE_PROP = 0x4;  // some professions dance with a prop
 constexpr u32 AV_EMOTE_CONTINUE = 0x8;
 constexpr u32 AV_EMOTE_REPEAT = 0x10;
 void AvCharEmote(u32 agent, const AvEmote & emote);
 void AvCharProfessionEmote(u32 agent, u32 rank);
-void AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with a light of five ranks
-void AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // ... of twelve
+void AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with one of five effects, by rank
+void AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // with one of twelve effects, by rank
 void AvCharPickUp(u32 agent);
-void AvCharMonitor(u32 agent, bool isOn);  // AnimMonitorAdd tells what it plays
+void AvCharMonitor(u32 agent, bool isOn);  // reports its animations by AnimMonitorAdd
 void AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags);
 
-// What scenes ask. A sequence index, or -1.
+// For cinematics. AvCharPlaySpecial returns a sequence index, or -1.
 i32 AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant);
 void AvCharEndSpecial(u32 agent);
 void AvCharLayerPlay(u32 agent, u32 sequence, bool isOnce);
@@ -129,32 +129,33 @@ void AvCharLipSyncStart(u32 agent, struct HSoundRec * sound);
 void AvCharLipSyncStop(u32 agent);
 void AvCharFadeTo(u32 agent, f32 opacity, u32 ms);
 
-// --- Looks ------------------------------------------------------------------------------------------
+// --- Appearance -------------------------------------------------------------------------------------
 
 void AvCharEquip(u32 agent, u32 slot, u32 item);  // CpsSlot
 void AvCharUnequip(u32 agent, u32 slot);
-void AvCharRefreshCostume(u32 agent, bool isReset);  // what is in the hands; or nothing
-void AvCharRedye(u32 agent);                         // its class or its dyes have changed
+// Equips the hand items again. isReset: empties the hands.
+void AvCharRefreshCostume(u32 agent, bool isReset);
+void AvCharRedye(u32 agent);  // after a change of its class or dyes
 void AvCharBindComposite(u32 agent);
 void AvCharTransform(u32 agent, u32 charClass);
 void AvCharTransformBack(u32 agent);
-void AvCharEnableColors(u32 agent, bool isOn);  // of guild and team
+void AvCharEnableColors(u32 agent, bool isOn);  // colours of guild and team
 void AvCharSetGuild(u32 agent, u32 guild);
-void AvCharSetGuildForce(u32 agent, u32 guild);  // also when it is the same: its tabard has changed
+void AvCharSetGuildForce(u32 agent, u32 guild);  // also if the guild is the same: its tabard may have changed
 void AvCharSetTeamColor(u32 agent, u32 teamColor);
 void AvCharSetStance(u32 agent, u32 stance);  // 1 to 5
 void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary);
 void AvCharResetData(u32 agent);
 
-void AvPartyRefresh(u32 agent);  // whose records are kept changes with the party
+void AvPartyRefresh(u32 agent);  // after a change of the party
 void AvPartyRefreshAll();
 
-// Runs when all that was told before has begun; at once when nothing waits.
+// Called when all earlier actions of all characters have started; immediately if none is queued.
 void AvCharSequenceCallback(void (*callback)());
 
 // --- Events
 
-struct AgentFlagsChanged {  // CHAR_STATUS_UI_MASK alone
+struct AgentFlagsChanged {  // only bits of CHAR_STATUS_UI_MASK
     u32 agent, flags, changed;
 };
 struct AgentComboChanged {  // 0 to 3
@@ -163,7 +164,7 @@ struct AgentComboChanged {  // 0 to 3
 struct PlayerDamaged {
     u32 amount, skill;
 };
-struct AgentAppearanceChanged {  // another face or body, a disguise, dyes
+struct AgentAppearanceChanged {  // face, body, disguise or dyes
     u32 agent;
 };
 struct AgentLevelChanged {

@@ -1,4 +1,4 @@
-// Flags on the ground, which tell heroes where to stand.
+// Flags on the ground, which mark where heroes are to stand.
 #include "qv/agentview/avview.h"
 #include "qv/agentview/fx/avghost.h"
 
@@ -18,8 +18,8 @@ void AvFlagPlace(u32 flag, const MapPos & point) {
     const AvFile file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
     s_flags[flag] = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOREVER, AvMapPoint(point),
                                           AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
-    const Coord2f ahead = AvGetCameraDir2d();
-    AvGhostSetFacing(s_flags[flag], {-ahead.x, -ahead.y});  // whoever places it sees it well
+    const Coord2f cameraDirection = AvGetCameraDir2d();
+    AvGhostSetFacing(s_flags[flag], {-cameraDirection.x, -cameraDirection.y});  // turned to the camera
 }
 
 void AvFlagShutdown() {

@@ -12,8 +12,8 @@
 #include "qv/mission/mscliteam.h"
 #include <cmath>
 
-constexpr u32 AV_FLAG_GADGET_BUSY = AV_FLAG_OWN;
-constexpr u32 AV_FLAG_GADGET_DISABLED = AV_FLAG_OWN << 2;
+constexpr u32 AV_FLAG_GADGET_BUSY = AV_FLAG_FIRST_DERIVED;
+constexpr u32 AV_FLAG_GADGET_DISABLED = AV_FLAG_FIRST_DERIVED << 2;
 
 class CAvGadget final : public CAvView {
 public:
@@ -24,8 +24,8 @@ public:
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void OnRemove() override;
-    void OnModelCame() override {
-        if (m_party || m_teamColor) PaintTeam();
+    void OnModelLoaded() override {
+        if (m_party || m_teamColor) ApplyTeamColors();
     }
     bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
     bool Filter(AvMask mask, f32 * penalty) override;
@@ -35,33 +35,32 @@ public:
     void Activate(u32 mode);
     void Idle(u32 mode);
     void Launch();
-    void AddMissile(u32 key, f32 seconds, u32 effect, const MapPos & target);
-    bool HasMissile(u32 key) const;          // that has not flown yet
-    void SetTeam(u32 party, u32 teamColor);  // either may be none
+    void AddProjectile(u32 key, f32 seconds, u32 effect, const MapPos & target);
+    bool HasPendingProjectile(u32 key) const;  // not launched yet
+    void SetTeam(u32 party, u32 teamColor);    // 0: none
 
 private:
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
-    void Sound() { AvSoundPlayModelKey(m_model, AV_SOUND_IMPACT, m_position, false); }
-    void Throw(const AvAction & missile);
-    void PaintTeam();
+    void PlayMoveSound() { AvSoundPlayModelKey(m_model, AV_SOUND_IMPACT, m_position, false); }
+    void LaunchProjectile(const AvAction & projectile);
+    void ApplyTeamColors();
 
     u32 m_gadgetFlags;
-    u32 m_party = 0;  // that it belongs to
+    u32 m_party = 0;  // owner of the gadget
     u32 m_teamColor = 0;
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 };
 
 static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Creation and removal -----------------------------------------------------------------------------
 
 CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
-    constexpr u32 WHOLE = 100;
     const FilePath path(data.model);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
-    if (data.percent != WHOLE) SetScale(static_cast<f32>(data.percent) / WHOLE, true);
+    if (data.percent != 100) SetScale(static_cast<f32>(data.percent) / 100, true);
     ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
 }
 
@@ -74,29 +73,29 @@ void AvDestroyGadget(u32 agent) {
     if (CAvGadget * view = Find(agent)) ManagerDestroyView(view);
 }
 
-void CAvGadget::OnRemove() {  // what is to be thrown flies all the same
-    const u64 before = AvTriggerNextSerial();
+void CAvGadget::OnRemove() {  // still launches pending projectiles
+    const u64 firstNewSerial = AvTriggerNextSerial();
     while (AvTrigger * trigger = m_triggers.Head()) {
-        if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE && trigger->serial < before)
+        if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE && trigger->serial < firstNewSerial)
             AvTriggerFire(trigger);
         else
             AvTriggerCancel(trigger);
     }
 }
 
-// --- How it looks -------------------------------------------------------------------------------------
+// --- Appearance ---------------------------------------------------------------------------------------
 
 bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
     if (!isCulled) UpdateFade();
     const bool isDrawn = !isCulled && m_fadeAlpha;
-    ModelAnimate(m_model, seconds, isDrawn ? shapes : nullptr, 0);  // unseen it goes on, too
+    ModelAnimate(m_model, seconds, isDrawn ? shapes : nullptr, 0);  // also advances off screen
     if (isDrawn) m_flags |= AV_FLAG_POSED;
     return isDrawn;
 }
 
 void CAvGadget::GetLabels(AvLabel * first, AvLabel * second) {
-    constexpr u32 YELLOW = 0xFFFFFF00, FAINT = 0xC0FFFF00;
-    *first = {GadgetCliGetName(m_agent), false, YELLOW, FAINT, 0};
+    constexpr u32 YELLOW = 0xFFFFFF00, DIMMED_YELLOW = 0xC0FFFF00;
+    *first = {GadgetCliGetName(m_agent), false, YELLOW, DIMMED_YELLOW, 0};
     if (second) *second = {};
 }
 
@@ -109,23 +108,24 @@ bool CAvGadget::Filter(AvMask mask, f32 * penalty) {
 void CAvGadget::SetTeam(u32 party, u32 teamColor) {
     m_party = party;
     m_teamColor = teamColor;
-    PaintTeam();
+    ApplyTeamColors();
 }
 
-// In the tabard of its party where the model shows one, else in the team's colour.
-void CAvGadget::PaintTeam() {
-    HandleOwner<HGrTexture> own, file;
-    const bool showsTabard = ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, own.Out(), file.Out());
+// Shows the party's tabard if the model has a place for one, else the team's colour.
+void CAvGadget::ApplyTeamColors() {
+    HandleOwner<HGrTexture> modelTexture, fileTexture;
+    const bool showsTabard =
+        ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, modelTexture.Out(), fileTexture.Out());
     const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
     if (tabard) {
-        const HandleOwner<HGrTexture> texture = CpsCreateEmblemTexture(true);
-        CpsPaintEmblem(texture, true, m_teamColor, tabard);
-        return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, texture);
+        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(true);
+        CpsPaintEmblem(tabardTexture, true, m_teamColor, tabard);
+        return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabardTexture);
     }
     const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
     ModelBlitTexRestore(m_model, blit);
-    if (m_teamColor && ModelGetBlitTexture(m_model, blit, own.Out(), file.Out()))
-        GrTextureAdjustColor(own, ConstColorGetTeamShift(m_teamColor));
+    if (m_teamColor && ModelGetBlitTexture(m_model, blit, modelTexture.Out(), fileTexture.Out()))
+        GrTextureAdjustColor(modelTexture, ConstColorGetTeamShift(m_teamColor));
 }
 
 void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
@@ -149,7 +149,7 @@ void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
     ManagerRefreshMasks(view);
 }
 
-// --- What it does -------------------------------------------------------------------------------------
+// --- Animations ---------------------------------------------------------------------------------------
 
 AvTrigger * CAvGadget::AddTrigger(AvTriggerType type, f32 delay) {
     AvTrigger * trigger = AvTriggerCreate(type, delay, m_agent);
@@ -157,45 +157,45 @@ AvTrigger * CAvGadget::AddTrigger(AvTriggerType type, f32 delay) {
     return trigger;
 }
 
-static u32 PlayFlags(u32 mode, u32 moves) {
-    return (mode & AV_GADGET_REPEATS ? 0 : MODEL_PLAY_ONCE) |
-           (mode & moves ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
+static u32 GetPlayFlags(u32 mode, u32 animateFlag) {
+    return (mode & AV_GADGET_LOOP ? 0 : MODEL_PLAY_ONCE) |
+           (mode & animateFlag ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
 static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
     if (index != SEQ_INDEX_UNDEFINED)
         ModelSeqPlayIndex(model, static_cast<u32>(index), flags);
     else
-        ModelSeqPlay(model, sequence, flags);  // its file may still be on its way
+        ModelSeqPlay(model, sequence, flags);  // the model may still be loading
 }
 
 void CAvGadget::Activate(u32 mode) {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
-    const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
-    if (mode & AV_GADGET_ANIMATE_ACTIVATION) Sound();
-    AddTrigger(AV_TRIGGER_GADGET_EXECUTE, std::isfinite(opens) ? opens : 0);
+    const f32 openSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
+    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
+    if (mode & AV_GADGET_ANIMATE_ACTIVATION) PlayMoveSound();
+    AddTrigger(AV_TRIGGER_GADGET_EXECUTE, std::isfinite(openSeconds) ? openSeconds : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
 
 void CAvGadget::Idle(u32 mode) {
     i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
     if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
-    Play(m_model, index, AV_SEQ_GADGET_IDLE, PlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
-    if (mode & AV_GADGET_ANIMATE_RETURN) Sound();
+    Play(m_model, index, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
+    if (mode & AV_GADGET_ANIMATE_RETURN) PlayMoveSound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
 void CAvGadget::Launch() {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
-    const f32 lets = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
+    const f32 releaseSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
     if (index == SEQ_INDEX_UNDEFINED)
         LogMsg(LOG_ERROR, "Gadget lacks launch animation");
-    else if (!std::isfinite(lets))
+    else if (!std::isfinite(releaseSeconds))
         LogMsg(LOG_ERROR, "Gadget launch animation lacks execute trigger");
     ModelSeqPlayIndex(m_model, index == SEQ_INDEX_UNDEFINED ? 0 : static_cast<u32>(index), MODEL_PLAY_ONCE);
-    AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, std::isfinite(lets) ? lets : 0);
-    Sound();
+    AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, std::isfinite(releaseSeconds) ? releaseSeconds : 0);
+    PlayMoveSound();
 }
 
 void AvGadgetActivate(u32 agent, u32 mode) {
@@ -211,66 +211,67 @@ void AvGadgetLaunch(u32 agent) {
 void CAvGadget::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
     if (trigger->type == AV_TRIGGER_GADGET_EXECUTE) return AvItemRevealBound(m_agent);
-    while (AvAction * missile = trigger->actions.Head()) {
-        Throw(*missile);
-        AvActionFree(missile);
+    while (AvAction * projectile = trigger->actions.Head()) {
+        LaunchProjectile(*projectile);
+        AvActionFree(projectile);
     }
 }
 
-// --- What it throws -----------------------------------------------------------------------------------
+// --- Projectiles --------------------------------------------------------------------------------------
 
-// Missiles in the air: they land whatever becomes of the gadget.
+// Projectiles in flight. They land even if the gadget is removed.
 static TList<AvTrigger, &AvTrigger::ownerLink> s_landings;
 
 static void AddLanding(u32 key, f32 seconds) {
     AvTrigger * landing = AvTriggerCreateCallback(AV_TRIGGER_LANDING, seconds, [](AvTrigger * trigger) {
-        if (CAvChar * nobody = AvCharNullView()) nobody->PlayProjectileHit(trigger->param);
+        if (CAvChar * nullView = AvCharNullView()) nullView->PlayProjectileHit(trigger->param);
     });
     landing->param = key;
     s_landings.LinkTail(landing);
 }
 
-void CAvGadget::AddMissile(u32 key, f32 seconds, u32 effect, const MapPos & target) {
+void CAvGadget::AddProjectile(u32 key, f32 seconds, u32 effect, const MapPos & target) {
     AvTrigger * launch = nullptr;
     for (AvTrigger * trigger : m_triggers)
         if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE) launch = trigger;
     if (!launch) launch = AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, 0);
-    AvAction * missile = AvActionAlloc(AV_ACTION_PROJECTILE, m_agent);
-    missile->id = key;
-    missile->seconds = seconds > 0 ? seconds : 0;
-    missile->value = effect;
-    missile->point = target;
-    launch->actions.LinkTail(missile);
+    AvAction * projectile = AvActionAlloc(AV_ACTION_PROJECTILE, m_agent);
+    projectile->id = key;
+    projectile->seconds = seconds > 0 ? seconds : 0;
+    projectile->value = effect;
+    projectile->point = target;
+    launch->actions.LinkTail(projectile);
 }
 
-bool CAvGadget::HasMissile(u32 key) const {
+bool CAvGadget::HasPendingProjectile(u32 key) const {
     for (const AvTrigger * trigger : m_triggers)
-        for (const AvAction * missile : trigger->actions)
-            if (missile->id == key) return true;
+        for (const AvAction * projectile : trigger->actions)
+            if (projectile->id == key) return true;
     return false;
 }
 
-void CAvGadget::Throw(const AvAction & missile) {
-    constexpr f32 PROBE = 5;
-    const u32 file = AvCharEffectFile(missile.value);
-    const Coord3f to = {missile.point.x, missile.point.y, MapGetAltitude(missile.point, PROBE)};
-    if (file) AvProjCreate(file, GetActionPoint(AV_ATTACH_GADGET_LAUNCH), to, missile.seconds);
-    AddLanding(missile.id, missile.seconds);
+void CAvGadget::LaunchProjectile(const AvAction & projectile) {
+    constexpr f32 PROBE_RADIUS = 5;
+    const u32 file = AvCharEffectFile(projectile.value);
+    const Coord3f end = {projectile.point.x, projectile.point.y,
+                         MapGetAltitude(projectile.point, PROBE_RADIUS)};
+    if (file) AvProjCreate(file, GetActionPoint(AV_ATTACH_GADGET_LAUNCH), end, projectile.seconds);
+    AddLanding(projectile.id, projectile.seconds);
 }
 
 void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
-    if (CAvGadget * view = Find(agent)) view->AddMissile(key, seconds, effect, target);
+    if (CAvGadget * view = Find(agent)) view->AddProjectile(key, seconds, effect, target);
 }
 
 void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
-    CAvChar * const nobody = AvCharNullView();
-    if (!nobody) return;  // no map, no harm
-    AvAction * hit = nobody->PushAction(AV_ACTION_PROJECTILE_HIT);
+    CAvChar * const nullView = AvCharNullView();
+    if (!nullView) return;  // no map
+    AvAction * hit = nullView->PushAction(AV_ACTION_PROJECTILE_HIT);
     hit->id = key;
     hit->value = damageKind;
     const CAvGadget * const view = Find(agent);
-    if (view && view->HasMissile(key)) return;
+    if (view && view->HasPendingProjectile(key)) return;
     for (const AvTrigger * landing : s_landings)
         if (landing->param == key) return;
-    AddLanding(key, 0);  // nobody saw it fly
+    AddLanding(key, 0);  // never launched here: it lands immediately
 }

@@ -1,4 +1,4 @@
-// Things on the ground: seen when they are dropped, gone when somebody has bent down for them.
+// Items on the ground, from the drop until a character has picked them up.
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
@@ -14,8 +14,8 @@
 #include "qv/item/itcli.h"
 #include <algorithm>
 
-constexpr u32 AV_FLAG_ITEM_SHOWN = AV_FLAG_OWN;
-constexpr u32 AV_FLAG_ITEM_PICKUP = AV_FLAG_OWN << 1;  // somebody bends down for it
+constexpr u32 AV_FLAG_ITEM_SHOWN = AV_FLAG_FIRST_DERIVED;
+constexpr u32 AV_FLAG_ITEM_PICKUP = AV_FLAG_FIRST_DERIVED << 1;  // a character is picking it up
 
 class CAvItem final : public CAvView {
 public:
@@ -27,7 +27,7 @@ public:
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void Update(f32 seconds) override;
-    void OnModelCame() override;
+    void OnModelLoaded() override;
     bool Intersect(const AvRay & ray, f32 * distance) override;
     bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
     bool Filter(AvMask mask, f32 * penalty) override;
@@ -37,55 +37,56 @@ public:
     u32 Owner() const { return m_owner; }
     void SetOwner(u32 owner) { m_owner = owner; }
     void LoadModel();
-    void Appear(bool isLit);
+    void Appear(bool hasEffect);
     void RefreshLabel();
     void PlaySound(bool isPickup) const;
 
 private:
-    bool IsForeign() const;  // somebody else may take it, for now
-    void Drop();
+    bool IsReservedForOther() const;  // the server has assigned it to another character
+    void FinishAppearing();
 
     u32 m_item;
     u32 m_owner = 0;
-    HModel m_light = nullptr;  // in which it appears
+    HModel m_appearEffect = nullptr;  // null: none, or it has ended
     HModel m_glow = nullptr;
 };
 
 static CAvItem * Find(u32 agent) { return ManagerFind<CAvItem>(agent); }
 
-// --- Who holds it back, and who takes it --------------------------------------------------------------
+// --- Items bound to their source or to the character that takes them ----------------------------------
 
-struct Bond {
-    u32 item;  // both agents
+struct ItemBond {
+    u32 item;  // agent of the item
     u32 agent;
 };
-static TArray<Bond> s_makers;
-static TArray<Bond> s_pickers;
+static TArray<ItemBond> s_sources;
+static TArray<ItemBond> s_pickers;
 
-static u32 TakeItemOf(TArray<Bond> * bonds, u32 agent) {  // 0: he has none
+static u32 PopBoundItem(TArray<ItemBond> * bonds, u32 agent) {  // 0: none
     for (u32 i = 0; i < bonds->Count(); ++i) {
-        const Bond bond = (*bonds)[i];
+        const ItemBond bond = (*bonds)[i];
         if (bond.agent != agent) continue;
         bonds->Delete(i);
         return bond.item;
     }
     return 0;
 }
-static void Release(TArray<Bond> * bonds, u32 item) {
+static void RemoveBonds(TArray<ItemBond> * bonds, u32 item) {
     for (u32 i = bonds->Count(); i--;)
         if ((*bonds)[i].item == item) bonds->Delete(i);
 }
-static bool IsHeldBack(u32 item) {
-    return std::any_of(s_makers.begin(), s_makers.end(),
-                       [=](const Bond & bond) { return bond.item == item; });
+static bool IsBoundToSource(u32 item) {
+    return std::any_of(s_sources.begin(), s_sources.end(),
+                       [=](const ItemBond & bond) { return bond.item == item; });
 }
 
-void AvItemBind(u32 agent, u32 maker) {
-    const AvType type = AvGetType(maker);
-    if ((type == AV_TYPE_CHAR || type == AV_TYPE_GADGET) && !IsHeldBack(agent)) s_makers.Add({agent, maker});
+void AvItemBind(u32 agent, u32 source) {
+    const AvType type = AvGetType(source);
+    if ((type == AV_TYPE_CHAR || type == AV_TYPE_GADGET) && !IsBoundToSource(agent))
+        s_sources.Add({agent, source});
 }
 void AvItemRevealBound(u32 agent) {
-    while (const u32 item = TakeItemOf(&s_makers, agent))
+    while (const u32 item = PopBoundItem(&s_sources, agent))
         if (CAvItem * view = Find(item)) view->Appear(true);
 }
 
@@ -95,10 +96,10 @@ void AvItemBindPicker(u32 agent, u32 picker) {
     if (AvGetType(picker) != AV_TYPE_CHAR) return AvItemRemove(agent);
     s_pickers.Add({agent, picker});
     view->SetFlags(AV_FLAG_ITEM_PICKUP, true);
-    ManagerRefreshMasks(view);  // its name goes
+    ManagerRefreshMasks(view);  // removes the name
 }
 void AvItemPickup(u32 agent) {
-    while (const u32 item = TakeItemOf(&s_pickers, agent)) {
+    while (const u32 item = PopBoundItem(&s_pickers, agent)) {
         CAvItem * const view = Find(item);
         if (!view) continue;
         if (agent == AvGetFocusAgent()) {
@@ -109,13 +110,13 @@ void AvItemPickup(u32 agent) {
     }
 }
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Creation and removal -----------------------------------------------------------------------------
 
 CAvItem::CAvItem(u32 agent, u32 item) : CAvView(agent, TYPE), m_item(item) { LoadModel(); }
 CAvItem::~CAvItem() {
-    Release(&s_pickers, m_agent);
-    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) Release(&s_makers, m_agent);
-    for (const HModel model : {m_light, m_glow})
+    RemoveBonds(&s_pickers, m_agent);
+    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) RemoveBonds(&s_sources, m_agent);
+    for (const HModel model : {m_appearEffect, m_glow})
         if (model) ManagerDeferRelease(model);
 }
 
@@ -123,7 +124,7 @@ void AvCreateItem(u32 agent, u32 item) {
     if (!VERIFY(agent) || AvGetMapKind() == AV_MAP_NONE) return;
     if (const CAvView * previous = ManagerFindAgent(agent))
         LogMsg(LOG_ERROR, "Agentview type %u replaced by item", u32{previous->Type()});
-    const bool isHidden = IsHeldBack(agent);
+    const bool isHidden = IsBoundToSource(agent);
     auto * view = new CAvItem(agent, item);
     ManagerAddView(view);
     if (!isHidden) view->Appear(false);
@@ -140,71 +141,72 @@ u32 AvItemGetId(u32 agent) {
     return view ? view->Item() : 0;
 }
 
-// --- How it looks -------------------------------------------------------------------------------------
+// --- Appearance ---------------------------------------------------------------------------------------
 
-static bool HasOnlyPicture(u32 file) {
-    return !FileExists(nullptr, file) && FileExists(nullptr, file, CPS_ICON_STREAM);
+static bool HasOnlyIcon(u32 fileId) {
+    return !FileExists(nullptr, fileId) && FileExists(nullptr, fileId, CPS_ICON_STREAM);
 }
 
-static u32 FileOf(const ItemData & data) {
+static u32 GetModelFile(const ItemData & data) {
     if (!(data.flags & ITEM_COMPOSITE))
-        return data.file && !HasOnlyPicture(data.file) ? data.file : u32{AV_FILE_POUCH};
+        return data.file && !HasOnlyIcon(data.file) ? data.file : u32{AV_FILE_POUCH};
     CpsCompositeInfo info;
-    const bool isHeld = CpsCompositeId(data.file, &info) && info.slot <= CPS_SLOT_OFF_HAND;
-    return isHeld ? CpsGetCompositeFile(data.file) : u32{AV_FILE_POUCH};
+    const bool isHandItem = CpsCompositeId(data.file, &info) && info.slot <= CPS_SLOT_OFF_HAND;
+    return isHandItem ? CpsGetCompositeFile(data.file) : u32{AV_FILE_POUCH};
 }
 
 void CAvItem::LoadModel() {
-    const FilePath path(FileOf(ItemCliGetData(m_item)));
+    const FilePath path(GetModelFile(ItemCliGetData(m_item)));
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
     ModelSeqPlay(m_model, AV_SEQ_ITEM, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
-void CAvItem::OnModelCame() {
+void CAvItem::OnModelLoaded() {
     const ItemData data = ItemCliGetData(m_item);
-    HandleOwner<HGrTexture> own, file;
+    HandleOwner<HGrTexture> texture, fileTexture;
     if (!ConstItemColorIsIdentity(data.color, data.flags) &&
-        ModelGetBlitTexture(m_model, MODEL_BLIT_DYE, own.Out(), file.Out()))
-        GrTextureAdjustColor(own, ConstItemColorGetShift(data.color, data.flags));
+        ModelGetBlitTexture(m_model, MODEL_BLIT_DYE, texture.Out(), fileTexture.Out()))
+        GrTextureAdjustColor(texture, ConstItemColorGetShift(data.color, data.flags));
 }
 
-static HModel LoadAt(AvFile file, const Coord3f & position) {
-    const FilePath path(file);
+static HModel LoadModelAt(AvFile fileId, const Coord3f & position) {
+    const FilePath path(fileId);
     return ModelLoad(path, position, 0);
 }
 
-void CAvItem::Appear(bool isLit) {
+void CAvItem::Appear(bool hasEffect) {
     m_flags |= AV_FLAG_ITEM_SHOWN;
     ManagerRefreshMasks(this);
-    if (!isLit) return Drop();
-    if (m_light) ManagerDeferRelease(std::exchange(m_light, nullptr));
-    m_light = LoadAt(AV_FILE_APPEAR, m_position);
-    const i32 index = AvSeqPickIndex(m_light, AV_SEQ_FIRST, 0);
+    if (!hasEffect) return FinishAppearing();
+    if (m_appearEffect) ManagerDeferRelease(std::exchange(m_appearEffect, nullptr));
+    m_appearEffect = LoadModelAt(AV_FILE_APPEAR, m_position);
+    const i32 index = AvSeqPickIndex(m_appearEffect, AV_SEQ_FIRST, 0);
     if (index != SEQ_INDEX_UNDEFINED)
-        AvTriggerCreate(AV_TRIGGER_ITEM, AvSeqGetDuration(m_light, index), m_agent);
+        AvTriggerCreate(AV_TRIGGER_ITEM, AvSeqGetDuration(m_appearEffect, index), m_agent);
     else
-        Drop();
+        FinishAppearing();
 }
 void CAvItem::OnAction(AvTrigger * trigger) {
-    if (trigger->type == AV_TRIGGER_ITEM && m_light) Drop();
+    if (trigger->type == AV_TRIGGER_ITEM && m_appearEffect) FinishAppearing();
 }
-void CAvItem::Drop() {
-    constexpr u32 NO_GLOW = 0x2000;
-    if (m_light) ManagerDeferRelease(std::exchange(m_light, nullptr));
-    if (!m_glow && !(ItemCliGetData(m_item).flags & NO_GLOW)) m_glow = LoadAt(AV_FILE_DROP_GLOW, m_position);
-    if (AvGetFocusAgent()) PlaySound(false);  // what lay there before he came is not heard to fall
+void CAvItem::FinishAppearing() {
+    constexpr u32 ITEM_NO_GLOW = 0x2000;
+    if (m_appearEffect) ManagerDeferRelease(std::exchange(m_appearEffect, nullptr));
+    if (!m_glow && !(ItemCliGetData(m_item).flags & ITEM_NO_GLOW))
+        m_glow = LoadModelAt(AV_FILE_DROP_GLOW, m_position);
+    if (AvGetFocusAgent()) PlaySound(false);  // silent for items that were there before the player arrived
     RefreshLabel();
 }
 
 bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
-    constexpr u32 BUNDLE = 6, TROPHY = 21;  // these two also play their part in scenes
+    constexpr u32 TYPE_BUNDLE = 6, TYPE_TROPHY = 21;  // also shown in cinematics
     const u32 type = ItemCliGetData(m_item).type;
-    if (isCulled || (ManagerIsForceOpaque() && type != BUNDLE && type != TROPHY)) return false;
+    if (isCulled || (ManagerIsForceOpaque() && type != TYPE_BUNDLE && type != TYPE_TROPHY)) return false;
     UpdateFade();
     if (!m_fadeAlpha || !(m_flags & AV_FLAG_ITEM_SHOWN)) return false;
-    ModelAnimate(m_light ? m_light : m_model, seconds, shapes, 0);
+    ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, shapes, 0);
     if (m_glow) ModelAnimate(m_glow, seconds, shapes, 0);
     m_flags |= AV_FLAG_POSED;
     return true;
@@ -216,7 +218,7 @@ void CAvItem::Update(f32 seconds) {
 
 void CAvItem::PlaySound(bool isPickup) const {
     static constexpr struct {
-        u64 types;  // a bit each
+        u64 types;  // one bit per item type
         u32 files[2];
     } SOUNDS[] = {
         {u64{1} << 0 | u64{1} << 19, {91602, 91603}},
@@ -227,21 +229,21 @@ void CAvItem::PlaySound(bool isPickup) const {
         {u64{1} << 10, {91619, 91620}},
         {u64{1} << 20, {91606, 91611}},
     };
-    constexpr u32 OTHERS[] = {91607, 91614};
+    constexpr u32 DEFAULT_FILES[] = {91607, 91614};
     const u32 type = ItemCliGetData(m_item).type;
-    u32 file = OTHERS[isPickup];
+    u32 fileId = DEFAULT_FILES[isPickup];
     for (const auto & sound : SOUNDS)
-        if (type < 64 && sound.types >> type & 1) file = sound.files[isPickup];
-    AvSoundPlayFile(file, m_position, isPickup);
+        if (type < 64 && sound.types >> type & 1) fileId = sound.files[isPickup];
+    AvSoundPlayFile(fileId, m_position, isPickup);
 }
 
-// --- Whose it is --------------------------------------------------------------------------------------
+// --- Owner and name -----------------------------------------------------------------------------------
 
-bool CAvItem::IsForeign() const { return AgentValidate(m_owner) && m_owner != AvGetFocusAgent(); }
+bool CAvItem::IsReservedForOther() const { return AgentValidate(m_owner) && m_owner != AvGetFocusAgent(); }
 
 void CAvItem::RefreshLabel() {
-    const bool isMuted = ItemCliGetData(m_item).flags & ITEM_NO_LABEL;
-    SetFlags(AV_FLAG_NO_TAG, isMuted || IsForeign());
+    const bool hasNoLabel = ItemCliGetData(m_item).flags & ITEM_NO_LABEL;
+    SetFlags(AV_FLAG_NO_TAG, hasNoLabel || IsReservedForOther());
     RefreshNamePlate();
 }
 void AvItemRefreshLabels() {
@@ -258,9 +260,9 @@ void AvItemSetOwner(u32 agent, u32 owner) {
 
 void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
     constexpr u32 GREY = 0xFF808080;
-    constexpr TextId OF_SOMEBODY{2502};
-    const bool isForeign = IsForeign();
-    const u32 color = isForeign ? GREY : 0;
+    constexpr TextId TEXT_OWNER{2502};
+    const bool isReserved = IsReservedForOther();
+    const u32 color = isReserved ? GREY : 0;
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
@@ -271,25 +273,25 @@ void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
     ItemCliGetDescription(m_item, &title, &text);
     const CodedChar * const owner = AgentValidate(m_owner) ? CharCliAgentGetName(m_owner) : nullptr;
     if (owner)
-        text = text ? TextAppend(TextAppend(text, TEXT_LINE_BREAK), OF_SOMEBODY, {{TEXT_CODED1, owner}})
-                    : TextEncode(OF_SOMEBODY, {{TEXT_CODED1, owner}});
+        text = text ? TextAppend(TextAppend(text, TEXT_LINE_BREAK), TEXT_OWNER, {{TEXT_CODED1, owner}})
+                    : TextEncode(TEXT_OWNER, {{TEXT_CODED1, owner}});
     second->text = text;
 }
 
 bool CAvItem::Filter(AvMask mask, f32 * penalty) {
     *penalty = 0;
     if (!(mask & TYPE) || !(m_flags & AV_FLAG_ITEM_SHOWN) || m_flags & AV_FLAG_ITEM_PICKUP) return false;
-    return !(mask & AV_MASK_NO_FOREIGN_ITEMS) || !IsForeign();
+    return !(mask & AV_MASK_NO_FOREIGN_ITEMS) || !IsReservedForOther();
 }
 
 bool CAvItem::Intersect(const AvRay & ray, f32 * distance) {
-    constexpr f32 WIDER = 1.5f, LEAST = 25;  // small things are hard to hit
+    constexpr f32 RADIUS_FACTOR = 1.5f, MIN_HEIGHT = 25;  // makes small items easier to click
     return m_fadeAlpha &&
-           AvRayCylinder({m_position.x, m_position.y}, Radius() * WIDER,
-                         m_position.z - std::max(Height(), LEAST), m_position.z, ray, distance);
+           AvRayCylinder({m_position.x, m_position.y}, Radius() * RADIUS_FACTOR,
+                         m_position.z - std::max(Height(), MIN_HEIGHT), m_position.z, ray, distance);
 }
 
-// --- Figures ------------------------------------------------------------------------------------------
+// --- Mannequins ---------------------------------------------------------------------------------------
 
 static struct Mannequin {
     Coord2f facing = {1, 0};
@@ -300,46 +302,46 @@ static struct Mannequin {
 
 void AvMannequinClear(u32 index) {
     if (!VERIFY(index < AV_MANNEQUINS)) return;
-    Mannequin & figure = s_mannequins[index];
-    HandleCloseSafe(std::exchange(figure.composite, nullptr));
-    if (HModel model = std::exchange(figure.model, nullptr)) ManagerDeferRelease(model);
+    Mannequin & mannequin = s_mannequins[index];
+    HandleCloseSafe(std::exchange(mannequin.composite, nullptr));
+    if (HModel model = std::exchange(mannequin.model, nullptr)) ManagerDeferRelease(model);
 }
 
 void AvMannequinPlace(u32 index, const Coord3f & position, const Coord2f & facing) {
     if (!VERIFY(index < AV_MANNEQUINS)) return;
-    Mannequin & figure = s_mannequins[index];
-    figure.position = position;
-    figure.facing = facing;
-    if (figure.model) ModelSetPositionForward(figure.model, position, {facing.x, facing.y, 0});
+    Mannequin & mannequin = s_mannequins[index];
+    mannequin.position = position;
+    mannequin.facing = facing;
+    if (mannequin.model) ModelSetPositionForward(mannequin.model, position, {facing.x, facing.y, 0});
 }
 
 void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem * items) {
     constexpr f32 SCALE = 2.5f;
     if (!VERIFY(index < AV_MANNEQUINS)) return;
     AvMannequinClear(index);
-    Mannequin & figure = s_mannequins[index];
-    figure.composite = CpsCreatePlayer(appearance, figure.position, &figure.model, nullptr);
-    TArray<u32> worn, files;
+    Mannequin & mannequin = s_mannequins[index];
+    mannequin.composite = CpsCreatePlayer(appearance, mannequin.position, &mannequin.model, nullptr);
+    TArray<u32> compositeIds, files;
     for (u32 i = 0; i < count; ++i) {
-        CpsSetItem(figure.composite, items[i].compositeId, items[i].color, items[i].material);
-        worn.Add(items[i].compositeId);
+        CpsSetItem(mannequin.composite, items[i].compositeId, items[i].color, items[i].material);
+        compositeIds.Add(items[i].compositeId);
     }
-    CpsGetManifestFiles(worn.Count(), worn.Data(), &files);
+    CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &files);
     DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
-    AvMannequinPlace(index, figure.position, figure.facing);
-    ModelSeqPlay(figure.model, AV_SEQ_KEY_IDLE, 0);
-    ModelSetScale(figure.model, SCALE);
+    AvMannequinPlace(index, mannequin.position, mannequin.facing);
+    ModelSeqPlay(mannequin.model, AV_SEQ_KEY_IDLE, 0);
+    ModelSetScale(mannequin.model, SCALE);
 }
 
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
-    constexpr f32 FARTHEST = 5000;
-    for (const Mannequin & figure : s_mannequins)
-        if (figure.model && AvCameraDistance(figure.position) < FARTHEST)
-            ModelAnimate(figure.model, 0, shapes, 0);
+    constexpr f32 MAX_DISTANCE = 5000;
+    for (const Mannequin & mannequin : s_mannequins)
+        if (mannequin.model && AvCameraDistance(mannequin.position) < MAX_DISTANCE)
+            ModelAnimate(mannequin.model, 0, shapes, 0);
 }
 
 void AvThingShutdown() {
-    s_makers.SetAlloc(0);
+    s_sources.SetAlloc(0);
     s_pickers.SetAlloc(0);
     for (u32 i = 0; i < AV_MANNEQUINS; ++i) {
         AvMannequinClear(i);

@@ -1,4 +1,4 @@
-// Whom the player means: the target that he chose, the one that is taken for him, and who is under the mouse.
+// Target selection: the manual target, the automatic one, and the agent under the mouse.
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr f32 STICKY_SECONDS = 0.2f;  // a target taken for the player is not given up at once
+constexpr f32 STICKY_SECONDS = 0.2f;  // an automatic target is preferred for this long
 
 struct Targets {
     u32 manual = 0;
@@ -21,21 +21,21 @@ struct Targets {
 
 static struct {
     Targets targets;
-    u32 secondary = 0;   // the automatic one, shown beside the manual one
-    u32 remembered = 0;  // a manual one that went out of sight
+    u32 secondary = 0;   // the automatic target, if shown beside the manual one
+    u32 lostManual = 0;  // a manual target that went out of sight
     u32 hover = 0;
-    u32 savedManual = 0;  // while views are hidden
+    u32 savedManual = 0;  // restored when the views are shown again
     u32 savedHover = 0;
-    bool takesBest = false;
-    bool takesNearest = false;
+    bool isScoreEnabled = false;
+    bool isNearestEnabled = false;
     bool isOddFrame = false;
-    f32 sticky = 0;
+    f32 stickySeconds = 0;
     AvGhost * cursor = nullptr;
     HandleOwner<HGrTexture> ring;
     HandleOwner<HGrTexture> dashedRing;
 } s_select;
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Start and shutdown -------------------------------------------------------------------------------
 
 static HGrTexture LoadRing(u32 fileId) {
     const FilePath path(fileId);
@@ -57,7 +57,7 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
     constexpr u32 FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_SPINS,
                              MAP_OVERLAY_TINTED | MAP_OVERLAY_PULSES_SIZE, MAP_OVERLAY_TINTED};
     static constexpr MapOverlayParam SPIN[] = {{0, MAP_OVERLAY_SPIN_RATE, 0.7853982f}};
-    // Two rings that grow in turn
+    // Two rings that grow alternately
     static constexpr MapOverlayParam PULSE[] = {{0, MAP_OVERLAY_SIZE_DEPTH, 0.15f},
                                                 {0, MAP_OVERLAY_SIZE_FREQUENCY, 0.75f},
                                                 {1, MAP_OVERLAY_SIZE_DEPTH, 0.15f},
@@ -80,38 +80,38 @@ u32 AvSelectGetManualTarget() { return s_select.targets.manual; }
 u32 AvSelectGetAutoTarget() { return s_select.targets.automatic; }
 u32 AvSelectGetHover() { return s_select.hover; }
 
-static void Mark(u32 previous, u32 now, void (CAvView::*set)(bool)) {
-    if (previous == now) return;
+static void MoveHighlight(u32 previous, u32 next, void (CAvView::*set)(bool)) {
+    if (previous == next) return;
     if (CAvView * view = ManagerFindAgent(previous)) (view->*set)(false);
-    if (CAvView * view = ManagerFindAgent(now)) (view->*set)(true);
+    if (CAvView * view = ManagerFindAgent(next)) (view->*set)(true);
 }
 
-static void SetTargets(const Targets & now) {
-    if (!VERIFY(!now.manual || ManagerFindAgent(now.manual)) ||
-        !VERIFY(!now.automatic || ManagerFindAgent(now.automatic)))
+static void SetTargets(const Targets & next) {
+    if (!VERIFY(!next.manual || ManagerFindAgent(next.manual)) ||
+        !VERIFY(!next.automatic || ManagerFindAgent(next.automatic)))
         return;
-    if (now.manual) s_select.remembered = 0;
-    if (!AvIsShown() || now == s_select.targets) return;
-    const Targets previous = std::exchange(s_select.targets, now);
-    const bool hasSecond =
-        now.manual && now.manual != now.automatic && AvGetAllegiance(now.manual) != CHAR_ENEMY;
-    const u32 second = hasSecond ? now.automatic : 0;
-    Mark(previous.Primary(), now.Primary(), &CAvView::SetTarget);
-    Mark(std::exchange(s_select.secondary, second), second, &CAvView::SetSecondaryTarget);
-    FrameBroadcast(TargetChanged{now.Primary(), previous.Primary() != now.Primary(), now.automatic,
-                                 previous.automatic != now.automatic, now.manual,
-                                 previous.manual != now.manual});
+    if (next.manual) s_select.lostManual = 0;
+    if (!AvIsShown() || next == s_select.targets) return;
+    const Targets previous = std::exchange(s_select.targets, next);
+    const bool hasSecondary =
+        next.manual && next.manual != next.automatic && AvGetAllegiance(next.manual) != CHAR_ENEMY;
+    const u32 secondary = hasSecondary ? next.automatic : 0;
+    MoveHighlight(previous.Primary(), next.Primary(), &CAvView::SetTarget);
+    MoveHighlight(std::exchange(s_select.secondary, secondary), secondary, &CAvView::SetSecondaryTarget);
+    FrameBroadcast(TargetChanged{next.Primary(), previous.Primary() != next.Primary(), next.automatic,
+                                 previous.automatic != next.automatic, next.manual,
+                                 previous.manual != next.manual});
 }
 void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.automatic}); }
 
 void AvSelectSetHover(u32 agent) {
     if (!VERIFY(!agent || ManagerFindAgent(agent)) || !AvIsShown()) return;
-    Mark(std::exchange(s_select.hover, agent), agent, &CAvView::SetHover);
+    MoveHighlight(std::exchange(s_select.hover, agent), agent, &CAvView::SetHover);
 }
 
-// --- Views come and go --------------------------------------------------------------------------------
+// --- Created and removed views ------------------------------------------------------------------------
 
-static bool CanReturn(u32 agent) {
+static bool CanRestoreTarget(u32 agent) {
     if (!agent || AvGetMapKind() == AV_MAP_OUTPOST || !ManagerFindAgent(agent)) return false;
     const CharClass * const charClass =
         AvGetType(agent) == AV_TYPE_CHAR ? CharCliAgentGetClassData(agent) : nullptr;
@@ -119,7 +119,7 @@ static bool CanReturn(u32 agent) {
 }
 
 void AvSelectOnViewCreated(u32 agent) {
-    if (agent != s_select.remembered || !CanReturn(agent)) return;
+    if (agent != s_select.lostManual || !CanRestoreTarget(agent)) return;
     if (AvIsShown())
         AvSelectSetTarget(agent);
     else
@@ -127,21 +127,23 @@ void AvSelectOnViewCreated(u32 agent) {
 }
 
 void AvSelectOnViewRemoved(u32 agent, bool isRemembered) {
-    const Targets now = s_select.targets;
-    const bool wasManual = agent == now.manual || agent == s_select.savedManual;
-    SetTargets({agent == now.manual ? 0 : now.manual, agent == now.automatic ? 0 : now.automatic});
+    const Targets current = s_select.targets;
+    const bool wasManual = agent == current.manual || agent == s_select.savedManual;
+    SetTargets(
+        {agent == current.manual ? 0 : current.manual, agent == current.automatic ? 0 : current.automatic});
     if (agent == s_select.hover) AvSelectSetHover(0);
     if (agent == s_select.savedManual) s_select.savedManual = 0;
     if (agent == s_select.savedHover) s_select.savedHover = 0;
-    if (wasManual && isRemembered) s_select.remembered = agent;
+    if (wasManual && isRemembered) s_select.lostManual = agent;
 }
 
 void AvSelectRefresh(u32 agent) {
-    const Targets now = s_select.targets;
+    const Targets current = s_select.targets;
     const bool isHovered = agent == s_select.hover;
     if (!agent || !ManagerFindAgent(agent)) return;
-    SetTargets({agent == now.manual ? 0 : now.manual, agent == now.automatic ? 0 : now.automatic});
-    SetTargets(now);
+    SetTargets(
+        {agent == current.manual ? 0 : current.manual, agent == current.automatic ? 0 : current.automatic});
+    SetTargets(current);
     if (!isHovered) return;
     AvSelectSetHover(0);
     AvSelectSetHover(agent);
@@ -156,85 +158,88 @@ void AvSelectSuspend(bool isSuspended) {
         return;
     }
     const u32 manual = std::exchange(s_select.savedManual, 0), hover = std::exchange(s_select.savedHover, 0);
-    if (CanReturn(manual)) AvSelectSetTarget(manual);
-    if (CanReturn(hover)) AvSelectSetHover(hover);
+    if (CanRestoreTarget(manual)) AvSelectSetTarget(manual);
+    if (CanRestoreTarget(hover)) AvSelectSetHover(hover);
 }
 
-// --- The choice that is made for the player -----------------------------------------------------------
+// --- Automatic target ---------------------------------------------------------------------------------
 
-// Who is near counts whatever the camera looks at; who is far must stand before it.
-static f32 ScoreOf(const Coord3f & to) {
-    constexpr f32 FARTHEST = 1250, NEAR = 168, FAR = 12499.997f;
-    const Coord2f & ahead = AvGetCameraDir2d();
-    const f32 distance = std::hypot(to.x, to.y);
-    if (distance > FARTHEST) return 0;
-    const f32 cosine = distance > 0 ? (to.x * ahead.x + to.y * ahead.y) / distance : 1;
-    const f32 near = std::max((NEAR - distance) / NEAR, 0.0f), far = (FAR - distance) / FAR;
-    const f32 aim = cosine <= 0.5f ? 0 : std::pow((cosine - 0.5f) * 2, 3.0f);
-    return ((1 - (1 - near) * (1 - near)) * 0.2f + near + (far - near) * aim) / 1.2f;
+// Foes within NEAR_DISTANCE score in any direction, others only within 60 degrees of the camera's.
+static f32 ScoreFoe(const Coord3f & offset) {
+    constexpr f32 MAX_DISTANCE = 1250, NEAR_DISTANCE = 168, FALLOFF_DISTANCE = 12499.997f;
+    const Coord2f & cameraDirection = AvGetCameraDir2d();
+    const f32 distance = std::hypot(offset.x, offset.y);
+    if (distance > MAX_DISTANCE) return 0;
+    const f32 cosine =
+        distance > 0 ? (offset.x * cameraDirection.x + offset.y * cameraDirection.y) / distance : 1;
+    const f32 nearScore = std::max((NEAR_DISTANCE - distance) / NEAR_DISTANCE, 0.0f),
+              farScore = (FALLOFF_DISTANCE - distance) / FALLOFF_DISTANCE;
+    const f32 aimWeight = cosine <= 0.5f ? 0 : std::pow((cosine - 0.5f) * 2, 3.0f);
+    return ((1 - (1 - nearScore) * (1 - nearScore)) * 0.2f + nearScore + (farScore - nearScore) * aimWeight) /
+           1.2f;
 }
 
-static u32 FindBest() {
-    constexpr f32 LOYALTY = 0.1f;
-    const f32 keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
+static u32 FindBestFoe() {
+    constexpr f32 STICKY_BONUS = 0.1f;
+    const f32 stickyFactor = 1 + std::max(s_select.stickySeconds, 0.0f) / STICKY_SECONDS * STICKY_BONUS;
     u32 best = 0;
     f32 bestScore = 0;
     static TArray<u32> agents;
     agents.Clear();
     AvEnumAgents(AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
-        const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
-        const f32 least = agent == s_select.targets.automatic  ? bestScore / keeps
-                          : best == s_select.targets.automatic ? bestScore * keeps
-                                                               : bestScore;
-        if (score <= least) continue;
+        const f32 score = ScoreFoe(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
+        const f32 minScore = agent == s_select.targets.automatic  ? bestScore / stickyFactor
+                             : best == s_select.targets.automatic ? bestScore * stickyFactor
+                                                                  : bestScore;
+        if (score <= minScore) continue;
         best = agent;
         bestScore = score;
     }
     return best;
 }
 
-static u32 FindNearest() {
-    constexpr f32 FARTHEST = 200;
+static u32 FindNearestObject() {
+    constexpr f32 MAX_DISTANCE = 200;
     u32 nearest = 0;
-    f32 least = FARTHEST * FARTHEST;
+    f32 nearestDistanceSq = MAX_DISTANCE * MAX_DISTANCE;
     static TArray<u32> agents;
     agents.Clear();
     AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);
     for (const u32 agent : agents) {
-        const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
-        const f32 distance = MathDot3(to, to);
-        if (nearest ? distance >= least : distance > least) continue;
+        const Coord3f offset = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
+        const f32 distanceSq = MathDot3(offset, offset);
+        if (nearest ? distanceSq >= nearestDistanceSq : distanceSq > nearestDistanceSq) continue;
         nearest = agent;
-        least = distance;
+        nearestDistanceSq = distanceSq;
     }
     return nearest;
 }
 
-static void Choose() {
+static void UpdateAutoTarget() {
     u32 choice = 0;
-    if (AvIsShown() && s_select.takesBest) choice = FindBest();
-    if (AvIsShown() && !choice && s_select.takesNearest) choice = FindNearest();
+    if (AvIsShown() && s_select.isScoreEnabled) choice = FindBestFoe();
+    if (AvIsShown() && !choice && s_select.isNearestEnabled) choice = FindNearestObject();
     if (choice == s_select.targets.automatic) return;
-    s_select.sticky = STICKY_SECONDS;
+    s_select.stickySeconds = STICKY_SECONDS;
     SetTargets({s_select.targets.manual, choice});
 }
 
 void AvSelectUpdate(f32 seconds) {
-    s_select.sticky = std::max(s_select.sticky - seconds, 0.0f);
+    s_select.stickySeconds = std::max(s_select.stickySeconds - seconds, 0.0f);
     s_select.isOddFrame = !s_select.isOddFrame;
-    if (s_select.isOddFrame) Choose();
+    if (s_select.isOddFrame) UpdateAutoTarget();
 }
 void AvSelectSetAutoScore(bool isOn) {
-    if (std::exchange(s_select.takesBest, isOn) != isOn) Choose();
+    if (std::exchange(s_select.isScoreEnabled, isOn) != isOn) UpdateAutoTarget();
 }
 void AvSelectSetAutoNearest(bool isOn) {
-    if (std::exchange(s_select.takesNearest, isOn) != isOn) Choose();
+    if (std::exchange(s_select.isNearestEnabled, isOn) != isOn) UpdateAutoTarget();
 }
 
-// --- Where he goes ------------------------------------------------------------------------------------
+// --- Destination marker -------------------------------------------------------------------------------
 
 void AvSelectSetCursor(const MapPos * point) {
     if (s_select.cursor) AvGhostDestroy(s_select.cursor);

@@ -1,4 +1,4 @@
-// Which sequence of a model is played, and what stands in for one that it lacks.
+// Finds the sequences of models, and fallbacks for those that a model lacks.
 #include "base/rtl/random.h"
 #include "qv/agentview/avview.h"
 #include <algorithm>
@@ -7,7 +7,7 @@
 static constexpr struct {
     u32 sequence;
     u32 fallbacks[SEQ_FALLBACKS];
-    bool isWithWeapon;  // then its variants for weapons end in the shared one
+    bool hasWeaponVariants;  // its variants for weapons fall back to SHARED_SEQUENCE
 } FALLBACKS[] = {
     {0x337C96C1, {0x3712868A, SEQ_NONE}, true},    {0x34D2901F, {0x337C96C1, 0x3712868A}, true},
     {0x30213BC4, {0x3001EFF5, SEQ_NONE}, true},    {0x3001DCFE, {0x337C96C1, 0x3712868A}, true},
@@ -48,15 +48,16 @@ u32 AvSeqFallback(u32 sequence, u32 attempt) {
     return SEQ_NONE;
 }
 
-// Models are asked for a sequence with the letter of a weapon in it; all those end in one that any body may have.
+// Sequence keys contain the letter of a weapon class. All of them fall back to one sequence that every body may have.
 void AvSeqInit() {
-    constexpr u32 SHARED = 0x9F04883F;
+    constexpr u32 SHARED_SEQUENCE = 0x9F04883F;
     constexpr char LETTERS[] = "bhwsutpd";
     TArray<ModelSeqFallback> table;
     for (const auto & row : FALLBACKS) {
-        if (!row.isWithWeapon) continue;
+        if (!row.hasWeaponVariants) continue;
         for (const char letter : LETTERS)
-            table.Add({letter ? AvSeqKey(row.sequence, letter) : row.sequence * 23 - 0x20000061, SHARED});
+            table.Add(
+                {letter ? AvSeqKey(row.sequence, letter) : row.sequence * 23 - 0x20000061, SHARED_SEQUENCE});
     }
     ModelSeqSetFallbackTable(table.Count(), table.Data());
 }
@@ -77,7 +78,7 @@ f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event) {
     if (!model || index == SEQ_INDEX_UNDEFINED) return NEVER;
     u32 count;
     const ModelSeqEvent * const events = ModelSeqGetEvents(model, static_cast<u32>(index), &count);
-    const ModelSeqEvent * const found =
-        std::find_if(events, events + count, [=](const ModelSeqEvent & each) { return each.key == event; });
+    const ModelSeqEvent * const found = std::find_if(
+        events, events + count, [=](const ModelSeqEvent & candidate) { return candidate.key == event; });
     return found == events + count ? NEVER : found->time;
 }

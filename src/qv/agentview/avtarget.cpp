@@ -1,4 +1,4 @@
-// Who stands under the mouse, and who comes next when the player goes through his targets.
+// Finds the agent under the mouse, and the next target when the player cycles through them.
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -10,22 +10,22 @@
 
 constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
-// --- Under the mouse ----------------------------------------------------------------------------------
+// --- Agent under the mouse ----------------------------------------------------------------------------
 
-// Whether a ray passes by so near that the name is shown. The farther away, the less exact the mouse has to be.
-static bool PassesNear(const CAvView & view, const AvRay & ray, f32 length, f32 spread) {
+// True if the ray passes close enough to show the agent's name. The tolerance grows with the distance.
+static bool IsNearRay(const CAvView & view, const AvRay & ray, f32 length, f32 spread) {
     const Coord2f o = {ray.origin.x - view.Position().x, ray.origin.y - view.Position().y};
     const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32 q = d.x * d.x + d.y * d.y;
-    if (!view.FadeAlpha() || !(q > 0)) return false;
-    const f32 t = -(o.x * d.x + o.y * d.y) / q;
+    const f32 a = d.x * d.x + d.y * d.y;
+    if (!view.FadeAlpha() || !(a > 0)) return false;
+    const f32 t = -(o.x * d.x + o.y * d.y) / a;
     if (t < 0 || t > length) return false;
-    const f32 room = t * spread, z = ray.origin.z + t * ray.direction.z;
-    return std::fabs(d.x * o.y - d.y * o.x) / q <= view.Radius() + room &&
-           z >= view.Position().z - view.Height() - room && z <= view.Position().z + room;
+    const f32 tolerance = t * spread, z = ray.origin.z + t * ray.direction.z;
+    return std::fabs(d.x * o.y - d.y * o.x) / a <= view.Radius() + tolerance &&
+           z >= view.Position().z - view.Height() - tolerance && z <= view.Position().z + tolerance;
 }
 
-static f32 DistanceToShapes(const CAvView & view, const AvRay & ray, f32 length) {
+static f32 IntersectShapes(const CAvView & view, const AvRay & ray, f32 length) {
     constexpr f32 SLOPE = 0.01f;
     if (!view.FadeAlpha() || !view.IsPosed()) return INFINITE;
     bool isHit = false;
@@ -36,21 +36,22 @@ static f32 DistanceToShapes(const CAvView & view, const AvRay & ray, f32 length)
 }
 
 u32 AvPick(AvMask mask, const Coord2f & screen) {
-    constexpr f32 FARTHEST = 5000, LEAST = 500, LEAST_OF_FOCUS = 0.9f, PENALTY = 200;
-    constexpr f32 ENTERS = 0.025f, LEAVES = 0.125f;  // how near the ray passes, a unit of distance
+    constexpr f32 MAX_DISTANCE = 5000, MIN_DISTANCE = 500, FOCUS_FRACTION = 0.9f, PENALTY_DISTANCE = 200;
+    // Tolerance of the mouse per unit of distance, before and while the agent is under it
+    constexpr f32 ENTER_SPREAD = 0.025f, LEAVE_SPREAD = 0.125f;
     const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, false);
     const AvRay ray = {origin,
                        MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
-    f32 length = FARTHEST;
+    f32 length = MAX_DISTANCE;
     MapQueryTerrainRay(ray.origin, ray.direction, &length);
-    length = std::min(length, FARTHEST);
+    length = std::min(length, MAX_DISTANCE);
 
-    // Nobody is meant who stands between the camera and the player: unless that looks through his own eyes.
-    f32 least = LEAST, leastOfShape = 20;
+    // Ignores agents between the camera and the player's character, except in first person.
+    f32 minDistance = MIN_DISTANCE, minShapeDistance = 20;
     if (const CAvView * focus = ManagerFindAgent(AvGetFocusAgent())) {
-        const Coord3f way = focus->Position() - origin;
-        least = LEAST_OF_FOCUS * std::sqrt(MathDot3(way, way));
-        if (!focus->FadeAlpha()) least = leastOfShape = 0;
+        const Coord3f toFocus = focus->Position() - origin;
+        minDistance = FOCUS_FRACTION * std::sqrt(MathDot3(toFocus, toFocus));
+        if (!focus->FadeAlpha()) minDistance = minShapeDistance = 0;
     }
     u32 best = 0, bestShape = 0;
     f32 bestScore = length, bestShapeScore = length;
@@ -58,37 +59,37 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         CAvView * const view = ManagerFindAgent(agent);
         if (!view) continue;
         f32 penalty = 0;
-        // Who is hidden by a wall can be chosen by the name that stands over it.
-        const bool isMeant = (view->isSeen || view->HasNamePlate()) && view->Filter(mask, &penalty);
-        const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVES : ENTERS;
+        // Agents behind a wall can be selected by their name plates.
+        const bool isCandidate = (view->isVisible || view->HasNamePlate()) && view->Filter(mask, &penalty);
+        const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVE_SPREAD : ENTER_SPREAD;
         view->SetFlags(AV_FLAG_UNDER_CURSOR,
-                       isMeant && AvIsShown() && PassesNear(*view, ray, length, spread));
-        if (!isMeant || !view->isSeen) continue;
+                       isCandidate && AvIsShown() && IsNearRay(*view, ray, length, spread));
+        if (!isCandidate || !view->isVisible) continue;
         f32 distance = length;
         if (view->Intersect(ray, &distance)) {
-            const f32 score = std::min(penalty * PENALTY + distance, length);
-            if (score > least && score <= bestScore) {
+            const f32 score = std::min(penalty * PENALTY_DISTANCE + distance, length);
+            if (score > minDistance && score <= bestScore) {
                 best = agent;
                 bestScore = score;
             }
         }
         if (best) continue;
-        const f32 far = DistanceToShapes(*view, ray, length);
-        if (far == INFINITE) continue;
-        const f32 score = std::min(penalty * PENALTY + far, length);
-        if (score <= leastOfShape || score > bestShapeScore) continue;
+        const f32 shapeDistance = IntersectShapes(*view, ray, length);
+        if (shapeDistance == INFINITE) continue;
+        const f32 score = std::min(penalty * PENALTY_DISTANCE + shapeDistance, length);
+        if (score <= minShapeDistance || score > bestShapeScore) continue;
         bestShape = agent;
         bestShapeScore = score;
     }
     return best ? best : bestShape;
 }
 
-// --- One after another --------------------------------------------------------------------------------
+// --- Cycling through targets --------------------------------------------------------------------------
 
 static struct {
     AvMask mask = 0;
     u32 current = 0;
-    TArray<u32> visited = {};  // in the order in which they come again
+    TArray<u32> visited = {};  // in the order of the cycle
 } s_cycle;
 
 void AvTargetReset() {
@@ -96,57 +97,59 @@ void AvTargetReset() {
     s_cycle.current = 0;
     s_cycle.visited.Clear();
 }
-static bool Begin(AvMask mask) {  // false: there is nobody to whom others could be near
+static bool StartCycle(AvMask mask) {  // false: no focus, so no distances
     if (!AvGetFocusAgent()) return false;
     if (mask != s_cycle.mask) AvTargetReset();
     s_cycle.mask = mask;
     return true;
 }
 
-// How far away somebody is, and how far to the side; infinity: he is not meant.
-static f32 ScoreOf(u32 agent) {
-    constexpr f32 FARTHEST = 4500, PENALTY = 750, PER_RADIAN = 10 / std::numbers::pi_v<f32>;
+// Distance from the focus, plus an amount for the angle to its facing. INFINITE: not a candidate.
+static f32 ScoreTarget(u32 agent) {
+    constexpr f32 MAX_SCORE = 4500, PENALTY_DISTANCE = 750,
+                  DISTANCE_PER_RADIAN = 10 / std::numbers::pi_v<f32>;
     CAvView * const view = ManagerFindAgent(agent);
     const CAvView * const focus = ManagerFindAgent(AvGetFocusAgent());
     f32 penalty = 0;
     if (!view || !focus || !view->Filter(s_cycle.mask, &penalty)) return INFINITE;
-    const Coord3f away = view->Position() - focus->Position();
-    const f32 turn =
-        AvWrapAngle(std::atan2(away.y, away.x) - std::atan2(focus->Facing().y, focus->Facing().x));
-    const f32 score = std::fabs(turn) * PER_RADIAN + std::hypot(away.x, away.y) + penalty * PENALTY;
-    return score <= FARTHEST ? score : INFINITE;
+    const Coord3f offset = view->Position() - focus->Position();
+    const f32 angle =
+        AvWrapAngle(std::atan2(offset.y, offset.x) - std::atan2(focus->Facing().y, focus->Facing().x));
+    const f32 score =
+        std::fabs(angle) * DISTANCE_PER_RADIAN + std::hypot(offset.x, offset.y) + penalty * PENALTY_DISTANCE;
+    return score <= MAX_SCORE ? score : INFINITE;
 }
-static bool IsMeant(u32 agent) { return ScoreOf(agent) != INFINITE; }
+static bool IsCandidate(u32 agent) { return ScoreTarget(agent) != INFINITE; }
 
-static u32 IndexOf(u32 agent) {  // of the visited; their number: it is none of them
+static u32 FindVisitedIndex(u32 agent) {  // the number of visited agents: not found
     u32 index = 0;
     while (index < s_cycle.visited.Count() && s_cycle.visited[index] != agent) ++index;
     return index;
 }
-static u32 MakeCurrent(u32 agent, bool isAtEnd) {
-    const u32 index = IndexOf(agent);
+static u32 SetCurrent(u32 agent, bool isAtEnd) {
+    const u32 index = FindVisitedIndex(agent);
     if (index < s_cycle.visited.Count()) s_cycle.visited.Delete(index);
     s_cycle.visited.Insert(isAtEnd ? s_cycle.visited.Count() : 0, agent);
     return s_cycle.current = agent;
 }
 
-// The first one from a place on who is still meant. Who is not any more leaves on the way.
+// Returns the first visited agent from the index on that is still a candidate, and removes the others on the way.
 static u32 FindVisited(u32 index, bool isForward) {
     while (index < s_cycle.visited.Count()) {
         const u32 agent = s_cycle.visited[index];
-        if (IsMeant(agent)) return agent;
+        if (IsCandidate(agent)) return agent;
         s_cycle.visited.Delete(index);
         if (!isForward) --index;
     }
     return 0;
 }
 
-static u32 FindNew(bool isForward) {
+static u32 FindUnvisited(bool isForward) {
     u32 best = 0;
     f32 bestScore = 0;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
-        const f32 score = ScoreOf(agent);
-        if (score == INFINITE || IndexOf(agent) < s_cycle.visited.Count()) continue;
+        const f32 score = ScoreTarget(agent);
+        if (score == INFINITE || FindVisitedIndex(agent) < s_cycle.visited.Count()) continue;
         if (best && (isForward ? score > bestScore : score < bestScore)) continue;
         best = agent;
         bestScore = score;
@@ -154,18 +157,18 @@ static u32 FindNew(bool isForward) {
     return best;
 }
 
-static u32 Step(AvMask mask, bool isForward) {
-    if (!Begin(mask)) return 0;
-    const u32 previous = s_cycle.current, index = IndexOf(previous);
+static u32 StepTarget(AvMask mask, bool isForward) {
+    if (!StartCycle(mask)) return 0;
+    const u32 previous = s_cycle.current, index = FindVisitedIndex(previous);
     if (previous)
         if (const u32 agent = FindVisited(isForward ? index + 1 : index - 1, isForward))
             return s_cycle.current = agent;
-    if (const u32 agent = FindNew(isForward)) return MakeCurrent(agent, isForward);
+    if (const u32 agent = FindUnvisited(isForward)) return SetCurrent(agent, isForward);
     const u32 agent = previous ? FindVisited(isForward ? 0 : s_cycle.visited.Count() - 1, isForward) : 0;
-    return agent ? MakeCurrent(agent, isForward) : s_cycle.current = 0;
+    return agent ? SetCurrent(agent, isForward) : s_cycle.current = 0;
 }
 
-static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is behind the camera
+static bool Project(const CAvView & view, Coord2f * screen) {  // false: behind the camera
     const Coord3f point = GrMatrixTransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
         GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Middle()));
@@ -174,67 +177,68 @@ static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is b
     return true;
 }
 
-// The nearest on one side of the screen; behind the last one comes the farthest of the other side.
-static u32 Sideways(AvMask mask, f32 side) {
-    if (!Begin(mask)) return 0;
-    Coord2f at = {};
+// The next target to one side of the screen. After the last one, continues at the other edge.
+static u32 FindSideways(AvMask mask, f32 side) {
+    if (!StartCycle(mask)) return 0;
+    Coord2f screen = {};
     const CAvView * const current = ManagerFindAgent(s_cycle.current);
-    if (!current || !Project(*current, &at)) at = {};
-    const f32 from = at.x * side;
+    if (!current || !Project(*current, &screen)) screen = {};
+    const f32 currentX = screen.x * side;
     u32 best = 0, wrapped = 0;
     f32 bestX = 1, wrappedX = 1;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
-        if (agent == s_cycle.current || !IsMeant(agent) || !Project(*ManagerFindAgent(agent), &at)) continue;
-        const f32 x = at.x * side;
-        if (std::fabs(x) > 1 || std::fabs(at.y) > 1) continue;
-        if (x > from && x < bestX) {
+        if (agent == s_cycle.current || !IsCandidate(agent) || !Project(*ManagerFindAgent(agent), &screen))
+            continue;
+        const f32 x = screen.x * side;
+        if (std::fabs(x) > 1 || std::fabs(screen.y) > 1) continue;
+        if (x > currentX && x < bestX) {
             best = agent;
             bestX = x;
-        } else if (x <= from && x < wrappedX) {
+        } else if (x <= currentX && x < wrappedX) {
             wrapped = agent;
             wrappedX = x;
         }
     }
     const u32 agent = best ? best : wrapped;
-    return agent ? MakeCurrent(agent, true) : s_cycle.current;
+    return agent ? SetCurrent(agent, true) : s_cycle.current;
 }
 
-static u32 Nearest(AvMask mask) {
-    constexpr f32 FARTHEST = 4500;
+static u32 FindNearestTarget(AvMask mask) {
+    constexpr f32 MAX_SCORE = 4500;
     AvTargetReset();
-    if (!Begin(mask)) return 0;
+    if (!StartCycle(mask)) return 0;
     u32 best = 0;
-    f32 bestScore = FARTHEST;
+    f32 bestScore = MAX_SCORE;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
-        const f32 score = ScoreOf(agent);
+        const f32 score = ScoreTarget(agent);
         if (score >= bestScore) continue;
         best = agent;
         bestScore = score;
     }
-    return best ? MakeCurrent(best, true) : 0;
+    return best ? SetCurrent(best, true) : 0;
 }
 
 void AvTargetForget(u32 agent) {
-    const u32 index = IndexOf(agent);
+    const u32 index = FindVisitedIndex(agent);
     if (index == s_cycle.visited.Count()) return;
     if (agent == s_cycle.current) {
         s_cycle.current = FindVisited(index + 1, true);
         if (!s_cycle.current) s_cycle.current = FindVisited(index - 1, false);
     }
-    s_cycle.visited.Delete(IndexOf(agent));
+    s_cycle.visited.Delete(FindVisitedIndex(agent));
 }
 
-// --- What players ask for -----------------------------------------------------------------------------
+// --- Commands -----------------------------------------------------------------------------------------
 
-static u32 Select(u32 agent) {
+static u32 SelectTarget(u32 agent) {
     AvSelectSetTarget(agent);
     return agent;
 }
-u32 AvTargetNearest(AvMask mask) { return Select(Nearest(mask)); }
-u32 AvTargetNext(AvMask mask) { return Select(Step(mask, true)); }
-u32 AvTargetPrevious(AvMask mask) { return Select(Step(mask, false)); }
-u32 AvTargetRight(AvMask mask) { return Select(Sideways(mask, 1)); }
-u32 AvTargetLeft(AvMask mask) { return Select(Sideways(mask, -1)); }
+u32 AvTargetNearest(AvMask mask) { return SelectTarget(FindNearestTarget(mask)); }
+u32 AvTargetNext(AvMask mask) { return SelectTarget(StepTarget(mask, true)); }
+u32 AvTargetPrevious(AvMask mask) { return SelectTarget(StepTarget(mask, false)); }
+u32 AvTargetRight(AvMask mask) { return SelectTarget(FindSideways(mask, 1)); }
+u32 AvTargetLeft(AvMask mask) { return SelectTarget(FindSideways(mask, -1)); }
 void AvTargetClear() {
     AvTargetReset();
     AvSelectSetTarget(0);

@@ -10,22 +10,22 @@
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Creation and model -------------------------------------------------------------------------------
 
-static Coord2f FacingOf(u32 agent) {
+static Coord2f GetAgentFacing(u32 agent) {
     const Coord2f facing = AgentGetFacing(agent);
     return facing.x || facing.y ? facing : Coord2f{1, 0};
 }
 
 CAvView::CAvView(u32 agent, AvType type)
-    : m_agent(agent), m_type(type), m_groundAt{std::numeric_limits<f32>::infinity(), 0, ~0u} {
+    : m_agent(agent), m_type(type), m_groundQueryPos{std::numeric_limits<f32>::infinity(), 0, ~0u} {
     if (!agent) return;
     const MapPos pos = AgentGetPoint(agent);
     const Coord2f velocity = AgentGetVelocity(agent);
     m_position = {pos.x, pos.y, 0};
     m_plane = pos.plane;
     m_velocity = {velocity.x, velocity.y, 0};
-    m_facing = FacingOf(agent);
+    m_facing = GetAgentFacing(agent);
     m_facingAngle = std::atan2(m_facing.y, m_facing.x);
     m_forward = {m_facing.x, m_facing.y, 0};
     if (!AvIsShown()) m_flags |= AV_FLAG_HIDDEN;
@@ -40,44 +40,45 @@ CAvView::~CAvView() {
 void CAvView::SetModel(HModel model) {
     if (m_model) ReleaseModel();
     m_model = HandleDuplicate(model);
-    m_hasCome = ModelIsLoaded(model);
+    m_isModelLoaded = ModelIsLoaded(model);
     const auto bounds = [=, this](u32 cylinder) {
-        const ModelCylinder file = ModelGetAxisBounds(model, cylinder);
-        return ModelCylinder{file.radius * m_scale, file.top * m_scale, file.bottom * m_scale};
+        const ModelCylinder unscaled = ModelGetAxisBounds(model, cylinder);
+        return ModelCylinder{unscaled.radius * m_scale, unscaled.top * m_scale, unscaled.bottom * m_scale};
     };
     m_outline = bounds(0);
     m_body = bounds(1);
     Coord3f normal = m_groundNormal;
     m_position.z = QueryAltitude(MapPosition(), &normal);
-    Orient(normal);
+    UpdateOrientation(normal);
     const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
     ModelSetPosition(model, m_position, rows.forward, rows.up);
     if (m_fadeAlpha != 255) ModelSetAlpha(model, m_fadeAlpha);
-    if (m_hasCome) OnModelCame();
+    if (m_isModelLoaded) OnModelLoaded();
 }
 
 void CAvView::ReleaseModel() {
     if (VERIFY(m_model)) ManagerDeferRelease(std::exchange(m_model, nullptr));
 }
 
-void CAvView::SetScale(f32 scale, bool isApplied) {
+void CAvView::SetScale(f32 scale, bool appliesToModel) {
     if (!(scale > 0)) scale = 1;
     const f32 change = scale / std::exchange(m_scale, scale);
     for (ModelCylinder * bounds : {&m_outline, &m_body})
         *bounds = {bounds->radius * change, bounds->top * change, bounds->bottom * change};
-    if (isApplied && m_model) ModelSetScale(m_model, scale);
+    if (appliesToModel && m_model) ModelSetScale(m_model, scale);
 }
 
-// --- Where it is --------------------------------------------------------------------------------------
+// --- Position -----------------------------------------------------------------------------------------
 
 f32 CAvView::QueryAltitude(const MapPos & pos, Coord3f * normal) {
-    constexpr f32 PROBE = 0.25f, ABOVE_GROUND = 1;  // of the radius
-    const bool isKnown = pos.x == m_groundAt.x && pos.y == m_groundAt.y && pos.plane == m_groundAt.plane;
-    if (!isKnown || (pos.plane && m_flags & AV_FLAG_ALT_FAILED)) {
+    constexpr f32 RADIUS_FRACTION = 0.25f, ABOVE_GROUND = 1;
+    const bool isCached =
+        pos.x == m_groundQueryPos.x && pos.y == m_groundQueryPos.y && pos.plane == m_groundQueryPos.plane;
+    if (!isCached || (pos.plane && m_flags & AV_FLAG_ALT_FAILED)) {
         f32 altitude;
         Coord3f up = m_groundNormal;
-        if (MapQueryAltitude(pos, Radius() * PROBE, &altitude, &up)) {
-            m_groundAt = pos;
+        if (MapQueryAltitude(pos, Radius() * RADIUS_FRACTION, &altitude, &up)) {
+            m_groundQueryPos = pos;
             m_groundNormal = up;
             m_groundZ = altitude - ABOVE_GROUND;
             m_flags &= ~AV_FLAG_ALT_FAILED;
@@ -90,8 +91,8 @@ f32 CAvView::QueryAltitude(const MapPos & pos, Coord3f * normal) {
 }
 
 Coord3f CAvView::GetVelocity() {
-    constexpr f32 SECONDS = 0.1f;
-    m_velocity.z = (m_position.z - QueryAltitude(MapPosition(), nullptr)) / SECONDS;
+    constexpr f32 RISE_SECONDS = 0.1f;
+    m_velocity.z = (m_position.z - QueryAltitude(MapPosition(), nullptr)) / RISE_SECONDS;
     return m_velocity;
 }
 
@@ -100,74 +101,76 @@ Coord3f CAvView::GetActionPoint(u32 key) {
     return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Middle();
 }
 
-// Who was never seen stands at once as he is to be seen.
+// Agents that have not been drawn yet turn immediately.
 void CAvView::UpdateFacing(f32 seconds) {
-    constexpr f32 SMALL = 0.017453292f, RATE = 6.3661976f, LEAST = 5;  // radians, a second
-    const Coord2f facing = FacingOf(m_agent);
+    constexpr f32 MIN_ANGLE = 0.017453292f, RATE_PER_RADIAN = 6.3661976f,
+                  MIN_RATE = 5;  // radians (per second)
+    const Coord2f facing = GetAgentFacing(m_agent);
     m_flags &= ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG);
     if (facing.x == m_facing.x && facing.y == m_facing.y) return;
-    const f32 target = std::atan2(facing.y, facing.x), rest = AvWrapAngle(target - m_facingAngle);
-    const f32 rate = std::max(std::fabs(rest * RATE), LEAST) * seconds;
-    if (IsPosed()) m_flags |= rest > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG;
-    if (!IsPosed() || std::fabs(rest) < SMALL || rate >= std::fabs(rest)) {
+    const f32 target = std::atan2(facing.y, facing.x), remaining = AvWrapAngle(target - m_facingAngle);
+    const f32 step = std::max(std::fabs(remaining * RATE_PER_RADIAN), MIN_RATE) * seconds;
+    if (IsPosed()) m_flags |= remaining > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG;
+    if (!IsPosed() || std::fabs(remaining) < MIN_ANGLE || step >= std::fabs(remaining)) {
         m_facing = facing;
         m_facingAngle = target;
     } else {
-        m_facingAngle = AvWrapAngle(m_facingAngle + std::copysign(rate, rest));
+        m_facingAngle = AvWrapAngle(m_facingAngle + std::copysign(step, remaining));
         m_facing = {std::cos(m_facingAngle), std::sin(m_facingAngle)};
     }
 }
 
-// Who falls comes to lie along the ground while he falls.
-void CAvView::UpdateLie(f32 seconds) {
-    constexpr f32 SECONDS = 0.7f;
-    const f32 target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / SECONDS;
-    m_lie = IsPosed() ? std::clamp(target, m_lie - step, m_lie + step) : target;
+// A falling character aligns with the slope while it falls.
+void CAvView::UpdateGroundAlignment(f32 seconds) {
+    constexpr f32 ALIGN_SECONDS = 0.7f;
+    const f32 target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / ALIGN_SECONDS;
+    m_groundAlignment =
+        IsPosed() ? std::clamp(target, m_groundAlignment - step, m_groundAlignment + step) : target;
 }
 
-// True when it stands otherwise than before.
-bool CAvView::Orient(const Coord3f & normal) {
-    const Coord3f ahead = {m_facing.x, m_facing.y, 0}, formerForward = m_forward, formerUp = m_up;
+// Returns true if the model's axes have changed.
+bool CAvView::UpdateOrientation(const Coord3f & normal) {
+    const Coord3f facing = {m_facing.x, m_facing.y, 0}, oldForward = m_forward, oldUp = m_up;
     m_up = {0, 0, -1};
-    if (ModelGetFileFlags(m_model) & 0x8) {  // four legs follow the slope ahead, not the one beside
-        m_up = ahead * MathDot3(ahead, normal);
+    if (ModelGetFileFlags(m_model) & 0x8) {  // four-legged: follows the slope ahead, not sideways
+        m_up = facing * MathDot3(facing, normal);
         m_up.z = -std::sqrt(std::max(1 - (m_up.x * m_up.x + m_up.y * m_up.y), 0.0f));
     }
-    if (m_lie) m_up = MathNormalizeCopy(m_up + (normal - m_up) * m_lie);
+    if (m_groundAlignment) m_up = MathNormalizeCopy(m_up + (normal - m_up) * m_groundAlignment);
     m_forward = MathNormalizeCopy(MathVecCross(m_up, {-m_facing.y, m_facing.x, 0}));
-    return m_up != formerUp || m_forward != formerForward;
+    return m_up != oldUp || m_forward != oldForward;
 }
 
 void CAvView::Update(f32 seconds) {
-    constexpr f32 NEAR = 1500;
-    if (!m_hasCome && ModelIsLoaded(m_model)) SetModel(m_model);
+    constexpr f32 NEAR_DISTANCE = 1500;
+    if (!m_isModelLoaded && ModelIsLoaded(m_model)) SetModel(m_model);
     UpdateFacing(seconds);
-    UpdateLie(seconds);
+    UpdateGroundAlignment(seconds);
     const MapPos pos = AgentGetPoint(m_agent);
     Coord3f normal = m_groundNormal;
-    bool moved = false;
+    bool hasMoved = false;
     if (pos.x != m_position.x || pos.y != m_position.y) {
         const Coord2f velocity = AgentGetVelocity(m_agent);
         m_velocity = {(m_velocity.x + velocity.x) * 0.5f, (m_velocity.y + velocity.y) * 0.5f, m_velocity.z};
-        moved = true;
+        hasMoved = true;
     } else if (m_velocity.x || m_velocity.y || m_velocity.z || pos.plane) {
         m_velocity = {};
-        moved = true;
+        hasMoved = true;
     }
-    if (moved) {
+    if (hasMoved) {
         m_plane = pos.plane;
         m_position = {pos.x, pos.y, QueryAltitude(pos, &normal)};
     }
-    if (m_model && (Orient(normal) || moved)) {
+    if (m_model && (UpdateOrientation(normal) || hasMoved)) {
         const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
         ModelSetPosition(m_model, m_position, rows.forward, rows.up);
     }
-    const Coord3f away = m_position - ManagerGetFocusPoint();
-    SetFlags(AV_FLAG_NEAR, MathDot3(away, away) < NEAR * NEAR);
+    const Coord3f offset = m_position - ManagerGetFocusPoint();
+    SetFlags(AV_FLAG_NEAR, MathDot3(offset, offset) < NEAR_DISTANCE * NEAR_DISTANCE);
     if (m_ring) MapOverlaySetPosition(m_ring, MapPosition(), m_facing);
 }
 
-// --- How much of it is seen ---------------------------------------------------------------------------
+// --- Opacity ------------------------------------------------------------------------------------------
 
 void CAvView::SetBaseAlpha(u32 alpha) { m_baseAlpha = static_cast<u8>(std::min(alpha, 255u)); }
 void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); }
@@ -176,64 +179,68 @@ void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); 
 f32 CAvView::OpacityNearCamera() const {
     constexpr f32 NEAR_PLANE = 47, FADE_RANGE = 15;
     const Coord3f & forward = AvGetCameraForward();
-    const f32 feet = MathDot3(m_position - AvGetCameraEye(), forward), head = feet - forward.z * Height();
-    return std::clamp((std::min(feet, head) - m_outline.radius - NEAR_PLANE) / FADE_RANGE, 0.0f, 1.0f);
+    const f32 feetDistance = MathDot3(m_position - AvGetCameraEye(), forward),
+              headDistance = feetDistance - forward.z * Height();
+    return std::clamp((std::min(feetDistance, headDistance) - m_outline.radius - NEAR_PLANE) / FADE_RANGE,
+                      0.0f, 1.0f);
 }
 
 void CAvView::UpdateFade(f32 opacity) {
-    constexpr f32 FAR = 5000, FADES_FROM = 4750;
+    constexpr f32 MAX_DISTANCE = 5000, FADE_DISTANCE = 4750;
     const f32 distance = AvCameraDistance(m_position);
     const bool isOpaque = ManagerIsForceOpaque() && !(m_flags & AV_FLAG_KEEP_ALPHA);
-    const f32 limit = std::round(opacity * (isOpaque ? 255 : m_baseAlpha));
-    f32 alpha = limit;
-    if (distance > FAR)
+    const f32 maxAlpha = std::round(opacity * (isOpaque ? 255 : m_baseAlpha));
+    f32 alpha = maxAlpha;
+    if (distance > MAX_DISTANCE)
         alpha = 0;
-    else if (distance > FADES_FROM)
-        alpha = std::max(limit - std::round((distance - FADES_FROM) * limit / (FAR - FADES_FROM)), 0.0f);
-    const u8 now = static_cast<u8>(alpha);
-    if (std::exchange(m_fadeAlpha, now) != now && m_model) ModelSetAlpha(m_model, now);
+    else if (distance > FADE_DISTANCE)
+        alpha = std::max(
+            maxAlpha - std::round((distance - FADE_DISTANCE) * maxAlpha / (MAX_DISTANCE - FADE_DISTANCE)),
+            0.0f);
+    const u8 newAlpha = static_cast<u8>(alpha);
+    if (std::exchange(m_fadeAlpha, newAlpha) != newAlpha && m_model) ModelSetAlpha(m_model, newAlpha);
 }
 
-// --- Its name -----------------------------------------------------------------------------------------
+// --- Name plate ---------------------------------------------------------------------------------------
 
 struct TagState {
     bool isShown = false;
-    bool isOfNear = false;  // nothing singles it out
+    bool isNearOnly = false;  // shown only because the agent is near
     bool operator==(const TagState &) const = default;
 };
-static TagState TagStateOf(u32 flags) {
-    constexpr u32 SINGLED_OUT = AV_FLAG_UNDER_CURSOR | AV_FLAGS_SELECTED | AV_FLAG_NAMED;
+static TagState GetTagState(u32 flags) {
+    constexpr u32 SHOWN_AT_ANY_DISTANCE = AV_FLAG_UNDER_CURSOR | AV_FLAGS_SELECTED | AV_FLAG_NAME_ALWAYS;
     if (flags & AV_FLAG_HIDDEN) return {};
-    if (flags & SINGLED_OUT) return {true, false};
-    const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAMED_NEAR && !(flags & AV_FLAG_NO_TAG);
+    if (flags & SHOWN_AT_ANY_DISTANCE) return {true, false};
+    const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAME_NEAR && !(flags & AV_FLAG_NO_TAG);
     return {isNear, isNear};
 }
-static i32 TagDepthOf(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }
+static i32 GetTagDepth(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }
 
 void CAvView::RefreshNamePlate() { ReportFlags(m_flags, true); }
 
 void CAvView::SetFlags(u32 mask, bool isOn) {
-    const u32 before = m_flags;
+    const u32 oldFlags = m_flags;
     m_flags = isOn ? m_flags | mask : m_flags & ~mask;
-    if (m_flags != before) ReportFlags(before, false);
+    if (m_flags != oldFlags) ReportFlags(oldFlags, false);
 }
 
-void CAvView::ReportFlags(u32 before, bool isForced) {
-    const TagState was = TagStateOf(before), is = TagStateOf(m_flags);
-    if (!is.isShown) {
+void CAvView::ReportFlags(u32 oldFlags, bool isForced) {
+    const TagState oldState = GetTagState(oldFlags), newState = GetTagState(m_flags);
+    if (!newState.isShown) {
         if (std::exchange(m_hasNamePlate, false)) FrameBroadcast(NamePlateRemove{m_agent});
         return;
     }
-    if (!isForced && was == is && TagDepthOf(before) == TagDepthOf(m_flags)) return;
+    if (!isForced && oldState == newState && GetTagDepth(oldFlags) == GetTagDepth(m_flags)) return;
     const bool isHovered = m_flags & AV_FLAG_HOVER;
     AvLabel first, second;
     GetLabels(&first, isHovered ? &second : nullptr);
     if (!first.text) return;
     const NamePlate plate = {m_agent,
-                             !is.isOfNear || first.isAlwaysShown,
+                             !newState.isNearOnly || first.isAlwaysShown,
                              first.text,
-                             TagDepthOf(m_flags),
-                             is.isOfNear ? first.nearColor : first.color,
+                             GetTagDepth(m_flags),
+                             newState.isNearOnly ? first.nearColor : first.color,
                              first.extra,
                              isHovered,
                              second.text,
@@ -251,7 +258,7 @@ void CAvView::GetLabels(AvLabel * first, AvLabel * second) {
     if (second) *second = {};
 }
 
-// --- Who looks at it ----------------------------------------------------------------------------------
+// --- Selection ----------------------------------------------------------------------------------------
 
 void CAvView::HideRing() { HandleCloseSafe(std::exchange(m_ring, nullptr)); }
 void CAvView::ShowRing(bool isTarget) {
@@ -291,11 +298,11 @@ bool CAvView::Intersect(const AvRay & ray, f32 * distance) {
                                         m_position.z, ray, distance);
 }
 
-// --- Texts over it ------------------------------------------------------------------------------------
+// --- Floating texts -----------------------------------------------------------------------------------
 
 static bool IsReadable(const Coord3f & position, u32 baseAlpha) {
-    constexpr f32 FAR = 5000;
-    return AvIsShown() && baseAlpha >= 2 && AvCameraDistance(position) <= FAR;
+    constexpr f32 MAX_DISTANCE = 5000;
+    return AvIsShown() && baseAlpha >= 2 && AvCameraDistance(position) <= MAX_DISTANCE;
 }
 void CAvView::ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style, u32 variant) {
     if (VERIFY(text) && IsReadable(m_position, m_baseAlpha))
@@ -316,14 +323,14 @@ void CAvView::ShowText(const CodedChar * text, u32 color, u32 style, u32 kind) {
         FrameBroadcast(FloatModelText{m_agent, text, color, kind, style});
 }
 
-// --- For all views ------------------------------------------------------------------------------------
+// --- Helpers ------------------------------------------------------------------------------------------
 
 bool AvGetActionPoints(HModel model, u32 key, u32 count, Coord3f * points) {
-    static TArray<Coord3f> s_places;
-    s_places.Clear();
-    if (model) ModelGetAttachPoints(model, key, &s_places, nullptr);
-    if (s_places.Count() < count) return false;
-    std::copy_n(s_places.Data(), count, points);
+    static TArray<Coord3f> s_points;
+    s_points.Clear();
+    if (model) ModelGetAttachPoints(model, key, &s_points, nullptr);
+    if (s_points.Count() < count) return false;
+    std::copy_n(s_points.Data(), count, points);
     return true;
 }
 bool AvGetAttachPoint(HModel model, u32 key, Coord3f * point) {
@@ -337,10 +344,10 @@ bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, cons
                    f32 * distance) {
     const Coord2f o = {ray.origin.x - center.x, ray.origin.y - center.y};
     const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32 q = d.x * d.x + d.y * d.y, half = o.x * d.x + o.y * d.y;
-    const f32 root = half * half - q * (o.x * o.x + o.y * o.y - radius * radius);
-    if (!(q > 0) || root < 0) return false;
-    const f32 t1 = (-half - std::sqrt(root)) / q, t2 = (-half + std::sqrt(root)) / q;
+    const f32 a = d.x * d.x + d.y * d.y, halfB = o.x * d.x + o.y * d.y;
+    const f32 discriminant = halfB * halfB - a * (o.x * o.x + o.y * o.y - radius * radius);
+    if (!(a > 0) || discriminant < 0) return false;
+    const f32 t1 = (-halfB - std::sqrt(discriminant)) / a, t2 = (-halfB + std::sqrt(discriminant)) / a;
     if (t1 > *distance && t2 > *distance) return false;
     const f32 z1 = ray.origin.z + t1 * ray.direction.z, z2 = ray.origin.z + t2 * ray.direction.z;
     if ((z1 <= top && z2 <= top) || (z1 >= bottom && z2 >= bottom)) return false;

@@ -1,12 +1,12 @@
-// avview.h - what all views of agents have in common, and the manager that owns them.
+// avview.h - the base class of agent views, and the manager that owns them.
 //
-// A view is one model that follows its agent: it stands on the ground, turns, fades with its distance, and has a name,
-// a ring at its feet and a place under the mouse. Characters, gadgets and items derive from it. The manager finds views
-// by agent, by mask, by place and along a ray, lets them live once a frame, and draws them.
+// A view shows one agent as a model: on the ground, turned to its facing, faded with distance, with a name plate, a
+// selection ring, and a hit test for the mouse. Characters, gadgets and items derive from it. The manager finds views
+// by agent, mask or area, and updates and draws them once per frame.
 //
-// Models never go in the middle of a frame: what a view lets go of closes when the next one begins.
+// Models stay open until the end of the frame: a view hands them to ManagerDeferRelease.
 //
-// Only the views themselves include this; the rest of the game asks avapi.h. Event thread.
+// Only the views themselves include this header; the rest of the game uses avapi.h. Event thread only.
 #pragma once
 #include "base/rtl/list.h"
 #include "engine/model/model.h"
@@ -15,12 +15,12 @@
 #include "qv/agentview/avkeys.h"
 #include "qv/agentview/fx/avtrigger.h"
 
-// --- A view -----------------------------------------------------------------------------------------
+// --- View -------------------------------------------------------------------------------------------
 
 enum AvViewFlag : u32 {
-    AV_FLAG_ALT_FAILED = 0x1,  // the ground was not found
-    AV_FLAG_POSED = 0x2,       // it was animated: its attach points are good
-    AV_FLAG_KEEP_ALPHA = 0x4,  // translucent in scenes too
+    AV_FLAG_ALT_FAILED = 0x1,  // the last query found no ground
+    AV_FLAG_POSED = 0x2,       // has been animated: its attach points are valid
+    AV_FLAG_KEEP_ALPHA = 0x4,  // may be translucent in cinematics, too
     AV_FLAG_UNDER_CURSOR = 0x8,
     AV_FLAG_HOVER = 0x10,
     AV_FLAG_NEAR = 0x20,
@@ -28,24 +28,24 @@ enum AvViewFlag : u32 {
     AV_FLAG_TARGET = 0x80,
     AV_FLAG_SECONDARY_TARGET = 0x100,
     AV_FLAG_HIDDEN = 0x200,
-    AV_FLAG_NAMED = 0x400,
+    AV_FLAG_NAME_ALWAYS = 0x400,
     AV_FLAG_NO_TAG = 0x800,
-    AV_FLAG_NAMED_NEAR = 0x1000,
-    AV_FLAG_TURN_POS = 0x2000,  // toward a greater angle
+    AV_FLAG_NAME_NEAR = 0x1000,
+    AV_FLAG_TURN_POS = 0x2000,  // turning towards a greater angle
     AV_FLAG_TURN_NEG = 0x4000,
-    AV_FLAG_OWN = 0x8000,  // the first one that derived views may use
+    AV_FLAG_FIRST_DERIVED = 0x8000,  // the first bit for derived classes
     AV_FLAGS_SELECTED = AV_FLAG_HOVER | AV_FLAG_TARGET | AV_FLAG_SECONDARY_TARGET,
 };
 
 struct AvSelectInfo {
     u32 color = 0;  // ARGB
-    u32 style = 2;  // of the ring
+    u32 style = 2;  // of the ring: see AvSelectCreateRing
 };
-struct AvLabel {                       // a line of the name
+struct AvLabel {                       // a line of the name plate
     const CodedChar * text = nullptr;  // null: none
     bool isAlwaysShown = false;
     u32 color = 0;
-    u32 nearColor = 0;  // while nothing singles it out
+    u32 nearColor = 0;  // if the name is shown only because the agent is near
     u32 extra = 0;
 };
 struct AvRay {
@@ -55,13 +55,13 @@ struct AvRay {
 
 class CAvView {
 public:
-    CAvView(u32 agent, AvType type);  // agent 0: a view of nobody
+    CAvView(u32 agent, AvType type);  // agent 0: the null view
     virtual ~CAvView();
     CAvView(const CAvView &) = delete;
 
     u32 Agent() const { return m_agent; }
     AvType Type() const { return m_type; }
-    HModel Model() const { return m_model; }  // stays the view's; may be null
+    HModel Model() const { return m_model; }  // not a new handle; may be null
     const Coord3f & Position() const { return m_position; }
     const Coord2f & Facing() const { return m_facing; }
     u32 Plane() const { return m_plane; }
@@ -73,11 +73,11 @@ public:
     MapPos MapPosition() const { return {m_position.x, m_position.y, m_plane}; }
     Coord3f Middle() const { return {m_position.x, m_position.y, m_position.z - Height() * 0.5f}; }
     Coord3f GetVelocity();
-    // Of an attach point, or the middle while there is none.
+    // Position of an attach point, or the middle of the body if there is none.
     Coord3f GetActionPoint(u32 key);
 
-    void SetFlags(u32 mask, bool isOn);  // the name follows
-    void RefreshNamePlate();             // its text or its colour has changed
+    void SetFlags(u32 mask, bool isOn);  // updates the name plate
+    void RefreshNamePlate();             // after a change of its text or colour
     bool HasNamePlate() const { return m_hasNamePlate; }
     void SetHover(bool isOn);
     void SetTarget(bool isOn);
@@ -87,30 +87,30 @@ public:
     virtual AvSelectInfo GetSelectInfo(bool isTarget);
     virtual void GetLabels(AvLabel * first, AvLabel * second);  // second may be null
     virtual void Update(f32 seconds);
-    virtual void OnModelCame() {}  // each new one, as soon as its file is there
-    virtual void OnRemove() {}     // it leaves the manager; or all that waits must be shown at last
+    virtual void OnModelLoaded() {}  // called for each new model
+    virtual void OnRemove() {}       // before removal: shows everything that is still queued
     virtual bool Intersect(const AvRay & ray, f32 * distance);
-    // Appends handles that stay the view's own. isCulled: nobody can see it. False: nothing was drawn.
+    // Appends the models to draw, not as new handles. isCulled: hidden by the map. Returns false if it drew nothing.
     virtual bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) = 0;
-    virtual bool Filter(AvMask mask, f32 * penalty);  // 1: others are preferred
-    virtual void OnAction(AvTrigger *) {}             // its time has come
+    virtual bool Filter(AvMask mask, f32 * penalty);  // penalty 1: other agents are preferred
+    virtual void OnAction(AvTrigger *) {}             // a trigger of the agent fires
 
-    // For the manager and the choice of targets.
+    // Used by the manager and by target selection
     PartitionEntry partitionEntry;
     TLink typeLink;
-    bool isSeen = false;  // when the last picture was drawn, it could be in it
-    u32 firstShape = 0;   // its part of what was drawn last
+    bool isVisible = false;  // in the last frame, the map did not hide it
+    u32 firstShape = 0;      // its range of ManagerGetShape
     u32 shapeCount = 0;
 
 protected:
-    void SetModel(HModel model);  // takes a handle of its own
+    void SetModel(HModel model);  // duplicates the handle
     void ReleaseModel();
-    void SetScale(f32 scale, bool isApplied);  // isApplied: to the model too
+    void SetScale(f32 scale, bool appliesToModel);  // false: the model has it already
     void SetGroundAlign(bool isOn);
     void UpdateFade(f32 opacity = 1);
     f32 OpacityNearCamera() const;  // 0 to 1
 
-    // Floating texts, for who is near enough to read them.
+    // Floating texts. Not shown if the agent is too far away or hidden.
     void ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style, u32 variant);
     void ShowNumber(i32 number, u32 source, bool isPlain);
     void ShowSkillText(u32 skill, i32 number, u32 source);
@@ -128,7 +128,7 @@ protected:
     Coord3f m_forward = {1, 0, 0};
     Coord3f m_up = {0, 0, -1};
     f32 m_scale = 1;
-    ModelCylinder m_outline = {};  // these two as the model's file has them, times the scale
+    ModelCylinder m_outline = {};  // both in world units, including the scale
     ModelCylinder m_body = {};
     u8 m_fadeAlpha = 255;
     u8 m_baseAlpha = 255;
@@ -136,99 +136,99 @@ protected:
 private:
     f32 QueryAltitude(const MapPos & pos, Coord3f * normal);
     void UpdateFacing(f32 seconds);
-    void UpdateLie(f32 seconds);
-    bool Orient(const Coord3f & normal);
+    void UpdateGroundAlignment(f32 seconds);
+    bool UpdateOrientation(const Coord3f & normal);
     void ShowRing(bool isTarget);
     void HideRing();
-    void ReportFlags(u32 before, bool isForced);
+    void ReportFlags(u32 oldFlags, bool isForced);
 
     Coord3f m_groundNormal = {0, 0, -1};
-    bool m_hasCome = true;        // else the model's file is still on its way
-    bool m_hasNamePlate = false;  // its name is written over it
-    f32 m_lie = 0;                // 0: upright, 1: along the ground
+    bool m_isModelLoaded = true;  // false: the file is still being loaded
+    bool m_hasNamePlate = false;
+    f32 m_groundAlignment = 0;  // 0: upright, 1: along the ground
     f32 m_groundZ = 0;
-    MapPos m_groundAt;  // of the last query that found the ground
+    MapPos m_groundQueryPos;  // of the last successful query
     HMapOverlay m_ring = nullptr;
 };
 
-// The first attach point with the key, or the first ones. False: there are not as many.
+// Positions of the first attach points with the key. Returns false if there are fewer.
 bool AvGetAttachPoint(HModel model, u32 key, Coord3f * point);
 bool AvGetActionPoints(HModel model, u32 key, u32 count, Coord3f * points);
-f32 AvWrapAngle(f32 angle);  // once around, into -pi to pi
-// An upright cylinder around the point; up is -z. distance: at most, and then where it was hit.
+f32 AvWrapAngle(f32 angle);  // to -pi to pi; the angle may be one turn off
+// An upright cylinder; up is -z. distance: in: the maximum, out: the distance to the hit.
 bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, const AvRay & ray,
                    f32 * distance);
 
-// --- The manager ------------------------------------------------------------------------------------
+// --- Manager ----------------------------------------------------------------------------------------
 
 void ManagerInit();
 void ManagerShutdown();
-void ManagerAddView(CAvView * view);  // it belongs to the manager from here on
+void ManagerAddView(CAvView * view);  // the manager takes ownership
 void ManagerDestroyView(CAvView * view);
 void ManagerUpdate(f32 seconds);
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables);
 
-CAvView * ManagerFindAgent(u32 agent);        // null: it has none
-u32 ManagerGetAgentEnd();                     // all agents with views have smaller numbers
-void ManagerEnumChars(TArray<u32> * agents);  // appends all of them, also those whom AvEnumAgents passes over
-HGrModel ManagerGetShape(u32 index);          // of what was drawn last; stays the manager's
+CAvView * ManagerFindAgent(u32 agent);        // null: the agent has no view
+u32 ManagerGetAgentEnd();                     // upper limit for loops over all agents with views
+void ManagerEnumChars(TArray<u32> * agents);  // appends all characters, without any filter
+HGrModel ManagerGetShape(u32 index);          // a model drawn in the last frame; not a new handle
 template <class T>
-T * ManagerFind(u32 agent) {  // of one type: ManagerFind<CAvChar>(agent)
+T * ManagerFind(u32 agent) {  // null if the view has another type
     CAvView * view = ManagerFindAgent(agent);
     return view && view->Type() == T::TYPE ? static_cast<T *>(view) : nullptr;
 }
-void ManagerRefreshMasks(CAvView * view);  // Filter may answer otherwise now
+void ManagerRefreshMasks(CAvView * view);  // after a change that affects Filter
 void ManagerSetFocusPoint(const Coord3f & point);
 Coord3f ManagerGetFocusPoint();
 bool ManagerIsObservingOther();
 bool ManagerGetSkillTextFlag();
-void ManagerDeferRelease(HModel model);  // takes the handle
+void ManagerDeferRelease(HModel model);  // takes ownership of the handle
 
-void ManagerAlertRaise();  // counts fighters of the player's side
+void ManagerAlertRaise();  // counts the members of the player's party in combat
 void ManagerAlertLower();
 bool ManagerIsAlert();
 
 const Coord3f & AvGetCameraEye();
 const Coord3f & AvGetCameraForward();  // of length 1
 const Coord2f & AvGetCameraDir2d();
-void AvLogCoded(const CodedChar * name, const char * text);  // of somebody
+void AvLogCoded(const CodedChar * name, const char * text);  // logs the text with an agent's name
 
-bool ManagerIsForceOpaque();  // a scene plays
+bool ManagerIsForceOpaque();  // during cinematics
 void ManagerSetForceOpaque(bool isOn);
-void ManagerSetFocus(u32 agent, u32 marker, bool isOther);  // isOther: not the player's own
+void ManagerSetFocus(u32 agent, u32 marker, bool isOther);  // isOther: not the player's own character
 void ManagerRefreshAllMasks();
 
-// --- What the choice of targets must hear (avselect.cpp, avtarget.cpp) ------------------------------
+// --- Target selection (avselect.cpp, avtarget.cpp) --------------------------------------------------
 
 void AvSelectInit();
 void AvSelectShutdown();
 void AvSelectUpdate(f32 seconds);
 void AvSelectOnViewCreated(u32 agent);
-void AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or it cannot be chosen any more
-void AvSelectRefresh(u32 agent);                           // dead, risen, or of another team
-void AvSelectSuspend(bool isSuspended);                    // views are hidden
+void AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or is no longer selectable
+void AvSelectRefresh(u32 agent);                           // after death, resurrection or a change of team
+void AvSelectSuspend(bool isSuspended);                    // while the views are hidden
 HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
-void AvTargetReset();  // who was chosen before may come first again
+void AvTargetReset();  // restarts the cycle through targets
 void AvTargetForget(u32 agent);
 
-// --- Things (avthing.h), and flags ------------------------------------------------------------------
+// --- Items, gadgets (avthing.h) and flags -----------------------------------------------------------
 
 constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) { return {isTarget ? 0xFF00FF00 : 0x6000FF00, 1}; }
-void AvItemPickup(u32 agent);       // he has it now
-void AvItemRevealBound(u32 agent);  // what he held back is seen
-void AvItemRefreshLabels();         // the focus has changed
+void AvItemPickup(u32 agent);       // the character picks up the items bound to it
+void AvItemRevealBound(u32 agent);  // shows the items that were bound to the agent
+void AvItemRefreshLabels();         // after a change of the focus
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
-void AvThingShutdown();  // before all views
+void AvThingShutdown();  // before the views are destroyed
 void AvFlagShutdown();
 
-// --- Sequences of models (avseq.cpp) ----------------------------------------------------------------
+// --- Model sequences (avseq.cpp) --------------------------------------------------------------------
 
 constexpr i32 SEQ_INDEX_UNDEFINED = -1;
 constexpr u32 SEQ_FALLBACKS = 2;
 constexpr u32 SEQ_NONE = ~0u;
 
-u32 AvSeqFallback(u32 sequence, u32 attempt);                 // 0: itself; SEQ_NONE: nothing stands in for it
-i32 AvSeqPickIndex(HModel model, u32 sequence, u32 variant);  // variant 0: any; SEQ_INDEX_UNDEFINED
+u32 AvSeqFallback(u32 sequence, u32 attempt);  // attempt 0: the sequence itself; SEQ_NONE: no fallback
+i32 AvSeqPickIndex(HModel model, u32 sequence, u32 variant);  // variant 0: random. SEQ_INDEX_UNDEFINED: none
 f32 AvSeqGetDuration(HModel model, i32 index);                // 1 for SEQ_INDEX_UNDEFINED
-f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event);  // infinity: it has none
-void AvSeqInit();                                                  // once: what models fall back to
+f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event);  // seconds; infinity: none
+void AvSeqInit();                                                  // once, sets the fallbacks for all models

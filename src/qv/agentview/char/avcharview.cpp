@@ -167,7 +167,7 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isMeant || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD)) return false;
-        if (mask & AV_MASK_NO_USED_DEAD && m_shown.status & CHAR_STATUS_TINTED) return false;
+        if (mask & AV_MASK_NO_USED_CORPSES && m_shown.status & CHAR_STATUS_TINTED) return false;
         if (mask & AV_MASK_DEAD_LAST) *penalty = 1;
     }
     if (mask & AV_MASK_NO_FOCUS && m_isFocus) return false;

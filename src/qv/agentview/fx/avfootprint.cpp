@@ -59,8 +59,7 @@ static struct {
     TArray<u16> markers = {};
 } s_explored;
 
-// --- Start and shutdown
-// ---------------------------------------------------------------------------------------------
+// --- Start and shutdown -------------------------------------------------------------------------------
 
 constexpr f32 EXPLORED_CELL_SIZE = 1152;
 
@@ -261,7 +260,7 @@ void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
     }
 }
 
-// --- Explored trail ---------------------------------------------------------------------------------
+// --- Explored trail -----------------------------------------------------------------------------------
 
 constexpr u16 HAS_MARKER = 0x8000;
 constexpr u32 MARKER_STEPS = 63;

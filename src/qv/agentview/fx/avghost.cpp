@@ -26,7 +26,7 @@ struct AvGhost {
 
 static TList<AvGhost, &AvGhost::link> s_ghosts;
 
-// --- Creation and end ---------------------------------------------------------------------------------------------
+// --- Creation and end ---------------------------------------------------------------------------------
 
 void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** weakPointer) {
     ghost->weakPointer = weakPointer;
@@ -107,7 +107,7 @@ void AvGhostShutdown() {
     while (AvGhost * ghost = s_ghosts.Head()) AvGhostDestroy(ghost);
 }
 
-// --- Properties -------------------------------------------------------------------------------------
+// --- Properties ---------------------------------------------------------------------------------------
 
 void AvGhostFollowAgent(AvGhost * ghost, u32 agent) {
     ghost->followedAgent = agent;
@@ -140,7 +140,7 @@ void AvModelSetTeamColor(HModel model, u32 teamColor) {
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }
 
-// --- Animation ------------------------------------------------------------------------------------------
+// --- Animation ----------------------------------------------------------------------------------------
 
 static Coord3f GetAttachPointOrMiddle(const CAvView & view, u32 key) {
     Coord3f point;

@@ -32,7 +32,7 @@ struct AvProjectile {
 static TList<AvProjectile, &AvProjectile::link> s_projectiles;
 static u32 s_projectileCount;
 
-// --- Arc ------------------------------------------------------------------------------------------
+// --- Arc ----------------------------------------------------------------------------------------------
 
 // Raises the arc over each point of the terrain that it would cross. Returns false if that needs too much speed.
 static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
@@ -87,7 +87,7 @@ void AvProjSetStreak(AvProjectile * projectile, u32 streakClass) {
     if (VERIFY(streakClass < STREAK_CLASSES)) projectile->streakClass = streakClass;
 }
 
-// --- Flight ---------------------------------------------------------------------------------------
+// --- Flight -------------------------------------------------------------------------------------------
 
 static void DestroyProjectile(AvProjectile * projectile) {
     HandleClose(projectile->model);

@@ -63,7 +63,7 @@ private:
     friend void AvShadowUpdateProximity(const Coord3f & focus);
 };
 
-// --- Texture pool -----------------------------------------------------------------------------------
+// --- Texture pool -------------------------------------------------------------------------------------
 
 static struct {
     u32 detail = 3;
@@ -132,7 +132,7 @@ void AvShadowSetDetail(u32 detail) {
     if (s_pool.isInitialized) CreateTextures();
 }
 
-// --- Shadow ---------------------------------------------------------------------------------------
+// --- Shadow -------------------------------------------------------------------------------------------
 
 CShadow::CShadow(HModel model, const Coord3f & position, bool isFocus)
     : m_isFocus(isFocus), m_position(position) {
@@ -287,7 +287,7 @@ bool CShadow::Update(HModel model, const Coord3f & position, u32 plane, f32 seco
     return usesTexture;
 }
 
-// --- Assignment of textures --------------------------------------------------------------------------------
+// --- Assignment of textures ---------------------------------------------------------------------------
 
 void AvShadowUpdateProximity(const Coord3f & focus) {
     constexpr f32 FADE_RATE = 4;
@@ -341,7 +341,7 @@ void AvShadowUpdate() {
         if (!s_pool.freeTextures.IsEmpty()) shadow->AssignTexture(s_pool.freeTextures.Pop());
 }
 
-// --- Interface ---------------------------------------------------------------------------
+// --- Interface ----------------------------------------------------------------------------------------
 
 HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus) {
     return HandleCreate<HShadow>(new CShadow(model, position, isFocus), CShadow::ACCESS_KEY);

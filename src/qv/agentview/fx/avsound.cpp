@@ -101,7 +101,7 @@ void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isF
         if (materials & MATERIALS[i]) return PlayFile(FILES[foot][i], position, 0, isFocus);
 }
 
-// --- Hits --------------------------------------------------------------------------------------------
+// --- Hits ---------------------------------------------------------------------------------------------
 
 static u32 PickMaterial(u32 materials) {  // the number of a random bit that is set
     if (!VERIFY(materials)) materials = AV_SOUND_PLAIN;

@@ -187,7 +187,7 @@ bool CStreak::Update(f32 seconds) {
     return true;
 }
 
-// --- Interface --------------------------------------------------------------------------------------
+// --- Interface ----------------------------------------------------------------------------------------
 
 void AvStreakCreate(u32 streakClass, HModel model, f32 seconds) {
     constexpr f32 MAX_SECONDS = 60;
