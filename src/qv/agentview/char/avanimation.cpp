@@ -79,8 +79,8 @@ const char16_t * AvAnimationGetName(u32 animation) {
 }
 
 const AvAnimationRow & AvAnimationGet(u32 animation) {
-    constexpr u32 NONE = SEQ_NONE, C = ANIM_CASTS, M = ANIM_MOVES, H = ANIM_FALLS | ANIM_WAITS,
-                  R = ANIM_IS_READY;
+    constexpr u32 NONE = SEQ_NONE, CAST = ANIM_IS_CASTING, MOVE = ANIM_IS_MOVING,
+                  DOWN = ANIM_IS_KNOCKED_DOWN | ANIM_BLOCKS_QUEUE, READY = ANIM_WEAPON_READY;
     static constexpr AvAnimationRow ROWS[ANIMATIONS + 1] = {
         {AV_SEQ_KNEEL, NONE, 0x0, 0, false, false, 0},
         {AV_SEQ_SIT, NONE, 0x0, 0, false, false, 0},
@@ -94,188 +94,191 @@ const AvAnimationRow & AvAnimationGet(u32 animation) {
         {AV_SEQ_KNEEL_UP, NONE, 0x18, 0, false, false, ONCE},
         {AV_SEQ_SIT_DOWN, NONE, 0x18, 0, false, false, ONCE},
         {AV_SEQ_STAND_UP, NONE, 0x18, 0, false, false, ONCE},
-        {NONE, NONE, 0x20, 0, false, false, ONCE},  // the emote says which
+        {NONE, NONE, 0x20, 0, false, false, ONCE},  // sequence given by the emote
         {NONE, NONE, 0x20, 0, false, false, 0},
         {AV_SEQ_BURROW, NONE, 0x30, 0, false, false, ONCE},
         {AV_SEQ_TRANSFORM, NONE, 0x30, 0, false, false, ONCE},
         {AV_SEQ_EMERGE, NONE, 0x30, 0, false, false, ONCE},
-        {AV_SEQ_WALK, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_BACK, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_BACK_LEFT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_BACK_RIGHT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_COMBAT_RUN, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_COMBAT_RUN_LEFT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_COMBAT_RUN_RIGHT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_RUN, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_SIDE_LEFT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_SIDE_RIGHT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_RUN_LEFT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_RUN_RIGHT, NONE, 0x40, M, false, false, 0},
-        {0x35A3BF31, 0, 0x40, M, false, false, 0},
-        {AV_SEQ_SPRINT, 0x37316AC3, 0x40, M, false, false, 0},
-        {AV_SEQ_TURN_LEFT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_TURN_RIGHT, NONE, 0x40, M, false, false, 0},
+        {AV_SEQ_WALK, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_BACK, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_BACK_LEFT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_BACK_RIGHT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_COMBAT_RUN, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_COMBAT_RUN_LEFT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_COMBAT_RUN_RIGHT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_RUN, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_SIDE_LEFT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_SIDE_RIGHT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_RUN_LEFT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_RUN_RIGHT, NONE, 0x40, MOVE, false, false, 0},
+        {0x35A3BF31, 0, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_SPRINT, 0x37316AC3, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_TURN_LEFT, NONE, 0x40, MOVE, false, false, 0},
+        {AV_SEQ_TURN_RIGHT, NONE, 0x40, MOVE, false, false, 0},
         {AV_SEQ_PICK_UP, NONE, 0x50, 0, false, false, ONCE},
-        {AV_SEQ_GET_UP, 0x300F0B66, 0x50, ANIM_WAITS, false, false, ONCE},
-        {AV_SEQ_COMBAT_IDLE, NONE, 0x110, R, false, false, 0},
-        {AV_SEQ_CAST_SELF_LOOP, NONE, 0x110, C, false, false, 0},
-        {AV_SEQ_CAST_OTHER_LOOP, NONE, 0x110, C, false, false, 0},
-        {0x36557AF2, NONE, 0x110, C, false, false, 0},
-        {0x3719E6E0, NONE, 0x110, C, false, false, 0},
+        {AV_SEQ_GET_UP, 0x300F0B66, 0x50, ANIM_BLOCKS_QUEUE, false, false, ONCE},
+        {AV_SEQ_COMBAT_IDLE, NONE, 0x110, READY, false, false, 0},
+        {AV_SEQ_CAST_SELF_LOOP, NONE, 0x110, CAST, false, false, 0},
+        {AV_SEQ_CAST_OTHER_LOOP, NONE, 0x110, CAST, false, false, 0},
+        {0x36557AF2, NONE, 0x110, CAST, false, false, 0},
+        {0x3719E6E0, NONE, 0x110, CAST, false, false, 0},
         {0x305EA15B, NONE, 0x110, 0, false, false, 0},
-        {AV_SEQ_ATTACK, NONE, 0x120, R, false, false, ONCE},
-        {0x3001DCFE, NONE, 0x120, R, false, false, ONCE},
-        {0x3011E7B1, NONE, 0x120, R, false, false, ONCE},
-        {0x34D2901F, NONE, 0x120, R, false, true, ONCE},
-        {NONE, NONE, 0x120, 0, false, false, ONCE},  // the skill says which
-        {0x34249693, NONE, 0x120, C, false, false, ONCE},
-        {0x35621277, NONE, 0x120, C, false, false, ONCE},
-        {0x30398267, NONE, 0x120, C, false, false, ONCE},
-        {0x3160244C, NONE, 0x120, C, false, false, ONCE},
-        {AV_SEQ_CAST_SELF, NONE, 0x120, C, false, false, ONCE},
-        {AV_SEQ_CAST_OTHER, NONE, 0x120, C, false, false, ONCE},
-        {AV_SEQ_CAST_SHORT, 0x30500FF1, 0x120, C, false, false, ONCE},
+        {AV_SEQ_ATTACK, NONE, 0x120, READY, false, false, ONCE},
+        {0x3001DCFE, NONE, 0x120, READY, false, false, ONCE},
+        {0x3011E7B1, NONE, 0x120, READY, false, false, ONCE},
+        {0x34D2901F, NONE, 0x120, READY, false, true, ONCE},
+        {NONE, NONE, 0x120, 0, false, false, ONCE},  // sequence given by the skill
+        {0x34249693, NONE, 0x120, CAST, false, false, ONCE},
+        {0x35621277, NONE, 0x120, CAST, false, false, ONCE},
+        {0x30398267, NONE, 0x120, CAST, false, false, ONCE},
+        {0x3160244C, NONE, 0x120, CAST, false, false, ONCE},
+        {AV_SEQ_CAST_SELF, NONE, 0x120, CAST, false, false, ONCE},
+        {AV_SEQ_CAST_OTHER, NONE, 0x120, CAST, false, false, ONCE},
+        {AV_SEQ_CAST_SHORT, 0x30500FF1, 0x120, CAST, false, false, ONCE},
         {AV_SEQ_FLINCH, NONE, 0x180, 0, false, false, ONCE},
         {AV_SEQ_KNEEL_FLINCH, NONE, 0x180, 0, false, false, ONCE},
-        {AV_SEQ_FLINCH, 0x36D2D133, 0x200, H, false, false, ONCE},
-        {AV_SEQ_KNOCKED_DOWN, NONE, 0x201, H, false, false, ONCE},
-        {AV_SEQ_LIE, NONE, 0x200, H, false, false, 0},
-        {AV_SEQ_GET_UP, 0x300F0B66, 0x201, H, false, false, ONCE},
-        {NONE, NONE, 0x300, 0, false, false, ONCE},  // these two: a scene says which
+        {AV_SEQ_FLINCH, 0x36D2D133, 0x200, DOWN, false, false, ONCE},
+        {AV_SEQ_KNOCKED_DOWN, NONE, 0x201, DOWN, false, false, ONCE},
+        {AV_SEQ_LIE, NONE, 0x200, DOWN, false, false, 0},
+        {AV_SEQ_GET_UP, 0x300F0B66, 0x201, DOWN, false, false, ONCE},
+        {NONE, NONE, 0x300, 0, false, false, ONCE},  // sequences given by cinematics
         {NONE, NONE, 0x300, 0, false, false, 0},
         {AV_SEQ_DIE, NONE, 0x500, 0, false, false, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | ONCE},
-        {AV_SEQ_DIE, NONE, 0x500, ANIM_WAITS, false, false, ONCE},
+        {AV_SEQ_DIE, NONE, 0x500, ANIM_BLOCKS_QUEUE, false, false, ONCE},
         {NONE, NONE, 0, 0, false, false, 0}};  // none
     return ROWS[std::min<u32>(animation, ANIMATIONS)];
 }
 
-// --- Classes ------------------------------------------------------------------------------------------
+// --- Weapon classes -----------------------------------------------------------------------------------
 
-constexpr char LETTERS[ANIM_CLASSES + 1] = "uswhbtprcdya";
-constexpr u32 TRIED_FIRST = 8;  // then all others
-static constexpr u8 ORDER[ANIM_CLASSES][TRIED_FIRST] = {
+constexpr char CLASS_LETTERS[ANIM_CLASSES + 1] = "uswhbtprcdya";
+constexpr u32 PREFERRED_CLASSES = 8;  // followed by all other classes
+static constexpr u8 CLASS_ORDER[ANIM_CLASSES][PREFERRED_CLASSES] = {
     {0, 1, 9, 5, 3, 4, 8, 7}, {1, 9, 5, 0, 3, 4, 8, 7}, {2, 1, 9, 5, 0, 3, 4, 7},  {3, 4, 2, 1, 9, 0, 8, 7},
     {4, 1, 2, 9, 0, 3, 8, 7}, {5, 1, 7, 8, 0, 4, 3, 9}, {6, 3, 4, 0, 1, 8, 7, 9},  {7, 1, 2, 8, 9, 0, 4, 3},
     {8, 7, 1, 2, 9, 0, 3, 4}, {9, 1, 2, 5, 0, 3, 8, 4}, {10, 3, 8, 2, 1, 0, 7, 9}, {11, 5, 1, 8, 2, 7, 3, 9}};
 
-// --- The cache ----------------------------------------------------------------------------------------
+// --- Cache --------------------------------------------------------------------------------------------
 
 class CAvAnimData {
 public:
-    struct Run {  // of sequences with one id
+    struct SequenceRange {  // sequences with the same id
         u32 id;
         u32 first;
         u32 count;
     };
-    static constexpr u16 UNKNOWN = 0, MISSING = 0xFFFF;  // else a run and 1
+    static constexpr u16 UNKNOWN = 0, MISSING = 0xFFFF;  // other values: index of a range + 1
 
-    CAvAnimData(HModel model, const char16_t * file, bool hasIdles);
-    u16 Find(u32 id) const;
-    u16 Search(AvAnimClass animClass, const AvAnimationRow & row) const;
+    CAvAnimData(HModel model, const char16_t * file, bool hasIdleHabits);
+    u16 FindRange(u32 id) const;
+    u16 ResolveRange(AvAnimClass animClass, const AvAnimationRow & row) const;
 
     char16_t file[260];
-    TArray<Run> runs;
-    TArray<u32> idles;
+    TArray<SequenceRange> ranges;
+    TArray<u32> idleHabits;
     TArray<u32> attachKeys;
-    u16 found[ANIMATIONS][ANIM_CLASSES] = {};
-    u32 users = 0;
+    u16 resolved[ANIMATIONS][ANIM_CLASSES] = {};
+    u32 refCount = 0;
     u32 releaseTime = 0;
     TLink link;
 };
 
 static TList<CAvAnimData, &CAvAnimData::link> s_cache;
 
-CAvAnimData::CAvAnimData(HModel model, const char16_t * name, bool hasIdles) {
-    static constexpr u32 IDLES[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
+CAvAnimData::CAvAnimData(HModel model, const char16_t * name, bool hasIdleHabits) {
+    static constexpr u32 IDLE_HABITS[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B,
+                                          0x48A1B171, 0x5E4178FF, 0xBEC590C6};
     TArray<u32> ids;
     StrCopy(file, name, ArrayLength(file));
     ModelSeqGetIds(model, &ids);
     ModelGetAttachKeys(model, &attachKeys);
     std::sort(attachKeys.begin(), attachKeys.end());
-    for (u32 i = 0; i < ids.Count() && runs.Count() + 1 < MISSING; ++i) {
+    for (u32 i = 0; i < ids.Count() && ranges.Count() + 1 < MISSING; ++i) {
         if (i && ids[i] == ids[i - 1]) {
-            ++runs.Top().count;
+            ++ranges.Top().count;
             continue;
         }
-        runs.Add({ids[i], i, 1});
-        if (hasIdles && std::find(std::begin(IDLES), std::end(IDLES), ids[i]) != std::end(IDLES))
-            idles.Add(ids[i]);
+        ranges.Add({ids[i], i, 1});
+        if (hasIdleHabits &&
+            std::find(std::begin(IDLE_HABITS), std::end(IDLE_HABITS), ids[i]) != std::end(IDLE_HABITS))
+            idleHabits.Add(ids[i]);
     }
 }
 
-u16 CAvAnimData::Find(u32 id) const {
-    const auto run =
-        std::lower_bound(runs.begin(), runs.end(), id, [](const Run & a, u32 key) { return a.id < key; });
-    return run != runs.end() && run->id == id ? static_cast<u16>(run - runs.begin() + 1) : UNKNOWN;
+u16 CAvAnimData::FindRange(u32 id) const {
+    const auto range = std::lower_bound(ranges.begin(), ranges.end(), id,
+                                        [](const SequenceRange & a, u32 key) { return a.id < key; });
+    return range != ranges.end() && range->id == id ? static_cast<u16>(range - ranges.begin() + 1) : UNKNOWN;
 }
 
-u16 CAvAnimData::Search(AvAnimClass animClass, const AvAnimationRow & row) const {
-    for (const u32 base : {row.sequence, row.other}) {
-        for (u32 attempt = 0; base != SEQ_NONE && attempt <= SEQ_FALLBACKS; ++attempt) {
-            const u32 id = AvSeqFallback(base, attempt);
+u16 CAvAnimData::ResolveRange(AvAnimClass animClass, const AvAnimationRow & row) const {
+    for (const u32 baseId : {row.sequence, row.alternateSequence}) {
+        for (u32 attempt = 0; baseId != SEQ_NONE && attempt <= SEQ_FALLBACKS; ++attempt) {
+            const u32 id = AvSeqFallback(baseId, attempt);
             if (id == SEQ_NONE) continue;
-            const auto try_ = [&](u32 index) { return Find(AvSeqKey(id, LETTERS[index])); };
-            const bool isOwnAlone = !attempt && row.isOfOwnClass;
-            for (const u8 index : ORDER[animClass]) {
-                if (const u16 run = try_(index)) return run;
-                if (isOwnAlone) break;
+            const auto findInClass = [&](u32 index) { return FindRange(AvSeqKey(id, CLASS_LETTERS[index])); };
+            const bool usesOwnClassOnly = !attempt && row.needsOwnClass;
+            for (const u8 index : CLASS_ORDER[animClass]) {
+                if (const u16 range = findInClass(index)) return range;
+                if (usesOwnClassOnly) break;
             }
-            for (u32 index = 0; !isOwnAlone && index < ANIM_CLASSES; ++index)
-                if (const u16 run = try_(index)) return run;
+            for (u32 index = 0; !usesOwnClassOnly && index < ANIM_CLASSES; ++index)
+                if (const u16 range = findInClass(index)) return range;
         }
     }
     return MISSING;
 }
 
-CAvAnimData * AvAnimDataGet(HModel model, bool hasIdles) {
-    constexpr u32 KEPT_MS = 60000;
+CAvAnimData * AvAnimDataGet(HModel model, bool hasIdleHabits) {
+    constexpr u32 CACHE_MS = 60000;
     const u32 now = TimeGetMs();
     char16_t file[260];
     if (!model || !ModelIsLoaded(model)) return nullptr;
     ModelGetFileName(model, ArrayLength(file), file);
-    CAvAnimData * found = nullptr;
+    CAvAnimData * cached = nullptr;
     for (CAvAnimData * data : s_cache) {
         if (!StrCmpI(data->file, file))
-            found = data;
-        else if (!data->users && now - data->releaseTime > KEPT_MS)
+            cached = data;
+        else if (!data->refCount && now - data->releaseTime > CACHE_MS)
             delete data;
     }
-    if (!found) s_cache.LinkTail(found = new CAvAnimData(model, file, hasIdles));
-    ++found->users;
-    return found;
+    if (!cached) s_cache.LinkTail(cached = new CAvAnimData(model, file, hasIdleHabits));
+    ++cached->refCount;
+    return cached;
 }
 
 void AvAnimDataRelease(CAvAnimData * data) {
-    if (data && VERIFY(data->users) && !--data->users) data->releaseTime = TimeGetMs();
+    if (data && VERIFY(data->refCount) && !--data->refCount) data->releaseTime = TimeGetMs();
 }
 void AvAnimDataShutdown() {
     while (CAvAnimData * data = s_cache.Head()) delete data;
 }
 
-// --- Asking -------------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
 AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation) {
     if (!data || !VERIFY(animation < ANIMATIONS && animClass < ANIM_CLASSES)) return {};
-    u16 & found = data->found[animation][animClass];
-    if (found == CAvAnimData::UNKNOWN) found = data->Search(animClass, AvAnimationGet(animation));
-    if (found == CAvAnimData::MISSING) return {};
-    const CAvAnimData::Run & run = data->runs[found - 1u];
-    const u32 any = run.count > 1 ? RandomUnsigned() % run.count : 0;
-    return {run.id, static_cast<i32>(run.first + any)};
+    u16 & resolved = data->resolved[animation][animClass];
+    if (resolved == CAvAnimData::UNKNOWN) resolved = data->ResolveRange(animClass, AvAnimationGet(animation));
+    if (resolved == CAvAnimData::MISSING) return {};
+    const CAvAnimData::SequenceRange & range = data->ranges[resolved - 1u];
+    const u32 any = range.count > 1 ? RandomUnsigned() % range.count : 0;
+    return {range.id, static_cast<i32>(range.first + any)};
 }
 
-AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 base) {
-    if (!data || !base) return {};
-    const u8 * const order = ORDER[animClass];
+AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 baseId) {
+    if (!data || !baseId) return {};
+    const u8 * const order = CLASS_ORDER[animClass];
     for (const u32 index : {u32{order[0]}, u32{order[1]}, u32{order[2]}, u32{ANIM_CLASS_UNARMED}})
-        if (const u16 run = data->Find(AvSeqKey(base, LETTERS[index])))
-            return {data->runs[run - 1u].id, static_cast<i32>(data->runs[run - 1u].first)};
+        if (const u16 range = data->FindRange(AvSeqKey(baseId, CLASS_LETTERS[index])))
+            return {data->ranges[range - 1u].id, static_cast<i32>(data->ranges[range - 1u].first)};
     return {};
 }
 
 bool AvAnimDataHasAttachKey(const CAvAnimData * data, u32 key) {
     return data && std::binary_search(data->attachKeys.begin(), data->attachKeys.end(), key);
 }
-u32 AvAnimDataRandomIdle(const CAvAnimData * data) {
-    return data && !data->idles.IsEmpty() ? data->idles[RandomUnsigned() % data->idles.Count()] : SEQ_NONE;
+u32 AvAnimDataPickIdleHabit(const CAvAnimData * data) {
+    return data && !data->idleHabits.IsEmpty() ? data->idleHabits[RandomUnsigned() % data->idleHabits.Count()]
+                                               : SEQ_NONE;
 }

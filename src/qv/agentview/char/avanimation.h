@@ -1,8 +1,8 @@
-// avanimation.h - what characters do, and which sequence of a model shows it.
+// avanimation.h - the animations of characters, and the model sequences that play them.
 //
-// A character plays one animation at a time: a role, as standing, running or dying. Which of a model's sequences plays
-// it depends on what the character holds; where a model lacks one, another stands in. What was found out for a model's
-// file is kept, and shared by all who look like that.
+// A character plays one animation at a time, such as idle, running or dying. The sequence for it depends on the model
+// and on the weapon class. If a model lacks the sequence, a fallback is played. The sequences found for a model file
+// are cached, and shared by all characters with that model.
 #pragma once
 #include "engine/model/model.h"
 
@@ -24,7 +24,7 @@ enum AvAnimation : u32 {
     ANIM_BURROW,
     ANIM_TRANSFORM,
     ANIM_EMERGE,
-    ANIM_WALK,  // from here on movements
+    ANIM_WALK,  // first movement
     ANIM_BACK,
     ANIM_BACK_LEFT,
     ANIM_BACK_RIGHT,
@@ -40,9 +40,9 @@ enum AvAnimation : u32 {
     ANIM_SPRINT,
     ANIM_TURN_LEFT,
     ANIM_TURN_RIGHT,
-    ANIM_STOOP,
-    ANIM_RISE,
-    ANIM_READY,  // the arm is raised, or the skill is thought of
+    ANIM_PICK_UP,
+    ANIM_RESURRECT,
+    ANIM_WIND_UP,  // before the swing of an attack
     ANIM_CAST_SELF,
     ANIM_CAST_OTHER,
     ANIM_CAST_GLOBAL,
@@ -63,35 +63,35 @@ enum AvAnimation : u32 {
     ANIM_FLINCH,
     ANIM_KNEEL_FLINCH,
     ANIM_STAGGER,
-    ANIM_FALL,  // knocked down
+    ANIM_KNOCKED_DOWN,  // falls down
     ANIM_LIE,
     ANIM_GET_UP,
     ANIM_SCRIPTED,
     ANIM_SCRIPTED_HELD,
     ANIM_DEAD,
     ANIM_DYING,
-    ANIMATIONS,  // as a value: none
+    ANIMATIONS,  // number of animations; as a value: none
 };
 
-constexpr u32 ANIM_CASTS = 0x1;
-constexpr u32 ANIM_MOVES = 0x8;
-constexpr u32 ANIM_FALLS = 0x10;
-constexpr u32 ANIM_IS_READY = 0x20;  // the weapon: the next blow needs no swing
-constexpr u32 ANIM_WAITS = 0x400;    // nothing else begins before the blow has landed
+constexpr u32 ANIM_IS_CASTING = 0x1;
+constexpr u32 ANIM_IS_MOVING = 0x8;
+constexpr u32 ANIM_IS_KNOCKED_DOWN = 0x10;
+constexpr u32 ANIM_WEAPON_READY = 0x20;   // still set during the next attack: plays ANIM_ATTACK_AGAIN
+constexpr u32 ANIM_BLOCKS_QUEUE = 0x400;  // the queue waits until the attack has landed
 
 struct AvAnimationRow {
-    u32 sequence;  // a base id, or SEQ_NONE: it is chosen otherwise
-    u32 other;     // when there is none of those
-    u32 priority;  // what is less does not replace it
-    u32 sets;      // ANIM_...
-    bool keepsReady;
-    bool isOfOwnClass;  // no other weapon's will do, while a model has any
+    u32 sequence;           // a base id; SEQ_NONE: given by the emote, skill or cinematic
+    u32 alternateSequence;  // tried next
+    u32 priority;           // animations of lower priority do not replace it
+    u32 flags;              // the ANIM_... flags that it sets
+    bool keepsWeaponReady;
+    bool needsOwnClass;  // prefers fallback sequences to those of other weapon classes
     u32 playFlags;
 };
 const AvAnimationRow & AvAnimationGet(u32 animation);
 const char16_t * AvAnimationGetName(u32 animation);  // for developers
 
-// --- What one holds, as far as movements are concerned ----------------------------------------------
+// --- Weapon classes, which have their own sequences -------------------------------------------------
 
 enum AvAnimClass : u32 {
     ANIM_CLASS_UNARMED,
@@ -109,20 +109,20 @@ enum AvAnimClass : u32 {
     ANIM_CLASSES,
 };
 
-// --- Of a model's file ------------------------------------------------------------------------------
+// --- Sequences of a model file ----------------------------------------------------------------------
 
 class CAvAnimData;
 
 struct AvSequence {
     u32 id = 0;
-    i32 index = -1;  // -1: there is none
+    i32 index = -1;  // -1: none
 };
 
-// Null while the model is missing. hasIdles: its kind has idle habits of its own.
-CAvAnimData * AvAnimDataGet(HModel model, bool hasIdles);
+// Returns null while the model is loading. hasIdleHabits: the character class has its own idle animations.
+CAvAnimData * AvAnimDataGet(HModel model, bool hasIdleHabits);
 void AvAnimDataRelease(CAvAnimData * data);
 AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation);
 AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 base);
 bool AvAnimDataHasAttachKey(const CAvAnimData * data, u32 key);
-u32 AvAnimDataRandomIdle(const CAvAnimData * data);  // SEQ_NONE: none
+u32 AvAnimDataPickIdleHabit(const CAvAnimData * data);  // SEQ_NONE: none
 void AvAnimDataShutdown();

@@ -1,4 +1,4 @@
-// What the client of characters tells, and what windows ask: to the view if there is one, else to the record.
+// Implements avchar.h: forwards events and queries to the character's view, or to its record if it has no view.
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/item/itcli.h"
@@ -7,27 +7,27 @@
 
 static CAvChar * Find(u32 agent) { return ManagerFind<CAvChar>(agent); }
 
-static const AvCharData & DataOf(u32 agent) {
+static const AvCharData & GetData(u32 agent) {
     static const AvCharData NONE;
     const AvCharData * const data = AvCharDataFind(agent);
     return data ? *data : NONE;
 }
-static const AvCharData & ShownOf(u32 agent) {
+static const AvCharData & GetShownData(u32 agent) {
     const CAvChar * const view = Find(agent);
-    return view ? view->Shown() : DataOf(agent);
+    return view ? view->Shown() : GetData(agent);
 }
 
-// Numbers of servers: what is none counts as nothing.
-static f32 Sound(f32 value) { return std::isfinite(value) ? value : 0; }
+// For numbers from servers: replaces NaN and infinity by 0.
+static f32 FiniteOrZero(f32 value) { return std::isfinite(value) ? value : 0; }
 
-// --- What is known ------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
-AvBar AvGetEnergy(u32 agent) { return ShownOf(agent).Bar(AV_STAT_ENERGY); }
-AvBar AvGetHealth(u32 agent) { return ShownOf(agent).Bar(AV_STAT_HEALTH); }
-u32 AvGetLevel(u32 agent) { return ShownOf(agent).level; }
-u32 AvGetCharFlags(u32 agent) { return ShownOf(agent).status; }
-u32 AvGetTeamColor(u32 agent) { return DataOf(agent).teamColor; }
-bool AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).level != AV_LEVEL_UNKNOWN; }
+AvBar AvGetEnergy(u32 agent) { return GetShownData(agent).Bar(AV_STAT_ENERGY); }
+AvBar AvGetHealth(u32 agent) { return GetShownData(agent).Bar(AV_STAT_HEALTH); }
+u32 AvGetLevel(u32 agent) { return GetShownData(agent).level; }
+u32 AvGetCharFlags(u32 agent) { return GetShownData(agent).status; }
+u32 AvGetTeamColor(u32 agent) { return GetData(agent).teamColor; }
+bool AvIsCharKnown(u32 agent) { return Find(agent) || GetData(agent).level != AV_LEVEL_UNKNOWN; }
 
 u32 AvGetNameColor(u32 agent, bool isLight) {
     const CAvChar * const view = Find(agent);
@@ -40,8 +40,8 @@ PlayerId AvGetPlayerId(u32 agent) {
 bool AvIsPlayer(u32 agent) { return AvGetPlayerId(agent); }
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {
     const CAvChar * const view = Find(agent);
-    *primary = view ? view->Profession() : DataOf(agent).primary;
-    *secondary = ShownOf(agent).secondary;
+    *primary = view ? view->Profession() : GetData(agent).primary;
+    *secondary = GetShownData(agent).secondary;
 }
 CharAllegiance AvGetAllegiance(u32 agent) {
     constexpr auto NONE = static_cast<CharAllegiance>(7);
@@ -59,50 +59,50 @@ bool AvIsHenchman(u32 agent) {
 void AvCharGetDollModels(u32 agent, HModel * model, HComposite * composite) {
     *model = nullptr;
     *composite = nullptr;
-    if (CAvChar * view = Find(agent)) view->GetDoll(model, composite);
+    if (CAvChar * view = Find(agent)) view->CreateDoll(model, composite);
 }
 
-// --- What begins --------------------------------------------------------------------------------------
+// --- Actions ------------------------------------------------------------------------------------------
 
-static AvAction * Push(u32 agent, AvActionCode code) {
-    static AvAction s_none;  // takes what is told of somebody without a view
+static AvAction * QueueAction(u32 agent, AvActionCode code) {
+    static AvAction s_ignored;  // receives the values for agents without a view
     if (CAvChar * view = Find(agent)) return view->PushAction(code);
-    AvCharMarkAction(agent, code);
-    return &s_none;
+    AvCharSetEffectCause(agent, code);
+    return &s_ignored;
 }
 
-void AvCharImpact(u32 agent) { Push(agent, AV_ACTION_IMPACT); }
-void AvCharReaction(u32 agent) { Push(agent, AV_ACTION_REACTION); }
-void AvCharStop(u32 agent) { Push(agent, AV_ACTION_STOP); }
-void AvCharStopFlash(u32 agent) { Push(agent, AV_ACTION_STOP_FLASH); }
-void AvCharSkillImpact(u32 agent) { Push(agent, AV_ACTION_SKILL_IMPACT); }
-void AvCharSkillReaction(u32 agent) { Push(agent, AV_ACTION_SKILL_REACTION); }
-void AvCharSkillHit(u32 agent) { Push(agent, AV_ACTION_SKILL_HIT); }
-void AvCharSkillEnd(u32 agent) { Push(agent, AV_ACTION_SKILL_END); }
+void AvCharImpact(u32 agent) { QueueAction(agent, AV_ACTION_IMPACT); }
+void AvCharReaction(u32 agent) { QueueAction(agent, AV_ACTION_REACTION); }
+void AvCharStop(u32 agent) { QueueAction(agent, AV_ACTION_STOP); }
+void AvCharStopFlash(u32 agent) { QueueAction(agent, AV_ACTION_STOP_FLASH); }
+void AvCharSkillImpact(u32 agent) { QueueAction(agent, AV_ACTION_SKILL_IMPACT); }
+void AvCharSkillReaction(u32 agent) { QueueAction(agent, AV_ACTION_SKILL_REACTION); }
+void AvCharSkillHit(u32 agent) { QueueAction(agent, AV_ACTION_SKILL_HIT); }
+void AvCharSkillEnd(u32 agent) { QueueAction(agent, AV_ACTION_SKILL_END); }
 void AvCharSkillDuration(u32 agent, f32 seconds) {
-    Push(agent, AV_ACTION_SKILL_DURATION)->seconds = Sound(seconds);
+    QueueAction(agent, AV_ACTION_SKILL_DURATION)->seconds = FiniteOrZero(seconds);
 }
-void AvCharPickUp(u32 agent) { Push(agent, AV_ACTION_PICK_UP); }
-void AvCharBindComposite(u32 agent) { Push(agent, AV_ACTION_BIND); }
+void AvCharPickUp(u32 agent) { QueueAction(agent, AV_ACTION_PICK_UP); }
+void AvCharBindComposite(u32 agent) { QueueAction(agent, AV_ACTION_BIND); }
 
-// The next blow only: who tells of one must not be told twice.
+// Set for the next attack only.
 static bool s_isAttackPending;
 void AvCharSetPendingAttack(u32 agent) {
     if (Find(agent)) s_isAttackPending = true;
 }
 void AvCharAttack(u32 agent, u32 target) {
-    AvAction * action = Push(agent, AV_ACTION_ATTACK);
+    AvAction * action = QueueAction(agent, AV_ACTION_ATTACK);
     action->target = target;
     action->flags = std::exchange(s_isAttackPending, false);
 }
 void AvCharSkillAttack(u32 agent, u32 target, u32 skill) {
-    AvAction * action = Push(agent, AV_ACTION_SKILL_ATTACK);
+    AvAction * action = QueueAction(agent, AV_ACTION_SKILL_ATTACK);
     action->target = target;
     action->id = skill;
     action->flags = std::exchange(s_isAttackPending, false);
 }
 void AvCharSkillActivate(u32 agent, u32 target, u32 skill) {
-    AvAction * action = Push(agent, AV_ACTION_SKILL_ACTIVATE);
+    AvAction * action = QueueAction(agent, AV_ACTION_SKILL_ACTIVATE);
     action->target = target;
     action->id = skill;
 }
@@ -111,44 +111,46 @@ void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier) {
 }
 
 void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
-    AvAction * action = Push(agent, AV_ACTION_PROJECTILE);
+    AvAction * action = QueueAction(agent, AV_ACTION_PROJECTILE);
     action->id = key;
     action->value = effect;
-    action->seconds = std::max(Sound(seconds), 0.0f);
+    action->seconds = std::max(FiniteOrZero(seconds), 0.0f);
     action->point = target;
     AvCharPreloadEffect(effect);
 }
 void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind) {
-    AvAction * action = Push(agent, AV_ACTION_PROJECTILE_HIT);
+    AvAction * action = QueueAction(agent, AV_ACTION_PROJECTILE_HIT);
     action->id = key;
     action->value = damageKind;
 }
 
 void AvCharEmote(u32 agent, const AvEmote & emote) {
-    AvAction * action = Push(agent, AV_ACTION_EMOTE);
+    AvAction * action = QueueAction(agent, AV_ACTION_EMOTE);
     action->id = emote.sequence;
     action->flags = emote.flags;
     action->value = emote.variant;
 }
-static void PushGesture(u32 agent, AvActionCode code, u32 sequence, u32 rank) {
-    AvAction * action = Push(agent, code);
+static void QueueRankEmote(u32 agent, AvActionCode code, u32 sequence, u32 rank) {
+    AvAction * action = QueueAction(agent, code);
     action->id = sequence;
     action->value = rank;
 }
-void AvCharProfessionEmote(u32 agent, u32 rank) { PushGesture(agent, AV_ACTION_EMOTE_PROFESSION, 0, rank); }
+void AvCharProfessionEmote(u32 agent, u32 rank) {
+    QueueRankEmote(agent, AV_ACTION_EMOTE_PROFESSION, 0, rank);
+}
 void AvCharEmoteModel(u32 agent, u32 sequence, u32 rank) {
-    PushGesture(agent, AV_ACTION_EMOTE_MODEL, sequence, rank);
+    QueueRankEmote(agent, AV_ACTION_EMOTE_MODEL, sequence, rank);
 }
 void AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank) {
-    PushGesture(agent, AV_ACTION_EMOTE_MODEL_2, sequence, rank);
+    QueueRankEmote(agent, AV_ACTION_EMOTE_MODEL_2, sequence, rank);
 }
 
 void AvCharEquip(u32 agent, u32 slot, u32 item) {
-    AvAction * action = Push(agent, AV_ACTION_EQUIP);
+    AvAction * action = QueueAction(agent, AV_ACTION_EQUIP);
     action->value = slot;
     action->id = item;
 }
-void AvCharUnequip(u32 agent, u32 slot) { Push(agent, AV_ACTION_UNEQUIP)->value = slot; }
+void AvCharUnequip(u32 agent, u32 slot) { QueueAction(agent, AV_ACTION_UNEQUIP)->value = slot; }
 void AvCharRefreshCostume(u32 agent, bool isReset) {
     for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) {
         const u32 item = isReset ? 0 : CharCliAgentGetHandItem(agent, hand);
@@ -161,17 +163,17 @@ void AvCharRefreshCostume(u32 agent, bool isReset) {
 
 void AvCharSequenceCallback(void (*callback)()) { AvCharPushCallback(callback); }
 
-// --- What comes of it ---------------------------------------------------------------------------------
+// --- Effects of actions -------------------------------------------------------------------------------
 //
-// The record changes at once, the view when it is time.
+// The record changes immediately, the view when the effect is shown.
 
 static AvEffect * PushEffect(u32 agent, AvEffectCode code) {
-    static AvEffect s_none;
+    static AvEffect s_ignored;
     CAvChar * const view = Find(agent);
-    return view ? view->PushEffect(code) : &s_none;
+    return view ? view->PushEffect(code) : &s_ignored;
 }
 
-static void Change(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
+static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
     AvCharData * data = AvCharDataGet(agent);
     effect->amount = change;
     effect->applied = isSilent || data->IsDead() ? 0 : data->stats[stat].Change(change);
@@ -182,7 +184,7 @@ void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
     effect->source = source;
     effect->id = skill;
     effect->flags = hit & (AV_HIT_HEAVY | AV_HIT_SILENT);
-    Change(effect, agent, AV_STAT_HEALTH, std::min(Sound(amount), 0.0f), hit & AV_HIT_SILENT);
+    ChangeStat(effect, agent, AV_STAT_HEALTH, std::min(FiniteOrZero(amount), 0.0f), hit & AV_HIT_SILENT);
 }
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent) {
     if (!VERIFY(stat < AV_STATS)) return;
@@ -191,18 +193,19 @@ void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill,
     effect->id = stat;
     effect->value = skill;
     effect->flags = isSilent;
-    Change(effect, agent, stat, Sound(change), isSilent);
+    ChangeStat(effect, agent, stat, FiniteOrZero(change), isSilent);
 }
 void AvCharEnergyChange(u32 agent, f32 change) {
-    Change(PushEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, Sound(change), false);
+    ChangeStat(PushEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
+               false);
 }
 
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
     if (!VERIFY(stat < AV_STATS)) return;
     AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_VALUE);
     effect->id = stat;
-    effect->amount = Sound(value);
-    effect->applied = Sound(rate);
+    effect->amount = FiniteOrZero(value);
+    effect->applied = FiniteOrZero(rate);
     AvStatBlock & block = AvCharDataGet(agent)->stats[stat];
     block.value = effect->amount;
     block.valueRate = effect->applied;
@@ -222,15 +225,15 @@ void AvCharShownRate(u32 agent, AvStat stat, f32 rate) {
     if (!VERIFY(stat < AV_STATS)) return;
     AvEffect * effect = PushEffect(agent, AV_EFFECT_SHOWN_RATE);
     effect->id = stat;
-    effect->amount = AvCharDataGet(agent)->stats[stat].shownRate = Sound(rate);
+    effect->amount = AvCharDataGet(agent)->stats[stat].shownRate = FiniteOrZero(rate);
 }
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvCharDataGet(agent)->stats[stat].shown = Sound(value);
-    if (CAvChar * view = Find(agent)) view->SetStatShown(stat, Sound(value));
+    AvCharDataGet(agent)->stats[stat].shown = FiniteOrZero(value);
+    if (CAvChar * view = Find(agent)) view->SetStatShown(stat, FiniteOrZero(value));
 }
 
-static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
+static void SetStatus(u32 agent, u32 status, bool updatesDeathNow) {
     AvCharData * data = AvCharDataGet(agent);
     const u32 changed = data->status ^ status;
     data->SetStatus(status);
@@ -240,11 +243,13 @@ static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
         return;
     }
     view->PushEffect(AV_EFFECT_STATUS)->value = status;
-    if (isDeadAtOnce) view->SetDeadNow(data->IsDead());
+    if (updatesDeathNow) view->SetDeadNow(data->IsDead());
 }
 void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
 void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
-void AvCharKnockDown(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_FALL)->amount = Sound(seconds); }
+void AvCharKnockDown(u32 agent, f32 seconds) {
+    PushEffect(agent, AV_EFFECT_KNOCK_DOWN)->amount = FiniteOrZero(seconds);
+}
 
 void AvCharDefence(u32 agent, u32 source, u32 kind) {
     AvEffect * effect = PushEffect(agent, AV_EFFECT_DEFENCE);
@@ -281,7 +286,7 @@ void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
     FrameBroadcast(AgentProfessionsShown{agent, primary, secondary});
 }
 
-// --- Effects ------------------------------------------------------------------------------------------
+// --- Visual effects -----------------------------------------------------------------------------------
 
 void AvCharAura(u32 agent, u32 aura, bool isOn) {
     AvEffect * effect = PushEffect(agent, AV_EFFECT_AURA);
@@ -294,13 +299,13 @@ void AvCharEffectGhost(u32 agent, u32 other, u32 effectId) {
     effect->source = other;
 }
 void AvCharMapEffect(u32 effectId, const MapPos & point, u32 teamColor) {
-    CAvChar * const nobody = AvCharNullView();
-    if (!nobody) return;
-    AvEffect * effect = nobody->PushEffect(AV_EFFECT_MAP_GHOST);
+    CAvChar * const nullView = AvCharNullView();
+    if (!nullView) return;
+    AvEffect * effect = nullView->PushEffect(AV_EFFECT_MAP_GHOST);
     effect->id = effectId;
     effect->point = point;
     effect->value = teamColor;
-    nobody->PlayDueEffects();
+    nullView->PlayDueEffects();
 }
 void AvCharGlow(u32 agent, u32 glow) {
     if (CAvChar * view = Find(agent)) view->Glow(glow);
@@ -315,7 +320,7 @@ void AvCharSetCombo(u32 agent, u32 value) {
     if (CAvChar * view = Find(agent)) view->SetCombo(value);
 }
 
-// --- Scenes and voices --------------------------------------------------------------------------------
+// --- Cinematics and voices ----------------------------------------------------------------------------
 
 void AvCharMonitor(u32 agent, bool isOn) {
     if (CAvChar * view = Find(agent)) view->SetMonitored(isOn);
@@ -346,10 +351,10 @@ void AvCharLipSyncStop(u32 agent) {
     if (CAvChar * view = Find(agent)) view->StopLipSync();
 }
 void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
-    if (CAvChar * view = Find(agent)) view->FadeTo(Sound(opacity), ms);
+    if (CAvChar * view = Find(agent)) view->FadeTo(FiniteOrZero(opacity), ms);
 }
 
-// --- Looks --------------------------------------------------------------------------------------------
+// --- Appearance ---------------------------------------------------------------------------------------
 
 void AvCharRedye(u32 agent) {
     if (CAvChar * view = Find(agent)) view->RebuildAppearance();
@@ -387,7 +392,7 @@ void AvCharResetData(u32 agent) { AvCharDataGet(agent)->Reset(); }
 
 void AvPartyRefresh(u32 agent) {
     CAvChar * const view = AvGetMapKind() == AV_MAP_OUTPOST ? nullptr : Find(agent);
-    if (view) view->UpdateParty();
+    if (view) view->UpdatePartyMembership();
 }
 void AvPartyRefreshAll() {
     TArray<u32> agents;

@@ -1,4 +1,4 @@
-// avcharbar.h - the bar of health over a head, and the pointer over a target.
+// avcharbar.h - the health bar above a character's head, and the pointer above the target.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/grhandle.h"
@@ -6,7 +6,7 @@
 
 void AvCharBarStartup();
 void AvCharBarShutdown();
-void AvCharBarUpdate(f32 seconds);  // pointers bob
+void AvCharBarUpdate(f32 seconds);  // animates the pointers
 
 class CAvCharBar {
 public:

@@ -4,43 +4,43 @@
 
 // --- Energy and health --------------------------------------------------------------------------------
 
-// What is below 0 already falls no further, and does not jump up to it.
-static f32 Add(f32 value, f32 change) {
+// Clamps to 0 to 1. A value that is already negative falls no further, but is not raised to 0 either.
+static f32 AddClamped(f32 value, f32 change) {
     if (!std::isfinite(change)) return value;
     return std::clamp(value + change, std::min(value, 0.0f), 1.0f);
 }
 
 void AvStatBlock::Advance(f32 seconds) {
-    if (shownRate) shown = Add(shown, shownRate * seconds);
-    if (valueRate) value = Add(value, valueRate * seconds);
+    if (shownRate) shown = AddClamped(shown, shownRate * seconds);
+    if (valueRate) value = AddClamped(value, valueRate * seconds);
 }
 
 f32 AvStatBlock::Change(f32 change) {
-    const f32 before = Shown();
-    shown = Add(before, change);
-    return shown - before;
+    const f32 oldShown = Shown();
+    shown = AddClamped(oldShown, change);
+    return shown - oldShown;
 }
 
 void AvStatBlock::SetMax(u32 points) {
-    const f32 before = static_cast<f32>(max), now = static_cast<f32>(points);
+    const f32 oldMax = static_cast<f32>(max), newMax = static_cast<f32>(points);
     if (!points) {
         *this = {};
         return;
     }
-    // Points stay points; what is added is full, as far as there is room.
-    const auto scale = [=](f32 * part, f32 * rate) {
-        const f32 had = before * *part, gain = now - before;
-        *part = (had + (gain > 0 ? std::min(gain, now - had) : gain)) / now;
-        *rate *= before / now;
+    // Keeps the number of points. A higher maximum adds its difference as full points.
+    const auto rescale = [=](f32 * fraction, f32 * rate) {
+        const f32 oldPoints = oldMax * *fraction, gain = newMax - oldMax;
+        *fraction = (oldPoints + (gain > 0 ? std::min(gain, newMax - oldPoints) : gain)) / newMax;
+        *rate *= oldMax / newMax;
     };
     if (max) {
-        scale(&value, &valueRate);
-        scale(&shown, &shownRate);
+        rescale(&value, &valueRate);
+        rescale(&shown, &shownRate);
     }
     max = points;
 }
 
-// --- The record ---------------------------------------------------------------------------------------
+// --- Record -------------------------------------------------------------------------------------------
 
 AvBar AvCharData::Bar(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
@@ -50,29 +50,29 @@ AvBar AvCharData::Bar(AvStat stat) const {
 }
 
 void AvCharData::Reset() {
-    const u32 kept = stance;
+    const u32 savedStance = stance;
     *this = {};
-    stance = kept;
+    stance = savedStance;
 }
 
-void AvCharData::SetStatus(u32 now) {
-    status = now;
+void AvCharData::SetStatus(u32 newStatus) {
+    status = newStatus;
     if (!IsDead()) return;
     for (AvStatBlock & block : stats) block.shown = block.shownRate = 0;
 }
 
-// --- All of them --------------------------------------------------------------------------------------
+// --- All records --------------------------------------------------------------------------------------
 
 static TArray<AvCharData *> s_data;  // by agent
 
 const AvCharData * AvCharDataFind(u32 agent) { return agent < s_data.Count() ? s_data[agent] : nullptr; }
 
 AvCharData * AvCharDataGet(u32 agent) {
-    constexpr u32 AGENTS = 1 << 16;
-    static AvCharData s_nobody;  // whom no server can mean
-    if (!agent || agent >= AGENTS) {
-        s_nobody = {};
-        return &s_nobody;
+    constexpr u32 MAX_AGENTS = 1 << 16;
+    static AvCharData s_invalidAgent;  // returned for invalid agents, and reset by each call
+    if (!agent || agent >= MAX_AGENTS) {
+        s_invalidAgent = {};
+        return &s_invalidAgent;
     }
     if (agent >= s_data.Count()) s_data.SetCountZero(agent + 1);
     if (!s_data[agent]) s_data[agent] = new AvCharData;

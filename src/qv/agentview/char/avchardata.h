@@ -1,21 +1,21 @@
-// avchardata.h - what is known of each character, also while nobody sees him.
+// avchardata.h - the record of each character's state, which exists even without a view.
 //
-// The client of characters writes it through avchar.h, windows read it there. A view keeps a copy of its own, which runs
-// behind: it shows harm when the blow lands.
+// qv/char writes it through avchar.h, and windows read it there. Each view has its own copy, which is updated later:
+// it shows damage only when the attack lands.
 #pragma once
 #include "qv/agentview/avchar.h"
 
-// Of energy or health, as parts of the most there can be. They are 0 to 1, and may fall below 0 when that shrinks.
+// Energy or health, as fractions of the maximum: 0 to 1, or below 0 after the maximum has fallen.
 struct AvStatBlock {
-    f32 value = 1;  // as the server said last
+    f32 value = 1;  // last value from the server
     f32 valueRate = 0;
-    f32 shown = 1;  // moved at once by what a blow is said to do
+    f32 shown = 1;  // includes reported damage and healing immediately
     f32 shownRate = 0;
     u32 max = 0;  // points; 0: unknown
 
     f32 Shown() const { return shown < value ? shown : value; }
     void Advance(f32 seconds);
-    f32 Change(f32 change);  // of what is shown; gives what was left of it
+    f32 Change(f32 change);  // changes the shown value; returns the change after clamping
     void SetMax(u32 points);
 };
 
@@ -31,11 +31,11 @@ struct AvCharData {
 
     bool IsDead() const { return status & CHAR_STATUS_DEAD; }
     AvBar Bar(AvStat stat) const;
-    void Reset();             // but for the stance
-    void SetStatus(u32 now);  // the dead have nothing
+    void Reset();                   // keeps the stance
+    void SetStatus(u32 newStatus);  // death empties the shown health and energy
 };
 
-AvCharData * AvCharDataGet(u32 agent);         // made when it is missing
-const AvCharData * AvCharDataFind(u32 agent);  // null: nothing is known
+AvCharData * AvCharDataGet(u32 agent);         // creates it if missing
+const AvCharData * AvCharDataFind(u32 agent);  // null: no record
 void AvCharDataUpdate(f32 seconds);
 void AvCharDataShutdown();

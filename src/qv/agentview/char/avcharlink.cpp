@@ -1,4 +1,4 @@
-// What hangs on a body, effects around it, its voice and its steps.
+// Models attached to a character's body, visual effects, voice and footsteps.
 #include "base/archive/filepath.h"
 #include "engine/agent/agent.h"
 #include "engine/gr/math/grvec.h"
@@ -8,11 +8,11 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-// --- On the body --------------------------------------------------------------------------------------
+// --- Attached models ----------------------------------------------------------------------------------
 
-static u32 CountOf(AvLinkKind kind) { return kind == AV_LINK_PROP || kind == AV_LINK_PAIR ? 2 : 1; }
+static u32 CountModels(AvLinkKind kind) { return kind == AV_LINK_PROP || kind == AV_LINK_PAIR ? 2 : 1; }
 
-u32 CAvChar::LinkKey(AvLinkKind kind, u32 index, HModel model) const {
+u32 CAvChar::GetLinkAttachKey(AvLinkKind kind, u32 index, HModel model) const {
     u32 key;
     switch (kind) {
     case AV_LINK_ARROW:
@@ -28,37 +28,37 @@ u32 CAvChar::LinkKey(AvLinkKind kind, u32 index, HModel model) const {
     return key && AvAnimDataHasAttachKey(m_animData, key) ? key : u32{AV_ATTACH_CHEST};
 }
 
-void CAvChar::Link(AvLinkKind kind, u32 key, u32 file, f32 scale) {
+void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     if (m_isDead || !file || !m_model) return;
     for (const Linked & linked : m_linked)
         if (linked.kind == kind && linked.key == key && !linked.isFading) return;
     Linked linked = {kind, key, file, scale, false, {}, {}};
-    const f32 own = ModelGetLinkScale(m_model);
-    if (own != 1) scale = own;
-    for (u32 i = 0; i < CountOf(kind); ++i) {
+    const f32 modelScale = ModelGetLinkScale(m_model);
+    if (modelScale != 1) scale = modelScale;
+    for (u32 i = 0; i < CountModels(kind); ++i) {
         const HModel model = linked.models[i] = ModelLoad(FilePath(file), {}, 0);
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
-        linked.places[i] = LinkKey(kind, i, model);
-        ModelLink(m_model, linked.places[i], model, 0);
+        linked.attachKeys[i] = GetLinkAttachKey(kind, i, model);
+        ModelLink(m_model, linked.attachKeys[i], model, 0);
     }
     m_linked.Add(linked);
 }
 
-// Where an aura hangs stands in its file, which may come later.
-void CAvChar::UpdateLinked() {
+// The file of an aura names its attach point, and may be loaded later.
+void CAvChar::UpdateAttachPoints() {
     for (Linked & linked : m_linked)
-        for (u32 i = 0; i < CountOf(linked.kind); ++i) {
-            const u32 place = LinkKey(linked.kind, i, linked.models[i]);
-            const u32 previous = std::exchange(linked.places[i], place);
-            if (previous == place) continue;
+        for (u32 i = 0; i < CountModels(linked.kind); ++i) {
+            const u32 attachKey = GetLinkAttachKey(linked.kind, i, linked.models[i]);
+            const u32 previous = std::exchange(linked.attachKeys[i], attachKey);
+            if (previous == attachKey) continue;
             ModelUnlink(m_model, previous, linked.models[i]);
-            ModelLink(m_model, place, linked.models[i], 0);
+            ModelLink(m_model, attachKey, linked.models[i], 0);
         }
 }
 
-// A sign is for the player alone, as names are.
-void CAvChar::ShowSign() {
+// Markers are hidden together with the names.
+void CAvChar::UpdateMarkerOpacity() {
     for (const Linked & linked : m_linked)
         if (linked.kind == AV_LINK_MARKER || linked.kind == AV_LINK_TEAM_OBJECT)
             ModelSetAlpha(linked.models[0], AvIsShown() ? 255 : 0);
@@ -69,44 +69,44 @@ void CAvChar::RemoveLinked(u32 index) {
     m_linked.Delete(index);
     for (u32 i = 0; i < ArrayLength(linked.models); ++i) {
         if (!linked.models[i]) continue;
-        ModelUnlink(m_model, linked.places[i], linked.models[i]);
+        ModelUnlink(m_model, linked.attachKeys[i], linked.models[i]);
         HandleClose(linked.models[i]);
     }
 }
 
-static f32 StopSparks(const HModel (&models)[2]) {  // seconds until the last one is gone
-    f32 left = 0;
+static f32 StopEmitters(const HModel (&models)[2]) {  // returns the seconds until the last particle has faded
+    f32 remainingSeconds = 0;
     for (const HModel model : models)
-        if (model) left = std::max(left, ModelStopEmitters(model, true));
-    return left;
+        if (model) remainingSeconds = std::max(remainingSeconds, ModelStopEmitters(model, true));
+    return remainingSeconds;
 }
 
-void CAvChar::Unlink(AvLinkKind kind, u32 key) {
+void CAvChar::DetachLinked(AvLinkKind kind, u32 key) {
     for (u32 i = m_linked.Count(); i--;) {
         Linked & linked = m_linked[i];
         if (linked.kind != kind || linked.key != key || linked.isFading) continue;
-        const f32 left = StopSparks(linked.models);
-        if (!(left > 0)) {
+        const f32 remainingSeconds = StopEmitters(linked.models);
+        if (!(remainingSeconds > 0)) {
             RemoveLinked(i);
             continue;
         }
         linked.isFading = true;
-        AvTrigger * trigger = AddTrigger(AV_TRIGGER_UNLINK, left);
+        AvTrigger * trigger = AddTrigger(AV_TRIGGER_UNLINK, remainingSeconds);
         trigger->param = kind;
         trigger->key = key;
     }
 }
-void CAvChar::OnUnlink(AvLinkKind kind, u32 key) {
+void CAvChar::RemoveFadedLinks(AvLinkKind kind, u32 key) {
     for (u32 i = m_linked.Count(); i--;)
         if (m_linked[i].kind == kind && m_linked[i].key == key && m_linked[i].isFading) RemoveLinked(i);
 }
-void CAvChar::UnlinkAll(bool isAtOnce, bool keepsAuras) {
+void CAvChar::DetachAllLinked(bool isAtOnce, bool keepsAuras) {
     for (u32 i = m_linked.Count(); i--;) {
         if (i >= m_linked.Count() || (keepsAuras && m_linked[i].kind == AV_LINK_AURA)) continue;
         if (isAtOnce)
             RemoveLinked(i);
         else
-            Unlink(m_linked[i].kind, m_linked[i].key);
+            DetachLinked(m_linked[i].kind, m_linked[i].key);
     }
 }
 
@@ -116,36 +116,36 @@ void CAvChar::SetMarker(u32 marker) {
     const ConstNpcBang & row = ConstNpcBangGet(marker);
     const u32 flags = Class().flags;
     for (u32 other = 0; other < MARKERS; ++other)
-        if (other != marker) Unlink(AV_LINK_MARKER, other);
-    Link(AV_LINK_MARKER, marker,
-         flags & MERCHANT ? row.merchantFile
-         : flags & GUIDE  ? row.guideFile
-                          : row.file,
-         1);
+        if (other != marker) DetachLinked(AV_LINK_MARKER, other);
+    AttachLinked(AV_LINK_MARKER, marker,
+                 flags & MERCHANT ? row.merchantFile
+                 : flags & GUIDE  ? row.guideFile
+                                  : row.file,
+                 1);
     m_hasMarker = true;
     ManagerRefreshMasks(this);
 }
 void CAvChar::ClearMarker() {
     for (u32 i = m_linked.Count(); i--;)
         if (i < m_linked.Count() && m_linked[i].kind == AV_LINK_MARKER)
-            Unlink(AV_LINK_MARKER, m_linked[i].key);
+            DetachLinked(AV_LINK_MARKER, m_linked[i].key);
     m_hasMarker = false;
     ManagerRefreshMasks(this);
 }
 
-// --- Around it ----------------------------------------------------------------------------------------
+// --- Visual effects -----------------------------------------------------------------------------------
 
-static TList<AvGhostRequest, &AvGhostRequest::link> s_requests;  // whose files are on their way
+static TList<AvGhostRequest, &AvGhostRequest::link> s_requests;  // waiting for their files
 static u32 s_requestCount;
 
-static void Forget(AvGhostRequest * request) {
+static void DestroyRequest(AvGhostRequest * request) {
     --s_requestCount;
     delete request;
 }
 
 AvGhostRequest * CAvChar::RequestGhost(u32 file) { return new AvGhostRequest{.owner = this, .file = file}; }
 
-void CAvChar::LinkGhost(u32 file, u32 other) {
+void CAvChar::AttachGhost(u32 file, u32 other) {
     AvGhostRequest * request = RequestGhost(file);
     request->isLinked = true;
     request->other = other;
@@ -153,30 +153,31 @@ void CAvChar::LinkGhost(u32 file, u32 other) {
 }
 
 void CAvChar::QueueGhost(AvGhostRequest * request) {
-    constexpr u32 MOST = 1000;  // effects that a server tells while their file does not come
-    const bool isThere = !request->file || ModelPreload(FilePath(request->file));
-    if (!isThere && s_requestCount < MOST) {
+    constexpr u32 MAX_REQUESTS = 1000;  // limit for effects whose files never arrive
+    const bool isLoaded = !request->file || ModelPreload(FilePath(request->file));
+    if (!isLoaded && s_requestCount < MAX_REQUESTS) {
         ++s_requestCount;
         return s_requests.LinkTail(request);
     }
-    if (isThere && request->file) MakeGhost(*request);
+    if (isLoaded && request->file) CreateGhost(*request);
     delete request;
 }
 
 void AvCharPollGhosts() {
     for (AvGhostRequest * request : s_requests) {
         if (!ModelPreload(FilePath(request->file))) continue;
-        request->owner->MakeGhost(*request);
-        Forget(request);
+        request->owner->CreateGhost(*request);
+        DestroyRequest(request);
     }
 }
-void AvCharForgetRequests(const CAvChar * owner) {
+void AvCharCancelGhostRequests(const CAvChar * owner) {
     for (AvGhostRequest * request : s_requests)
-        if (request->owner == owner || (owner->Agent() && request->other == owner->Agent())) Forget(request);
+        if (request->owner == owner || (owner->Agent() && request->other == owner->Agent()))
+            DestroyRequest(request);
 }
 
-void CAvChar::MakeGhost(const AvGhostRequest & request) {
-    constexpr f32 USUAL_RADIUS = 14;
+void CAvChar::CreateGhost(const AvGhostRequest & request) {
+    constexpr f32 DEFAULT_RADIUS = 14;
     const HModel model = ModelLoad(FilePath(request.file), request.position, 0);
     const u32 key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
     const bool isBeam = ModelGetFlags(model) & 0x200;
@@ -184,10 +185,10 @@ void CAvChar::MakeGhost(const AvGhostRequest & request) {
     AvSoundPlayModelKey(model, AV_SOUND_IMPACT, request.isPlaced ? request.position : m_position, m_isFocus);
     if (request.isLinked && key && !isBeam && m_model) {
         if (key == AV_ATTACH_BOTH_HANDS) {
-            const HModel second = ModelLoad(FilePath(request.file), request.position, 0);
-            ModelSetCategory(second, MODEL_CATEGORY_AGENT);
-            ModelLink(m_model, AV_ATTACH_HAND_RIGHT, second, MODEL_LINK_AUTO_UNLINK);
-            HandleClose(second);
+            const HModel secondModel = ModelLoad(FilePath(request.file), request.position, 0);
+            ModelSetCategory(secondModel, MODEL_CATEGORY_AGENT);
+            ModelLink(m_model, AV_ATTACH_HAND_RIGHT, secondModel, MODEL_LINK_AUTO_UNLINK);
+            HandleClose(secondModel);
         }
         ModelLink(m_model, key == AV_ATTACH_BOTH_HANDS ? u32{AV_ATTACH_HAND_LEFT} : key, model,
                   MODEL_LINK_AUTO_UNLINK);
@@ -208,7 +209,7 @@ void CAvChar::MakeGhost(const AvGhostRequest & request) {
             AvGhostFaceAgent(ghost, request.other);
     }
     AvGhostSetTeamColor(ghost, request.teamColor);
-    if (request.isScaled) AvGhostSetScale(ghost, Radius() / USUAL_RADIUS);
+    if (request.isScaled) AvGhostSetScale(ghost, Radius() / DEFAULT_RADIUS);
     HandleClose(model);
 }
 
@@ -250,26 +251,30 @@ void CAvChar::UpdateSounds() {
         StopLipSync();
 }
 
-// --- Steps --------------------------------------------------------------------------------------------
+// --- Footsteps ----------------------------------------------------------------------------------------
 
 void CAvChar::Footstep(u32 foot) {
-    constexpr u32 GROUND = 4, WOOD = 12, WATER = 32, DEEP_WATER = 36, DRY_MAP = 677;
-    constexpr f32 AHEAD = 0.06f;
-    static constexpr u32 PUFFS[][2] = {
+    constexpr u32 SURFACE_GROUND = 4, SURFACE_WOOD = 12, SURFACE_WATER = 32, SURFACE_DEEP_WATER = 36,
+                  DRY_MAP = 677;
+    constexpr f32 LEAD_SECONDS = 0.06f;
+    static constexpr u32 DUST_FILES[][2] = {
         {4, AV_FILE_STEP_EARTH}, {44, AV_FILE_STEP_SNOW}, {24, AV_FILE_STEP_SAND}, {48, AV_FILE_STEP_ASH}};
     u32 surface = MapQuerySurface(MapPosition());
-    if (m_isInWater && MissionCliGetMapId() != DRY_MAP) surface = m_isDeep ? DEEP_WATER : WATER;
-    for (const auto & [kind, file] : PUFFS) {
-        if (kind != surface || !m_isFocus) continue;
-        AvGhostRequest * puff = RequestGhost(file);
-        const f32 x = m_position.x + AHEAD * m_velocity.x, y = m_position.y + AHEAD * m_velocity.y;
-        puff->isPlaced = true;
-        puff->position = {x, y, MapGetAltitude({x, y})};
-        QueueGhost(puff);
+    if (m_isInWater && MissionCliGetMapId() != DRY_MAP)
+        surface = m_isInDeepWater ? SURFACE_DEEP_WATER : SURFACE_WATER;
+    for (const auto & [dustSurface, file] : DUST_FILES) {
+        if (dustSurface != surface || !m_isFocus) continue;
+        AvGhostRequest * request = RequestGhost(file);
+        const f32 x = m_position.x + LEAD_SECONDS * m_velocity.x,
+                  y = m_position.y + LEAD_SECONDS * m_velocity.y;
+        request->isPlaced = true;
+        request->position = {x, y, MapGetAltitude({x, y})};
+        QueueGhost(request);
     }
-    if (!surface) surface = m_plane ? WOOD : GROUND;
+    if (!surface) surface = m_plane ? SURFACE_WOOD : SURFACE_GROUND;
     AvSoundPlayFootstep(m_model, foot, Profession(), surface / 4, m_position, m_isFocus);
-    AvSoundPlayGear(foot, Materials(CPS_SLOT_LEGS) | Materials(CPS_SLOT_TORSO), m_position, m_isFocus);
+    AvSoundPlayGear(foot, GetMaterialFlags(CPS_SLOT_LEGS) | GetMaterialFlags(CPS_SLOT_TORSO), m_position,
+                    m_isFocus);
 
     Coord3f point;
     if (!AvGetAttachPoint(m_model, foot ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, &point))

@@ -1,4 +1,4 @@
-// The line of what begins, the line of what comes of it, and the moments that set them free.
+// The queues of actions and effects, and the triggers that release them.
 #include "base/rtl/log.h"
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
@@ -7,14 +7,14 @@
 #include <algorithm>
 #include <cmath>
 
-// Actions of all characters, in the order in which they were told.
-static TList<AvAction, &AvAction::sequenceLink> s_sequence;
+// Actions of all characters, in the order in which the server reported them.
+static TList<AvAction, &AvAction::sequenceLink> s_allActions;
 
-// What effects that come now belong to.
+// The action to which newly reported effects belong.
 static struct {
     u32 agent = 0;
     u32 code = 0;
-} s_last;
+} s_effectCause;
 
 static f32 s_skillDuration = std::numeric_limits<f32>::infinity();
 
@@ -22,60 +22,61 @@ void AvCharSetSkillDuration(f32 seconds) { s_skillDuration = seconds; }
 f32 AvCharTakeSkillDuration() { return std::exchange(s_skillDuration, std::numeric_limits<f32>::infinity()); }
 
 struct ActionRow {
-    AvTriggerType trigger = AV_CHAR_TRIGGERS;  // that plays it; AV_CHAR_TRIGGERS: it plays in its turn
+    AvTriggerType trigger = AV_CHAR_TRIGGERS;  // starts the action; AV_CHAR_TRIGGERS: it starts in its turn
     enum : u8 {
-        ENDS,   // nothing belongs to it
-        TAKES,  // what follows belongs to it
-        KEEPS,  // ... still to the one before
-    } effects = ENDS;
+        CLEARS_CAUSE,  // later effects belong to no action
+        SETS_CAUSE,    // later effects belong to this action
+        KEEPS_CAUSE,   // later effects still belong to the previous action
+    } effects = CLEARS_CAUSE;
 };
-static const ActionRow & RowOf(u32 code) {
+static const ActionRow & GetActionRow(u32 code) {
     constexpr AvTriggerType NONE = AV_CHAR_TRIGGERS;
     static constexpr auto ROWS = [] {
         struct {
             ActionRow rows[AV_ACTIONS];
         } table = {};
-        table.rows[AV_ACTION_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::TAKES};
-        table.rows[AV_ACTION_SKILL_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::TAKES};
-        table.rows[AV_ACTION_REACTION] = {AV_TRIGGER_REACTION, ActionRow::TAKES};
-        table.rows[AV_ACTION_SKILL_REACTION] = {AV_TRIGGER_REACTION, ActionRow::TAKES};
-        table.rows[AV_ACTION_PROJECTILE] = {AV_TRIGGER_IMPACT, ActionRow::TAKES};
-        table.rows[AV_ACTION_SKILL_HIT] = {AV_TRIGGER_IMPACT, ActionRow::TAKES};
-        table.rows[AV_ACTION_PROJECTILE_HIT] = {NONE, ActionRow::TAKES};
+        table.rows[AV_ACTION_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_SKILL_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_SKILL_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_PROJECTILE] = {AV_TRIGGER_IMPACT, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_SKILL_HIT] = {AV_TRIGGER_IMPACT, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_PROJECTILE_HIT] = {NONE, ActionRow::SETS_CAUSE};
         for (const AvActionCode code :
              {AV_ACTION_STOP, AV_ACTION_STOP_FLASH, AV_ACTION_SKILL_END, AV_ACTION_SKILL_DURATION})
-            table.rows[code] = {NONE, ActionRow::KEEPS};
+            table.rows[code] = {NONE, ActionRow::KEEPS_CAUSE};
         return table;
     }();
     return ROWS.rows[VERIFY(code < AV_ACTIONS) ? code : 0];
 }
 
-// --- In the order of telling --------------------------------------------------------------------------
+// --- Queueing -----------------------------------------------------------------------------------------
 
-void AvCharMarkAction(u32 agent, u32 code) {
-    const auto effects = RowOf(code).effects;
-    if (effects == ActionRow::TAKES)
-        s_last = {agent, code};
-    else if (effects == ActionRow::ENDS)
-        s_last = {};
+void AvCharSetEffectCause(u32 agent, u32 code) {
+    const auto effects = GetActionRow(code).effects;
+    if (effects == ActionRow::SETS_CAUSE)
+        s_effectCause = {agent, code};
+    else if (effects == ActionRow::CLEARS_CAUSE)
+        s_effectCause = {};
 }
 
 AvAction * CAvChar::PushAction(AvActionCode code) {
     AvAction * action = AvActionAlloc(code, m_agent);
     m_actions.LinkTail(action);
-    s_sequence.LinkTail(action);
-    AvCharMarkAction(m_agent, code);
+    s_allActions.LinkTail(action);
+    AvCharSetEffectCause(m_agent, code);
     return action;
 }
 
 AvEffect * CAvChar::PushEffect(AvEffectCode code) {
     AvEffect * effect = AvEffectAlloc(code, m_agent);
     m_effects.LinkTail(effect);
-    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNullView();
-    constexpr u32 FAR = 1000;  // a line that long is none that anybody waits for
+    const CAvChar * const cause =
+        s_effectCause.agent ? ManagerFind<CAvChar>(s_effectCause.agent) : AvCharNullView();
+    constexpr u32 MAX_SEARCHED_ACTIONS = 1000;  // a longer queue is stuck anyway
     AvAction * action = cause ? cause->m_actions.Tail() : nullptr;
-    for (u32 i = 0; action && i < FAR; ++i, action = cause->m_actions.Prev(action)) {
-        if (action->code != s_last.code) continue;
+    for (u32 i = 0; action && i < MAX_SEARCHED_ACTIONS; ++i, action = cause->m_actions.Prev(action)) {
+        if (action->code != s_effectCause.code) continue;
         effect->action = action;
         action->effects.LinkTail(effect);
         break;
@@ -84,7 +85,7 @@ AvEffect * CAvChar::PushEffect(AvEffectCode code) {
 }
 
 static void RunCallbacks() {
-    while (AvAction * action = s_sequence.Head()) {
+    while (AvAction * action = s_allActions.Head()) {
         if (action->code != AV_ACTION_CALLBACK) return;
         const auto callback = action->callback;
         AvActionFree(action);
@@ -93,15 +94,15 @@ static void RunCallbacks() {
 }
 
 void AvCharPushCallback(void (*callback)()) {
-    if (s_sequence.IsEmpty()) return callback();
+    if (s_allActions.IsEmpty()) return callback();
     AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, 0);
     action->callback = callback;
-    s_sequence.LinkTail(action);
+    s_allActions.LinkTail(action);
 }
 
 void AvCharClearActionQueue() {
-    while (AvAction * action = s_sequence.Head()) AvActionFree(action);
-    s_last = {};
+    while (AvAction * action = s_allActions.Head()) AvActionFree(action);
+    s_effectCause = {};
     AvCharTakeSkillDuration();
 }
 
@@ -110,23 +111,24 @@ void CAvChar::RemoveAction(AvAction * action) {
     RunCallbacks();
 }
 
-void CAvChar::Sideline(AvAction * action, bool isLeaving) {
+void CAvChar::SidelineAction(AvAction * action, bool isLeaving) {
     action->queueLink.Unlink();
-    m_aside.LinkTail(action);
+    m_sidelinedActions.LinkTail(action);
     if (!isLeaving) return;
     action->sequenceLink.Unlink();
     RunCallbacks();
 }
 
 void AvCharUpdateAll(f32 seconds) {
-    constexpr f64 STUCK = 5, SETTLED = 30;
+    constexpr f64 STUCK_SECONDS = 5, START_UP_SECONDS = 30;
     AvCharDataUpdate(seconds);
     AvCharBarUpdate(seconds);
-    if (CAvChar * nobody = AvCharNullView()) nobody->PlayDueEffects();  // whose shooter has died
-    const AvAction * head = s_sequence.Head();
-    if (!head || AvTriggerClock() < SETTLED || AvTriggerClock() - head->time < STUCK) return;
+    if (CAvChar * nullView = AvCharNullView())
+        nullView->PlayDueEffects();  // effects of projectiles whose shooter has died
+    const AvAction * head = s_allActions.Head();
+    if (!head || AvTriggerClock() < START_UP_SECONDS || AvTriggerClock() - head->time < STUCK_SECONDS) return;
     LogMsg(LOG_ERROR, "Sequence queue congestion");
-    if (CAvChar * nobody = AvCharNullView()) nobody->OnRemove();
+    if (CAvChar * nullView = AvCharNullView()) nullView->OnRemove();
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents)
@@ -138,7 +140,7 @@ void AvCharUpdateAll(f32 seconds) {
 AvTrigger * CAvChar::AddTrigger(AvTriggerType type, f32 delay) {
     AvTrigger * trigger = m_agent ? AvTriggerCreate(type, delay, m_agent)
                                   : AvTriggerCreateCallback(type, delay, [](AvTrigger * each) {
-                                        if (CAvChar * nobody = AvCharNullView()) nobody->OnAction(each);
+                                        if (CAvChar * nullView = AvCharNullView()) nullView->OnAction(each);
                                     });
     m_triggers.LinkTail(trigger);
     return trigger;
@@ -148,7 +150,7 @@ AvTrigger * CAvChar::FindTrigger(AvTriggerType type) const {
         if (trigger->type == type) return trigger;
     return nullptr;
 }
-AvTrigger * CAvChar::NeedTrigger(AvTriggerType type) {
+AvTrigger * CAvChar::GetOrAddTrigger(AvTriggerType type) {
     AvTrigger * trigger = FindTrigger(type);
     return trigger ? trigger : AddTrigger(type, 0);
 }
@@ -165,10 +167,10 @@ void CAvChar::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
     switch (trigger->type) {
     case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(true);
-    case AV_TRIGGER_ARROW: return Link(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
-    case AV_TRIGGER_ANIMATION_END: m_roundEnded = trigger->time; return OnAnimationEnd(trigger->param);
+    case AV_TRIGGER_ARROW: return AttachLinked(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
+    case AV_TRIGGER_ANIMATION_END: m_lastLoopEnd = trigger->time; return OnAnimationEnd(trigger->param);
     case AV_TRIGGER_ATTACK:
-    case AV_TRIGGER_CAST: return PlayStored(*trigger);
+    case AV_TRIGGER_CAST: return PlayStoredSequence(*trigger);
     case AV_TRIGGER_IMPACT: return OnImpact(trigger);
     case AV_TRIGGER_REACTION: return OnReaction(trigger);
     case AV_TRIGGER_IMPACT_REACTION: return OnImpactReaction(trigger);
@@ -182,32 +184,33 @@ void CAvChar::OnAction(AvTrigger * trigger) {
         }
         return;
     case AV_TRIGGER_PICK_UP: return AvItemPickup(m_agent);
-    case AV_TRIGGER_KNOCK_DOWN_END: return OnFallEnd(trigger->seconds);
-    case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->param), trigger->key);
+    case AV_TRIGGER_KNOCK_DOWN_END: return OnKnockDownEnd(trigger->seconds);
+    case AV_TRIGGER_UNLINK: return RemoveFadedLinks(static_cast<AvLinkKind>(trigger->param), trigger->key);
     default: VERIFY(!"No trigger of characters");
     }
 }
 
 void CAvChar::OnImpact(AvTrigger * trigger) {
-    m_animFlags &= ~ANIM_WAITS;
+    m_animFlags &= ~ANIM_BLOCKS_QUEUE;
     const bool hasActions = !trigger->actions.IsEmpty();
     while (AvAction * action = trigger->actions.Head()) {
-        if (action->code == AV_ACTION_IMPACT) Unlink(AV_LINK_ARROW, 0);
-        if (action->code == AV_ACTION_PROJECTILE) LaunchMissile(*action);
+        if (action->code == AV_ACTION_IMPACT) DetachLinked(AV_LINK_ARROW, 0);
+        if (action->code == AV_ACTION_PROJECTILE) LaunchProjectile(*action);
         if (action->code == AV_ACTION_SKILL_IMPACT || action->code == AV_ACTION_SKILL_HIT)
-            FrameBroadcast(SkillExecuted{m_agent, m_skill});
+            FrameBroadcast(SkillExecuted{m_agent, m_skillId});
         PlayActionEffects(action);
         RemoveAction(action);
     }
-    if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skill = m_missileStreak = 0;
+    if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skillId = m_projectileStreak = 0;
 }
 
-// The arm of a previous blow comes down while the next one is still to land: only what waits for this moment is over.
+// The previous attack can recover while the next one has not landed yet. So the state is reset only if actions waited
+// for it.
 void CAvChar::OnReaction(AvTrigger * trigger) {
-    if (trigger->param) HitReaction(trigger->param, AV_HIT_IS_LAST, 0);
+    if (trigger->param) HitReaction(trigger->param, AV_HIT_NO_FLINCH, 0);
     if (!trigger->actions.IsEmpty()) {
-        m_animFlags &= ~ANIM_WAITS;
-        m_skill = m_missileStreak = 0;
+        m_animFlags &= ~ANIM_BLOCKS_QUEUE;
+        m_skillId = m_projectileStreak = 0;
     }
     while (AvAction * action = trigger->actions.Head()) {
         PlayActionEffects(action);
@@ -215,50 +218,51 @@ void CAvChar::OnReaction(AvTrigger * trigger) {
     }
 }
 
-// The body that is struck moves just before the blow is through.
+// The victim reacts shortly before the impact.
 void CAvChar::OnImpactReaction(AvTrigger * trigger) {
     if (trigger->actions.IsEmpty()) return;
     AvEffect * damage = nullptr;
-    bool isLast = false;
+    bool isDowned = false;
     for (AvAction * action : trigger->actions)
         for (AvEffect * effect : action->effects) {
             if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-            isLast |= effect->code == AV_EFFECT_FALL ||
-                      (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+            isDowned |= effect->code == AV_EFFECT_KNOCK_DOWN ||
+                        (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         }
     if (damage && IsPosed()) {
-        if (isLast) damage->flags |= AV_HIT_IS_LAST;
+        if (isDowned) damage->flags |= AV_HIT_NO_FLINCH;
         HitReaction(damage->agent, damage->flags, 0);
-        damage->flags |= AV_HIT_IS_SHOWN;
-        if (AvTrigger * second = FindTrigger(AV_TRIGGER_REACTION)) second->param = damage->agent;
+        damage->flags |= AV_HIT_REACTION_SHOWN;
+        if (AvTrigger * reaction = FindTrigger(AV_TRIGGER_REACTION)) reaction->param = damage->agent;
     }
-    AvTrigger * const impact = NeedTrigger(AV_TRIGGER_IMPACT);
+    AvTrigger * const impact = GetOrAddTrigger(AV_TRIGGER_IMPACT);
     while (AvAction * action = trigger->actions.PopHead()) impact->actions.LinkTail(action);
 }
 
 // --- Actions ------------------------------------------------------------------------------------------
 
 void CAvChar::AttachToTrigger(AvAction * action) {
-    NeedTrigger(RowOf(action->code).trigger)->actions.LinkTail(action);
+    GetOrAddTrigger(GetActionRow(action->code).trigger)->actions.LinkTail(action);
     EnterCombat();
-    Sideline(action, false);
-    m_animFlags |= ANIM_WAITS;
+    SidelineAction(action, false);
+    m_animFlags |= ANIM_BLOCKS_QUEUE;
 }
 
-void CAvChar::Stop(AvAction * action, bool isFlash) {
-    Unlink(AV_LINK_ARROW, 0);
+void CAvChar::Stop(AvAction * action, bool isInterrupted) {
+    DetachLinked(AV_LINK_ARROW, 0);
     AvCharTakeSkillDuration();
     for (const AvTriggerType type : {AV_TRIGGER_ATTACK, AV_TRIGGER_ARROW, AV_TRIGGER_IMPACT_REACTION,
                                      AV_TRIGGER_IMPACT, AV_TRIGGER_REACTION})
         CancelFirstTrigger(type);
     const bool isAttacking =
-        m_animation == ANIM_READY || (m_animation >= ANIM_ATTACK && m_animation <= ANIM_ATTACK_AGAIN);
-    if (isFlash ? m_animation == ANIM_ATTACK_SKILL : isAttacking) Play(FindMoveOrIdle());
-    if (isFlash) {
-        LinkGhost(AV_FILE_INTERRUPT, m_agent);
-        FrameBroadcast(SkillInterrupted{m_agent, m_skill});
+        m_animation == ANIM_WIND_UP || (m_animation >= ANIM_ATTACK && m_animation <= ANIM_ATTACK_AGAIN);
+    if (isInterrupted ? m_animation == ANIM_ATTACK_SKILL : isAttacking)
+        PlayAnimation(GetMoveOrIdleAnimation());
+    if (isInterrupted) {
+        AttachGhost(AV_FILE_INTERRUPT, m_agent);
+        FrameBroadcast(SkillInterrupted{m_agent, m_skillId});
     }
-    m_skill = m_missileStreak = 0;
+    m_skillId = m_projectileStreak = 0;
     RemoveAction(action);
 }
 
@@ -266,24 +270,24 @@ void CAvChar::EndSkill() {
     AvCharTakeSkillDuration();
     CancelFirstTrigger(AV_TRIGGER_CAST);
     CancelFirstTrigger(AV_TRIGGER_IMPACT);
-    if (m_animFlags & ANIM_CASTS) Play(FindMoveOrIdle());
-    LinkGhost(AV_FILE_INTERRUPT, m_agent);
+    if (m_animFlags & ANIM_IS_CASTING) PlayAnimation(GetMoveOrIdleAnimation());
+    AttachGhost(AV_FILE_INTERRUPT, m_agent);
     AvSoundPlaySkillEnd(m_position, m_isFocus);
-    FrameBroadcast(SkillInterrupted{m_agent, m_skill});
-    m_skill = m_missileStreak = 0;
+    FrameBroadcast(SkillInterrupted{m_agent, m_skillId});
+    m_skillId = m_projectileStreak = 0;
 }
 
-void CAvChar::PlayGesture(AvAction * action) {
-    static constexpr u32 FIVE[] = {143808, 143811, 151825, 157995, 345363};
-    static constexpr u32 TWELVE[] = {344776, 344787, 344798, 344801, 344804, 344807,
-                                     344810, 344813, 344816, 344819, 344822, 344825};
+void CAvChar::PlayRankEmote(AvAction * action) {
+    static constexpr u32 FIVE_RANK_FILES[] = {143808, 143811, 151825, 157995, 345363};
+    static constexpr u32 TWELVE_RANK_FILES[] = {344776, 344787, 344798, 344801, 344804, 344807,
+                                                344810, 344813, 344816, 344819, 344822, 344825};
     const i32 index = AvSeqPickIndex(m_model, action->id, 0);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOREVER);
     const u32 rank = action->value;
     if (action->code == AV_ACTION_EMOTE_MODEL)
-        LinkGhost(FIVE[rank < 3 ? 0 : std::min((rank - 3) / 3, 4u)], m_agent);
+        AttachGhost(FIVE_RANK_FILES[rank < 3 ? 0 : std::min((rank - 3) / 3, 4u)], m_agent);
     else if (rank)
-        LinkGhost(TWELVE[std::min(rank, 12u) - 1], m_agent);
+        AttachGhost(TWELVE_RANK_FILES[std::min(rank, 12u) - 1], m_agent);
 }
 
 void CAvChar::Dispatch(AvAction * action) {
@@ -298,19 +302,19 @@ void CAvChar::Dispatch(AvAction * action) {
     case AV_ACTION_EMOTE: PlayEmote(action); break;
     case AV_ACTION_EMOTE_PROFESSION: PlayProfessionEmote(action); break;
     case AV_ACTION_EMOTE_MODEL:
-    case AV_ACTION_EMOTE_MODEL_2: PlayGesture(action); break;
+    case AV_ACTION_EMOTE_MODEL_2: PlayRankEmote(action); break;
     case AV_ACTION_EQUIP: Equip(action->value, action->id); break;
     case AV_ACTION_UNEQUIP: Unequip(action->value); break;
     case AV_ACTION_BIND: CpsBindAgent(m_composite, m_agent); break;
     case AV_ACTION_PICK_UP: {
-        if (Priority() < AvAnimationGet(ANIM_STOOP).priority) Play(ANIM_STOOP);
+        if (AnimationPriority() < AvAnimationGet(ANIM_PICK_UP).priority) PlayAnimation(ANIM_PICK_UP);
         const f32 grasp = AvSeqGetEventTime(m_model, m_sequence.index, AV_EVENT_EXECUTE);
-        AddTrigger(AV_TRIGGER_PICK_UP, std::isfinite(grasp) ? grasp / m_rate : 0);
+        AddTrigger(AV_TRIGGER_PICK_UP, std::isfinite(grasp) ? grasp / m_playRate : 0);
         break;
     }
     case AV_ACTION_PROJECTILE_HIT: {
         const u32 key = action->id;
-        Sideline(action, true);
+        SidelineAction(action, true);
         for (AvTrigger * trigger : m_triggers)
             if (trigger->type == AV_TRIGGER_LANDING && trigger->param == key)
                 return trigger->actions.LinkTail(action);
@@ -319,67 +323,67 @@ void CAvChar::Dispatch(AvAction * action) {
         return trigger->actions.LinkTail(action);
     }
     default:
-        if (RowOf(action->code).trigger != AV_CHAR_TRIGGERS) return AttachToTrigger(action);
+        if (GetActionRow(action->code).trigger != AV_CHAR_TRIGGERS) return AttachToTrigger(action);
         VERIFY(!"No action of characters");
     }
     RemoveAction(action);
 }
 
 void CAvChar::ProcessActions() {
-    constexpr u32 MOST = 500;
-    for (u32 i = 0; i < MOST; ++i) {
+    constexpr u32 MAX_ACTIONS = 500;
+    for (u32 i = 0; i < MAX_ACTIONS; ++i) {
         AvAction * head = m_actions.Head();
         if (!head) return;
         Dispatch(head);
-        if (!(m_animFlags & ANIM_WAITS)) continue;
-        // What lands with the same blow goes along
-        while ((head = m_actions.Head()) && RowOf(head->code).trigger != AV_CHAR_TRIGGERS)
+        if (!(m_animFlags & ANIM_BLOCKS_QUEUE)) continue;
+        // The following actions belong to the same impact
+        while ((head = m_actions.Head()) && GetActionRow(head->code).trigger != AV_CHAR_TRIGGERS)
             AttachToTrigger(head);
         return;
     }
 }
 
-// What has left his hand lands, whatever he does meanwhile.
-void CAvChar::LandShot() {
-    const auto isIn = [](const auto & line, u32 key) {
-        for (const AvAction * each : line)
-            if (each->code == AV_ACTION_PROJECTILE && each->id == key) return true;
+// Projectiles in flight land even while the queue is blocked.
+void CAvChar::LandProjectile() {
+    const auto containsLaunch = [](const auto & queue, u32 key) {
+        for (const AvAction * action : queue)
+            if (action->code == AV_ACTION_PROJECTILE && action->id == key) return true;
         return false;
     };
     for (AvAction * action : m_actions)
-        if (action->code == AV_ACTION_PROJECTILE_HIT && !isIn(m_actions, action->id) &&
-            !isIn(m_aside, action->id))
+        if (action->code == AV_ACTION_PROJECTILE_HIT && !containsLaunch(m_actions, action->id) &&
+            !containsLaunch(m_sidelinedActions, action->id))
             return Dispatch(action);
 }
 
-void CAvChar::RunQueue() {
-    constexpr f64 LOST = 6, LATE = 2, IN_TIME = 0.05;
-    if (m_isDeathDue) return Die();
+void CAvChar::RunActionQueue() {
+    constexpr f64 BLOCK_TIMEOUT = 6, LATE_SECONDS = 2, CAUGHT_UP_SECONDS = 0.05;
+    if (m_isDeathPending) return Die();
     const AvAction * head = m_actions.Head();
     if (!head) return;
     const f64 now = AvTriggerClock();
-    if (m_animFlags & ANIM_WAITS) {
-        if (now - head->time <= LOST) return LandShot();
+    if (m_animFlags & ANIM_BLOCKS_QUEUE) {
+        if (now - head->time <= BLOCK_TIMEOUT) return LandProjectile();
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "ActionChar queue congestion");
-        m_animFlags &= ~ANIM_WAITS;
+        m_animFlags &= ~ANIM_BLOCKS_QUEUE;
     }
-    if (now - head->time < LATE) return ProcessActions();
-    // Too late for pictures: everything happens now, until the line is short again
-    for (u32 i = 0; i < 100 && (head = m_actions.Head()) && now - head->time >= IN_TIME; ++i) {
-        const u64 before = AvTriggerNextSerial();
+    if (now - head->time < LATE_SECONDS) return ProcessActions();
+    // Too late for animations: catches up by performing everything immediately
+    for (u32 i = 0; i < 100 && (head = m_actions.Head()) && now - head->time >= CAUGHT_UP_SECONDS; ++i) {
+        const u64 firstNewSerial = AvTriggerNextSerial();
         while (AvTrigger * trigger = m_triggers.Head()) {
-            if (trigger->serial >= before) break;
+            if (trigger->serial >= firstNewSerial) break;
             AvTriggerFire(trigger);
         }
         ProcessActions();
     }
 }
 
-// Fires what is pending, but for what only passes the time.
-void CAvChar::SettleTriggers() {
-    const u64 before = AvTriggerNextSerial();
+// Fires all pending triggers, except fidgets and footsteps, which it cancels.
+void CAvChar::FirePendingTriggers() {
+    const u64 firstNewSerial = AvTriggerNextSerial();
     while (AvTrigger * trigger = m_triggers.Head()) {
-        if (trigger->serial >= before) return;
+        if (trigger->serial >= firstNewSerial) return;
         if (trigger->type == AV_TRIGGER_FIDGET || trigger->type == AV_TRIGGER_FOOTSTEP)
             AvTriggerCancel(trigger);
         else
@@ -388,13 +392,13 @@ void CAvChar::SettleTriggers() {
 }
 
 void CAvChar::Flush() {
-    constexpr u32 MOST = 100;
-    if (!(m_animFlags & ANIM_WAITS)) ProcessActions();
-    for (u32 i = 0; i < MOST && (!m_triggers.IsEmpty() || !m_actions.IsEmpty()); ++i) {
-        SettleTriggers();
+    constexpr u32 MAX_ROUNDS = 100;
+    if (!(m_animFlags & ANIM_BLOCKS_QUEUE)) ProcessActions();
+    for (u32 i = 0; i < MAX_ROUNDS && (!m_triggers.IsEmpty() || !m_actions.IsEmpty()); ++i) {
+        FirePendingTriggers();
         ProcessActions();
     }
-    while (AvAction * action = m_aside.Head()) RemoveAction(action);
+    while (AvAction * action = m_sidelinedActions.Head()) RemoveAction(action);
     while (AvAction * action = m_actions.Head()) RemoveAction(action);
     while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
 }
@@ -409,34 +413,35 @@ void CAvChar::PlayProjectileHit(u32 key) {
 
 // --- Effects ------------------------------------------------------------------------------------------
 
-// Who dies of a blow, or falls, does not flinch.
-bool CAvChar::MarkLast(AvEffect * last) {
+// A victim that dies or is knocked down does not flinch.
+bool CAvChar::SuppressFlinch(AvEffect * last) {
     AvEffect * damage = nullptr;
-    bool isLast = false;
+    bool isDowned = false;
     for (AvEffect * effect : m_effects) {
         if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-        isLast |= effect->code == AV_EFFECT_FALL ||
-                  (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+        isDowned |= effect->code == AV_EFFECT_KNOCK_DOWN ||
+                    (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         if (effect == last) break;
     }
-    if (damage && isLast) damage->flags |= AV_HIT_IS_LAST;
-    return isLast;
+    if (damage && isDowned) damage->flags |= AV_HIT_NO_FLINCH;
+    return isDowned;
 }
 
-// All that came before, in its order. Only the harm of another blow waits until that one falls, unless this is the last.
+// Plays all earlier effects first, in order. Damage by other attacks keeps waiting for them, unless the character dies
+// or is knocked down.
 void CAvChar::PlayEffectsUntil(AvEffect * last) {
-    if (!m_agent) return PlayEffect(last);  // those of nobody have nothing to do with each other
-    const bool isLast = MarkLast(last);
+    if (!m_agent) return PlayEffect(last);  // effects of the null view are independent
+    const bool isDowned = SuppressFlinch(last);
     const AvAction * const cause = last->action;
     const auto next = [&]() -> AvEffect * {
         for (AvEffect * effect : m_effects)
-            if (isLast || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
+            if (isDowned || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
                 return effect;
         return nullptr;
     };
-    bool isMore = true;
-    while (AvEffect * const effect = isMore ? next() : nullptr) {
-        isMore = effect != last;
+    bool hasMore = true;
+    while (AvEffect * const effect = hasMore ? next() : nullptr) {
+        hasMore = effect != last;
         PlayEffect(effect);
     }
     PlayDueEffects();
@@ -481,14 +486,14 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     switch (effect->code) {
     case AV_EFFECT_AURA:
         if (!effect->value)
-            Unlink(AV_LINK_AURA, effect->id);
+            DetachLinked(AV_LINK_AURA, effect->id);
         else if (VERIFY(effect->id < CONST_AURAS))
-            Link(AV_LINK_AURA, effect->id, ConstAuraGet(effect->id).file, Radius() / 14);
+            AttachLinked(AV_LINK_AURA, effect->id, ConstAuraGet(effect->id).file, Radius() / 14);
         break;
     case AV_EFFECT_PULSE: FrameBroadcast(CameraShakeAtAgent{16, 0.25f, m_agent}); break;
     case AV_EFFECT_DAMAGE: PlayDamage(*effect); break;
     case AV_EFFECT_COMBO:
-        m_nextMarker = nullptr;
+        m_pendingCombo = nullptr;
         m_combo = effect->value;
         FrameBroadcast(AgentComboChanged{m_agent, m_combo});
         break;
@@ -502,9 +507,9 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         break;
     case AV_EFFECT_LEVEL: {
         m_shown.level = effect->value;
-        AvGhostRequest * light = RequestGhost(AV_FILE_LEVEL_UP);
-        light->ghostFlags = AV_GHOST_CENTERED;
-        QueueGhost(light);
+        AvGhostRequest * request = RequestGhost(AV_FILE_LEVEL_UP);
+        request->ghostFlags = AV_GHOST_CENTERED;
+        QueueGhost(request);
         FrameBroadcast(AgentLevelChanged{m_agent, effect->value});
         break;
     }
@@ -515,13 +520,13 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         ManagerRefreshMasks(this);
         RecolorBar();
         break;
-    case AV_EFFECT_GHOST: LinkGhost(AvCharEffectFile(effect->id), effect->source); break;
+    case AV_EFFECT_GHOST: AttachGhost(AvCharEffectFile(effect->id), effect->source); break;
     case AV_EFFECT_MAP_GHOST: {
-        AvGhostRequest * ghost = RequestGhost(AvCharEffectFile(effect->id));
-        ghost->isPlaced = true;
-        ghost->position = AvMapPoint(effect->point);
-        ghost->teamColor = effect->value;
-        QueueGhost(ghost);
+        AvGhostRequest * request = RequestGhost(AvCharEffectFile(effect->id));
+        request->isPlaced = true;
+        request->position = AvMapPoint(effect->point);
+        request->teamColor = effect->value;
+        QueueGhost(request);
         break;
     }
     case AV_EFFECT_STAT_CHANGE: PlayStatChange(*effect); break;
@@ -540,13 +545,13 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
     case AV_EFFECT_ENERGY_CHANGE: m_shown.stats[AV_STAT_ENERGY].Change(effect->amount); break;
     case AV_EFFECT_STATUS: PlayStatus(effect->value); break;
-    case AV_EFFECT_FALL: Fall(effect->amount); break;
+    case AV_EFFECT_KNOCK_DOWN: KnockDown(effect->amount); break;
     default: VERIFY(!"No effect of characters");
     }
     AvEffectFree(effect);
 }
 
-// --- What changes at once -----------------------------------------------------------------------------
+// --- Immediate changes --------------------------------------------------------------------------------
 
 void CAvChar::SetLevel(u32 value) { m_shown.level = value; }
 void CAvChar::SetProfessions(u32 primary, u32 secondary) {
@@ -554,10 +559,10 @@ void CAvChar::SetProfessions(u32 primary, u32 secondary) {
     m_shown.secondary = secondary;
 }
 void CAvChar::SetCombo(u32 value) {
-    if (AvEffect * previous = std::exchange(m_nextMarker, nullptr)) AvEffectFree(previous);
+    if (AvEffect * previous = std::exchange(m_pendingCombo, nullptr)) AvEffectFree(previous);
     if (value) {
-        m_nextMarker = PushEffect(AV_EFFECT_COMBO);
-        m_nextMarker->value = value;
+        m_pendingCombo = PushEffect(AV_EFFECT_COMBO);
+        m_pendingCombo->value = value;
         return;
     }
     m_combo = 0;

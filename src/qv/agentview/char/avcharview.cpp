@@ -16,17 +16,17 @@
 #include <algorithm>
 #include <cmath>
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Creation and removal -----------------------------------------------------------------------------
 
 CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId player)
-    : CAvView(agent, TYPE), m_class(charClass), m_player(player), m_allegiance(allegiance) {
+    : CAvView(agent, TYPE), m_charClass(charClass), m_player(player), m_allegiance(allegiance) {
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
     AvCharData * data = AvCharDataGet(agent);
     if (data->level == AV_LEVEL_UNKNOWN) data->level = Class().level;
     m_shown = *data;
     m_isDead = m_shown.IsDead();
-    Rebuild();
+    RebuildComposite();
     SetEquipment(0, 0);
     ScheduleFidget();
     m_bar.Create(NameColor(false));
@@ -35,27 +35,27 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     if (m_shown.status & CHAR_STATUS_BURROWED)
         EnterStance();
     else
-        Play(FindIdle());
-    if (m_shown.status & CHAR_STATUS_MARKED) Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
-    UpdateParty();
+        PlayAnimation(GetIdleAnimation());
+    if (m_shown.status & CHAR_STATUS_MARKED) AttachLinked(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
+    UpdatePartyMembership();
 }
 
 CAvChar::~CAvChar() {
     for (const HSound sound : {m_lipSync, m_voice}) HandleCloseSafe(sound);
     while (AvEffect * effect = m_effects.Head()) AvEffectFree(effect);
     while (AvAction * action = m_actions.Head()) AvActionFree(action);
-    while (AvAction * action = m_aside.Head()) AvActionFree(action);
+    while (AvAction * action = m_sidelinedActions.Head()) AvActionFree(action);
     while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
-    if (m_isInCombat && m_isKept) ManagerAlertLower();
-    if (m_agent && !m_isKept) AvCharDataGet(m_agent)->Reset();
+    if (m_isInCombat && m_isPartyMember) ManagerAlertLower();
+    if (m_agent && !m_isPartyMember) AvCharDataGet(m_agent)->Reset();
     DestroyDancer();
     if (m_isDead) AvItemRevealBound(m_agent);
     AvAnimDataRelease(m_animData);
-    UnlinkAll(true);
+    DetachAllLinked(true);
     HandleCloseSafe(m_composite);
     HandleCloseSafe(m_transformComposite);
     HandleCloseSafe(m_shadow);
-    AvCharForgetRequests(this);
+    AvCharCancelGhostRequests(this);
 }
 
 void CAvChar::OnRemove() {
@@ -65,39 +65,39 @@ void CAvChar::OnRemove() {
 
 const CharClass & CAvChar::Class() const {
     static constexpr CharClass NONE = {};
-    const CharClass * const known = CharCliClassGetData(m_class);
+    const CharClass * const known = CharCliClassGetData(m_charClass);
     return known ? *known : NONE;
 }
 
-// Whose records stay when they are out of sight: the player's party, and in towns all players.
-void CAvChar::UpdateParty() {
+// Records outlive the views of the player's party, and in outposts those of all players and henchmen.
+void CAvChar::UpdatePartyMembership() {
     const u32 flags = Class().flags;
-    bool isKept;
+    bool isPartyMember;
     if (AvGetMapKind() != AV_MAP_GAME)
-        isKept = m_player || flags & CHAR_CLASS_HENCHMAN;
+        isPartyMember = m_player || flags & CHAR_CLASS_HENCHMAN;
     else if (m_player)
-        isKept = PartyCliFindPlayer(0, m_player, nullptr);
+        isPartyMember = PartyCliFindPlayer(0, m_player, nullptr);
     else if (flags & CHAR_CLASS_HENCHMAN)
-        isKept = PartyCliFindHenchman(0, m_agent, nullptr);
+        isPartyMember = PartyCliFindHenchman(0, m_agent, nullptr);
     else if (flags & CHAR_CLASS_HERO)
-        isKept = PartyCliFindHero(0, m_agent, nullptr);
+        isPartyMember = PartyCliFindHero(0, m_agent, nullptr);
     else
-        isKept = CharCliAgentIsMinion(m_agent);
-    if (std::exchange(m_isKept, isKept) == isKept || !m_isInCombat) return;
-    isKept ? ManagerAlertRaise() : ManagerAlertLower();
+        isPartyMember = CharCliAgentIsMinion(m_agent);
+    if (std::exchange(m_isPartyMember, isPartyMember) == isPartyMember || !m_isInCombat) return;
+    isPartyMember ? ManagerAlertRaise() : ManagerAlertLower();
 }
 
 // --- Names --------------------------------------------------------------------------------------------
 
-constexpr u32 DARKEN(u32 argb) {  // to three quarters
+constexpr u32 Darken(u32 argb) {  // to 75 %
     u32 out = argb & 0xFF000000;
     for (u32 shift = 0; shift < 24; shift += 8) out |= (argb >> shift & 0xFF) * 3 / 4 << shift;
     return out;
 }
 
 u32 CAvChar::Profession() const {
-    constexpr u32 LIKE_PLAYERS = 0x2030;
-    return m_shown.primary || !(Class().flags & LIKE_PLAYERS) ? m_shown.primary : Class().profession;
+    constexpr u32 HAS_PROFESSION = 0x2030;
+    return m_shown.primary || !(Class().flags & HAS_PROFESSION) ? m_shown.primary : Class().profession;
 }
 
 u32 CAvChar::NameColor(bool isLight) const {
@@ -113,7 +113,7 @@ u32 CAvChar::NameColor(bool isLight) const {
     if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & MISSION_IS_TEAM_MAP)) return color;
     if (const u32 team = m_shown.teamColor) {
         color = isLight ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
-        return m_isDead ? DARKEN(color) : color;
+        return m_isDead ? Darken(color) : color;
     }
     return m_allegiance == CHAR_ENEMY && MissionCliGetTeamCount() >= 2 ? GRAY : color;
 }
@@ -147,24 +147,24 @@ void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
     *second = {};
     const u32 title =
         m_player && AvGetMapKind() == AV_MAP_OUTPOST ? CharCliPlayerGetDisplayedTitle(m_player) : 0;
-    if (title) *second = {CharCliTitleTierName(title, m_isWoman), false, DARKEN(color), DARKEN(color), 0};
+    if (title) *second = {CharCliTitleTierName(title, m_isWoman), false, Darken(color), Darken(color), 0};
 }
 
 void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
 
-// --- Who is meant -------------------------------------------------------------------------------------
+// --- Filters ------------------------------------------------------------------------------------------
 
 bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     *penalty = 0;
-    const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
-    const bool isMeant = (isKnown && mask & AvAllegianceMask(m_allegiance)) ||
-                         (mask & AV_MASK_PLAYERS && m_player) || (mask & AV_MASK_MARKED && m_hasMarker);
+    const bool hasAllegiance = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
+    const bool isSelected = (hasAllegiance && mask & AvAllegianceMask(m_allegiance)) ||
+                            (mask & AV_MASK_PLAYERS && m_player) || (mask & AV_MASK_MARKED && m_hasMarker);
     const bool isExcluded =
-        isKnown && mask & (m_isDead ? AvMaskNoDead(m_allegiance) : AvMaskNoLiving(m_allegiance));
-    // Most are not: their class is not looked up.
-    if (isExcluded || !(isMeant || mask & AV_MASK_HENCHMEN)) return false;
+        hasAllegiance && mask & (m_isDead ? AvMaskNoDead(m_allegiance) : AvMaskNoLiving(m_allegiance));
+    // Most agents end here, without a look-up of their class.
+    if (isExcluded || !(isSelected || mask & AV_MASK_HENCHMEN)) return false;
     const u32 flags = Class().flags;
-    if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isMeant || flags & CHAR_CLASS_HENCHMAN)) return false;
+    if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isSelected || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD)) return false;
         if (mask & AV_MASK_NO_USED_CORPSES && m_shown.status & CHAR_STATUS_TINTED) return false;
@@ -175,35 +175,35 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     return true;
 }
 
-bool CAvChar::Intersect(const AvRay & ray, f32 * distance) {  // around the trunk, or what lies on the ground
+bool CAvChar::Intersect(const AvRay & ray, f32 * distance) {  // around the torso, or the body on the ground
     const f32 low = m_isDead ? 0 : 0.2f, high = m_isDead ? 0.2f : 0.8f;
     return m_fadeAlpha &&
            AvRayCylinder({m_position.x, m_position.y}, Radius(), m_position.z - high * Height(),
                          m_position.z - low * Height(), ray, distance);
 }
 
-// --- A step -------------------------------------------------------------------------------------------
+// --- Update -------------------------------------------------------------------------------------------
 
 void CAvChar::UpdateWater() {
-    constexpr f32 DEEP = 24;
+    constexpr f32 MIN_DEEP_WATER = 24;
     constexpr u32 FILE_SPLASH = 3121060, FILE_WAKE = 3121070;
     static constexpr struct {
         u32 splash;
         u32 wake;
     } FILES[] = {{FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {0, 0}};
-    const f32 water = MapGetWaterHeight();
-    const bool isIn = m_position.z > water;
-    m_isDeep = m_position.z > water + DEEP;
-    if (std::exchange(m_isInWater, isIn) == isIn) return;
-    if (!isIn) {
+    const f32 waterZ = MapGetWaterHeight();
+    const bool isInWater = m_position.z > waterZ;
+    m_isInDeepWater = m_position.z > waterZ + MIN_DEEP_WATER;
+    if (std::exchange(m_isInWater, isInWater) == isInWater) return;
+    if (!isInWater) {
         if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
         return;
     }
     const auto & files = FILES[std::min<u32>(MapGetWaterTechnique(), ArrayLength(FILES) - 1)];
     if (!m_isFocus || !files.splash) return;
-    LinkGhost(files.splash, m_agent);
+    AttachGhost(files.splash, m_agent);
     AvGhostRequest * request = RequestGhost(files.wake);
-    request->sequence = m_animFlags & ANIM_MOVES ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL;
+    request->sequence = m_animFlags & ANIM_IS_MOVING ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL;
     request->seconds = AV_GHOST_FOREVER;
     request->ghostFlags = AV_GHOST_WATER;
     request->other = m_agent;
@@ -211,23 +211,24 @@ void CAvChar::UpdateWater() {
 }
 
 void CAvChar::UpdateMovement() {
-    const u32 movement = FindMovement();
+    const u32 movement = GetMoveAnimation();
     const bool isMoving = movement != ANIMATIONS;  // includes turning on the spot
     if (AvGhost * wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr)
         AvGhostPlaySequence(wake, isMoving ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL);
     if (movement == ANIMATIONS) {
-        if (m_animFlags & ANIM_MOVES) {
+        if (m_animFlags & ANIM_IS_MOVING) {
             if (m_player) ScheduleFidget();
-            Play(FindIdle());
+            PlayAnimation(GetIdleAnimation());
         }
         return;
     }
-    // Who runs has got up, and has what he bent down for. The last steps to where he belongs are no run.
-    constexpr f32 RUNS = 150;
-    const bool isBusy = m_animation == ANIM_RISE || m_animation == ANIM_STOOP;
+    // Running interrupts standing up and picking up; slow corrections of the position do not.
+    constexpr f32 RUN_SPEED = 150;
+    const bool isBusy = m_animation == ANIM_RESURRECT || m_animation == ANIM_PICK_UP;
     const Coord2f velocity = isBusy ? AgentGetVelocity(m_agent) : Coord2f{};
-    const bool isUp = std::hypot(velocity.x, velocity.y) >= RUNS;
-    if (movement != m_animation && (isUp || AvAnimationGet(movement).priority >= Priority())) Play(movement);
+    const bool isRunning = std::hypot(velocity.x, velocity.y) >= RUN_SPEED;
+    if (movement != m_animation && (isRunning || AvAnimationGet(movement).priority >= AnimationPriority()))
+        PlayAnimation(movement);
     if (m_isControlled && !ManagerIsObservingOther()) AvFootprintMarkExplored({m_position.x, m_position.y});
 }
 
@@ -257,20 +258,21 @@ void CAvChar::UpdateBar() {
 void CAvChar::Update(f32 seconds) {
     CAvView::Update(seconds);
     if (m_isFocus) ManagerSetFocusPoint(m_position);
-    if (!m_animData && ModelIsLoaded(m_model))  // its file has come
+    if (!m_animData && ModelIsLoaded(m_model))  // the file has been loaded
         m_transformComposite ? Transform(m_transformClass) : RebuildAppearance();
-    if (m_lateThing && !m_transformComposite && FileExists(nullptr, m_lateThing)) RebuildAppearance();
+    if (m_missingDisguiseFile && !m_transformComposite && FileExists(nullptr, m_missingDisguiseFile))
+        RebuildAppearance();
     UpdateWater();
     PlayDueEffects();
-    RunQueue();
+    RunActionQueue();
     UpdateMovement();
     UpdateSounds();
-    UpdateLinked();
+    UpdateAttachPoints();
     if (m_alpha != m_alphaTarget) UpdateFadeTo(seconds);
     if (m_animation != ANIM_EMOTE && m_animation != ANIM_EMOTE_LOOP) {
         if (std::exchange(m_hasProp, false)) {
-            Unlink(AV_LINK_PROP, 0);
-            Unlink(AV_LINK_AURA, 0);
+            DetachLinked(AV_LINK_PROP, 0);
+            DetachLinked(AV_LINK_AURA, 0);
         }
         DestroyDancer();
     }
@@ -279,19 +281,19 @@ void CAvChar::Update(f32 seconds) {
     UpdateBar();
 }
 
-// --- A picture ----------------------------------------------------------------------------------------
+// --- Frame --------------------------------------------------------------------------------------------
 
-// Or mirrored in its water.
-bool CAvChar::IsInPicture() const {
-    constexpr f32 ROOM = 2;  // he moves, and his shadow can be longer than he is high
-    const f32 reach = ROOM * ModelGetDrawRadius(m_model);
+// Includes its reflection in the water.
+bool CAvChar::IsInView() const {
+    constexpr f32 RADIUS_FACTOR = 2;  // allows for movement and long shadows
+    const f32 radius = RADIUS_FACTOR * ModelGetDrawRadius(m_model);
     const Coord3f mirrored = {m_position.x, m_position.y, 2 * MapGetWaterHeight() - m_position.z};
-    return GrCullSphere({m_position, reach}) || GrCullSphere({mirrored, reach});
+    return GrCullSphere({m_position, radius}) || GrCullSphere({mirrored, radius});
 }
 
 bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
     const f32 distance = AvCameraDistance(m_position);
-    const bool isDrawn = !isCulled && IsInPicture();
+    const bool isDrawn = !isCulled && IsInView();
     const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
                            distance < AvShadowMaxDistance() && !(m_shown.status & CHAR_STATUS_BURROWED);
     f32 step = seconds * rate;
@@ -299,8 +301,7 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
         HandleCloseSafe(std::exchange(m_shadow, nullptr));
     } else {
         if (!m_shadow) m_shadow = AvShadowCreate(m_model, m_position, m_agent == AvGetFocusAgent());
-        // Beside the picture it is kept: else it would come back without its shape.
-        // It comes and goes with him. Whom the camera looks past keeps it.
+        // Characters off screen keep their shadows, which would otherwise return as blobs.
         if (AvShadowUpdateAgent(m_shadow, isDrawn ? m_model : nullptr, m_position, m_plane, seconds, step,
                                 distance, m_alpha))
             step = 0;
@@ -310,60 +311,60 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
 }
 
 void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
-    constexpr f32 NEAREST = 100, FARTHEST = 3000;
+    constexpr f32 MIN_DISTANCE = 100, MAX_DISTANCE = 3000;
     if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || m_flags & AV_FLAG_HIDDEN) return;
     const f32 distance = AvCameraDistance(m_position);
     const bool isSelected = m_flags & AV_FLAGS_SELECTED;
-    if (distance < NEAREST || distance > FARTHEST || (!isSelected && HealthShown() >= 1)) return;
+    if (distance < MIN_DISTANCE || distance > MAX_DISTANCE || (!isSelected && HealthShown() >= 1)) return;
     m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, isSelected, m_flags & AV_FLAG_TARGET,
                shapes);
 }
 
 bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
-    constexpr f32 LONGEST = 10000;
+    constexpr f32 MAX_STEP = 10000;
     if (!m_model) return false;
     // Outside of cinematics the camera itself fades the agent that it follows.
     const f32 opacity = m_isFocus && !ManagerIsForceOpaque() ? 1 : OpacityNearCamera();
     UpdateFade(opacity);
     SetFlags(AV_FLAG_HIDDEN, !AvIsShown() || opacity == 0);
-    ShowSign();
-    f32 rate = m_rate ? m_rate : 1;
-    if (!(seconds * rate >= 0 && seconds * rate < LONGEST)) {
+    UpdateMarkerOpacity();
+    f32 rate = m_playRate ? m_playRate : 1;
+    if (!(seconds * rate >= 0 && seconds * rate < MAX_STEP)) {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "scale=%g elapsed=%g", f64{rate}, f64{seconds});
         rate = seconds = 0;
     }
-    ApplySequence();
-    const bool rehearses = m_isControlled && !IsPosed();
-    if (rehearses) {
+    ApplySequenceChange();
+    const bool warmsUpShaders = m_isControlled && !IsPosed();
+    if (warmsUpShaders) {
         ModelEffectAdd(m_model, MODEL_EFFECT_HOVER);
         ModelSetAlpha(m_model, m_fadeAlpha / 2);
     }
     const bool isDrawn = AnimateBody(isCulled, seconds, rate, shapes);
-    if (rehearses) {
+    if (warmsUpShaders) {
         ModelEffectRemove(m_model, MODEL_EFFECT_HOVER);
         ModelSetAlpha(m_model, m_fadeAlpha);
     }
     if (!isDrawn) return false;
     DrawBar(shapes);
     if (!IsPosed()) {
-        if (rehearses) RehearseFight(shapes);
+        if (warmsUpShaders) WarmUpCombatShaders(shapes);
         SetFlags(AV_FLAG_POSED, true);
         ApplyColors();
     }
     return true;
 }
 
-// --- All of them --------------------------------------------------------------------------------------
+// --- All characters -----------------------------------------------------------------------------------
 
-static CAvChar * s_nobody;
-CAvChar * AvCharNullView() { return s_nobody; }
+static CAvChar * s_nullView;
+CAvChar * AvCharNullView() { return s_nullView; }
 
 void AvCharStartup() {
     AvCharBarStartup();
-    s_nobody = new CAvChar(0, 0, CHAR_SELF, {});
+    s_nullView = new CAvChar(0, 0, CHAR_SELF, {});
 }
 void AvCharShutdown() {
-    delete std::exchange(s_nobody, nullptr);
+    delete std::exchange(s_nullView, nullptr);
     AvCharClearActionQueue();
     AvCharBarShutdown();
     AvCharDataShutdown();

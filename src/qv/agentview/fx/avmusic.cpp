@@ -44,7 +44,7 @@ static f32 ComputeCombatIntensity(bool * hasBoss) {
     AvEnumAgents(PARTY_MASK, &s_agents);
     for (const u32 agent : s_agents) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
-        if (character && character->IsOfParty()) partyLevels += AvGetLevel(agent);
+        if (character && character->IsPartyMember()) partyLevels += AvGetLevel(agent);
     }
     s_agents.Clear();
     AvEnumAgents(FOE_MASK, &s_agents);
