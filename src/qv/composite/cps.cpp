@@ -9,47 +9,47 @@
 #include <algorithm>
 #include <cmath>
 
-static HandleOwner<HCompositePlayer> s_default;
+static HandleOwner<HCompositePlayer> s_defaultPlayer;
 
 void CpsInitialize() {}  // all tables are compiled in
 void CpsReleaseCaches() {
     CpsReleaseTabards();
-    CpsReleaseDyed();
+    CpsReleaseDyedTextures();
 }
 void CpsShutdown() {
-    s_default.Close();
+    s_defaultPlayer.Close();
     CpsReleaseCaches();
 }
 
-// --- Making -------------------------------------------------------------------------------------------
+// --- Creation -----------------------------------------------------------------------------------------
 
-static CComposite * CompositeOf(HComposite composite) {
-    if (!composite) composite = s_default;
+static CComposite * GetComposite(HComposite composite) {
+    if (!composite) composite = s_defaultPlayer;
     auto * object = HandleGetObject<CComposite>(composite, CComposite::ACCESS_KEY);
     return VERIFY(object) ? object : nullptr;
 }
-static CComposite * PersonOf(HCompositePlayer composite) {
-    CComposite * object = CompositeOf(composite);
+static CComposite * GetPerson(HCompositePlayer composite) {
+    CComposite * object = GetComposite(composite);
     return object && VERIFY(object->IsPerson()) ? object : nullptr;
 }
 
 template <class H>
-static H Hand(CComposite * composite, HModel * model, f32 * scale) {
+static H CreateHandle(CComposite * composite, HModel * model, f32 * scale) {
     if (model) *model = HandleDuplicate(composite->Model());
     if (scale) *scale = ModelGetScale(composite->Model());
     return HandleCreate<H>(composite, CComposite::ACCESS_KEY);
 }
 
 HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale) {
-    return Hand<HCompositePlayer>(new CComposite(appearance, position), model, scale);
+    return CreateHandle<HCompositePlayer>(new CComposite(appearance, position), model, scale);
 }
 
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
                             f32 * scale) {
-    return Hand<HComposite>(new CComposite(modelFile, dyeTexture, 1, position), model, scale);
+    return CreateHandle<HComposite>(new CComposite(modelFile, dyeTexture, 1, position), model, scale);
 }
 
-static void DressAs(CComposite * person, u32 profession) {
+static void EquipStarterClothes(CComposite * person, u32 profession) {
     for (u32 type = STARTER_TORSO; type < STARTERS; ++type) {
         CpsItem item;
         item.flags = ITEM_DYEABLE;
@@ -61,52 +61,53 @@ static void DressAs(CComposite * person, u32 profession) {
 
 HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
                                 f32 * scale) {
-    const CharClass * const known = CharCliClassGetData(charClass);
-    const CharClass data = known ? *known : CharClass{};
+    const CharClass * const classData = CharCliClassGetData(charClass);
+    const CharClass data = classData ? *classData : CharClass{};
     CComposite * composite;
     if (data.modelFile) {
-        constexpr f32 SMALLEST = 0.06f, LARGEST = 19;
-        const f32 size = data.scale > 0 && std::isfinite(data.scale) ? data.scale : 1;
-        composite =
-            new CComposite(data.modelFile, data.dyeTexture, std::clamp(size, SMALLEST, LARGEST), position);
+        constexpr f32 MIN_SCALE = 0.06f, MAX_SCALE = 19;
+        const f32 classScale = data.scale > 0 && std::isfinite(data.scale) ? data.scale : 1;
+        composite = new CComposite(data.modelFile, data.dyeTexture,
+                                   std::clamp(classScale, MIN_SCALE, MAX_SCALE), position);
     } else {
-        constexpr u32 TRADES = CHAR_PROFESSIONS - 1;
+        constexpr u32 PROFESSION_COUNT = CHAR_PROFESSIONS - 1;
         composite = new CComposite(data.appearance, position);
-        DressAs(composite, data.profession && data.profession < CHAR_PROFESSIONS ? data.profession
-                                                                                 : charClass % TRADES + 1);
+        EquipStarterClothes(composite, data.profession && data.profession < CHAR_PROFESSIONS
+                                           ? data.profession
+                                           : charClass % PROFESSION_COUNT + 1);
     }
     composite->BindAgent(agent);
-    return Hand<HComposite>(composite, model, scale);
+    return CreateHandle<HComposite>(composite, model, scale);
 }
 
 HModel CpsGetModel(HComposite composite) {
-    const CComposite * object = CompositeOf(composite);
+    const CComposite * object = GetComposite(composite);
     return object ? HandleDuplicate(object->Model()) : nullptr;
 }
 
 void CpsBindAgent(HComposite composite, u32 agent) {
-    if (CComposite * object = CompositeOf(composite)) object->BindAgent(agent);
+    if (CComposite * object = GetComposite(composite)) object->BindAgent(agent);
 }
 
 void CpsSetDefaultPlayer(HCompositePlayer composite) {
-    s_default = composite ? HandleDuplicate(composite) : nullptr;
+    s_defaultPlayer = composite ? HandleDuplicate(composite) : nullptr;
 }
 
 bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale) {
     if (scale) *scale = CpsGetBodyScale(appearance);
-    CComposite * object = PersonOf(composite);
+    CComposite * object = GetPerson(composite);
     if (!object) return false;
-    u32 body = 0;
+    u32 bodyMask = 0;
     for (const CharAppearance slot : {CHAR_APPEARANCE_PROFESSION, CHAR_APPEARANCE_RACE, CHAR_APPEARANCE_SEX})
-        body |= CharCliAppearanceMakeSlot(slot, ~0u);
-    if ((object->Appearance() ^ appearance) & body) return false;
+        bodyMask |= CharCliAppearanceMakeSlot(slot, ~0u);
+    if ((object->Appearance() ^ appearance) & bodyMask) return false;
     object->SetAppearance(appearance);
     return true;
 }
 
-// --- What they wear -----------------------------------------------------------------------------------
+// --- Equipment ----------------------------------------------------------------------------------------
 
-static void PutOn(CComposite * composite, u32 slot, CpsItem item) {
+static void SetValidItem(CComposite * composite, u32 slot, CpsItem item) {
     if (item.compositeId && ConstCompositeGet(item.compositeId).kind == COMPOSITE_NONE) {
         LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "Agent %u has an unknown composite %u in slot %u",
                  composite->Agent(), item.compositeId, slot);
@@ -116,7 +117,7 @@ static void PutOn(CComposite * composite, u32 slot, CpsItem item) {
 }
 
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material) {
-    CComposite * object = PersonOf(composite);
+    CComposite * object = GetPerson(composite);
     const u32 slot = ConstCompositeGet(compositeId).slot;
     if (!object || slot >= CPS_SLOTS) return;
     CpsItem item;
@@ -124,11 +125,11 @@ void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 mate
     item.color = color;
     item.flags = ITEM_DYEABLE;
     item.material = material;
-    PutOn(object, slot, item);
+    SetValidItem(object, slot, item);
 }
 
 void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
-    CComposite * object = CompositeOf(composite);
+    CComposite * object = GetComposite(composite);
     if (!object || !VERIFY(slot < CPS_SLOTS) || (!object->IsPerson() && slot > CPS_SLOT_OFF_HAND)) return;
     const ItemData data = itemId ? ItemCliGetData(itemId) : ItemData{};
     const bool isComposite = data.flags & ITEM_COMPOSITE;
@@ -138,48 +139,48 @@ void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
     item.color = color ? color : data.color;
     item.flags = data.flags;
     item.material = data.material;
-    PutOn(object, slot, item);
+    SetValidItem(object, slot, item);
 }
 
 u32 CpsGetSlotItem(HComposite composite, u32 slot) {
-    const CComposite * object = CompositeOf(composite);
+    const CComposite * object = GetComposite(composite);
     return object && VERIFY(slot < CPS_SLOTS) ? object->Item(slot).itemId : 0;
 }
 
 HModel CpsGetSlotModel(HComposite composite, u32 slot) {
-    const CComposite * object = CompositeOf(composite);
-    const HModel held = object && VERIFY(slot < CPS_SLOTS) ? object->Held(slot) : nullptr;
-    return held ? HandleDuplicate(held) : nullptr;
+    const CComposite * object = GetComposite(composite);
+    const HModel model = object && VERIFY(slot < CPS_SLOTS) ? object->SlotModel(slot) : nullptr;
+    return model ? HandleDuplicate(model) : nullptr;
 }
 
 u32 CpsGetSlotFlags(HComposite composite, u32 slot) {
-    const CComposite * object = CompositeOf(composite);
+    const CComposite * object = GetComposite(composite);
     if (!object || !VERIFY(slot < CPS_SLOTS)) return 0;
     const u32 flags = ConstCompositeGet(object->Item(slot).compositeId).flags;
-    const HModel held = object->Held(slot);
-    return flags || !held ? flags : ModelGetFlags(held);
+    const HModel model = object->SlotModel(slot);
+    return flags || !model ? flags : ModelGetFlags(model);
 }
 
 void CpsClearItems(HCompositePlayer composite) {
-    if (CComposite * object = PersonOf(composite)) object->ClearItems();
+    if (CComposite * object = GetPerson(composite)) object->ClearItems();
 }
 void CpsSetPartMask(HCompositePlayer composite, u32 shown) {
-    if (CComposite * object = PersonOf(composite)) object->SetPartMask(shown);
+    if (CComposite * object = GetPerson(composite)) object->SetPartMask(shown);
 }
 void CpsSetTabard(HCompositePlayer composite, const GuildTabard * tabard, u32 teamColor) {
-    CComposite * object = PersonOf(composite);
+    CComposite * object = GetPerson(composite);
     if (object && VERIFY(tabard || teamColor)) object->SetTabard(tabard, teamColor);
 }
 void CpsClearTabard(HCompositePlayer composite) {
-    if (CComposite * object = PersonOf(composite)) object->ClearTabard();
+    if (CComposite * object = GetPerson(composite)) object->ClearTabard();
 }
 
-// --- What there is ------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
 void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary) {
     *summary = {};
-    if (!composite && !s_default) return;
-    const CComposite * object = PersonOf(composite);
+    if (!composite && !s_defaultPlayer) return;
+    const CComposite * object = GetPerson(composite);
     if (!object) return;
     summary->appearance = object->Appearance();
     for (u32 slot = CPS_SLOT_TORSO; slot < CPS_SLOTS; ++slot) {
@@ -214,6 +215,6 @@ void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * file
 
 u32 CpsGetCompositeFile(u32 compositeId) {
     const ConstComposite & row = ConstCompositeGet(compositeId);
-    const auto * person = HandleGetObject<CComposite>(s_default, CComposite::ACCESS_KEY);
+    const auto * person = HandleGetObject<CComposite>(s_defaultPlayer, CComposite::ACCESS_KEY);
     return (person && person->IsWoman() ? row.women : row.men).pieces[0];
 }

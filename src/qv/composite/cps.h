@@ -1,15 +1,13 @@
-// cps.h - composites: people made of a body, a face, hair, clothes, and what they hold.
+// cps.h - composites: character models made of a body, a face, hair, clothes and hand items.
 //
-// An appearance word says how somebody looks; each equip slot holds an item. A composite turns both into one
-// model (model.h) that keeps its handle whatever is put on or taken off, so that the agent views, the dolls of
-// windows and the character list all show the same person. Clothes bend with the body; weapons hang in the
-// hands. Each composite dyes textures of its own.
+// A packed appearance value describes the body, and each equip slot holds an item. A composite combines them into one
+// model (model.h), whose handle stays the same when the equipment changes. Agent views, figures in windows and the
+// character list use it. Clothes are skinned to the body, weapons are attached to the hands.
 //
-// Parts whose files are still to come appear when they are there (CpsUpdate); the bare body shows meanwhile.
-// Appearances and items come from other players: what makes no sense is worn as nothing, or as the next that
-// does.
+// Parts whose files are still being downloaded appear later (CpsUpdate); until then, the bare body is visible.
+// Appearances and items come from other players, so invalid values are replaced by valid ones or by nothing.
 //
-// Handles are closed with HandleClose; the model has a handle of its own. One thread, the one that draws.
+// Close the handles with HandleClose; the model has its own. Render thread only.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/grhandle.h"
@@ -21,47 +19,48 @@ struct ConstPvpUnlock;
 struct GuildTabard;
 
 HANDLE_TYPE(HComposite);
-struct HCompositePlayerRec : HCompositeRec {  // whoever takes a composite takes a player's
+struct HCompositePlayerRec : HCompositeRec {  // so that HCompositePlayer converts to HComposite
     static constexpr const char * TYPE_NAME = "HCompositePlayer";
 };
 using HCompositePlayer = HCompositePlayerRec *;
 
 void CpsInitialize();
 void CpsShutdown();
-void CpsUpdate(f32 seconds);  // once a frame
+void CpsUpdate(f32 seconds);  // once per frame
 void CpsReleaseCaches();
 
-// --- Making -----------------------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
-// model: a new handle. scale: how tall it is, which the model has already; may be null.
+// model: a new handle. scale: already applied to the model; may be null.
 HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale);
-// Model and scale may be null. dyeTexture: in place of the model's own; 0: none.
+// Model and scale may be null. dyeTexture: replaces the model's own; 0: none.
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
                             f32 * scale);
-// By the class that the server told of; one without a model is a person in the clothes of his profession.
+// By character class. A class without a model becomes a person in the starter clothes of its profession.
 HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
                                 f32 * scale);
 HModel CpsGetModel(HComposite composite);            // a new handle
-void CpsBindAgent(HComposite composite, u32 agent);  // whom the log names
+void CpsBindAgent(HComposite composite, u32 agent);  // for log messages
 
-// The one that is meant where a call below is given null. Held until the next one.
+// The composite used by the calls below if they get null. Keeps a handle until the next call.
 void CpsSetDefaultPlayer(HCompositePlayer composite);
 
-// False: what changed (profession, race, sex) needs a new composite. Writes the scale in any case; it may be null.
+// Returns false if profession, race or sex differ: this needs a new composite. Always sets the scale, which may be
+// null.
 bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale);
 
-// --- What they wear ---------------------------------------------------------------------------------
+// --- Equipment --------------------------------------------------------------------------------------
 
-// In the slot it is for. color: up to four dyes, as items that can be dyed have them.
+// Equips an item in the slot of its composite id. color: up to four packed dyes, as for dyeable items.
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material);
-// An item of the item client; 0: none. Color 0: its own. Creatures have hands alone.
+// item: an id of qv/item; 0: none. color 0: the item's own. Monsters only have the two hand slots.
 void CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);
 u32 CpsGetSlotItem(HComposite composite, u32 slot);
-HModel CpsGetSlotModel(HComposite composite, u32 slot);  // of what is held; a new handle, or null
-u32 CpsGetSlotFlags(HComposite composite, u32 slot);     // what it sounds like (MDL_FLAG_...)
+HModel CpsGetSlotModel(HComposite composite, u32 slot);  // of a hand item; a new handle, or null
+u32 CpsGetSlotFlags(HComposite composite, u32 slot);     // MDL_FLAG_..., for the sound of its material
 void CpsClearItems(HCompositePlayer composite);
 
-enum CpsPart : u32 {  // what of a person is shown, one bit each
+enum CpsPart : u32 {  // visible parts of a person: bit numbers of CpsSetPartMask
     CPS_PART_FACE,
     CPS_PART_HAIR,
     CPS_PART_HEADGEAR,
@@ -75,52 +74,53 @@ enum CpsPart : u32 {  // what of a person is shown, one bit each
 };
 void CpsSetPartMask(HCompositePlayer composite, u32 shown);
 
-// A cape with the guild's tabard on it. In a match it takes the team's colour; 0: no team. Null: the team's alone.
+// Shows a cape with the guild's tabard. teamColor replaces its background in matches; 0: no team. tabard null: only
+// the team's colour.
 void CpsSetTabard(HCompositePlayer composite, const GuildTabard * tabard, u32 teamColor);
 void CpsClearTabard(HCompositePlayer composite);
 
-// --- What there is ----------------------------------------------------------------------------------
+// --- Queries ----------------------------------------------------------------------------------------
 
 struct CpsSummaryItem {
     u32 compositeId;
     u32 color;
     u32 material;
 };
-struct CpsSummary {  // what the character list keeps
+struct CpsSummary {  // stored for the character list
     static constexpr u32 ITEMS = 5;
     u32 appearance;
     u32 itemCount;
     CpsSummaryItem items[ITEMS];
 };
 static_assert(sizeof(CpsSummary) == 68);
-// Null: the player's; empty while he has none.
+// composite null: the default player's; empty if there is none.
 void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary);
 
 struct CpsCompositeInfo {
     u32 slot;
     u32 kind;     // ConstCompositeKind
-    u32 subKind;  // the profession that alone wears it, or 0
+    u32 subKind;  // the only profession that can wear it; 0: all
     u32 flags;
 };
-bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info);  // false: there is none; info may be null
+bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info);  // false: unknown id; info may be null
 bool CpsItemIsValid(u32 compositeId);
 
-// Appends what they need, on men and women.
+// Appends the model files for men and for women.
 void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * fileIds);
-u32 CpsGetCompositeFile(u32 compositeId);  // the model that the default player wears of it, or 0
+u32 CpsGetCompositeFile(u32 compositeId);  // the model for the default player's sex, or 0
 
-// --- Pictures: new handles, never null ----------------------------------------------------------------
+// --- Icons: new handles, never null -----------------------------------------------------------------
 
-// A model's picture for an inventory is a side stream of its file: 128 x 64 texels, on the left the thing, on the
-// right what can be dyed of it. Of these 64 columns each, 52 are shown.
+// A model file has its inventory icon in a separate stream: 128 x 64 texels, the item on the left, and its dyeable
+// parts on the right. 52 of the 64 columns are visible.
 constexpr u32 CPS_ICON_STREAM = 3;
 
 HGrTexture CpsCreateItemIcon(u32 item);
 HGrTexture CpsCreatePvpItemIcon(const ConstPvpItem & row, u32 color);
 HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row);
-HGrTexture CpsLoadUiTexture(u32 fileId);  // of a model, or of a composite
+HGrTexture CpsLoadUiTexture(u32 fileId);  // icon of a model file or of a composite id
 
-// Twice as wide as high, the upper edge to the right: as the cape shows it, and UiCtlTabardProc.
+// Twice as wide as high, with the upper edge on the right, as the cape and UiCtlTabardProc need it.
 HGrTexture CpsCreateEmblemTexture(bool isFine);
-// As CpsSetTabard.
+// teamColor and tabard: see CpsSetTabard.
 void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildTabard * tabard);

@@ -11,29 +11,31 @@
 #include <array>
 #include <utility>
 
-static TList<CComposite, &CComposite::waiting> s_waiting;
+static TList<CComposite, &CComposite::waitingLink> s_waiting;
 
-// --- Who it is ----------------------------------------------------------------------------------------
+// --- Appearance ---------------------------------------------------------------------------------------
 
 f32 CpsGetBodyScale(u32 appearance) {
     const auto height = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
     return 1 + 0.015f * static_cast<f32>(height);
 }
 
-static u32 Choice(CharAppearance slot, u32 appearance, u32 count) {
+static u32 GetChoice(CharAppearance slot, u32 appearance, u32 count) {
     return CharCliAppearanceGetSlot(slot, appearance) % count;
 }
-static u32 ColorOf(CharAppearance slot, u32 appearance, ConstBodyColors (*choices)(u32 race)) {
-    const ConstBodyColors colors = choices(Choice(CHAR_APPEARANCE_RACE, appearance, CONST_RACES));
-    return colors.colors[Choice(slot, appearance, colors.count)].argb;
+static u32 GetBodyColor(CharAppearance slot, u32 appearance, ConstBodyColors (*choices)(u32 race)) {
+    const ConstBodyColors colors = choices(GetChoice(CHAR_APPEARANCE_RACE, appearance, CONST_RACES));
+    return colors.colors[GetChoice(slot, appearance, colors.count)].argb;
 }
 
-static bool IsWomanIn(u32 appearance) { return CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearance); }
-bool CComposite::IsWoman() const { return IsWomanIn(m_appearance); }
+static bool IsWomanAppearance(u32 appearance) {
+    return CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearance);
+}
+bool CComposite::IsWoman() const { return IsWomanAppearance(m_appearance); }
 
 CComposite::CComposite(u32 appearance, const Coord3f & position)
     : m_isPerson(true), m_appearance(appearance),
-      m_model(ModelLoad(FilePath(ConstBodyGet(IsWomanIn(appearance)).file), position, 0)) {
+      m_model(ModelLoad(FilePath(ConstBodyGet(IsWomanAppearance(appearance)).file), position, 0)) {
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
     Refresh();
 }
@@ -47,7 +49,7 @@ CComposite::CComposite(u32 modelFile, u32 dyeTexture, f32 scale, const Coord3f &
 }
 
 CComposite::~CComposite() {
-    for (const Thing & thing : m_held) HandleCloseSafe(thing.model);
+    for (const AttachedModel & thing : m_attached) HandleCloseSafe(thing.model);
     HandleClose(m_model);
 }
 
@@ -56,11 +58,12 @@ void CComposite::SetAppearance(u32 appearance) {
     const u32 changes = std::exchange(m_appearance, appearance) ^ appearance;
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
     if (!(changes & ~height)) return;
-    for (Piece & piece : m_worn) piece = {.file = ~0u};  // its colours may be others
+    for (DyedFile & piece : m_parts)
+        piece = {.file = ~0u};  // forces an update, since the colours may have changed
     Refresh();
 }
 
-// --- What they wear -----------------------------------------------------------------------------------
+// --- Equipment ----------------------------------------------------------------------------------------
 
 void CComposite::SetItem(u32 slot, const CpsItem & item) {
     m_items[slot] = item;
@@ -79,39 +82,40 @@ void CComposite::SetTabard(const GuildTabard * tabard, u32 teamColor) {
     m_hasTabard = tabard;
     m_tabard = tabard ? *tabard : GuildTabard{};
     m_teamColor = teamColor;
-    m_worn[CPS_PART_CAPE] = {};
+    m_parts[CPS_PART_CAPE] = {};
     Refresh();
 }
 void CComposite::ClearTabard() {
     if (std::exchange(m_hasCape, false)) Refresh();
 }
 
-// Nothing while the file is missing: what is below shows until it comes.
-CComposite::Piece CComposite::PieceOf(const CpsItem & item, u32 file) {
+// Returns an empty file while it is missing, and requests its download. The part beneath stays visible until then.
+CComposite::DyedFile CComposite::RequestFile(const CpsItem & item, u32 file) {
     if (!file) return {};
     if (FileExists(nullptr, file)) return {file, item.color, item.flags};
     DnRequestFiles(1, &file, 0);
-    if (!waiting.IsLinked()) s_waiting.LinkTail(this);
+    if (!waitingLink.IsLinked()) s_waiting.LinkTail(this);
     return {};
 }
 
-// One that is there, until his own has come: nobody goes without a head.
-CComposite::Piece CComposite::FindFace() {
+// Any available face until the chosen one has been downloaded: a body without a head would look broken.
+CComposite::DyedFile CComposite::FindFace() {
     const auto & faces = ConstBodyGet(IsWoman()).faces;
-    const Piece own = PieceOf({}, faces[Choice(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
-    if (own.file) return own;
-    const auto other = std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
-    return other == std::end(faces) ? Piece{} : Piece{*other};
+    const DyedFile chosen =
+        RequestFile({}, faces[GetChoice(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
+    if (chosen.file) return chosen;
+    const auto available = std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
+    return available == std::end(faces) ? DyedFile{} : DyedFile{*available};
 }
 
-CComposite::Piece CComposite::FindClothes(CpsSlot slot, u32 index) {
+CComposite::DyedFile CComposite::FindClothing(CpsSlot slot, u32 index) {
     const CpsItem & item = m_items[slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
     if (row.slot != slot) return {};
-    return PieceOf(item, (IsWoman() ? row.women : row.men).pieces[index]);
+    return RequestFile(item, (IsWoman() ? row.women : row.men).pieces[index]);
 }
 
-CComposite::Piece CComposite::FindPart(CpsPart part) {
+CComposite::DyedFile CComposite::FindPart(CpsPart part) {
     static constexpr struct {
         CpsPart part;
         CpsSlot slot;
@@ -127,97 +131,100 @@ CComposite::Piece CComposite::FindPart(CpsPart part) {
     case CPS_PART_FACE: return FindFace();
     case CPS_PART_HAIR: {
         for (const CpsSlot slot : {CPS_SLOT_COSTUME_HEAD, CPS_SLOT_HEAD}) {
-            if (!FindClothes(slot, 0).file) continue;
+            if (!FindClothing(slot, 0).file) continue;
             if (ConstCompositeGet(m_items[slot].compositeId).hidesHair && m_partMask >> CPS_PART_HEADGEAR & 1)
                 return {};
             break;
         }
-        return {body.hairStyles[Choice(CHAR_APPEARANCE_HAIR_STYLE, m_appearance, CONST_HAIR_STYLES)]};
+        return {body.hairStyles[GetChoice(CHAR_APPEARANCE_HAIR_STYLE, m_appearance, CONST_HAIR_STYLES)]};
     }
-    case CPS_PART_CAPE: return m_hasCape ? PieceOf({}, body.cape) : Piece{};
+    case CPS_PART_CAPE: return m_hasCape ? RequestFile({}, body.cape) : DyedFile{};
     default: break;
     }
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
         if (CLOTHES[i].part != part) continue;
         const u32 index = i < COMPOSITE_PIECES ? i : 0;
-        if (const Piece piece = FindClothes(CLOTHES[i].costume, index); piece.file) return piece;
-        if (const Piece piece = FindClothes(CLOTHES[i].slot, 0); piece.file) return piece;
+        if (const DyedFile piece = FindClothing(CLOTHES[i].costume, index); piece.file) return piece;
+        if (const DyedFile piece = FindClothing(CLOTHES[i].slot, 0); piece.file) return piece;
         if (part != CPS_PART_HEADGEAR) return {body.skin.pieces[index]};
     }
     return {};
 }
 
-using Dyed = std::array<u32, 3>;  // a file, its colour, the item's flags
-static CpsShared<Dyed, 128> s_dyed;
+using DyeKey = std::array<u32, 3>;  // file, colour, item flags
+static CpsTextureCache<DyeKey, 128> s_dyedTextures;
 
-void CpsReleaseDyed() { s_dyed.Release(); }
+void CpsReleaseDyedTextures() { s_dyedTextures.Release(); }
 
-static void Dye(HModel model, u32 skin, u32 modelFile, u32 color, u32 itemFlags) {
+static void ApplyDye(HModel model, u32 skin, u32 modelFile, u32 color, u32 itemFlags) {
     if (!color || ConstItemColorIsIdentity(color, itemFlags)) return;
-    const Dyed dyed = {modelFile, color, itemFlags};
-    if (const HandleOwner<HGrTexture> known = s_dyed.Find(dyed))
-        return ModelSetBlitTexture(model, MODEL_BLIT_DYE, known, skin);
-    HandleOwner<HGrTexture> own, file;
-    if (!ModelGetBlitTexture(model, MODEL_BLIT_DYE, own.Out(), file.Out(), skin)) return;
-    GrTextureAdjustColor(own, ConstItemColorGetShift(color, itemFlags));
-    s_dyed.Keep(dyed, own);
+    const DyeKey key = {modelFile, color, itemFlags};
+    if (const HandleOwner<HGrTexture> cached = s_dyedTextures.Find(key))
+        return ModelSetBlitTexture(model, MODEL_BLIT_DYE, cached, skin);
+    HandleOwner<HGrTexture> texture, fileTexture;
+    if (!ModelGetBlitTexture(model, MODEL_BLIT_DYE, texture.Out(), fileTexture.Out(), skin)) return;
+    GrTextureAdjustColor(texture, ConstItemColorGetShift(color, itemFlags));
+    s_dyedTextures.Add(key, texture);
 }
 
-void CComposite::Wear(CpsPart part, const Piece & piece) {
-    if (std::exchange(m_worn[part], piece) == piece) return;
-    if (!piece.file) return ModelSetSkin(m_model, part, nullptr, 0, nullptr);
-    const u32 colors[] = {ColorOf(CHAR_APPEARANCE_SKIN_COLOR, m_appearance, ConstColorSkinGetChoices),
-                          ColorOf(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
-    ModelSetSkin(m_model, part, FilePath(piece.file), ArrayLength(colors), colors);
-    Dye(m_model, part, piece.file, piece.color, piece.flags);
-    constexpr u32 WHAT_PEOPLE_MIRROR = 1;
-    if (const HandleOwner<HGrTexture> surroundings = MapCubeMapGet(WHAT_PEOPLE_MIRROR))
-        ModelSetBlitTexture(m_model, MODEL_BLIT_CUBE, surroundings, part);
+void CComposite::SetPart(CpsPart part, const DyedFile & dyedFile) {
+    if (std::exchange(m_parts[part], dyedFile) == dyedFile) return;
+    if (!dyedFile.file) return ModelSetSkin(m_model, part, nullptr, 0, nullptr);
+    const u32 colors[] = {GetBodyColor(CHAR_APPEARANCE_SKIN_COLOR, m_appearance, ConstColorSkinGetChoices),
+                          GetBodyColor(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
+    ModelSetSkin(m_model, part, FilePath(dyedFile.file), ArrayLength(colors), colors);
+    ApplyDye(m_model, part, dyedFile.file, dyedFile.color, dyedFile.flags);
+    constexpr u32 CUBE_MAP_FOR_PEOPLE = 1;
+    if (const HandleOwner<HGrTexture> cubeMap = MapCubeMapGet(CUBE_MAP_FOR_PEOPLE))
+        ModelSetBlitTexture(m_model, MODEL_BLIT_CUBE, cubeMap, part);
     if (part != CPS_PART_CAPE) return;
-    const HandleOwner<HGrTexture> tabard = CpsTabardTexture(m_hasTabard ? &m_tabard : nullptr, m_teamColor);
+    const HandleOwner<HGrTexture> tabard =
+        CpsGetTabardTexture(m_hasTabard ? &m_tabard : nullptr, m_teamColor);
     ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabard, part);
 }
 
-// Weapons and shields, and whatever is a model by itself. Of a pair, the empty hand holds the second one.
-void CComposite::Hold(u32 slot) {
-    const bool isSecond = slot == CPS_SLOT_OFF_HAND && !m_items[slot].compositeId && !m_items[slot].modelFile;
-    const CpsItem & item = m_items[isSecond ? u32{CPS_SLOT_MAIN_HAND} : slot];
+// Weapons, shields and other items with their own models. For paired weapons, the second one is in the empty off
+// hand.
+void CComposite::UpdateAttachedModel(u32 slot) {
+    const bool isSecondOfPair =
+        slot == CPS_SLOT_OFF_HAND && !m_items[slot].compositeId && !m_items[slot].modelFile;
+    const CpsItem & item = m_items[isSecondOfPair ? u32{CPS_SLOT_MAIN_HAND} : slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
-    const u32 file = item.modelFile && !isSecond    ? item.modelFile
-                     : row.kind == COMPOSITE_WEAPON ? row.men.pieces[isSecond]
-                                                    : 0;
+    const u32 file = item.modelFile && !isSecondOfPair ? item.modelFile
+                     : row.kind == COMPOSITE_WEAPON    ? row.men.pieces[isSecondOfPair]
+                                                       : 0;
     const bool isShown = m_partMask >> (isHand ? CPS_PART_HELD : CPS_PART_HEADGEAR) & 1;
-    const Piece piece = isShown ? PieceOf(item, file) : Piece{};
-    Thing & thing = m_held[slot];
-    if (thing.piece == piece) return;
-    if (const HModel previous = std::exchange(thing.model, nullptr)) {
-        ModelUnlink(m_model, thing.key, previous);
+    const DyedFile dyedFile = isShown ? RequestFile(item, file) : DyedFile{};
+    AttachedModel & attached = m_attached[slot];
+    if (attached.dyedFile == dyedFile) return;
+    if (const HModel previous = std::exchange(attached.model, nullptr)) {
+        ModelUnlink(m_model, attached.attachKey, previous);
         HandleClose(previous);
     }
-    thing.piece = piece;
-    if (!piece.file) return;
-    thing.model = ModelLoad(FilePath(piece.file), {}, 0);
-    thing.key = ModelGetAttachKey(thing.model);
-    Dye(thing.model, MODEL_NO_SKIN, piece.file, piece.color, piece.flags);
-    ModelLink(m_model, thing.key, thing.model, 0);
+    attached.dyedFile = dyedFile;
+    if (!dyedFile.file) return;
+    attached.model = ModelLoad(FilePath(dyedFile.file), {}, 0);
+    attached.attachKey = ModelGetAttachKey(attached.model);
+    ApplyDye(attached.model, MODEL_NO_SKIN, dyedFile.file, dyedFile.color, dyedFile.flags);
+    ModelLink(m_model, attached.attachKey, attached.model, 0);
 }
 
 void CComposite::Refresh() {
-    waiting.Unlink();
+    waitingLink.Unlink();
     for (u32 part = 0; m_isPerson && part < CPS_PART_HELD; ++part)
-        Wear(static_cast<CpsPart>(part), FindPart(static_cast<CpsPart>(part)));
-    for (u32 slot = 0; slot < CPS_SLOTS; ++slot) Hold(slot);
+        SetPart(static_cast<CpsPart>(part), FindPart(static_cast<CpsPart>(part)));
+    for (u32 slot = 0; slot < CPS_SLOTS; ++slot) UpdateAttachedModel(slot);
 }
 
 void CpsUpdate(f32 seconds) {
-    constexpr f32 PAUSE = 0.25f;  // between looks into the archive
-    static f32 s_pause = 0;
+    constexpr f32 CHECK_INTERVAL = 0.25f;  // seconds between checks for missing files
+    static f32 s_secondsToCheck = 0;
     if (s_waiting.IsEmpty()) return;
-    s_pause -= seconds;
-    if (s_pause > 0) return;
-    s_pause = PAUSE;
-    TList<CComposite, &CComposite::waiting> now;
-    while (CComposite * composite = s_waiting.PopHead()) now.LinkTail(composite);
-    while (CComposite * composite = now.PopHead()) composite->Refresh();
+    s_secondsToCheck -= seconds;
+    if (s_secondsToCheck > 0) return;
+    s_secondsToCheck = CHECK_INTERVAL;
+    TList<CComposite, &CComposite::waitingLink> composites;
+    while (CComposite * composite = s_waiting.PopHead()) composites.LinkTail(composite);
+    while (CComposite * composite = composites.PopHead()) composite->Refresh();
 }

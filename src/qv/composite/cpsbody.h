@@ -1,4 +1,4 @@
-// cpsbody.h - what stands behind an HComposite: who it is, what lies in the equip slots, and what of that shows.
+// cpsbody.h - the object behind an HComposite: its appearance, its equip slots and its visible parts.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/handle.h"
@@ -8,11 +8,11 @@
 #include "qv/guild/gldcli.h"
 
 struct CpsItem {
-    u32 itemId = 0;       // of the item client; 0: put on without one
-    u32 compositeId = 0;  // 0: it is a model by itself
+    u32 itemId = 0;       // id of qv/item; 0: set by composite id
+    u32 compositeId = 0;  // 0: the item has its own model
     u32 modelFile = 0;
     u32 color = 0;
-    u32 flags = 0;  // of the item: they say how its colour is packed
+    u32 flags = 0;  // of the item: they define how its colour is packed
     u32 material = CPS_MATERIAL_DEFAULT;
 };
 
@@ -35,34 +35,34 @@ public:
     const CpsItem & Item(u32 slot) const { return m_items[slot]; }
     void SetItem(u32 slot, const CpsItem & item);
     void ClearItems();
-    HModel Held(u32 slot) const { return m_held[slot].model; }
+    HModel SlotModel(u32 slot) const { return m_attached[slot].model; }
     void SetPartMask(u32 shown);
     void SetTabard(const GuildTabard * tabard, u32 teamColor);
     void ClearTabard();
 
-    void Refresh();  // puts on what changed, and what has come since
+    void Refresh();  // updates all parts that have changed or whose files have arrived
 
-    TLink waiting;  // for files
+    TLink waitingLink;  // for missing files
 
 private:
-    struct Piece {  // a file in its colour
+    struct DyedFile {
         u32 file = 0;
         u32 color = 0;
         u32 flags = 0;
-        bool operator==(const Piece &) const = default;
+        bool operator==(const DyedFile &) const = default;
     };
-    struct Thing {
-        Piece piece;
-        u32 key = 0;
+    struct AttachedModel {
+        DyedFile dyedFile;
+        u32 attachKey = 0;
         HModel model = nullptr;
     };
 
-    Piece PieceOf(const CpsItem & item, u32 file);
-    Piece FindClothes(CpsSlot slot, u32 index);
-    Piece FindFace();
-    Piece FindPart(CpsPart part);
-    void Wear(CpsPart part, const Piece & piece);
-    void Hold(u32 slot);
+    DyedFile RequestFile(const CpsItem & item, u32 file);
+    DyedFile FindClothing(CpsSlot slot, u32 index);
+    DyedFile FindFace();
+    DyedFile FindPart(CpsPart part);
+    void SetPart(CpsPart part, const DyedFile & dyedFile);
+    void UpdateAttachedModel(u32 slot);
 
     bool m_isPerson;
     u32 m_agent = 0;
@@ -73,47 +73,47 @@ private:
     u32 m_teamColor = 0;
     GuildTabard m_tabard = {};
     CpsItem m_items[CPS_SLOTS];
-    Piece m_worn[CPS_PARTS];
-    Thing m_held[CPS_SLOTS];
+    DyedFile m_parts[CPS_PARTS];
+    AttachedModel m_attached[CPS_SLOTS];
     HModel m_model;
 };
 
 f32 CpsGetBodyScale(u32 appearance);
 
-// Pictures that many wear alike. The last ones that were asked for are kept.
-template <class Key, u32 KEPT>
-class CpsShared {
+// Cache of textures that several characters share. Keeps the most recently used ones.
+template <class Key, u32 CAPACITY>
+class CpsTextureCache {
 public:
     HGrTexture Find(const Key & key) {  // a new handle, or null
-        for (u32 i = 0; i < m_kept.Count(); ++i) {
-            if (!(m_kept[i].key == key)) continue;
-            const Kept found = m_kept[i];
-            m_kept.Delete(i);
-            m_kept.Add(found);
+        for (u32 i = 0; i < m_entries.Count(); ++i) {
+            if (!(m_entries[i].key == key)) continue;
+            const Entry found = m_entries[i];
+            m_entries.Delete(i);
+            m_entries.Add(found);
             return HandleDuplicate(found.texture);
         }
         return nullptr;
     }
-    void Keep(const Key & key, HGrTexture texture) {  // the caller's handle stays his
-        if (m_kept.Count() == KEPT) {
-            HandleClose(m_kept[0].texture);
-            m_kept.Delete(0);
+    void Add(const Key & key, HGrTexture texture) {  // duplicates the handle
+        if (m_entries.Count() == CAPACITY) {
+            HandleClose(m_entries[0].texture);
+            m_entries.Delete(0);
         }
-        m_kept.Add({key, HandleDuplicate(texture)});
+        m_entries.Add({key, HandleDuplicate(texture)});
     }
     void Release() {
-        for (const Kept & kept : m_kept) HandleClose(kept.texture);
-        m_kept.SetAlloc(0);
+        for (const Entry & entry : m_entries) HandleClose(entry.texture);
+        m_entries.SetAlloc(0);
     }
 
 private:
-    struct Kept {
+    struct Entry {
         Key key;
         HGrTexture texture;
     };
-    TArray<Kept> m_kept;
+    TArray<Entry> m_entries;
 };
 
-HGrTexture CpsTabardTexture(const GuildTabard * tabard, u32 teamColor);  // a new handle
+HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor);  // a new handle
 void CpsReleaseTabards();
-void CpsReleaseDyed();
+void CpsReleaseDyedTextures();

@@ -1,0 +1,41 @@
+// Item icons: the dyeable parts are stored beside the base image, and are drawn over it in the item's colour.
+#include "base/archive/file.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/composite/cpsbody.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+
+static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
+    constexpr u32 ICON_SIZE = 64, FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdStreamToPath(modelFile, CPS_ICON_STREAM, path);
+    const HGrTexture icon = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {ICON_SIZE, ICON_SIZE}, 0, FLAGS);
+    const HandleOwner<HGrTexture> base = GrTextureCreateFromFile(path, FLAGS);
+    const HandleOwner<HGrTexture> dyed =
+        GrTextureCreateFromFile(path, FLAGS | GR_TEXTURE_ENABLE_MODIFICATION);
+    GrTextureBltRect(icon, {0, 0}, base, {0, 0, ICON_SIZE, ICON_SIZE}, 0, 0);
+    if (color && !ConstItemColorIsIdentity(color, itemFlags))
+        GrTextureAdjustColor(dyed, ConstItemColorGetShift(color, itemFlags));
+    GrTextureBltRect(icon, {0, 0}, dyed, {ICON_SIZE, 0, ICON_SIZE * 2, ICON_SIZE}, 0, GR_BLT_ALPHA_BLEND);
+    return icon;
+}
+
+static u32 GetModelFile(u32 file, u32 itemFlags) {
+    return itemFlags & ITEM_COMPOSITE ? CpsGetCompositeFile(file) : file;
+}
+
+HGrTexture CpsCreateItemIcon(u32 item) {
+    const ItemData data = ItemCliGetData(item);
+    return CreateIcon(GetModelFile(data.file, data.flags), data.color, data.flags);
+}
+HGrTexture CpsCreatePvpItemIcon(const ConstPvpItem & row, u32 color) {
+    return CreateIcon(GetModelFile(row.file, row.flags), color, row.flags);
+}
+HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row) {
+    return CreateIcon(GetModelFile(row.file, row.flags), 0, row.flags);
+}
+HGrTexture CpsLoadUiTexture(u32 fileId) {
+    return CreateIcon(GetModelFile(fileId, fileId < CPS_COMPOSITES ? ITEM_COMPOSITE : 0), 0, 0);
+}
