@@ -56,11 +56,12 @@ static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
 // --- Creation and removal -----------------------------------------------------------------------------
 
 CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
+    constexpr u32 UNSCALED_PERCENT = 100;
     const FilePath path(data.model);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
-    if (data.percent != 100) SetScale(static_cast<f32>(data.percent) / 100, true);
+    if (data.percent != UNSCALED_PERCENT) SetScale(static_cast<f32>(data.percent) / UNSCALED_PERCENT, true);
     ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
 }
 

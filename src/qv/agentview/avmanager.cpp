@@ -123,8 +123,8 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
         MapVisGetFirstChunk()};
     const bool isAllVisible = !grids.views[0] || !grids.views[1];  // the map has no visibility data
     ReleaseShapes();
-    for (u32 i = 0; i < s_manager.newAgents.Count();
-         ++i)  // who has come since is seen in his clothes, and where he is now
+    // New views need their equipment and position in their first frame.
+    for (u32 i = 0; i < s_manager.newAgents.Count(); ++i)
         if (CAvView * view = ManagerFindAgent(s_manager.newAgents[i])) view->Update(0);
     s_manager.newAgents.Clear();
     if (!isAllVisible)

@@ -13,7 +13,7 @@
 
 FakeWorld g_world;
 
-// --- Agents and what the server says of them ----------------------------------------------------------
+// --- Fake agents and server data ----------------------------------------------------------------------
 
 bool AgentValidate(u32 agent) { return g_world.agents.contains(agent); }
 MapPos AgentGetPoint(u32 agent) { return g_world.agents[agent].pos; }
@@ -36,11 +36,11 @@ ItemData ItemCliGetData(u32 item) { return g_world.items[item]; }
 bool ItemCliValidate(u32 item) { return g_world.items.contains(item); }
 PlayerId MissionCliGetPlayerId() { return g_world.player; }
 u32 MissionCliGetMapType() { return g_world.mapType; }
-MissionMap MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
+MissionMap MissionCliGetMap() { return g_world.isOutpost ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
 
-// --- The ground ---------------------------------------------------------------------------------------
+// --- Fake terrain -------------------------------------------------------------------------------------
 
-static f32 Ground(f32 x, f32 y) { return -g_world.hills * std::sin(x / 170) * std::cos(y / 140); }
+static f32 Ground(f32 x, f32 y) { return -g_world.hillHeight * std::sin(x / 170) * std::cos(y / 140); }
 
 Rect2f MapGetRect() { return {-6144, -6144, 6144, 6144}; }
 f32 MapGetAltitude(const MapPos & pos, f32) { return Ground(pos.x, pos.y); }
@@ -71,31 +71,31 @@ bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 *
     return false;
 }
 u32 MapQuerySurface(const MapPos &) { return g_world.surface; }
-f32 MapGetWaterHeight() { return g_world.water; }
+f32 MapGetWaterHeight() { return g_world.waterZ; }
 MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }
 const u32 * MapVisGetBits(MapView, u32, const u32 **) { return nullptr; }
 Coord2i MapVisGetFirstChunk() { return {}; }
 
-// --- Pictures on it: drawn as flat quads --------------------------------------------------------------
+// --- Fake map overlays, drawn as quads ----------------------------------------------------------------
 
 struct Overlay final : CHandleObject {
     static constexpr u32 ACCESS_KEY = HandleKey("ovly");
-    static inline std::vector<Overlay *> all;
+    static inline std::vector<Overlay *> s_all;
     Overlay(const Rect2f & r, HGrTexture t, bool isDark)
-        : rect(r), texture(HandleDuplicate(t)), darkens(isDark) {
-        all.push_back(this);
+        : rect(r), texture(HandleDuplicate(t)), isShadow(isDark) {
+        s_all.push_back(this);
     }
     ~Overlay() override {
         HandleClose(texture);
-        std::erase(all, this);
+        std::erase(s_all, this);
     }
     Rect2f rect;
     HGrTexture texture;
-    bool darkens;
+    bool isShadow;
     u32 color = 0xFFFFFFFF;
     MapPos pos;
 };
-static Overlay & OverlayOf(HMapOverlay overlay) {
+static Overlay & GetOverlay(HMapOverlay overlay) {
     return *HandleGetObject<Overlay>(overlay, Overlay::ACCESS_KEY);
 }
 
@@ -107,24 +107,24 @@ HMapOverlay MapOverlayCreate(f32 radius, u32 count, const HGrTexture * textures,
     return MapOverlayCreateRect({-radius, -radius, radius, radius}, count, textures, flags);
 }
 void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f &) {
-    OverlayOf(overlay).pos = pos;
+    GetOverlay(overlay).pos = pos;
 }
-void MapOverlaySetRadius(HMapOverlay overlay, f32 r) { OverlayOf(overlay).rect = {-r, -r, r, r}; }
-void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) { OverlayOf(overlay).rect = rect; }
-void MapOverlaySetColor(HMapOverlay overlay, u32 color) { OverlayOf(overlay).color = color; }
+void MapOverlaySetRadius(HMapOverlay overlay, f32 r) { GetOverlay(overlay).rect = {-r, -r, r, r}; }
+void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) { GetOverlay(overlay).rect = rect; }
+void MapOverlaySetColor(HMapOverlay overlay, u32 color) { GetOverlay(overlay).color = color; }
 void MapOverlaySetAlpha(HMapOverlay, u32) {}
 void MapOverlaySetParams(HMapOverlay, u32, const MapOverlayParam *) {}
 void MapOverlaySetScale(HMapOverlay, f32) {}
 void MapOverlayShow(HMapOverlay) {}
 void MapOverlayHide(HMapOverlay) {}
 void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
-    Overlay & object = OverlayOf(overlay);
+    Overlay & object = GetOverlay(overlay);
     HandleClose(std::exchange(object.texture, HandleDuplicate(texture)));
 }
 
-// Lies on the ground, in cells; of a chequered one each second cell.
-static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture, GrTexOp op,
-                      u32 color, u32 sort) {
+// A grid of cells on the terrain. isChequered: only every second cell.
+static HGrModel CreateGroundQuad(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture,
+                                 GrTexOp op, u32 color, u32 sort) {
     struct Vertex {
         Coord3f at;
         Coord2f texture;
@@ -158,7 +158,7 @@ static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTextu
     return model;
 }
 
-// --- The stage ----------------------------------------------------------------------------------------
+// --- Fixture ------------------------------------------------------------------------------------------
 
 void AgentViewTest::SetUp() {
     g_world = {};
@@ -171,19 +171,20 @@ void AgentViewTest::SetUp() {
     m_handles = HandleCount();
     CpsInitialize();
     AvInit();
-    AvPrefSet(AV_PREF_SHADOWS, 1);  // those with the shape of bodies cost a picture each
-    Look({0, 1200, -900}, {});      // who is not in the picture has no pose
+    AvPrefSet(AV_PREF_SHADOWS, 1);  // blobs only: silhouettes cost a rendering pass each
+    Look({0, 1200, -900}, {});      // agents off screen are not animated
 }
 void AgentViewTest::TearDown() {
     AvShutdown();
     CpsShutdown();
     ModelShutdown();
     EXPECT_EQ(HandleCount(), m_handles);
-    EXPECT_TRUE(Overlay::all.empty());
+    EXPECT_TRUE(Overlay::s_all.empty());
     ContentTest::TearDown();
 }
 
-void AgentViewTest::Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing, u32 player) {
+void AgentViewTest::AddCharacter(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing,
+                                 u32 player) {
     g_world.agents[agent] = {{at.x, at.y}, {}, facing};
     AvCreateCharPlayer(agent, charClass, PlayerId{player});
 }
@@ -199,26 +200,27 @@ void AgentViewTest::Run(f32 seconds) {
     for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
 }
 
-u32 AgentViewTest::LongShadows() const {
+u32 AgentViewTest::CountSilhouetteShadows() const {
     return static_cast<u32>(
-        std::count_if(Overlay::all.begin(), Overlay::all.end(), [](const Overlay * overlay) {
-            return overlay->darkens && overlay->rect.x1 > -overlay->rect.x0;
+        std::count_if(Overlay::s_all.begin(), Overlay::s_all.end(), [](const Overlay * overlay) {
+            return overlay->isShadow && overlay->rect.x1 > -overlay->rect.x0;
         }));
 }
 
-u32 AgentViewTest::Darkness() const {
-    u32 most = 0;
-    for (const Overlay * overlay : Overlay::all)
-        if (overlay->darkens) most = std::max(most, overlay->color & 0xFF);
-    return most;
+u32 AgentViewTest::GetDarkestShadow() const {
+    u32 darkest = 0;
+    for (const Overlay * overlay : Overlay::s_all)
+        if (overlay->isShadow) darkest = std::max(darkest, overlay->color & 0xFF);
+    return darkest;
 }
 
-void AgentViewTest::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {
+void AgentViewTest::SaveScreenshot(const char * name, const Coord3f & eye, const Coord3f & target,
+                                   u32 frames) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);
     AvPrefSet(AV_PREF_SHADOWS, 3);
     for (u32 i = 0; i < frames; ++i) {
-        const f32 seconds = i + 1 < frames ? 0.03f : 0;  // until shadows have traded their textures
+        const f32 seconds = i + 1 < frames ? 0.03f : 0;  // lets the shadows finish their transitions
         u32 first, count;
         Look(eye, target);
         AvSimulate(seconds);
@@ -226,14 +228,15 @@ void AgentViewTest::See(const char * name, const Coord3f & eye, const Coord3f & 
         AvAnimate(seconds, &renderables, &first, &count);
         std::vector<HGrModel> ground;
         for (const bool isChequered : {false, true})
-            ground.push_back(Cloth({-1600, -1600, 1600, 1600}, 80, isChequered, white, GR_TEXOP_LOAD,
-                                   isChequered ? 0xFF857F64 : 0xFF8A8468, 1 + isChequered));
-        for (const Overlay * overlay : Overlay::all) {
+            ground.push_back(CreateGroundQuad({-1600, -1600, 1600, 1600}, 80, isChequered, white,
+                                              GR_TEXOP_LOAD, isChequered ? 0xFF857F64 : 0xFF8A8468,
+                                              1 + isChequered));
+        for (const Overlay * overlay : Overlay::s_all) {
             const Rect2f & r = overlay->rect;
             const MapPos & p = overlay->pos;
-            ground.push_back(
-                Cloth({p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, 8, false, overlay->texture,
-                      overlay->darkens ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA, overlay->color, 3));
+            ground.push_back(CreateGroundQuad(
+                {p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, 8, false, overlay->texture,
+                overlay->isShadow ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA, overlay->color, 3));
         }
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF39424E);
         GrModelsCaptureTransform(static_cast<u32>(ground.size()), ground.data());
@@ -246,15 +249,15 @@ void AgentViewTest::See(const char * name, const Coord3f & eye, const Coord3f & 
     AvPrefSet(AV_PREF_SHADOWS, 1);
 }
 
-LateFile::LateFile(u32 file) : m_file(file) {
-    const HandleOwner<HFile> there(FileOpenId(file, FILE_OPEN_READ));
+DelayedFile::DelayedFile(u32 file) : m_file(file) {
+    const HandleOwner<HFile> handle(FileOpenId(file, FILE_OPEN_READ));
     u32 bytes = 0;
-    const auto * data = static_cast<const u8 *>(FileLock(there, &bytes));
+    const auto * data = static_cast<const u8 *>(FileLock(handle, &bytes));
     m_content.assign(data, data + bytes);
-    FileUnlock(there, data);
+    FileUnlock(handle, data);
     EXPECT_TRUE(FileDelete(nullptr, file));
 }
-void LateFile::Come() const {
+void DelayedFile::Arrive() const {
     {
         const HandleOwner<HFile> file(FileOpenId(m_file, FILE_OPEN_WRITE));
         EXPECT_TRUE(FileWrite(file, m_content.data(), static_cast<u32>(m_content.size())));
@@ -262,20 +265,20 @@ void LateFile::Come() const {
     ModelTick(1);
 }
 
-// --- What one hears -----------------------------------------------------------------------------------
+// --- Fake sounds --------------------------------------------------------------------------------------
 
-std::vector<u32> g_heard;
-i32 g_music;
+std::vector<u32> g_playedSounds;
+i32 g_musicMode;
 
 struct Sound final : CHandleObject {};
 HSound SndPlay3d(const char16_t * file, u32 flags, const Coord3f & position, f32) {
     EXPECT_TRUE(std::isfinite(position.x + position.y + position.z));
-    g_heard.push_back(ExtractArchiveFileId(file));
+    g_playedSounds.push_back(ExtractArchiveFileId(file));
     return flags & SND_FLAG_NO_HANDLE ? nullptr : HandleCreate<HSound>(new Sound, HandleKey("sond"));
 }
 bool SndSoundIsPlaying(HSound) { return false; }
 void SndSoundDetach(HSound) {}
 void SndSoundSetScriptVar(HSound, u32, i32) {}
-void SndSetMusic(i32 mode, i32) { g_music = mode; }
-i32 SndGetMusicMode() { return g_music; }
+void SndSetMusic(i32 mode, i32) { g_musicMode = mode; }
+i32 SndGetMusicMode() { return g_musicMode; }
 u32 SndGetQuality() { return 4; }

@@ -1,4 +1,4 @@
-// agentstage.h - views of agents on hills of the test's own, with agents that do what the test says.
+// agentstage.h - a fixture for agent views, with fake agents and terrain that the test controls.
 #pragma once
 #include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
@@ -17,10 +17,10 @@ struct FakeWorld {
     std::map<u32, FakeAgent> agents;
     std::map<u32, CharClass> classes;
     std::map<u32, ItemData> items;
-    f32 hills = 0;  // how high they are
-    f32 water = 1e6f;
+    f32 hillHeight = 0;
+    f32 waterZ = 1e6f;
     u32 surface = 24;  // sand
-    bool isTown = false;
+    bool isOutpost = false;
     u32 mapType = 0;
     PlayerId player = {};
 };
@@ -33,29 +33,30 @@ protected:
     void SetUp() override;
     void TearDown() override;
 
-    // Somebody of a class that stands there; class 1 and 2 are people, 3 a wolf.
-    void Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing = {0, 1}, u32 player = 0);
-    void Step(f32 seconds = 1.0f / 30);  // the world, the views, a picture that nobody sees
+    // Adds a character. Class 1 is a man, 2 a woman, 3 a wolf.
+    void AddCharacter(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing = {0, 1},
+                      u32 player = 0);
+    void Step(f32 seconds = 1.0f / 30);  // simulates and draws one frame
     void Run(f32 seconds);
-    u32 LongShadows() const;  // that have the shape of a body, and not of a disc
-    u32 Darkness() const;     // of the darkest shadow, 0 to 255
-    // Into build/pictures/NAME.png.
-    void See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames = 20);
+    u32 CountSilhouetteShadows() const;  // shadows with the shape of the body, not blobs
+    u32 GetDarkestShadow() const;        // 0 to 255
+    // Writes build/pictures/NAME.png.
+    void SaveScreenshot(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames = 20);
 
 private:
     u32 m_handles = 0;
 };
 
-class LateFile {  // on its way into the archive until it comes
+class DelayedFile {  // a file that is missing from the archive until Arrive is called
 public:
-    explicit LateFile(u32 file);
-    void Come() const;
+    explicit DelayedFile(u32 file);
+    void Arrive() const;
 
 private:
     u32 m_file;
     std::vector<u8> m_content;
 };
 
-// What was heard: the files of sounds, in their order.
-extern std::vector<u32> g_heard;
-extern i32 g_music;  // its mode
+// File ids of the sounds, in the order in which they were played.
+extern std::vector<u32> g_playedSounds;
+extern i32 g_musicMode;

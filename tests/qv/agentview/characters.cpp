@@ -1,4 +1,4 @@
-// Characters as a player sees them.
+// Views of characters: combat, animations, appearance and targets.
 #include "agentstage.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
@@ -16,29 +16,30 @@
 #include <random>
 #include <set>
 
-class Characters : public AgentViewTest {
+class CharacterViewTest : public AgentViewTest {
 protected:
-    Characters() : AgentViewTest({1400, 700}) {}
+    CharacterViewTest() : AgentViewTest({1400, 700}) {}
 
     void SetUp() override {
         AgentViewTest::SetUp();
         g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
     }
-    // Which of the four cries of people were heard.
-    static std::vector<u32> Voices() {
+    // Severities of the pain sounds that were played, 0 to 3.
+    static std::vector<u32> GetPainSounds() {
         std::vector<u32> cries;
-        for (const u32 file : g_heard)
+        for (const u32 file : g_playedSounds)
             if (file - AV_FILE_PAIN_SOUNDS < 20) cries.push_back((file - AV_FILE_PAIN_SOUNDS) % 10);
         return cries;
     }
-    static u32 InPortrait(u32 agent, u32 slot) {
+    static u32 GetPortraitItem(u32 agent, u32 slot) {
         HandleOwner<HModel> model;
         HandleOwner<HComposite> composite;
         AvCharGetDollModels(agent, model.Out(), composite.Out());
         return CpsGetSlotItem(composite, slot);
     }
-    void Blow(u32 attacker, u32 victim, f32 amount) {  // as the server tells of one
+    void AttackWithDamage(u32 attacker, u32 victim,
+                          f32 amount) {  // the events of an attack, as the server sends them
         AvCharAttack(attacker, victim);
         Run(0.6f);
         AvCharImpact(attacker);
@@ -46,13 +47,13 @@ protected:
     }
 };
 
-// The moment of a blow: the blade leaves a streak, sparks fly, the bar falls. Somebody walks by, a wolf lies dead.
-TEST_F(Characters, FightAtTheMomentOfTheBlow) {
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {70, -20});
-    Add(3, 1, {110, -80}, {0, 1});
-    Add(100, 3, {0, 62}, {0, -1});
-    Add(101, 3, {-90, 0}, {0.6f, 0.8f});
+// The screenshots also show a streak, hit effects, a walking character and a dead wolf.
+TEST_F(CharacterViewTest, HealthBarDropsWhenAttackLands) {
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {70, -20});
+    AddCharacter(3, 1, {110, -80}, {0, 1});
+    AddCharacter(100, 3, {0, 62}, {0, -1});
+    AddCharacter(101, 3, {-90, 0}, {0.6f, 0.8f});
     AvSetFocus(1);
     for (const u32 agent : {1, 2}) AvCharEquip(agent, CPS_SLOT_MAIN_HAND, agent);
     for (const u32 agent : {1, 2}) AvCharSetAttackInterval(agent, 1.5f, 1);
@@ -61,46 +62,46 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     AvCharStatus(101, CHAR_STATUS_DEAD);
     Run(0.5f);
     ManagerFindAgent(100)->SetTarget(true);
-    Blow(1, 100, -0.4f);
+    AttackWithDamage(1, 100, -0.4f);
     AvCharAttack(2, 100);
     Run(0.12f);
-    EXPECT_EQ(AvGetHealth(100).fraction, 1) << "harm before the blow";
-    See("agents_blow", {170, 130, -70}, {0, 20, -30});
+    EXPECT_EQ(AvGetHealth(100).fraction, 1) << "damage before the impact";
+    SaveScreenshot("agents_blow", {170, 130, -70}, {0, 20, -30});
     Run(0.3f);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.6f, 0.001f);
-    See("agents_fight", {-160, 160, -110}, {0, 0, -26});
+    SaveScreenshot("agents_fight", {-160, 160, -110}, {0, 0, -26});
 }
 
-// For a program that the driver has to make, the picture stands still where there is no graphics card.
-static u32 s_programs;
-static decltype(epoxy_glLinkProgram) s_link;
+// Software renderers stall when they compile a shader.
+static u32 s_linkedShaders;
+static decltype(epoxy_glLinkProgram) s_linkProgram;
 
-TEST_F(Characters, BringWithThemWhatTheFirstFightShows) {
+TEST_F(CharacterViewTest, FirstFightCompilesNoShaders) {
     constexpr Coord3f EYE = {170, 130, -70}, TARGET = {0, 20, -30};
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 1, {40, 0});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 1, {40, 0});
     AvSetFocus(1);
-    See("agents_peace", EYE, TARGET, 45);
-    s_link = std::exchange(epoxy_glLinkProgram, [](GLuint program) {
-        ++s_programs;
-        s_link(program);
+    SaveScreenshot("agents_peace", EYE, TARGET, 45);
+    s_linkProgram = std::exchange(epoxy_glLinkProgram, [](GLuint program) {
+        ++s_linkedShaders;
+        s_linkProgram(program);
     });
     AvSelectSetHover(2);
     AvCharDamage(2, 1, -0.4f, 0, 0);
-    See("agents_struck", EYE, TARGET);
+    SaveScreenshot("agents_struck", EYE, TARGET);
     AvCharFadeTo(1, 0.5f, 0);
-    See("agents_faded", EYE, TARGET);
-    epoxy_glLinkProgram = s_link;
-    EXPECT_EQ(s_programs, 0u);
+    SaveScreenshot("agents_faded", EYE, TARGET);
+    epoxy_glLinkProgram = s_linkProgram;
+    EXPECT_EQ(s_linkedShaders, 0u);
 }
 
-// Beasts and people, whichever way they face on a hillside.
-TEST_F(Characters, TheDeadLieAlongTheGround) {
-    g_world.hills = 60;
+// Monsters and people, for any facing on a slope.
+TEST_F(CharacterViewTest, CorpsesFollowTheSlope) {
+    g_world.hillHeight = 60;
     for (u32 i = 0; i < 8; ++i) {
         const f32 turn = static_cast<f32>(i % 4) * 1.6f;
-        Add(100 + i, i < 4 ? 3 : 1, {static_cast<f32>(i % 4) * 110 - 160, i < 4 ? 0.0f : 90.0f},
-            {std::cos(turn), std::sin(turn)}, i < 4 ? 0 : i);
+        AddCharacter(100 + i, i < 4 ? 3 : 1, {static_cast<f32>(i % 4) * 110 - 160, i < 4 ? 0.0f : 90.0f},
+                     {std::cos(turn), std::sin(turn)}, i < 4 ? 0 : i);
         AvCharStatus2(100 + i, CHAR_STATUS_DEAD);
     }
     Run(4);
@@ -111,13 +112,13 @@ TEST_F(Characters, TheDeadLieAlongTheGround) {
             const f32 above = MapGetAltitude({at.x, at.y}) - at.z;
             EXPECT_TRUE(above > 0 && above < 14) << i << ": " << above;
         }
-    See("agents_slope", {0, 330, -120}, {0, 45, -20});
+    SaveScreenshot("agents_slope", {0, 330, -120}, {0, 45, -20});
 }
 
-// Rounds of his animation, which he walks and is heard by. However many pictures there are, they keep their time.
-TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
-    g_world.classes[1].flags = CHAR_CLASS_NEUTRAL;  // nothing else moves him
-    Add(1, 1, {0, 0}, {0, 1});
+// Footsteps are triggered by loops of the animation.
+TEST_F(CharacterViewTest, FootstepRateIsIndependentOfFrameRate) {
+    g_world.classes[1].flags = CHAR_CLASS_NEUTRAL;  // no fidgets
+    AddCharacter(1, 1, {0, 0}, {0, 1});
     FakeAgent & runner = g_world.agents[1];
     runner.velocity = {0, 288};
     const auto count = [&](f32 seconds, f32 pictures) {
@@ -132,24 +133,24 @@ TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
     constexpr f32 LONG = 25;
     count(1, 12);
     EXPECT_NEAR(count(LONG, 12), count(LONG, 60), 1);
-    EXPECT_LT(count(0.1f, 1700), 8) << "he stumbles";
-    Add(100, 3, {30, 0});
+    EXPECT_LT(count(0.1f, 1700), 8) << "restarts its steps";
+    AddCharacter(100, 3, {30, 0});
     AvCharAttack(1, 100);
     count(2, 60);
-    EXPECT_GT(count(2, 60), 2) << "he is not heard in a fight";
+    EXPECT_GT(count(2, 60), 2) << "no footsteps in combat";
 }
 
-// --- In the order of telling --------------------------------------------------------------------------
+// --- Order of events ----------------------------------------------------------------------------------
 
-TEST_F(Characters, SkillsMissilesDeathAndRising) {
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {0, 300}, {0, -1});
+TEST_F(CharacterViewTest, DamageAndDeathWaitForImpact) {
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {0, 300}, {0, -1});
     AvSetFocus(1);
     AvCharSetAttackInterval(1, 2, 1);
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, 2);
     AvCharStatMax(2, AV_STAT_HEALTH, 200);
     Run(0.1f);
-    // An arrow: its harm waits until it lands
+    // The damage of an arrow waits until it lands
     AvCharAttack(1, 2);
     AvCharProjectile(1, 77, 0.5f, 1, {0, 300});
     Run(1.1f);
@@ -159,7 +160,7 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     EXPECT_EQ(AvGetHealth(2).fraction, 1);
     Run(0.5f);
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
-    // A skill of two seconds, and who dies of it
+    // A skill of two seconds, which kills its target
     AvCharSkillDuration(1, 2);
     AvCharSkillActivate(1, 2, 1);
     Run(1.8f);
@@ -167,12 +168,12 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     AvCharDamage(2, 1, -0.75f, 1, 0);
     AvCharStatus2(2, CHAR_STATUS_DEAD);
     const CAvChar * const victim = ManagerFind<CAvChar>(2);
-    g_heard.clear();
+    g_playedSounds.clear();
     Run(0.1f);
     EXPECT_FALSE(victim->IsDead());
     Run(0.3f);
     EXPECT_TRUE(victim->IsDead());
-    EXPECT_EQ(Voices(), std::vector<u32>{3}) << "the last blow hurts most";
+    EXPECT_EQ(GetPainSounds(), std::vector<u32>{3}) << "a fatal hit plays the strongest pain sound";
     EXPECT_EQ(AvGetHealth(2).fraction, 0);
     EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
     Run(2);
@@ -182,35 +183,35 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     EXPECT_FALSE(victim->IsDead());
 }
 
-// Another one stood for it while it was enchanted.
-TEST_F(Characters, FallWithTheirWeapons) {
+// A different model replaces an enchanted weapon.
+TEST_F(CharacterViewTest, CorpseShowsWeaponWithoutEnchantment) {
     constexpr u32 SWORD = 1;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
     const auto inHand = [&](u32 status) {
         AvCharStatus(1, status);
         Run(0.5f);
-        return InPortrait(1, CPS_SLOT_MAIN_HAND);
+        return GetPortraitItem(1, CPS_SLOT_MAIN_HAND);
     };
     EXPECT_EQ(inHand(0), SWORD);
     EXPECT_EQ(inHand(CHAR_STATUS_EDGE), 0u);
     EXPECT_EQ(inHand(CHAR_STATUS_EDGE | CHAR_STATUS_DEAD), SWORD);
 }
 
-// Townsfolk, too, whom nobody plays: their class alone would dress them as somebody else.
-TEST_F(Characters, WearTheirClothesInPortraits) {
+// The class alone would give an NPC other clothes.
+TEST_F(CharacterViewTest, PortraitShowsClothesOfNpc) {
     constexpr u32 COAT = 1;
-    Add(2, 1, {0, 0});
+    AddCharacter(2, 1, {0, 0});
     AvCharEquip(2, CPS_SLOT_TORSO, COAT);
     Run(0.1f);
-    EXPECT_EQ(InPortrait(2, CPS_SLOT_TORSO), COAT);
+    EXPECT_EQ(GetPortraitItem(2, CPS_SLOT_TORSO), COAT);
 }
 
-// The arm that comes down after the previous shot does not set free what the next one is to do.
-TEST_F(Characters, AreHurtWhenTheArrowLands) {
+// The recovery of the previous shot must not release the effects of the next one.
+TEST_F(CharacterViewTest, ArrowDamageIgnoresRecoveryOfPreviousAttack) {
     constexpr u32 BOW = 2, AIMED_SHOT = 11;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {0, 300}, {0, -1});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {0, 300}, {0, -1});
     AvCharSetAttackInterval(1, 2, 1);
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, BOW);
     Run(0.1f);
@@ -226,19 +227,20 @@ TEST_F(Characters, AreHurtWhenTheArrowLands) {
     AvCharDamage(2, 1, -0.25f, AIMED_SHOT, 0);
     Run(0.7f);
     EXPECT_EQ(AvGetHealth(2).fraction, 1);
-    g_heard.clear();
+    g_playedSounds.clear();
     Run(0.7f);
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
     const auto & arrows = AV_HIT_SOUNDS[0];
-    EXPECT_NE(std::find_first_of(g_heard.begin(), g_heard.end(), std::begin(arrows), std::end(arrows)),
-              g_heard.end())
-        << "not heard as an arrow";
+    EXPECT_NE(std::find_first_of(g_playedSounds.begin(), g_playedSounds.end(), std::begin(arrows),
+                                 std::end(arrows)),
+              g_playedSounds.end())
+        << "no arrow sound";
 }
 
-TEST_F(Characters, AreHurtWhenTheBlowLandsOfWhoIsSlowed) {
+TEST_F(CharacterViewTest, SlowedAttackDamagesAtItsImpact) {
     constexpr u32 STRIKE = 1;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {0, 60}, {0, -1});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {0, 60}, {0, -1});
     AvCharSetAttackInterval(1, 1, 1);
     Run(0.1f);
     AvCharSkillDuration(1, 2);
@@ -252,10 +254,10 @@ TEST_F(Characters, AreHurtWhenTheBlowLandsOfWhoIsSlowed) {
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
 }
 
-// Though the next one is being drawn by then.
-TEST_F(Characters, AreHurtByTheShotBeforeTheNextOne) {
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {0, 300}, {0, -1});
+// The next arrow is being drawn when the first one lands.
+TEST_F(CharacterViewTest, ProjectileDamagesDuringNextAttack) {
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {0, 300}, {0, -1});
     AvCharSetAttackInterval(1, 2, 1);
     Run(0.1f);
     AvCharAttack(1, 2);
@@ -271,16 +273,16 @@ TEST_F(Characters, AreHurtByTheShotBeforeTheNextOne) {
     AvCharProjectileHit(1, 78, 0);
     AvCharDamage(2, 1, -0.25f, 0, 0);
     Run(0.5f);
-    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f) << "it has not left his hand";
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f) << "not launched yet";
     Run(1);
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.5f, 0.001f);
 }
 
-// A friend's arrow that comes meanwhile does not bring along what the sword will do.
-TEST_F(Characters, AreHurtByEachBlowWhenItFalls) {
-    Add(1, 1, {0, 60}, {0, -1}, 1);
-    Add(2, 2, {0, 0}, {0, -1});
-    Add(3, 2, {0, 400}, {0, -1});
+// An ally's arrow lands before the player's sword.
+TEST_F(CharacterViewTest, ArrowDoesNotTriggerDamageOfPendingAttack) {
+    AddCharacter(1, 1, {0, 60}, {0, -1}, 1);
+    AddCharacter(2, 2, {0, 0}, {0, -1});
+    AddCharacter(3, 2, {0, 400}, {0, -1});
     AvCharSetAttackInterval(1, 1.5f, 1);
     Run(0.1f);
     AvCharAttack(1, 2);
@@ -295,11 +297,11 @@ TEST_F(Characters, AreHurtByEachBlowWhenItFalls) {
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.625f, 0.001f);
 }
 
-// The servers cast while his blow is still to be seen, and so he is through when they are.
-TEST_F(Characters, EndASpellInTimeThatBeganBehindABlow) {
+// The server starts the skill while the client still shows the attack.
+TEST_F(CharacterViewTest, SkillQueuedBehindAttackEndsOnTime) {
     constexpr u32 FIRE_BOLT = 7;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(100, 3, {0, 60});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(100, 3, {0, 60});
     AvCharSetAttackInterval(1, 1.75f, 1);
     AvCharStatMax(100, AV_STAT_HEALTH, 200);
     Run(0.1f);
@@ -315,15 +317,15 @@ TEST_F(Characters, EndASpellInTimeThatBeganBehindABlow) {
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.75f, 0.001f);
 }
 
-// Whatever the server tells, in whatever order: nothing hangs, nothing is lost, all handles come back.
-TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
+// Any events in any order: all callbacks run, and no handle leaks.
+TEST_F(CharacterViewTest, RandomEventsNeverBlockTheQueue) {
     std::mt19937 random(TestSeed());
     const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
     const auto amount = [&] {
         constexpr f32 ODD[] = {NAN, INFINITY, -INFINITY, 1e30f, 0};
         return pick(12) ? static_cast<f32>(pick(2000)) / 1000 - 1 : ODD[pick(5)];
     };
-    g_world.hills = 20;
+    g_world.hillHeight = 20;
     CharGetState().chars[4].disguise = {.items = {6, 7, AV_FILE_DAMAGE, 8}, .dyes = {6}};
     static u32 s_called;
     s_called = 0;
@@ -331,8 +333,8 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
     for (u32 round = 0; round < 2500; ++round) {
         const u32 agent = pick(10) + 1, other = pick(13), id = pick(8) ? pick(40) : ~0u;
         if (!ManagerFindAgent(agent))
-            Add(agent, 1 + pick(3), {static_cast<f32>(pick(200)), static_cast<f32>(pick(200))}, {0, 1},
-                pick(3));
+            AddCharacter(agent, 1 + pick(3), {static_cast<f32>(pick(200)), static_cast<f32>(pick(200))},
+                         {0, 1}, pick(3));
         switch (pick(44)) {
         case 0: AvDestroyChar(agent); break;
         case 1: AvCharAttack(agent, other); break;
@@ -403,11 +405,11 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
     }
 }
 
-// He puts his weapon away while he falls, and takes it up again as he lies there. Both are seen at once: what waited
-// would hold up what everybody else does.
-TEST_F(Characters, ChangeWeaponsWhenTheyHaveFallen) {
+// The character loses its weapon while it dies, and gets it back as a corpse. Both changes show immediately: an
+// action that waits would block the queue of all characters.
+TEST_F(CharacterViewTest, CorpseCanChangeWeapons) {
     constexpr u32 SWORD = 1;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
     Run(5);
     const u32 armed = renderables.Count();
@@ -421,9 +423,8 @@ TEST_F(Characters, ChangeWeaponsWhenTheyHaveFallen) {
     EXPECT_EQ(renderables.Count(), armed);
 }
 
-// Far from the middle of the world somebody strikes, and his sword is gone before the blow has ended: nothing that is
-// drawn of him reaches farther than an arm with a blade.
-TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
+// Far from the map's origin, the sword disappears during an attack. The streak must not stretch to the origin.
+TEST_F(CharacterViewTest, StreakEndsWhenWeaponIsRemoved) {
     constexpr Coord2f PLACE = {2600, -1800};
     constexpr u32 STOWED = 0x8000, SWORD = 1, BOW = 2;
     constexpr f32 FARTHEST = 150;
@@ -431,10 +432,10 @@ TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
     for (const LetGo letGo : {LetGo([] { AvCharUnequip(1, CPS_SLOT_MAIN_HAND); }),
                               LetGo([] { AvCharEquip(1, CPS_SLOT_MAIN_HAND, BOW); }),
                               LetGo([] { AvCharStatus(1, STOWED); }), LetGo([] { AvDestroyChar(1); })}) {
-        Add(1, 1, PLACE, {0, 1}, 1);
+        AddCharacter(1, 1, PLACE, {0, 1}, 1);
         AvCharSetAttackInterval(1, 1, 1);
         AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
-        Run(5);  // his first pictures have more than him
+        Run(5);  // the first frames also draw effects to warm up shaders
         const u32 before = renderables.Count();
         AvCharAttack(1, 1);
         for (u32 i = 0; i < 60 && renderables.Count() <= before; ++i) Step();
@@ -449,19 +450,19 @@ TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
     }
 }
 
-// --- Who is meant -------------------------------------------------------------------------------------
+// --- Appearance, posture and selection ----------------------------------------------------------------
 
-// The file of an aura may still be on its way. It is seen as soon as it is there, and goes with its effect.
-TEST_F(Characters, HaveAurasThatComeLate) {
+// The file of the aura arrives after the effect has started.
+TEST_F(CharacterViewTest, AuraAppearsWhenItsFileArrives) {
     constexpr u32 AURA = 1;
-    Add(1, 1, {0, 0});
+    AddCharacter(1, 1, {0, 0});
     Run(1);
     const u32 alone = renderables.Count();
-    const LateFile aura(ConstAuraGet(AURA).file);
+    const DelayedFile aura(ConstAuraGet(AURA).file);
     AvCharAura(1, AURA, true);
     Run(0.5f);
     EXPECT_EQ(renderables.Count(), alone);
-    aura.Come();
+    aura.Arrive();
     Run(1);
     EXPECT_GT(renderables.Count(), alone);
     AvCharAura(1, AURA, false);
@@ -469,19 +470,19 @@ TEST_F(Characters, HaveAurasThatComeLate) {
     EXPECT_EQ(renderables.Count(), alone);
 }
 
-// So with a thing that a disguise brings in the place of clothing.
-TEST_F(Characters, WearADisguiseThatComesLate) {
+// The disguise contains a model instead of a piece of clothing.
+TEST_F(CharacterViewTest, DisguiseAppearsWhenItsFileArrives) {
     const auto count = [&] {
         AvCharRedye(1);
         Run(0.5f);
         return renderables.Count();
     };
-    Add(1, 1, {0, 0});
+    AddCharacter(1, 1, {0, 0});
     CharGetState().chars[1].disguise = {.items = {0, 0, GADGET_CHEST}};
     const u32 dressed = count();
-    const LateFile thing(GADGET_CHEST);
+    const DelayedFile thing(GADGET_CHEST);
     EXPECT_LT(count(), dressed);
-    thing.Come();
+    thing.Arrive();
     Run(0.5f);
     EXPECT_EQ(renderables.Count(), dressed);
 }
@@ -492,9 +493,9 @@ static f32 HeadAboveGround(u32 agent) {
     return MapGetAltitude({head.x, head.y}) - head.z;
 }
 
-// Whoever runs is on his feet, and upright: he has got up, and has what he bent down for.
-TEST_F(Characters, RunOnTheirFeet) {
-    Add(1, 1, {0, 0}, {0, 1}, 1);
+// The head of a running character is at its full height.
+TEST_F(CharacterViewTest, RunningInterruptsStandingUpAndPickingUp) {
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     const auto go = [](f32 speed) { g_world.agents[1].velocity = {0, speed}; };
     go(235);
     Run(1);
@@ -516,10 +517,10 @@ TEST_F(Characters, RunOnTheirFeet) {
     }
 }
 
-// Whatever the length of a picture: his fall ends as he begins to get up.
-TEST_F(Characters, GetUpAfterAFall) {
+// The animation of getting up starts when the fall has ended.
+TEST_F(CharacterViewTest, KnockDownEndsOnTimeAtAnyFrameRate) {
     constexpr f32 LYING = 25;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
     Run(0.1f);
     const f32 standing = HeadAboveGround(1);
     for (const f32 picture : {0.01f, 0.033f, 0.1f}) {
@@ -533,18 +534,18 @@ TEST_F(Characters, GetUpAfterAFall) {
     }
 }
 
-// His arm was raised when he was thrown down.
-TEST_F(Characters, LieUntilTheyGetUp) {
+// The character is knocked down during the wind-up of an attack.
+TEST_F(CharacterViewTest, KnockedDownCharacterLiesStill) {
     constexpr f32 LYING = 25;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(100, 3, {0, 60});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(100, 3, {0, 60});
     AvCharSetAttackInterval(1, 1.75f, 1);
     Run(0.1f);
     AvCharAttack(1, 100);
     Run(0.1f);
     AvCharKnockDown(1, 4);
     Run(1);
-    EXPECT_LT(HeadAboveGround(1), LYING) << "he strikes";
+    EXPECT_LT(HeadAboveGround(1), LYING) << "attacks while knocked down";
     const auto stirs = [&](f32 seconds) {
         f32 highest = 0;
         for (f32 t = 0; t < seconds; t += 1.0f / 30) {
@@ -554,26 +555,26 @@ TEST_F(Characters, LieUntilTheyGetUp) {
         return highest > LYING;
     };
     AvCharStatus2(1, CHAR_STATUS_DEAD);
-    EXPECT_FALSE(stirs(0.5f)) << "he jumps up to die";
+    EXPECT_FALSE(stirs(0.5f)) << "gets up to die";
     Run(3);
     AvCharStatus2(1, 0);
-    EXPECT_FALSE(stirs(0.2f)) << "he turns round before he gets up";
+    EXPECT_FALSE(stirs(0.2f)) << "moves before it gets up";
 }
 
-// A wolf that is dead already, and one that dies, before there is a body to be seen; a woman who sits down in it.
-TEST_F(Characters, LieOrSitAsBeforeInAnotherBody) {
+// The body's file arrives late for a dead wolf, a dying wolf and a sitting woman.
+TEST_F(CharacterViewTest, PostureSurvivesLateLoadingOfBody) {
     constexpr u32 CORPSE = 100, VICTIM = 101, SITTING = 1;
-    const LateFile wolf(CREATURE_WOLF);
+    const DelayedFile wolf(CREATURE_WOLF);
     AvCharStatus(CORPSE, CHAR_STATUS_DEAD);
-    Add(CORPSE, 3, {0, 0});
-    Add(VICTIM, 3, {100, 0});
+    AddCharacter(CORPSE, 3, {0, 0});
+    AddCharacter(VICTIM, 3, {100, 0});
     AvCharStatus2(VICTIM, CHAR_STATUS_DEAD);
-    Add(SITTING, 2, {200, 0}, {0, 1}, 1);
+    AddCharacter(SITTING, 2, {200, 0}, {0, 1}, 1);
     Run(1);
     const f32 standing = HeadAboveGround(SITTING);
     AvCharStatus(SITTING, CHAR_STATUS_SITTING);
     Run(5);
-    wolf.Come();
+    wolf.Arrive();
     AvCharRedye(SITTING);
     Run(4);
     EXPECT_LT(HeadAboveGround(CORPSE), 14);
@@ -581,13 +582,13 @@ TEST_F(Characters, LieOrSitAsBeforeInAnotherBody) {
     EXPECT_LT(HeadAboveGround(SITTING), standing * 0.8f);
 }
 
-TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
+TEST_F(CharacterViewTest, AttachedModelsSurviveTransformation) {
     constexpr u32 SIGN = 1, WOLF = 3;
     const auto count = [&] {
         Run(1);
         return renderables.Count();
     };
-    Add(1, 1, {0, 0});
+    AddCharacter(1, 1, {0, 0});
     const u32 own = count();
     AvCharTransform(1, WOLF);
     const u32 wolf = count();
@@ -596,23 +597,23 @@ TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
     const u32 sign = count() - own;
     EXPECT_GT(sign, 0u);
     AvCharRedye(1);
-    EXPECT_EQ(count(), own + sign) << "in other clothes";
+    EXPECT_EQ(count(), own + sign) << "after a change of clothes";
     AvCharTransform(1, WOLF);
     EXPECT_EQ(count(), wolf + sign);
     AvCharTransformBack(1);
     EXPECT_EQ(count(), own + sign);
     AvHide();
-    EXPECT_EQ(count(), own) << "the sign is for the player, as names are";
+    EXPECT_EQ(count(), own) << "markers are hidden together with names";
     AvShow();
     EXPECT_EQ(count(), own + sign);
 }
 
-TEST_F(Characters, WearCrownsInMatchesAndCapitals) {
+TEST_F(CharacterViewTest, CrownsAppearInMatchesAndCapitals) {
     u32 last = 1, before = 0;
     const auto drawnOfAnother = [&](u32 mapType) {
         g_world.mapType = mapType;
         ++last;
-        Add(last, 1, {static_cast<f32>(last) * 50, 0}, {0, 1}, last);
+        AddCharacter(last, 1, {static_cast<f32>(last) * 50, 0}, {0, 1}, last);
         Run(1);
         return renderables.Count() - std::exchange(before, renderables.Count());
     };
@@ -621,18 +622,18 @@ TEST_F(Characters, WearCrownsInMatchesAndCapitals) {
     EXPECT_GT(drawnOfAnother(MISSION_TYPE_MATCH), plain);
     AvHide();
     Run(1);
-    EXPECT_EQ(renderables.Count(), 3 * plain) << "they are signs for the player, as names are";
+    EXPECT_EQ(renderables.Count(), 3 * plain) << "crowns are hidden together with names";
     AvShow();
 }
 
-// What bursts when an arrow lands, waits for it, whatever else comes over the ground meanwhile.
-TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
+// The explosion of an arrow waits until it lands. Other effects on the ground do not trigger it.
+TEST_F(CharacterViewTest, MapEffectWaitsOnlyForItsOwnProjectile) {
     u32 effect = 1;
     while (!FileExists(nullptr, AvCharEffectFile(effect))) ++effect;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {0, 300}, {0, -1});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    AddCharacter(2, 2, {0, 300}, {0, -1});
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, 2);
-    const auto burst = [&](f32 x) {  // that belongs to no shot; gives what is drawn of it
+    const auto burst = [&](f32 x) {  // an effect without a projectile; returns the number of its models
         Step();
         const u32 before = renderables.Count();
         AvCharMapEffect(effect, {x, 0}, 0);
@@ -650,58 +651,58 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     AvCharMapEffect(effect, {0, 300}, 0);
     AvCharStop(2);
     AvCharAttack(2, 1);
-    EXPECT_EQ(burst(200), one) << "and not the one that waits";
+    EXPECT_EQ(burst(200), one) << "the waiting effect was triggered, too";
     const u32 before = renderables.Count();
     AvCharProjectileHit(1, 78, 3);
     AvCharMapEffect(effect, {0, 300}, 0);
-    AvCharClearActionQueue();  // the shot is forgotten, as when the archer dies
+    AvCharClearActionQueue();  // the projectile is forgotten, as when the archer dies
     Step();
-    EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";
+    EXPECT_EQ(renderables.Count() - before, one) << "an effect without a projectile must not wait";
 }
 
-// Where he looks is told a moment after that he is there.
-TEST_F(Characters, AppearWithTheirShadowsAndAsTheyStand) {
-    constexpr u32 PICTURES = 15;  // of half a second
+// The server sends the facing after the character has been created.
+TEST_F(CharacterViewTest, NewCharacterFadesInWithShadowAndFinalFacing) {
+    constexpr u32 PICTURES = 15;  // frames in half a second
     for (const u32 detail : {1u, 3u}) {
         AvPrefSet(AV_PREF_SHADOWS, detail);
-        Add(1, 1, {0, 0}, {1, 0});
+        AddCharacter(1, 1, {0, 0}, {1, 0});
         g_world.agents[1].facing = {-1, 0};
         AvCharFadeTo(1, 0, 0);
         AvCharFadeTo(1, 1, 500);
         std::vector<u32> dark;
         for (u32 i = 0; i < PICTURES; ++i) {
             Step();
-            dark.push_back(Darkness());
+            dark.push_back(GetDarkestShadow());
             EXPECT_EQ(AvGetFacing(1), (Coord2f{-1, 0}));
         }
         Run(0.1f);
-        const u32 darkest = Darkness();
+        const u32 darkest = GetDarkestShadow();
         EXPECT_GT(darkest, 100u);
         for (u32 i = 0; i < PICTURES; ++i)
             EXPECT_NEAR(dark[i], darkest * (i + 1) / PICTURES, 2) << "detail " << detail << ", picture " << i;
         g_world.agents[1].facing = {0, 1};
         Step();
-        EXPECT_NE(AvGetFacing(1), (Coord2f{0, 1})) << "who is seen turns";
+        EXPECT_NE(AvGetFacing(1), (Coord2f{0, 1})) << "visible characters turn gradually";
         AvDestroyChar(1);
     }
 }
 
-TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
+TEST_F(CharacterViewTest, IsDrawnOnlyInViewOrReflection) {
     const Coord3f eye = {0, 300, -60};
     const Coord2f at = {0, -1200};
     const struct {
         const char * what;
         Coord3f target;
-        f32 water;
+        f32 waterZ;
         bool isDrawn;
     } CASES[] = {{"before the eye", {at.x, at.y, -40}, 1e6f, true},
                  {"behind it", {at.x, 1200, -40}, 1e6f, false},
                  {"beside the picture", {1500, -700, -40}, 1e6f, false},
                  {"above it", {at.x, at.y, 1600}, 1e6f, false},
                  {"above it, and mirrored in the water", {at.x, at.y, 1600}, 800, true}};
-    Add(1, 1, at);
+    AddCharacter(1, 1, at);
     for (const auto & each : CASES) {
-        g_world.water = each.water;
+        g_world.waterZ = each.waterZ;
         Look(eye, each.target);
         Step();
         EXPECT_EQ(renderables.Count() > 0, each.isDrawn) << each.what;
@@ -709,7 +710,7 @@ TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
 }
 
 // The near clipping plane must not cut them open.
-TEST_F(Characters, FadeOutRightInFrontOfTheCamera) {
+TEST_F(CharacterViewTest, FadesBeforeNearPlaneCutsIt) {
     constexpr u32 FOCUS = 1, OTHER = 2;
     constexpr Coord2f FACE_TO_FACE = {0, 55};
     const struct {
@@ -729,8 +730,8 @@ TEST_F(Characters, FadeOutRightInFrontOfTheCamera) {
                  {"followed by no camera in a cinematic", FOCUS, FACE_TO_FACE, 60, 0, 0, true}};
     for (const auto & each : CASES) {
         const u32 other = each.agent == OTHER ? FOCUS : OTHER;
-        Add(each.agent, 1, each.position);
-        Add(other, 1, {0, 300});
+        AddCharacter(each.agent, 1, each.position);
+        AddCharacter(other, 1, {0, 300});
         AvSetFocus(FOCUS);
         const Coord3f eye = {0, 0, -each.eyeHeight};
         AvSetCamera(eye, {0, 300, -60});
@@ -743,7 +744,7 @@ TEST_F(Characters, FadeOutRightInFrontOfTheCamera) {
         EXPECT_LE(view.FadeAlpha(), each.maxAlpha) << each.what;
         EXPECT_EQ(isNameHidden(), !each.maxAlpha || each.isCinematic) << each.what;
         EXPECT_EQ(ManagerFindAgent(other)->FadeAlpha(), 255u) << each.what;
-        EXPECT_GT(Darkness(), 100u) << each.what << ": the shadow stays";
+        EXPECT_GT(GetDarkestShadow(), 100u) << each.what << ": the shadow stays";
         if (each.isCinematic) AvCinematicEnd();
         Step();
         g_world.agents[each.agent].pos = {0, 200};
@@ -753,11 +754,11 @@ TEST_F(Characters, FadeOutRightInFrontOfTheCamera) {
     }
 }
 
-// A friend runs past, right before the eye, and the pointer happens to be on him.
-TEST_F(Characters, HaveNoBarAcrossTheWholePicture) {
+// An ally runs past, close to the camera and under the mouse.
+TEST_F(CharacterViewTest, HealthBarStaysSmallNearCamera) {
     CAvCharBar bar;
     bar.Create(0xFFFFFFFF);
-    const auto width = [&](f32 distance) {  // in the picture
+    const auto width = [&](f32 distance) {  // on the screen
         TArray<HGrModel> shapes;
         AvSetCamera({0, distance, 0}, {0, 0, 0});
         bar.Draw({0, 0, 0}, true, false, &shapes);
@@ -768,12 +769,12 @@ TEST_F(Characters, HaveNoBarAcrossTheWholePicture) {
         return std::sqrt(MathDot3(across, across)) / distance;
     };
     EXPECT_LT(width(110), 1.1f * width(300));
-    EXPECT_GT(width(300), 1.9f * width(600)) << "who is far away has a small one";
+    EXPECT_GT(width(300), 1.9f * width(600)) << "distant bars are smaller";
 }
 
-TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    for (u32 i = 0; i < 5; ++i) Add(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});
+TEST_F(CharacterViewTest, MouseAndTargetCycleFindAllFoes) {
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    for (u32 i = 0; i < 5; ++i) AddCharacter(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});
     AvSetFocus(1);
     const Coord3f eye = {0, -160, -130}, target = {0, 260, -20};
     AvSetCamera(eye, target);

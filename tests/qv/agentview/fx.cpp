@@ -1,4 +1,4 @@
-// What happens around characters: moments, effects, missiles, shadows, prints and sounds.
+// Triggers, ghosts, projectiles, shadows, footprints, sounds and music of agent views.
 #include "agentstage.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/agentview/avview.h"
@@ -15,16 +15,16 @@
 #include <cmath>
 #include <random>
 
-class Effects : public AgentViewTest {
+class AgentEffectTest : public AgentViewTest {
 protected:
-    Effects() : AgentViewTest({1400, 700}) {}
+    AgentEffectTest() : AgentViewTest({1400, 700}) {}
 };
 
 // --- Triggers -----------------------------------------------------------------------------------------
 
 static std::vector<u32> s_fired;
 
-TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
+TEST(AgentTriggers, FireInOrderDespiteChangesByHandlers) {
     TList<AvTrigger, &AvTrigger::ownerLink> own;
     const auto add = [&](
                          u32 number, f32 delay,
@@ -36,11 +36,11 @@ TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
     };
     AvTriggerResetClock();
     s_fired.clear();
-    for (u32 i = 0; i < 50; ++i) add(i, 0.5f);  // of one moment
+    for (u32 i = 0; i < 50; ++i) add(i, 0.5f);  // all at the same time
     add(50, std::nanf(""));
     add(51, -3);
     add(52, 0.6f,
-        [](AvTrigger * trigger) {  // one that is cancelled while it fires, and makes another for now
+        [](AvTrigger * trigger) {  // cancels itself, and creates one without a delay
             s_fired.push_back(trigger->param);
             AvTriggerCancel(trigger);
             AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, 0, [](AvTrigger *) { s_fired.push_back(99); });
@@ -59,8 +59,8 @@ TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
 
 // --- Ghosts -------------------------------------------------------------------------------------------
 
-TEST_F(Effects, GhostsGoWithTheirLastSpark) {
-    Add(1, 1, {0, 0});
+TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
+    AddCharacter(1, 1, {0, 0});
     Run(0.1f);
     const u32 before = HandleCount();
     TArray<HGrModel> drawn;
@@ -84,7 +84,7 @@ TEST_F(Effects, GhostsGoWithTheirLastSpark) {
     AvGhostDestroy(flag);
     EXPECT_EQ(count(), 0u);
     ModelTick(0);
-    EXPECT_LE(HandleCount(), before + 60) << "files stay for a while, and nothing else";
+    EXPECT_LE(HandleCount(), before + 60) << "only files stay cached";
 
     AvGhost * const wake =
         AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC | AV_GHOST_WATER);
@@ -92,20 +92,20 @@ TEST_F(Effects, GhostsGoWithTheirLastSpark) {
     EXPECT_EQ(AvGhostFindWaterEffect(1), wake);
     AvGhostEnd(wake, 0);
     EXPECT_EQ(AvGhostFindWaterEffect(1), nullptr);
-    AvDestroyChar(1);  // who is followed goes first
+    AvDestroyChar(1);  // the followed agent disappears first
     for (u32 i = 0; i < 300; ++i) count();
     EXPECT_EQ(count(), 0u);
 }
 
-// --- Missiles -----------------------------------------------------------------------------------------
+// --- Projectiles --------------------------------------------------------------------------------------
 
-TEST_F(Effects, MissilesClearTheHillsAndArrive) {
+TEST_F(AgentEffectTest, ProjectilesClearTerrainAndArrive) {
     constexpr u32 STEPS = 60;
     std::mt19937 random(TestSeed());
     const auto any = [&](f32 low, f32 high) {
         return std::uniform_real_distribution<f32>(low, high)(random);
     };
-    g_world.hills = 60;
+    g_world.hillHeight = 60;
     u32 flown = 0;
     for (u32 round = 0; round < 200; ++round) {
         const Coord2f a = {any(-900, 900), any(-900, 900)}, b = {any(-900, 900), any(-900, 900)};
@@ -124,10 +124,10 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
             const f32 t = static_cast<f32>(i + 1) / STEPS * 0.999f;
             const Coord2f at = {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t};
             extent = GrModelsGetExtent(1, drawn.Data(), at);
-            EXPECT_LT(extent.radius, 60);  // it is where it should be by now
+            EXPECT_LT(extent.radius, 60);
             lowest = std::min(lowest, MapGetAltitude({at.x, at.y}, 0) - extent.zMin);
         }
-        EXPECT_GT(lowest, -12) << "through a hill";
+        EXPECT_GT(lowest, -12) << "flew through a hill";
         EXPECT_NEAR((extent.zMin + extent.zMax) / 2, end.z, 45);
         drawn.Clear();
         AvProjAnimateAll(seconds / 20, &drawn);
@@ -138,7 +138,7 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
         EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad),
                   nullptr);
     EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
-    // A fight that nobody sees: none of them flies on.
+    // No frames are drawn meanwhile, so the number of projectiles is limited.
     constexpr u32 MANY = 2000;
     TArray<HGrModel> drawn;
     for (u32 i = 0; i < MANY; ++i) AvProjCreate(PROJECTILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
@@ -150,19 +150,19 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
 
 // --- Shadows ------------------------------------------------------------------------------------------
 
-TEST_F(Effects, TheNearestHaveShadowsOfTheirShape) {
+TEST_F(AgentEffectTest, NearestCharactersHaveSilhouetteShadows) {
     for (u32 i = 1; i <= 14; ++i)
-        Add(i, 1 + i % 2, {static_cast<f32>(i % 7) * 55 - 165, static_cast<f32>(i / 7) * -70});
+        AddCharacter(i, 1 + i % 2, {static_cast<f32>(i % 7) * 55 - 165, static_cast<f32>(i / 7) * -70});
     AvSetFocus(1);
     AvSetCamera({0, 330, -190}, {0, -30, -20});
     Run(1);
-    See("agents_shadows", {0, 330, -190}, {0, -30, -20});
-    // A picture that is saved is the first with the best ones, whatever was under way.
+    SaveScreenshot("agents_shadows", {0, 330, -190}, {0, -30, -20});
+    // A screenshot is the first frame with a new detail. It must be complete, even during a transition.
     for (const auto & [detail, count] : {std::pair{2u, 1u}, {3u, 9u}, {2u, 1u}, {4u, 14u}, {1u, 0u}}) {
         AvPrefSet(AV_PREF_SHADOWS, detail);
         Step();
-        EXPECT_EQ(LongShadows(), count);
-        std::swap(g_world.agents[2].pos, g_world.agents[14].pos);  // others are near
+        EXPECT_EQ(CountSilhouetteShadows(), count);
+        std::swap(g_world.agents[2].pos, g_world.agents[14].pos);  // changes the nearest characters
         Step();
     }
     for (const u32 detail : {4u, 0u, 2u, 1u, 3u}) {
@@ -175,9 +175,9 @@ TEST_F(Effects, TheNearestHaveShadowsOfTheirShape) {
     Run(0.5f);
 }
 
-// --- On the ground ------------------------------------------------------------------------------------
+// --- Footprints and explored trail --------------------------------------------------------------------
 
-TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
+TEST_F(AgentEffectTest, FootprintsStayWithinLimits) {
     TArray<HGrModel> drawn;
     std::mt19937 random(TestSeed());
     for (u32 i = 0; i < 60; ++i)
@@ -189,9 +189,9 @@ TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
             {0.9f, 0.4f}, 1, i % 2 ? AV_STEP_WOMAN_LEFT : AV_STEP_WOMAN_RIGHT);
     AvFootprintGather({}, &drawn);
     EXPECT_GT(drawn.Count(), 0u);
-    See("agents_prints", {-40, 130, -90}, {-20, -10, 0});
+    SaveScreenshot("agents_prints", {-40, 130, -90}, {-20, -10, 0});
 
-    for (u32 i = 0; i < 20000; ++i) {  // all over the map, with more cells than there may be
+    for (u32 i = 0; i < 20000; ++i) {  // all over the map, in more cells than allowed
         const auto at = [&] { return static_cast<f32>(random() % 14000) - 7000; };
         const Coord3f where = {at(), at(), 0};
         AvFootprintAdd({where.x, where.y}, where, {0, 1}, static_cast<f32>(random() % 40) / 10,
@@ -203,16 +203,16 @@ TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
     AvFootprintAdd({}, {std::nanf(""), 0, 0}, {0, 0}, 1, AV_STEP_MAN_LEFT);
 }
 
-TEST_F(Effects, StepsRaiseWhatLiesThere) {
+TEST_F(AgentEffectTest, FootstepsRaiseDustOfTheSurface) {
     constexpr f32 SPEED = 235, AHEAD = 0.06f * SPEED, STEP = 1.0f / 30, PUFF = 14;
-    constexpr u32 STONE = 8;  // nothing lies there
-    g_world.hills = 170;      // as steep as one can walk
-    g_world.isTown = true;    // where one hears oneself, without a party
+    constexpr u32 STONE = 8;   // no dust
+    g_world.hillHeight = 170;  // the steepest slope that characters can walk
+    g_world.isOutpost = true;  // in outposts, the player's own footsteps are audible without a party
     g_world.player = PlayerId{1};
     AvShutdown(), AvInit();
-    Add(1, 1, {0, 0}, {1, 0}, 1);
+    AddCharacter(1, 1, {0, 0}, {1, 0}, 1);
     AvSetFocus(1);
-    Run(2);  // until he has appeared
+    Run(2);  // until the character has faded in
     TArray<HGrModel> puffs;
     const auto areThere = [&] {
         Step(STEP);
@@ -225,11 +225,11 @@ TEST_F(Effects, StepsRaiseWhatLiesThere) {
         g_world.agents[1] = {{-170 * way, 0}, {SPEED * way, 0}, {way, 0}};  // uphill, or downhill
         Run(0.5f);
         EXPECT_FALSE(areThere());
-        g_heard.clear();
+        g_playedSounds.clear();
         g_world.surface = surface;
         for (u32 i = 0; i < 30 && !areThere(); ++i) continue;
         ASSERT_FALSE(puffs.IsEmpty()) << surface;
-        EXPECT_EQ(std::ranges::count(g_heard, AV_FILE_STEP_SOUNDS + surface / 4), 1) << surface;
+        EXPECT_EQ(std::ranges::count(g_playedSounds, AV_FILE_STEP_SOUNDS + surface / 4), 1) << surface;
         const Coord2f at = {AgentGetPoint(1).x + AHEAD * way, 0};
         const GrModelsExtent extent = GrModelsGetExtent(puffs.Count(), puffs.Data(), at);
         EXPECT_NEAR((extent.zMin + extent.zMax) / 2, MapGetAltitude({at.x, at.y}), PUFF) << surface;
@@ -239,7 +239,7 @@ TEST_F(Effects, StepsRaiseWhatLiesThere) {
     }
 }
 
-TEST_F(Effects, TheWayIsMarkedInSteps) {
+TEST_F(AgentEffectTest, ExploredTrailHasSpacedMarkers) {
     constexpr f32 STEP = 1152;
     for (f32 t = 0; t < 400; t += 0.01f)
         AvFootprintMarkExplored({t * 14 * std::cos(t / 10), t * 14 * std::sin(t / 10)});
@@ -260,10 +260,10 @@ TEST_F(Effects, TheWayIsMarkedInSteps) {
 
 // --- Sounds -------------------------------------------------------------------------------------------
 
-TEST_F(Effects, SoundsOfStepsAndBlows) {
-    Add(1, 1, {0, 0});
+TEST_F(AgentEffectTest, FootstepsAndHitsPlayMatchingSounds) {
+    AddCharacter(1, 1, {0, 0});
     const HModel model = ManagerFindAgent(1)->Model();
-    const auto heard = [] { return std::exchange(g_heard, {}); };
+    const auto heard = [] { return std::exchange(g_playedSounds, {}); };
     heard();
     AvSoundPlayFootstep(model, 1, 0, 6, {}, true);
     EXPECT_EQ(heard(), std::vector<u32>{AV_FILE_STEP_SOUNDS + 6});
@@ -275,9 +275,9 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
     EXPECT_EQ(heard(), std::vector<u32>{230128});
     AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
     AvSoundPlayHit(model, {AvSoundHitClassFromDamage(5), 0x1}, {}, 0, true);
-    AvSoundPlayHit(model, {0, 0x8}, {}, 0, true);  // with the fist
+    AvSoundPlayHit(model, {0, 0x8}, {}, 0, true);  // unarmed
     AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
-    AvSoundPlayHit(model, {7, 0x20, false, true}, {}, 0, true);  // the last one is heard besides others
+    AvSoundPlayHit(model, {7, 0x20, false, true}, {}, 0, true);  // a fatal hit is not merged with others
     EXPECT_EQ(heard(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND, 111857}));
     AvSoundPlayHit(nullptr, {0, 0x2}, {}, 0, true);
     AvSoundPlayHit(nullptr, {900, 0xFFFFFFFF}, {}, 0, true);
@@ -287,37 +287,37 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
     EXPECT_EQ(heard(), std::vector<u32>{107746});
 }
 
-TEST_F(Effects, AreHeardOnceByThoseWhoStandTogether) {
+TEST_F(AgentEffectTest, EqualSoundsNearbyPlayOnce) {
     constexpr u32 BLESSING = 622, FAR = 5;
-    for (u32 agent = 1; agent <= 4; ++agent) Add(agent, 1, {static_cast<f32>(agent) * 40, 0});
-    Add(FAR, 1, {2000, 0});
+    for (u32 agent = 1; agent <= 4; ++agent) AddCharacter(agent, 1, {static_cast<f32>(agent) * 40, 0});
+    AddCharacter(FAR, 1, {2000, 0});
     const auto heard = [this](std::initializer_list<u32> agents) {
         Step();
-        g_heard.clear();
+        g_playedSounds.clear();
         for (const u32 agent : agents) AvCharEffectGhost(agent, agent, BLESSING);
         Step();
-        return std::count(g_heard.begin(), g_heard.end(), 111861u);
+        return std::count(g_playedSounds.begin(), g_playedSounds.end(), 111861u);
     };
     EXPECT_EQ(heard({1, 2, 3, 4}), 1);
-    EXPECT_EQ(heard({1}), 1) << "the next one";
-    EXPECT_EQ(heard({FAR, 1, 2}), 2) << "one who is far away silences those who are near";
+    EXPECT_EQ(heard({1}), 1) << "in the next frame";
+    EXPECT_EQ(heard({FAR, 1, 2}), 2) << "a distant sound must not mute those nearby";
 }
 
-TEST_F(Effects, MusicTurnsWithTheFight) {
-    g_music = 0;
+TEST_F(AgentEffectTest, MusicFollowsCombat) {
+    g_musicMode = 0;
     g_world.player = PlayerId{1};
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    for (u32 i = 100; i < 104; ++i) Add(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
+    AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
+    for (u32 i = 100; i < 104; ++i) AddCharacter(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
     for (const u32 agent : {1, 100, 101, 102, 103}) AvCharSetLevel(agent, 10);
     AvSetCamera({0, 200, -100}, {});
     Run(1.2f);
-    EXPECT_EQ(g_music, 0);
+    EXPECT_EQ(g_musicMode, 0);
     ManagerAlertRaise();
     AvMusicResetCombatTimer();
     Run(1.2f);
-    EXPECT_EQ(g_music, 2);
+    EXPECT_EQ(g_musicMode, 2);
     for (u32 i = 100; i < 104; ++i) AvDestroyChar(i);
     Run(5.2f);
-    EXPECT_EQ(g_music, 0);
+    EXPECT_EQ(g_musicMode, 0);
     ManagerAlertLower();
 }

@@ -1,4 +1,4 @@
-// Gadgets and things on the ground, and how a player chooses among them and others.
+// Gadgets, items on the ground, and target selection.
 #include "agentstage.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
@@ -16,16 +16,16 @@ const GadgetData * GadgetCliGetData(u32 gadget) {
     return gadget < ArrayLength(GADGETS) ? &GADGETS[gadget] : nullptr;
 }
 
-class Things : public AgentViewTest {
+class GadgetAndItemTest : public AgentViewTest {
 protected:
-    Things() : AgentViewTest({1400, 700}) {}
+    GadgetAndItemTest() : AgentViewTest({1400, 700}) {}
 
     void SetUp() override {
         AgentViewTest::SetUp();
         g_world.player = PlayerId{1};
         g_world.items[7] = {.file = ITEM_COINS, .type = 20};
         AvSetCamera({0, -300, -160}, {0, 0, -30});
-        Add(1, 1, {0, 0}, {0, 1}, 1);
+        AddCharacter(1, 1, {0, 0}, {0, 1}, 1);
         AvSetFocus(1);
     }
     void AddGadget(u32 agent, u32 gadget, const Coord2f & at) {
@@ -38,8 +38,8 @@ protected:
     }
 };
 
-// The chest holds its coins back until its lid is open; then they lie there, and are gone when he has bent down.
-TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
+// The coins are bound to the chest, and stay hidden until its lid is open.
+TEST_F(GadgetAndItemTest, CoinsAppearWhenChestOpensAndCanBePickedUp) {
     AddGadget(200, 0, {0, 60});
     AvItemBind(201, 200);
     AddItem(201, {30, 50});
@@ -49,15 +49,15 @@ TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
     AvGadgetActivate(200, AV_GADGET_ANIMATE_ACTIVATION);
     Step();
-    EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still shut";
+    EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still closed";
     Run(3);
     EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
     EXPECT_GT(ManagerFindAgent(201)->shapeCount, 0u);
     AvSelectSetTarget(201);
-    See("things_chest", {60, -110, -90}, {0, 40, -10});
+    SaveScreenshot("things_chest", {60, -110, -90}, {0, 40, -10});
 
     AvItemBindPicker(201, 1);
-    AvItemRemove(201);  // the server takes it away at once; he is still bending down
+    AvItemRemove(201);  // the server removes the item immediately, but the character is still bending down
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
     AvCharPickUp(1);
     Step();
@@ -67,8 +67,8 @@ TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
     EXPECT_EQ(AvSelectGetTarget(), 0u);
 }
 
-// Who comes into town before all of the game's content is there sees which chests are open.
-TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
+// A chest that was opened before its file arrived must still appear open.
+TEST_F(GadgetAndItemTest, GadgetStateSurvivesLateLoading) {
     constexpr u32 LATE = 200, OTHER = 201;
     const auto top = [](u32 agent) {
         const CAvView & view = *ManagerFindAgent(agent);
@@ -76,11 +76,11 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
         for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.firstShape + i));
         return GrModelsGetExtent(view.shapeCount, shapes.data(), {view.Position().x, view.Position().y}).zMin;
     };
-    const LateFile chest(GADGET_CHEST);
+    const DelayedFile chest(GADGET_CHEST);
     AddGadget(LATE, 0, {-50, 60});
     AvGadgetActivate(LATE, AV_GADGET_ANIMATE_ACTIVATION);
     Run(1);
-    chest.Come();
+    chest.Arrive();
     AddGadget(OTHER, 0, {50, 60});
     Run(3);
     const f32 shut = top(OTHER);
@@ -89,22 +89,22 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
     EXPECT_LT(top(OTHER), shut - 1);
     EXPECT_EQ(top(LATE), top(OTHER));
     EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
-    for (const bool isSeen : {true, false}) {  // who comes later hears nothing of it
-        g_heard.clear();
+    for (const bool isSeen : {true, false}) {  // changes from before the player's arrival are silent
+        g_playedSounds.clear();
         AvGadgetIdle(OTHER, isSeen ? AV_GADGET_ANIMATE_RETURN : 0);
         Step();
         AvGadgetActivate(OTHER, isSeen ? AV_GADGET_ANIMATE_ACTIVATION : 0);
-        EXPECT_EQ(g_heard.size(), isSeen ? 2u : 0u);
+        EXPECT_EQ(g_playedSounds.size(), isSeen ? 2u : 0u);
     }
 }
 
-// The same for its colours.
-TEST_F(Things, AreDyedHoweverLateTheirFilesCome) {
+// The item's file arrives after the item.
+TEST_F(GadgetAndItemTest, ItemIsDyedAfterLateLoading) {
     constexpr u32 SHIELD = 3005240, LATE = 201, OTHER = 202;
     g_world.items[7] = {.file = SHIELD, .type = 24, .color = 5, .flags = ITEM_DYEABLE};
     const auto colorOf = [](u32 agent) {
         HandleOwner<HGrTexture> own, file;
-        u32 pixel = 0, levels, flags;  // of the smallest level
+        u32 pixel = 0, levels, flags;  // the smallest mipmap has one pixel
         Coord2u dims;
         if (ModelGetBlitTexture(ManagerFindAgent(agent)->Model(), MODEL_BLIT_DYE, own.Out(), file.Out())) {
             GrTextureData * const data = GrTextureFromHandle(own)->Data();
@@ -114,20 +114,20 @@ TEST_F(Things, AreDyedHoweverLateTheirFilesCome) {
         }
         return pixel;
     };
-    const LateFile shield(SHIELD);
+    const DelayedFile shield(SHIELD);
     AddItem(LATE, {-50, 60});
     Run(1);
-    shield.Come();
+    shield.Arrive();
     AddItem(OTHER, {50, 60});
     Run(1);
     EXPECT_EQ(colorOf(LATE), colorOf(OTHER));
     EXPECT_NE(colorOf(LATE), 0u);
 }
 
-// Whoever holds something back or picks it up may go first.
-TEST_F(Things, NothingWaitsForWhoIsGone) {
+// The source of an item, or the character picking it up, can disappear first.
+TEST_F(GadgetAndItemTest, RemovedAgentReleasesItsItems) {
     AddGadget(200, 0, {0, 60});
-    Add(2, 1, {50, 0});
+    AddCharacter(2, 1, {50, 0});
     AvItemBind(201, 200);
     AddItem(201, {30, 50});
     AddItem(202, {-30, 50});
@@ -140,34 +140,34 @@ TEST_F(Things, NothingWaitsForWhoIsGone) {
     g_world.agents.erase(2);
     AvDestroyChar(2);
     EXPECT_FALSE(ManagerFindAgent(202));
-    EXPECT_FALSE(ManagerFindAgent(203)->Flags() & AV_FLAG_NO_TAG) << "it is anybody's now";
+    EXPECT_FALSE(ManagerFindAgent(203)->Flags() & AV_FLAG_NO_TAG) << "no longer reserved";
 }
 
-TEST_F(Things, StoneHurtsWhereItLands) {
+TEST_F(GadgetAndItemTest, CatapultDamagesOnImpact) {
     AddGadget(200, 1, {0, -100});
-    Add(100, 3, {0, 300});
+    AddCharacter(100, 3, {0, 300});
     AvCharStatMax(100, AV_STAT_HEALTH, 100);
     AvGadgetLaunch(200);
     AvGadgetProjectile(200, 5, 1.5f, 625, {0, 300});
     AvGadgetProjectileHit(200, 5, 0);
     AvCharDamage(100, 200, -0.5f, 0, 0);
     Run(0.3f);
-    See("things_catapult", {500, 60, -200}, {0, 90, -60});
+    SaveScreenshot("things_catapult", {500, 60, -200}, {0, 90, -60});
     Run(0.8f);
-    EXPECT_EQ(AvGetHealth(100).fraction, 1) << "harm before the stone";
-    AvDestroyGadget(200);  // it flies all the same
+    EXPECT_EQ(AvGetHealth(100).fraction, 1) << "damage before the impact";
+    AvDestroyGadget(200);  // the stone still lands
     Run(4);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.5f, 0.001f);
 }
 
-// Near ones first, then round again; to the sides by what is on the screen.
-TEST_F(Things, TargetsComeOneAfterAnother) {
+// Next and previous go by distance, left and right by the position on the screen.
+TEST_F(GadgetAndItemTest, TargetCycleVisitsFoesByDistance) {
     constexpr AvMask FOES = AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD;
     Look({0, -300, -160}, {0, 0, -30});
-    Add(101, 3, {-60, 100});
-    Add(102, 3, {0, 200});
-    Add(103, 3, {90, 300});
-    Add(104, 3, {0, 4600});  // too far
+    AddCharacter(101, 3, {-60, 100});
+    AddCharacter(102, 3, {0, 200});
+    AddCharacter(103, 3, {90, 300});
+    AddCharacter(104, 3, {0, 4600});  // too far
     Step();
     EXPECT_EQ(AvTargetNearest(FOES), 101u);
     EXPECT_EQ(AvTargetNext(FOES), 102u);
@@ -177,13 +177,13 @@ TEST_F(Things, TargetsComeOneAfterAnother) {
     AvDestroyChar(103);
     EXPECT_EQ(AvSelectGetTarget(), 0u);
     EXPECT_EQ(AvTargetNext(FOES), 102u);
-    EXPECT_EQ(AvTargetRight(FOES), 101u) << "round to the other side";
+    EXPECT_EQ(AvTargetRight(FOES), 101u) << "wraps to the other side";
     EXPECT_EQ(AvTargetRight(FOES), 102u);
     EXPECT_EQ(AvTargetLeft(FOES), 101u);
-    Add(103, 3, {90, 300});
+    AddCharacter(103, 3, {90, 300});
     EXPECT_EQ(AvTargetNext(AV_TYPE_GADGET), 0u);
 
-    // Hidden views have no targets; the previous one comes back with them, and with its own view.
+    // Hidden views cannot be targets. The previous target returns with the views, or with its own view.
     AvSelectSetTarget(102);
     AvHide();
     EXPECT_EQ(AvSelectGetTarget(), 0u);
@@ -195,9 +195,9 @@ TEST_F(Things, TargetsComeOneAfterAnother) {
     EXPECT_EQ(AvSelectGetTarget(), 102u);
 }
 
-TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
-    Add(101, 3, {-400, 0});  // beside him
-    Add(102, 3, {0, 500});
+TEST_F(GadgetAndItemTest, AutoTargetIsFoeInCameraDirection) {
+    AddCharacter(101, 3, {-400, 0});  // beside the player
+    AddCharacter(102, 3, {0, 500});
     AddItem(201, {20, 20});
     AvSelectSetAutoNearest(true);
     EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
@@ -211,9 +211,9 @@ TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
     EXPECT_NE(AvSelectGetAutoTarget(), 101u);
 }
 
-TEST_F(Things, ThePointerFindsWhoStandsThere) {
+TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     const Coord3f eye = {0, -700, -300};
-    Add(101, 3, {0, 200});
+    AddCharacter(101, 3, {0, 200});
     AddGadget(200, 0, {150, 200});
     AvSetCamera(eye, {0, 200, -20});
     Run(0.2f);
@@ -226,21 +226,21 @@ TEST_F(Things, ThePointerFindsWhoStandsThere) {
     Look(eye, {0, 0, -20});
     EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
 
-    constexpr u32 FRIEND = 2;  // he falls on his back
+    constexpr u32 FRIEND = 2;  // dies lying on its back
     const Coord3f breast = {-150, 165, -5};
     g_world.classes[1].flags |= CHAR_CLASS_TARGET_WHEN_DEAD;
-    Add(FRIEND, 1, {-150, 200});
+    AddCharacter(FRIEND, 1, {-150, 200});
     AvCharStatus(FRIEND, CHAR_STATUS_DEAD);
     AvSetCamera(eye, breast);
     Run(3);
     Look(eye, breast);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_MASK_DEAD_LAST, {0, 0}), FRIEND);
 
-    const u32 own = AvGetFocusAgent();  // he looks through his own eyes at whoever stands right before him
+    const u32 own = AvGetFocusAgent();  // first person, facing a character at close range
     ASSERT_TRUE(own);
     const Coord3f at = AvGetPosition(own), eyes = {at.x, at.y, at.z - 60};
-    Add(102, 3, {at.x, at.y + 100});
-    Add(103, 3, {at.x, at.y + 180});
+    AddCharacter(102, 3, {at.x, at.y + 100});
+    AddCharacter(103, 3, {at.x, at.y + 180});
     AvSetBaseAlpha(own, 0);
     Run(0.5f);
     const Coord3f chest = {at.x, at.y + 100, at.z - 40};
@@ -250,22 +250,22 @@ TEST_F(Things, ThePointerFindsWhoStandsThere) {
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 102u);
 }
 
-static Coord2f Near(TestRandom * random, f32 range) {
+static Coord2f RandomPosition(TestRandom * random, f32 range) {
     const f32 x = random->Unit() - 0.5f, y = random->Unit() - 0.5f;
     return {x * 2 * range, y * 2 * range};
 }
 
-// Whatever comes and goes, who is meant is there, and marked.
-TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
+// Random events: the target always exists, and its view is marked as the target.
+TEST_F(GadgetAndItemTest, TargetAlwaysHasAView) {
     TestRandom random;
     for (u32 i = 0; i < 1500; ++i) {
         const u32 agent = 2 + random.Below(12);
         switch (random.Below(12)) {
-        case 0: Add(agent + 100, 3, Near(&random, 300)); break;
+        case 0: AddCharacter(agent + 100, 3, RandomPosition(&random, 300)); break;
         case 1: AvDestroyChar(agent + 100); break;
-        case 2: AddItem(agent + 200, Near(&random, 100)); break;
+        case 2: AddItem(agent + 200, RandomPosition(&random, 100)); break;
         case 3: AvItemRemove(agent + 200); break;
-        case 4: AddGadget(agent + 300, 0, Near(&random, 100)); break;
+        case 4: AddGadget(agent + 300, 0, RandomPosition(&random, 100)); break;
         case 5: AvDestroyGadget(agent + 300); break;
         case 6: AvItemBind(agent + 200, random.Below(2) ? agent + 300 : agent + 100); break;
         case 7: AvItemBindPicker(agent + 200, agent + 100); break;
@@ -280,12 +280,12 @@ TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
     }
 }
 
-TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
+TEST_F(GadgetAndItemTest, FlagsAreHiddenWithTheViews) {
     const CpsSummaryItem clothes[] = {{127, 0, CPS_MATERIAL_DEFAULT}};
     AvMannequinPlace(3, {-260, 200, 0}, {0, -1});
     AvMannequinSet(3, 0, 1, clothes);
     AvHide();
-    AvFlagPlace(0, {120, 120});  // shown when views are
+    AvFlagPlace(0, {120, 120});  // hidden until the views are shown
     AvShow();
     for (u32 flag = 1; flag < 4; ++flag) AvFlagPlace(flag, {120.0f + 70 * static_cast<f32>(flag), 120});
     EXPECT_TRUE(AvFlagRemove(3));
@@ -296,17 +296,17 @@ TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
     };
     const u32 all = drawn();
     AvHide();
-    EXPECT_EQ(drawn(), all - 3) << "in a picture without the interface, or in a film";
+    EXPECT_EQ(drawn(), all - 3) << "flags are hidden in screenshots without interface and in cinematics";
     AvShow();
     EXPECT_EQ(drawn(), all);
     const MapPos cursor = {0, -90};
     AvSelectSetCursor(&cursor);
-    See("things_flags", {60, -420, -260}, {30, 60, -30});
-    Run(4);                      // the cursor has gone by itself
-    AvSelectSetCursor(nullptr);  // and is not touched again
+    SaveScreenshot("things_flags", {60, -420, -260}, {30, 60, -30});
+    Run(4);                      // the cursor has deleted itself
+    AvSelectSetCursor(nullptr);  // must not use the deleted cursor
 }
 
-TEST_F(Things, StayHiddenOnTheWayToAnotherMap) {
+TEST_F(GadgetAndItemTest, HiddenViewsStayHiddenOnNextMap) {
     AvHide();
     AvShutdown();
     AvInit();

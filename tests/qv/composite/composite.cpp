@@ -1,5 +1,4 @@
-// People put together from what others say of them: how they look, what they wear, and what happens when that is wrong
-// or still on its way.
+// Composites: appearance, equipment, invalid data from other players, files that arrive late, icons and tabards.
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/char/chcli.h"
@@ -15,21 +14,21 @@
 #include <map>
 #include <random>
 
-// The server's words, as the test wants them.
+// Fake data of the server
 static std::map<u32, ItemData> s_items;
 static std::map<u32, CharClass> s_classes;
 ItemData ItemCliGetData(u32 item) { return s_items[item]; }
 const CharClass * CharCliClassGetData(u32 id) { return s_classes.contains(id) ? &s_classes[id] : nullptr; }
 
-static u32 WordOf(std::initializer_list<std::pair<CharAppearance, u32>> slots) {
+static u32 MakeAppearance(std::initializer_list<std::pair<CharAppearance, u32>> slots) {
     u32 appearance = 0;
     for (const auto & [slot, value] : slots) appearance |= CharCliAppearanceMakeSlot(slot, value);
     return appearance;
 }
 
-class Composites : public ContentTest {
+class CompositeTest : public ContentTest {
 protected:
-    Composites() : ContentTest({1600, 700}) {}
+    CompositeTest() : ContentTest({1600, 700}) {}
 
     void SetUp() override {
         s_items = {{1, {.file = 127, .type = 27, .flags = ITEM_COMPOSITE}},
@@ -45,17 +44,18 @@ protected:
         CpsShutdown();
         ContentTest::TearDown();
     }
-    HCompositePlayer Person(u32 appearance, const Coord3f & at = {}) {
+    HCompositePlayer CreatePerson(u32 appearance, const Coord3f & at = {}) {
         HModel model;
         const HCompositePlayer person = CpsCreatePlayer(appearance, at, &model, nullptr);
         Keep(model);
         m_composites.push_back(person);
         return person;
     }
-    void Dress(HCompositePlayer person, std::initializer_list<u32> composites, u32 color) {
+    void EquipItems(HCompositePlayer person, std::initializer_list<u32> composites, u32 color) {
         for (const u32 id : composites) CpsSetItem(person, id, color, CPS_MATERIAL_DEFAULT);
     }
-    bool Shows(HComposite composite, CpsPart part) {  // something is there to be dyed
+    bool HasDyeablePart(HComposite composite,
+                        CpsPart part) {  // whether the part has a texture that can be dyed
         const HModel model = CpsGetModel(composite);
         HGrTexture own, file;
         const bool shows = ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, part);
@@ -70,28 +70,29 @@ protected:
 
 static const GuildTabard TABARD = {0x98, 0x3C, 0xFE, 3, 1, 3, 0};
 
-TEST_F(Composites, LookAsOthersSay) {
-    const HCompositePlayer first = Person(0, {250, 0, 0});  // as he was made
-    const HCompositePlayer plate =
-        Person(WordOf({{CHAR_APPEARANCE_HAIR_STYLE, 2}, {CHAR_APPEARANCE_SKIN_COLOR, 5}}), {185, 0, 0});
-    const HCompositePlayer robe =
-        Person(WordOf({{CHAR_APPEARANCE_SEX, 1}, {CHAR_APPEARANCE_FACE, 3}, {CHAR_APPEARANCE_HAIR_COLOR, 3}}),
-               {120, 0, 0});
+TEST_F(CompositeTest, AppearanceFollowsPackedValues) {
+    const HCompositePlayer first = CreatePerson(0, {250, 0, 0});  // the default appearance
+    const HCompositePlayer plate = CreatePerson(
+        MakeAppearance({{CHAR_APPEARANCE_HAIR_STYLE, 2}, {CHAR_APPEARANCE_SKIN_COLOR, 5}}), {185, 0, 0});
+    const HCompositePlayer robe = CreatePerson(
+        MakeAppearance(
+            {{CHAR_APPEARANCE_SEX, 1}, {CHAR_APPEARANCE_FACE, 3}, {CHAR_APPEARANCE_HAIR_COLOR, 3}}),
+        {120, 0, 0});
     const HCompositePlayer small =
-        Person(WordOf({{CHAR_APPEARANCE_HEIGHT, 8}, {CHAR_APPEARANCE_RACE, 1}}), {55, 0, 0});
-    const HCompositePlayer tall =
-        Person(WordOf({{CHAR_APPEARANCE_SEX, 1}, {CHAR_APPEARANCE_HEIGHT, 7}, {CHAR_APPEARANCE_RACE, 2}}),
-               {0, 0, 0});
-    const HCompositePlayer guild = Person(WordOf({{CHAR_APPEARANCE_FACE, 1}}), {-65, 0, 0});
-    const HCompositePlayer team = Person(WordOf({{CHAR_APPEARANCE_SEX, 1}}), {-130, 0, 0});
-    Dress(plate, {6, 7, 8, 9, 10}, 6);
+        CreatePerson(MakeAppearance({{CHAR_APPEARANCE_HEIGHT, 8}, {CHAR_APPEARANCE_RACE, 1}}), {55, 0, 0});
+    const HCompositePlayer tall = CreatePerson(
+        MakeAppearance({{CHAR_APPEARANCE_SEX, 1}, {CHAR_APPEARANCE_HEIGHT, 7}, {CHAR_APPEARANCE_RACE, 2}}),
+        {0, 0, 0});
+    const HCompositePlayer guild = CreatePerson(MakeAppearance({{CHAR_APPEARANCE_FACE, 1}}), {-65, 0, 0});
+    const HCompositePlayer team = CreatePerson(MakeAppearance({{CHAR_APPEARANCE_SEX, 1}}), {-130, 0, 0});
+    EquipItems(plate, {6, 7, 8, 9, 10}, 6);
     CpsSetSlotItem(plate, CPS_SLOT_MAIN_HAND, 1, 0);
     CpsSetSlotItem(plate, CPS_SLOT_OFF_HAND, 2, 0);
-    Dress(robe, {11, 12, 13, 14, 15, 126}, 0x57);
-    Dress(small, {1, 2, 3, 4}, 4);
-    Dress(tall, {6, 7, 8, 9, 200, 201}, 12);
-    Dress(guild, {1, 2, 3, 4}, 9);
-    Dress(team, {6, 7, 8, 9}, 9);
+    EquipItems(robe, {11, 12, 13, 14, 15, 126}, 0x57);
+    EquipItems(small, {1, 2, 3, 4}, 4);
+    EquipItems(tall, {6, 7, 8, 9, 200, 201}, 12);
+    EquipItems(guild, {1, 2, 3, 4}, 9);
+    EquipItems(team, {6, 7, 8, 9}, 9);
     CpsSetTabard(guild, &TABARD, 0);
     CpsSetTabard(team, &TABARD, 1);
     for (const HCompositePlayer back : {guild, team}) {
@@ -115,8 +116,8 @@ TEST_F(Composites, LookAsOthersSay) {
     Picture("composites_heads");
 }
 
-// Every word that a server or another player can send gives somebody, and the handles go with him.
-TEST_F(Composites, TakesAnything) {
+// Random values, as other players could send them, always create a character and leak no handles.
+TEST_F(CompositeTest, InvalidValuesLeakNothing) {
     std::mt19937 random(TestSeed());
     u32 before = 0;
     for (u32 round = 0; round < 40; ++round) {
@@ -154,23 +155,24 @@ TEST_F(Composites, TakesAnything) {
     }
 }
 
-TEST_F(Composites, ChangeInPlaceUnlessTheBodyIsAnother) {
-    const HCompositePlayer person = Person(WordOf({{CHAR_APPEARANCE_PROFESSION, 2}}));
+TEST_F(CompositeTest, AppearanceChangesInPlaceExceptForAnotherBody) {
+    const HCompositePlayer person = CreatePerson(MakeAppearance({{CHAR_APPEARANCE_PROFESSION, 2}}));
     CpsSetItem(person, 6, 3, 7);
     const HModel model = CpsGetModel(person);
     f32 scale = 0;
     EXPECT_TRUE(CpsUpdateAppearance(
         person,
-        WordOf({{CHAR_APPEARANCE_PROFESSION, 2}, {CHAR_APPEARANCE_HEIGHT, 8}, {CHAR_APPEARANCE_FACE, 3}}),
+        MakeAppearance(
+            {{CHAR_APPEARANCE_PROFESSION, 2}, {CHAR_APPEARANCE_HEIGHT, 8}, {CHAR_APPEARANCE_FACE, 3}}),
         &scale));
     EXPECT_FLOAT_EQ(scale, 0.88f);
     EXPECT_FLOAT_EQ(ModelGetScale(model), 0.88f);
-    EXPECT_TRUE(Shows(person, CPS_PART_TORSO));
+    EXPECT_TRUE(HasDyeablePart(person, CPS_PART_TORSO));
     for (const auto & [slot, value] :
          {std::pair{CHAR_APPEARANCE_PROFESSION, 3u}, {CHAR_APPEARANCE_RACE, 1u}, {CHAR_APPEARANCE_SEX, 1u}})
         EXPECT_FALSE(CpsUpdateAppearance(
             person,
-            WordOf(
+            MakeAppearance(
                 {{CHAR_APPEARANCE_PROFESSION, slot == CHAR_APPEARANCE_PROFESSION ? 0 : 2u}, {slot, value}}),
             &scale));
     HandleClose(model);
@@ -185,28 +187,28 @@ TEST_F(Composites, ChangeInPlaceUnlessTheBodyIsAnother) {
     CpsSetDefaultPlayer(nullptr);
 }
 
-TEST_F(Composites, TellWhatIsSeenOfThem) {
+TEST_F(CompositeTest, SummaryListsOnlyVisibleItems) {
     constexpr u32 ROBE = 200, CIRCLET = 201;
-    const HCompositePlayer person = Person(0);
-    Dress(person, {1, 2, 3, 4, 5, ROBE, CIRCLET}, 3);
+    const HCompositePlayer person = CreatePerson(0);
+    EquipItems(person, {1, 2, 3, 4, 5, ROBE, CIRCLET}, 3);
     CpsSummary summary;
     CpsGetSummary(person, &summary);
-    ASSERT_EQ(summary.itemCount, 2u) << "there is no room for what they cover";
+    ASSERT_EQ(summary.itemCount, 2u) << "covered items must not be listed";
     EXPECT_EQ(summary.items[0].compositeId, ROBE);
     EXPECT_EQ(summary.items[1].compositeId, CIRCLET);
 }
 
-// A costume covers clothes, a helmet hair; what another slot is made for is not worn.
-TEST_F(Composites, WearWhatTheyHave) {
-    const HCompositePlayer person = Person(0);
-    EXPECT_FALSE(Shows(person, CPS_PART_TORSO));
+// Items in the wrong slot are invisible.
+TEST_F(CompositeTest, ItemsAreVisibleOnlyInTheirSlots) {
+    const HCompositePlayer person = CreatePerson(0);
+    EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
     CpsSetSlotItem(person, CPS_SLOT_LEGS, 3, 0);  // a breastplate
-    EXPECT_FALSE(Shows(person, CPS_PART_LEGS));
+    EXPECT_FALSE(HasDyeablePart(person, CPS_PART_LEGS));
     CpsSetSlotItem(person, CPS_SLOT_TORSO, 3, 0);
-    EXPECT_TRUE(Shows(person, CPS_PART_TORSO));
+    EXPECT_TRUE(HasDyeablePart(person, CPS_PART_TORSO));
     EXPECT_EQ(CpsGetSlotItem(person, CPS_SLOT_TORSO), 3u);
-    CpsSetSlotItem(person, CPS_SLOT_TORSO, 4, 0);  // there is no such composite
-    EXPECT_FALSE(Shows(person, CPS_PART_TORSO));
+    CpsSetSlotItem(person, CPS_SLOT_TORSO, 4, 0);  // an unknown composite
+    EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
 
     CpsSetSlotItem(person, CPS_SLOT_OFF_HAND, 2, 0);
     const HModel shield = CpsGetSlotModel(person, CPS_SLOT_OFF_HAND);
@@ -216,25 +218,25 @@ TEST_F(Composites, WearWhatTheyHave) {
     EXPECT_EQ(CpsGetSlotModel(person, CPS_SLOT_MAIN_HAND), nullptr);
 
     constexpr u32 DAGGERS = 132;
-    const HCompositePlayer other = Person(0);
+    const HCompositePlayer other = CreatePerson(0);
     CpsSetItem(other, DAGGERS, 0, 0);
     for (const CpsSlot hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) {
         const HModel dagger = CpsGetSlotModel(other, hand);
-        ASSERT_NE(dagger, nullptr) << "there are two of them";
+        ASSERT_NE(dagger, nullptr) << "a pair needs a model per hand";
         EXPECT_TRUE(ModelIsLoaded(dagger));
         HandleClose(dagger);
     }
 
     const HComposite beast = CpsCreateMonster(3000010, 0, {}, nullptr, nullptr);
-    CpsSetSlotItem(beast, CPS_SLOT_TORSO, 3, 0);  // creatures wear nothing
+    CpsSetSlotItem(beast, CPS_SLOT_TORSO, 3, 0);  // monsters wear no clothes
     EXPECT_EQ(CpsGetSlotItem(beast, CPS_SLOT_TORSO), 0u);
     HandleClose(beast);
 }
 
-TEST_F(Composites, ShareWhatIsDyedAlike) {
-    const auto pictureOf = [this](u32 color) {
-        const HCompositePlayer person = Person(0);
-        Dress(person, {6}, color);
+TEST_F(CompositeTest, EqualDyesShareOneTexture) {
+    const auto getTexture = [this](u32 color) {
+        const HCompositePlayer person = CreatePerson(0);
+        EquipItems(person, {6}, color);
         const HModel model = CpsGetModel(person);
         HGrTexture own, file;
         EXPECT_TRUE(ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, CPS_PART_TORSO));
@@ -242,13 +244,13 @@ TEST_F(Composites, ShareWhatIsDyedAlike) {
         for (HandleRec * handle : std::initializer_list<HandleRec *>{own, file, model}) HandleClose(handle);
         return picture;
     };
-    const void * const red = pictureOf(6);
-    EXPECT_NE(pictureOf(5), red);
-    EXPECT_EQ(pictureOf(6), red);
+    const void * const red = getTexture(6);
+    EXPECT_NE(getTexture(5), red);
+    EXPECT_EQ(getTexture(6), red);
 }
 
-// The archive lacks a breastplate until it has been fetched.
-TEST_F(Composites, PutOnWhatArrives) {
+// The breastplate is missing from the archive at first.
+TEST_F(CompositeTest, ClothesAppearWhenTheirFileArrives) {
     constexpr u32 BREASTPLATE = 3003200;
     const HFile file = FileOpenId(BREASTPLATE, FILE_OPEN_READ);
     u32 bytes;
@@ -258,21 +260,21 @@ TEST_F(Composites, PutOnWhatArrives) {
     HandleClose(file);
     ASSERT_TRUE(FileDelete(nullptr, BREASTPLATE));
 
-    const HCompositePlayer person = Person(0);
+    const HCompositePlayer person = CreatePerson(0);
     CpsSetItem(person, 6, 0, 0);
-    EXPECT_FALSE(Shows(person, CPS_PART_TORSO));
+    EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
     CpsUpdate(1);
-    EXPECT_FALSE(Shows(person, CPS_PART_TORSO));
+    EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
     const HFile arrived = FileOpenId(BREASTPLATE, FILE_OPEN_WRITE);
     ASSERT_TRUE(FileWrite(arrived, content.data(), bytes));
     HandleClose(arrived);
     CpsUpdate(1);
-    EXPECT_TRUE(Shows(person, CPS_PART_TORSO));
+    EXPECT_TRUE(HasDyeablePart(person, CPS_PART_TORSO));
 }
 
-// --- Pictures -----------------------------------------------------------------------------------------
+// --- Icons and tabards --------------------------------------------------------------------------------
 
-static void Save(HGrTexture sheet, const std::filesystem::path & path, const char * name) {
+static void SaveTexture(HGrTexture sheet, const std::filesystem::path & path, const char * name) {
     ASSERT_TRUE(GrTextureSave(sheet, Inside(path.string()).c_str()));
     const HFile file = FileOpen(Inside(path.string()).c_str(), FILE_OPEN_READ);
     u32 bytes, levels;
@@ -288,9 +290,9 @@ static void Save(HGrTexture sheet, const std::filesystem::path & path, const cha
     GrImageFree(image);
 }
 
-TEST_F(Composites, PicturesOfThingsAndTabards) {
+TEST_F(CompositeTest, IconsAndTabardsAreDrawn) {
     const HGrTexture sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {1024, 1024}, 0, 0);
-    const auto lay = [&](HGrTexture texture, u32 x, u32 y) {
+    const auto addToSheet = [&](HGrTexture texture, u32 x, u32 y) {
         GrTextureBlt(sheet, {x, y}, texture, GR_BLT_ALPHA_BLEND);
         HandleClose(texture);
     };
@@ -302,7 +304,7 @@ TEST_F(Composites, PicturesOfThingsAndTabards) {
         for (const u32 color : {0u, 6u, 12u}) {
             s_items[9] = {
                 .file = id, .color = static_cast<u16>(color), .flags = ITEM_COMPOSITE | ITEM_DYEABLE};
-            lay(CpsCreateItemIcon(9), count % 16 * 64, count / 16 * 64);
+            addToSheet(CpsCreateItemIcon(9), count % 16 * 64, count / 16 * 64);
             ++count;
         }
     }
@@ -311,11 +313,11 @@ TEST_F(Composites, PicturesOfThingsAndTabards) {
             i * 16 + 8, (i * 5 & 15) << 4 | 12, (i * 7 & 15) << 4 | 14, i % GUILD_PATTERNS, i * 5, i * 11, 0};
         const HGrTexture texture = CpsCreateEmblemTexture(true);
         CpsPaintEmblem(texture, true, i > 13 ? i - 13 : 0, i == 15 ? nullptr : &tabard);
-        lay(texture, i % 4 * 256, 512 + i / 4 * 128);
+        addToSheet(texture, i % 4 * 256, 512 + i / 4 * 128);
     }
     Frame();
     GrDeviceEndFrame(device);
     GrTextureSetModificationBudget(true);
-    Save(sheet, m_folder.File("sheet.dds"), "composites_icons");
+    SaveTexture(sheet, m_folder.File("sheet.dds"), "composites_icons");
     HandleClose(sheet);
 }

@@ -39,8 +39,8 @@ static HGrMaterial CreateMaterial(u32 fileId) {
                             GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
 }
 
-static void WriteQuads(HGrDynaset vertexSet, u32 count,
-                       const Vertex * vertices) {  // upper left, upper right, lower ones
+// Vertices of each quad: upper left, upper right, lower left, lower right.
+static void WriteQuads(HGrDynaset vertexSet, u32 count, const Vertex * vertices) {
     std::memcpy(GrDynasetLockVertices(vertexSet, count * 4), vertices, count * 4 * sizeof(Vertex));
     Coord3f max = {};
     for (u32 i = 0; i < count * 4; ++i)
