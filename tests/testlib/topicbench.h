@@ -23,7 +23,7 @@ public:
     static void Receive(const Record & record, MsgProtocol protocol = MSG_PROTOCOL_GAME) {
         const MsgChannel * channel = MsgChannelFind(protocol, 0);
         ASSERT_TRUE(channel && Record::ID < channel->received.Count());
-        const MsgRow & row = channel->received[Record::ID];
+        const MsgEntry & row = channel->received[Record::ID];
         ASSERT_EQ(row.recordBytes, sizeof(record)) << "message " << Record::ID;
         EXPECT_TRUE(row.dispatch(&record, 0)) << "it would end the connection";
     }

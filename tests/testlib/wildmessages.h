@@ -26,7 +26,7 @@ public:
             for (u32 i = 0; i < channel.received.Count(); ++i)
                 if (channel.received[i].words && i != travel) numbers.push_back(i);
         const u32 number = numbers[(Byte() | Byte() << 8) % numbers.size()];
-        const MsgRow & row = channel.received[number];
+        const MsgEntry & row = channel.received[number];
         m_piece = piece;
         ids[0] = ids[1] = 0;
         Put(number, 2);
