@@ -24,8 +24,8 @@ public:
         *id = language;
         return language;
     }
-    bool GetSwitch(TextSwitch which, i32 * value) override {
-        *value = which == TEXT_SWITCH_KOREAN ? 0 : 1;
+    bool GetCompartment(TextCompartment which, i32 * value) override {
+        *value = which == TEXT_COMPARTMENT_KOREAN ? 0 : 1;
         return true;
     }
     ICandidates * GetCandidates(u32 element) override { return element == 1 ? this : nullptr; }

@@ -255,7 +255,7 @@ private:
             Put(static_cast<C>(narrow ? character & 0xFF : character));
         } else {
             char form[4];
-            PutText(form, TextPut(form, character & 0xFFFF));
+            PutText(form, TextWriteCodePoint(form, character & 0xFFFF));
         }
         if (conversion.leftAligned) Fill(' ', conversion.width - 1);
     }
@@ -298,7 +298,7 @@ private:
             if (write) PutText(asciiStart, static_cast<usize>(text - asciiStart));
             if (text == end || length == maxLength) break;
             C encoded[4];
-            const u32 count = TextPut(encoded, TextNext(&text, end));
+            const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&text, end));
             if (count > maxLength - length) break;
             if (write) PutText(encoded, count);
             length += count;

@@ -418,7 +418,7 @@ f32 FrameGetOpacity(FrameId frame);
 void FrameSetOpacity(FrameId frame, f32 opacity);
 void FrameFadeOpacity(FrameId frame, f32 source, f32 target, f32 seconds, FrameFade flags = FRAME_FADE_PLAIN);
 // true: the frame receives FrameMsgOpacity. By default, the frame system fades its models.
-void FrameSetOwnOpacity(FrameId frame, bool handlesOpacity);
+void FrameSetHandlesOpacity(FrameId frame, bool handlesOpacity);
 void FrameSetCustomDraw(FrameId frame, bool on);  // enables FrameMsgRender
 
 // --- Text -----------------------------------------------------------------------------------------

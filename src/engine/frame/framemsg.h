@@ -337,7 +337,7 @@ struct FrameMsgRender {  // to frames with FRAME_STYLE_VIEWPORT: draw the scene 
     f32 seconds;
     Rect2f viewport;  // 0 to 1 on the screen
 };
-struct FrameMsgOpacity {  // to frames that handle their opacity themselves (FrameSetOwnOpacity)
+struct FrameMsgOpacity {  // to frames that handle their opacity themselves (FrameSetHandlesOpacity)
     static constexpr u32 ID = 33;
     f32 opacity;
 };

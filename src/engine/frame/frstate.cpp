@@ -72,7 +72,7 @@ static void SetState(FrameId id, u32 state, bool on) {
     if (Frame * frame = FrameFromId(id)) FrameChangeState(frame, on ? state : 0, on ? 0 : state);
 }
 
-void FrameSetOwnOpacity(FrameId id, bool handlesOpacity) {
+void FrameSetHandlesOpacity(FrameId id, bool handlesOpacity) {
     SetState(id, FRAME_STATE_OWN_OPACITY, handlesOpacity);
 }
 void FrameSetCustomDraw(FrameId id, bool on) { SetState(id, FRAME_STATE_NO_RENDER, !on); }

@@ -56,7 +56,7 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
     *isStored = false;
     if (source && FileIsDeleted(source)) return true;
     const HandleOwner<HFile> file =
-        FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
+        FileOpenArchiveId(nullptr, fileId, MAP_STREAM_BLOATED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
     *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
     if (!*isStored && !MapIsPlayback())
         LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
@@ -80,7 +80,7 @@ bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
 constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK_SIZE, 2 * MAP_CHUNK_SIZE};
 
 static MapRecord * LoadConverted(const char16_t * name, u32 fileId, MapProgress * progress) {
-    const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_READ)
+    const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_BLOATED, FILE_OPEN_READ)
                                  : FileOpen(name, FILE_OPEN_READ));
     if (!file.Bytes()) return nullptr;  // not converted yet
     const bool isCurrent = !fileId || MapDataIsCurrent(file.Bytes(), file.Data());

@@ -48,7 +48,7 @@ u32 MapGetId();
 // Downloaded files of maps and terrain textures must be converted ("bloated") once. These functions append the
 // converted data to output. MapBloatFile also stores it in a second stream of the map's file. MapCreate calls it
 // automatically if that stream is missing, or if a model on the map has changed since.
-constexpr u32 MAP_STREAM_PREPARED = 1;  // stream of a map file with the converted data
+constexpr u32 MAP_STREAM_BLOATED = 1;  // stream of a map file with the converted data
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user);
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output);

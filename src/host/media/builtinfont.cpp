@@ -182,7 +182,8 @@ u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
     const std::lock_guard guard(fonts.lock);
     const char16_t * end = text + chars;
     u32 width = 0;
-    while (IsUsable(fonts, font) && text < end) width += GetAdvance(fonts, font, TextNext(&text, end));
+    while (IsUsable(fonts, font) && text < end)
+        width += GetAdvance(fonts, font, TextReadCodePoint(&text, end));
     return width;
 }
 
@@ -193,7 +194,7 @@ void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x
     const char16_t * end = text + chars;
     const i32 minX = -2 * static_cast<i32>(font.size);  // characters further left are not visible
     while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
-        const char32_t character = TextNext(&text, end);
+        const char32_t character = TextReadCodePoint(&text, end);
         const FT_Face face = FindFace(fonts, font, character);
         if (x > minX && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
             const FT_GlyphSlot glyph = face->glyph;

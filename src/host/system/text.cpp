@@ -34,7 +34,7 @@ char32_t TextNextLong(const char ** cursor, const char * end) {
     return point;
 }
 
-u32 TextPut(char * dest, char32_t point) {
+u32 TextWriteCodePoint(char * dest, char32_t point) {
     if (point < 0x80) {
         dest[0] = static_cast<char>(point);
         return 1;
@@ -45,12 +45,12 @@ u32 TextPut(char * dest, char32_t point) {
     return bytes;
 }
 
-char32_t TextFold(char32_t point) {
+char32_t TextToLower(char32_t point) {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
     const char32_t lower = static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
     char encoded[4];
-    return TextPut(encoded, lower) == TextPut(encoded, point) ? lower : point;
+    return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, point) ? lower : point;
 }
 
 // Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text, but
@@ -104,7 +104,7 @@ static u32 TextConvert(To * dest, u32 capacity, const From * source, const From 
             dest[length++] = static_cast<To>(*source++);
         } else {
             To encoded[4];
-            const u32 count = TextPut(encoded, TextNext(&source, end));
+            const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&source, end));
             if (count > last - length) break;
             for (u32 i = 0; i < count; ++i) dest[length++] = encoded[i];
         }

@@ -8,7 +8,7 @@
 constexpr char32_t TEXT_INVALID = 0xFFFD;
 
 // Reads the code point at the cursor, and advances the cursor, which must be before the end.
-inline char32_t TextNext(const char16_t ** cursor, const char16_t * end) {
+inline char32_t TextReadCodePoint(const char16_t ** cursor, const char16_t * end) {
     const char32_t unit = *(*cursor)++;
     if ((unit & 0xF800) != 0xD800) return unit;
     if (unit >= 0xDC00 || *cursor == end || (**cursor & 0xFC00) != 0xDC00) return TEXT_INVALID;
@@ -17,13 +17,13 @@ inline char32_t TextNext(const char16_t ** cursor, const char16_t * end) {
 
 char32_t TextNextLong(const char ** cursor, const char * end);  // reads a sequence of several bytes
 
-inline char32_t TextNext(const char ** cursor, const char * end) {
+inline char32_t TextReadCodePoint(const char ** cursor, const char * end) {
     if (static_cast<u8>(**cursor) < 0x80) return static_cast<u8>(*(*cursor)++);
     return TextNextLong(cursor, end);
 }
 
 // Writes a code point, and returns the number of elements written: up to 2 in UTF-16, up to 4 in UTF-8.
-inline u32 TextPut(char16_t * dest, char32_t point) {
+inline u32 TextWriteCodePoint(char16_t * dest, char32_t point) {
     if (point < 0x10000) {
         dest[0] = static_cast<char16_t>(point);
         return 1;
@@ -32,10 +32,10 @@ inline u32 TextPut(char16_t * dest, char32_t point) {
     dest[1] = static_cast<char16_t>(0xDC00 + (point & 0x3FF));
     return 2;
 }
-u32 TextPut(char * dest, char32_t point);
+u32 TextWriteCodePoint(char * dest, char32_t point);
 
 // The lower-case letter, for all scripts. Returns the letter itself if its lower case has another length in UTF-8.
-char32_t TextFold(char32_t point);
+char32_t TextToLower(char32_t point);
 
 // Compares ignoring case, as file names are compared.
 template <class Char>
@@ -43,8 +43,8 @@ bool TextEqualsIgnoreCase(const Char * a, usize aChars, const Char * b, usize bC
     const Char * const aEnd = a + aChars;
     const Char * const bEnd = b + bChars;
     while (a != aEnd && b != bEnd) {
-        const char32_t one = TextNext(&a, aEnd), other = TextNext(&b, bEnd);
-        if (one != other && TextFold(one) != TextFold(other)) return false;
+        const char32_t one = TextReadCodePoint(&a, aEnd), other = TextReadCodePoint(&b, bEnd);
+        if (one != other && TextToLower(one) != TextToLower(other)) return false;
     }
     return a == aEnd && b == bEnd;
 }

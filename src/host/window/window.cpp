@@ -585,7 +585,7 @@ u32 HostClipboardGetText(char16_t * text, u32 capacity) {
         const char * end = at + std::strlen(at);
         while (at < end) {
             char16_t units[2];
-            wide.append(units, TextPut(units, TextNext(&at, end)));
+            wide.append(units, TextWriteCodePoint(units, TextReadCodePoint(&at, end)));
         }
         SDL_free(narrow);
     });

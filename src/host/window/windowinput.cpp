@@ -166,7 +166,7 @@ void OnText(Window & window, const char * text) {
     const char * end = text + std::strlen(text);
     while (text < end) {
         char16_t units[2];
-        const u32 count = TextPut(units, TextNext(&text, end));
+        const u32 count = TextWriteCodePoint(units, TextReadCodePoint(&text, end));
         for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_lastKeyLParam);
     }
     EndComposition(window);
@@ -176,7 +176,7 @@ void OnText(Window & window, const char * text) {
 u32 CountUtf16Units(const char * text, i32 points) {
     const char * end = text + std::strlen(text);
     u32 units = 0;
-    for (; points > 0 && text < end; --points) units += TextNext(&text, end) >= 0x10000 ? 2 : 1;
+    for (; points > 0 && text < end; --points) units += TextReadCodePoint(&text, end) >= 0x10000 ? 2 : 1;
     return units;
 }
 

@@ -119,7 +119,7 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
         if (entry.path().has_extension()) continue;
         const std::vector<u8> map = TestReadFile(entry.path().string());
         const u32 id = static_cast<u32>(std::stoul(entry.path().filename()));
-        const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, MAP_STREAM_PREPARED, FILE_OPEN_WRITE));
+        const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, MAP_STREAM_BLOATED, FILE_OPEN_WRITE));
         ASSERT_TRUE(FileWrite(file, map.data(), static_cast<u32>(map.size())));
     }
 }

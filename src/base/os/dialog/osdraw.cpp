@@ -94,7 +94,7 @@ u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width
     const char16_t *const lineEnd = std::find(text, text + chars, u'\n'), *at = text;
     for (i32 usedWidth = 0; at < lineEnd;) {
         const char16_t * next = at;
-        TextNext(&next, lineEnd);
+        TextReadCodePoint(&next, lineEnd);
         usedWidth += static_cast<i32>(HostFontGetWidth(font, at, static_cast<u32>(next - at)));
         if (usedWidth > width && at > text) break;
         at = next;

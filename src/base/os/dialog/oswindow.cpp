@@ -257,8 +257,8 @@ static const char * SkipCodePoints(const char * text, const char16_t * wide, u32
     const char * end = text + StrLenA(text);
     const char16_t * const wideEnd = wide + chars;
     while (wide < wideEnd) {
-        TextNext(&wide, wideEnd);
-        TextNext(&text, end);
+        TextReadCodePoint(&wide, wideEnd);
+        TextReadCodePoint(&text, end);
     }
     return text;
 }

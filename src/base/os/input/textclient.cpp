@@ -60,7 +60,7 @@ public:
     void OnUpdateElement(u32 element) override;
     void OnEndElement(u32 element) override;
     void OnProfile(const TextProfile & profile) override;
-    void OnSwitch(TextSwitch which) override;
+    void OnSwitch(TextCompartment which) override;
     void OnEndEdit(const TextRange * changed, u32 count) override;
 
     ITextServices * m_services;
@@ -93,16 +93,17 @@ void CTextClient::PostStatus(u32 language) {
     const ImeLanguage imeLanguage = ToImeLanguage(language);
     i32 value = 0;
     const bool isKorean = imeLanguage == IME_LANG_KOR;
-    const bool isSet = m_services->GetSwitch(isKorean ? TEXT_SWITCH_KOREAN : TEXT_SWITCH_OPEN, &value);
+    const bool isSet =
+        m_services->GetCompartment(isKorean ? TEXT_COMPARTMENT_KOREAN : TEXT_COMPARTMENT_OPEN, &value);
     if (m_isFieldFocused && !m_isStopping)
         ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), imeLanguage);
 }
 
-void CTextClient::OnSwitch(TextSwitch which) {
+void CTextClient::OnSwitch(TextCompartment which) {
     u32 language;
     if (!m_services->GetLanguage(&language)) return;
     const bool isKorean = ToImeLanguage(language) == IME_LANG_KOR;
-    if (!isKorean || which == TEXT_SWITCH_KOREAN) PostStatus(language);
+    if (!isKorean || which == TEXT_COMPARTMENT_KOREAN) PostStatus(language);
 }
 
 void CTextClient::OnProfile(const TextProfile & profile) {

@@ -56,10 +56,10 @@ enum TextActiveEnd : u32 {
     TEXT_ACTIVE_END_START,
     TEXT_ACTIVE_END_END,
 };
-enum TextTold : u32 {  // changes that a sink is notified of
-    TEXT_TOLD_TEXT = 1,
-    TEXT_TOLD_SELECTION = 2,
-    TEXT_TOLD_LAYOUT = 4,
+enum TextSinkMask : u32 {  // changes that a sink is notified of
+    TEXT_SINK_TEXT = 1,
+    TEXT_SINK_SELECTION = 2,
+    TEXT_SINK_LAYOUT = 4,
 };
 
 struct TextSelection {
@@ -154,9 +154,9 @@ public:
 
 // --- text services, implemented outside the program ---
 
-enum TextSwitch : u32 {  // status values that a processor publishes
-    TEXT_SWITCH_OPEN,
-    TEXT_SWITCH_KOREAN,  // 1: composing Korean
+enum TextCompartment : u32 {  // status values that a processor publishes
+    TEXT_COMPARTMENT_OPEN,
+    TEXT_COMPARTMENT_KOREAN,  // 1: composing Korean
 };
 
 class ICandidates {
@@ -196,7 +196,7 @@ public:
     virtual void OnUpdateElement(u32 element) = 0;
     virtual void OnEndElement(u32 element) = 0;
     virtual void OnProfile(const TextProfile & profile) = 0;
-    virtual void OnSwitch(TextSwitch which) = 0;
+    virtual void OnSwitch(TextCompartment which) = 0;
     virtual void OnEndEdit(const TextRange * changed, u32 count) = 0;
 };
 
@@ -209,8 +209,8 @@ public:
     virtual bool ConsumeKey(const HostMessage & message) = 0;
     virtual void EndComposition() = 0;
     virtual bool GetLanguage(u32 * language) = 0;
-    virtual bool GetSwitch(TextSwitch which, i32 * value) = 0;  // false: the value is not set
-    virtual ICandidates * GetCandidates(u32 element) = 0;       // null: the element is not a candidate list
+    virtual bool GetCompartment(TextCompartment which, i32 * value) = 0;  // false: the value is not set
+    virtual ICandidates * GetCandidates(u32 element) = 0;  // null: the element is not a candidate list
     virtual bool GetReading(u32 element, TextReading * reading) = 0;
     virtual TextGuid GetElementId(u32 element) = 0;
 };

@@ -14,7 +14,7 @@ void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
     m_start = Clamp(m_start);
     m_end = Clamp(m_end);
     m_caret = Clamp(m_caret);
-    if (m_sink && m_sinkMask & TEXT_TOLD_TEXT) m_sink->OnTextChange(change);
+    if (m_sink && m_sinkMask & TEXT_SINK_TEXT) m_sink->OnTextChange(change);
 }
 
 void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
@@ -24,7 +24,7 @@ void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
     m_caret = Clamp(caret);
     m_start = newStart;
     m_end = newEnd;
-    if (isNew && m_sink && m_sinkMask & TEXT_TOLD_SELECTION) m_sink->OnSelectionChange();
+    if (isNew && m_sink && m_sinkMask & TEXT_SINK_SELECTION) m_sink->OnSelectionChange();
 }
 
 // --- sinks and locks ---

@@ -30,11 +30,12 @@ static constexpr char16_t WINDOWS_1252[32] = {
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
 };
 
-// TextNext returns U+FFFD for invalid bytes, but a valid file may also contain that character (EF BF BD).
+// TextReadCodePoint returns U+FFFD for invalid bytes, but a valid file may also contain that character (EF BF BD).
 static bool TextIsUtf8(const char * text, const char * end) {
     while (text != end) {
         const char * start = text;
-        if (TextNext(&text, end) == TEXT_INVALID && !(text - start == 3 && *start == '\xEF')) return false;
+        if (TextReadCodePoint(&text, end) == TEXT_INVALID && !(text - start == 3 && *start == '\xEF'))
+            return false;
     }
     return true;
 }
@@ -52,10 +53,10 @@ u32 StrFileToWide(char16_t * dest, const void * text, u32 bytes, u32 destChars) 
         char16_t form[2];
         char32_t point;
         if (isUtf8)
-            point = TextNext(&source, end);
+            point = TextReadCodePoint(&source, end);
         else if (point = static_cast<u8>(*source++); point >= 0x80 && point < 0xA0)
             point = WINDOWS_1252[point - 0x80];
-        const u32 count = TextPut(form, point);
+        const u32 count = TextWriteCodePoint(form, point);
         if (count > destChars - 1 - length) break;
         for (u32 i = 0; i < count; ++i) dest[length++] = form[i];
     }

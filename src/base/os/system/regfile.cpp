@@ -9,7 +9,7 @@ static std::u16string ToWide(std::string_view text) {
     const char * end = at + text.size();
     while (at != end) {
         char16_t form[2];
-        const u32 count = TextPut(form, TextNext(&at, end));
+        const u32 count = TextWriteCodePoint(form, TextReadCodePoint(&at, end));
         wide.append(form, count);
     }
     return wide;
@@ -20,7 +20,7 @@ static void Append(std::string * dest, const std::u16string & text) {
     const char16_t * end = at + text.size();
     while (at != end) {
         char form[4];
-        const u32 count = TextPut(form, TextNext(&at, end));
+        const u32 count = TextWriteCodePoint(form, TextReadCodePoint(&at, end));
         dest->append(form, count);
     }
 }

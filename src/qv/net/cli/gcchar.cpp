@@ -21,7 +21,7 @@ void GcCleanName(char16_t * name) {
     const char16_t * const end = name + StrLen(name);
     for (const char16_t * at = name; at != end;) {
         const char16_t * next = at;
-        const char32_t point = TextNext(&next, end);
+        const char32_t point = TextReadCodePoint(&next, end);
         if (point < ' ' || (point >= 0x7F && point < 0xA0) || point == TEXT_INVALID) name[at - name] = '#';
         at = next;
     }

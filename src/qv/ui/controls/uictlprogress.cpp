@@ -105,7 +105,7 @@ private:
 }  // namespace
 
 void CAction::OnCreate(FrameParam) {
-    FrameSetOwnOpacity(Id(), true);
+    FrameSetHandlesOpacity(Id(), true);
     Handle<CtlProgressMsgDraw>(&CAction::OnBar);
     Handle<CtlProgressMsgClear>(&CAction::OnClear);
     Handle<FrameMsgOpacity>(&CAction::OnOpacity);
@@ -322,7 +322,7 @@ private:
     void OnCreate(FrameParam) override {
         m_ground = GrModelClone(s_white);
         m_bar = GrModelClone(s_white);
-        FrameSetOwnOpacity(Id(), true);
+        FrameSetHandlesOpacity(Id(), true);
         Handle<CtlProgressMsgDraw>(&CSmooth::OnBar);
         Handle<CtlProgressMsgClear>(&CSmooth::OnClear);
         Handle<FrameMsgOpacity>(&CSmooth::OnOpacity);

@@ -407,8 +407,8 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
 
     // Korean with Latin letters; a plain keyboard; keys that the processor consumes.
     services.language = 0x412;
-    services.client->OnSwitch(TEXT_SWITCH_OPEN);
-    services.client->OnSwitch(TEXT_SWITCH_KOREAN);
+    services.client->OnSwitch(TEXT_COMPARTMENT_OPEN);
+    services.client->OnSwitch(TEXT_COMPARTMENT_KOREAN);
     services.client->OnProfile({false, 0x407, {}});
     HostMessagePost(m_window, WM_KEYDOWN, VK_SPACE, 0x39 << KEY_SCAN_SHIFT);
     seen = Take();
@@ -456,7 +456,7 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
     EXPECT_FALSE(services.client->OnBeginElement(2));
     services.client->OnUpdateElement(2);
     services.client->OnEndElement(2);
-    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    services.client->OnSwitch(TEXT_COMPARTMENT_OPEN);
     std::vector<Seen> seen = Take();
     ASSERT_EQ(seen.size(), 3u);
     EXPECT_EQ(seen[0].text, std::u16string(u"\u3105\0\u311a\0", 4));

@@ -174,7 +174,7 @@ TEST(UiControlsGallery, InputMethod) {
     CtlEditSetSelection(field, 7, 7);
     fields.Focus(field);
     fields.bench.Step();
-    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    services.client->OnSwitch(TEXT_COMPARTMENT_OPEN);
     fields.bench.Step();
 
     ITextStore * const store = services.store;
