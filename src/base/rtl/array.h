@@ -57,7 +57,7 @@ public:
     }
 
     void SetChunk(u32 elements) { m_chunk = std::max(1u, elements); }
-    void SetAlloc(u32 capacity) {  // sets exactly this capacity; 0 frees the block
+    void SetCapacity(u32 capacity) {  // sets exactly this capacity; 0 frees the block
         if (capacity == m_alloc) return;
         if (capacity)
             m_data = static_cast<T *>(MemRealloc(m_data, usize{capacity} * sizeof(T)));
@@ -67,7 +67,7 @@ public:
         m_count = std::min(m_count, capacity);
     }
     void Reserve(u32 capacity) {
-        if (capacity > m_alloc) SetAlloc(ArrayCalcAlloc(capacity, m_alloc, &m_chunk));
+        if (capacity > m_alloc) SetCapacity(ArrayCalcAlloc(capacity, m_alloc, &m_chunk));
     }
     void SetCount(u32 count) {  // added elements are not initialised
         Reserve(count);

@@ -26,7 +26,7 @@ public:
     void SetCapacity(u32 capacity) {  // not below Count()
         ASSERT(capacity >= m_count);
         TArray<T> ring;
-        ring.SetAlloc(capacity);
+        ring.SetCapacity(capacity);
         const u32 untilEnd = std::min(m_count, m_ring.Count() - m_first);
         ring.AddArray(m_ring.Data() + m_first, untilEnd);
         ring.AddArray(m_ring.Data(), m_count - untilEnd);

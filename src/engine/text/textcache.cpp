@@ -79,8 +79,8 @@ void CTextCache::UnloadUnused() {
         if (m_nowMs - file->lastUseMs <= UNLOAD_MS) return;
         m_loaded.Unlink(file);
         file->isLoaded = false;
-        file->data.SetAlloc(0);
-        file->recordOffsets.SetAlloc(0);
+        file->data.SetCapacity(0);
+        file->recordOffsets.SetCapacity(0);
     }
 }
 
@@ -94,14 +94,14 @@ static bool IsValidRecord(const TextRecord & record, u32 bytesLeft) {
 void CTextCache::LoadRecords(TextFile * file) {
     u32 bytes = 0;
     const void * content = FileLock(file->openFile, &bytes);
-    file->data.SetAlloc(bytes);
+    file->data.SetCapacity(bytes);
     file->data.AddArray(static_cast<const u8 *>(content), bytes);
     FileUnlock(file->openFile, content);
     HandleClose(std::exchange(file->openFile, nullptr));
     file->isLoaded = true;
     file->lastUseMs = m_nowMs;
 
-    file->recordOffsets.SetAlloc(m_stringsPerFile);
+    file->recordOffsets.SetCapacity(m_stringsPerFile);
     for (u32 offset = 0; file->recordOffsets.Count() < m_stringsPerFile;) {
         const u32 bytesLeft = bytes - offset;
         const auto record =

@@ -341,8 +341,8 @@ void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
 }
 
 void AvThingShutdown() {
-    s_sources.SetAlloc(0);
-    s_pickers.SetAlloc(0);
+    s_sources.SetCapacity(0);
+    s_pickers.SetCapacity(0);
     for (u32 i = 0; i < AV_MANNEQUINS; ++i) {
         AvMannequinClear(i);
         s_mannequins[i] = {};

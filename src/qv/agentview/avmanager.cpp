@@ -50,7 +50,7 @@ void ManagerShutdown() {
         if (CAvView * view = s_manager.views[agent]) ManagerDestroyView(view);
     FlushReleases();
     ReleaseShapes();
-    s_manager.views.SetAlloc(0);
+    s_manager.views.SetCapacity(0);
 }
 
 void ManagerDeferRelease(HModel model) { s_manager.pendingReleases.Add(model); }

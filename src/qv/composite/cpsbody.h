@@ -103,7 +103,7 @@ public:
     }
     void Release() {
         for (const Entry & entry : m_entries) HandleClose(entry.texture);
-        m_entries.SetAlloc(0);
+        m_entries.SetCapacity(0);
     }
 
 private:

@@ -59,7 +59,7 @@ TEST(Array, MatchesVector) {
             break;
         case 3:
             if (random.OneIn(500)) {
-                array.SetAlloc(size / 2);
+                array.SetCapacity(size / 2);
                 model.resize(size / 2);
             }
             break;

@@ -135,7 +135,7 @@ bool DxBindingAcquire() {
 
 void DxBindingRelease() {
     if (!VERIFY(s_binding.refCount) || --s_binding.refCount) return;
-    s_binding.descs.SetAlloc(0);
+    s_binding.descs.SetCapacity(0);
     s_binding.direct3D->Release();
     s_binding.direct3D = nullptr;
 }

@@ -129,7 +129,7 @@ DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader
         if (!BuildPass(pass, &lastPass)) return;
         if (!lastPass) continue;
         m_passCount = pass + 1;
-        m_states.SetAlloc(m_states.Count());
+        m_states.SetCapacity(m_states.Count());
         return;
     }
 }

@@ -101,7 +101,7 @@ void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
 }
 
 void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
-    range->data.SetAlloc(bytes + FONT_GLYPH_DATA_PAD);
+    range->data.SetCapacity(bytes + FONT_GLYPH_DATA_PAD);
     range->data.AddArray(data, bytes);
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
     GrFontClearPixelCache();
@@ -211,8 +211,8 @@ void GrFont::PurgeRanges(u32 nowMs) {
     static constexpr u32 UNUSED_TIMEOUT_MS = 300000;
     for (GrFontRange & range : m_ranges) {
         if (range.state != GrFontRange::LOADED || nowMs - range.lastUseMs <= UNUSED_TIMEOUT_MS) continue;
-        range.glyphs.SetAlloc(0);
-        range.data.SetAlloc(0);
+        range.glyphs.SetCapacity(0);
+        range.data.SetCapacity(0);
         range.state = GrFontRange::UNLOADED;
     }
 }

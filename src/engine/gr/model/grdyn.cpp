@@ -64,7 +64,7 @@ void GrDynaset::SetIndices(u32 indexCount, const u16 * indices) {
     if (indexCount)
         m_indices.AddArray(indices, indexCount);
     else
-        m_indices.SetAlloc(0);
+        m_indices.SetCapacity(0);
 }
 
 bool GrDynaset::OutputVertices(GrDynasetOutput * out) {

@@ -327,7 +327,7 @@ bool TrnView::InstallBatch() {
             GrGeosetSetIndices(chunk->geosets[0], chunk->nextIndices.Count(), chunk->nextIndices.Data(),
                                chunk->nextVertexCount, 0);
         isChanged |= hasGeoset || !chunk->nextIndices.IsEmpty();
-        chunk->nextIndices.SetAlloc(0);
+        chunk->nextIndices.SetCapacity(0);
         chunk->mesh = chunk->nextMesh;
 
         const bool hasMaterial = ReplaceHandles(chunk->materials, chunk->nextMaterials);

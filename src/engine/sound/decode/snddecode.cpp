@@ -114,7 +114,7 @@ private:
             const u32 flags = format.channels > 1 ? m_flags & ~SND_FLAG_3D : m_flags;
             sound = SndGetDevice()->CreateSound(flags, format, bytes, samples);
         }
-        m_samples.SetAlloc(0);
+        m_samples.SetCapacity(0);
         return false;
     }
 

@@ -88,5 +88,5 @@ void AvCharDataUpdate(f32 seconds) {
 
 void AvCharDataShutdown() {
     for (AvCharData * data : s_data) delete data;
-    s_data.SetAlloc(0);
+    s_data.SetCapacity(0);
 }

@@ -97,8 +97,8 @@ static void FreeTextures() {
         if (std::exchange(shadow->isInTransition, false)) shadow->StartFade(0);
     }
     for (const HGrTexture texture : s_pool.textures) HandleClose(texture);
-    s_pool.textures.SetAlloc(0);
-    s_pool.freeTextures.SetAlloc(0);
+    s_pool.textures.SetCapacity(0);
+    s_pool.freeTextures.SetCapacity(0);
 }
 
 void AvShadowInit() {
@@ -117,7 +117,7 @@ void AvShadowInit() {
 void AvShadowShutdown() {
     FreeTextures();
     HandleCloseSafe(std::exchange(s_pool.blobTexture, nullptr));
-    s_pool.renderables.SetAlloc(0);
+    s_pool.renderables.SetCapacity(0);
     s_pool.isInitialized = false;
 }
 

@@ -85,7 +85,7 @@ FUZZ_TARGET(FontRange) {
     TArray<u8> padded;
     padded.AddArray(data, size);
     padded.SetCountZero(size + FONT_GLYPH_DATA_PAD);
-    padded.SetAlloc(padded.Count());
+    padded.SetCapacity(padded.Count());
     FontGlyph glyph;
     for (u32 at = 0; at < size;) {
         const u32 next = FontRleParse(data, size, at, &glyph);
