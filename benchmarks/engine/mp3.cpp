@@ -1,7 +1,7 @@
 // Ten seconds of music, 128 kbit/s in stereo, beside the decoder of a well-known player.
 #include "bench.h"
 #include "engine/sound/mp3/mp3api.h"
-#include "testlib/mp3judge.h"
+#include "testlib/mp3reference.h"
 #include <cmath>
 #include <memory>
 

@@ -2,7 +2,7 @@
 #include "engine/sound/sound.h"
 #include "bench.h"
 #include "host/system/file.h"
-#include "testlib/mp3judge.h"
+#include "testlib/mp3reference.h"
 #include "tools/compile/soundscript.h"
 #include <algorithm>
 #include <chrono>

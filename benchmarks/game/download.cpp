@@ -15,7 +15,7 @@ void WatchedUpdate() {
 
 BENCH(DownloadUpdates) {
     constexpr f64 SHARE = 0.06;
-    QuietPlayer player({.isNew = true});
+    QuietPlayer player({.isNewInstallation = true});
     for (u32 i = 0; i < 2000; ++i) player.StepFrame();
     if (s_updates.empty()) return;
     BenchReport("download_updates_per_s", 1 / Percentile(s_updates, 99), 1 / (SHARE * FRAME_SECONDS), 1);

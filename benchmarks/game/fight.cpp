@@ -38,10 +38,10 @@ BENCH(Fight) {
     EnterTown(player);
     for (u32 hero = 1; hero <= HEROES; ++hero) {  // no more come along in the sandbox: some have two windows
         CharCliHeroAddToParty(hero);
-        player.Until([=] { return PartyCliGetHeroCount() == hero; });
+        player.WaitUntil([=] { return PartyCliGetHeroCount() == hero; });
     }
-    GoTo(player, WILDS);
-    player.Until([] { return PartyCliGetHeroCount() == HEROES; });
+    TravelTo(player, WILDS);
+    player.WaitUntil([] { return PartyCliGetHeroCount() == HEROES; });
     player.Wait(1000);
     SetDrawingAside();
     const f64 without = Percentile(FrameTimes(player, FRAMES), 50);

@@ -10,8 +10,8 @@
 static void LogIn(Player & player) {
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(3000);
 }
 
@@ -64,7 +64,7 @@ BENCH(Heads) {
     LogIn(player);
     player.Click("Create");
     player.Click("Next");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepLook");
     player.Wait(1000);
     std::vector<f64> slowest;

@@ -1,7 +1,7 @@
 find_package(GTest REQUIRED) # the player made of code, who is the tests'
 file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/[ptu]*.cpp)
 target_sources(bench.game PRIVATE ${sources}
-  tests/testlib/test.cpp tests/testlib/devicerecord.cpp tests/testlib/picture.cpp tests/testlib/screen.cpp tests/testlib/process.cpp
+  tests/testlib/test.cpp tests/testlib/devicerecord.cpp tests/testlib/image.cpp tests/testlib/screen.cpp tests/testlib/process.cpp
   tests/testlib/reads.cpp)
 set_source_files_properties(tests/testlib/test.cpp PROPERTIES COMPILE_DEFINITIONS FUZZ=1) # its main is another one's
 target_link_libraries(bench.game PRIVATE GTest::gtest sandbox.game png PkgConfig::HOST)

@@ -1,7 +1,7 @@
 // Who has no graphics card sees the town by the processor alone, at first with the settings that the game chooses for him.
 #include "bench.h"
 #include "benchgame.h"
-#include "testlib/player/undrawn.h"
+#include "testlib/player/skipdraws.h"
 #include <chrono>
 
 BENCH(Software) {

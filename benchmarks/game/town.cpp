@@ -26,9 +26,9 @@ static void Measure(const std::string & name, const char16_t * crowd, f64 wanted
     constexpr f64 WANTED_CALLS = 50, WANTED_BYTES = 300e6;
     f64 before = 0;
     DrawNothing();
-    Player player({.onStart = [&] { before = HeapBytes(); }});
+    Player player({.onServersReady = [&] { before = HeapBytes(); }});
     EnterFullTown(player, crowd);
-    for (const u32 window : {'I', 'K', 'H'}) player.Key(window);
+    for (const u32 window : {'I', 'K', 'H'}) player.PressKey(window);
     player.Wait(1000);
     std::vector<f64> frames;
     std::vector<u64> calls;
@@ -93,6 +93,6 @@ BENCH(Windows) {
             GmViewCloseWindow(GameView(), window);
         player.Wait(500);
     }
-    measure([&] { player.Key('M'); });  // the world
+    measure([&] { player.PressKey('M'); });  // the world
     BenchReport("windows_opened_per_s", 1 / slowest, 1 / WANTED_SECONDS, 1);
 }

@@ -21,7 +21,7 @@ BENCH(Travels) {
     u32 handles = 0, frames = 0;
     f64 bytes = 0;
     for (u32 travel = 1; travel <= MANY; ++travel) {
-        GoTo(player, travel % 2 ? WILDS : TOWN);
+        TravelTo(player, travel % 2 ? WILDS : TOWN);
         if (travel != FEW && travel != MANY) continue;
         player.Wait(3000);
         const f64 now = HeapBytes();

@@ -9,7 +9,7 @@
 #include "qv/ui/store/storefile.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 constexpr f64 OPENS = 6 * FRAME_SECONDS;
 

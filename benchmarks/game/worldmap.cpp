@@ -7,7 +7,7 @@
 #include "qv/state/msg/chcliprogress.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 
 constexpr u32 FIRST_PLACE = 600, WORLD = 0;
@@ -53,7 +53,7 @@ BENCH(WorldMap) {
     EnterTown(player);
     FillWorld(PLACES);
     SetDrawingAside();
-    player.Key('M');
+    player.PressKey('M');
     player.Wait(2000);
     const auto mouse = [](u32 type, f32 x, f32 y, u32 button) {
         const Coord2i pixel = {static_cast<i32>(512 + 500 * x), static_cast<i32>(384 + 380 * y)};

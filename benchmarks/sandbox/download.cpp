@@ -41,7 +41,7 @@ static std::u16string Number(u32 number) {
     const std::string text = std::to_string(number);
     return {text.begin(), text.end()};
 }
-static std::u16string Inside(const std::string & path) {
+static std::u16string ToProgramPath(const std::string & path) {
     char16_t inside[HOST_PATH_CHARS];
     HostPathFromSystem(inside, HOST_PATH_CHARS, path.c_str());
     return inside;
@@ -51,8 +51,9 @@ class Archive {  // in that folder, with the keys of these servers beside it
 public:
     Archive(const Peer & peer, const std::string & folder) {
         std::ofstream(folder + "/Qv.ini") << peer.GetConfig();
-        NetConfigSetPath(Inside(folder + "/Qv.ini").c_str());
-        m_archive = FileOpenArchive(Inside(folder + "/Qv.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        NetConfigSetPath(ToProgramPath(folder + "/Qv.ini").c_str());
+        m_archive =
+            FileOpenArchive(ToProgramPath(folder + "/Qv.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
     }
     ~Archive() {

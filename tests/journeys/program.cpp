@@ -1,4 +1,4 @@
-// The program itself on a screen, played with the keys of that screen: nothing of it runs in the test.
+// Runs the client's program on a virtual screen, and operates it from outside, by keyboard.
 #include "host/system/clock.h"
 #include "host/system/thread.h"
 #include "qv/const/constkey.h"
@@ -11,44 +11,45 @@
 
 static constexpr char16_t CHARACTER[] = u"Sorrel Vane";
 
-static bool IsInTheWorld(Peer & peer, Coord2f * place) {
-    bool isThere = false;
+// Returns false while the character is not in the world.
+static bool GetWorldPosition(Peer & peer, Coord2f * position) {
+    bool isInWorld = false;
     peer.Run([&] {
         GamePlayer * const player = peer.Game().Find(CHARACTER);
         const GameAgent * const agent =
             player && player->hasLoadedMap ? GameFindPlayerAgent(*player) : nullptr;
-        isThere = agent != nullptr;
-        if (agent) *place = GameGetPosition(*player->instance, *agent);
+        isInWorld = agent != nullptr;
+        if (agent) *position = GameGetPosition(*player->instance, *agent);
     });
-    return isThere;
+    return isInWorld;
 }
 
-// What the login server has heard of him.
-struct Login {
-    bool hasAsked = false, isIn = false;
+// The state of the client's login, as seen by the login server.
+struct LoginStatus {
+    bool hasSentPassword = false, isLoggedIn = false;
 
-    explicit Login(Peer & peer) {
+    explicit LoginStatus(Peer & peer) {
         peer.Run([&] {
             for (const PeerClient & client : peer.Listener().Clients()) {
                 if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
                 const auto & session = *static_cast<const LoginSession *>(client.session.get());
-                hasAsked |= session.pendingRequest.credentials.count != 0;
-                isIn |= session.account != nullptr;
+                hasSentPassword |= session.pendingRequest.credentials.count != 0;
+                isLoggedIn |= session.account != nullptr;
             }
         });
     }
 };
 
-TEST(Journey, TheProgramItself) {
+TEST(Program, LogsInWalksAndExits) {
     namespace fs = std::filesystem;
     const TestScreen screen;
     const TestFolder home;
-    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
-    fs::copy_file(built / "Qv.exe", home.File("Qv.exe"));
+    const fs::path buildFolder = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::copy_file(buildFolder / "Qv.exe", home.File("Qv.exe"));
 
     Peer peer({.keys = "build/check",
                .content = "build/release/topics/sandbox",
-               .list = (built / "sandbox.list").string(),
+               .list = (buildFolder / "sandbox.list").string(),
                .maps = "build/release/topics/prepared"});
     peer.WriteConfig(home.File("Qv.ini"));
     MakeContent(home.File("Qv.dat"), peer);
@@ -60,44 +61,46 @@ TEST(Journey, TheProgramItself) {
             "' -email player@sandbox.invalid -authsrv 127.0.0.1:" + std::to_string(peer.GetPort()),
         variables);
 
-    // Nobody outside can see which screen there is. Each knows what to do with his password, or with Return alone; a busy
-    // machine may also take a key for the wish to give up, and ask for the password again.
-    const auto typeUntil = [&](const std::function<bool()> & isHeard) {
-        constexpr u32 PATIENCE_MS = 4000;
+    // The test cannot see which screen is open, so it types the password and Return until the server reports success. All screens
+    // before the world accept these keys. On a busy machine a key may also cancel the login, which then needs the password again.
+    const auto typePasswordUntil = [&](const std::function<bool()> & isAccepted) {
+        constexpr u32 RETRY_MS = 4000;
         EXPECT_TRUE(TestUntil([&] {
-            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
-            for (const u32 since = HostClockMs(); !isHeard() && HostClockMs() - since < PATIENCE_MS;)
+            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.RunXdotool(keys);
+            for (const u32 startMs = HostClockMs(); !isAccepted() && HostClockMs() - startMs < RETRY_MS;)
                 HostSleep(20);
-            return isHeard() || client.HasEnded();
+            return isAccepted() || client.HasEnded();
         })) << client.Output();
     };
-    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << client.Output();
-    Coord2f place = {}, start = {};
-    typeUntil([&] { return Login(peer).hasAsked; });
-    ASSERT_TRUE(TestUntil([&] { return Login(peer).isIn || client.HasEnded(); })) << "the password is right";
-    typeUntil([&] {
-        bool isOnHisWay = false;
-        peer.Run([&] { isOnHisWay = peer.Game().Find(CHARACTER) != nullptr; });
-        return isOnHisWay;
+    ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << client.Output();
+    Coord2f position = {}, start = {};
+    typePasswordUntil([&] { return LoginStatus(peer).hasSentPassword; });
+    ASSERT_TRUE(TestUntil([&] { return LoginStatus(peer).isLoggedIn || client.HasEnded(); }))
+        << "the password is right";
+    typePasswordUntil([&] {
+        bool isEntering = false;
+        peer.Run([&] { isEntering = peer.Game().Find(CHARACTER) != nullptr; });
+        return isEntering;
     });
-    EXPECT_TRUE(TestUntil([&] { return IsInTheWorld(peer, &start) || client.HasEnded(); }))
+    EXPECT_TRUE(TestUntil([&] { return GetWorldPosition(peer, &start) || client.HasEnded(); }))
         << client.Output();
 
-    // A key that goes down before the world is there leads nobody: he presses it until he runs.
-    screen.Command("key Escape");
+    // A key pressed before the world is ready has no effect, so the test repeats it until the character runs.
+    screen.RunXdotool("key Escape");
     EXPECT_TRUE(TestUntil([&] {
-        constexpr u32 PATIENCE_MS = 2000;
+        constexpr u32 RETRY_MS = 2000;
         const auto hasRun = [&] {
-            return IsInTheWorld(peer, &place) && std::hypot(place.x - start.x, place.y - start.y) > 50;
+            return GetWorldPosition(peer, &position) &&
+                   std::hypot(position.x - start.x, position.y - start.y) > 50;
         };
-        screen.Command("keydown w");
-        for (const u32 since = HostClockMs(); !hasRun() && HostClockMs() - since < PATIENCE_MS;)
+        screen.RunXdotool("keydown w");
+        for (const u32 startMs = HostClockMs(); !hasRun() && HostClockMs() - startMs < RETRY_MS;)
             HostSleep(20);
-        screen.Command("keyup w");
+        screen.RunXdotool("keyup w");
         return hasRun() || client.HasEnded();
     })) << client.Output();
-    TestWriteImage("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
-    screen.Command("key alt+F4");
+    TestWriteImage("journey_program", screen.Capture({0, 0, 1280, 800}).data(), 1280, 800);
+    screen.RunXdotool("key alt+F4");
     EXPECT_EQ(client.Wait(), 0) << client.Output();
     EXPECT_FALSE(fs::exists(home.File("Documents/Thalvenar/Crash.dmp")));
 }

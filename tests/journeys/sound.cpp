@@ -1,72 +1,72 @@
-// The client is listened to: what comes out of its loudspeakers on the way from the login into the world.
+// Checks what the client plays on the way from the login screen into the world, with a simulated sound device.
 #include "engine/sound/sound.h"
 #include "base/os/input/osinput.h"
 #include "host/audio/audio.h"
 #include "testlib/player/town.h"
 #include <cmath>
 
-class Loudspeakers {
+class SimulatedSpeakers {
 public:
-    Loudspeakers() {
+    SimulatedSpeakers() {
         static constexpr HostAudioDevice STEREO = {"Loudspeakers", {48000, 2}};
-        static constexpr HostAudioSimulation MACHINE = {{&STEREO, nullptr}, {1, 0}, 0, false};
-        HostAudioSimulate(&MACHINE);
+        static constexpr HostAudioSimulation DEVICES = {{&STEREO, nullptr}, {1, 0}, 0, false};
+        HostAudioSimulate(&DEVICES);
     }
-    ~Loudspeakers() { HostAudioSimulate(nullptr); }
+    ~SimulatedSpeakers() { HostAudioSimulate(nullptr); }
 };
 
-class Listening {
+class Listener {
 public:
-    explicit Listening(Player * player) : m_player(player) {}
+    explicit Listener(Player * player) : m_player(player) {}
 
-    // Of the next half second
-    f32 Loudness() {
-        constexpr u32 FRAMES = 768, BLOCKS = 30;  // a block for each step of the client
+    // Returns the root mean square of the next half second, 0 to 1.
+    f32 MeasureVolume() {
+        constexpr u32 BLOCK_FRAMES = 768, BLOCKS = 30;  // one block per step of the client
         f64 sum = 0;
         u32 blocks = 0;
-        m_player->Until([&] {
-            f32 frames[FRAMES * 2];
-            HostAudioSimulatePlay(frames, FRAMES, 2);
-            for (const f32 each : frames) sum += f64{each} * f64{each};
+        m_player->WaitUntil([&] {
+            f32 samples[BLOCK_FRAMES * 2];
+            HostAudioSimulatePlay(samples, BLOCK_FRAMES, 2);
+            for (const f32 sample : samples) sum += f64{sample} * f64{sample};
             return ++blocks == BLOCKS;
         });
-        return static_cast<f32>(std::sqrt(sum / (FRAMES * 2 * BLOCKS)));
+        return static_cast<f32>(std::sqrt(sum / (BLOCK_FRAMES * 2 * BLOCKS)));
     }
-    bool Hears() {
-        return TestUntil([&] { return Loudness() > AUDIBLE; });
+    bool WaitForSound() {
+        return TestUntil([&] { return MeasureVolume() > AUDIBLE_VOLUME; });
     }
-    bool HearsNothing() {
-        return TestUntil([&] { return Loudness() < AUDIBLE / 100; });
+    bool WaitForSilence() {
+        return TestUntil([&] { return MeasureVolume() < AUDIBLE_VOLUME / 100; });
     }
 
 private:
-    static constexpr f32 AUDIBLE = 0.003f;
+    static constexpr f32 AUDIBLE_VOLUME = 0.003f;
     Player * m_player;
 };
 
-TEST(Sound, IsHeardOnTheWayIntoTheWorld) {
-    const Loudspeakers loudspeakers;
+TEST(Sound, PlaysMusicStepsAndBackground) {
+    const SimulatedSpeakers speakers;
     Player player;
-    Listening ears(&player);
-    OsInputPostEvent(
-        {.type = OS_INPUT_FOCUS_LOST});  // some versions of SDL give it to a window that nobody sees
-    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(ears.Loudness(), 0) << "the window has opened behind others";
+    Listener listener(&player);
+    // Some versions of SDL report that the hidden window has the focus.
+    OsInputPostEvent({.type = OS_INPUT_FOCUS_LOST});
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(listener.MeasureVolume(), 0) << "the window is in the background";
     OsInputPostEvent({.type = OS_INPUT_FOCUS_GAINED});
-    EXPECT_TRUE(ears.Hears()) << "music in front of the world";
+    EXPECT_TRUE(listener.WaitForSound()) << "music of the login screen";
     EnterTown(player);
     SndSetVolume(SND_TYPE_BACKGROUND, 0);
-    EXPECT_TRUE(ears.Hears()) << "music of the town";
+    EXPECT_TRUE(listener.WaitForSound()) << "music of the town";
     SndSetVolume(SND_TYPE_MUSIC, 0);
-    EXPECT_TRUE(ears.HearsNothing());
+    EXPECT_TRUE(listener.WaitForSilence());
     EXPECT_TRUE(TestUntil([&] {
-        Hold(player, 'W', 500);
-        return ears.Loudness() > 0.001f;
-    })) << "his own steps";
+        HoldKey(player, 'W', 500);
+        return listener.MeasureVolume() > 0.001f;
+    })) << "the character's footsteps";
     SndSetVolume(SND_TYPE_EFFECT, 0);
     SndSetVolume(SND_TYPE_BACKGROUND, 1);
-    EXPECT_TRUE(ears.Hears()) << "the sea";
+    EXPECT_TRUE(listener.WaitForSound()) << "the sea";
     SndSetAppActive(false);
-    EXPECT_TRUE(ears.HearsNothing()) << "he is at another program";
+    EXPECT_TRUE(listener.WaitForSilence()) << "the window has lost the focus";
     SndSetAppActive(true);
-    EXPECT_TRUE(ears.Hears());
+    EXPECT_TRUE(listener.WaitForSound());
 }

@@ -10,18 +10,18 @@ TEST(QMix, StereoOutputMatchesSource) {
         Mixer mixer;
         AudioSound * const sound = mixer.Create(noise, 2, loops ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
         const AudioChannel channel = mixer.Play(sound);
-        mixer.Run(3);
+        mixer.MixBlocks(3);
         u32 position = 0;
         bool playing = false;
         EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM_BYTES), RESULT_OK);
         EXPECT_EQ(position, 3 * BLOCK * 4);
-        mixer.Run(5);
+        mixer.MixBlocks(5);
         EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), loops ? RESULT_OK : RESULT_BAD_HANDLE)
             << "it has ended";
         EXPECT_EQ(playing, loops);
         EXPECT_EQ(AudioSoundRelease(sound), RESULT_OK);
-        mixer.Run(1);
-        const std::vector<i16> heard = mixer.Finish();
+        mixer.MixBlocks(1);
+        const std::vector<i16> heard = mixer.FinishAndRead();
         for (u32 i = 0; i < 9 * BLOCK * 2; ++i) {
             const bool silent = i >= 8 * BLOCK * 2 || (!loops && i >= noise.size());
             ASSERT_EQ(heard[i], silent ? 0 : noise[i % noise.size()])
@@ -56,10 +56,10 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
         if (mode == AUDIO_2D) EXPECT_EQ(AudioChannelSetPan(channel, pan), RESULT_OK);
         EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, nullptr),
                   mode == AUDIO_3D ? RESULT_OK : RESULT_NOT_3D);
-        mixer.Run(2);
+        mixer.MixBlocks(2);
         EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);
-        mixer.Run(20);
-        const std::vector<i16> heard = mixer.Finish();
+        mixer.MixBlocks(20);
+        const std::vector<i16> heard = mixer.FinishAndRead();
         EXPECT_EQ(Loudness({heard.begin(), heard.begin() + 2 * BLOCK * 2}, 0), 0)
             << what << ": it was paused";
         const f64 full = Loudness({noise.begin(), noise.begin() + 10000}, 0);
@@ -87,8 +87,8 @@ TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
         const Coord3f front = {0, 0, 4};
         AudioChannelSet3DAttributes(channel, &front, nullptr);
         AudioChannelSetPaused(channel, false);
-        mixer.Run(20);
-        const std::vector<i16> heard = mixer.Finish();
+        mixer.MixBlocks(20);
+        const std::vector<i16> heard = mixer.FinishAndRead();
         const auto loudness = [&](u32 speaker) { return Loudness(heard, speaker, BLOCK, outputs) / full; };
         EXPECT_NEAR(loudness(LEFT), 0, 0.01) << outputs << " loudspeakers";
         EXPECT_GT(loudness(CENTRE), 0.2) << outputs << " loudspeakers";
@@ -107,13 +107,13 @@ TEST(QMix, SoundsBehindListenerAreMuffled) {
         const Coord3f place = {0, 0, behind ? -1.0f : 1.0f};
         AudioChannelSet3DAttributes(channel, &place, nullptr);
         AudioChannelSetPaused(channel, false);
-        mixer.Run(20);
+        mixer.MixBlocks(20);
         AudioChannelStop(channel);
         AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // reuses the voice
         mixer.Play(flat);
-        mixer.Run(20);
+        mixer.MixBlocks(20);
         for (AudioSound * const each : {sound, flat}) AudioSoundRelease(each);
-        const std::vector<i16> all = mixer.Finish();
+        const std::vector<i16> all = mixer.FinishAndRead();
         const auto middle = all.begin() + 20 * BLOCK * 2;
         heard[behind] = Loudness({all.begin(), middle}, 0, BLOCK);
         EXPECT_GT(Loudness({middle, all.end()}, 0, BLOCK), 3500) << "a sound without a position";
@@ -129,12 +129,12 @@ TEST(QMix, LoudestChannelTakesTheVoice) {
     AudioSound * const loud = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(quiet);
     AudioChannelSetVolume(first, 0.5f);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     const AudioChannel second = mixer.Play(loud);  // the only voice is taken
-    mixer.Run(4);
+    mixer.MixBlocks(4);
     AudioChannelStop(second);
     EXPECT_EQ(AudioChannelSetVolume(second, 1), RESULT_BAD_HANDLE);
-    mixer.Run(4);
+    mixer.MixBlocks(4);
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(first, &playing), RESULT_OK);
     EXPECT_TRUE(playing) << "it went on in silence";
@@ -142,7 +142,7 @@ TEST(QMix, LoudestChannelTakesTheVoice) {
     mixer.Play(loud);
     mixer.Play(loud);
     EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
     EXPECT_NEAR(at(1), 353, 2);
     EXPECT_NEAR(at(5), 5656, 2) << "the loud one has the voice";
@@ -189,10 +189,10 @@ TEST(QMix, HardwareSoundsFallBackToMixer) {
                                          AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | kind, &info, &sound),
                   RESULT_OK);
         mixer.Play(sound);
-        mixer.Run(2);
+        mixer.MixBlocks(2);
         AudioSoundRelease(sound);
     }
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (u32 i = 0; i < 6; ++i) EXPECT_NEAR(heard[(i * BLOCK + BLOCK / 2) * 2], 5656, 2) << i;
 }
 
@@ -210,7 +210,7 @@ TEST(QMix, SoftwareSoundsFailWithoutMixer) {
                   RESULT_NO_SOFTWARE_MIXER);
         EXPECT_EQ(sound, nullptr);
     }
-    mixer.Run(2);
+    mixer.MixBlocks(2);
 }
 
 TEST(QMix, SoundsEndInRealTimeWithoutDevice) {

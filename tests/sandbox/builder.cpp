@@ -1,8 +1,8 @@
-// How content is made of topics: the programs that the build runs, on topics of the test's own.
+// Runs the programs that build the content, on topics that the tests write.
 #include "testlib/process.h"
 #include <filesystem>
 
-struct Topics : testing::Test {
+struct BuilderTest : testing::Test {
     TestFolder folder;
 
     void Write(const std::string & file, const std::string & text) const {
@@ -14,36 +14,36 @@ struct Topics : testing::Test {
         const std::vector<u8> text = TestReadFile(folder.File("made/") + file);
         return {text.begin(), text.end()};
     }
-    // What all topics add to; gives what it says.
-    std::string Join(int code) const {
+    // Builds the files that all topics contribute to. Returns the program's output.
+    std::string MergeTopics(int exitCode) const {
         TestProcess program("build/release/topics/joined.program " + folder.File("content") + " " +
                             folder.File("made"));
-        EXPECT_EQ(program.Wait(), code) << program.Output();
+        EXPECT_EQ(program.Wait(), exitCode) << program.Output();
         return program.Output();
     }
-    // Packs lists of files that the test has made.
-    std::string Pack(int code, const std::string & lists) const {
+    // Combines the files of several topics. lists: their lists of files.
+    std::string Pack(int exitCode, const std::string & lists) const {
         TestProcess program("cd " + folder.Path() + " && " + std::filesystem::current_path().string() +
                             "/build/release/topics/pack.program " + lists + " all");
-        EXPECT_EQ(program.Wait(), code) << program.Output();
+        EXPECT_EQ(program.Wait(), exitCode) << program.Output();
         return program.Output();
     }
 };
 
-TEST_F(Topics, AddTheirFormsToOneProfile) {
+TEST_F(BuilderTest, MergesFormsOfAllTopics) {
     Write("b/forms.ini", "[Second]\nDefSize = 3, 4\n");
     Write("a/forms.ini", "; a comment\n[First]\nDefSize = 1, 2\nBtnOk = 0, 0, 1, 1, LT\n");
     Write("a/english.txt", "7\tSeven\n");
-    Join(0);
+    MergeTopics(0);
     EXPECT_EQ(Read("96337"),
               "; a comment\n[First]\nDefSize = 1, 2\nBtnOk = 0, 0, 1, 1, LT\n[Second]\nDefSize = 3, 4\n");
 }
 
-TEST_F(Topics, EndTheBuildWithFileAndLine) {
+TEST_F(BuilderTest, ReportsErrorsWithFileAndLine) {
     const struct {
         const char * file;
         const char * text;
-        const char * said;
+        const char * error;
     } CASES[] = {
         {"b/english.txt", "; once more\n7\tSeven\n7\tEight\n",
          "/b/english.txt:3: text 7 reads otherwise in "},
@@ -58,15 +58,16 @@ TEST_F(Topics, EndTheBuildWithFileAndLine) {
     };
     Write("a/english.txt", "7\tSeven\n");
     Write("a/forms.ini", "[Form]\n");
-    for (const auto & row : CASES) {
-        Write(row.file, row.text);
-        EXPECT_NE(Join(1).find(row.said), std::string::npos) << row.said << "\n" << Join(1);
+    for (const auto & testCase : CASES) {
+        Write(testCase.file, testCase.text);
+        EXPECT_NE(MergeTopics(1).find(testCase.error), std::string::npos) << testCase.error << "\n"
+                                                                          << MergeTopics(1);
         std::filesystem::remove_all(folder.File("content/b"));
     }
 }
 
-// A few new texts take no language from those who read it.
-TEST_F(Topics, NameTheLanguagesThatPlayersHave) {
+// A language is offered if at most 5 % of its texts are missing. These are printed.
+TEST_F(BuilderTest, OffersLanguagesWithFewMissingTexts) {
     std::string english, german, french;
     for (u32 id = 1; id <= 40; ++id) {
         const std::string line = std::to_string(id) + "\tText\n";
@@ -77,13 +78,13 @@ TEST_F(Topics, NameTheLanguagesThatPlayersHave) {
     Write("a/english.txt", english);
     Write("a/german.txt", german);
     Write("a/french.txt", french);
-    const std::string said = Join(0);
+    const std::string output = MergeTopics(0);
     EXPECT_EQ(Read("1002000"), std::string("\0\3", 2));
-    EXPECT_NE(said.find("/a/english.txt:2: text 2 is missing in german"), std::string::npos) << said;
-    EXPECT_EQ(said.find("french"), std::string::npos) << said;
+    EXPECT_NE(output.find("/a/english.txt:2: text 2 is missing in german"), std::string::npos) << output;
+    EXPECT_EQ(output.find("french"), std::string::npos) << output;
 }
 
-TEST_F(Topics, GiveEachFileOnce) {
+TEST_F(BuilderTest, RefusesDuplicateFiles) {
     const auto write = [&](const std::string & name, const std::string & list) {
         std::filesystem::create_directories(folder.File(name.c_str()));
         TestWriteFile(folder.File(name.c_str()) + "/12", "twelve", 6);
@@ -95,7 +96,7 @@ TEST_F(Topics, GiveEachFileOnce) {
     Pack(0, "a.list c.list");
     EXPECT_EQ(TestReadFile(folder.File("all/12")).size(), 6u);
     EXPECT_TRUE(std::filesystem::exists(folder.File("all.start/12")));
-    EXPECT_FALSE(std::filesystem::exists(folder.File("all.start/links")));  // of the base set
+    EXPECT_FALSE(std::filesystem::exists(folder.File("all.start/links")));  // belongs to the base set
     EXPECT_EQ(TestReadFile(folder.File("all.list")), TestReadFile(folder.File("a.list")));
     EXPECT_NE(Pack(1, "a.list b.list").find("b.cpp:9: 12 is given twice, first in a.cpp:3"),
               std::string::npos);

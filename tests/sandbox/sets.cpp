@@ -1,4 +1,4 @@
-// What the archive has, and when clients get it.
+// File sets: the part of the content that clients download first.
 #include "qv/const/constmission.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/people/files.h"
@@ -8,28 +8,28 @@
 #include <map>
 
 static std::map<u32, std::string> ReadSets() {
-    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-    std::ifstream list(built / "sandbox.list");
+    const auto buildFolder = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    std::ifstream list(buildFolder / "sandbox.list");
     std::map<u32, std::string> sets;
     std::string set, rest;
     for (u32 file = 0; list >> file >> set && std::getline(list, rest);) sets[file] = set;
     return sets;
 }
 
-TEST(Sets, SlowLinesBringFirstWhatOthersStandOn) {
+TEST(FileSets, StartSetHasSkillOverlaysAndFaces) {
     auto sets = ReadSets();
     for (const u32 file :
          {SKILL_ART_READY.file, SKILL_ART_HOVERED.file, FaceFileId(MALE, 0), FaceFileId(FEMALE, 0)})
         EXPECT_EQ(sets[file], "start") << file;
 }
 
-TEST(Sets, EachPlaceHasItsPicture) {
+TEST(FileSets, EachMapHasItsOwnThumbnail) {
     const auto sets = ReadSets();
-    std::map<u32, u32> places;  // by their pictures
+    std::map<u32, u32> mapsByThumbnail;
     for (u32 map = 0; map < MISSIONS; ++map)
         if (const ConstMission & row = ConstMissionGet(map); row.nameText != TEXT_NONE) {
             EXPECT_TRUE(sets.contains(row.thumbnailFile)) << map;
-            EXPECT_TRUE(places.emplace(row.thumbnailFile, map).second)
-                << map << " " << places[row.thumbnailFile];
+            EXPECT_TRUE(mapsByThumbnail.emplace(row.thumbnailFile, map).second)
+                << map << " " << mapsByThumbnail[row.thumbnailFile];
         }
 }

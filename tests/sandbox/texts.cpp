@@ -1,28 +1,28 @@
-// The texts of the archive, as a player reads them.
+// Decodes texts of the sandbox's archive in several languages.
 #include "testlib/texts.h"
 #include "qv/const/consttext.h"
 #include "sandbox/builder/joined/textkey.h"
 #include "testlib/path.h"
 #include <filesystem>
 
-static CodedChar s_named[16];
+static CodedChar s_encodedText[16];
 
-// As a server names an enciphered text: with its key behind the id.
-static const CodedChar * Reveal(u32 text) {
+// Encodes an encrypted text as servers do: the key follows the text's id.
+static const CodedChar * EncodeWithKey(u32 text) {
     TextBuffer id;
     u32 count = TextCodedLen(TextBufferEncode(&id, TextId{text}));
-    MemCopy(s_named, id.Data(), count * sizeof(CodedChar));
+    MemCopy(s_encodedText, id.Data(), count * sizeof(CodedChar));
     for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
-        s_named[count++] = CodedChar{
+        s_encodedText[count++] = CodedChar{
             static_cast<char16_t>((TextKey(text) / power % 0x7F00 + 0x100) | (power > 1 ? 0x8000 : 0))};
-    s_named[count] = {};
-    return s_named;
+    s_encodedText[count] = {};
+    return s_encodedText;
 }
 
-TEST(SandboxTexts, ReadInEveryLanguage) {
-    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-    const HArchive archive =
-        FileOpenArchive(Inside(built / "sandbox.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
+TEST(SandboxTexts, DecodeInAllLanguages) {
+    const auto buildFolder = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const HArchive archive = FileOpenArchive(ToProgramPath(buildFolder / "sandbox.dat").c_str(),
+                                             FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
     ASSERT_TRUE(archive);
     FileSetDefaultArchive(archive);
     TextSetDownloadFunc(nullptr, CONST_TEXTS_PER_FILE);
@@ -36,7 +36,7 @@ TEST(SandboxTexts, ReadInEveryLanguage) {
         s_text = "(nothing)";
         TextSetLanguage(language);
         TextDecode(
-            text, [](void *, const char16_t * result) { s_text = TestTexts::Narrow(result); }, nullptr);
+            text, [](void *, const char16_t * result) { s_text = TestTexts::ToUtf8(result); }, nullptr);
         EXPECT_TRUE(TestUntil([] {
             TextUpdate(32);
             return s_text != "(nothing)";
@@ -51,8 +51,8 @@ TEST(SandboxTexts, ReadInEveryLanguage) {
                    TEXT_ENGLISH),
               "I am using an Ash Wand and a Round Shield.");
     EXPECT_EQ(read(TextEncode(TextId{27499}), TEXT_RUSSIAN), "#27499");
-    EXPECT_EQ(read(Reveal(99328), TEXT_ENGLISH), "The Sunken Orchard");
-    EXPECT_EQ(read(Reveal(99328), TEXT_GERMAN), "Der versunkene Garten");
+    EXPECT_EQ(read(EncodeWithKey(99328), TEXT_ENGLISH), "The Sunken Orchard");
+    EXPECT_EQ(read(EncodeWithKey(99328), TEXT_GERMAN), "Der versunkene Garten");
     PropDestroyDefault();
     FileSetDefaultArchive(nullptr);
     HandleClose(archive);

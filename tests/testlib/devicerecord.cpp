@@ -18,9 +18,9 @@ struct Record {
     u32 presents = 0;
     u32 devices = 0;
     bool keepCalls = true;
-    bool keepPictures = true;
-    bool lost = false;
-    bool failed = false;
+    bool keepHashes = true;
+    bool isLost = false;
+    bool hasFailed = false;
 };
 Record s_record;
 
@@ -50,10 +50,10 @@ DeviceRecordAdapter AdapterDefault() {
     return adapter;
 }
 
-// A number for everything that a picture depends on, independent of where in a buffer things lie.
-class Sum {
+// The hash of a draw does not depend on the offsets of its data in buffers.
+class Hasher {
 public:
-    explicit Sum(u64 start = 0x9E3779B97F4A7C15u) : m_value(start) {}
+    explicit Hasher(u64 start = 0x9E3779B97F4A7C15u) : m_value(start) {}
     void Add(const void * data, usize bytes) {
         const u8 * at = static_cast<const u8 *>(data);
         for (; bytes >= sizeof(u64); bytes -= sizeof(u64), at += sizeof(u64)) {
@@ -61,9 +61,9 @@ public:
             std::memcpy(&word, at, sizeof word);
             Add(word);
         }
-        u64 rest = bytes;
-        std::memcpy(&rest, at, bytes);
-        Add(rest);
+        u64 lastBytes = bytes;
+        std::memcpy(&lastBytes, at, bytes);
+        Add(lastBytes);
     }
     void Add(u64 word) {
         m_value = (m_value ^ word) * 0xD6E8FEB86659FD93u;
@@ -79,7 +79,7 @@ private:
     u64 m_value;
 };
 
-i64 NumberOf(const void * object) { return object ? 0 : -1; }
+i64 ToArgument(const void * object) { return object ? 0 : -1; }
 
 class Recorder final : public DeviceCore {
 public:
@@ -95,13 +95,13 @@ public:
         return result;
     }
 
-    // Each call is counted, may have to fail, and is written down.
+    // Counts and records the call. proc performs it, unless the test lets it fail.
     template <class Proc, class... Arguments>
     HRESULT Run(const char * name, Proc proc, Arguments... arguments);
 
     HRESULT TestCooperativeLevel() override {
         return Run("TestCooperativeLevel", [&] {
-            return s_record.lost ? D3DERR_DEVICENOTRESET : DeviceCore::TestCooperativeLevel();
+            return s_record.isLost ? D3DERR_DEVICENOTRESET : DeviceCore::TestCooperativeLevel();
         });
     }
     HRESULT Reset(D3DPRESENT_PARAMETERS * p) override {
@@ -109,13 +109,13 @@ public:
             "Reset",
             [&] {
                 const HRESULT result = DeviceCore::Reset(p);
-                if (SUCCEEDED(result)) s_record.lost = false;
+                if (SUCCEEDED(result)) s_record.isLost = false;
                 return result;
             },
             p->BackBufferWidth, p->BackBufferHeight, p->Windowed);
     }
     HRESULT Present() override {
-        return Run("Present", [&] { return s_record.lost ? D3DERR_DEVICELOST : DeviceCore::Present(); });
+        return Run("Present", [&] { return s_record.isLost ? D3DERR_DEVICELOST : DeviceCore::Present(); });
     }
     HRESULT EvictManagedResources() override {
         return Run("EvictManagedResources", [&] { return DeviceCore::EvictManagedResources(); });
@@ -142,7 +142,7 @@ public:
     }
     HRESULT SetRenderTarget(IDirect3DSurface9 * surface) override {
         return Run(
-            "SetRenderTarget", [&] { return DeviceCore::SetRenderTarget(surface); }, NumberOf(surface));
+            "SetRenderTarget", [&] { return DeviceCore::SetRenderTarget(surface); }, ToArgument(surface));
     }
     HRESULT GetDepthStencilSurface(IDirect3DSurface9 ** surface) override {
         *surface = nullptr;
@@ -151,7 +151,7 @@ public:
     HRESULT SetDepthStencilSurface(IDirect3DSurface9 * surface) override {
         return Run(
             "SetDepthStencilSurface", [&] { return DeviceCore::SetDepthStencilSurface(surface); },
-            NumberOf(surface));
+            ToArgument(surface));
     }
     HRESULT CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 samples, u32 quality,
                                       IDirect3DSurface9 ** surface) override {
@@ -185,7 +185,7 @@ public:
     }
     HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) override {
         return Run("GetRenderTargetData", [&] {
-            return s_record.lost ? D3DERR_DEVICELOST : DeviceCore::GetRenderTargetData(from, to);
+            return s_record.isLost ? D3DERR_DEVICELOST : DeviceCore::GetRenderTargetData(from, to);
         });
     }
 
@@ -254,7 +254,7 @@ public:
     HRESULT SetTexture(u32 sampler, IDirect3DBaseTexture9 * texture) override {
         return Run(
             "SetTexture", [&] { return DeviceCore::SetTexture(sampler, texture); }, sampler,
-            NumberOf(texture));
+            ToArgument(texture));
     }
     HRESULT SetMaterial(const D3DMATERIAL9 * material) override {
         return Run("SetMaterial", [&] { return DeviceCore::SetMaterial(material); });
@@ -269,15 +269,15 @@ public:
     HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9 * declaration) override {
         return Run(
             "SetVertexDeclaration", [&] { return DeviceCore::SetVertexDeclaration(declaration); },
-            NumberOf(declaration));
+            ToArgument(declaration));
     }
     HRESULT SetStreamSource(IDirect3DVertexBuffer9 * buffer, u32 offset, u32 stride) override {
         return Run(
             "SetStreamSource", [&] { return DeviceCore::SetStreamSource(buffer, offset, stride); },
-            NumberOf(buffer), offset, stride);
+            ToArgument(buffer), offset, stride);
     }
     HRESULT SetIndices(IDirect3DIndexBuffer9 * buffer) override {
-        return Run("SetIndices", [&] { return DeviceCore::SetIndices(buffer); }, NumberOf(buffer));
+        return Run("SetIndices", [&] { return DeviceCore::SetIndices(buffer); }, ToArgument(buffer));
     }
     HRESULT DrawPrimitive(u32 type, u32 start, u32 primitiveCount) override {
         return Run(
@@ -302,10 +302,11 @@ public:
     }
 
     HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) override {
-        return Run("SetVertexShader", [&] { return DeviceCore::SetVertexShader(shader); }, NumberOf(shader));
+        return Run(
+            "SetVertexShader", [&] { return DeviceCore::SetVertexShader(shader); }, ToArgument(shader));
     }
     HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) override {
-        return Run("SetPixelShader", [&] { return DeviceCore::SetPixelShader(shader); }, NumberOf(shader));
+        return Run("SetPixelShader", [&] { return DeviceCore::SetPixelShader(shader); }, ToArgument(shader));
     }
     HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) override {
         return Run(
@@ -353,7 +354,7 @@ protected:
     HRESULT DoCreate(DeviceSurface &) override { return D3D_OK; }
     HRESULT DoPresent() override {
         ++s_record.presents;
-        m_picture = m_backBuffer->contentId;
+        m_callHash = m_backBuffer->contentId;
         return D3D_OK;
     }
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
@@ -378,64 +379,64 @@ public:
     }
 
 private:
-    u64 PictureOf(const DeviceDraw & draw) const;
-    u64 m_picture = 0;  // of the call that runs
+    u64 HashState(const DeviceDraw & draw) const;
+    u64 m_callHash = 0;  // stateHash of the current call
 };
 
 template <class Proc, class... Arguments>
 HRESULT Recorder::Run(const char * name, Proc proc, Arguments... arguments) {
     const bool fails = ++s_record.count == s_record.failAt;
-    m_picture = 0;
+    m_callHash = 0;
     HRESULT result = s_record.failCode;
     if (fails) {
-        s_record.failed = true;
-        s_record.lost |= result == D3DERR_DEVICELOST;
+        s_record.hasFailed = true;
+        s_record.isLost |= result == D3DERR_DEVICELOST;
     } else {
         result = proc();
     }
     if (s_record.keepCalls) {
-        DeviceCall call = {name, {static_cast<i64>(arguments)...}, result, m_picture};
+        DeviceCall call = {name, {static_cast<i64>(arguments)...}, result, m_callHash};
         s_record.calls.push_back(call);
     }
     return result;
 }
 
-u64 Recorder::PictureOf(const DeviceDraw & draw) const {
-    Sum sum(draw.type);
-    sum.Add(draw.vertices);
-    sum.Add(m_state.render, sizeof m_state.render);
-    sum.Add(m_state.stage, sizeof m_state.stage);
-    sum.Add(&m_state.viewport, sizeof m_state.viewport);
+u64 Recorder::HashState(const DeviceDraw & draw) const {
+    Hasher hash(draw.type);
+    hash.Add(draw.vertices);
+    hash.Add(m_state.render, sizeof m_state.render);
+    hash.Add(m_state.stage, sizeof m_state.stage);
+    hash.Add(&m_state.viewport, sizeof m_state.viewport);
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         const DeviceTexture * texture = m_textures[i].Get();
         if (!texture) continue;
-        sum.Add(m_state.sampler[i], sizeof m_state.sampler[i]);
-        sum.Add(u64{texture->finestLevel} << 32 | i);
-        if (texture->memory.Exists()) sum.Add(texture->memory.Level(0, 0), texture->memory.TotalBytes());
-        for (const DeviceSurface & surface : texture->surfaces) sum.Add(surface.contentId);
+        hash.Add(m_state.sampler[i], sizeof m_state.sampler[i]);
+        hash.Add(u64{texture->finestLevel} << 32 | i);
+        if (texture->memory.Exists()) hash.Add(texture->memory.Level(0, 0), texture->memory.TotalBytes());
+        for (const DeviceSurface & surface : texture->surfaces) hash.Add(surface.contentId);
     }
     if (m_vertexShader) {
-        sum.AddAll(m_vertexShader->tokens);
-        sum.Add(m_state.vertexConstants, sizeof m_state.vertexConstants);
-        sum.Add(m_state.vertexIntConstants, sizeof m_state.vertexIntConstants);
-        sum.Add(m_state.vertexBoolConstants, sizeof m_state.vertexBoolConstants);
+        hash.AddAll(m_vertexShader->tokens);
+        hash.Add(m_state.vertexConstants, sizeof m_state.vertexConstants);
+        hash.Add(m_state.vertexIntConstants, sizeof m_state.vertexIntConstants);
+        hash.Add(m_state.vertexBoolConstants, sizeof m_state.vertexBoolConstants);
     }
     if (m_pixelShader) {
-        sum.AddAll(m_pixelShader->tokens);
-        sum.Add(m_state.pixelConstants, sizeof m_state.pixelConstants);
+        hash.AddAll(m_pixelShader->tokens);
+        hash.Add(m_state.pixelConstants, sizeof m_state.pixelConstants);
     }
-    sum.Add(m_fvf);
-    if (m_declaration) sum.AddAll(m_declaration->elements);
+    hash.Add(m_fvf);
+    if (m_declaration) hash.AddAll(m_declaration->elements);
     if (draw.user) {
-        sum.Add(draw.user, usize{draw.vertices} * m_stride);
-        return sum.Value();
+        hash.Add(draw.user, usize{draw.vertices} * m_stride);
+        return hash.Value();
     }
     const u32 first = draw.indexed ? static_cast<u32>(draw.baseVertex) : draw.start;
-    sum.Add(m_vertices->data.data() + m_streamOffset + usize{first} * m_stride,
-            usize{draw.usedVertices} * m_stride);
+    hash.Add(m_vertices->data.data() + m_streamOffset + usize{first} * m_stride,
+             usize{draw.usedVertices} * m_stride);
     if (draw.indexed)
-        sum.Add(m_indices->data.data() + usize{draw.start} * sizeof(u16), draw.vertices * sizeof(u16));
-    return sum.Value();
+        hash.Add(m_indices->data.data() + usize{draw.start} * sizeof(u16), draw.vertices * sizeof(u16));
+    return hash.Value();
 }
 
 HRESULT Recorder::DoDraw(const DeviceDraw & draw) {
@@ -447,17 +448,17 @@ HRESULT Recorder::DoDraw(const DeviceDraw & draw) {
             0};
         s_record.onDraw(call);
     }
-    if (!s_record.keepPictures) return D3D_OK;
-    m_picture = PictureOf(draw);
-    Sum target(m_target->contentId);
-    target.Add(m_picture);
+    if (!s_record.keepHashes) return D3D_OK;
+    m_callHash = HashState(draw);
+    Hasher target(m_target->contentId);
+    target.Add(m_callHash);
     m_target->contentId = target.Value();
     return D3D_OK;
 }
 
-// The colour stands in the lower half, so that reading back gives it.
+// The lower half of the target's contentId is the clear colour, so that DoRead returns it.
 HRESULT Recorder::DoClear(u32 flags, u32 argb, f32, u32) {
-    m_picture = u64{flags} << 32 | argb;
+    m_callHash = u64{flags} << 32 | argb;
     if (flags & D3DCLEAR_TARGET) m_target->contentId = argb;
     return D3D_OK;
 }
@@ -497,7 +498,7 @@ DeviceRecordBound Recorder::Bound() const {
     return bound;
 }
 
-class RecorderObject final : public IDirect3D9 {
+class RecorderDirect3D final : public IDirect3D9 {
 public:
     u32 Release() override {
         delete this;
@@ -518,7 +519,7 @@ public:
     }
     HRESULT GetAdapterDisplayMode(u32, D3DDISPLAYMODE * mode) override {
         *mode = s_record.adapter.desktop;
-        return s_record.lost ? D3DERR_DEVICELOST : D3D_OK;
+        return s_record.isLost ? D3DERR_DEVICELOST : D3D_OK;
     }
     HRESULT GetDeviceCaps(u32, u32 deviceType, D3DCAPS9 * caps) override {
         *caps = s_record.adapter.caps;
@@ -542,12 +543,12 @@ public:
         *device = nullptr;
         if (adapter || deviceType != D3DDEVTYPE_HAL) return D3DERR_INVALIDCALL;
         if (++s_record.count == s_record.failAt) {
-            s_record.failed = true;
+            s_record.hasFailed = true;
             return s_record.failCode;
         }
-        auto * made = new Recorder;
-        const HRESULT result = made->Create(parameters);
-        if (SUCCEEDED(result)) *device = made;
+        auto * recorder = new Recorder;
+        const HRESULT result = recorder->Create(parameters);
+        if (SUCCEEDED(result)) *device = recorder;
         return result;
     }
 };
@@ -558,7 +559,7 @@ void DeviceRecordStart() {
     s_record = {};
     s_record.adapter = AdapterDefault();
     Direct3DSetCreateProc([](u32 version) -> IDirect3D9 * {
-        return version == D3D_SDK_VERSION ? new RecorderObject : nullptr;
+        return version == D3D_SDK_VERSION ? new RecorderDirect3D : nullptr;
     });
 }
 
@@ -567,18 +568,18 @@ void DeviceRecordStop() { Direct3DSetCreateProc(nullptr); }
 void DeviceRecordFail(u32 nth, HRESULT code) {
     s_record.failAt = nth ? s_record.count + nth : 0;
     s_record.failCode = code;
-    s_record.failed = false;
+    s_record.hasFailed = false;
 }
 
-bool DeviceRecordFailed() { return s_record.failed; }
+bool DeviceRecordFailed() { return s_record.hasFailed; }
 u32 DeviceRecordCount() { return s_record.count; }
 u32 DeviceRecordObjects() {
     return s_record.devices + (s_record.device ? s_record.device->CountObjects() : 0);
 }
 
-void DeviceRecordKeep(bool calls, bool pictures) {
+void DeviceRecordKeep(bool calls, bool hashes) {
     s_record.keepCalls = calls;
-    s_record.keepPictures = pictures;
+    s_record.keepHashes = hashes;
 }
 
 void DeviceRecordClear() {

@@ -1,36 +1,35 @@
-// devicerecord.h - a device that draws nothing: it records what is asked of it.
+// devicerecord.h - a device that records all calls and draws nothing, for tests and benchmarks of the graphics back end.
 //
-// Tests and benchmarks of the graphics back end put it in place of the real device:
-//
-//     DeviceRecordStart();                               // forgets everything, installs the recorder
+//     DeviceRecordStart();                               // clears everything and installs the recorder
 //     DeviceRecordFail(17, D3DERR_DRIVERINTERNALERROR);  // the 17th call from now fails
 //     ... run the back end ...
 //     EXPECT_EQ(DeviceRecordObjects(), 0u);
 //
-// It keeps true state: what is set can be read, locked memory holds what was written, a Reset fails
-// while objects of the default pool are held. Only calls that can fail are counted and can be made
-// to fail; a failed call has no effect. DEVICELOST loses the device until a Reset succeeds.
+// The recorder has the state of a real device: settings and locked memory can be read back, and Reset fails while objects of
+// the default pool exist. It counts only calls that can fail. A failed call has no effect. After DEVICELOST the device is
+// lost until a Reset succeeds.
 #pragma once
 #include "host/device/devicestate.h"
 #include <functional>
 #include <vector>
 
 struct DeviceCall {
-    const char * name;  // of the method
-    i64 arguments[6];   // numbers; of objects the number by which they were made; -1: null
+    const char * name;
+    i64 arguments[6];  // objects: 0, or -1 for null
     HRESULT result;
-    u64 picture;  // draws: a number for all that decides on the pixels, the objects' contents too
+    u64 stateHash;  // draws: of all state that affects the pixels, including the content of textures and buffers
 };
 
-struct DeviceRecordAdapter {  // what the recorder says that it is; change it before the back end asks
+struct
+    DeviceRecordAdapter {  // properties that the recorder reports; a test can change them before the back end starts
     D3DADAPTER_IDENTIFIER9 identifier;
     D3DCAPS9 caps;
     D3DDISPLAYMODE desktop;
     std::vector<D3DDISPLAYMODE> modes;
-    std::vector<D3DFORMAT> unsupportedTextureFormats;  // formats that it refuses
+    std::vector<D3DFORMAT> unsupportedTextureFormats;
     std::vector<D3DFORMAT> unsupportedTargetFormats;
     u32 qualityLevels;          // of non-maskable multisampling
-    u32 maxVertexInstructions;  // longer vertex programs are refused
+    u32 maxVertexInstructions;  // longer vertex shaders are refused
 };
 
 struct DeviceRecordBound {
@@ -48,26 +47,25 @@ struct DeviceRecordBound {
 };
 
 void DeviceRecordStart();
-void DeviceRecordStop();  // the real device again
+void DeviceRecordStop();  // reinstalls the real device
 
-void DeviceRecordFail(u32 nth, HRESULT code);  // 1 is the next call; 0: none fails
-bool DeviceRecordFailed();                     // the call that had to fail has come
-u32 DeviceRecordCount();                       // calls since the start, or since the last clear
-u32 DeviceRecordObjects();                     // alive, the device among them
+void DeviceRecordFail(u32 nth, HRESULT code);  // 1: the next call; 0: no call fails
+bool DeviceRecordFailed();                     // the call chosen by DeviceRecordFail has been made
+u32 DeviceRecordCount();                       // calls since DeviceRecordStart or DeviceRecordClear
+u32 DeviceRecordObjects();                     // existing objects, including devices
 
-// The calls, while they are kept (they are from the start; benchmarks turn it off).
-void DeviceRecordKeep(bool calls, bool pictures);
+// Benchmarks turn off the list of calls and the hashes. Both are initially on.
+void DeviceRecordKeep(bool calls, bool hashes);
 void DeviceRecordClear();
 const std::vector<DeviceCall> & DeviceRecordCalls();
 void DeviceRecordOnDraw(std::function<void(const DeviceCall &)> proc);  // before each draw
 
-// The device made last.
+// State of the last device created.
 DeviceRecordAdapter & DeviceRecordGetAdapter();
 const DeviceState & DeviceRecordGetState();
 DeviceRecordBound DeviceRecordGetBound();
 const D3DPRESENT_PARAMETERS & DeviceRecordGetPresentation();
 u32 DeviceRecordPresents();
 
-// What an object of the recorder holds.
 const u8 * DeviceRecordBytes(IDirect3DVertexBuffer9 * buffer);
 const u8 * DeviceRecordBytes(IDirect3DIndexBuffer9 * buffer);

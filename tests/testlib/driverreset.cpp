@@ -7,25 +7,27 @@
 #include <unistd.h>
 #include <utility>
 
-static SDL_GLContext s_lost;  // stands in the place of the device's own, and shares nothing with it
+// A new context that replaces the device's. It shares no objects with the lost one.
+static SDL_GLContext s_emptyContext;
 
 static GLenum ResetStatus() {
-    return SDL_GL_GetCurrentContext() == s_lost ? GLenum{GL_UNKNOWN_CONTEXT_RESET_ARB} : GLenum{GL_NO_ERROR};
+    return SDL_GL_GetCurrentContext() == s_emptyContext ? GLenum{GL_UNKNOWN_CONTEXT_RESET_ARB}
+                                                        : GLenum{GL_NO_ERROR};
 }
 
-static std::atomic<time_t> s_sleptSeconds;
+static std::atomic<time_t> s_sleepSeconds;
 
-void TestSystemSleep(u32 seconds) { s_sleptSeconds += seconds; }
+void TestSimulateSleep(u32 seconds) { s_sleepSeconds += seconds; }
 
-// In the place of the system's: of all clocks that the host reads, this one alone goes on in a sleep.
+// Replaces the C library's function. Of the clocks that the host layer reads, only CLOCK_BOOTTIME runs during sleep.
 extern "C" int clock_gettime(clockid_t clock, timespec * time) noexcept {
     const long result = syscall(SYS_clock_gettime, clock, time);
-    if (!result && clock == CLOCK_BOOTTIME) time->tv_sec += s_sleptSeconds;
+    if (!result && clock == CLOCK_BOOTTIME) time->tv_sec += s_sleepSeconds;
     return static_cast<int>(result);
 }
 
-void TestResetDriver() {
-    SDL_GLContext previous = std::exchange(s_lost, SDL_GL_CreateContext(SDL_GL_GetCurrentWindow()));
+void TestSimulateDriverReset() {
+    SDL_GLContext previous = std::exchange(s_emptyContext, SDL_GL_CreateContext(SDL_GL_GetCurrentWindow()));
     if (previous) SDL_GL_DeleteContext(previous);
     epoxy_glGetGraphicsResetStatusARB = ResetStatus;
 }

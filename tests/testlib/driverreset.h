@@ -1,9 +1,10 @@
-// driverreset.h - the graphics lose everything.
+// driverreset.h - simulates events after which the GPU has lost its contents.
 //
-// The driver resets a card that hangs: all that the device has made is gone, and the context takes calls in vain, until
-// the device makes a new one. The driver tells whoever asks. Nobody tells of a sleep, after which some cards hold noise.
+// When a driver resets a hanging GPU, all objects are lost. Calls have no effect until the device creates a new OpenGL
+// context. The driver reports a reset on request. No driver reports that the machine has slept, after which the textures
+// of some GPUs contain noise.
 #pragma once
 #include "host/types.h"
 
-void TestResetDriver();             // on the thread that draws, once there is a device
-void TestSystemSleep(u32 seconds);  // of the machine
+void TestSimulateDriverReset();  // on the rendering thread, once there is a device
+void TestSimulateSleep(u32 seconds);

@@ -1,9 +1,8 @@
-// fakeddi.h - a device back end that records everything and checks what it is told.
+// fakeddi.h - a device back end that records all commands of the renderer and checks them.
 //
-// Every test of the renderer draws through it. It walks the records as a real back end does, keeps
-// copies, and knows what it was asked to hold: freeing what was never held, an unknown record, a size that
-// does not fit, a draw outside a batch or one in the wrong place fail the test. Whatever else a test wants to do at the moment of a
-// command, ask callbacks for example, it does in onCommand.
+// The test fails on an unknown command, a wrong size, a draw outside a batch or in the wrong order, and when an object
+// is freed that the back end does not hold. onCommand runs before each command is answered: there a test can call the
+// renderer back as a real back end does.
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/gr/core/grdev.h"
@@ -31,9 +30,9 @@ public:
         PropContextDestroy(m_context);
     }
 
-    std::vector<Record> log;  // batches as a whole
+    std::vector<Record> log;  // a batch is one record
     std::set<std::pair<DdiIdType, u32>> held;
-    std::map<u32, DdiResult> results;  // by command type, in place of DDI_OK
+    std::map<u32, DdiResult> results;  // by command type; DDI_OK for all others
     std::function<void(u32, const GrCommand *)> onCommand;
     const DdiCallbackTable * callbacks = nullptr;
     DdiCmdLight lights[GR_LIGHT_SLOTS] = {};
@@ -95,7 +94,7 @@ private:
         if (command->type == DDI_CMD_FREE) {
             const auto * free = static_cast<const DdiCmdFree *>(command);
             EXPECT_TRUE(held.erase({free->idType, free->id}))
-                << "never held: " << free->idType << ' ' << free->id;
+                << "freed, but not held: " << free->idType << ' ' << free->id;
         }
         if (const auto call = onCommand) call(device, command);  // a copy: the call may replace it
         const auto result = results.find(command->type);

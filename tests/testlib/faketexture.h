@@ -1,4 +1,4 @@
-// faketexture.h - textures without pixels, for tests of what refers to them.
+// faketexture.h - textures without pixels, for tests of objects that refer to textures.
 #pragma once
 #include "engine/gr/tex/grtex.h"
 

@@ -7,8 +7,7 @@
 #include <filesystem>
 #include <memory>
 
-// Each input lies in a heap block of exactly its size, so that the address sanitizer sees the
-// first byte read behind it.
+// Copies the input to a heap block of its exact size, so that the address sanitizer detects reads after its end.
 static void FuzzOne(FuzzProc proc, const std::vector<u8> & input) {
     std::unique_ptr<u8[]> exact(new u8[input.size()]);
     std::copy(input.begin(), input.end(), exact.get());
@@ -36,14 +35,14 @@ static void FuzzMutate(TestRandom & random, std::vector<u8> & input, const std::
         }
         case 3: input.resize(at); break;
         case 4: input.insert(input.begin() + at, 1 + random.Below(16), static_cast<u8>(random.Next())); break;
-        case 5:  // repeats a piece of itself
+        case 5:  // inserts a copy of a part of the input
             if (size) {
                 const std::vector<u8> piece(input.begin() + at,
                                             input.begin() + std::min(size, at + 1 + random.Below(64)));
                 input.insert(input.begin() + random.Below(size), piece.begin(), piece.end());
             }
             break;
-        case 6:  // goes on as another input
+        case 6:  // continues with the end of another input
             if (!other.empty()) {
                 const u32 from = random.Below(static_cast<u32>(other.size()));
                 input.resize(at);
@@ -65,7 +64,7 @@ void FuzzRun(const char * name, FuzzProc proc) {
     corpus.push_back({});
     for (const auto & input : corpus) FuzzOne(proc, input);
 
-    TestRandom random;  // the same inputs in each run: what failed once fails again
+    TestRandom random;  // the same inputs in each run, so that failures can be reproduced
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     while (std::chrono::steady_clock::now() < end && !testing::Test::HasFailure()) {
         std::vector<u8> input = corpus[random.Below(static_cast<u32>(corpus.size()))];
@@ -84,15 +83,15 @@ void FuzzRegister(const char * name, FuzzProc proc) { Targets().emplace_back(nam
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 * data, usize bytes) {
     static const FuzzProc s_proc = [] {
-        const char * wanted = std::getenv("FUZZ_TARGET");
+        const char * requested = std::getenv("FUZZ_TARGET");
         for (const auto & [name, proc] : Targets())
-            if (wanted && name == wanted) return proc;
+            if (requested && name == requested) return proc;
         std::fprintf(stderr, "Set FUZZ_TARGET to one of:\n");
         for (const auto & target : Targets()) std::fprintf(stderr, "  %s\n", target.first.c_str());
         std::exit(1);
     }();
     s_proc(data, bytes);
-    if (testing::Test::HasFailure()) std::abort();  // libFuzzer keeps only inputs that end the process
+    if (testing::Test::HasFailure()) std::abort();  // libFuzzer saves an input only if the process aborts
     return 0;
 }
 #endif

@@ -1,11 +1,11 @@
-// fuzz.h - a parser's fuzz target in five lines.
+// fuzz.h - defines fuzz targets for parsers.
 //
 //     FUZZ_TARGET(ProfileParse) {
 //         ProfileDestroy(ProfileParse(data, bytes));
 //     }
 //
-// ./check runs it on every file of tests/corpus/ProfileParse, then on mutations of them for one
-// second. ./check fuzz ProfileParse runs the same function under libFuzzer.
+// ./check runs a target on all files in tests/corpus/ProfileParse, and for one second on random mutations of them.
+// ./check fuzz ProfileParse runs it under libFuzzer.
 #pragma once
 #include "testlib/test.h"
 

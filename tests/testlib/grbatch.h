@@ -1,8 +1,8 @@
-// grbatch.h - reads the batches of draws that the renderer sends, without knowing how they were made.
+// grbatch.h - checks the batches of draws that the renderer sends.
 //
-// Each draw must have the shader, the textures and the geometry of its model's part; nothing is selected twice;
-// and what is drawn comes in the order of its sort groups, each in its own way. The recording back end reads
-// every batch so, and tests of pictures every batch before the real one draws it.
+// Each draw must use the shader, the textures and the geometry of its submodel. No state may be set twice in a row, and
+// the draws must follow the order of their sort groups. FakeDdi checks every batch, and so do rendering tests, before
+// the real back end draws it.
 #pragma once
 #include "engine/gr/model/grmodelint.h"
 #include "testlib/test.h"
@@ -22,7 +22,7 @@ public:
     void Read(const DdiCmdBatch * batch) {
         const DdiCmdShader * shader = nullptr;
         const DdiCmdCollage * collage = nullptr;
-        GrReadDraw before;
+        GrReadDraw previous;
         const u8 * at = reinterpret_cast<const u8 *>(batch) + batch->size;
         const u8 * end = reinterpret_cast<const u8 *>(batch) + batch->batchBytes;
         while (at < end) {
@@ -39,19 +39,19 @@ public:
                 collage = next;
             } else {
                 ASSERT_TRUE(shader && collage);
-                const GrReadDraw now = Find(command, *shader, *collage);
-                ASSERT_TRUE(now.item);
-                CheckOrder(before, now);
-                if (onDraw) onDraw(now);
-                before = now;
+                const GrReadDraw draw = CheckDraw(command, *shader, *collage);
+                ASSERT_TRUE(draw.item);
+                CheckOrder(previous, draw);
+                if (onDraw) onDraw(draw);
+                previous = draw;
             }
         }
-        EXPECT_TRUE(before.draw) << "an empty batch";
+        EXPECT_TRUE(previous.draw) << "an empty batch";
     }
 
 private:
-    static GrReadDraw Find(const GrCommand * command, const DdiCmdShader & shader,
-                           const DdiCmdCollage & collage) {
+    static GrReadDraw CheckDraw(const GrCommand * command, const DdiCmdShader & shader,
+                                const DdiCmdCollage & collage) {
         const auto * draw = static_cast<const DdiCmdDraw *>(command);
         auto * model = GrIdDerefId<GrModel>(draw->model);
         if (!model) return {};
@@ -72,13 +72,13 @@ private:
         return {&item, draw, collage.nearestDepth};
     }
 
-    static bool IsFarFirst(u32 group) { return (group >= 4 && group <= 11) || group >= 15; }
+    static bool IsBackToFront(u32 group) { return (group >= 4 && group <= 11) || group >= 15; }
 
     void CheckOrder(const GrReadDraw & a, const GrReadDraw & b) {
         const u32 group = b.item->sortOrder;
         EXPECT_TRUE(group && group < GR_SORTS);
         const bool isNewGroup = !a.item || a.item->sortOrder != group;
-        EXPECT_EQ(b.draw->sequence, (a.draw ? a.draw->sequence : 0) + (isNewGroup || IsFarFirst(group)));
+        EXPECT_EQ(b.draw->sequence, (a.draw ? a.draw->sequence : 0) + (isNewGroup || IsBackToFront(group)));
         if (isNewGroup) {
             EXPECT_TRUE(!a.item || a.item->sortOrder < group);
             m_shaders = {b.item->shaderId};
@@ -87,18 +87,19 @@ private:
         const auto state = [](const GrReadDraw & each) {
             return std::make_tuple(each.item->shaderId, each.item->collageId, each.draw->state);
         };
-        if (IsFarFirst(group)) {
+        if (IsBackToFront(group)) {
             EXPECT_TRUE(std::make_tuple(-a.item->depth, state(a)) <=
                         std::make_tuple(-b.item->depth, state(b)));
         } else if (group >= 12) {
             EXPECT_LE(state(a), state(b));
         } else if (a.item->shaderId != b.item->shaderId) {
-            EXPECT_TRUE(m_shaders.insert(b.item->shaderId).second) << "a shader comes back";
+            EXPECT_TRUE(m_shaders.insert(b.item->shaderId).second)
+                << "the draws of a shader are not contiguous";
         } else {
             EXPECT_TRUE(std::make_tuple(a.collageDepth, state(a)) <=
                         std::make_tuple(b.collageDepth, state(b)));
         }
     }
 
-    std::set<u32> m_shaders;  // of the group so far
+    std::set<u32> m_shaders;  // those used by the current sort group
 };

@@ -1,14 +1,14 @@
-// layermath.h - what layers of textures look like, one channel at a time, as the operations say it.
+// layermath.h - reference implementation of texture layer blending, for one colour channel.
 #pragma once
 #include "engine/gr/grtypes.h"
 #include "testlib/test.h"
 #include <algorithm>
 
 struct Color {
-    f64 c, a;
+    f64 c, a;  // one colour channel and alpha, 0 to 1
 };
 
-inline f64 Apply(u32 op, const Color & cur, const Color & tex) {  // of the colour
+inline f64 ApplyTexOp(u32 op, const Color & cur, const Color & tex) {
     switch (op) {
     case GR_TEXOP_LOAD: return tex.c;
     case GR_TEXOP_LOAD_IF_ALPHA: return tex.a >= 0.5 ? tex.c : cur.c;
@@ -27,12 +27,12 @@ inline f64 Apply(u32 op, const Color & cur, const Color & tex) {  // of the colo
     case GR_TEXOP_MODULATE_2X: return 2 * tex.c * cur.c;
     case GR_TEXOP_MODULATE_INV: return cur.c * (1 - tex.c);
     case GR_TEXOP_KEEP: return cur.c;
-    case GR_TEXOP_LOAD_IF_NOT_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_NOT_ALPHA, tex, cur);
-    case GR_TEXOP_LOAD_IF_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_ALPHA, tex, cur);
-    case GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_CURRENT_BY_ALPHA, tex, cur);
-    case GR_TEXOP_ADD_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_BY_ALPHA, tex, cur);
-    case GR_TEXOP_BLEND_INV_ALPHA_REV: return Apply(GR_TEXOP_BLEND_INV_ALPHA, tex, cur);
-    case GR_TEXOP_BLEND_ALPHA_REV: return Apply(GR_TEXOP_BLEND_ALPHA, tex, cur);
+    case GR_TEXOP_LOAD_IF_NOT_ALPHA_REV: return ApplyTexOp(GR_TEXOP_LOAD_IF_NOT_ALPHA, tex, cur);
+    case GR_TEXOP_LOAD_IF_ALPHA_REV: return ApplyTexOp(GR_TEXOP_LOAD_IF_ALPHA, tex, cur);
+    case GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV: return ApplyTexOp(GR_TEXOP_ADD_CURRENT_BY_ALPHA, tex, cur);
+    case GR_TEXOP_ADD_BY_ALPHA_REV: return ApplyTexOp(GR_TEXOP_ADD_BY_ALPHA, tex, cur);
+    case GR_TEXOP_BLEND_INV_ALPHA_REV: return ApplyTexOp(GR_TEXOP_BLEND_INV_ALPHA, tex, cur);
+    case GR_TEXOP_BLEND_ALPHA_REV: return ApplyTexOp(GR_TEXOP_BLEND_ALPHA, tex, cur);
     }
     ADD_FAILURE() << op;
     return 0;
@@ -43,7 +43,7 @@ struct Layer {
     Color tex;
 };
 
-struct LayerArguments {  // what layers meet
+struct LayerArguments {
     Color constant = {0.3, 1};
     Color vertex = {0.7, 1};
 };
@@ -52,18 +52,18 @@ inline Color LayerArgument(u32 flags, const LayerArguments & arguments = {}) {
     return flags & GR_TEXFLAG_CONSTANT_COLOR ? arguments.constant : arguments.vertex;
 }
 
-// Layer by layer, as the material says it. limit: where a device stops counting.
-inline f64 DrawLayers(const std::vector<Layer> & layers, f64 buffer, const LayerArguments & arguments = {},
-                      f64 limit = 1e9) {
+// limit: the largest value that the device can store.
+inline f64 BlendLayers(const std::vector<Layer> & layers, f64 buffer, const LayerArguments & arguments = {},
+                       f64 limit = 1e9) {
     f64 result = buffer;
     for (const Layer & layer : layers) {
         const Color argument = LayerArgument(layer.flags, arguments);
         Color tex = layer.tex;
-        if (layer.flags & GR_TEXFLAG_ADD_ARG) tex.c = Apply(GR_TEXOP_ADD, argument, tex);
-        if (layer.flags & GR_TEXFLAG_MODULATE_ARG) tex.c = Apply(GR_TEXOP_MODULATE, argument, tex);
-        if (layer.flags & GR_TEXFLAG_MODULATE_2X_ARG) tex.c = Apply(GR_TEXOP_MODULATE_2X, argument, tex);
+        if (layer.flags & GR_TEXFLAG_ADD_ARG) tex.c = ApplyTexOp(GR_TEXOP_ADD, argument, tex);
+        if (layer.flags & GR_TEXFLAG_MODULATE_ARG) tex.c = ApplyTexOp(GR_TEXOP_MODULATE, argument, tex);
+        if (layer.flags & GR_TEXFLAG_MODULATE_2X_ARG) tex.c = ApplyTexOp(GR_TEXOP_MODULATE_2X, argument, tex);
         tex.c = std::min(tex.c, limit);
-        result = std::min(Apply(layer.op, {result, 1}, tex), limit);
+        result = std::min(ApplyTexOp(layer.op, {result, 1}, tex), limit);
     }
     return result;
 }

@@ -10,14 +10,14 @@ constexpr usize SECTOR = 512;
 void MemFile::Read(u64 offset, void * data, usize bytes) const {
     u8 * out = static_cast<u8 *>(data);
     while (bytes) {
-        const usize within = offset % PAGE;
-        const usize piece = std::min(bytes, PAGE - within);
+        const usize pageOffset = offset % PAGE;
+        const usize chunkBytes = std::min(bytes, PAGE - pageOffset);
         const auto page = m_pages.find(offset / PAGE);
         if (page == m_pages.end())
-            std::memset(out, 0, piece);
+            std::memset(out, 0, chunkBytes);
         else
-            std::memcpy(out, page->second->data() + within, piece);
-        out += piece, offset += piece, bytes -= piece;
+            std::memcpy(out, page->second->data() + pageOffset, chunkBytes);
+        out += chunkBytes, offset += chunkBytes, bytes -= chunkBytes;
     }
 }
 
@@ -25,15 +25,15 @@ void MemFile::Write(u64 offset, const void * data, usize bytes) {
     const u8 * in = static_cast<const u8 *>(data);
     m_size = std::max(m_size, offset + bytes);
     while (bytes) {
-        const usize within = offset % PAGE;
-        const usize piece = std::min(bytes, PAGE - within);
+        const usize pageOffset = offset % PAGE;
+        const usize chunkBytes = std::min(bytes, PAGE - pageOffset);
         std::shared_ptr<Page> & page = m_pages[offset / PAGE];
         if (!page)
             page = std::make_shared<Page>(Page{});
         else if (page.use_count() > 1)
             page = std::make_shared<Page>(*page);
-        std::memcpy(page->data() + within, in, piece);
-        in += piece, offset += piece, bytes -= piece;
+        std::memcpy(page->data() + pageOffset, in, chunkBytes);
+        in += chunkBytes, offset += chunkBytes, bytes -= chunkBytes;
     }
 }
 
@@ -57,28 +57,28 @@ void MemFile::SetContent(const void * data, usize bytes) {
     Write(0, data, bytes);
 }
 
-static std::u16string Lower(std::u16string path) {
+static std::u16string ToLower(std::u16string path) {
     for (char16_t & c : path)
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     return path;
 }
 
-static void Apply(MemDisk * disk, const MemDiskOp & op) {
+static void ApplyChange(MemDisk * disk, const MemDiskOp & op) {
     if (op.kind == MemDiskOp::WRITE) (*disk)[op.path].Write(op.offset, op.data.data(), op.data.size());
     if (op.kind == MemDiskOp::RESIZE) (*disk)[op.path].SetSize(op.offset);
 }
 
-// --- the table ---
+// --- file operations ---
 
 static MemOps * s_ops;
 
-struct OpenFile {  // what an IoFile points to
+struct OpenFile {  // an IoFile
     std::u16string path;
     IoFileNotifyProc notify;
     void * user;
     u32 writeError = IO_SUCCESS;
     u32 requests = 0;
-    bool closed = false;
+    bool isClosed = false;
 };
 
 struct Request {
@@ -95,13 +95,13 @@ struct MemOpsTable {
     static OpenFile * File(IoFile * file) { return reinterpret_cast<OpenFile *>(file); }
     static MemFile & Disk(const OpenFile * file) { return s_ops->disk[file->path]; }
 
-    static bool Fails() {
+    static bool MustFail() {
         const u32 operation = ++s_ops->operations;
         return operation >= s_ops->m_failFrom && operation < s_ops->m_failEnd;
     }
 
-    static bool ChangeFails() {
-        const bool fails = Fails();
+    static bool MustChangeFail() {
+        const bool fails = MustFail();
         s_ops->failedChanges += fails;
         return fails;
     }
@@ -110,11 +110,11 @@ struct MemOpsTable {
                     u32 bytes = 0) {
         const u8 * begin = static_cast<const u8 *>(data);
         s_ops->log.push_back({kind, file->path, offset, std::vector<u8>(begin, begin + bytes)});
-        Apply(&s_ops->disk, s_ops->log.back());
+        ApplyChange(&s_ops->disk, s_ops->log.back());
     }
 
     static bool DoRead(OpenFile * file, u64 offset, void * buffer, u32 bytes) {
-        if (Fails()) {
+        if (MustFail()) {
             std::memset(buffer, 0, bytes);
             return false;
         }
@@ -122,7 +122,7 @@ struct MemOpsTable {
         return true;
     }
     static bool DoWrite(OpenFile * file, u64 offset, const void * buffer, u32 bytes) {
-        if (ChangeFails()) {
+        if (MustChangeFail()) {
             file->writeError = IO_ERROR_BAD_PATH;
             return false;
         }
@@ -130,14 +130,14 @@ struct MemOpsTable {
         return true;
     }
     static u32 DoFlush(OpenFile * file, u64 size) {
-        if (ChangeFails()) return IO_ERROR_BAD_PATH;
+        if (MustChangeFail()) return IO_ERROR_BAD_PATH;
         if (size != IO_FILE_DONT_TRUNCATE) Log(MemDiskOp::RESIZE, file, size);
         if (!file->writeError) Log(MemDiskOp::FLUSH, file, 0);
         return std::exchange(file->writeError, IO_SUCCESS);
     }
 
-    static void Drop(OpenFile * file) {
-        if (file->closed && !file->requests) delete file;
+    static void DeleteIfUnused(OpenFile * file) {
+        if (file->isClosed && !file->requests) delete file;
     }
 
     static void Perform() {
@@ -158,7 +158,7 @@ struct MemOpsTable {
         if (request.notify)
             file->notify(reinterpret_cast<IoFile *>(file), request.operation, &data, &file->user);
         --file->requests;
-        Drop(file);
+        DeleteIfUnused(file);
     }
 
     static u32 Post(IoFile * file, u32 operation, bool notify, IoFileRequest data) {
@@ -170,7 +170,7 @@ struct MemOpsTable {
 
     static IoFile * FileOpen(const char16_t * path, IoFileNotifyProc notify, u32 * error, u32 flags,
                              void * user, u64 * size, u64 * time) {
-        auto * file = new OpenFile{Lower(path), notify, user};
+        auto * file = new OpenFile{ToLower(path), notify, user};
         *error = flags & IO_OPEN_SHARED_READ ? IO_ERROR_SHARING : IO_SUCCESS;
         const bool create = (flags & (IO_OPEN_WRITE | IO_OPEN_EXISTING)) == IO_OPEN_WRITE;
         if (!create && !s_ops->disk.contains(file->path)) {
@@ -185,9 +185,9 @@ struct MemOpsTable {
     }
     static void FileClose(IoFile * file, u64 size) {
         if (size != IO_FILE_DONT_TRUNCATE) Log(MemDiskOp::RESIZE, File(file), size);
-        File(file)->closed = true;
+        File(file)->isClosed = true;
         --s_ops->openFiles;
-        Drop(File(file));
+        DeleteIfUnused(File(file));
     }
     static u32 FileRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
         if (flags & IO_ONLY_IF_CACHED)
@@ -247,48 +247,48 @@ void MemOps::Run() {
     while (!s_requests.empty()) MemOpsTable::Perform();
 }
 
-MemFile & MemOps::File(const std::u16string & path) { return disk[Lower(path)]; }
-bool MemOps::Exists(const std::u16string & path) const { return disk.contains(Lower(path)); }
+MemFile & MemOps::File(const std::u16string & path) { return disk[ToLower(path)]; }
+bool MemOps::Exists(const std::u16string & path) const { return disk.contains(ToLower(path)); }
 
 void MemOps::FailFrom(u32 operation, u32 count) {
     m_failFrom = operation;
     m_failEnd = operation ? operation + count : 0;
 }
 
-// --- power cuts ---
+// --- power failures ---
 
 bool MemCrash::Next() {
-    if (m_at == m_log.size()) return false;
-    const MemDiskOp & op = m_log[m_at];
+    if (m_operationsDone == m_log.size()) return false;
+    const MemDiskOp & op = m_log[m_operationsDone];
     if (op.kind != MemDiskOp::FLUSH) {
-        m_pending.push_back(m_at++);
+        m_unflushed.push_back(m_operationsDone++);
         return true;
     }
-    std::erase_if(m_pending, [&](usize at) {
+    std::erase_if(m_unflushed, [&](usize at) {
         if (m_log[at].path != op.path) return false;
-        Apply(&m_durable, m_log[at]);
+        ApplyChange(&m_durable, m_log[at]);
         return true;
     });
-    ++m_at;
+    ++m_operationsDone;
     return true;
 }
 
-static void ApplyPart(MemDisk * disk, const MemDiskOp & op, TestRandom * random) {
+static void ApplyTorn(MemDisk * disk, const MemDiskOp & op, TestRandom * random) {
     for (usize at = 0; at < op.data.size();) {
-        const usize piece = std::min(op.data.size() - at, SECTOR - (op.offset + at) % SECTOR);
-        if (random->OneIn(2)) (*disk)[op.path].Write(op.offset + at, op.data.data() + at, piece);
-        at += piece;
+        const usize chunkBytes = std::min(op.data.size() - at, SECTOR - (op.offset + at) % SECTOR);
+        if (random->OneIn(2)) (*disk)[op.path].Write(op.offset + at, op.data.data() + at, chunkBytes);
+        at += chunkBytes;
     }
 }
 
-MemDisk MemCrash::Cut(TestRandom * random) const {
+MemDisk MemCrash::MakeDisk(TestRandom * random) const {
     MemDisk disk = m_durable;
-    for (const usize at : m_pending) {
+    for (const usize at : m_unflushed) {
         const MemDiskOp & op = m_log[at];
         if (random->OneIn(2))
-            Apply(&disk, op);
+            ApplyChange(&disk, op);
         else if (op.kind == MemDiskOp::WRITE && random->OneIn(2))
-            ApplyPart(&disk, op, random);
+            ApplyTorn(&disk, op, random);
     }
     return disk;
 }

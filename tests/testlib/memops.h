@@ -1,12 +1,12 @@
-// memops.h - a disk in memory, behind the program's table of operations.
+// memops.h - a disk in memory that replaces the program's file operations (ExeOps).
 //
-//     MemOps disk;                                   // the table of this test until it goes
+//     MemOps disk;                                   // replaces the operations until it is destroyed
 //     HFile  file = FileOpen(u"C:\\a.txt", ...);
-//     disk.Run();                                    // performs what is queued; IoWait and ExeSleep do too
+//     disk.Run();                                    // performs queued operations, as do IoWait and ExeSleep
 //
-// All runs on the test's own thread, in the order in which it was posted: a run repeats exactly. The disk
-// keeps a log of what reached it, from which MemCrash makes the disks that a power cut could leave. It can
-// fail any read, write or flush. Files are sparse: offsets may lie far beyond the machine's memory.
+// All operations run on the test's thread, in the order in which they were queued, so each run is identical. The disk
+// logs all changes; MemCrash derives from them the states that a power failure could leave. Any read, write or flush can
+// be made to fail. Files are sparse, so offsets can exceed the machine's memory.
 #pragma once
 #include "base/os/exe/ops.h"
 #include "testlib/test.h"
@@ -17,7 +17,7 @@
 class MemFile {
 public:
     u64 Size() const { return m_size; }
-    void Read(u64 offset, void * data, usize bytes) const;  // zeros behind the end and in holes
+    void Read(u64 offset, void * data, usize bytes) const;  // zeros after the end and in holes
     void Write(u64 offset, const void * data, usize bytes);
     void SetSize(u64 size);
     std::vector<u8> Content() const;
@@ -27,10 +27,10 @@ private:
     static constexpr usize PAGE = 4096;
     using Page = std::array<u8, PAGE>;
     u64 m_size = 0;
-    std::map<u64, std::shared_ptr<Page>> m_pages;  // shared by copies of the file until one writes
+    std::map<u64, std::shared_ptr<Page>> m_pages;  // copies of the file share them until one is written to
 };
 
-struct MemDiskOp {  // what reached the disk
+struct MemDiskOp {  // a change that reached the disk
     enum Kind {
         WRITE,
         RESIZE,
@@ -38,7 +38,7 @@ struct MemDiskOp {  // what reached the disk
     };
     Kind kind;
     std::u16string path;
-    u64 offset;  // write: where; resize: the new size
+    u64 offset;  // resize: the new size
     std::vector<u8> data;
 };
 
@@ -47,42 +47,42 @@ using MemDisk = std::map<std::u16string, MemFile>;  // paths in lower case
 class MemOps {
 public:
     explicit MemOps(const MemDisk & disk = {});
-    ~MemOps();  // no request is left
+    ~MemOps();  // fails the test if a request is still queued
     MemOps(const MemOps &) = delete;
 
-    MemFile & File(const std::u16string & path);  // made when missing
+    MemFile & File(const std::u16string & path);  // created if it does not exist
     bool Exists(const std::u16string & path) const;
-    void Run();  // until nothing is queued
+    void Run();  // until the queue is empty
 
-    // Reads, writes and flushes count from 1. The failing one has no effect, but for zeros where a read would
-    // put its bytes. 0: none fails.
+    // Lets `count` reads, writes and flushes fail, from number `operation` on (the first is 1). They have no effect, except
+    // that a failed read fills its buffer with zeros. 0: none fails.
     void FailFrom(u32 operation, u32 count = 1);
 
     MemDisk disk;
     std::vector<MemDiskOp> log;
     u32 operations = 0;
-    u32 failedChanges = 0;  // writes and flushes
+    u32 failedChanges = 0;  // failed writes and flushes
     u32 openFiles = 0;
 
 private:
     u32 m_failFrom = 0;
     u32 m_failEnd = 0;
-    u32 m_cachedReads = 0;  // every other one finds its bytes in memory
+    u32 m_cachedReads = 0;  // every other read with IO_ONLY_IF_CACHED succeeds
     friend struct MemOpsTable;
 };
 
-// The disks that a power cut can leave behind, one instant after the other: every write before the last
-// finished flush is there, of the later ones any part, torn where sectors end.
+// Simulates a power failure after each logged operation. All writes before the last finished flush are on the disk. Later
+// ones are there, missing, or torn at a sector boundary.
 class MemCrash {
 public:
     MemCrash(const MemDisk & start, const std::vector<MemDiskOp> & log) : m_durable(start), m_log(log) {}
-    bool Next();  // false behind the last instant
-    MemDisk Cut(TestRandom * random) const;
-    usize At() const { return m_at; }
+    bool Next();  // advances by one operation; false after the last
+    MemDisk MakeDisk(TestRandom * random) const;
+    usize OperationsDone() const { return m_operationsDone; }
 
 private:
     MemDisk m_durable;
     const std::vector<MemDiskOp> & m_log;
-    usize m_at = 0;                // operations done
-    std::vector<usize> m_pending;  // those that no flush covers
+    usize m_operationsDone = 0;
+    std::vector<usize> m_unflushed;  // log indices of operations since the last flush
 };

@@ -1,4 +1,4 @@
-// mixer.h - an audio system that writes what it mixes into a file, for tests to look at.
+// mixer.h - an audio system that writes its output to a file, so that tests can examine it.
 #pragma once
 #include "qmix/qmix.h"
 #include "testlib/test.h"
@@ -8,7 +8,6 @@
 constexpr u32 RATE = 48000, BLOCK = 256;
 constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
 
-// A system that writes what it mixes into a file, a block with each update.
 class Mixer {
 public:
     explicit Mixer(u32 voices = 8, u32 channels = 16, u32 flags = 0,
@@ -42,10 +41,10 @@ public:
         EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, paused, &channel), RESULT_OK);
         return channel;
     }
-    void Run(u32 blocks) {
+    void MixBlocks(u32 blocks) {
         for (; blocks; --blocks) EXPECT_EQ(AudioSystemUpdate(system), RESULT_OK);
     }
-    std::vector<i16> Finish() {  // what was heard, left and right in turn
+    std::vector<i16> FinishAndRead() {  // all output, with interleaved channels
         EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
         system = nullptr;
         const std::vector<u8> file = TestReadFile(m_file);

@@ -6,8 +6,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static std::vector<std::string> Environment(const std::vector<std::string> & changes) {
-    std::vector<std::string> all;
+static std::vector<std::string> MakeEnvironment(const std::vector<std::string> & changes) {
+    std::vector<std::string> variables;
     const auto isChanged = [&](const std::string & variable) {
         const std::string name = variable.substr(0, variable.find('='));
         for (const std::string & change : changes)
@@ -15,15 +15,15 @@ static std::vector<std::string> Environment(const std::vector<std::string> & cha
         return false;
     };
     for (char ** variable = environ; *variable; ++variable)
-        if (!isChanged(*variable)) all.push_back(*variable);
+        if (!isChanged(*variable)) variables.push_back(*variable);
     for (const std::string & change : changes)
-        if (change.find('=') != std::string::npos) all.push_back(change);
-    return all;
+        if (change.find('=') != std::string::npos) variables.push_back(change);
+    return variables;
 }
 
 TestProcess::TestProcess(const std::string & command, const std::vector<std::string> & environment) {
     const std::string output = m_folder.File("output");
-    const std::vector<std::string> variables = Environment(environment);
+    const std::vector<std::string> variables = MakeEnvironment(environment);
     std::vector<char *> pointers;
     for (const std::string & variable : variables) pointers.push_back(const_cast<char *>(variable.c_str()));
     pointers.push_back(nullptr);
@@ -35,35 +35,35 @@ TestProcess::TestProcess(const std::string & command, const std::vector<std::str
     posix_spawn_file_actions_addopen(&actions, 1, output.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
     posix_spawn_file_actions_adddup2(&actions, 1, 2);
     posix_spawnattr_init(&attributes);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);  // a group of its own, which ends as one
-    const int failed = posix_spawnp(&m_process, "sh", &actions, &attributes, const_cast<char **>(arguments),
-                                    pointers.data());
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);  // lets Kill end the whole group
+    const int error = posix_spawnp(&m_process, "sh", &actions, &attributes, const_cast<char **>(arguments),
+                                   pointers.data());
     posix_spawn_file_actions_destroy(&actions);
     posix_spawnattr_destroy(&attributes);
-    if (failed) m_process = 0;
-    EXPECT_EQ(failed, 0) << command;
+    if (error) m_process = 0;
+    EXPECT_EQ(error, 0) << command;
 }
 
-TestProcess::TestProcess(const std::function<int()> & life) {
+TestProcess::TestProcess(const std::function<int()> & function) {
     std::fflush(stdout);
     m_process = fork();
     if (m_process) {
-        setpgid(m_process, m_process);  // whoever comes first
+        setpgid(m_process, m_process);  // both processes do this, since either may run first
         return;
     }
     setpgid(0, 0);
-    const int result = life();
+    const int result = function();
     std::fflush(stdout);
     _exit(testing::Test::HasFailure() ? 1 : result);
 }
 
-// It is only looked at: until Kill, nobody else can get its number, nor that of its group.
+// WNOWAIT leaves the process a zombie until Kill, so that the system cannot reuse its id or that of its group.
 bool TestProcess::HasEnded() {
-    siginfo_t end = {};
-    if (!m_process || waitid(P_PID, static_cast<id_t>(m_process), &end, WEXITED | WNOWAIT | WNOHANG) ||
-        !end.si_pid)
+    siginfo_t info = {};
+    if (!m_process || waitid(P_PID, static_cast<id_t>(m_process), &info, WEXITED | WNOWAIT | WNOHANG) ||
+        !info.si_pid)
         return !m_process;
-    m_result = end.si_code == CLD_EXITED ? end.si_status : -end.si_status;
+    m_result = info.si_code == CLD_EXITED ? info.si_status : -info.si_status;
     return true;
 }
 

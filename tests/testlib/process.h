@@ -1,42 +1,42 @@
-// process.h - another process beside a test: a program, or this one's own code.
+// process.h - runs a program, or a function of the test, in another process.
 //
 //     TestProcess program("./Qv.exe -mute", {"HOME=" + home.Path(), "DISPLAY"});   // without DISPLAY
-//     EXPECT_TRUE(TestUntil([&] { return program.Says("ready"); }));
+//     EXPECT_TRUE(TestUntil([&] { return program.HasPrinted("ready"); }));
 //     EXPECT_EQ(program.Wait(), 0) << program.Output();
 //
-// It ends with its object, and what it started with it. Its environment is its own: the test's is never changed,
-// since other threads may be reading it.
+// The destructor kills the process and all that it has started. The test's own environment is never changed, because other
+// threads may be reading it.
 #pragma once
 #include "testlib/test.h"
 
 class TestProcess {
 public:
-    // A command of the shell. The environment is the test's, with these changes: "NAME=value", or "NAME" alone to
-    // take one out.
+    // Runs a shell command. environment: changes to the test's environment. "NAME=value" sets a variable, "NAME" removes
+    // it.
     explicit TestProcess(const std::string & command, const std::vector<std::string> & environment = {});
 
-    // A copy of the test, which does only this; its result is the exit code, 1 when a check has failed. No other
-    // thread may run here: the copy might wait for what that one holds, for good.
-    explicit TestProcess(const std::function<int()> & life);
+    // Runs a function in a copy of the test's process. Its result is the exit code, or 1 if a check has failed. The test
+    // must have no other threads: the copy could wait forever for a lock that one of them holds.
+    explicit TestProcess(const std::function<int()> & function);
 
     ~TestProcess() { Kill(); }
     TestProcess(const TestProcess &) = delete;
     TestProcess & operator=(const TestProcess &) = delete;
 
-    // Its exit code; -N when signal N ended it. The deadline is that of TestUntil: who has hung then is killed, and
-    // gives HUNG.
+    // Returns the exit code, or -N if signal N has ended the process. Kills it after the time limit of TestUntil, and
+    // returns HUNG.
     static constexpr int HUNG = -1000;
     int Wait();
     bool HasEnded();
     void Signal(int signal) const;
-    void Kill();  // and waits until it is gone
+    void Kill();  // returns when the process has ended
     int Id() const { return m_process; }
 
-    std::string Output() const;  // of a command, and its errors, up to now
-    bool Says(const std::string & words) const { return Output().find(words) != std::string::npos; }
+    std::string Output() const;  // of a command: standard output and errors until now
+    bool HasPrinted(const std::string & text) const { return Output().find(text) != std::string::npos; }
 
 private:
     TestFolder m_folder;
-    int m_process = 0;  // 0: it never started, or is gone
+    int m_process = 0;  // 0: not started, or has ended
     int m_result = HUNG;
 };

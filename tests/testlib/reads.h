@@ -1,9 +1,9 @@
-// reads.h - what is read in the background is there before a test goes on, however busy the machine is.
+// reads.h - waits for asynchronous file reads, so that tests do not depend on the speed of the machine.
 //
-//     TrackReads();   // before the first file is opened
+//     TrackReads();    // before the first file is opened
 //     ...
-//     AwaitReads();  // what has been asked for until now, and what that has led to
+//     WaitForReads();  // returns when no read is pending, including reads that others have caused
 #pragma once
 
 void TrackReads();
-void AwaitReads();
+void WaitForReads();

@@ -1,10 +1,10 @@
-// scenery.h - what scenes of pictures are furnished with.
+// scenery.h - textures and transforms for rendering tests.
 #pragma once
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 
-inline HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {
+inline HGrTexture MakeCheckerTexture(u32 a, u32 b, u32 size = 64) {
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {size, size}, 1, nullptr);
     u32 * pixel = reinterpret_cast<u32 *>(image[0]);
     for (u32 y = 0; y < size; ++y) {
@@ -13,10 +13,10 @@ inline HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {
     return GrTextureCreate(image, GR_FORMAT_ARGB8888, {size, size}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
-inline void Place(HGrModel model, const Coord3f & at, f32 size) {
+inline void PlaceModel(HGrModel model, const Coord3f & position, f32 scale) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformTranslate(GR_TRANSFORM_MODEL, at);
-    GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, position);
+    GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
     GrModelSetTransform(model, 0);
     GrModelCaptureTransform(model);
 }

@@ -9,99 +9,101 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static int Start(const char * const * arguments, int passed) {
+// The new process gets the file descriptor as number 3, unless it is -1. Returns its id; 0: failed.
+static int StartProcess(const char * const * arguments, int descriptor) {
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
     posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
-    if (passed >= 0) posix_spawn_file_actions_adddup2(&actions, passed, 3);
+    if (descriptor >= 0) posix_spawn_file_actions_adddup2(&actions, descriptor, 3);
     pid_t process = 0;
-    const int failed =
+    const int error =
         posix_spawnp(&process, arguments[0], &actions, nullptr, const_cast<char **>(arguments), environ);
     posix_spawn_file_actions_destroy(&actions);
-    return failed ? 0 : process;
+    return error ? 0 : process;
 }
 
-// A manager that is about to wait for events sleeps through any signal that leaves it a choice.
-static void End(int process) {
+// A window manager that is about to wait for events misses signals that it could handle, hence SIGKILL.
+static void KillProcess(int process) {
     if (process <= 0) return;
     kill(process, SIGKILL);
     waitpid(process, nullptr, 0);
 }
 
-// The display's number, which the server tells when it is ready; empty when it could not start. Its process gives the
-// number: left to choose, it takes one that has just become free, and whose previous server may still remove the socket.
-static std::string StartServer(const std::string & memory) {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC)) return {};
+// Returns the display's number when the server is ready, or an empty string if it did not start. The number is derived from
+// the process id. Xvfb itself would choose a number that has just become free, and whose previous server may still remove
+// the socket.
+static std::string StartServer(const std::string & screenFolder) {
+    int pipeEnds[2];
+    if (pipe2(pipeEnds, O_CLOEXEC)) return {};
     constexpr char COMMAND[] =
         "exec Xvfb :$(($$ % 50000 + 100)) -displayfd 3 -screen 0 1280x800x24 -nolisten tcp "
         "-terminate -fbdir \"$0\"";
-    const char * const server[] = {"sh", "-c", COMMAND, memory.c_str(), nullptr};
-    const int started = Start(server, ends[1]);
-    close(ends[1]);
+    const char * const server[] = {"sh", "-c", COMMAND, screenFolder.c_str(), nullptr};
+    const int process = StartProcess(server, pipeEnds[1]);
+    close(pipeEnds[1]);
     std::string number;
-    for (char digit; started && read(ends[0], &digit, 1) == 1 && digit != '\n';) number += digit;
-    close(ends[0]);
+    for (char digit; process && read(pipeEnds[0], &digit, 1) == 1 && digit != '\n';) number += digit;
+    close(pipeEnds[0]);
     return number;
 }
 
-TestScreen::TestScreen(Manager wanted) {
+TestScreen::TestScreen(Manager manager) {
     std::string number;
-    for (u32 tries = 0; tries < 5 && number.empty(); ++tries) number = StartServer(m_memory.Path());
+    for (u32 tries = 0; tries < 5 && number.empty(); ++tries) number = StartServer(m_screenFolder.Path());
     if (number.empty()) return;
     setenv("DISPLAY", (":" + number).c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
-    // SDL would start a message bus, which holds on to what this process starts meanwhile.
+    // Otherwise SDL starts a D-Bus daemon, which inherits the files of this process and keeps them open.
     setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
     m_display = XOpenDisplay(nullptr);
     if (!m_display) return;
     XAutoRepeatOff(m_display);
-    if (wanted == NO_MANAGER) return;
+    if (manager == NO_MANAGER) return;
 
-    // A window that opens before the manager works never gets the keys.
-    const char * const manager[] = {"openbox", "--sm-disable", nullptr};
-    m_manager = Start(manager, -1);
-    EXPECT_TRUE(m_manager && TestUntil([&] {
+    // Wait for the window manager: a window that opens earlier would never get the keyboard focus.
+    const char * const command[] = {"openbox", "--sm-disable", nullptr};
+    m_managerProcess = StartProcess(command, -1);
+    EXPECT_TRUE(m_managerProcess && TestUntil([&] {
                     XWindowAttributes root;
                     XGetWindowAttributes(m_display, DefaultRootWindow(m_display), &root);
                     return root.all_event_masks & SubstructureRedirectMask;
                 }))
         << "no window manager";
-    AwaitManager();
+    WaitForManager();
 }
 
 TestScreen::~TestScreen() {
-    // The server ends with its last client, this process: SDL does not survive its server.
-    End(m_manager);
+    // The server ends with its last client, this process. It must not end earlier, because SDL would crash.
+    KillProcess(m_managerProcess);
     if (m_display) XCloseDisplay(m_display);
 }
 
-// Only the manager moves windows, also one that nobody sees, and it takes its events in their order. The
-// second move is for the events that its own answers have caused.
-void TestScreen::AwaitManager() const {
+// Moves an invisible window, and waits until it has moved. The window manager does that, and processes events in order.
+// The second move waits for the events that its replies to earlier ones have caused.
+void TestScreen::WaitForManager() const {
     if (!m_display) return;
-    const Window unseen = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, 1, 1, 0, 0, 0);
+    const Window window = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, 1, 1, 0, 0, 0);
     for (const int x : {1, 2}) {
         EXPECT_TRUE(TestUntil([&] {
-            XWindowAttributes now;
-            XGetWindowAttributes(m_display, unseen, &now);
-            if (now.x == x) return true;
-            XMoveWindow(m_display, unseen, x, 0);
+            XWindowAttributes attributes;
+            XGetWindowAttributes(m_display, window, &attributes);
+            if (attributes.x == x) return true;
+            XMoveWindow(m_display, window, x, 0);
             XFlush(m_display);
             return false;
         })) << "the window manager does not answer";
     }
-    XDestroyWindow(m_display, unseen);
+    XDestroyWindow(m_display, window);
 }
 
-void TestScreen::Command(const std::string & arguments) const {
+void TestScreen::RunXdotool(const std::string & arguments) const {
     const int result = std::system(("xdotool " + arguments).c_str());
     EXPECT_EQ(result, 0) << arguments;
-    AwaitManager();
+    WaitForManager();
 }
 
-static std::string Ask(const std::string & arguments) {
+static std::string QueryXdotool(const std::string & arguments) {
     char line[256] = {};
     FILE * output = popen(("xdotool " + arguments + " 2>/dev/null").c_str(), "re");
     if (!std::fgets(line, sizeof(line), output)) *line = 0;
@@ -109,20 +111,20 @@ static std::string Ask(const std::string & arguments) {
     return {line, std::strcspn(line, "\n")};
 }
 
-std::string TestScreen::AwaitActive(const std::string & title, const std::string & previous) const {
-    std::string active, itsTitle;
+std::string TestScreen::WaitForActiveWindow(const std::string & title, const std::string & previous) const {
+    std::string active, activeTitle;
     const auto isActive = [&] {
-        AwaitManager();
-        active = Ask("getactivewindow");
-        itsTitle = active.empty() ? "" : Ask("getwindowname " + active);
-        return active != previous && itsTitle == title;
+        WaitForManager();
+        active = QueryXdotool("getactivewindow");
+        activeTitle = active.empty() ? "" : QueryXdotool("getwindowname " + active);
+        return active != previous && activeTitle == title;
     };
     if (TestUntil(isActive)) return active;
-    ADD_FAILURE() << "no new window '" << title << "' has the keys, but '" << itsTitle << "'";
+    ADD_FAILURE() << "no new window '" << title << "' has the focus, but '" << activeTitle << "'";
     return {};
 }
 
-static RRMode FindMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {
+static RRMode FindOrCreateMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {
     for (int i = 0; i < all.nmode; ++i) {
         if (all.modes[i].width == width && all.modes[i].height == height) return all.modes[i].id;
     }
@@ -133,33 +135,34 @@ static RRMode FindMode(Display * display, const XRRScreenResources & all, u32 wi
     mode.dotClock = u64{width} * height * 60;
     mode.name = name.data();
     mode.nameLength = static_cast<u32>(name.size());
-    const RRMode made = XRRCreateMode(display, DefaultRootWindow(display), &mode);
-    XRRAddOutputMode(display, all.outputs[0], made);
-    return made;
+    const RRMode id = XRRCreateMode(display, DefaultRootWindow(display), &mode);
+    XRRAddOutputMode(display, all.outputs[0], id);
+    return id;
 }
 
 void TestScreen::Resize(u32 width, u32 height) const {
     constexpr u32 DOTS_PER_MILLIMETER = 4;
     Display * display = XOpenDisplay(nullptr);
     XRRScreenResources * all = XRRGetScreenResources(display, DefaultRootWindow(display));
-    const RRMode mode = FindMode(display, *all, width, height);
-    const auto show = [&](RRMode shown, int outputs) {
-        XRRSetCrtcConfig(display, all, all->crtcs[0], CurrentTime, 0, 0, shown, RR_Rotate_0, all->outputs,
+    const RRMode mode = FindOrCreateMode(display, *all, width, height);
+    const auto setMode = [&](RRMode newMode, int outputs) {
+        XRRSetCrtcConfig(display, all, all->crtcs[0], CurrentTime, 0, 0, newMode, RR_Rotate_0, all->outputs,
                          outputs);
     };
-    show(None, 0);
+    setMode(None, 0);
     XRRSetScreenSize(display, DefaultRootWindow(display), static_cast<int>(width), static_cast<int>(height),
                      static_cast<int>(width / DOTS_PER_MILLIMETER),
                      static_cast<int>(height / DOTS_PER_MILLIMETER));
-    show(mode, 1);
+    setMode(mode, 1);
     XRRFreeScreenResources(all);
     XCloseDisplay(display);
 }
 
-// The server keeps its screen in a file: a header of big-endian words, a colour map, the pixels.
-std::vector<u32> TestScreen::Read(const HostRect & area) const {
-    constexpr u32 HEADER_SIZE = 0, LINE_BYTES = 12, COLORS = 19, HEADER_WORDS = 25, COLOR_BYTES = 12;
-    std::ifstream file(m_memory.File("Xvfb_screen0"), std::ios::binary);
+// Xvfb stores the screen in a file in XWD format: a header of big-endian words, a colour map, and the pixels.
+std::vector<u32> TestScreen::Capture(const HostRect & area) const {
+    constexpr u32 HEADER_SIZE = 0, LINE_BYTES = 12, COLORS = 19;  // indices of header words
+    constexpr u32 HEADER_WORDS = 25, COLOR_BYTES = 12;
+    std::ifstream file(m_screenFolder.File("Xvfb_screen0"), std::ios::binary);
     u32 header[HEADER_WORDS] = {};
     file.read(reinterpret_cast<char *>(header), sizeof header);
     for (u32 & word : header) word = __builtin_bswap32(word);

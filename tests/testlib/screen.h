@@ -1,6 +1,6 @@
-// screen.h - a screen of the test's own: Xvfb with a window manager, ended with the test.
+// screen.h - a virtual screen (Xvfb) with a window manager, for one test.
 //
-// Its keys do not repeat: on a busy machine nobody knows how long one is held. One thread at a time uses it.
+// Keys do not repeat, because on a busy machine a key may stay down for any time. Only one thread at a time may use it.
 #pragma once
 #include "host/window/window.h"
 #include "testlib/test.h"
@@ -11,23 +11,23 @@ public:
         MANAGER,
         NO_MANAGER
     };
-    explicit TestScreen(Manager manager = MANAGER);  // before the first call of the host
+    explicit TestScreen(Manager manager = MANAGER);  // create it before the host layer opens the display
     ~TestScreen();
-    bool Works() const { return m_display; }
-    // Of xdotool. When it returns, the window manager has done what the command asks of it.
-    void Command(const std::string & arguments) const;
-    std::vector<u32> Read(const HostRect & area) const;  // what the player sees, as ARGB words
-    void Resize(u32 width, u32 height) const;            // 1280 x 800 at first, and at most
-    // Until a window of this title is the active one, and not the previous. Gives the server's number for it;
-    // nothing when the test has failed for want of it.
-    std::string AwaitActive(const std::string & title, const std::string & previous = {}) const;
+    bool IsRunning() const { return m_display; }
+    void RunXdotool(
+        const std::string & arguments) const;  // returns when the window manager has processed the command
+    std::vector<u32> Capture(const HostRect & area) const;  // ARGB pixels
+    void Resize(u32 width, u32 height) const;               // initial size and maximum: 1280 x 800
+    // Waits until a window with this title has the focus, other than `previous`. Returns its X11 id. If there is none,
+    // returns an empty string and fails the test.
+    std::string WaitForActiveWindow(const std::string & title, const std::string & previous = {}) const;
 
 private:
-    void AwaitManager() const;  // until it has dealt with all that happened before
+    void WaitForManager() const;  // returns when the window manager has processed all earlier events
 
-    TestFolder m_memory;
+    TestFolder m_screenFolder;
     struct _XDisplay * m_display = nullptr;
-    int m_manager = 0;
+    int m_managerProcess = 0;
 };
 
 void TestUseOffscreenDriver();  // SDL's offscreen driver

@@ -59,13 +59,14 @@ bool TestUntil(const std::function<bool()> & condition) {
     return condition();
 }
 
-// The crash reporter's timers come by here: the program's own definition is before the system's.
-static u32 s_patience = 10;
+// The crash reporter's timers call the two functions below, because the program's definitions take precedence over those of the
+// C library.
+static u32 s_timeoutFactor = 10;
 
-void TestSetTimeoutFactor(u32 times) { s_patience = times; }
+void TestSetTimeoutFactor(u32 times) { s_timeoutFactor = times; }
 
 extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimerval * previous) noexcept {
-    const i64 us = (i64{1'000'000} * timer->it_value.tv_sec + timer->it_value.tv_usec) * s_patience;
+    const i64 us = (i64{1'000'000} * timer->it_value.tv_sec + timer->it_value.tv_usec) * s_timeoutFactor;
     itimerval longer = *timer;
     longer.it_value = {us / 1'000'000, us % 1'000'000};
     return static_cast<int>(syscall(SYS_setitimer, which, &longer, previous));
@@ -73,13 +74,14 @@ extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimer
 
 extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer,
                              itimerspec * previous) noexcept {
-    const i64 ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_patience;
+    const i64 ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_timeoutFactor;
     itimerspec longer = *timer;
     longer.it_value = {ns / 1'000'000'000, ns % 1'000'000'000};
     return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, previous));
 }
 
-// The socket stays, without listening: its port is given to nobody else, but who asks for it by number may listen there.
+// The socket remains open without listening. So the system assigns its port to no other process, but a server that requests
+// the port by number can still listen on it.
 u16 TestFreePort() {
     const int yes = 1;
     sockaddr_in address = {};
@@ -93,10 +95,10 @@ u16 TestFreePort() {
     return ntohs(address.sin_port);
 }
 
-// Neighbours would draw nearly the same numbers: those after 1 are mixed.
+// Seeds above 1 are hashed, because adjacent seeds would produce similar sequences.
 u64 TestSeed() {
-    const char * typed = std::getenv("TEST_SEED");
-    u64 z = typed ? std::strtoull(typed, nullptr, 0) : 1;
+    const char * variable = std::getenv("TEST_SEED");
+    u64 z = variable ? std::strtoull(variable, nullptr, 0) : 1;
     if (z == 1) return z;
     z = (z ^ (z >> 30)) * 0xBF58476D1CE4E5B9u + 0x1234567;
     z = (z ^ (z >> 27)) * 0x94D049BB133111EBu;
@@ -122,18 +124,18 @@ void TestRandom::Fill(void * data, usize bytes) {
 }
 
 std::vector<u8> TestReadFile(const std::string & path) {
-    // In one piece where the size is known: some are whole programs. Those of /proc tell none.
+    // Reads large files in one step. Files in /proc have no size, so the rest is read character by character.
     std::ifstream file(path, std::ios::binary);
-    std::error_code unknown;
-    const usize size = std::filesystem::file_size(path, unknown);
-    std::vector<u8> data(unknown ? 0 : size);
+    std::error_code error;
+    const usize size = std::filesystem::file_size(path, error);
+    std::vector<u8> data(error ? 0 : size);
     file.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
     data.resize(static_cast<usize>(file.gcount()));
     data.insert(data.end(), std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
     return data;
 }
 
-// No program that is started meanwhile has it open: the system runs none that somebody may still write.
+// "e" closes the file in processes started by other threads. The system would not run a program that is still open for writing.
 void TestWriteFile(const std::string & path, const void * data, usize bytes) {
     FILE * const file = std::fopen(path.c_str(), "wbe");
     ASSERT_TRUE(file) << path;
@@ -142,23 +144,24 @@ void TestWriteFile(const std::string & path, const void * data, usize bytes) {
 }
 
 #ifdef FUZZ
-// An input is kept only when it ends the process, here, where the fault is.
-static void FuzzStop(const char * expression, const char * file, u32 line) {
+// The fuzzer saves an input only if the process aborts.
+static void FuzzAbort(const char * expression, const char * file, u32 line) {
     std::fprintf(stderr, "%s(%u): %s\n", file, line, expression);
     std::abort();
 }
 extern "C" int LLVMFuzzerInitialize(int *, char ***) {
-    AssertSetHook(FuzzStop);
+    AssertSetHook(FuzzAbort);
     VerifySetHook([](const char * expression, const char * file,
-                     u32 line) { (t_verifyScopes ? VerifyCount : FuzzStop)(expression, file, line); },
+                     u32 line) { (t_verifyScopes ? VerifyCount : FuzzAbort)(expression, file, line); },
                   true);
     return 0;
 }
 #else
-class SeedPrinter final : public testing::EmptyTestEventListener {  // what to type to see a failure again
+class SeedPrinter final
+    : public testing::EmptyTestEventListener {  // prints the seed that reproduces a failure
     void OnTestEnd(const testing::TestInfo & test) override {
-        const char * typed = std::getenv("TEST_SEED");
-        if (test.result()->Failed()) std::printf("TEST_SEED=%s\n", typed ? typed : "1");
+        const char * seed = std::getenv("TEST_SEED");
+        if (test.result()->Failed()) std::printf("TEST_SEED=%s\n", seed ? seed : "1");
     }
 };
 

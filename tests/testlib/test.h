@@ -1,8 +1,7 @@
-// test.h - what every test program has in common.
+// test.h - helpers for all test programs.
 //
-// A failed ASSERT throws AssertFailure, so that a test expects it without starting a process; a
-// failed VERIFY that no EXPECT_VERIFY surrounds fails the test. Tests run in parallel, each in a
-// process of its own, from the top of the tree: corpora are read as "tests/...".
+// A failed ASSERT throws AssertFailure, so that a test can expect it without starting a process. A failed VERIFY fails the
+// test, unless EXPECT_VERIFY expects it. Tests run in parallel, each in its own process, in the project's root folder.
 #pragma once
 #include "host/types.h"
 #include <functional>
@@ -14,10 +13,10 @@ struct AssertFailure {
     std::string expression;
 };
 
-// The statement must end in a failed ASSERT.
+// Expects that an ASSERT fails in the statement.
 #define EXPECT_ASSERT(statement) EXPECT_THROW(statement, AssertFailure)
 
-// The statement must fail at least one VERIFY; it goes on behind it.
+// Expects that at least one VERIFY fails in the statement, which continues after it.
 #define EXPECT_VERIFY(statement)                                                                             \
     do {                                                                                                     \
         TestVerifyScope verifyScope;                                                                         \
@@ -25,7 +24,7 @@ struct AssertFailure {
         EXPECT_GT(verifyScope.Count(), 0u) << "no VERIFY failed in " #statement;                             \
     } while (0)
 
-class TestVerifyScope {  // counts this thread's failed VERIFYs in place of failing the test
+class TestVerifyScope {  // counts this thread's failed VERIFYs, which then do not fail the test
 public:
     TestVerifyScope();
     ~TestVerifyScope();
@@ -35,31 +34,31 @@ private:
     u32 m_outer;
 };
 
-class TestFolder {  // an empty folder for one test, removed with everything in it
+class TestFolder {  // a temporary folder, deleted with its content by the destructor
 public:
     TestFolder();
     ~TestFolder();
-    const std::string & Path() const { return m_path; }  // as the host's system writes it
+    const std::string & Path() const { return m_path; }  // a system path
     std::string File(const char * name) const { return m_path + "/" + name; }
 
 private:
     std::string m_path;
 };
 
-// Asks again and again until the condition holds. False when it has not within a minute, which no busy machine
-// explains; a test that has failed already waits only for seconds.
+// Polls the condition until it holds. Returns false after 4 minutes, which even a busy machine does not need, or after 3 s if
+// the test has already failed.
 [[nodiscard]] bool TestUntil(const std::function<bool()> & condition);
 
-// How many times as long as a player's program may this process take to report its crash, and to end: 10 at first,
-// since the machine is busy.
+// Multiplies the time limits of this process for writing a crash report, and for its exit. Initially 10, because the machine
+// is busy during tests.
 void TestSetTimeoutFactor(u32 times);
 
-u16 TestFreePort();  // a TCP port of the loopback address that nobody uses now
+u16 TestFreePort();  // a free TCP port of the loopback address
 
-// The run's random seed, made of TEST_SEED, or 1. A test that fails prints what to type.
+// Random seed derived from the environment variable TEST_SEED, or 1. A failed test prints the variable's value.
 u64 TestSeed();
 
-struct TestRandom {  // for random operations: small, and the same on every machine
+struct TestRandom {  // the same sequence on every machine
     u64 state;
     explicit TestRandom(u64 seed = TestSeed()) : state(seed * 0x9E3779B97F4A7C15u + 1) {}
     u64 Next();
@@ -72,8 +71,8 @@ struct TestRandom {  // for random operations: small, and the same on every mach
 std::vector<u8> TestReadFile(const std::string & path);
 void TestWriteFile(const std::string & path, const void * data, usize bytes);
 
-// Pictures, 32 bits a pixel as ARGB words, rows from the top. What a person sees is looked at:
-// written pictures land in build/pictures/NAME.png.
+// Pixels are ARGB words; the top row is first. Writes build/pictures/NAME.png for visual inspection.
 void TestWriteImage(const char * name, const u32 * pixels, u32 width, u32 height);
-// The largest difference of a channel to tests/pictures/NAME.png, 256 when sizes differ or it is missing.
+// Returns the largest difference between a channel's value and that in tests/pictures/NAME.png. 256: the file is missing or
+// has another size.
 u32 TestCompareImage(const char * name, const u32 * pixels, u32 width, u32 height);

@@ -1,9 +1,9 @@
-// texts.h - the sentences that a test needs, in string files of its own.
+// texts.h - interface texts for a test.
 //
 //     TestTexts texts("1021\tSell\n1022\tYou have %num1% coin[s].");
 //     EXPECT_EQ(texts.Read(TextEncode(TextId{1022}, {{TEXT_NUM1, 2}})), "You have 2 coins.");
 //
-// They lie in an archive on a disk in memory, which is the default one until the object goes.
+// The texts are stored in an archive in memory, which is the default archive until the object is destroyed.
 #pragma once
 #include "base/os/system/ansi.h"
 #include "base/rtl/prop.h"
@@ -14,13 +14,13 @@
 
 class TestTexts {
 public:
-    static constexpr u32 PER_FILE = 64, FILES = 40;
-    static constexpr u32 FIRST_FILE = 1000;  // and 100 more for each language
+    static constexpr u32 TEXTS_PER_FILE = 64, FILES = 40;
+    static constexpr u32 FIRST_FILE_ID = 1000;  // of language 0; each language has 100 ids
 
     explicit TestTexts(const std::string & source = "", TextLanguage language = TEXT_ENGLISH)
         : m_archive(FileOpenArchive(u"C:\\Texts.dat", FILE_OPEN_READ | FILE_OPEN_WRITE)) {
         FileSetDefaultArchive(m_archive);
-        TextSetDownloadFunc(nullptr, PER_FILE);
+        TextSetDownloadFunc(nullptr, TEXTS_PER_FILE);
         if (!source.empty()) Add(source, language);
     }
     ~TestTexts() {
@@ -46,38 +46,36 @@ public:
     void Add(const TextSentences & sentences, TextLanguage language = TEXT_ENGLISH) {
         RegisterFiles(language);
         for (u32 file = 0; file < FILES; ++file) {
-            const auto first = sentences.lower_bound(file * PER_FILE);
-            if (first == sentences.end() || first->first >= (file + 1) * PER_FILE) continue;
-            Store(language, file, TextCompileFile(sentences, file * PER_FILE, PER_FILE));
+            const auto first = sentences.lower_bound(file * TEXTS_PER_FILE);
+            if (first == sentences.end() || first->first >= (file + 1) * TEXTS_PER_FILE) continue;
+            Store(language, file, TextCompileFile(sentences, file * TEXTS_PER_FILE, TEXTS_PER_FILE));
         }
     }
     void RegisterFiles(TextLanguage language) {
         u32 ids[FILES];
-        for (u32 i = 0; i < FILES; ++i) ids[i] = FIRST_FILE + 100 * language + i;
+        for (u32 i = 0; i < FILES; ++i) ids[i] = FIRST_FILE_ID + 100 * language + i;
         TextSetLanguageFiles(language, FILES, ids);
     }
     void Store(TextLanguage language, u32 index, const std::vector<u8> & content) {
-        const HFile file = FileOpenId(FIRST_FILE + 100 * language + index, FILE_OPEN_WRITE);
+        const HFile file = FileOpenId(FIRST_FILE_ID + 100 * language + index, FILE_OPEN_WRITE);
         FileWrite(file, content.data(), static_cast<u32>(content.size()));
         HandleClose(file);
     }
 
-    // As a player would read it; waits for the files that it needs.
+    // Returns the decoded text. Performs the file operations that it needs.
     std::string Read(const CodedChar * text) {
-        std::string result = "(nothing)";
-        bool isThere = false;
-        m_result = &result;
-        m_isThere = &isThere;
-        TextDecode(text, Take, this);
-        for (u32 round = 0; round < 100 && !isThere; ++round) {
+        m_result = "(nothing)";
+        m_isDecoded = false;
+        TextDecode(text, OnDecoded, this);
+        for (u32 round = 0; round < 100 && !m_isDecoded; ++round) {
             disk.Run();
             TextUpdate(32);
         }
-        TextDecodeCancel(Take, this);
-        return result;
+        TextDecodeCancel(OnDecoded, this);
+        return m_result;
     }
 
-    static std::string Narrow(const char16_t * text) {
+    static std::string ToUtf8(const char16_t * text) {
         std::string narrow(StrUtf8Bytes(text), 0);
         narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
         return narrow;
@@ -86,13 +84,13 @@ public:
     MemOps disk;
 
 private:
-    static void Take(void * param, const char16_t * text) {
+    static void OnDecoded(void * param, const char16_t * text) {
         auto * self = static_cast<TestTexts *>(param);
-        *self->m_result = Narrow(text);
-        *self->m_isThere = true;
+        self->m_result = ToUtf8(text);
+        self->m_isDecoded = true;
     }
 
     HArchive m_archive;
-    std::string * m_result = nullptr;
-    bool * m_isThere = nullptr;
+    std::string m_result;
+    bool m_isDecoded = false;
 };

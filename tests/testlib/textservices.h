@@ -1,14 +1,13 @@
-// textservices.h - an input method that plays a script: it composes in the focused field, and the game draws its windows.
+// textservices.h - a fake input method, whose candidate and reading windows the game draws.
 //
 //     CFakeTextServices services;
-//     TextServicesRegister(&services);        // before the device window is made
-//     services.client->OnUpdateElement(1); // 1: the candidates, 2: the reading
+//     TextServicesRegister(&services);      // before the device window is created
+//     services.client->OnUpdateElement(1);  // 1: candidates, 2: reading
 #pragma once
 #include "base/os/input/textservice.h"
 #include "host/window/window.h"
 #include "testlib/test.h"
 
-// Services as a script plays them.
 class CFakeTextServices final : public ITextServices, public ICandidates {
 public:
     bool Activate(ITextClient * newClient, ITextStore * newStore) override {
@@ -16,10 +15,10 @@ public:
         store = newStore;
         return true;
     }
-    void Deactivate() override { client->OnEndEdit(nullptr, 0); }  // late, as some are
+    void Deactivate() override { client->OnEndEdit(nullptr, 0); }  // some input methods call back this late
     void SetFocus(bool onStore) override { hasFocus = onStore; }
     bool ConsumeKey(const HostMessage & message) override { return message.wparam == VK_SPACE; }
-    void EndComposition() override { ++ended; }
+    void EndComposition() override { ++endedCompositions; }
     bool GetLanguage(u32 * id) override {
         *id = language;
         return language;
@@ -60,13 +59,13 @@ public:
     u32 count = 10, selected = 9, page = 1;
     std::vector<u32> pages = {0, 4, 8};
     bool hasFocus = false, isAborted = false;
-    u32 ended = 0;
+    u32 endedCompositions = 0;
 };
 
-// A sink that does one thing under the lock.
+// Runs a function while it holds the lock of a text store.
 class CTextStoreLock final : public ITextSink {
 public:
-    static void Do(ITextStore * store, std::function<void()> work) {
+    static void Run(ITextStore * store, std::function<void()> work) {
         CTextStoreLock sink;
         u32 result;
         sink.m_work = std::move(work);

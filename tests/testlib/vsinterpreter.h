@@ -1,7 +1,7 @@
-// vsinterpreter.h - runs a program for vertices word by word, as its bytecode is defined.
+// vsinterpreter.h - a reference interpreter for the bytecode of vertex shaders.
 //
-// It shares nothing with the generator and the translator but the numbers of host/device/shader.h, so that it
-// finds what they misunderstand.
+// It shares only the constants in host/device/shader.h with the shader generator and the translator, so that it detects
+// their errors.
 #pragma once
 #include "host/device/shader.h"
 #include <cfloat>
@@ -30,7 +30,7 @@ struct VsMachine {
         m_tokens = tokens;
         if (tokens.empty() || (tokens[0] != SHADER_VS_1_1 && tokens[0] != SHADER_VS_2_0))
             return Fail("version");
-        m_isSecond = tokens[0] == SHADER_VS_2_0;
+        m_isVersion2 = tokens[0] == SHADER_VS_2_0;
         if (m_tokens.back() != SHADER_END) return Fail("end");
         for (usize at = 1; error.empty() && at && at + 1 < m_tokens.size();) {
             const usize next = Next(at);
@@ -45,18 +45,18 @@ private:
     };
     struct Loop {
         usize body;
-        i32 left;
+        i32 remaining;
         i32 step;
     };
 
-    void Fail(const char * what) {
-        if (error.empty()) error = what;
+    void Fail(const char * reason) {
+        if (error.empty()) error = reason;
     }
 
     u32 Op(usize at) const { return m_tokens[at] & 0xFFFF; }
-    // The words of an instruction; the first version does not tell them.
+    // The length of an instruction in words. Version 2 stores it in the instruction.
     u32 Length(usize at) const {
-        if (m_isSecond) return 1 + (m_tokens[at] >> 24 & 0xF);
+        if (m_isVersion2) return 1 + (m_tokens[at] >> 24 & 0xF);
         switch (m_tokens[at]) {
         case SHADER_MOV:
         case SHADER_RCP:
@@ -83,63 +83,63 @@ private:
         return error.empty() ? next : 0;
     }
 
-    // Behind the instruction that ends the block, whatever lies in between.
-    usize Behind(usize at, u32 begins, u32 ends, u32 orAt = SHADER_END) {
+    // Returns the position after the end of the block at `at`, or after alternativeEnd (ELSE).
+    usize SkipBlock(usize at, u32 beginOp, u32 endOp, u32 alternativeEnd = SHADER_END) {
         u32 depth = 0;
         for (at = Next(at); at && at + 1 < m_tokens.size(); at = Next(at)) {
-            if (!depth && (Op(at) == ends || Op(at) == orAt)) return Next(at);
-            depth += Op(at) == begins;
-            depth -= Op(at) == ends;
+            if (!depth && (Op(at) == endOp || Op(at) == alternativeEnd)) return Next(at);
+            depth += Op(at) == beginOp;
+            depth -= Op(at) == endOp;
         }
         Fail("block");
         return 0;
     }
-    usize Subroutine(u32 number) {
+    usize FindSubroutine(u32 number) {
         for (usize at = 1; at && at + 1 < m_tokens.size(); at = Next(at)) {
             if (Op(at) == SHADER_LABEL && (m_tokens[at + 1] & 0x7FF) == number) return Next(at);
         }
         Fail("label");
         return 0;
     }
-    bool Flag(u32 token) const { return flags[token & 15] != ((token >> 24 & 0xF) == SHADER_NOT); }
+    bool TestFlag(u32 token) const { return flags[token & 15] != ((token >> 24 & 0xF) == SHADER_NOT); }
 
-    usize Begin(usize at, usize next, const i32 * count, u32 ends) {
-        if (count[0] <= 0) return Behind(at, Op(at), ends);
+    usize EnterLoop(usize at, usize next, const i32 * count, u32 ends) {
+        if (count[0] <= 0) return SkipBlock(at, Op(at), ends);
         m_loops.push_back({next, count[0], count[2]});
         return next;
     }
 
-    // Gives what comes after it.
+    // Returns the position of the next instruction, or 0 at the end.
     usize Execute(usize at, usize next) {
         const u32 * t = &m_tokens[at + 1];
         switch (Op(at)) {
-        case SHADER_IF: return Flag(t[0]) ? next : Behind(at, SHADER_IF, SHADER_ENDIF, SHADER_ELSE);
-        case SHADER_ELSE: return Behind(at, SHADER_IF, SHADER_ENDIF);
+        case SHADER_IF: return TestFlag(t[0]) ? next : SkipBlock(at, SHADER_IF, SHADER_ENDIF, SHADER_ELSE);
+        case SHADER_ELSE: return SkipBlock(at, SHADER_IF, SHADER_ENDIF);
         case SHADER_ENDIF: return next;
-        case SHADER_REP: return Begin(at, next, counts[t[0] & 15], SHADER_ENDREP);
+        case SHADER_REP: return EnterLoop(at, next, counts[t[0] & 15], SHADER_ENDREP);
         case SHADER_LOOP:
             counter = counts[t[1] & 15][1];
-            return Begin(at, next, counts[t[1] & 15], SHADER_ENDLOOP);
+            return EnterLoop(at, next, counts[t[1] & 15], SHADER_ENDLOOP);
         case SHADER_ENDLOOP: counter += m_loops.back().step; [[fallthrough]];
         case SHADER_ENDREP:
-            if (--m_loops.back().left) return m_loops.back().body;
+            if (--m_loops.back().remaining) return m_loops.back().body;
             m_loops.pop_back();
             return next;
         case SHADER_CALLNZ:
-            if (!Flag(t[1])) return next;
+            if (!TestFlag(t[1])) return next;
             [[fallthrough]];
-        case SHADER_CALL: m_returns.push_back(next); return Subroutine(t[0] & 0x7FF);
+        case SHADER_CALL: m_returns.push_back(next); return FindSubroutine(t[0] & 0x7FF);
         case SHADER_RET: {
             if (m_returns.empty()) return 0;
-            const usize back = m_returns.back();
+            const usize caller = m_returns.back();
             m_returns.pop_back();
-            return back;
+            return caller;
         }
         case SHADER_DCL: declared |= 1u << (t[1] & 0x7FF); return next;
         case SHADER_DEF: memcpy(constants[t[0] & 0xFF].v, t + 1, 16); return next;
         case SHADER_DEFI: memcpy(counts[t[0] & 15], t + 1, 16); return next;
         case SHADER_DEFB: flags[t[0] & 15] = t[1]; return next;
-        default: Step(Op(at), t, &m_tokens[next]); return next;
+        default: Calculate(Op(at), t, &m_tokens[next]); return next;
         }
     }
 
@@ -196,13 +196,13 @@ private:
         for (u32 i = 0; i < count; i++) sum += a.v[i] * b.v[i];
         return sum;
     }
-    void Step(u32 op, const u32 * t, const u32 * end) {
+    void Calculate(u32 op, const u32 * t, const u32 * end) {
         Operand sources[3] = {};
         VsFloat4 values[3];
         u32 count = 0;
         for (const u32 * at = t + 1; at < end && count < 3; ++count) {
             sources[count].token = *at++;
-            if ((sources[count].token & SHADER_RELATIVE) && m_isSecond) sources[count].relativeTo = *at++;
+            if ((sources[count].token & SHADER_RELATIVE) && m_isVersion2) sources[count].relativeTo = *at++;
             values[count] = Source(sources[count]);
         }
         const auto & [a, b, c] = values;
@@ -234,5 +234,5 @@ private:
     std::vector<u32> m_tokens;
     std::vector<Loop> m_loops;
     std::vector<usize> m_returns;
-    bool m_isSecond = false;
+    bool m_isVersion2 = false;
 };

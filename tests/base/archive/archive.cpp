@@ -189,16 +189,16 @@ TEST(Archive, SurvivesPowerCutAtAnyTime) {
     MemCrash crash(start, log);
     do {
         for (u32 cut = 0; cut < 3; ++cut) {
-            MemOps disk(crash.Cut(&random));
+            MemOps disk(crash.MakeDisk(&random));
             TestArchive archive;
             ASSERT_TRUE(archive);
             const Contents state = ReadState(archive, RANDOM_IDS);
             usize first = states.size() - 1;
-            while (durable[first] > crash.At()) --first;
+            while (durable[first] > crash.OperationsDone()) --first;
             bool known = false;
-            for (usize i = first; i < states.size() && issued[i] <= crash.At(); ++i)
+            for (usize i = first; i < states.size() && issued[i] <= crash.OperationsDone(); ++i)
                 known |= state == states[i];
-            ASSERT_TRUE(known) << "cut after operation " << crash.At() << ": " << Describe(state)
+            ASSERT_TRUE(known) << "cut after operation " << crash.OperationsDone() << ": " << Describe(state)
                                << "\nlast: " << Describe(states[first]);
         }
     } while (crash.Next());
@@ -329,10 +329,10 @@ TEST(Archive, ContinuesWhenDiskRecovers) {
         }
         MemCrash crash(startDisk, log);
         while (failing % CRASHES == CRASHES / 2 && crash.Next()) {
-            MemOps disk(crash.Cut(&random));
+            MemOps disk(crash.MakeDisk(&random));
             const Contents state = ReadState(TestArchive(), RANDOM_IDS);
             ASSERT_TRUE(std::find(states.begin(), states.end(), state) != states.end())
-                << "cut after operation " << crash.At() << ": " << Describe(state);
+                << "cut after operation " << crash.OperationsDone() << ": " << Describe(state);
         }
     }
     EXPECT_EQ(CountRepairs(), repairs);

@@ -114,9 +114,10 @@ TEST(ArchiveSalvage, RepairSurvivesPowerCut) {
     }
     MemCrash crash(damaged, log);
     do {
-        MemOps disk(crash.Cut(&random));
+        MemOps disk(crash.MakeDisk(&random));
         TestArchive archive;
-        ASSERT_EQ(Describe(ReadState(archive, FILES)), repaired) << "cut after operation " << crash.At();
+        ASSERT_EQ(Describe(ReadState(archive, FILES)), repaired)
+            << "cut after operation " << crash.OperationsDone();
     } while (crash.Next());
 }
 

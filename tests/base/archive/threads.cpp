@@ -65,7 +65,7 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
 TEST(ArchiveThreads, ReadersSeeWholeContentDuringWrites) {
     const u32 repairs = CountRepairs();
     const TestFolder folder;
-    const std::u16string path = Inside(folder.File("Threads.dat"));
+    const std::u16string path = ToProgramPath(folder.File("Threads.dat"));
     std::map<u32, Bytes> contents[WRITERS];
     HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     ASSERT_TRUE(archive);
@@ -119,7 +119,7 @@ static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * con
 TEST(ArchiveThreads, NothingIsLostWhenReopened) {
     const u32 repairs = CountRepairs();
     const TestFolder folder;
-    const std::u16string path = Inside(folder.File("Visits.dat"));
+    const std::u16string path = ToProgramPath(folder.File("Visits.dat"));
     std::map<u32, Bytes> contents[VISITORS];
     std::vector<std::thread> visitors;
     for (u32 i = 0; i < VISITORS; ++i) visitors.emplace_back(Visit, path.c_str(), i, &contents[i]);
@@ -139,8 +139,8 @@ static HArchive OpenLarge(const char16_t * path) {  // without automatic commits
 // Without further writes and without closing, the end of the delay alone commits a change.
 TEST(ArchiveThreads, DelayEndCommitsChanges) {
     const TestFolder folder;
-    const std::u16string copy = Inside(folder.File("Copy.dat"));
-    const HArchive archive = OpenLarge(Inside(folder.File("Large.dat")).c_str());
+    const std::u16string copy = ToProgramPath(folder.File("Copy.dat"));
+    const HArchive archive = OpenLarge(ToProgramPath(folder.File("Large.dat")).c_str());
     const auto isOnDisk = [&](u32 fileId) {
         const Bytes bytes = TestReadFile(folder.File("Large.dat"));
         TestWriteFile(folder.File("Copy.dat"), bytes.data(), bytes.size());
@@ -177,7 +177,7 @@ TEST(ArchiveThreads, ProcessExitCommitsDelayedChanges) {
     const bool isParent = !std::getenv("TEST_ARCHIVE");
     std::optional<TestFolder> folder;
     if (isParent) setenv("TEST_ARCHIVE", folder.emplace().File("Left.dat").c_str(), 1);
-    const std::u16string path = Inside(std::getenv("TEST_ARCHIVE"));
+    const std::u16string path = ToProgramPath(std::getenv("TEST_ARCHIVE"));
     for (const Ending ending : {Ending::EXIT, Ending::SHUTDOWN, Ending::CLOSE_AND_SHUTDOWN})
         for (const bool autoCommit : {true, false}) {
             const Bytes last = {static_cast<u8>(ending), autoCommit};
@@ -194,7 +194,7 @@ TEST(ArchiveThreads, ProcessExitCommitsDelayedChanges) {
 TEST(ArchiveThreads, FileTimesSharingAndDeletion) {
     constexpr u64 NEW_YEAR_2001 = 126227808000000000;
     const TestFolder folder;
-    const std::u16string path = Inside(folder.File("Dated.dat"));
+    const std::u16string path = ToProgramPath(folder.File("Dated.dat"));
     WriteStream(TestArchive(FILE_OPEN_READ | FILE_OPEN_WRITE, path.c_str()), 1, 0, {1});
     ExeIoShutdown();  // now the file is closed
     u32 error;

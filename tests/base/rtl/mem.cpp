@@ -72,7 +72,7 @@ TEST(Mem, ReportsSystemMemory) {
 
 TEST(MemReport, ListsEveryBlock) {
     const TestFolder folder;
-    const std::u16string path = Inside(folder.File("blocks.log"));
+    const std::u16string path = ToProgramPath(folder.File("blocks.log"));
     static std::string s_shown;
     {
         MemReport report(path.c_str(), [](const char * line) { return s_shown += line, false; });

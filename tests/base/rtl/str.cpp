@@ -11,7 +11,7 @@ namespace {
 
 std::u16string Wide(const std::string & text) { return {text.begin(), text.end()}; }
 
-std::string Narrow(const std::u16string & text) {
+std::string ToUtf8(const std::u16string & text) {
     std::string narrow;
     for (const char16_t unit : text) narrow += static_cast<char>(unit);
     return narrow;
@@ -34,13 +34,13 @@ TEST(Str, CopyStopsAtBound) {
         ExactBuffer<char> narrow(bound);
         EXPECT_EQ(StrCopyLen(wide, u"abcde", bound), expected.size());
         StrCopyA(narrow, "abcde", bound);
-        EXPECT_EQ(Narrow(wide.text.get()), expected);
+        EXPECT_EQ(ToUtf8(wide.text.get()), expected);
         EXPECT_EQ(narrow.text.get(), expected);
         EXPECT_EQ(StrLowerCopy(wide, u"ABCDE", bound), wide + expected.size());
-        EXPECT_EQ(Narrow(wide.text.get()), expected);
+        EXPECT_EQ(ToUtf8(wide.text.get()), expected);
         char16_t inPlace[] = u"ABCDE";
         StrLower(inPlace, bound);
-        EXPECT_EQ(Narrow(inPlace), expected + std::string("ABCDE").substr(expected.size()));
+        EXPECT_EQ(ToUtf8(inPlace), expected + std::string("ABCDE").substr(expected.size()));
     }
     char16_t untouched = 'X';
     StrCopy(&untouched, u"a", 0);
@@ -52,7 +52,7 @@ TEST(Str, AppendStopsAtBound) {
     ExactBuffer<char16_t> buffer(4);
     StrCopy(buffer, u"ab", 4);
     StrAppend(buffer, u"cd", 4);
-    EXPECT_EQ(Narrow(buffer.text.get()), "abc");
+    EXPECT_EQ(ToUtf8(buffer.text.get()), "abc");
 
     ExactBuffer<char> full(3);  // has no terminator
     StrAppendA(full, "a", 3);
@@ -97,16 +97,16 @@ TEST(Str, Tokens) {
     const char16_t * cursor = u"  \"a b\" c\"\"";
     char16_t token[8];
     std::string tokens;
-    while (StrToken(&cursor, token, 8, u" \"")) tokens += "[" + Narrow(token) + "]";
+    while (StrToken(&cursor, token, 8, u" \"")) tokens += "[" + ToUtf8(token) + "]";
     EXPECT_EQ(tokens, "[a b][c][]");
     EXPECT_EQ(*cursor, 0);
 
     cursor = u"long,next";
     EXPECT_TRUE(StrToken(&cursor, token, 3, u","));
-    EXPECT_EQ(Narrow(token), "lo") << "the rest of a long token is passed over";
+    EXPECT_EQ(ToUtf8(token), "lo") << "the rest of a long token is passed over";
     TArray<char16_t> growing;
     EXPECT_TRUE(StrTokenArray(&cursor, &growing, u","));
-    EXPECT_EQ(Narrow(growing.Data()), "next");
+    EXPECT_EQ(ToUtf8(growing.Data()), "next");
     EXPECT_ASSERT(StrTokenArray(&cursor, &growing, u","));
 }
 
@@ -330,9 +330,9 @@ TEST(StrPrintf, ConvertsBetweenWidths) {
     StrPrintf(wide, 32, u"%S%c%C", "\U0001F600", u'\u00E9', 'x');
     EXPECT_EQ(std::u16string(wide), u"\U0001F600\u00E9x");
     StrPrintf(wide, 32, u"%08lx %s", 0xABCDu, static_cast<const char16_t *>(nullptr));
-    EXPECT_EQ(Narrow(wide), "0000abcd (null)");
+    EXPECT_EQ(ToUtf8(wide), "0000abcd (null)");
     EXPECT_EQ(StrPrintf(wide, 4, u"%d", 12345), 3u);
-    EXPECT_EQ(Narrow(wide), "123");
+    EXPECT_EQ(ToUtf8(wide), "123");
 }
 
 TEST(StrPrintf, GrowsDestination) {
@@ -345,7 +345,7 @@ TEST(StrPrintf, GrowsDestination) {
         StrArrayPrintf(&wide, u"%u %S;", i, line.c_str() + i * 15);
         expected += std::to_string(i) + " " + line.substr(i * 15) + ";";
         ASSERT_EQ(text.Data(), expected);
-        ASSERT_EQ(Narrow(wide.Data()), expected);
+        ASSERT_EQ(ToUtf8(wide.Data()), expected);
         ASSERT_EQ(text.Count(), expected.size() + 1);
     }
 }

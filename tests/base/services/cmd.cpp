@@ -148,7 +148,7 @@ TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
 
 TEST(Cmd, ArgumentFiles) {
     const TestFolder folder;
-    const auto argument = [&](const char * name) { return u" @" + Inside(folder.File(name)); };
+    const auto argument = [&](const char * name) { return u" @" + ToProgramPath(folder.File(name)); };
     const std::string narrow = "-fps 30\r\n\"-email=a b\"\n-map";
     const std::u16string wide = u"\uFEFF-a", itself = u"\uFEFF-b" + argument("itself");
     TestWriteFile(folder.File("narrow"), narrow.data(), narrow.size());

@@ -143,7 +143,7 @@ TEST(Profile, ValuePointersStayValidWhenListGrows) {
 // A later file adds to the earlier one, and overrides it value by value.
 TEST(Profile, Files) {
     const TestFolder folder;
-    const auto path = [&](const char * name) { return Inside(folder.File(name)); };
+    const auto path = [&](const char * name) { return ToProgramPath(folder.File(name)); };
     TestWriteFile(folder.File("first"), "[s]\na=1,2\n\xC3\xA9=u\n", 16);
     TestWriteFile(folder.File("second"), "[S]\nA=3\nb=4\n", 12);
     HProfile profile = ProfileCreate();

@@ -4,7 +4,7 @@
 #include "engine/agent/agint.h"
 #include "engine/agent/agmsg.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <cmath>
 #include <deque>
 #include <map>

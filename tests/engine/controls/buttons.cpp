@@ -6,11 +6,11 @@ TEST(CtlBtn, ClickNeedsReleaseInside) {
     ControlHarness harness(CtlBtnProc);
     harness.Click();
     EXPECT_EQ(harness.TakeLog(), "click ");
-    harness.Press();
+    harness.PressMouse();
     EXPECT_TRUE(CtlBtnIsPushed(harness.control));
-    harness.Move({500, 5}, false);
+    harness.MoveMouse({500, 5}, false);
     EXPECT_FALSE(CtlBtnIsPushed(harness.control));
-    harness.Release({500, 5}, false);
+    harness.ReleaseMouse({500, 5}, false);
     EXPECT_EQ(harness.TakeLog(), "");
     FrameEnable(harness.control, false);
     harness.Click();
@@ -18,10 +18,10 @@ TEST(CtlBtn, ClickNeedsReleaseInside) {
     EXPECT_EQ(harness.TakeLog(), "");
 
     harness.control = harness.AddControl(CtlBtnProc, CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS);
-    harness.Press();
+    harness.PressMouse();
     EXPECT_EQ(harness.TakeLog(), "check:1 click ");
-    harness.Release();
-    harness.Press();
+    harness.ReleaseMouse();
+    harness.PressMouse();
     EXPECT_EQ(harness.TakeLog(), "check:0 click ");
 }
 
@@ -43,10 +43,10 @@ TEST(CtlBtn, EarlyClicksAreIgnored) {
         harness.Click();
         EXPECT_EQ(harness.TakeLog(), "click ");
     }
-    harness.Press();
+    harness.PressMouse();
     CtlBtnRestartEarlyClickTimer(harness.control);
     waitForEarlyClickTime();
-    harness.Release();
+    harness.ReleaseMouse();
     EXPECT_EQ(harness.TakeLog(), "") << "the press came before the timer was restarted";
 }
 
@@ -78,7 +78,7 @@ TEST(CtlBtn, KeysClickFocusedButton) {
     FrameChangeState(FrameFind(harness.control), FRAME_STATE_FOCUS, 0);
     for (const u32 key :
          {u32{'S'}, u32{'A'}, u32{OS_KEY_TAB}, u32{OS_KEY_SHIFT}, u32{OS_KEY_ENTER}, u32{OS_KEY_SPACE}})
-        harness.Key(key);
+        harness.PressKey(key);
     EXPECT_EQ(harness.TakeLog(), "click click click ");
     FrameChangeState(FrameFind(harness.control), 0, FRAME_STATE_FOCUS);
 }
@@ -96,12 +96,12 @@ TEST(CtlBtn, SizeFollowsCaption) {
 TEST(CtlTextBtn, MouseAndKeysClick) {
     ControlHarness harness(CtlTextBtnProc);
     harness.Click();
-    harness.Key(OS_KEY_ENTER);
-    harness.Key('A');
+    harness.PressKey(OS_KEY_ENTER);
+    harness.PressKey('A');
     EXPECT_EQ(harness.TakeLog(), "click click ");
     harness.control = harness.AddControl(CtlTextBtnProc, CTLTEXTBTN_STYLE_ON_PRESS);
-    harness.Key(OS_KEY_SPACE);
-    harness.Press();
+    harness.PressKey(OS_KEY_SPACE);
+    harness.PressMouse();
     EXPECT_EQ(harness.TakeLog(), "click click ");
     CtlTextBtnSetText(harness.control, u"A longer text", 8);
     EXPECT_EQ(std::u16string(CtlTextBtnGetText(harness.control)), u"A longer");

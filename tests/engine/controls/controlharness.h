@@ -10,7 +10,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "engine/frame/frameint.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 
 class ControlHarness {
 public:
@@ -33,18 +33,18 @@ public:
         return frame;
     }
 
-    void Press(const Coord2f & point = {5, 5}) { SendMouse<FrameMsgMouseDown>(point, true, 1); }
-    void Move(const Coord2f & point, bool isInside = true) {
+    void PressMouse(const Coord2f & point = {5, 5}) { SendMouse<FrameMsgMouseDown>(point, true, 1); }
+    void MoveMouse(const Coord2f & point, bool isInside = true) {
         SendMouse<FrameMsgMouseMove>(point, isInside, 1);
     }
-    void Release(const Coord2f & point = {5, 5}, bool isInside = true) {
+    void ReleaseMouse(const Coord2f & point = {5, 5}, bool isInside = true) {
         SendMouse<FrameMsgMouseUp>(point, isInside, 0);
     }
     void Click(const Coord2f & point = {5, 5}) {
-        Press(point);
-        Release(point);
+        PressMouse(point);
+        ReleaseMouse(point);
     }
-    void Key(u32 key) {
+    void PressKey(u32 key) {
         if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgKeyDown>(frame, {{key, false, 0}});
         if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgKeyUp>(frame, {{key, false, 0}});
     }

@@ -5,7 +5,7 @@
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/controls/list/ctllist.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 
 static void TabStopProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {
@@ -36,12 +36,12 @@ TEST(CtlDefDlg, TabMovesFocusBetweenControls) {
     FrameActivate(dialog);
     EXPECT_EQ(FrameGetFocus(), a);
     for (const FrameId next : {b, c, d, a}) {
-        harness.Key(OS_KEY_TAB);
+        harness.PressKey(OS_KEY_TAB);
         EXPECT_EQ(FrameGetFocus(), next);
     }
     harness.KeyDown(OS_KEY_SHIFT);
     for (const FrameId next : {d, c, b, a, d}) {
-        harness.Key(OS_KEY_TAB);
+        harness.PressKey(OS_KEY_TAB);
         EXPECT_EQ(FrameGetFocus(), next);
     }
     harness.KeyUp(OS_KEY_SHIFT);
@@ -78,19 +78,19 @@ TEST(Controls, ButtonAndScrollBarReactToInput) {
     CtlScrollSetRange(scroll, {0, 99});
     harness.Step();
     harness.Click({50, 20});
-    harness.Move({50, 20});
-    harness.Press();
-    harness.Move({300, 300});
-    harness.Release();
+    harness.MoveMouse({50, 20});
+    harness.PressMouse();
+    harness.MoveMouse({300, 300});
+    harness.ReleaseMouse();
     EXPECT_EQ(s_clicks, 1u);
-    harness.Key(static_cast<OsKey>('B'));
+    harness.PressKey(static_cast<OsKey>('B'));
     EXPECT_EQ(s_clicks, 2u);
 
-    harness.Move({206, 5});
-    harness.Press();
+    harness.MoveMouse({206, 5});
+    harness.PressMouse();
     EXPECT_EQ(s_steps, 1u);
     for (u32 ms = 0; ms < 1000; ms += 20) harness.Step(20);  // repeats after 0.5 s, then 10 times a second
-    harness.Release();
+    harness.ReleaseMouse();
     EXPECT_NEAR(s_steps, 6, 1);
     const u32 stepsAtRelease = s_steps;
     for (u32 ms = 0; ms < 1000; ms += 20) harness.Step(20);
@@ -128,7 +128,7 @@ TEST(Controls, UnusedKeysReachTheWindow) {
         s_down.clear();
         s_up.clear();
         for (const u32 key : KEYS) {
-            harness.Key(static_cast<OsKey>(key));
+            harness.PressKey(static_cast<OsKey>(key));
             FrameSetFocus(control);
             if (FrameGetChild(control, 0) && CASES[i].proc == CtlDropListProc) CtlDropListClose(control);
         }

@@ -52,12 +52,12 @@ TEST(Controls, CanBeDestroyedByEachNotification) {
             });
             harness.frameHarness.Step();
             ifValid([&] { FrameSend<FrameMsgMouseFocus>(FrameFind(harness.control), {true}); });
-            harness.Press({50, 50});
+            harness.PressMouse({50, 50});
             harness.FireTimer();
-            harness.Move({50, 80});
-            harness.Release({50, 80});
-            harness.Key(OS_KEY_ENTER);
-            harness.Key(OS_KEY_RIGHT);
+            harness.MoveMouse({50, 80});
+            harness.ReleaseMouse({50, 80});
+            harness.PressKey(OS_KEY_ENTER);
+            harness.PressKey(OS_KEY_RIGHT);
             ifValid([&] { FrameSend<FrameMsgDecodedText>(FrameFind(harness.control), {0, u"late"}); });
             ifValid([&] { FrameEnable(harness.control, false); });
             harness.frameHarness.Step();

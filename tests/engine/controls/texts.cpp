@@ -13,7 +13,7 @@ TEST(CtlText, ShowsTextThatWasSetLast) {
     FrameMakeRoot();
     const FrameId text = FrameCreate(FRAME_ROOT, 0, 0, CtlTextProc, TextEncode(HELLO));
     const auto decode = [&] { texts.Read(TextEncode(HELLO)); };
-    const auto shownText = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
+    const auto shownText = [&] { return TestTexts::ToUtf8(CtlTextGetDecodedText(text)); };
     EXPECT_EQ(shownText(), "");
     CtlTextSetText(text, u"Literal");
     decode();

@@ -7,27 +7,27 @@ TEST(CtlSlider, SliderSnapsToWholeValues) {
     const CtlRange range = {0, 10};
     ControlHarness harness(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
     CtlSliderSetValue(harness.control, 5);
-    harness.Press({50, 10});
-    for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) harness.Move({x, 10});
-    harness.Release({53, 10});
+    harness.PressMouse({50, 10});
+    for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) harness.MoveMouse({x, 10});
+    harness.ReleaseMouse({53, 10});
     EXPECT_EQ(harness.TakeLog(), "press slide:6 slide:10 slide:5 release:5 ");
-    harness.Key(OS_KEY_RIGHT);
-    harness.Key(OS_KEY_UP);
-    harness.Key(OS_KEY_TAB);
+    harness.PressKey(OS_KEY_RIGHT);
+    harness.PressKey(OS_KEY_UP);
+    harness.PressKey(OS_KEY_TAB);
     EXPECT_EQ(harness.TakeLog(), "slide:6 slide:5 ");
     EXPECT_VERIFY(CtlSliderSetValue(harness.control, 11));
     EXPECT_EQ(CtlSliderGetValue(harness.control), 5);
 
-    harness.Press({95, 10});  // beside the thumb: it moves towards the pointer while the button is held
+    harness.PressMouse({95, 10});  // beside the thumb: it moves towards the pointer while the button is held
     EXPECT_EQ(harness.TakeLog(), "press slide:6 ");
     for (u32 i = 0; i < 10; ++i) harness.FireTimer();
     EXPECT_EQ(harness.TakeLog(), "slide:7 slide:8 slide:9 slide:10 ");
-    harness.Release();
+    harness.ReleaseMouse();
     EXPECT_EQ(harness.TakeLog(), "release:10 ");
 
     CtlSliderSetRange(harness.control, {3, 3});
     harness.Click({95, 10});
-    harness.Key(OS_KEY_RIGHT);
+    harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(harness.TakeLog(), "press release:3 ");
 }
 
@@ -69,22 +69,22 @@ TEST(CtlScroll, InputAsksParentToScroll) {
     EXPECT_EQ(harness.TakeLog(), "page:-1 ");
 
     CtlScrollSetPos(harness.control, 0);
-    harness.Press(pointBelowTop(20));
-    harness.Move(pointBelowTop(22));
-    harness.Move(pointBelowTop(50));
-    harness.Move(pointBelowTop(5000));
-    harness.Release(pointBelowTop(5000));
+    harness.PressMouse(pointBelowTop(20));
+    harness.MoveMouse(pointBelowTop(22));
+    harness.MoveMouse(pointBelowTop(50));
+    harness.MoveMouse(pointBelowTop(5000));
+    harness.ReleaseMouse(pointBelowTop(5000));
     EXPECT_EQ(harness.TakeLog(), "move:5 move:90 ");
 
-    harness.Press(pointBelowTop(620));  // the arrow repeats while it is held and under the pointer
+    harness.PressMouse(pointBelowTop(620));  // the arrow repeats while it is held and under the pointer
     harness.FireTimer();
     harness.FireTimer();
     EXPECT_EQ(harness.TakeLog(), "line:1 line:1 line:1 ");
-    harness.Move(pointBelowTop(500));
+    harness.MoveMouse(pointBelowTop(500));
     harness.FireTimer();
     EXPECT_EQ(harness.TakeLog(), "");
-    harness.Release();
-    for (const u32 key : {OS_KEY_PAGE_DOWN, OS_KEY_UP}) harness.Key(key);
+    harness.ReleaseMouse();
+    for (const u32 key : {OS_KEY_PAGE_DOWN, OS_KEY_UP}) harness.PressKey(key);
     EXPECT_EQ(harness.TakeLog(), "page:1 line:-1 ");
 }
 

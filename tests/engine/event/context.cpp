@@ -10,7 +10,7 @@
 #include "engine/event/event.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
-#include "testlib/byhand.h"
+#include "testlib/manualpump.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
 #include <array>
@@ -64,7 +64,7 @@ static void OnCreate(const EventHdr *, const void * data) {
 }
 
 static bool Pump() {  // runs the idle procedures once; false after the context has ended
-    PumpByHand();
+    PumpEvents();
     return s_context != nullptr;
 }
 
@@ -96,7 +96,7 @@ static u64 RecordSession(const char16_t * path) {
 TEST(EventContext, PlaybackRepeatsRecordedSession) {
     const TestFolder folder;
     const std::string system = folder.File("run.rec");
-    const std::u16string path = Inside(system);
+    const std::u16string path = ToProgramPath(system);
 
     int results[2];
     ASSERT_EQ(pipe(results), 0);
@@ -231,7 +231,7 @@ TEST(EventContext, QuitDuringCreationEndsNormally) {
     });
     EXPECT_TRUE(EventContextCreate({}));
     EXPECT_FALSE(ExeIsQuitRequested()) << "the program waits for it";
-    for (u32 i = 0; i < 5; ++i) PumpByHand();
+    for (u32 i = 0; i < 5; ++i) PumpEvents();
     EXPECT_TRUE(ExeIsQuitRequested());
     EXPECT_FALSE(EventContextCreate({}));
 }
@@ -242,17 +242,17 @@ TEST(EventContext, CrashLogsMapAndSavesGameRecord) {
     if (!child) {
         ErrorInstall({}, nullptr);
         InstallTestClock();
-        OsSetDataFolder(Inside(folder.Path()).c_str());
+        OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
         const auto create = [](const EventHdr *, const void *) {
             EventSetMapId(7);
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ASSERT(!"here"); });
         };
         EventContext * context =
-            EventContextCreateInteractive(create, 0, nullptr, Inside(folder.File("run.rec")).c_str());
-        PumpByHand();
+            EventContextCreateInteractive(create, 0, nullptr, ToProgramPath(folder.File("run.rec")).c_str());
+        PumpEvents();
         s_clockMs += 3723000;
         EventPost(context, true, 0, nullptr, 0);
-        PumpByHand();
+        PumpEvents();
         _exit(9);
     }
     int status;
@@ -316,7 +316,7 @@ TEST(EventContext, ConcurrentPostsAllArrive) {
     std::vector<std::thread> threads;
     for (u32 worker = 1; worker <= 2; ++worker)
         threads.emplace_back([worker] {
-            while (!s_isOver) PumpByHand(worker);
+            while (!s_isOver) PumpEvents(worker);
         });
     for (u32 t = 0; t < 4; ++t)
         threads.emplace_back([context] {

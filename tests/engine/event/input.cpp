@@ -1,6 +1,6 @@
 // Window messages for keyboard and mouse, and the events that handlers receive for them.
 #include "engine/event/event.h"
-#include "testlib/byhand.h"
+#include "testlib/manualpump.h"
 #include "testlib/screen.h"
 #include <cmath>
 #include <cstdarg>
@@ -98,14 +98,14 @@ TEST(EventInput, WindowMessagesBecomeInputEvents) {
     TestUseOffscreenDriver();
     BlockWorkers();
     ASSERT_TRUE(EventContextCreateInteractive(OnCreate, 0, nullptr));
-    PumpByHand();
+    PumpEvents();
     for (const auto & step : STEPS) {
         s_seen.clear();
         for (const HostMessage & message : step.messages)
             if (message.message) OsInputPost(message);
-        PumpByHand();
+        PumpEvents();
         EXPECT_EQ(s_seen, step.events);
     }
     EventQuit();
-    PumpByHand();
+    PumpEvents();
 }

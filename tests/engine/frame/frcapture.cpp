@@ -3,7 +3,7 @@
 #include "engine/event/evtrecord.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/core/grdev.h"
-#include "testlib/byhand.h"
+#include "testlib/manualpump.h"
 #include "testlib/screen.h"
 #include <filesystem>
 
@@ -64,7 +64,7 @@ TEST(FrameCapture, PlaybackSavesEachRenderedFrame) {
                                     .createHandler = OnCreate,
                                     .source = new TestPlayback}));
     EXPECT_TRUE(TestUntil([] {
-        PumpByHand();
+        PumpEvents();
         return s_hasEnded;
     }));
     const std::vector<u8> bmp = TestReadFile(folder.File("Capture/00000002.bmp"));

@@ -1,7 +1,7 @@
 // Creation, class stacks, messages and order of frames.
 #include "engine/frame/frameint.h"
 #include "engine/frame/frstack.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <algorithm>
 #include <map>
 

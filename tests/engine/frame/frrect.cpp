@@ -1,7 +1,7 @@
 // Layout of frames.
 #include "engine/frame/frameint.h"
-#include "testlib/framebench.h"
-#include "testlib/loglines.h"
+#include "testlib/frameharness.h"
+#include "testlib/logcapture.h"
 #include <cmath>
 #include <cstring>
 

@@ -1,6 +1,6 @@
 // The tick of the frame system: time, window size and application events.
 #include "engine/event/event.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <cmath>
 #include <cstring>
 #include <functional>

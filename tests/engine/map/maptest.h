@@ -16,7 +16,7 @@ protected:
     void Enter(MapMaker * maker) {
         AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
         maker->tiles = {500, 501, 502, 503};
-        const std::u16string path = ModelFiles::PathOf(MAP_FILE);
+        const std::u16string path = ModelFiles::ToPath(MAP_FILE);
         const std::vector<u8> file = maker->Make(path.c_str());
         TArray<u8> bytes;
         bytes.AddArray(file.data(), static_cast<u32>(file.size()));

@@ -5,7 +5,7 @@
 #include "engine/model/model.h"
 #include "props/propmaker.h"
 #include "terrain/stage.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -14,7 +14,7 @@ constexpr u32 MAP_FILE = 4711;
 
 class MapWorldTest : public TerrainTest {
 protected:
-    MapWorldTest() : m_path(ModelFiles::PathOf(MAP_FILE)) {}
+    MapWorldTest() : m_path(ModelFiles::ToPath(MAP_FILE)) {}
     void TearDown() override {
         if (MapIsCreated()) MapDestroy();
         TerrainTest::TearDown();
@@ -154,7 +154,7 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     const HMapOverlay square = MapOverlayCreateRect({-100, -300, 100, 300}, 1, textures, &tinted);
     MapOverlaySetPosition(square, {0, -300}, {0.7071f, 0.7071f});
     See("map_overlays", {-200, -2400, -1500}, {0, -500, -100});
-    EXPECT_NE(At(0.5f, 0.5f), 0u);
+    EXPECT_NE(PixelAt(0.5f, 0.5f), 0u);
 
     const u32 handles = HandleCount();
     for (u32 i = 0; i < 3; ++i) MapOverlaySetLayerTexture(circles[0], 0, texture);
@@ -326,7 +326,7 @@ TEST_F(MapWorldTest, RenderViewDrawsIntoTexture) {
     MapRenderView({0, -2500, -1200}, {0, 0, 0}, {0, 0, -1}, nullptr);
     Capture("map_view");
     GrDeviceEndFrame(device);
-    EXPECT_NE(At(0.5f, 0.7f), At(0.5f, 0.02f)) << "ground and sky";
+    EXPECT_NE(PixelAt(0.5f, 0.7f), PixelAt(0.5f, 0.02f)) << "ground and sky";
     const HandleOwner<HGrTexture> texture = GrTextureCreateRenderTarget({256, 256}, false);
     MapRenderView({0, -2500, -1200}, {0, 0, 0}, {0, 0, -1}, texture);
     GrDeviceEndFrame(device);

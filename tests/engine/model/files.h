@@ -17,7 +17,7 @@ public:
         disk.Run();
     }
 
-    static std::u16string PathOf(u32 fileId) {
+    static std::u16string ToPath(u32 fileId) {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(fileId, path);
         return path;

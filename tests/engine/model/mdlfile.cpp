@@ -4,7 +4,7 @@
 #include "files.h"
 #include "samples.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 
 TEST(MdlFile, RoundTripPreservesAllData) {
     const Figure figure = EverythingAtOnce();
@@ -86,7 +86,7 @@ class MissingModelTest : public ModelTest {};
 
 TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     LogCapture log;
-    const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
+    const HModel model = ModelLoad(ModelFiles::ToPath(7).c_str(), {}, 0);
     EXPECT_FALSE(ModelIsLoaded(model));
     EXPECT_NE(log.Take().find("cannot be used"), std::string::npos);
     EXPECT_EQ(ModelGetAxisBounds(model, 1).top, 72);

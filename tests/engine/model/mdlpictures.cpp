@@ -15,20 +15,20 @@ TEST_F(ModelDrawTest, AnimatesCharacter) {
     const HModel left = Load(FILE_FIGURE, {-50, 0, 0}), right = Load(FILE_FIGURE, {50, 0, 0});
     ModelSetPositionForward(right, {50, 0, 0}, {1, 0, 0});
     ModelSeqPlay(left, SEQ_WAVE, MODEL_PLAY_NO_BLEND);
-    Look({0, 190, -70}, {0, 0, -40});
+    SetCamera({0, 190, -70}, {0, 0, -40});
     Animate(0.25f);
-    Picture("model_waves");
-    EXPECT_NE(At(0.85f, 0.6f), At(0.5f, 0.6f));
+    RenderImage("model_waves");
+    EXPECT_NE(PixelAt(0.85f, 0.6f), PixelAt(0.5f, 0.6f));
 }
 
 // A model whose textures are still loading is drawn in grey, not in a glaring colour.
 TEST_F(ModelDrawTest, LateTextureIsGreyAtFirst) {
     Write(FILE_FIGURE, WavingFigure().Bytes());
     Load(FILE_FIGURE);
-    Look({0, 190, -70}, {0, 0, -40});
+    SetCamera({0, 190, -70}, {0, 0, -40});
     Animate(0.1f);
-    Picture("model_late");
-    const u32 color = At(0.5f, 0.5f);
+    RenderImage("model_late");
+    const u32 color = PixelAt(0.5f, 0.5f);
     EXPECT_GT(color >> 8 & 0xFF, 60u);
     EXPECT_NEAR(color >> 16 & 0xFF, color & 0xFF, 30);
 }
@@ -67,17 +67,17 @@ TEST_F(ModelDrawTest, Looks) {
     HModel models[7];
     for (u32 i = 0; i < 7; ++i) models[i] = Load(FILE_FIGURE, {150 - 50 * static_cast<f32>(i), 0, 0});
     const u32 red = 0xFFE03020, green = 0xFF40D050;
-    ModelSetSkin(models[1], 3, PathOf(FILE_COAT).c_str(), 1, &red);
-    ModelSetSkin(models[2], 3, PathOf(FILE_COAT).c_str(), 1, &green);
+    ModelSetSkin(models[1], 3, ToPath(FILE_COAT).c_str(), 1, &red);
+    ModelSetSkin(models[2], 3, ToPath(FILE_COAT).c_str(), 1, &green);
     ModelSetAlpha(models[2], 110);
     ModelSetAlpha(models[3], 60);
     ModelEffectAdd(models[4], MODEL_EFFECT_HIT);
     ModelEffectAdd(models[5], MODEL_EFFECT_COLOR);
     ModelSetParam(models[5], MODEL_PARAM_COLOR, {{0, 0.4f, 1, 1}});
     ModelSetDisplayMode(models[6], 2);
-    Look({0, 330, -80}, {0, 0, -36});
+    SetCamera({0, 330, -80}, {0, 0, -36});
     Animate(0.1f);
-    Picture("model_looks");
+    RenderImage("model_looks");
 
     HGrTexture own, file;
     ASSERT_TRUE(ModelGetBlitTexture(models[1], MODEL_BLIT_DYE, &own, &file, 3));
@@ -86,7 +86,7 @@ TEST_F(ModelDrawTest, Looks) {
     HandleClose(file);
     EXPECT_FALSE(ModelGetBlitTexture(models[1], MODEL_BLIT_TABARD, &own, &file, 3));
     Animate(0);
-    Picture("model_dyed");
+    RenderImage("model_dyed");
 }
 
 // A distant character's skins are merged into one mesh with one texture, and keep the colours they have up close.
@@ -112,8 +112,8 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     write(FILE_BODY, 0, 0, 0), write(FILE_COAT, 40, 0, 0), write(FILE_HAT, 70, 45, MDL_LAYER_UNTINTED);
     const HModel model = Load(FILE_BODY);
     const u32 red = 0xFFE05030, green = 0xFF40D050;
-    ModelSetSkin(model, 1, PathOf(FILE_COAT).c_str(), 1, &red);
-    ModelSetSkin(model, 2, PathOf(FILE_HAT).c_str(), 1, &green);
+    ModelSetSkin(model, 1, ToPath(FILE_COAT).c_str(), 1, &red);
+    ModelSetSkin(model, 2, ToPath(FILE_HAT).c_str(), 1, &green);
     // Holds the last frame, as a corpse does.
     ModelSeqPlayIndex(model, 0, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE);
     const auto draw = [&](const char * name, f32 distance, u32 submodels) {
@@ -121,15 +121,15 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
             return renderables.Count() == 1 &&
                    GrModelFromHandle(renderables[0])->SubmodelCount() == submodels;
         };
-        Look({0, 150, -60}, {0, 0, -36});
+        SetCamera({0, 150, -60}, {0, 0, -36});
         ModelViewSet({0, distance, 0}, {0, -1, 0});
         for (u32 i = 0; i < 20 && !isDone(); ++i) {  // the merged texture is built over several frames
             Animate(0);
-            Frame();
+            DrawFrame();
             GrDeviceEndFrame(device);
         }
         EXPECT_TRUE(isDone()) << name;
-        Picture(name);
+        RenderImage(name);
         return pixels;
     };
     const std::vector<u32> near = draw("model_clothes_near", 150, 2),
@@ -151,7 +151,7 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     scarf.file.groups.Add({1, {neck}});
     scarf.file.meshes.Add({wool, 2 * MDL_MESH_LOD_UNIT, Figure::FVF, 0, 0, 1});
     Write(FILE_SCARF, scarf.Bytes());
-    ModelSetSkin(model, 3, PathOf(FILE_SCARF).c_str(), 0, nullptr);
+    ModelSetSkin(model, 3, ToPath(FILE_SCARF).c_str(), 0, nullptr);
     draw("model_clothes_scarf", 3000, 2);
 
     for (const u32 skin : {2, 3}) ModelSetSkin(model, skin, nullptr, 0, nullptr);
@@ -234,8 +234,8 @@ TEST_F(ModelDrawTest, Effects) {
 
     const HModel fencer = Load(FILE_FIGURE, {40, 0, 0});
     ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_NO_BLEND);
-    const HModel blade = ModelLoad(PathOf(FILE_SWORD).c_str(), {}, 0);
-    const HModel sparks = ModelLoad(PathOf(FILE_AURA).c_str(), {}, 0);
+    const HModel blade = ModelLoad(ToPath(FILE_SWORD).c_str(), {}, 0);
+    const HModel sparks = ModelLoad(ToPath(FILE_AURA).c_str(), {}, 0);
     ModelLink(fencer, 0x5F19EA9B, blade, 0);
     ModelLink(fencer, MODEL_ATTACH_CHEST, sparks, 0);
     HandleClose(blade);
@@ -245,16 +245,16 @@ TEST_F(ModelDrawTest, Effects) {
     ModelSetParam(thunder, MODEL_PARAM_BEAM_END, {{-100, 0, -10, 0}});
     ModelSetPositionForward(Load(FILE_SIGN), {-60, 0, 0}, {0.8f, 0.6f, 0});
 
-    Look({-60, 190, -90}, {-20, 0, -40});
+    SetCamera({-60, 190, -90}, {-20, 0, -40});
     ModelSetWind({0, -8, 0});
     for (u32 frame = 0; frame < 24; ++frame) {
         ModelSetPositionForward(fencer, {40 - static_cast<f32>(frame), 0, 0}, {0, 1, 0});
         Animate(0.015f);
         GrModelsCaptureTransform(renderables.Count(), renderables.Data());
     }
-    Picture("model_effects");
-    Look({120, -130, -80}, {16, 0, -36});
+    RenderImage("model_effects");
+    SetCamera({120, -130, -80}, {16, 0, -36});
     Animate(0);
-    Picture("model_cape");
+    RenderImage("model_cape");
     ModelSetWind({});
 }

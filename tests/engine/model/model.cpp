@@ -2,13 +2,13 @@
 #include "engine/gr/model/grmodelint.h"
 #include "files.h"
 #include "samples.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 
 class ModelInstanceTest : public ModelTest {
 protected:
     ModelInstanceTest() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
 
-    HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::PathOf(FILE_FIGURE).c_str(), at, 0); }
+    HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::ToPath(FILE_FIGURE).c_str(), at, 0); }
     static Coord3f Hand(HModel model) {
         TArray<Coord3f> places;
         ModelGetAttachPoints(model, KEY_HAND, &places, nullptr);
@@ -137,7 +137,7 @@ TEST_F(ModelInstanceTest, UsesLowerDetailAtDistance) {
     figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
     figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_FIGURE + 1, figure.Bytes());
-    const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 1).c_str(), {}, 0);
+    const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 1).c_str(), {}, 0);
     const auto countFrom = [&](f32 distance, u32 flags) {
         ModelViewSet({0, distance, 0}, {0, -1, 0});
         TArray<HGrModel> renderables;
@@ -238,7 +238,7 @@ static Figure Smoke(GrCloudShape shape) {
 
 TEST_F(ModelInstanceTest, StopsParticlesAfterTheirLifetime) {
     ModelFiles::Write(FILE_FIGURE + 3, Smoke(GR_CLOUD_SHAPE_BALL).Bytes());
-    const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
     TArray<HGrModel> renderables;
     EXPECT_EQ(ModelStopEmitters(parent, false), 0);
@@ -262,7 +262,7 @@ TEST_F(ModelInstanceTest, ScalesParticles) {
     ModelFiles::Write(FILE_FIGURE + 3, smoke.Bytes());
     f32 radii[2];
     for (const f32 scale : {1.0f, 3.0f}) {
-        const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0);
+        const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0);
         ModelSetScale(model, scale);
         TArray<HGrModel> renderables;
         for (u32 i = 0; i < 10; ++i) ModelAnimate(model, 0.05f, &renderables, 0);
@@ -280,7 +280,7 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
     figure.file.layers[0].scroll = {1, 0};
     ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
-    const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
     TArray<HGrModel> renderables;
     ModelAnimate(parent, 0.1f, &renderables, 0);
@@ -308,7 +308,7 @@ TEST_F(ModelInstanceTest, ReleasesAllResources) {
     TArray<HGrModel> renderables;
     const auto anyModel = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
     // One of the three files is missing.
-    const auto path = [&] { return ModelFiles::PathOf(FILE_FIGURE + random.Below(3)); };
+    const auto path = [&] { return ModelFiles::ToPath(FILE_FIGURE + random.Below(3)); };
     for (u32 step = 0; step < 2000; ++step) {
         if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}, 0));
         const HModel model = anyModel();

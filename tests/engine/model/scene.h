@@ -4,7 +4,7 @@
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "files.h"
-#include "testlib/modelstage.h"
+#include "testlib/modelrendertest.h"
 
 class ModelSceneTest : public ModelRenderTest {
 protected:
@@ -20,9 +20,9 @@ protected:
         files.reset();
         EXPECT_EQ(HandleCount(), 0u);
     }
-    void Wait() override { files->disk.Run(); }
+    void WaitForLoads() override { files->disk.Run(); }
 
-    static std::u16string PathOf(u32 fileId) { return ModelFiles::PathOf(fileId); }
+    static std::u16string ToPath(u32 fileId) { return ModelFiles::ToPath(fileId); }
     static void Write(u32 fileId, const TArray<u8> & bytes) { ModelFiles::Write(fileId, bytes); }
     template <class F>
     // `colorAt` takes u and v from 0 to 1.
@@ -39,7 +39,7 @@ protected:
     }
 
     HModel Load(u32 fileId, const Coord3f & at = {}, u32 flags = 0) {
-        return Keep(ModelLoad(PathOf(fileId).c_str(), at, flags));
+        return Keep(ModelLoad(ToPath(fileId).c_str(), at, flags));
     }
     std::unique_ptr<ModelFiles> files;
 };

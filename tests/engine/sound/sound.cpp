@@ -5,9 +5,9 @@
 #include "engine/sound/mp3/mp3api.h"
 #include "engine/sound/sndopcode.h"
 #include "host/audio/audio.h"
-#include "soundstage.h"
+#include "soundtest.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -373,7 +373,7 @@ TEST_F(SoundTest, InstalledPluginPlaysMusic) {
     std::filesystem::copy_file(built / "composerplugin.so", m_folder.File("ls_Thalvenar.dll"));
     setenv("XDG_CONFIG_HOME", m_folder.File("user").c_str(), 1);
     const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\LiveScore");
-    OsRegSetString(key, u"MusicPath", Inside(m_folder.Path()).c_str());
+    OsRegSetString(key, u"MusicPath", ToProgramPath(m_folder.Path()).c_str());
     Start();
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
     SndPlayRequest request;
@@ -393,7 +393,7 @@ TEST_F(SoundTest, InstalledPluginPlaysMusic) {
         AdvanceTime(100);
         return !SndMusicIsAlive(piece);
     })) << "it has played to its end";
-    OsRegSetString(key, u"MusicPath", Inside(m_folder.File("elsewhere")).c_str());
+    OsRegSetString(key, u"MusicPath", ToProgramPath(m_folder.File("elsewhere")).c_str());
     OsRegCloseKey(key);
     SndSetOptimizeStereo(!SndGetOptimizeStereo());  // restarts the device, which searches the plugin again
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_FAILED);
@@ -565,8 +565,8 @@ FUZZ_TARGET(SoundFile) {
 FUZZ_TARGET(SoundProfiles) {
     static const TestFolder folder;
     TestWriteFile(folder.File("any.ini"), data, bytes);
-    SndLoadCategories(Inside(folder.File("any.ini")).c_str());
-    SndEnvLoadFile(Inside(folder.File("any.ini")).c_str());
+    SndLoadCategories(ToProgramPath(folder.File("any.ini")).c_str());
+    SndEnvLoadFile(ToProgramPath(folder.File("any.ini")).c_str());
     SndCategoriesUpdateLimits();
     SndEnvFree();
     SndCategoriesDestroy();

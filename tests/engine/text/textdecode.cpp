@@ -99,7 +99,7 @@ struct TextReceiver {
     std::function<void()> then;
     static void OnText(void * param, const char16_t * text) {
         auto * self = static_cast<TextReceiver *>(param);
-        self->texts.push_back(TestTexts::Narrow(text));
+        self->texts.push_back(TestTexts::ToUtf8(text));
         if (self->then) self->then();
     }
     void Request(const CodedChar * text) { TextDecode(text, OnText, this); }
@@ -108,7 +108,7 @@ struct TextReceiver {
 static std::vector<u32> s_requestedFiles;
 
 TEST_F(TextDecodeTest, MissingFileIsRequestedOnceAndAwaited) {
-    TextSetDownloadFunc([](u32 fileId) { s_requestedFiles.push_back(fileId); }, TestTexts::PER_FILE);
+    TextSetDownloadFunc([](u32 fileId) { s_requestedFiles.push_back(fileId); }, TestTexts::TEXTS_PER_FILE);
     TextReceiver reader, other;
     texts.RegisterFiles(TEXT_GERMAN);
     TextSetLanguage(TEXT_GERMAN);
@@ -123,7 +123,7 @@ TEST_F(TextDecodeTest, MissingFileIsRequestedOnceAndAwaited) {
         }
     };
     update(1000);
-    const u32 first = TestTexts::FIRST_FILE + 100 * TEXT_GERMAN;
+    const u32 first = TestTexts::FIRST_FILE_ID + 100 * TEXT_GERMAN;
     EXPECT_EQ(s_requestedFiles, (std::vector<u32>{first + 1, first}));
     EXPECT_TRUE(reader.texts.empty());
 
@@ -269,7 +269,7 @@ TEST_F(TextDecodeTest, MatchesReferenceWhileFilesReload) {
         for (usize i = waiting.size(); i--;) {
             if (waiting[i]->first.texts.empty()) continue;
             ASSERT_EQ(waiting[i]->first.texts,
-                      std::vector<std::string>{TestTexts::Narrow(waiting[i]->second.text.c_str())});
+                      std::vector<std::string>{TestTexts::ToUtf8(waiting[i]->second.text.c_str())});
             waiting.erase(waiting.begin() + i);
             ++answers;
         }

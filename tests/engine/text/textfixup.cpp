@@ -6,7 +6,7 @@ static std::string Fix(const std::u16string & text, TextLanguage language, bool 
     CTextFixup fixup;
     TArray<char16_t> out;
     fixup.Apply(text.c_str(), language, isFeminine, &out);
-    return TestTexts::Narrow(out.Data());
+    return TestTexts::ToUtf8(out.Data());
 }
 
 TEST(TextFixup, AppliesGrammarPerLanguage) {
@@ -93,9 +93,9 @@ TEST(TextFixup, EveryMarkupNameHasARule) {
         for (const char16_t * cursor = each.names; StrToken(&cursor, name, ArrayLength(name), u" ");
              ++count) {
             const TextFixupRule * rule = TextFixupFindRule(StrHashI(name), each.language, TEXT_FIXUP_EITHER);
-            ASSERT_TRUE(rule) << TestTexts::Narrow(name);
+            ASSERT_TRUE(rule) << TestTexts::ToUtf8(name);
             EXPECT_TRUE(rule->language == each.language || rule->language == TEXT_FIXUP_ANY_LANGUAGE)
-                << TestTexts::Narrow(name);
+                << TestTexts::ToUtf8(name);
         }
     }
     EXPECT_EQ(count, 59u);

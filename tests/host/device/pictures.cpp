@@ -118,14 +118,14 @@ TEST(Picture, IsPresentedOnScreen) {
     };
     const auto sees = [&](u32 topLeft, u32 bottomRight) {  // the server draws when it likes
         const auto isSeen = [&] {
-            const std::vector<u32> pixels = screen.Read(HostWindowGetClient(scene.window));
+            const std::vector<u32> pixels = screen.Capture(HostWindowGetClient(scene.window));
             if (!pixels.empty() && pixels.front() == topLeft && pixels.back() == bottomRight) return true;
             present();
             return false;
         };
         if (TestUntil(isSeen)) return true;
         const HostRect client = HostWindowGetClient(scene.window);
-        const std::vector<u32> pixels = screen.Read(client);
+        const std::vector<u32> pixels = screen.Capture(client);
         TestWriteImage("device_screen", pixels.data(), static_cast<u32>(client.Width()),
                        static_cast<u32>(client.Height()));
         return false;
@@ -136,7 +136,7 @@ TEST(Picture, IsPresentedOnScreen) {
     scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
     present();
     HostSleep(1);  // nothing is drawn for a while: all the same one sees what was drawn last
-    EXPECT_TRUE(TestUntil([&] { return screen.Read(HostWindowGetClient(scene.window)).front() == BLUE; }));
+    EXPECT_TRUE(TestUntil([&] { return screen.Capture(HostWindowGetClient(scene.window)).front() == BLUE; }));
     DrawCorners(scene, 64, 32);
     HostWindowMove(scene.window, {30, 40, 230, 240});
     EXPECT_TRUE(sees(RED, YELLOW));
@@ -151,7 +151,7 @@ TEST(Picture, IsPresentedOnScreen) {
     DrawCorners(scene, 64, 32);
     EXPECT_TRUE(sees(RED, YELLOW));
 
-    TestResetDriver();
+    TestSimulateDriverReset();
     Recover(scene);
     scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);
     EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
@@ -657,7 +657,7 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, RED));
     };
     expectAll(1);
-    TestResetDriver();
+    TestSimulateDriverReset();
     textures[1] = makeTexture(YELLOW, YELLOW);
     vertices[1] = makeVertices(0xFFFFFFFF);
     programs[1] = makeProgram("1, 0, 0, 1");
@@ -666,7 +666,7 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
     Recover(scene);
     expectAll(2);
     for (const u32 seconds : {60u, 30u * 24 * 3600}) {
-        TestSystemSleep(seconds);
+        TestSimulateSleep(seconds);
         Recover(scene);
         expectAll(2);
     }

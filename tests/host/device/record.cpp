@@ -46,7 +46,7 @@ struct Recorded : testing::Test {
         device->SetStreamSource(nullptr, 0, 0);
         buffer->Release();
         device->Present();
-        return DeviceRecordCalls().back().picture;
+        return DeviceRecordCalls().back().stateHash;
     }
 };
 

@@ -156,7 +156,7 @@ TEST(Window, KeyMessagesPrecedeTheirText) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    screen.Command("key a");
+    screen.RunXdotool("key a");
     ASSERT_TRUE(UntilSeen(WM_CHAR));
     EXPECT_EQ(Seen(WM_KEYDOWN)->wparam, 'A');
     EXPECT_EQ(Seen(WM_KEYDOWN)->lparam >> KEY_SCAN_SHIFT & 0xFF, 0x1E);
@@ -164,27 +164,27 @@ TEST(Window, KeyMessagesPrecedeTheirText) {
     ASSERT_TRUE(UntilSeen(WM_KEYUP));
     EXPECT_TRUE(Seen(WM_KEYUP)->lparam & KEY_WAS_DOWN);
 
-    screen.Command("key Right");
+    screen.RunXdotool("key Right");
     ASSERT_TRUE(Until([] { return Seen(WM_KEYDOWN)->wparam == VK_RIGHT; }));
     EXPECT_TRUE(Seen(WM_KEYDOWN)->lparam & KEY_EXTENDED);
 
     s_seen.clear();
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(UntilSeen(WM_SYSCOMMAND));
     EXPECT_EQ(Seen(WM_SYSCOMMAND)->wparam, SC_KEYMENU);
     EXPECT_EQ(Seen(WM_SYSCOMMAND)->lparam, '\r');
 
     s_seen.clear();
-    screen.Command("key --delay 0 alt+f");  // Alt is up again before anybody looks
+    screen.RunXdotool("key --delay 0 alt+f");  // Alt is up again before anybody looks
     ASSERT_TRUE(UntilSeen(WM_SYSCHAR));
-    screen.Command("key b");
+    screen.RunXdotool("key b");
     ASSERT_TRUE(UntilSeen(WM_CHAR));
     EXPECT_EQ(Seen(WM_CHAR)->wparam, 'b');
     EXPECT_EQ(SeenCount(WM_CHAR), 1u);
 
-    screen.Command("keydown shift");
+    screen.RunXdotool("keydown shift");
     ASSERT_TRUE(Until([] { return HostKeyIsDown(VK_SHIFT); }));
-    screen.Command("keyup shift");
+    screen.RunXdotool("keyup shift");
     ASSERT_TRUE(Until([] { return !HostKeyIsDown(VK_SHIFT); }));
     EXPECT_EQ(HostKeyChar(0x10), 'Q');
     HostWindowDestroy(window);
@@ -214,7 +214,7 @@ TEST(Window, ShiftTapsDoNotEnableStickyKeys) {
     for (const bool rests : {true, false}) {
         HostStickyKeysSuspend(rests);
         s_seen.clear();
-        screen.Command("key shift shift shift shift shift shift a");
+        screen.RunXdotool("key shift shift shift shift shift shift a");
         ASSERT_TRUE(UntilSeen(WM_CHAR));
         EXPECT_EQ(Seen(WM_CHAR)->wparam, rests ? 'a' : 'A') << "Shift sticks until the next key";
     }
@@ -233,15 +233,15 @@ TEST(Window, StickyKeysApplyToNextPress) {
         return keys;
     };
     for (const char * press : {"key v", "click 1"}) {
-        screen.Command("mousemove 300 300 key ctrl");
+        screen.RunXdotool("mousemove 300 300 key ctrl");
         ASSERT_TRUE(Until([] { return Seen(WM_KEYUP) && !HostKeyIsDown(VK_CONTROL); }));
         s_seen.clear();
-        screen.Command(press);
+        screen.RunXdotool(press);
         ASSERT_TRUE(Until([&] { return SeenCount(WM_KEYUP) == (press[0] == 'k' ? 2 : 1); })) << press;
         EXPECT_EQ(order(), press[0] == 'k' ? (std::vector<u32>{VK_CONTROL, 'V', WM_KEYUP, WM_KEYUP})
                                            : (std::vector<u32>{VK_CONTROL, WM_LBUTTONDOWN, WM_KEYUP}));
         EXPECT_FALSE(HostKeyIsDown(VK_CONTROL));
-        screen.Command("key v");  // ... and not for the one after it
+        screen.RunXdotool("key v");  // ... and not for the one after it
         ASSERT_TRUE(Until([] { return Seen(WM_CHAR) && Seen(WM_CHAR)->wparam == 'v'; })) << press;
         s_seen.clear();
     }
@@ -282,27 +282,27 @@ TEST(Window, KeysFollowKeyboardLayout) {
         HostImeEnable(window, composes);
         s_seen.clear();
         // By place: the key right of P, 7 and 1 with Shift, Q with AltGr, Z, and one of the number pad.
-        screen.Command(
+        screen.RunXdotool(
             "key --delay 0 34 shift+16 shift+10 ISO_Level3_Shift+24 29 shift+29 Num_Lock 87 Num_Lock");
-        screen.Command("key --delay 50 49 49");  // an accent waits for its letter; twice, it is one
+        screen.RunXdotool("key --delay 50 49 49");  // an accent waits for its letter; twice, it is one
         EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 8; })) << composes;
         EXPECT_EQ(Typed(), u"\u00fc/!@zZ1^") << composes;
     }
     // What was called off, or begun in another field, lands on no letter.
     s_seen.clear();
-    screen.Command("mousemove 300 300 key --delay 50 49 22 26 49 click 1 key 26");
+    screen.RunXdotool("mousemove 300 300 key --delay 50 49 22 26 49 click 1 key 26");
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 3; }));
     EXPECT_EQ(Typed(), u"\bee");
     // A locked Shift holds for each of several keys that are down together.
     ASSERT_EQ(std::system("setxkbmap us -option caps:shiftlock"), 0);
     s_seen.clear();
-    screen.Command("key 66 keydown 24 keydown 25 keyup 24 keyup 25");
+    screen.RunXdotool("key 66 keydown 24 keydown 25 keyup 24 keyup 25");
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 2; }));
     EXPECT_EQ(Typed(), u"QW");
-    screen.Command("key 66");
+    screen.RunXdotool("key 66");
     ASSERT_EQ(std::system("setxkbmap -option '' -model abnt2 br"), 0);
     s_seen.clear();
-    screen.Command("key --delay 50 97 shift+97 106");  // the first has no place on other keyboards
+    screen.RunXdotool("key --delay 50 97 shift+97 106");  // the first has no place on other keyboards
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 3; }));
     EXPECT_EQ(Typed(), u"/?/");
 
@@ -311,7 +311,7 @@ TEST(Window, KeysFollowKeyboardLayout) {
     ASSERT_EQ(std::system("setxkbmap ru"), 0);
     ASSERT_TRUE(UntilSeen(WM_INPUTLANGCHANGE));
     HostImeEnable(window, true);
-    screen.Command("key --delay 50 ctrl+54 54");  // at once, the second would look like a repetition
+    screen.RunXdotool("key --delay 50 ctrl+54 54");  // at once, the second would look like a repetition
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 2; }));
     EXPECT_EQ(Typed(), u"\3\u0441");
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
@@ -327,16 +327,16 @@ TEST(Window, MousePositionsAreClientPixels) {
     HostRect client;
     ASSERT_TRUE(Until([&] {  // a busy window manager moves a new window late
         client = HostWindowGetClient(window);
-        screen.Command("mousemove " + std::to_string(client.left + 50) + " " +
-                       std::to_string(client.top + 60));
+        screen.RunXdotool("mousemove " + std::to_string(client.left + 50) + " " +
+                          std::to_string(client.top + 60));
         return Seen(WM_MOUSEMOVE) && Seen(WM_MOUSEMOVE)->lparam == MessagePoint(50, 60);
     }));
-    screen.Command("click --repeat 2 --delay 50 1");
+    screen.RunXdotool("click --repeat 2 --delay 50 1");
     ASSERT_TRUE(Until([] { return SeenCount(WM_LBUTTONUP) == 2; }));
     EXPECT_EQ(SeenCount(WM_LBUTTONDOWN), 1u);
     EXPECT_EQ(SeenCount(WM_LBUTTONDBLCLK), 1u);
     EXPECT_EQ(Seen(WM_LBUTTONDOWN)->lparam, MessagePoint(50, 60));
-    screen.Command("click 5");  // the wheel, towards the player
+    screen.RunXdotool("click 5");  // the wheel, towards the player
     ASSERT_TRUE(UntilSeen(WM_MOUSEWHEEL));
     EXPECT_EQ(static_cast<i16>(Seen(WM_MOUSEWHEEL)->wparam >> 16), -120);
     EXPECT_EQ(Seen(WM_MOUSEWHEEL)->lparam, MessagePoint(client.left + 50, client.top + 60));
@@ -349,7 +349,7 @@ TEST(Window, MousePositionsAreClientPixels) {
     }
     EXPECT_TRUE(Until([] { return SeenCount(WM_MOUSEWHEEL) == 4; }));
     EXPECT_EQ(static_cast<i16>(Seen(WM_MOUSEWHEEL)->wparam >> 16), -120);
-    screen.Command("mousemove 1200 700");
+    screen.RunXdotool("mousemove 1200 700");
     ASSERT_TRUE(UntilSeen(WM_MOUSELEAVE));
     HostWindowDestroy(window);
 }
@@ -361,7 +361,7 @@ TEST(Window, PointerIsConfinedOnlyWithFocus) {
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const auto reach = [&] {
-        screen.Command("mousemove 500 200 mousemove_relative 600 0");
+        screen.RunXdotool("mousemove 500 200 mousemove_relative 600 0");
         return HostMouseGetPosition().x;
     };
     const auto isHeld = [&] { return std::abs(reach() - HostWindowGetClient(window).right) <= 1; };
@@ -381,12 +381,12 @@ TEST(Window, PointerIsConfinedOnlyWithFocus) {
 // Start-up asks for keys that were pressed before the program began.
 TEST(Window, ModifiersAreReadableWithoutWindow) {
     const TestScreen screen;
-    screen.Command("keydown ctrl keydown alt keydown a");
+    screen.RunXdotool("keydown ctrl keydown alt keydown a");
     EXPECT_TRUE(HostKeyIsDown(VK_CONTROL));
     EXPECT_TRUE(HostKeyIsDown(VK_MENU));
     EXPECT_FALSE(HostKeyIsDown(VK_SHIFT));
     EXPECT_FALSE(HostKeyIsDown('A')) << "typed into another program";
-    screen.Command("keyup a keyup alt keydown shift");
+    screen.RunXdotool("keyup a keyup alt keydown shift");
     EXPECT_FALSE(HostKeyIsDown(VK_MENU));
     EXPECT_TRUE(HostKeyIsDown(VK_SHIFT));
 }
@@ -482,7 +482,7 @@ TEST(Window, TitleBarButtonsSendMessages) {
     ASSERT_TRUE(Until([&] {
         const HostRect client = HostWindowGetClient(window);  // the manager may still be placing it
         const std::string title = std::to_string(client.left + 100) + " " + std::to_string(client.top - 8);
-        screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
+        screen.RunXdotool("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
         return Seen(WM_SYSCOMMAND) && Seen(WM_SYSCOMMAND)->wparam == SC_MAXIMIZE;
     }));
     EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
@@ -498,7 +498,7 @@ TEST(Window, TitleBarButtonsSendMessages) {
         HostSleep(100);
         return false;
     }));
-    screen.Command("key alt+F4");
+    screen.RunXdotool("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
 }
@@ -546,13 +546,14 @@ TEST(Window, DialogShowsDrawnPixels) {
     const u32 width = static_cast<u32>(client.Width()), height = static_cast<u32>(client.Height());
     std::vector<u8> pixels(width * height * 3, 0x20);
     pixels[0] = 0xFF;  // blue comes first
-    const std::string shown = screen.AwaitActive("Test");
+    const std::string shown = screen.WaitForActiveWindow("Test");
     HostWindowDraw(window, pixels.data(), width, height, width * 3);
     EXPECT_TRUE(Until([&] {
-        const std::vector<u32> seen = screen.Read(HostWindowGetClient(window));  // the frame may move it
+        const std::vector<u32> seen = screen.Capture(HostWindowGetClient(window));  // the frame may move it
         return seen.front() == 0xFF2020FF && seen.back() == 0xFF202020;
     }));
-    EXPECT_EQ(screen.AwaitActive("Test"), shown) << "drawing makes no new window, which would lose keys";
+    EXPECT_EQ(screen.WaitForActiveWindow("Test"), shown)
+        << "drawing makes no new window, which would lose keys";
     HostWindowDestroy(window);
 }
 
@@ -561,7 +562,7 @@ TEST(Window, CompositionReportsChangesAndResult) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    screen.Command("key alt");  // as after Alt+Tab: the input method takes all later keys
+    screen.RunXdotool("key alt");  // as after Alt+Tab: the input method takes all later keys
     ASSERT_TRUE(Until([] { return Seen(WM_SYSKEYUP); }));
     SDL_Event event = {};
     event.edit.type = SDL_TEXTEDITING;

@@ -12,7 +12,7 @@
 struct HostFiles : testing::Test {
     TestFolder folder;
 
-    std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
+    std::u16string Path(const char * name) const { return ToProgramPath(folder.File(name)); }
     void Write(const char * name, const std::string & text = "x") const {
         TestWriteFile(folder.File(name), text.data(), text.size());
     }

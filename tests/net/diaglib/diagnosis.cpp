@@ -23,7 +23,7 @@ protected:
 
     void Trust(const std::string & config) {
         TestWriteFile(m_folder.File("Qv.ini"), config.data(), config.size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
     }
     static std::u16string Address(u32 port) {
         const std::string text = "127.0.0.1:" + std::to_string(port);
@@ -85,7 +85,7 @@ TEST_F(DiagnosisTest, SlowConnectionIsNoFailure) {
         SlowLine line(m_peer.GetPort());
         Diagnosis slow(Address(ntohs(line.Address().port)).c_str());
         EXPECT_TRUE(TestUntil([&] {
-            line.Let(PIECE);
+            line.Allow(PIECE);
             s_ms += PIECE_MS;
             return slow.Get(DIAG_FILE_SERVER).state > DiagState::RUNNING;
         }));
@@ -105,20 +105,20 @@ TEST_F(DiagnosisTest, CanBeStoppedAtAnyTime) {
 
 TEST_F(DiagnosisTest, WindowShowsResultsAndReportIsWritten) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     const std::string log = m_folder.File("report");
     std::thread player([&] {
-        screen.AwaitActive("Network Diagnostics");
+        screen.WaitForActiveWindow("Network Diagnostics");
         EXPECT_TRUE(TestUntil([&] {  // the last step downloads files
             u32 sent = 0;
             m_peer.Run([&] { sent = m_peer.Files().sentFiles; });
             return sent != 0;
         }));
         HostSleep(500);  // only for the screenshot
-        TestWriteImage("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
-        screen.Command("key Escape");
+        TestWriteImage("network_diagnostics", screen.Capture({0, 0, 1280, 800}).data(), 1280, 800);
+        screen.RunXdotool("key Escape");
     });
-    NetDiagRun(Inside(log).c_str(), Address(m_peer.GetPort()).c_str());
+    NetDiagRun(ToProgramPath(log).c_str(), Address(m_peer.GetPort()).c_str());
     player.join();
     const std::vector<u8> bytes = TestReadFile(log);
     const std::string report(bytes.begin(), bytes.end());

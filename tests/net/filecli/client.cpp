@@ -8,7 +8,7 @@
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
 #include "sandbox/peer/server/peer.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include "testlib/path.h"
 #include "testlib/slowline.h"
 #include "testlib/test.h"
@@ -27,9 +27,9 @@ class FileClientTest : public testing::Test {
 protected:
     FileClientTest() : m_peer({.keys = "build/check"}) {
         TestWriteFile(m_folder.File("Qv.ini"), m_peer.GetConfig().data(), m_peer.GetConfig().size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         m_archive =
-            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+            FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
         m_param.addr = m_peer.GetAddress();
         EXPECT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
@@ -255,9 +255,9 @@ TEST_F(FileClientTest, ReadinessFollowsStartFiles) {
     FileClient client(m_param);
     u32 steps = 0;
     for (; client.GetReadiness() == FileReadiness::PENDING; ++steps) {
-        if (steps == INDEX_STEP || steps == 2 * INDEX_STEP + 4) line.Break();
+        if (steps == INDEX_STEP || steps == 2 * INDEX_STEP + 4) line.Disconnect();
         const u64 before = client.GetProgress().bytesReceived;
-        line.Let(STEP_BYTES);
+        line.Allow(STEP_BYTES);
         ASSERT_TRUE(TestUntil([&] {
             return client.GetProgress().bytesReceived - before >= STEP_BYTES / 2 ||
                    client.GetReadiness() != FileReadiness::PENDING;
@@ -276,10 +276,10 @@ TEST_F(FileClientTest, UpdatesProgramBeforeStart) {
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
-    line.Let(BYTES / 2);
+    line.Allow(BYTES / 2);
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived >= BYTES / 2; }));
-    line.Break();
-    line.Let(2 * BYTES);
+    line.Disconnect();
+    line.Allow(2 * BYTES);
     ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::PENDING; }));
     bool isPending;
     EXPECT_TRUE(client.GetProgram(&isPending));
@@ -293,7 +293,7 @@ TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
-    line.Let(BEGINNING);
+    line.Allow(BEGINNING);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     client.OnGameStarted();
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
@@ -303,12 +303,12 @@ TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
         << "nobody wants anything";
     client.Request(1, &wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
-        line.Let(PIECE);
+        line.Allow(PIECE);
         return client.GetStatus(wanted) == FileStatus::PRESENT;
     }));
     bool isPending;
     EXPECT_FALSE(client.GetProgram(&isPending));
-    line.Let(2 * BYTES);
+    line.Allow(2 * BYTES);
     EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isPending) != nullptr; }));
 }
 
@@ -319,7 +319,7 @@ TEST_F(FileClientTest, ProgramPrecedesBackgroundFiles) {
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
-    line.Let(PIECE);
+    line.Allow(PIECE);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     client.OnGameStarted();
     client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
@@ -327,7 +327,7 @@ TEST_F(FileClientTest, ProgramPrecedesBackgroundFiles) {
     client.RefreshIndex();
     bool isPending;
     EXPECT_TRUE(TestUntil([&] {
-        line.Let(PIECE);
+        line.Allow(PIECE);
         return client.GetProgram(&isPending) != nullptr;
     }));
     EXPECT_NE(client.GetProgress().filesLeft, 0u);
@@ -345,13 +345,13 @@ TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
     for (u32 i = 0; i <= BREAKS; ++i) {
         const u32 bytes = i == BREAKS ? BYTES : i % 2 ? FAR : NEAR;
         const u64 before = client.GetProgress().bytesReceived;
-        line.Let(i == BREAKS ? 2 * BYTES : bytes);
+        line.Allow(i == BREAKS ? 2 * BYTES : bytes);
         ASSERT_TRUE(TestUntil([&] {
             const u64 received = client.GetProgress().bytesReceived - before;
             if (!received) s_skippedMs += 10;  // skips the delay before the next connection
             return received >= bytes;
         }));
-        if (i < BREAKS) line.Break();
+        if (i < BREAKS) line.Disconnect();
     }
     ASSERT_TRUE(IsFinished(client, 100));
     EXPECT_EQ(Read(100), m_published[100]);
@@ -484,7 +484,7 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
     Write(FIRST, {5});
     m_peer.Run([&] { m_peer.Files().CorruptIndex(true); });
     SlowLine line(m_peer.GetPort());
-    line.Let(ALL);
+    line.Allow(ALL);
     m_param.addr = line.Address();
     m_param.startFileId = FIRST;
     FileClient client(m_param);
@@ -504,11 +504,11 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
     Put(wanted, 10);
     for (u32 i = 0; i < TRIES && !client.IsStalled(since); ++i) {
         const u64 before = client.GetProgress().bytesReceived;
-        line.Hold();
-        line.Let(HALF);
+        line.Block();
+        line.Allow(HALF);
         s_skippedMs += TRY_MS;
         ASSERT_TRUE(until([&] { return client.GetProgress().bytesReceived - before >= HALF; }));
-        line.Let(ALL);
+        line.Allow(ALL);
         ASSERT_TRUE(until([&] {
             bool isOver = false;
             m_peer.Run([&] { isOver = m_peer.Listener().Clients().empty(); });
@@ -517,7 +517,7 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
     }
     EXPECT_TRUE(client.IsStalled(since));
     m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
-    line.Let(ALL);
+    line.Allow(ALL);
     EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::PRESENT; }));
 }
 
@@ -545,7 +545,7 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
     const Peer others({});  // another publisher, with index numbers of its own
     NetConfigSetPath(u"");
     TestWriteFile(m_folder.File("Others.ini"), others.GetConfig().data(), others.GetConfig().size());
-    NetConfigSetPath(Inside(m_folder.File("Others.ini")).c_str());
+    NetConfigSetPath(ToProgramPath(m_folder.File("Others.ini")).c_str());
     ASSERT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
     m_param.addr = others.GetAddress();
     FileClient client(m_param);
@@ -605,16 +605,16 @@ TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
     ExeTimeSetSource(&CLOCK);
     {
         FileClient client(m_param);
-        line.Let(BYTES);
+        line.Allow(BYTES);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && FileExists(nullptr, FILE_ID_OF_INDEX); }));
         ExeArchiveCommit(FileGetObject(nullptr));
         client.SetBackgroundFast(false);  // one file at a time, as during the game
         ExeOpsSet(&s_counting);
         for (u32 left = FILES; left; --left) {
             client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // makes the client read the clock
-            line.Let(BYTES);
+            line.Allow(BYTES);
             ASSERT_TRUE(TestUntil([&] {
-                line.Let(100);
+                line.Allow(100);
                 return client.GetProgress().filesLeft < left;
             }));
             s_skippedMs += PAUSE_MS;
@@ -625,7 +625,7 @@ TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
     ExeArchiveCommit(FileGetObject(nullptr));
     // Nothing has changed on the servers, so neither downloads nor disk writes are needed.
     FileClient client(m_param);
-    line.Let(BYTES);
+    line.Allow(BYTES);
     s_flushes = 0;
     ExeOpsSet(&s_counting);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_BASE); }));

@@ -134,7 +134,7 @@ TEST(GmChat, RejectsUnreadableCharacters) {
 TEST(ChatFilter, HidesWordsListedInNewsFile) {
     TestFolder folder;
     const HArchive archive =
-        FileOpenArchive(Inside(folder.File("Test.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileOpenArchive(ToProgramPath(folder.File("Test.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetDefaultArchive(archive);
     char16_t path[FILE_ID_MAX_PATH];
     u32 error;

@@ -117,7 +117,7 @@ protected:
         const std::u16string text = u"[Auth]\nServerKey = " + key.PublicKeyText() + u"\n";
         const std::string narrow(text.begin(), text.end());
         TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
     }
     NetAddr Addr() const {
         NetAddr addr;
@@ -200,7 +200,7 @@ TEST_F(MsgConnTest, FailuresReportTheirCause) {
     const PeerKey another;
     Trust(another);  // whoever answers is not ours
     EXPECT_EQ(result(Open()), NET_NO_CONNECTION);
-    NetConfigSetPath(Inside(m_folder.File("none.ini")).c_str());
+    NetConfigSetPath(ToProgramPath(m_folder.File("none.ini")).c_str());
     EXPECT_EQ(result(Open()), NET_NO_SERVER_KEY);
     Trust(m_key);
 

@@ -4,7 +4,7 @@
 
 TEST(NetConfig, ConfigFileOverridesBuiltInKeys) {
     TestFolder folder;
-    const auto path = Inside(folder.File("Qv.ini"));
+    const auto path = ToProgramPath(folder.File("Qv.ini"));
     RsaKey key;
     NetConfigSetPath(path.c_str());
     EXPECT_FALSE(NetConfigGetServerKey(&key));

@@ -27,10 +27,10 @@ TEST(Channels, SoundGroupLimitsAudibleChannels) {
         EXPECT_EQ(result, limit == SOUND_GROUP_FAIL ? RESULT_GROUP_FULL : RESULT_OK);
         EXPECT_EQ(group->GetPlayingCount(), limit == SOUND_GROUP_MUTE ? 3u : 2u);
         if (limit == SOUND_GROUP_MUTE) {
-            mixer.Run(4);
+            mixer.MixBlocks(4);
             EXPECT_EQ(Slot(third).groupFade, 0);
             AudioChannelStop(first);
-            mixer.Run(4);
+            mixer.MixBlocks(4);
             EXPECT_EQ(Slot(third).groupFade, 1) << "there is room for it now";
         }
         if (limit == SOUND_GROUP_STEAL)
@@ -52,13 +52,13 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
     echo->SetParameter(0, 1);
     AudioChannel channel = AUDIO_NO_CHANNEL;
     EXPECT_EQ(system.PlayDsp(AUDIO_ANY_CHANNEL, tone, false, &channel), RESULT_OK);
-    mixer.Run(40);
+    mixer.MixBlocks(40);
     EXPECT_EQ(AudioChannelSetFrequency(channel, RATE * 2), RESULT_OK);
-    mixer.Run(40);
+    mixer.MixBlocks(40);
     f32 spectrum[256];
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3),
               RESULT_OK);  // starts the analysis
-    mixer.Run(40);
+    mixer.MixBlocks(40);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);
     const f32 * const most = std::max_element(spectrum, spectrum + 256);
     EXPECT_NEAR(static_cast<f64>(most - spectrum) * RATE / 512, 960, 60);
@@ -69,18 +69,18 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
     quieter->SetParameter(0, 10);
     EXPECT_EQ(Slot(channel).AddDsp(quieter), RESULT_OK);
     EXPECT_EQ(Slot(channel).AddDsp(echo), RESULT_OK);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     system.StopDsp(quieter);
     quieter->Detach();
     delete quieter;
-    mixer.Run(38);
+    mixer.MixBlocks(38);
     system.StopDsp(tone);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     for (DSPI * const unit : {tone, echo}) {
         unit->Detach();
         delete unit;
     }
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     const auto crossings = [&](u32 block) {
         u32 count = 0;
         for (u32 i = block * BLOCK; i < (block + 30) * BLOCK; ++i)
@@ -114,19 +114,19 @@ TEST(Channels, UnitPositionFollowsItsChannel) {
     EXPECT_EQ(Slot(channel).SetPosition(500, AUDIO_UNIT_PCM), RESULT_OK);
     AudioChannelSetFrequency(channel, RATE / 2);
     AudioChannelSetPaused(channel, false);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     EXPECT_EQ(Slot(channel).SetPosition(250, AUDIO_UNIT_MS), RESULT_OK);
     EXPECT_EQ(system.PlayDsp(AUDIO_ANY_CHANNEL, unit, false, &other), RESULT_BAD_CONNECTION)
         << "it could not follow two";
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     AudioChannelSetVolume(channel, 0.5f);
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
     other = mixer.Play(sound);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     EXPECT_TRUE(Slot(channel).IsVirtual());
     const u32 before = place;
     AudioChannelStop(other);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     EXPECT_FALSE(Slot(channel).IsVirtual());
     EXPECT_GT(place, before);
     EXPECT_EQ(system.PlayDsp(AUDIO_SAME_CHANNEL, unit, false, &channel), RESULT_OK);
@@ -134,7 +134,7 @@ TEST(Channels, UnitPositionFollowsItsChannel) {
     system.StopDsp(unit);
     unit->Detach();
     delete unit;
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (u32 i = 0; i < 6 * BLOCK; ++i)
         ASSERT_NEAR(heard[i * 2], i < 3 * BLOCK ? 500 + i / 2 : 6000 + (i - 3 * BLOCK) / 2, 1) << i;
 }
@@ -145,16 +145,16 @@ TEST(Channels, StoppingFinishedChannelKeepsOthersPlaying) {
     SoundI * const brief = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
     SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(brief);
-    mixer.Run(1);
+    mixer.MixBlocks(1);
     const AudioChannel second = mixer.Play(lasting);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     AudioChannelStop(first);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(second, &playing), RESULT_OK);
     EXPECT_TRUE(playing);
     for (SoundI * const sound : {brief, lasting}) sound->Release();
-    EXPECT_NEAR(mixer.Finish().back(), 4000 * std::sqrt(0.5), 2);
+    EXPECT_NEAR(mixer.FinishAndRead().back(), 4000 * std::sqrt(0.5), 2);
 }
 
 // The channel of a finished sound stays active for its effects. Losing and regaining a voice must not restart the sound.
@@ -165,13 +165,13 @@ TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     const AudioChannel first = mixer.Play(brief);
     Slot(first).SetDelay(CHANNEL_DELAY_END_MS, 1000);
     AudioChannelSetVolume(first, 0.5f);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     const AudioChannel second = mixer.Play(lasting);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     AudioChannelStop(second);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     for (SoundI * const sound : {brief, lasting}) sound->Release();
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     EXPECT_NE(heard[0], 0);
     for (usize i = 2 * BLOCK; i < heard.size(); ++i) ASSERT_EQ(heard[i], 0) << i;
 }
@@ -206,17 +206,17 @@ TEST(Channels, EffectAddedToVirtualChannelAppliesLater) {
     EXPECT_TRUE(Slot(second).IsVirtual());
     EXPECT_EQ(Slot(second).AddDsp(louder), RESULT_OK);
     AudioChannelStop(first);
-    mixer.Run(4);
+    mixer.MixBlocks(4);
     EXPECT_EQ(louder->SetParameter(0, 9), RESULT_OK);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     EXPECT_EQ(Slot(second).RemoveDsp(louder), RESULT_OK);
     EXPECT_EQ(Slot(second).RemoveDsp(louder), RESULT_CONNECTION_NOT_FOUND);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     sound->Release();
     louder->Detach();
     delete louder;
     EXPECT_EQ(gain.calls, 1u);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
     EXPECT_NEAR(at(3), 8000, 2);
     EXPECT_NEAR(at(5), 16000, 2);
@@ -243,15 +243,15 @@ TEST(Channels, DelaysAreSampleAccurate) {
         EXPECT_EQ(Slot(channel).SetDelay(static_cast<ChannelDelay>(3), 0), RESULT_BAD_ARGUMENT);
         AudioChannelSetPaused(channel, false);
         bool playing = false;
-        mixer.Run(7);
+        mixer.MixBlocks(7);
         EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_OK) << "an effect could go on";
         EXPECT_TRUE(playing);
-        mixer.Run(4);
+        mixer.MixBlocks(4);
         EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_BAD_HANDLE);
         sound->Release();
         tone->Detach();
         delete tone;
-        const std::vector<i16> heard = mixer.Finish();
+        const std::vector<i16> heard = mixer.FinishAndRead();
         for (u32 i = 0; i < heard.size() / 2; ++i)
             ASSERT_EQ(heard[i * 2] != 0, i >= START && i < END) << isUnit << ", " << i;
     }
@@ -271,9 +271,9 @@ TEST(Channels, OcclusionChangesSmoothly) {
         ChannelSlot & slot = Slot(mixer.Play(sound));
         slot.SetPaused(isPaused);
         EXPECT_EQ(slot.Set3DOcclusion(WALL, 0, false), RESULT_OK);
-        mixer.Run(1);
+        mixer.MixBlocks(1);
         EXPECT_NEAR(slot.directOcclusion, soon, 0.03f) << mode << isPaused;
-        mixer.Run(40);
+        mixer.MixBlocks(40);
         EXPECT_EQ(slot.directOcclusion, late) << mode << isPaused;
         AudioSoundRelease(sound);
     }
@@ -290,7 +290,7 @@ TEST(Channels, SentencePositionsInEachUnit) {
     ChannelSlot & slot = Slot(mixer.Play(whole, true));
     EXPECT_EQ(slot.SetPosition(1, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_OK);
     AudioChannelSetPaused(slot.handle, false);
-    mixer.Run(1);
+    mixer.MixBlocks(1);
     const struct {
         AudioUnit unit;
         u32 value;
@@ -363,17 +363,17 @@ TEST(Channels, SilentChannelReleasesItsVoice) {
     Mixer mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel channel = mixer.Play(sound);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     EXPECT_FALSE(Slot(channel).IsVirtual());
     AudioChannelSetVolume(channel, 0);
     EXPECT_TRUE(Slot(channel).IsVirtual());
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     EXPECT_TRUE(Slot(channel).IsVirtual());
     AudioChannelSetVolume(channel, 0.5f);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     EXPECT_FALSE(Slot(channel).IsVirtual());
     AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
 }
 
@@ -389,13 +389,13 @@ TEST(Channels, VirtualChannelCountsLoops) {
         ASSERT_EQ(brief->SetLoopCount(loops), RESULT_OK);
         const AudioChannel channel = mixer.Play(brief);
         AudioChannelSetVolume(channel, 0.5f);
-        mixer.Run(12);
+        mixer.MixBlocks(12);
         const AudioChannel other = mixer.Play(loud);  // takes the only voice
-        mixer.Run(10);
+        mixer.MixBlocks(10);
         AudioChannelStop(other);
         u32 blocks = 22;
         for (bool isPlaying = true; blocks < 100 && !AudioChannelIsPlaying(channel, &isPlaying); ++blocks)
-            mixer.Run(1);
+            mixer.MixBlocks(1);
         EXPECT_NEAR(blocks, 40, 3) << frames;
         for (SoundI * const sound : {brief, loud}) sound->Release();
     }
@@ -416,14 +416,14 @@ TEST(Channels, LoudestChannelsGetVoices) {
                               static_cast<f32>((i * 7) % 20 + 1) / 20);  // the loudest are 17, 14, 11 and 8
     }
     for (const AudioChannel channel : channels) AudioChannelSetPaused(channel, false);
-    mixer.Run(60);
+    mixer.MixBlocks(60);
     for (const u32 i : {17u, 14u, 11u, 8u}) EXPECT_FALSE(Slot(channels[i]).IsVirtual()) << i;
     for (u32 i = 0; i < 20; ++i)
         if (i != 7) AudioChannelStop(channels[i]);
-    mixer.Run(20);
+    mixer.MixBlocks(20);
     EXPECT_FALSE(Slot(channels[7]).IsVirtual());
     for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     EXPECT_NEAR(heard[50 * BLOCK * 2], 1000 * (1 + 0.95 + 0.9 + 0.85) * std::sqrt(0.5), 3);
     const f64 volume = 0.5 * std::sqrt(0.5), at = 75 * BLOCK;
     EXPECT_NEAR(heard[75 * BLOCK * 2] / volume * 4, at, BLOCK * 2);

@@ -28,11 +28,11 @@ static f64 GetReverbRatio(const std::function<void(SystemI &)> & prepare, u32 mo
     const AudioChannel channel = mixer.Play(sound, true);
     const Coord3f beside = {listener.x, listener.y, listener.z + 1};
     AudioChannelSet3DAttributes(channel, &beside, nullptr);
-    mixer.Run(1);
+    mixer.MixBlocks(1);
     AudioChannelSetPaused(channel, false);
-    mixer.Run(45);
+    mixer.MixBlocks(45);
     AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     return GetRms(heard, 23, 43) / GetRms(heard, 1, 21);
 }
 
@@ -93,13 +93,13 @@ TEST(Reverb, EndsWithItsZone) {
     SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, AUDIO_2D);
     EXPECT_EQ(mixer.system->SetReverbProperties(HallReverb()), RESULT_OK);
     mixer.Play(sound);
-    mixer.Run(20);
+    mixer.MixBlocks(20);
     EXPECT_EQ(mixer.system->SetReverbProperties({}), RESULT_OK);
-    mixer.Run(10);
+    mixer.MixBlocks(10);
     EXPECT_EQ(mixer.system->SetReverbProperties(HallReverb()), RESULT_OK);
-    mixer.Run(20);
+    mixer.MixBlocks(20);
     AudioSoundRelease(sound);
-    EXPECT_EQ(GetRms(mixer.Finish(), 32, 50), 0) << "an old echo, when the room is on again";
+    EXPECT_EQ(GetRms(mixer.FinishAndRead(), 32, 50), 0) << "an old echo, when the room is on again";
 }
 
 TEST(Reverb, OverlappingZonesBlendByLevel) {
@@ -114,14 +114,14 @@ TEST(Reverb, OverlappingZonesBlendByLevel) {
         hall.hfReference = i ? 8000 : 2000;
         zones[i]->SetProperties(hall);
     }
-    mixer.Run(1);
+    mixer.MixBlocks(1);
     ReverbProperties blend;
     EXPECT_EQ(mixer.system->reverb3d.GetProperties(&blend), RESULT_OK);
     EXPECT_EQ(blend.room, -1000);
     EXPECT_NEAR(blend.decayTime, 2, 1e-5);
     EXPECT_NEAR(blend.hfReference, 4000, 1);
     mixer.system->ReleaseReverbZone(zones[0]);
-    mixer.Run(1);
+    mixer.MixBlocks(1);
     mixer.system->reverb3d.GetProperties(&blend);
     EXPECT_NEAR(blend.decayTime, 3, 1e-5);
     blend.instance = 7;

@@ -89,13 +89,13 @@ TEST(CompressedSample, MatchesDecodedSample) {
                 if (what == 0) slot->SetPosition(value, AUDIO_UNIT_PCM);
                 if (what == 1) slot->SetFrequency(static_cast<f32>(RATE / 2 + value * 32));
                 if (what == 2) slot->SetDelay(CHANNEL_DELAY_START, mixer.system->graph.GetClock() + value);
-                mixer.Run(1 + random.Below(6));
+                mixer.MixBlocks(1 + random.Below(6));
                 u32 position = 0;
                 if (!slot->GetPosition(&position, AUDIO_UNIT_PCM))
                     heard[packed].push_back(static_cast<i16>(position));
             }
             sound->Release();
-            const std::vector<i16> mixed = mixer.Finish();
+            const std::vector<i16> mixed = mixer.FinishAndRead();
             heard[packed].insert(heard[packed].end(), mixed.begin(), mixed.end());
         }
         ASSERT_EQ(heard[0].size(), heard[1].size()) << "round " << round;
@@ -111,9 +111,9 @@ TEST(CompressedSample, LastLoopPlaysWhenEndingOnBlock) {
     SoundI * const sound = CreateInverted(mixer, noise, 2, AUDIO_COMPRESSED | AUDIO_LOOP_NORMAL);
     sound->SetLoopCount(1);
     mixer.Play(sound);
-    mixer.Run(5);
+    mixer.MixBlocks(5);
     sound->Release();
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (usize i = 0; i < noise.size(); ++i) ASSERT_NEAR(heard[i + noise.size()], heard[i], 1) << i;
     EXPECT_NE(heard[1], 0);
 }
@@ -154,14 +154,14 @@ TEST(CompressedSample, AllSourcesResampleAlike) {
                       RESULT_OK);
             AudioChannelSetFrequency(channel, RATE * 0.7f);
             AudioChannelSetPaused(channel, false);
-            mixer.Run(5);
+            mixer.MixBlocks(5);
             AudioChannelSetFrequency(channel, RATE * 1.3f);
-            mixer.Run(4);
+            mixer.MixBlocks(4);
             sound->Release();
             mixer.system->StopDsp(unit);
             unit->Detach();
             delete unit;
-            heard[kind] = mixer.Finish();
+            heard[kind] = mixer.FinishAndRead();
         }
         for (const Kind kind : {PACKED, UNIT}) {
             ASSERT_EQ(heard[kind].size(), heard[PLAIN].size());
@@ -187,11 +187,11 @@ TEST(CompressedSample, SubsoundsPlayInSequence) {
     const AudioChannel channel = mixer.Play(whole, true);
     AudioChannelSetPan(channel, -1);
     AudioChannelSetPaused(channel, false);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     parts[0]->Release();  // released while playing: the next one follows
-    mixer.Run(5);
+    mixer.MixBlocks(5);
     for (SoundI * const sound : {whole, parts[1], plain}) sound->Release();
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (u32 i = RAMP_FRAMES; i < 3 * BLOCK; ++i)
         ASSERT_EQ(heard[i * 2], i < 300 ? 5000 : first[i - 300]) << i;
     u32 loud = 0;

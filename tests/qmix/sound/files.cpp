@@ -130,15 +130,15 @@ TEST(Files, OutputMatchesFileInEveryMode) {
         EXPECT_EQ(sound->GetName(name, sizeof(name)), RESULT_OK);
         EXPECT_STREQ(name, info.length ? "(null)" : "noise.wav");
         EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
-        mixer.Run(50);
+        mixer.MixBlocks(50);
         u32 position = 0;
         EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM), RESULT_OK);
         EXPECT_EQ(position, 50 * BLOCK);
-        mixer.Run(80);
+        mixer.MixBlocks(80);
         bool playing = true;
         EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_BAD_HANDLE) << "it has ended";
         AudioSoundRelease(sound);
-        const std::vector<i16> heard = mixer.Finish();
+        const std::vector<i16> heard = mixer.FinishAndRead();
         for (u32 i = 0; i < heard.size(); ++i)
             ASSERT_EQ(heard[i], i < noise.size() ? noise[i] : 0) << "mode " << mode << " at " << i;
     }
@@ -166,9 +166,9 @@ TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
         const AudioChannel channel = mixer.Play(sound, true);
         EXPECT_EQ(AudioChannelSetLoopCount(channel, 2), RESULT_OK);
         AudioChannelSetPaused(channel, false);
-        mixer.Run(180);
+        mixer.MixBlocks(180);
         AudioSoundRelease(sound);
-        const std::vector<i16> heard = mixer.Finish();
+        const std::vector<i16> heard = mixer.FinishAndRead();
         std::vector<i16> expected(noise.begin(), noise.begin() + 15000);
         for (u32 i = 0; i < 2; ++i)
             expected.insert(expected.end(), noise.begin() + 5000, noise.begin() + 15000);
@@ -225,7 +225,7 @@ TEST(Files, StreamsSeekAccurately) {
             EXPECT_EQ(slot->SetPosition(length, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT) << "nothing lies there";
             ASSERT_EQ(slot->SetPosition(at, AUDIO_UNIT_PCM), RESULT_OK);
             places.push_back({block, at});
-            mixer.Run(blocks);
+            mixer.MixBlocks(blocks);
             block += blocks;
             u32 now = 0;
             ASSERT_EQ(slot->GetPosition(&now, AUDIO_UNIT_PCM), RESULT_OK);
@@ -234,7 +234,7 @@ TEST(Files, StreamsSeekAccurately) {
         if (sentence) EXPECT_EQ(slot->SetPosition(1000000, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT);
         for (SoundI * const each : sounds) each->Release();
         if (sentence) sound->Release();
-        const std::vector<i16> heard = mixer.Finish();
+        const std::vector<i16> heard = mixer.FinishAndRead();
         for (u32 i = 0; i < places.size(); ++i) {
             const u32 end = i + 1 < places.size() ? places[i + 1].block : 200;
             for (u32 j = 0; j < (end - places[i].block) * BLOCK * 2; ++j)
@@ -271,8 +271,8 @@ TEST(Files, ReadCallbackCanStopStreams) {
         s_sounds.push_back(sound);
         mixer.Play(sound);
     }
-    while (s_reads < 400) mixer.Run(1);
-    mixer.Run(2);
+    while (s_reads < 400) mixer.MixBlocks(1);
+    mixer.MixBlocks(2);
     EXPECT_EQ(s_sounds[0]->playing, 0u);
     s_sounds[0]->Release();
 }
@@ -290,13 +290,13 @@ TEST(Files, StreamsNeverPlayBackwards) {
     SoundI * const other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(other), channel = mixer.Play(stream);
     AudioChannelSetVolume(channel, 0.5f);
-    mixer.Run(2);
+    mixer.MixBlocks(2);
     AudioChannelSetFrequency(channel, -1000);
     AudioChannelStop(first);
-    mixer.Run(3);
+    mixer.MixBlocks(3);
     u32 before = 0, after = 0;
     EXPECT_EQ(AudioChannelGetPosition(channel, &before, AUDIO_UNIT_PCM), RESULT_OK);
-    mixer.Run(10);
+    mixer.MixBlocks(10);
     EXPECT_EQ(AudioChannelGetPosition(channel, &after, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_NEAR(after, before + 10.0 * BLOCK * 100 / RATE, 2);
     stream->Release();
@@ -313,14 +313,14 @@ TEST(Files, RestartedStreamKeepsItsHandle) {
                                      AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_PING_PONG, &info, &stream),
               RESULT_OK);
     const AudioChannel first = mixer.Play(stream);
-    mixer.Run(15);
+    mixer.MixBlocks(15);
     AudioChannel channel = first;
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_SAME_CHANNEL, stream, false, &channel), RESULT_OK);
     EXPECT_EQ(channel, first);
-    mixer.Run(15);
+    mixer.MixBlocks(15);
     bool isPlaying = false;
     EXPECT_EQ(AudioChannelIsPlaying(channel, &isPlaying), RESULT_OK);
-    mixer.Run(15);
+    mixer.MixBlocks(15);
     EXPECT_EQ(AudioChannelIsPlaying(channel, &isPlaying), RESULT_BAD_HANDLE)
         << "streams never loop both ways";
     AudioSoundRelease(stream);
@@ -341,15 +341,15 @@ TEST(Files, SentencePlaysSubsoundsInSequence) {
     EXPECT_EQ(whole->SetSentence(nullptr, 2), RESULT_OK);
     EXPECT_EQ(whole->length, 8000u);
     const AudioChannel channel = mixer.Play(whole);
-    mixer.Run(10);  // the second subsound is playing
+    mixer.MixBlocks(10);  // the second subsound is playing
     EXPECT_EQ(whole->SetSubsound(0, nullptr), RESULT_OK);
     u32 position = 0;
     EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_EQ(position, 560u);
-    mixer.Run(25);
+    mixer.MixBlocks(25);
     for (SoundI * const part : parts) part->Release();
     whole->Release();
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (u32 i = 0; i < 8000; ++i)
         ASSERT_NEAR(heard[i * 2], (i < 2000 ? first[i] : 1000) * std::sqrt(0.5), 1.5) << i;
     EXPECT_EQ(heard[8001 * 2], 0);

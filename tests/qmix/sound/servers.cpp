@@ -131,7 +131,7 @@ TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, url.c_str(), AUDIO_STREAM, nullptr, &sound), RESULT_OK);
     EXPECT_EQ(sound->SetLoopCount(0), RESULT_OK);
     mixer.Play(sound);
-    mixer.Run(130);
+    mixer.MixBlocks(130);
     const struct {
         const char * name;
         const char * text;
@@ -145,7 +145,7 @@ TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
         EXPECT_STREQ(static_cast<const char *>(tag.data), text);
     }
     AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.Finish();
+    const std::vector<i16> heard = mixer.FinishAndRead();
     for (u32 i = 0; i < 130 * BLOCK; ++i)
         ASSERT_NEAR(heard[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
     server.Join();
@@ -199,7 +199,7 @@ TEST(Servers, SilentServerDoesNotBlock) {
         server.mayAnswer = true;
         ASSERT_TRUE(TestUntil([&] { return server.waiting.load(); }));
         if (!answer.empty()) ASSERT_TRUE(TestUntil([&] { return sound->openState == SOUND_READY; }));
-        mixer.Run(3);
+        mixer.MixBlocks(3);
         AudioSoundRelease(sound);
     }
 }

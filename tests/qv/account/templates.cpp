@@ -9,10 +9,10 @@
 #include "qv/ui/uievents.h"
 #include "testlib/fuzz.h"
 #include "testlib/path.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <map>
 
-static std::string Narrow(const std::u16string & text) { return {text.begin(), text.end()}; }
+static std::string ToUtf8(const std::u16string & text) { return {text.begin(), text.end()}; }
 
 static TemplateBuild AnyBuild(TestRandom & random) {
     TemplateBuild build = {.type = random.OneIn(2) ? TEMPLATE_SKILLS : TEMPLATE_EQUIPMENT};
@@ -45,7 +45,7 @@ TEST(TemplateCode, HoldsAllAndNothingElse) {
         const TemplateBuild build = AnyBuild(random);
         const std::u16string code = AcctCliTemplateEncode(build);
         TemplateBuild read;
-        ASSERT_TRUE(AcctCliTemplateDecode(code.c_str(), &read)) << Narrow(code);
+        ASSERT_TRUE(AcctCliTemplateDecode(code.c_str(), &read)) << ToUtf8(code);
         ASSERT_EQ(read, build);
         ASSERT_LE(code.size(), build.type == TEMPLATE_SKILLS ? 39u : 56u);
         ASSERT_EQ(AcctCliTemplateCodeGetType(code.c_str()), build.type);
@@ -76,7 +76,7 @@ FUZZ_TARGET(TemplateDecode) {
 class TemplateFiles : public testing::Test {
 protected:
     TemplateFiles() {
-        OsSetDataFolder(Inside(m_folder.Path()).c_str());
+        OsSetDataFolder(ToProgramPath(m_folder.Path()).c_str());
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT}) AcctCliTemplateLoad(type);
     }
     static std::map<std::u16string, u32> All(TemplateType type, const std::u16string & folder = u"\\") {
@@ -89,7 +89,7 @@ protected:
     }
     u32 CountFiles() const {
         TArray<PathFindResult> found;
-        PathFindFiles(&found, (Inside(m_folder.Path()) + u"\\*").c_str(),
+        PathFindFiles(&found, (ToProgramPath(m_folder.Path()) + u"\\*").c_str(),
                       PATH_FIND_FILES | PATH_FIND_RECURSE);
         return found.Count();
     }
@@ -128,9 +128,9 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
         case 0:
         case 1: {
             const bool isNew = clean == CLEAN.end() || !model.contains(clean->second);
-            ASSERT_EQ(!AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\", name.c_str()), isNew) << Narrow(name);
+            ASSERT_EQ(!AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\", name.c_str()), isNew) << ToUtf8(name);
             const TemplateResult result = AcctCliTemplateSave(u"\\", name.c_str(), build);
-            ASSERT_EQ(result == TEMPLATE_DONE, clean != CLEAN.end()) << Narrow(name);
+            ASSERT_EQ(result == TEMPLATE_DONE, clean != CLEAN.end()) << ToUtf8(name);
             if (clean != CLEAN.end()) model[clean->second] = build;
             break;
         }
@@ -140,7 +140,7 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
             const std::u16string from = fold(one->first);
             const bool isFree =
                 clean != CLEAN.end() && (from == clean->second || !model.contains(clean->second));
-            ASSERT_EQ(result == TEMPLATE_DONE, isFree) << Narrow(one->first) << " to " << Narrow(name);
+            ASSERT_EQ(result == TEMPLATE_DONE, isFree) << ToUtf8(one->first) << " to " << ToUtf8(name);
             if (isFree && fold(name) == u"fire")
                 ASSERT_EQ(AcctCliTemplateGetName(AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\", u"fire")), name);
             if (isFree && from != clean->second) {
@@ -164,7 +164,7 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
         for (const auto & [path, id] : now) {
             TemplateBuild read;
             ASSERT_EQ(AcctCliTemplateGet(id, &read), TEMPLATE_DONE);
-            ASSERT_EQ(read, model[fold(path)]) << Narrow(path);
+            ASSERT_EQ(read, model[fold(path)]) << ToUtf8(path);
         }
     }
     EXPECT_EQ(CountFiles(), model.size()) << "nothing lies elsewhere";

@@ -1,5 +1,5 @@
 // Views of characters: combat, animations, appearance and targets.
-#include "agentstage.h"
+#include "agentviewtest.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -703,7 +703,7 @@ TEST_F(CharacterViewTest, IsDrawnOnlyInViewOrReflection) {
     AddCharacter(1, 1, at);
     for (const auto & each : CASES) {
         g_world.waterZ = each.waterZ;
-        Look(eye, each.target);
+        SetCamera(eye, each.target);
         Step();
         EXPECT_EQ(renderables.Count() > 0, each.isDrawn) << each.what;
     }
@@ -735,7 +735,7 @@ TEST_F(CharacterViewTest, FadesBeforeNearPlaneCutsIt) {
         AvSetFocus(FOCUS);
         const Coord3f eye = {0, 0, -each.eyeHeight};
         AvSetCamera(eye, {0, 300, -60});
-        Look(eye, {0, 300, -60});
+        SetCamera(eye, {0, 300, -60});
         if (each.isCinematic) AvCinematicBegin();
         Step();
         const CAvView & view = *ManagerFindAgent(each.agent);
@@ -778,7 +778,7 @@ TEST_F(CharacterViewTest, MouseAndTargetCycleFindAllFoes) {
     AvSetFocus(1);
     const Coord3f eye = {0, -160, -130}, target = {0, 260, -20};
     AvSetCamera(eye, target);
-    Look(eye, target);
+    SetCamera(eye, target);
     Run(0.1f);
     const AvMask foes = AvAllegianceMask(CHAR_ENEMY);
     u32 found = 0;

@@ -1,5 +1,5 @@
 // Triggers, ghosts, projectiles, shadows, footprints, sounds and music of agent views.
-#include "agentstage.h"
+#include "agentviewtest.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/agentview/avview.h"
 #include "qv/agentview/char/avcharview.h"

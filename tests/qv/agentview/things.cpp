@@ -1,5 +1,5 @@
 // Gadgets, items on the ground, and target selection.
-#include "agentstage.h"
+#include "agentviewtest.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex.h"
@@ -163,7 +163,7 @@ TEST_F(GadgetAndItemTest, CatapultDamagesOnImpact) {
 // Next and previous go by distance, left and right by the position on the screen.
 TEST_F(GadgetAndItemTest, TargetCycleVisitsFoesByDistance) {
     constexpr AvMask FOES = AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD;
-    Look({0, -300, -160}, {0, 0, -30});
+    SetCamera({0, -300, -160}, {0, 0, -30});
     AddCharacter(101, 3, {-60, 100});
     AddCharacter(102, 3, {0, 200});
     AddCharacter(103, 3, {90, 300});
@@ -217,13 +217,13 @@ TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     AddGadget(200, 0, {150, 200});
     AvSetCamera(eye, {0, 200, -20});
     Run(0.2f);
-    Look(eye, {0, 200, -20});
+    SetCamera(eye, {0, 200, -20});
     EXPECT_EQ(AvPick(~0u & ~AV_MASK_NO_FOCUS & ~0x00FE0000u, {0, 0}), 101u);
     EXPECT_TRUE(ManagerFindAgent(101)->Flags() & AV_FLAG_UNDER_CURSOR);
-    Look(eye, {150, 200, -10});
+    SetCamera(eye, {150, 200, -10});
     EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_TYPE_GADGET, {0, 0}), 200u);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 0u);
-    Look(eye, {0, 0, -20});
+    SetCamera(eye, {0, 0, -20});
     EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
 
     constexpr u32 FRIEND = 2;  // dies lying on its back
@@ -233,7 +233,7 @@ TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     AvCharStatus(FRIEND, CHAR_STATUS_DEAD);
     AvSetCamera(eye, breast);
     Run(3);
-    Look(eye, breast);
+    SetCamera(eye, breast);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_MASK_DEAD_LAST, {0, 0}), FRIEND);
 
     const u32 own = AvGetFocusAgent();  // first person, facing a character at close range
@@ -246,7 +246,7 @@ TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     const Coord3f chest = {at.x, at.y + 100, at.z - 40};
     AvSetCamera(eyes, chest);
     Run(0.2f);
-    Look(eyes, chest);
+    SetCamera(eyes, chest);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 102u);
 }
 

@@ -22,7 +22,7 @@
 #include "qv/state/msg/chclititle.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/itcli.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 #include <cstring>
 
@@ -387,7 +387,7 @@ TEST_F(Chars, UpdatesAreShown) {
 // --- walking
 
 TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
-    Heard<MoveInputSuspended> stopped;
+    EventSpy<MoveInputSuspended> stopped;
     g_fakes.pathPoints = 3;
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
     ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
@@ -400,14 +400,14 @@ TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
     EXPECT_GT(AgentGetPoint(OWN).x, 150);
 
     // Backward he is slower; without a way he stands.
-    EXPECT_EQ(stopped.Take(), 0u);
+    EXPECT_EQ(stopped.TakeCount(), 0u);
     g_fakes.pathPoints = 0;
     CharCliMoveDirection({0, 1}, 300, -1, 1, true);
     CharMoveDirection last;
     std::memcpy(&last, g_fakes.bodies.back().data(), sizeof(last));
     EXPECT_EQ(last.code, 6u);
     EXPECT_EQ(AgentGetVelocity(OWN).x, 0);
-    EXPECT_EQ(stopped.Take(), 0u) << "the key that he holds may find another way";
+    EXPECT_EQ(stopped.TakeCount(), 0u) << "the key that he holds may find another way";
 }
 
 TEST_F(Chars, TurnsAreToldWhenHeStands) {
@@ -452,12 +452,12 @@ TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
 }
 
 TEST_F(Chars, OrdersNeedALivingCharacter) {
-    Heard<MoveInputSuspended> stopped;
+    EventSpy<MoveInputSuspended> stopped;
     EXPECT_TRUE(CharCliAttack(9, true));
     g_fakes.isExplorable = false;
     EXPECT_FALSE(CharCliAttack(9, true)) << "nobody fights in a town";
     EXPECT_TRUE(CharCliTalkTo(9, false));
-    EXPECT_EQ(stopped.Take(), 2u);
+    EXPECT_EQ(stopped.TakeCount(), 2u);
     m_harness.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
     EXPECT_FALSE(CharCliTalkTo(9, false));
     g_fakes.sent.clear();

@@ -5,8 +5,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gameworld.h"
-#include "testlib/loglines.h"
-#include "testlib/topicbench.h"
+#include "testlib/logcapture.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 #include <cstring>
 

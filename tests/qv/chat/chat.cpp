@@ -16,7 +16,7 @@
 #include "qv/trade/trdcli.h"
 #include "testlib/path.h"
 #include "testlib/texts.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <filesystem>
 
 template <u32 N>
@@ -61,7 +61,7 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
 
 TEST(ChatLog, DumpsAreNewFiles) {
     const TestFolder folder;
-    OsSetDataFolder(Inside(folder.Path()).c_str());
+    OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     TestTexts texts("8\t%str1%\n1643\t<a=1>%str1%</a>: <quote>%str2%\n20\tThe [b]gate opens.");
     ChatLogOpen();
     ChatLogSetReady(true);
@@ -120,76 +120,76 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
 }
 
 TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
-    const TopicHarness bench;
+    const TopicHarness harness;
     PrefInit();
-    Heard<ChatNotice> notices;
-    Heard<ChatAgentLine> agents;
-    Heard<ChatNamedLine> named;
-    Heard<ChatPlayerLine> players;
+    EventSpy<ChatNotice> notices;
+    EventSpy<ChatAgentLine> agents;
+    EventSpy<ChatNamedLine> named;
+    EventSpy<ChatPlayerLine> players;
     std::u16string said;
-    named.then = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
+    named.onEvent = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
 
     ChatNamedMsg whisper = {.channel = CHAT_WHISPER};
     Put(whisper.text, u"\x101 hello\nThe server ends");  // plain text, whatever it looks like, and one line
     Put(whisper.name, u"Oda <Fen [Owl]");
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 1u);
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 1u);
     EXPECT_EQ(said, u"Oda Fen [Owl]: \x101 hello The server ends");
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
 
     ChatNoticeMsg notice = {.channel = CHAT_NOTICE};
     Put(notice.text, u"\x105");
-    bench.Receive(notice);
-    EXPECT_EQ(notices.Take(), 1u);
+    harness.Receive(notice);
+    EXPECT_EQ(notices.TakeCount(), 1u);
     ChatPlayerMsg player = {.channel = CHAT_ALL, .player = PlayerId{5}};
-    bench.Receive(player);
-    EXPECT_EQ(players.Take(), 0u) << "he may be one who is ignored";
+    harness.Receive(player);
+    EXPECT_EQ(players.TakeCount(), 0u) << "he may be one who is ignored";
     CharPlayerMsg arrived = {.player = PlayerId{5}};
     Put(arrived.name, u"Tarn Ovelle");
-    bench.Receive(arrived);
-    bench.Receive(player);
-    EXPECT_EQ(players.Take(), 1u);
+    harness.Receive(arrived);
+    harness.Receive(player);
+    EXPECT_EQ(players.TakeCount(), 1u);
 
     FriendMsg larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
     Put(larkin.name, u"Larkin");
     s_isBetweenAccounts = true;
-    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
     EXPECT_FALSE(FriendFindByName(u"Larkin")) << "that was the previous account's";
     s_isBetweenAccounts = false;
-    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    bench.Receive(player);  // which character he plays nobody knows
-    EXPECT_EQ(players.Take(), 1u);
+    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    harness.Receive(player);  // which character he plays nobody knows
+    EXPECT_EQ(players.TakeCount(), 1u);
     FriendAddRecent(u"Loud Larkin", nullptr, FRIEND_MET);
     Put(larkin.characterName, u"Loud Larkin");
-    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
     Put(whisper.name, u"loud larkin [Owl]");
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 0u);
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 0u);
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
     Put(whisper.name, u"Oda Fen");
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 0u);
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 0u);
     ChatEditAddWhisper(u"Oda Fen", true);
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 1u) << "he answers";
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 1u) << "he answers";
     FriendMsg wren = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
     Put(wren.name, u"Wren Hallow");
     Put(wren.characterName, u"Asha Reed");
-    bench.Receive(wren, MSG_PROTOCOL_LOGIN);
+    harness.Receive(wren, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(std::u16string(FriendFindByName(u"Wren Hallow")->characterName), u"");
     Put(whisper.name, u"Asha Reed");
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 1u) << "a friend who hides himself is no stranger";
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 1u) << "a friend who hides himself is no stranger";
     whisper.channel = CHAT_GUILD;
-    bench.Receive(whisper);
-    EXPECT_EQ(named.Take(), 1u);
+    harness.Receive(whisper);
+    EXPECT_EQ(named.TakeCount(), 1u);
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 0);
 
     // He asks for nothing either: no trade, no party, no guild.
-    Heard<TradeRequested> trades;
-    Heard<ListingRequestedUs> listings;
-    Heard<GuildInvited> guilds;
+    EventSpy<TradeRequested> trades;
+    EventSpy<ListingRequestedUs> listings;
+    EventSpy<GuildInvited> guilds;
     PartyListingMsg listing = {};
     listing.listing.id = 4;
     GuildInvitationMsg invitation = {.index = 1};
@@ -198,29 +198,29 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
         Put(listing.listing.leader, name);
         Put(invitation.inviter, name);
         Put(invitation.guildName, u"The Larks");
-        bench.Receive(arrived);
-        bench.Receive(TradeStartedMsg{.isInvited = true, .player = PlayerId{5}});
-        bench.Receive(listing);
-        bench.Receive(PartyListingRequestsMsg{.listing = 4, .theyAsk = true});
-        bench.Receive(invitation);
+        harness.Receive(arrived);
+        harness.Receive(TradeStartedMsg{.isInvited = true, .player = PlayerId{5}});
+        harness.Receive(listing);
+        harness.Receive(PartyListingRequestsMsg{.listing = 4, .theyAsk = true});
+        harness.Receive(invitation);
         const u32 heard = FriendFindByName(name) ? 0 : 1;
-        EXPECT_EQ(trades.Take(), heard);
-        EXPECT_EQ(listings.Take(), heard);
-        EXPECT_EQ(guilds.Take(), heard);
+        EXPECT_EQ(trades.TakeCount(), heard);
+        EXPECT_EQ(listings.TakeCount(), heard);
+        EXPECT_EQ(guilds.TakeCount(), heard);
     }
     FriendClearAll();
 
     notice.channel = COMM_TYPES;
-    bench.Receive(notice);
+    harness.Receive(notice);
     notice.channel = CHAT_NOTICE;
     Put(notice.text, u"no code");
-    bench.Receive(notice);
+    harness.Receive(notice);
     player.player = PlayerId{70000};
-    bench.Receive(player);
+    harness.Receive(player);
     ChatAgentMsg agent = {.channel = CHAT_LOCAL, .agent = 3};
     Put(agent.text, u"\x105");
     Put(agent.sender, u"\x105\1");
-    bench.Receive(agent);
-    EXPECT_EQ(notices.Take() + players.Take() + agents.Take(), 0u);
+    harness.Receive(agent);
+    EXPECT_EQ(notices.TakeCount() + players.TakeCount() + agents.TakeCount(), 0u);
     EXPECT_FALSE(CommSendChat(u"!hello", 0));  // no server
 }

@@ -5,7 +5,7 @@
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/cicli.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 class Scenes : public testing::Test {
 protected:
@@ -24,23 +24,23 @@ protected:
         m_harness.Receive(SceneBeginMsg{});
     }
     TopicHarness m_harness;
-    Heard<CinematicBegan> m_began;
-    Heard<CinematicEnded> m_ended;
-    Heard<CinematicText> m_text;
+    EventSpy<CinematicBegan> m_began;
+    EventSpy<CinematicEnded> m_ended;
+    EventSpy<CinematicText> m_text;
     CinematicCamera m_camera = {};
 };
 
 TEST_F(Scenes, PlayTheirRowsInTime) {
     EXPECT_FALSE(CinematicCliGetCamera(&m_camera));
     Tell(3);
-    EXPECT_EQ(m_began.Take(), 1u);
+    EXPECT_EQ(m_began.TakeCount(), 1u);
     ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
     EXPECT_EQ(m_camera.eye.x, 0);
     EXPECT_NEAR(m_camera.fov, 1.309f, 0.001f);
     CinematicCliTick(0.9f);
-    EXPECT_EQ(m_text.Take(), 0u);
+    EXPECT_EQ(m_text.TakeCount(), 0u);
     CinematicCliTick(0.1f);
-    EXPECT_EQ(m_text.Take(), 1u);
+    EXPECT_EQ(m_text.TakeCount(), 1u);
     CinematicCliGetCamera(&m_camera);
     EXPECT_NEAR(m_camera.eye.x, 50, 0.1f);
     EXPECT_FALSE(m_camera.isSmooth) << "the view before this one was another: it is cut, not led there";
@@ -48,7 +48,7 @@ TEST_F(Scenes, PlayTheirRowsInTime) {
     CinematicCliGetCamera(&m_camera);
     EXPECT_EQ(m_camera.eye.x, 100);
     CinematicCliTick(0.6f);
-    EXPECT_EQ(m_ended.Take(), 1u);
+    EXPECT_EQ(m_ended.TakeCount(), 1u);
     EXPECT_FALSE(CinematicCliIsRunning());
 }
 
@@ -67,21 +67,21 @@ TEST_F(Scenes, ShowNothingThroughASenselessCamera) {
 TEST_F(Scenes, EndOnceHoweverTheyEnd) {
     Tell(30);
     Tell(20);  // the next one
-    EXPECT_EQ(m_began.Take(), 2u);
-    EXPECT_EQ(m_ended.Take(), 1u);
+    EXPECT_EQ(m_began.TakeCount(), 2u);
+    EXPECT_EQ(m_ended.TakeCount(), 1u);
     m_harness.Receive(SceneStopMsg{});
     m_harness.Receive(SceneStopMsg{});
-    EXPECT_EQ(m_ended.Take(), 1u);
-    m_text.then = [](const CinematicText &) { CinematicCliStop(); };  // from within a row
+    EXPECT_EQ(m_ended.TakeCount(), 1u);
+    m_text.onEvent = [](const CinematicText &) { CinematicCliStop(); };  // from within a row
     Tell(30);
     CinematicCliTick(5);
-    EXPECT_EQ(m_ended.Take(), 1u);
+    EXPECT_EQ(m_ended.TakeCount(), 1u);
     m_harness.Receive(SceneBeginMsg{});  // without any row: over with the next frame
     ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
     EXPECT_GT(m_camera.fov, 1);
     CinematicCliTick(0.1f);
-    EXPECT_EQ(m_began.Take(), 2u);
-    EXPECT_EQ(m_ended.Take(), 1u);
+    EXPECT_EQ(m_began.TakeCount(), 2u);
+    EXPECT_EQ(m_ended.TakeCount(), 1u);
 }
 
 // A server names people by their numbers; the client knows what they are called.
@@ -103,7 +103,7 @@ TEST_F(Scenes, SpeakOfPeopleByName) {
     Put(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
     m_harness.Receive(text);
     bool isNamed = false;
-    m_text.then = [&](const CinematicText & shown) {
+    m_text.onEvent = [&](const CinematicText & shown) {
         isNamed = TextIsSame(shown.text, TextEncode(GREETING, {{TEXT_CODED1, CharCliAgentGetName(AGENT)}}));
     };
     m_harness.Receive(SceneBeginMsg{});

@@ -10,7 +10,7 @@
 #include "qv/const/constitem.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
-#include "testlib/contentstage.h"
+#include "testlib/contenttest.h"
 #include <map>
 #include <random>
 
@@ -104,16 +104,16 @@ TEST_F(CompositeTest, AppearanceFollowsPackedValues) {
     HModel villager;
     m_composites.push_back(CpsCreateMonsterById(3, 7, {-195, 0, 0}, &villager, nullptr));
     Keep(villager);
-    Look({30, 330, -70}, {30, 0, -36});
+    SetCamera({30, 330, -70}, {30, 0, -36});
     for (u32 i = 0; i < 20; ++i) Animate(1.0f / 30);
-    Picture("composites");
+    RenderImage("composites");
 
     const HCompositePlayer all[] = {first, plate, robe, small, tall, guild, team};
     for (const HCompositePlayer person : all)
         CpsSetPartMask(person, 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR);
-    Look({-5, 130, -74}, {-5, 0, -64});
+    SetCamera({-5, 130, -74}, {-5, 0, -64});
     Animate(0);
-    Picture("composites_heads");
+    RenderImage("composites_heads");
 }
 
 // Random values, as other players could send them, always create a character and leak no handles.
@@ -275,8 +275,8 @@ TEST_F(CompositeTest, ClothesAppearWhenTheirFileArrives) {
 // --- Icons and tabards --------------------------------------------------------------------------------
 
 static void SaveTexture(HGrTexture sheet, const std::filesystem::path & path, const char * name) {
-    ASSERT_TRUE(GrTextureSave(sheet, Inside(path.string()).c_str()));
-    const HFile file = FileOpen(Inside(path.string()).c_str(), FILE_OPEN_READ);
+    ASSERT_TRUE(GrTextureSave(sheet, ToProgramPath(path.string()).c_str()));
+    const HFile file = FileOpen(ToProgramPath(path.string()).c_str(), FILE_OPEN_READ);
     u32 bytes, levels;
     GrFormat format;
     const void * data = FileLock(file, &bytes);
@@ -315,7 +315,7 @@ TEST_F(CompositeTest, IconsAndTabardsAreDrawn) {
         CpsPaintEmblem(texture, true, i > 13 ? i - 13 : 0, i == 15 ? nullptr : &tabard);
         addToSheet(texture, i % 4 * 256, 512 + i / 4 * 128);
     }
-    Frame();
+    DrawFrame();
     GrDeviceEndFrame(device);
     GrTextureSetModificationBudget(true);
     SaveTexture(sheet, m_folder.File("sheet.dds"), "composites_icons");

@@ -6,8 +6,8 @@
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 
 static void ExpectSame(GamePlayer & player) {
     GameInventory & has = GameGetInventory(player);
@@ -33,15 +33,15 @@ static void ExpectSame(GamePlayer & player) {
 class Hearsay {
 public:
     Hearsay() {
-        m_placed.then = [&](const ItemPlaced & it) { At(it.bag, it.slot) = it.item; };
-        m_removed.then = [&](const ItemRemoved & it) { Take(&At(it.bag, it.slot), it.item); };
-        m_equipped.then = [&](const ItemEquipped & it) { m_worn[it.slot] = it.item; };
-        m_unequipped.then = [&](const ItemUnequipped & it) { Take(&m_worn[it.slot], it.item); };
-        m_resized.then = [&](const BagResized & it) { m_bags[it.bag].resize(it.size); };
-        m_newBag.then = [&](const BagPlaced & it) { m_bags[it.bag].assign(ItemCliGetBagSize(it.bag), 0); };
-        m_bagGone.then = [&](const BagRemoved & it) { m_bags[it.bag].clear(); };
-        m_swapped.then = [&](const BagsSwapped & it) { std::swap(m_bags[it.bag], m_bags[it.otherBag]); };
-        m_gold.then = [&](const GoldChanged & it) { m_purse = it.gold; };
+        m_placed.onEvent = [&](const ItemPlaced & it) { At(it.bag, it.slot) = it.item; };
+        m_removed.onEvent = [&](const ItemRemoved & it) { Take(&At(it.bag, it.slot), it.item); };
+        m_equipped.onEvent = [&](const ItemEquipped & it) { m_worn[it.slot] = it.item; };
+        m_unequipped.onEvent = [&](const ItemUnequipped & it) { Take(&m_worn[it.slot], it.item); };
+        m_resized.onEvent = [&](const BagResized & it) { m_bags[it.bag].resize(it.size); };
+        m_newBag.onEvent = [&](const BagPlaced & it) { m_bags[it.bag].assign(ItemCliGetBagSize(it.bag), 0); };
+        m_bagGone.onEvent = [&](const BagRemoved & it) { m_bags[it.bag].clear(); };
+        m_swapped.onEvent = [&](const BagsSwapped & it) { std::swap(m_bags[it.bag], m_bags[it.otherBag]); };
+        m_gold.onEvent = [&](const GoldChanged & it) { m_purse = it.gold; };
         for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
             const auto items = ItemCliGetBagItems(bag);
             m_bags[bag].assign(items.begin(), items.end());
@@ -67,15 +67,15 @@ private:
     u32 m_purse = ItemCliGetGold();
     std::vector<u32> m_bags[ITEM_BAGS];
     u32 m_worn[ITEM_EQUIP_SLOTS];
-    Heard<ItemPlaced> m_placed;
-    Heard<ItemRemoved> m_removed;
-    Heard<ItemEquipped> m_equipped;
-    Heard<ItemUnequipped> m_unequipped;
-    Heard<BagResized> m_resized;
-    Heard<BagPlaced> m_newBag;
-    Heard<BagRemoved> m_bagGone;
-    Heard<BagsSwapped> m_swapped;
-    Heard<GoldChanged> m_gold;
+    EventSpy<ItemPlaced> m_placed;
+    EventSpy<ItemRemoved> m_removed;
+    EventSpy<ItemEquipped> m_equipped;
+    EventSpy<ItemUnequipped> m_unequipped;
+    EventSpy<BagResized> m_resized;
+    EventSpy<BagPlaced> m_newBag;
+    EventSpy<BagRemoved> m_bagGone;
+    EventSpy<BagsSwapped> m_swapped;
+    EventSpy<GoldChanged> m_gold;
 };
 
 static u32 CountAll(GamePlayer & player) {
@@ -85,15 +85,16 @@ static u32 CountAll(GamePlayer & player) {
 }
 
 TEST(Inventory, IsTheServersAfterAnything) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     TestRandom random;
-    ExpectSame(bench.Player());
+    ExpectSame(harness.ServerPlayer());
     const Hearsay hearsay;
-    const u32 all = CountAll(bench.Player());
+    const u32 all = CountAll(harness.ServerPlayer());
     u32 used = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
-        for (const GameItem & thing : GameGetInventory(bench.Player()).things) ids.push_back(thing.id);
+        for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).things)
+            ids.push_back(thing.id);
         const u32 item = ids[random.Below(static_cast<u32>(ids.size()))], bag = random.Below(5),
                   place = random.OneIn(4) ? 255 : random.Below(22);
         switch (random.Below(10)) {
@@ -108,22 +109,22 @@ TEST(Inventory, IsTheServersAfterAnything) {
         case 8: random.OneIn(2) ? ItemCliApplyItem(item, 77) : CharCliHeroEquipItem(5, item); break;
         case 9:
             if (random.OneIn(40))
-                GameGiveItem(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
-            GameSetGold(bench.Player(), random.Below(1000));
+                GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
+            GameSetGold(harness.ServerPlayer(), random.Below(1000));
             break;
         }
         if (random.OneIn(3)) continue;  // late answers
-        bench.Answer();
-        ASSERT_NO_FATAL_FAILURE(ExpectSame(bench.Player())) << i;
+        harness.AnswerRequests();
+        ASSERT_NO_FATAL_FAILURE(ExpectSame(harness.ServerPlayer())) << i;
         hearsay.ExpectSame();
         ASSERT_FALSE(HasFailure()) << i;
-        ASSERT_EQ(CountAll(bench.Player()), all + used) << "something was made or lost in step " << i;
+        ASSERT_EQ(CountAll(harness.ServerPlayer()), all + used) << "something was made or lost in step " << i;
     }
 }
 
 // Another bag in a slot that had one: what was in that one lies nowhere, and its number may come again elsewhere.
 TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const Hearsay hearsay;
     const u32 item = ItemCliGetBagItems(BAG_BACKPACK)[0];
     ASSERT_TRUE(item);
@@ -139,7 +140,7 @@ TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
 // A mercenary was let go with what he held, and another one signs on in his place.
 TEST(Inventory, OfAHeroBeginsAnew) {
     constexpr u32 HERS = GAME_HERO_INVENTORY_BASE_ID + 9;
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 shield = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_OFF_HAND, nullptr);
     ASSERT_TRUE(shield);
     TopicHarness::Receive(InventoryMsg{.inventory = HERS});
@@ -151,30 +152,30 @@ TEST(Inventory, OfAHeroBeginsAnew) {
 
 // Its picture must be forgotten: another thing may get its number.
 TEST(Inventory, TellsOfAllThatIsTakenAway) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLISET});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLISET});
     const u32 set = ItemCliGetActiveWeaponSet();
     EXPECT_TRUE(ItemCliGetWeaponSet(set).mainHand);
-    Heard<ItemDestroyed> taken;
+    EventSpy<ItemDestroyed> taken;
     for (const u32 item : {ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr),
                            ItemCliGetBagItems(BAG_BACKPACK)[0]}) {
         TopicHarness::Receive(ItemRemovedMsg{.item = item});
-        EXPECT_EQ(taken.Take(), 1u);
+        EXPECT_EQ(taken.TakeCount(), 1u);
         EXPECT_EQ(taken.last.item, item);
     }
     EXPECT_FALSE(ItemCliGetWeaponSet(set).mainHand) << "also before the server has told the set anew";
 }
 
 TEST(Inventory, IsKeptWithTheCharacter) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr);
     EXPECT_EQ(ItemCliGetData(sword).type, ITEM_TYPE_SWORD);
     EXPECT_TRUE(CharCliUnequipItem(EQUIP_MAIN_HAND, BAG_BELT_POUCH, 3));
-    bench.Answer();
+    harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetBagItems(BAG_BELT_POUCH)[3], sword);
-    PEER_ITCLIINV.onSave(bench.Player());
-    bench.Player().states = {};
-    PEER_ITCLIINV.onView(bench.Player());
-    EXPECT_EQ(GameGetInventory(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
+    PEER_ITCLIINV.onSave(harness.ServerPlayer());
+    harness.ServerPlayer().states = {};
+    PEER_ITCLIINV.onView(harness.ServerPlayer());
+    EXPECT_EQ(GameGetInventory(harness.ServerPlayer()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 
 static std::string Read(const CodedChar * text) {
@@ -189,7 +190,7 @@ static std::string Read(const CodedChar * text) {
 }
 
 TEST(Inventory, TellsWhatItIs) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr);
     const auto tells = [](u32 item) {
         const CodedChar *title = nullptr, *text = nullptr;
@@ -197,18 +198,18 @@ TEST(Inventory, TellsWhatItIs) {
         return Read(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
     };
     EXPECT_EQ(tells(sword), "Harbour Sword\nDamage: 8-14\nAttacks per minute: 45\nValue: 40 gold");
-    GameItem & thing = *GameFindItem(bench.Player(), sword);
-    thing.def = GAME_ITEM_HAMMER, thing.owner = GameGetOwnerMark(bench.Player());
-    GameOnItemChanged(bench.Player(), thing);
-    bench.Answer();
+    GameItem & thing = *GameFindItem(harness.ServerPlayer(), sword);
+    thing.def = GAME_ITEM_HAMMER, thing.owner = GameGetOwnerMark(harness.ServerPlayer());
+    GameOnItemChanged(harness.ServerPlayer(), thing);
+    harness.AnswerRequests();
     EXPECT_EQ(tells(sword), "Stone Hammer\nDamage: 14-24\nAttacks per minute: 34\n"
                             "Customised: +20% damage for its owner\nTwo-handed\nValue: 55 gold");
     const std::string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
     EXPECT_NE(draught.find("\nDouble-click to use.\n"), draught.npos);
     EXPECT_NE(draught.find("Ctrl-drag"), draught.npos) << "there are several";
     EXPECT_TRUE(draught.ends_with(" each")) << draught;
-    GameGiveItem(bench.Player(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
-    bench.Answer();
+    GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
+    harness.AnswerRequests();
     constexpr struct {
         u32 def;
         const char * goesOnto;
@@ -226,7 +227,7 @@ TEST(Inventory, TellsWhatItIs) {
 
 // Whoever chooses one for matches reads what it will do.
 TEST(Inventory, TellsWhatThingsForMatchesDo) {
-    const GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row) {
         const ConstPvpItem & piece = ConstItemPvpGetItem(row);
         if (!piece.file) continue;
@@ -241,7 +242,7 @@ TEST(Inventory, TellsWhatThingsForMatchesDo) {
 }
 
 TEST(Inventory, FindsThings) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const auto items = ItemCliInventoryListItems(GAME_INVENTORY_ID, 54);
     ASSERT_GT(items.size(), 10u);
     EXPECT_EQ(ItemCliInventoryListItems(GAME_INVENTORY_ID, 3).size(), 3u);

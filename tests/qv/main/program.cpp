@@ -112,7 +112,7 @@ TEST(Program, ReportsUnreadableArchive) {
     std::filesystem::create_directory(installation.folder.File("Qv.dat"));
     TestProcess program = installation.Start();
     EXPECT_EQ(program.Wait(), 1);
-    EXPECT_TRUE(program.Says("Unable to open archive")) << "the log's errors reach the terminal";
+    EXPECT_TRUE(program.HasPrinted("Unable to open archive")) << "the log's errors reach the terminal";
     EXPECT_FALSE(HasReport(installation));
 }
 
@@ -121,7 +121,7 @@ TEST(Program, ReportsInvalidServerAddress) {
     const Installation installation;
     TestProcess program = installation.Start(" -authsrv localhost:6112");
     EXPECT_EQ(program.Wait(), 1);
-    EXPECT_TRUE(program.Says("an address in numbers")) << program.Output();
+    EXPECT_TRUE(program.HasPrinted("an address in numbers")) << program.Output();
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.
@@ -155,12 +155,12 @@ static pid_t FindProcess(const std::string & program) {
 TEST(Program, CrashReportIsShown) {
     const Installation installation;
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     TestProcess crashing = installation.Start();
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
     crashing.Signal(SIGSEGV);
     EXPECT_EQ(crashing.Wait(), 1);
-    screen.AwaitActive("Qv.exe");
+    screen.WaitForActiveWindow("Qv.exe");
     const std::string program = installation.folder.File("Qv.exe");
     const pid_t reporter = FindProcess(program);
     ASSERT_NE(reporter, 0);
@@ -197,7 +197,8 @@ TEST(Program, InstallsRunsAndUninstalls) {
     const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
     // The program that it starts waits for its end.
     TestProcess installer([&] {
-        return !InInstall(image.data(), static_cast<u32>(image.size()), Inside(program).c_str(), false);
+        return !InInstall(image.data(), static_cast<u32>(image.size()), ToProgramPath(program).c_str(),
+                          false);
     });
     EXPECT_EQ(installer.Wait(), 0);
 
@@ -214,20 +215,20 @@ TEST(Program, MissingFilesDoNotStartInstaller) {
     constexpr u32 FORMS = 96337;
     const Installation installation;
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     const std::string content = installation.folder.File("Qv.dat");
     {
         const HandleOwner<HArchive> archive(
-            FileOpenArchive(Inside(content).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+            FileOpenArchive(ToProgramPath(content).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
         ASSERT_TRUE(archive);
         EXPECT_TRUE(FileDelete(archive, FORMS));
         EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
     }
     for (const char * arguments : {"", " -authsrv 127.0.0.1:1"}) {
         TestProcess asking = installation.Start(arguments);
-        ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
+        ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << asking.Output();
         EXPECT_TRUE(TestUntil([&] {  // a slow disk has another window first, which takes no key
-            screen.Command("key Escape");
+            screen.RunXdotool("key Escape");
             return asking.HasEnded();
         }));
         EXPECT_EQ(asking.Wait(), 1);
@@ -241,7 +242,7 @@ TEST(Program, OffersInstalledGame) {
     const TestFolder home;
     const TestScreen screen;
     const std::string installed = home.File("games/Qv.exe"), stray = home.File("found/Qv.exe");
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     for (const std::string & program : {installed, stray}) {
         std::filesystem::create_directories(std::filesystem::path(program).parent_path());
         std::filesystem::copy_file(Built("Qv.exe"), program);
@@ -251,12 +252,12 @@ TEST(Program, OffersInstalledGame) {
         setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
     }
     const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Velloran\\Thalvenar");
-    ASSERT_TRUE(OsRegSetString(key, u"Path", Inside(installed).c_str()));
+    ASSERT_TRUE(OsRegSetString(key, u"Path", ToProgramPath(installed).c_str()));
     OsRegCloseKey(key);
 
     TestProcess asking(Exec(stray), Home(home));
-    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
-    screen.Command("key Return");
+    ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << asking.Output();
+    screen.RunXdotool("key Return");
     pid_t started = 0;
     EXPECT_TRUE(TestUntil([&] { return (started = FindProcess(installed)) != 0; })) << asking.Output();
     if (started) kill(started, SIGKILL);

@@ -70,7 +70,7 @@ protected:
         return g_fakes.calls;
     }
 
-    std::u16string PathOf(const char * name) const { return Inside(m_folder.File(name)); }
+    std::u16string PathOf(const char * name) const { return ToProgramPath(m_folder.File(name)); }
 
     TestFolder m_folder;
 };

@@ -11,7 +11,7 @@
 #include "qv/state/msg/acctcli.h"
 #include "qv/state/msg/mscli.h"
 #include "testlib/path.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <sys/stat.h>
 
 // --- in the place of the servers' client and of the download client
@@ -63,9 +63,9 @@ public:
     Archive() {
         const PropContextScope scope(nullptr);
         m_archive =
-            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+            FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
-        OsSetDataFolder(Inside(m_folder.Path()).c_str());
+        OsSetDataFolder(ToProgramPath(m_folder.Path()).c_str());
     }
     std::string File(const char * name) const { return m_folder.File(name); }
     ~Archive() {
@@ -95,19 +95,19 @@ protected:
         GcTravelReply reply = {.result = result, .map = 6, .tokenA = token};
         AddrFromString(&reply.server, u"127.0.0.1:7", 0);
         Post(GC_EVENT_TRAVEL, reply);
-        bench.Step();
+        harness.Step();
     }
     void Lose(u32 result) {
         s_net.hasGame = false;
         GcGameConnection ended = {.result = result};
         AddrFromString(&ended.server, u"127.0.0.1:8", 0);
         Post(GC_EVENT_GAME_ENDED, ended);
-        bench.Step();
+        harness.Step();
     }
     void Instance() {
-        bench.Receive(MissionInstanceMsg{
+        harness.Receive(MissionInstanceMsg{
             .map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = PlayerId{3}, .mapFile = 99});
-        bench.Receive(MissionFilesMsg{.files = {2, {99, 100}}, .isLast = 1});
+        harness.Receive(MissionFilesMsg{.files = {2, {99, 100}}, .isLast = 1});
         ASSERT_TRUE(s_net.manifest);
     }
     void Arrive() {
@@ -117,11 +117,11 @@ protected:
     }
 
     Archive archive;
-    TopicHarness bench;
-    Heard<TravelBegan> began;
-    Heard<TravelFailed> failed;
-    Heard<GameLeft> left;
-    Heard<MapLoad> load;
+    TopicHarness harness;
+    EventSpy<TravelBegan> began;
+    EventSpy<TravelFailed> failed;
+    EventSpy<GameLeft> left;
+    EventSpy<MapLoad> load;
 };
 
 TEST_F(Mission, GoesFromGameToGame) {
@@ -131,36 +131,36 @@ TEST_F(Mission, GoesFromGameToGame) {
     EXPECT_EQ(s_net.travels, 1u);
     EXPECT_EQ(s_net.target.district, 2u);
     EXPECT_FALSE(MissionCliIsConnecting());
-    began.then = [&](const TravelBegan &) { MissionCliOnLeave(); };  // as the old view does when it goes
+    began.onEvent = [&](const TravelBegan &) { MissionCliOnLeave(); };  // as the old view does when it goes
     Arrive();
-    EXPECT_EQ(began.Take() * 10 + load.Take(), 11u);
+    EXPECT_EQ(began.TakeCount() * 10 + load.TakeCount(), 11u);
     EXPECT_TRUE(MissionCliIsConnecting());
     EXPECT_EQ(MissionCliGetMapId(), 6u);
     EXPECT_EQ(MissionCliGetPlayerId(), 3u);
     EXPECT_EQ(MissionCliGetMap(), MISSION_MAP_GAME);
 
     s_net.manifest = nullptr;
-    bench.Receive(MissionFilesMsg{.isLast = 1});
+    harness.Receive(MissionFilesMsg{.isLast = 1});
     EXPECT_FALSE(s_net.manifest) << "the map comes once";
 
     // A portal: the old game's end comes first, and is no way back to the first screens.
-    bench.Receive(MissionTravelMsg{.map = 5});
-    left.then = [&](const GameLeft &) {
+    harness.Receive(MissionTravelMsg{.map = 5});
+    left.onEvent = [&](const GameLeft &) {
         EXPECT_TRUE(MissionCliIsConnecting());
         EXPECT_EQ(MissionCliGetMapId(), 6u);  // still readable
     };
-    bench.Step();
-    EXPECT_EQ(left.Take(), 1u);
+    harness.Step();
+    EXPECT_EQ(left.TakeCount(), 1u);
     EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
     EXPECT_EQ(s_net.leaves, 0u);
     Instance();
     s_net.manifest(nullptr, true);
 
-    left.then = [&](const GameLeft &) { EXPECT_FALSE(MissionCliIsConnecting()); };
+    left.onEvent = [&](const GameLeft &) { EXPECT_FALSE(MissionCliIsConnecting()); };
     MissionCliOnLeave();
-    EXPECT_EQ(left.Take(), 0u);  // never inside a call
-    bench.Step();
-    EXPECT_EQ(left.Take(), 1u);
+    EXPECT_EQ(left.TakeCount(), 0u);  // never inside a call
+    harness.Step();
+    EXPECT_EQ(left.TakeCount(), 1u);
     EXPECT_EQ(left.last.code, 0u);
     MissionCliOnLeave();
     EXPECT_EQ(s_net.leaves, 1u);
@@ -169,13 +169,13 @@ TEST_F(Mission, GoesFromGameToGame) {
 TEST_F(Mission, EveryFailureHasAnEnd) {
     MissionCliTravel({.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2});
     Reply(19);
-    EXPECT_EQ(failed.Take(), 1u);
+    EXPECT_EQ(failed.TakeCount(), 1u);
     EXPECT_EQ(failed.last.code, 19u);
     EXPECT_EQ(AddrGetPort(failed.last.server), 7u);
     EXPECT_TRUE(failed.last.wasDistrictChosen) << "another one may have room";
     MissionCliTravel({});
     MissionCliCancelTravel();
-    bench.Step();
+    harness.Step();
     EXPECT_EQ(failed.last.code, u32{NET_CANCELLED});
 
     for (const bool isDownloaded : {false, true}) {  // the files, and then the map
@@ -183,14 +183,14 @@ TEST_F(Mission, EveryFailureHasAnEnd) {
         Reply(0);
         Instance();
         s_net.manifest(nullptr, isDownloaded);
-        bench.Step();
-        EXPECT_EQ(left.Take(), 1u);
+        harness.Step();
+        EXPECT_EQ(left.TakeCount(), 1u);
         EXPECT_EQ(left.last.code, u32{NET_NO_CONNECTION});
         EXPECT_FALSE(MissionCliIsConnecting());
     }
     Reply(0);
     Lose(NET_NO_CONNECTION);  // the new server is not there
-    EXPECT_EQ(left.Take(), 1u);
+    EXPECT_EQ(left.TakeCount(), 1u);
     Reply(0);
     Instance();
     Lose(NET_CONNECTION_LOST);  // while it downloads: nobody waits for that any more
@@ -216,7 +216,7 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
     s_net.manifest(nullptr, true);
     MissionCliOnLeave();  // by his own wish, with which the program may end
     EXPECT_FALSE(MissionCliHasReconnect(me));
-    bench.Step();
+    harness.Step();
     EXPECT_FALSE(MissionCliHasReconnect(me));
     EXPECT_FALSE(MissionCliReconnect());
 
@@ -230,7 +230,7 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
 
     Arrive();
     Lose(NET_CONNECTION_LOST);
-    for (u32 i = 0; i < 700; ++i) bench.Step(1000);
+    for (u32 i = 0; i < 700; ++i) harness.Step(1000);
     EXPECT_FALSE(MissionCliHasReconnect(me));
 }
 
@@ -246,7 +246,7 @@ TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
     Arrive();
     EXPECT_EQ(backTo(), 1u);
     Reply(0, 2);
-    bench.Step();  // the previous one ends
+    harness.Step();  // the previous one ends
     EXPECT_EQ(backTo(), 1u) << "the next game has not taken him yet";
     Instance();
     EXPECT_EQ(backTo(), 2u);
@@ -262,16 +262,16 @@ TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
     Lose(NET_CONNECTION_LOST);
 
     Arrive();
-    bench.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
+    harness.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
     Lose(NET_CONNECTION_LOST);
     EXPECT_EQ(left.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
-    EXPECT_EQ(failed.Take(), 0u);
+    EXPECT_EQ(failed.TakeCount(), 0u);
     EXPECT_EQ(backTo(), 0u) << "he would throw out whoever plays now";
 
     Reply(0);
     const TestVerifyScope none;
-    bench.Receive(MissionInstanceMsg{.map = 878});
-    bench.Step();
+    harness.Receive(MissionInstanceMsg{.map = 878});
+    harness.Step();
     EXPECT_EQ(left.last.code, u32{NET_CLIENT_OUTDATED}) << "a map of a newer program";
 }
 
@@ -283,27 +283,27 @@ TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
     MissionCliResetChapterMasks();
     EXPECT_EQ(MissionCliGetChapterMask(), 0u);
 
-    Heard<AccountFeatureChanged> changed;
-    bench.Receive(AccountUsageMsg{.used = {1, {{5, 1}}}});
-    EXPECT_EQ(changed.Take(), 1u);
+    EventSpy<AccountFeatureChanged> changed;
+    harness.Receive(AccountUsageMsg{.used = {1, {{5, 1}}}});
+    EXPECT_EQ(changed.TakeCount(), 1u);
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 2u);
-    bench.Receive(AccountUsageMsg{.used = {1, {{5, 9}}}});
+    harness.Receive(AccountUsageMsg{.used = {1, {{5, 9}}}});
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 0u);
     Post(GC_EVENT_FEATURE, GcFeature{.feature = 7, .count = 1});
-    bench.Step();
+    harness.Step();
     EXPECT_EQ(changed.last.feature, 7u);
 }
 
 TEST_F(Mission, RefusesWhatIsNotSound) {
     const TestVerifyScope none;
-    Heard<PlayerFlagsChanged> flags;
-    bench.Receive(MissionInstanceMsg{.map = 878});
-    bench.Receive(MissionInstanceMsg{.map = 5, .language = 11});
-    bench.Receive(MissionInstanceMsg{.map = 5, .facing = NAN});
+    EventSpy<PlayerFlagsChanged> flags;
+    harness.Receive(MissionInstanceMsg{.map = 878});
+    harness.Receive(MissionInstanceMsg{.map = 5, .language = 11});
+    harness.Receive(MissionInstanceMsg{.map = 5, .facing = NAN});
     EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
-    bench.Receive(MissionFilesMsg{.isLast = 1});
+    harness.Receive(MissionFilesMsg{.isLast = 1});
     EXPECT_FALSE(s_net.manifest);
-    bench.Receive(MissionFlagsMsg{.flags = MISSION_IS_GAME_MASTER});
+    harness.Receive(MissionFlagsMsg{.flags = MISSION_IS_GAME_MASTER});
     EXPECT_TRUE(MissionCliIsGameMaster());
-    EXPECT_EQ(flags.Take(), 1u);
+    EXPECT_EQ(flags.TakeCount(), 1u);
 }

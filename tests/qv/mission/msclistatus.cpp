@@ -4,7 +4,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/msclistatus.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 
 template <u32 N>
@@ -14,31 +14,31 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
 }
 
 TEST(MissionStatus, RunsClocksAndBars) {
-    TopicHarness bench;
+    TopicHarness harness;
     u32 ms = 0;
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
-    bench.Receive(StatusClockMsg{.flags = STATUS_CLOCK_COUNTDOWN, .ms = 300});
+    harness.Receive(StatusClockMsg{.flags = STATUS_CLOCK_COUNTDOWN, .ms = 300});
     ASSERT_TRUE(MissionCliGetClockMs(&ms));
     EXPECT_LE(ms, 300u);
-    bench.Receive(StatusClockMsg{.flags = STATUS_CLOCK_PAUSED, .ms = 5000});
+    harness.Receive(StatusClockMsg{.flags = STATUS_CLOCK_PAUSED, .ms = 5000});
     ASSERT_TRUE(MissionCliGetClockMs(&ms));
     EXPECT_EQ(ms, 5000u);
-    Heard<ClockRemoved> removed;
-    bench.Receive(StatusClockRemovedMsg{});
-    bench.Receive(StatusClockRemovedMsg{});
-    EXPECT_EQ(removed.Take(), 1u);
+    EventSpy<ClockRemoved> removed;
+    harness.Receive(StatusClockRemovedMsg{});
+    harness.Receive(StatusClockRemovedMsg{});
+    EXPECT_EQ(removed.TakeCount(), 1u);
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
 
-    Heard<ProgressAdded> added;
-    Heard<ProgressChanged> changed;
-    Heard<ProgressRemoved> gone;
+    EventSpy<ProgressAdded> added;
+    EventSpy<ProgressChanged> changed;
+    EventSpy<ProgressRemoved> gone;
     ProgressEntry progress;
     StatusProgressMsg tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
     Put(tell.caption, u"Bridge");
-    bench.Receive(tell);
-    bench.Receive(tell);
-    EXPECT_EQ(added.Take(), 1u);
-    EXPECT_EQ(changed.Take(), 1u);
+    harness.Receive(tell);
+    harness.Receive(tell);
+    EXPECT_EQ(added.TakeCount(), 1u);
+    EXPECT_EQ(changed.TakeCount(), 1u);
     ASSERT_TRUE(MissionCliGetProgress(31, &progress));
     EXPECT_EQ(progress.kind, -2);
     EXPECT_LE(progress.fraction, 1);
@@ -48,50 +48,50 @@ TEST(MissionStatus, RunsClocksAndBars) {
         StatusProgressMsg hostile = tell;
         hostile.entry = 1;
         hostile.fraction = bad;
-        bench.Receive(hostile);
+        harness.Receive(hostile);
     }
-    bench.Receive(StatusProgressMsg{.entry = PROGRESS_ENTRIES});
-    EXPECT_EQ(added.Take(), 0u);
+    harness.Receive(StatusProgressMsg{.entry = PROGRESS_ENTRIES});
+    EXPECT_EQ(added.TakeCount(), 0u);
 
-    gone.then = [](const ProgressRemoved & event) {
+    gone.onEvent = [](const ProgressRemoved & event) {
         ProgressEntry still;
         EXPECT_TRUE(MissionCliGetProgress(event.entry, &still)) << "listeners may still read it";
     };
-    bench.Receive(StatusProgressRemovedMsg{.entry = 31});
-    bench.Receive(StatusProgressRemovedMsg{.entry = 31});
-    EXPECT_EQ(gone.Take(), 1u);
+    harness.Receive(StatusProgressRemovedMsg{.entry = 31});
+    harness.Receive(StatusProgressRemovedMsg{.entry = 31});
+    EXPECT_EQ(gone.TakeCount(), 1u);
     EXPECT_FALSE(MissionCliGetProgress(31, &progress));
 }
 
 TEST(MissionStatus, PassesOnlySoundHints) {
-    TopicHarness bench;
-    Heard<HintShow> hint;
-    hint.then = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
+    TopicHarness harness;
+    EventSpy<HintShow> hint;
+    hint.onEvent = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
     StatusHintMsg tell = {.hint = 5, .seconds = 2, .kind = 7};
     Put(tell.text, u"Look");
-    bench.Receive(tell);
-    EXPECT_EQ(hint.Take(), 1u);
+    harness.Receive(tell);
+    EXPECT_EQ(hint.TakeCount(), 1u);
     EXPECT_EQ(hint.last.ms, 2500u);
     tell.hint = 0x10000005;  // the client's own
-    bench.Receive(tell);
+    harness.Receive(tell);
     tell.hint = 6;
     std::fill_n(tell.text, 8, u'\x101');  // no coded text
-    bench.Receive(tell);
-    EXPECT_EQ(hint.Take(), 0u);
+    harness.Receive(tell);
+    EXPECT_EQ(hint.TakeCount(), 0u);
 }
 
 TEST(CharStat, TellsChangesOnce) {
-    TopicHarness bench;
-    Heard<StatChanged> changed;
+    TopicHarness harness;
+    EventSpy<StatChanged> changed;
     AllStatsMsg all = {.values = {CHAR_STATS, {}}};
     all.values.items[CHAR_STAT_EXPERIENCE] = 1000;
     all.values.items[CHAR_STAT_LEVEL] = 1;
-    bench.Receive(all);
-    EXPECT_EQ(changed.Take(), 0u) << "he has gained nothing by entering";
-    bench.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
-    bench.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
-    bench.Receive(StatMsg{.stat = CHAR_STATS, .value = 2});
-    EXPECT_EQ(changed.Take(), 1u);
+    harness.Receive(all);
+    EXPECT_EQ(changed.TakeCount(), 0u) << "he has gained nothing by entering";
+    harness.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
+    harness.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
+    harness.Receive(StatMsg{.stat = CHAR_STATS, .value = 2});
+    EXPECT_EQ(changed.TakeCount(), 1u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 1000u);
 
     // Each value lies within its step, and the steps follow each other without a gap, also behind the last level.

@@ -1,14 +1,14 @@
 #include "qv/mission/mscliteam.h"
 #include "qv/state/msg/mscliteam.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 // The first party names its team, whatever changes.
 TEST(MissionTeams, PartiesKeepTheirOrder) {
     constexpr u32 TEAM = 5, FIRST = 8, SECOND = 3;
-    TopicHarness bench;
-    bench.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 12});
-    bench.Receive(TeamPartyMsg{.team = TEAM, .party = SECOND});
-    bench.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 11});
+    TopicHarness harness;
+    harness.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 12});
+    harness.Receive(TeamPartyMsg{.team = TEAM, .party = SECOND});
+    harness.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 11});
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 0), FIRST);
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 1), SECOND);
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 2), 0u);

@@ -5,7 +5,7 @@
 #include "qv/party/pyclisearch.h"
 #include "qv/state/msg/pycli.h"
 #include "qv/state/msg/pyclisearch.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <map>
 #include <set>
 
@@ -26,11 +26,11 @@ struct Parties : TopicHarness {
 }  // namespace
 
 TEST(Party, HasWhomTheServerSays) {
-    Parties bench;
+    Parties harness;
     TestRandom random;
-    Heard<PartyPlayerAdded> added;
-    Heard<PartyPlayerRemoved> removed;
-    Heard<PartyLeaderChanged> leader;
+    EventSpy<PartyPlayerAdded> added;
+    EventSpy<PartyPlayerRemoved> removed;
+    EventSpy<PartyLeaderChanged> leader;
     std::map<u32, std::vector<u32>> model;
     for (u32 i = 0; i < 3000; ++i) {
         const u32 party = random.OneIn(3) ? OTHER : OWN, player = 1 + random.Below(9);
@@ -38,17 +38,17 @@ TEST(Party, HasWhomTheServerSays) {
         const auto at = std::ranges::find(members, player);
         const u32 first = model[OWN].empty() ? 0 : model[OWN][0];
         if (random.OneIn(2)) {
-            bench.Receive(
+            harness.Receive(
                 PartyPlayerMsg{.party = party, .player = PlayerId{player}, .flags = PARTY_PLAYER_PRESENT});
-            EXPECT_EQ(added.Take(), at == members.end());
+            EXPECT_EQ(added.TakeCount(), at == members.end());
             if (at == members.end()) members.push_back(player);
         } else {
-            bench.Receive(
+            harness.Receive(
                 PartyMemberRemovedMsg{.party = party, .member = PARTY_MEMBER_PLAYER, .which = player});
-            EXPECT_EQ(removed.Take(), at != members.end());
+            EXPECT_EQ(removed.TakeCount(), at != members.end());
             if (at != members.end()) members.erase(at);
         }
-        EXPECT_EQ(leader.Take(), first != (model[OWN].empty() ? 0 : model[OWN][0]));
+        EXPECT_EQ(leader.TakeCount(), first != (model[OWN].empty() ? 0 : model[OWN][0]));
         EXPECT_EQ(PartyCliIsLeader(), !model[OWN].empty() && model[OWN][0] == SELF);
         for (const u32 each : {OWN, OTHER}) {
             ASSERT_EQ(PartyCliGetPlayerCount(each), model[each].size());
@@ -60,37 +60,37 @@ TEST(Party, HasWhomTheServerSays) {
 }
 
 TEST(Party, InvitesAndRefusals) {
-    Parties bench;
-    Heard<PartyInvited> in;
-    Heard<PartyInviteSent> out;
-    Heard<PartyInviteRemoved> gone;
-    Heard<PartyRefused> refused;
+    Parties harness;
+    EventSpy<PartyInvited> in;
+    EventSpy<PartyInviteSent> out;
+    EventSpy<PartyInviteRemoved> gone;
+    EventSpy<PartyRefused> refused;
     u32 count = 0;
     for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
-        bench.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
-        bench.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
+        harness.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
+        harness.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
     }
-    EXPECT_EQ(in.Take(), 1u);
-    EXPECT_EQ(out.Take(), 1u);
+    EXPECT_EQ(in.TakeCount(), 1u);
+    EXPECT_EQ(out.TakeCount(), 1u);
     EXPECT_EQ(PartyCliGetInvitesIn(&count)[0], OTHER);
     EXPECT_EQ(count, 1u);
-    bench.Receive(PartyPlayerMsg{.party = OTHER, .player = PlayerId{2}});
+    harness.Receive(PartyPlayerMsg{.party = OTHER, .player = PlayerId{2}});
     EXPECT_TRUE(PartyCliIsPlayerInvited(PlayerId{2}));
-    bench.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
+    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
     EXPECT_EQ(gone.last.kind, 1u);
     EXPECT_FALSE(PartyCliIsPlayerInvited(PlayerId{2}));
-    bench.Receive(PartyRefusedMsg{.code = 62});
-    EXPECT_EQ(refused.Take(), 1u);
+    harness.Receive(PartyRefusedMsg{.code = 62});
+    EXPECT_EQ(refused.TakeCount(), 1u);
     EXPECT_EQ(refused.last.text, nullptr);
 }
 
 TEST(Party, HeroesStandBehindTheirPlayers) {
-    Parties bench;
+    Parties harness;
     for (const PlayerId player : {SELF, PlayerId{2}})
-        bench.Receive(PartyPlayerMsg{.party = OWN, .player = player});
-    bench.Receive(PartyHenchmanMsg{.party = OWN, .agent = 30});
-    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
-    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 21, .owner = PlayerId{2}, .hero = 2});
+        harness.Receive(PartyPlayerMsg{.party = OWN, .player = player});
+    harness.Receive(PartyHenchmanMsg{.party = OWN, .agent = 30});
+    harness.Receive(PartyHeroMsg{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
+    harness.Receive(PartyHeroMsg{.party = OWN, .agent = 21, .owner = PlayerId{2}, .hero = 2});
     constexpr PartySlot SLOTS[] = {{true, SELF}, {false, 20}, {true, 2}, {false, 21}, {false, 30}};
     PartySlot slot;
     u32 index = 0;
@@ -108,11 +108,11 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
 TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
     constexpr PlayerId FIRST{8}, SECOND{9};
     constexpr u32 BRUTE = 20, SPIDER = 21;
-    Parties bench;
+    Parties harness;
     for (const PlayerId player : {SELF, FIRST, SECOND})
-        bench.Receive(PartyPlayerMsg{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
+        harness.Receive(PartyPlayerMsg{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
     const auto call = [&](PlayerId player, u32 agent) {
-        bench.Receive(PartyCalledTargetMsg{.player = player, .agent = agent});
+        harness.Receive(PartyCalledTargetMsg{.player = player, .agent = agent});
     };
     call(FIRST, BRUTE);
     call(SECOND, SPIDER);
@@ -120,37 +120,37 @@ TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
     call(SECOND, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
     call(SECOND, SPIDER);
-    bench.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
+    harness.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
     EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
     call(FIRST, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), 0u);
 }
 
 TEST(Party, NonsenseChangesNothing) {
-    Parties bench;
-    Heard<PartyHeroAdded> hero;
-    Heard<MissionsOffered> missions;
-    Heard<ListingAdded> listing;
-    bench.Receive(PartyPlayerMsg{.party = 99, .player = PlayerId{1}});
-    bench.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{0}});
-    bench.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{70000}});
-    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
-    bench.Receive(PartyInviteMsg{.party = 99, .invite = PARTY_INVITE_IN});
-    bench.Receive(PartyInviteMsg{.party = OTHER, .invite = 9});
-    bench.Receive(PartyRemovedMsg{.party = OWN});
-    bench.Receive(PartyMissionsMsg{
+    Parties harness;
+    EventSpy<PartyHeroAdded> hero;
+    EventSpy<MissionsOffered> missions;
+    EventSpy<ListingAdded> listing;
+    harness.Receive(PartyPlayerMsg{.party = 99, .player = PlayerId{1}});
+    harness.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{0}});
+    harness.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{70000}});
+    harness.Receive(PartyHeroMsg{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
+    harness.Receive(PartyInviteMsg{.party = 99, .invite = PARTY_INVITE_IN});
+    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = 9});
+    harness.Receive(PartyRemovedMsg{.party = OWN});
+    harness.Receive(PartyMissionsMsg{
         .missions = {1, {5000}}, .foes = {1, {1}}, .foeNames = {1, {1}}, .foeDescriptions = {1, {1}}});
-    bench.Receive(PartyMissionsMsg{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
-    bench.Receive(PartyListingMsg{.listing = {.id = 1, .category = 77}});
-    bench.Receive(PartyBattleListMsg{.count = 3});
+    harness.Receive(PartyMissionsMsg{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
+    harness.Receive(PartyListingMsg{.listing = {.id = 1, .category = 77}});
+    harness.Receive(PartyBattleListMsg{.count = 3});
     for (const u32 id : {5u, 1u, 1u})  // the list of battles would never end
-        bench.Receive(PartyBattleMsg{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
+        harness.Receive(PartyBattleMsg{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
     u32 third = 2;
     EXPECT_FALSE(PartyCliEnumBattles(&third));
-    EXPECT_EQ(hero.Take() + missions.Take() + listing.Take(), 0u);
+    EXPECT_EQ(hero.TakeCount() + missions.TakeCount() + listing.TakeCount(), 0u);
     PartyListingMsg told = {.listing = {.id = 1}};
     std::ranges::copy(u"For hire\nYou have won", told.listing.description);
-    bench.Receive(told);
+    harness.Receive(told);
     EXPECT_EQ(std::u16string_view(PartyCliGetSearchParty(1)->description), u"For hire You have won")
         << "one line, in the chat too";
     EXPECT_EQ(PartyCliGetPlayerCount(), 0u);

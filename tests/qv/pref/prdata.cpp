@@ -227,7 +227,7 @@ TEST(PrefData, UpgradesOldRecords) {
 
 static HArchive OpenArchive(const TestFolder & folder) {
     const HArchive archive =
-        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileOpenArchive(ToProgramPath(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetDefaultArchive(archive);
     return archive;
 }

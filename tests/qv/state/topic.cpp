@@ -4,8 +4,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "testlib/fuzz.h"
-#include "testlib/topicbench.h"
-#include "testlib/wildmessages.h"
+#include "testlib/randommessages.h"
+#include "testlib/topicharness.h"
 #include "windows.h"
 
 static std::string s_gone;
@@ -52,7 +52,7 @@ FUZZ_TARGET(GameMessages) {
             MissionCliStart();
             AgentSetWorldBounds({0, 0, 3072, 3072});
         }
-    } bench;
+    } harness;
     AgentRemoveAll();
     TopicsClear();
     const MsgChannel * channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);

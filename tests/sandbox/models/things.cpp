@@ -1,4 +1,4 @@
-// Creatures, props, gadgets and effects as the engine shows them: what others count on, and contact sheets.
+// Monsters, props, gadgets and effects in the engine: sequences and attach points that the game requires, and contact sheets.
 #include "engine/model/mdlfile.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/effects/files.h"
@@ -6,12 +6,12 @@
 #include "sandbox/content/things/files.h"
 #include "sheet.h"
 
-class Things : public ModelSheet {
+class ThingModelTest : public ContactSheetTest {
 protected:
-    Things() : ModelSheet({200, 200}) {}
+    ThingModelTest() : ContactSheetTest({200, 200}) {}
 
-    static constexpr u32 BEASTS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
-                                     MONSTER_SKELETON};
+    static constexpr u32 MONSTERS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
+                                       MONSTER_SKELETON};
     static constexpr u32 EFFECTS[] = {
         AV_FILE_HIT,           AV_FILE_HIT_PARRIED,   AV_FILE_HIT_HEAVY,   AV_FILE_DAMAGE,
         AV_FILE_HEAL,          AV_FILE_LEVEL_UP,      AV_FILE_INTERRUPT,   AV_FILE_DROP_GLOW,
@@ -23,74 +23,77 @@ protected:
         EFFECT_STRIKE,         EFFECT_BOLT,           EFFECT_AURA,         EFFECT_RITUAL,
         EFFECT_SPLASH,         EFFECT_WAKE,           MARKER_FIRST,        MARKER_FIRST + 23};
 
-    // How tall a cell has to be for the whole of it.
-    static f32 SizeOf(HModel model) {
+    // Returns the height in world units that a cell needs to show the complete model.
+    static f32 GetCellHeight(HModel model) {
         const ModelCylinder all = ModelGetAxisBounds(model, 0);
         return std::max({all.top - all.bottom, all.radius * 1.5f, 6.0f}) * 1.15f;
     }
-    void Show(const char * name, u32 columns, std::initializer_list<u32> files) {
-        Begin(columns, (static_cast<u32>(files.size()) + columns - 1) / columns);
+    void DrawModels(const char * name, u32 columns, std::initializer_list<u32> files) {
+        BeginSheet(columns, (static_cast<u32>(files.size()) + columns - 1) / columns);
         for (const u32 file : files) {
             const HModel model = Load(file);
             ModelAnimate(model, 0.3f, nullptr, 0);
-            Cell(model, SizeOf(model), {-0.6f, 1, -0.45f});
+            DrawCell(model, GetCellHeight(model), {-0.6f, 1, -0.45f});
             HandleClose(model);
         }
-        End(name);
+        WriteSheet(name);
     }
 };
 
-TEST_F(Things, BeastsFightAndDie) {
-    for (const u32 file : BEASTS) {
+TEST_F(ThingModelTest, MonstersHaveCombatSequencesAndSounds) {
+    for (const u32 file : MONSTERS) {
         SCOPED_TRACE(file);
-        const HModel beast = Load(file);
+        const HModel monster = Load(file);
         for (const u32 base : {AV_SEQ_IDLE, AV_SEQ_COMBAT_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_FLINCH,
                                AV_SEQ_KNOCKED_DOWN, AV_SEQ_LIE, AV_SEQ_GET_UP})
-            IndexOf(beast, AvSeqKey(base, 'u'));
-        const f32 strikes = ExecuteTime(beast, AvSeqKey(AV_SEQ_ATTACK, 'u'));
-        EXPECT_TRUE(strikes > 0.3f && strikes < 0.7f) << strikes;
+            GetSequenceIndex(monster, AvSeqKey(base, 'u'));
+        const f32 hitTime = GetExecuteTime(monster, AvSeqKey(AV_SEQ_ATTACK, 'u'));
+        EXPECT_TRUE(hitTime > 0.3f && hitTime < 0.7f) << hitTime;
         TArray<Coord3f> faces, streaks;
-        ModelGetAttachPoints(beast, AV_ATTACH_PORTRAIT, &faces, nullptr);
+        ModelGetAttachPoints(monster, AV_ATTACH_PORTRAIT, &faces, nullptr);
         EXPECT_EQ(faces.Count(), 1u);
-        for (const u32 key : {AV_ATTACH_CHEST, AV_ATTACH_HEAD, AV_ATTACH_GROUND}) PointOf(beast, key);
-        const f32 alive = PointOf(beast, AV_ATTACH_HEAD).z;
-        ModelSeqPlay(beast, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-        ModelAnimate(beast, 10, nullptr, 0);
-        EXPECT_GT(PointOf(beast, AV_ATTACH_HEAD).z, alive * 0.7f) << "it still stands";
+        for (const u32 key : {AV_ATTACH_CHEST, AV_ATTACH_HEAD, AV_ATTACH_GROUND})
+            GetAttachPoint(monster, key);
+        const f32 alive = GetAttachPoint(monster, AV_ATTACH_HEAD).z;
+        ModelSeqPlay(monster, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+        ModelAnimate(monster, 10, nullptr, 0);
+        EXPECT_GT(GetAttachPoint(monster, AV_ATTACH_HEAD).z, alive * 0.7f)
+            << "the dead monster is still upright";
         TArray<u32> sounds;
-        for (const u32 key : AV_SOUND_PAINS) ModelGetSoundFiles(beast, key, &sounds);
+        for (const u32 key : AV_SOUND_PAINS) ModelGetSoundFiles(monster, key, &sounds);
         EXPECT_EQ(sounds.Count(), std::size(AV_SOUND_PAINS));
-        HandleClose(beast);
+        HandleClose(monster);
     }
 }
 
-// The wince is laid over all that a body does, with full weight: his feet go on under it.
-TEST_F(Things, RunOnWhenTheyAreStruck) {
+// The flinch is layered over the current sequence with full weight. It must not move the feet.
+TEST_F(ThingModelTest, FlinchDoesNotStopFeet) {
     constexpr u32 FEET[] = {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
     std::vector<u32> bodies = {BodyFileId(MALE), BodyFileId(FEMALE)};
-    bodies.insert(bodies.end(), std::begin(BEASTS), std::end(BEASTS));
+    bodies.insert(bodies.end(), std::begin(MONSTERS), std::end(MONSTERS));
     for (const u32 file : bodies) {
         const HModel one = Load(file), other = Load(file);
         for (const HModel body : {one, other})
             ModelSeqPlay(body, AvSeqKey(AV_SEQ_RUN, 'u'), MODEL_PLAY_NO_BLEND);
-        ModelSeqPlayLayered(one, IndexOf(one, AvSeqKey(AV_SEQ_FLINCH, 'u')), 0.05f, 0.2f, 0.5f);
+        ModelSeqPlayLayered(one, GetSequenceIndex(one, AvSeqKey(AV_SEQ_FLINCH, 'u')), 0.05f, 0.2f, 0.5f);
         for (u32 i = 0; i < 10; ++i) {
             for (const HModel body : {one, other}) ModelAnimate(body, 0.02f, nullptr, 0);
             for (const u32 foot : FEET)
-                EXPECT_LT(MathLengthSq3(PointOf(one, foot) - PointOf(other, foot)), 1) << file << ' ' << i;
+                EXPECT_LT(MathLengthSq3(GetAttachPoint(one, foot) - GetAttachPoint(other, foot)), 1)
+                    << file << ' ' << i;
         }
         for (const HModel body : {one, other}) HandleClose(body);
     }
 }
 
-TEST_F(Things, GadgetsItemsAndMissilesWork) {
+TEST_F(ThingModelTest, GadgetsItemsAndProjectilesHaveSequences) {
     for (const u32 file : {GADGET_CHEST, GADGET_GATE, GADGET_LEVER, GADGET_CATAPULT}) {
         const HModel gadget = Load(file);
-        IndexOf(gadget, AV_SEQ_GADGET_IDLE);
-        EXPECT_GT(ExecuteTime(gadget, AV_SEQ_GADGET_ACTIVATE), 0) << file;
+        GetSequenceIndex(gadget, AV_SEQ_GADGET_IDLE);
+        EXPECT_GT(GetExecuteTime(gadget, AV_SEQ_GADGET_ACTIVATE), 0) << file;
         if (file == GADGET_CATAPULT) {
-            EXPECT_GT(ExecuteTime(gadget, AV_SEQ_GADGET_LAUNCH), 0);
-            PointOf(gadget, AV_ATTACH_GADGET_LAUNCH);
+            EXPECT_GT(GetExecuteTime(gadget, AV_SEQ_GADGET_LAUNCH), 0);
+            GetAttachPoint(gadget, AV_ATTACH_GADGET_LAUNCH);
         }
         HandleClose(gadget);
     }
@@ -99,121 +102,127 @@ TEST_F(Things, GadgetsItemsAndMissilesWork) {
         const HModel item = Load(file);
         ModelSeqPlay(item, AV_SEQ_ITEM, MODEL_PLAY_NO_BLEND);
         ModelAnimate(item, 0, nullptr, 0);
-        IndexOf(item, AV_SEQ_ITEM);
+        GetSequenceIndex(item, AV_SEQ_ITEM);
         HandleClose(item);
     }
     for (const u32 file : {PROJECTILE_ARROW, PROJECTILE_FIRE, PROJECTILE_STONE, PROJECTILE_GLEAM}) {
         const HModel missile = Load(file);
-        IndexOf(missile, AV_SEQ_PROJECTILE);
+        GetSequenceIndex(missile, AV_SEQ_PROJECTILE);
         HandleClose(missile);
     }
 }
 
-// The chest of the body, or what the effect itself asks for, has to be there to carry it.
-TEST_F(Things, EffectsFitTheirBearers) {
+// Characters must have the attach point that an effect requests.
+TEST_F(ThingModelTest, EffectsAttachToCharacters) {
     const HModel man = Load(BodyFileId(MALE));
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
-        IndexOf(effect, AV_SEQ_FIRST);
+        GetSequenceIndex(effect, AV_SEQ_FIRST);
         const u32 key = ModelGetAttachKey(effect);
-        if (key && key != AV_ATTACH_BOTH_HANDS) PointOf(man, key);
-        EXPECT_TRUE(key || !(ModelGetFlags(effect) & MDL_FLAG_BEAM)) << file << " joins nobody";
+        if (key && key != AV_ATTACH_BOTH_HANDS) GetAttachPoint(man, key);
+        EXPECT_TRUE(key || !(ModelGetFlags(effect) & MDL_FLAG_BEAM))
+            << file << " is a beam without an attach point";
         HandleClose(effect);
     }
     for (const u32 file :
          {u32{AV_FILE_DAMAGE}, u32{AV_FILE_HEAL}, u32{AV_FILE_LEVEL_UP}, u32{EFFECT_BLESS}}) {
         const HModel effect = Load(file);
-        EXPECT_TRUE(ModelGetFileFlags(effect) & MDL_FILE_FOLLOWS_AGENT) << file << " stays behind";
+        EXPECT_TRUE(ModelGetFileFlags(effect) & MDL_FILE_FOLLOWS_AGENT)
+            << file << " does not follow its agent";
         HandleClose(effect);
     }
     HandleClose(man);
 }
 
-TEST_F(Things, Props) {
-    Show("models_things", 7,
-         {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
-          PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
-          PROP_BANNER,      PROP_CAMPFIRE,    PROP_BRIDGE,      PROP_BARREL,    PROP_CRATE,
-          PROP_LANTERN,     PROP_GRASS,       PROP_FLOWERS,     GADGET_CHEST,   GADGET_GATE,
-          GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
-          PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
-          PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON});
+TEST_F(ThingModelTest, RendersProps) {
+    DrawModels("models_things", 7,
+               {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
+                PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
+                PROP_BANNER,      PROP_CAMPFIRE,    PROP_BRIDGE,      PROP_BARREL,    PROP_CRATE,
+                PROP_LANTERN,     PROP_GRASS,       PROP_FLOWERS,     GADGET_CHEST,   GADGET_GATE,
+                GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
+                PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
+                PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON});
 }
 
-// Beside each its coarser self, in more than the size that it is ever seen in.
-TEST_F(Things, LookTheSameFromAfar) {
+// Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
+TEST_F(ThingModelTest, LevelsOfDetailLookAlike) {
     static constexpr u32 FILES[] = {PROP_OAK,    PROP_PINE,    PROP_HOUSE,       PROP_TOWER,
                                     PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
                                     PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};
-    constexpr u32 SIDE = 200, MOST = SIDE * SIDE / 12;  // of leaves; all else differs by some hundred pixels
-    Begin(8, std::size(FILES) / 4);
+    constexpr u32 SIDE = 200,
+                  MAX_DIFFERENT_PIXELS =
+                      SIDE * SIDE / 12;  // needed for leaves: other models differ by some hundred pixels
+    BeginSheet(8, std::size(FILES) / 4);
     for (const u32 file : FILES) {
         const HModel model = Load(file);
-        for (const f32 afar : {1.0f, AFAR}) Cell(model, SizeOf(model), {-0.6f, 1, -0.45f}, afar);
+        for (const f32 distanceFactor : {1.0f, LOD_DISTANCE_FACTOR})
+            DrawCell(model, GetCellHeight(model), {-0.6f, 1, -0.45f}, distanceFactor);
         HandleClose(model);
     }
-    End("models_afar");
-    for (u32 i = 0; i < std::size(FILES); ++i) EXPECT_LT(CountDifferent(2 * i, 2 * i + 1), MOST) << FILES[i];
+    WriteSheet("models_afar");
+    for (u32 i = 0; i < std::size(FILES); ++i)
+        EXPECT_LT(CountDifferentPixels(2 * i, 2 * i + 1), MAX_DIFFERENT_PIXELS) << FILES[i];
 }
 
-// Seen from above, most of a stall is its awning, a sheet with white stripes.
-TEST_F(Things, SheetsAreLitOnTheirVisibleSide) {
+// Most of a stall seen from above is its awning, a thin sheet with white stripes.
+TEST_F(ThingModelTest, ThinSheetsAreLitOnTheirVisibleSide) {
     constexpr u32 SIDE = 200, BRIGHT = 0x60;
-    Begin(1, 1);
+    BeginSheet(1, 1);
     const HModel stall = Load(PROP_STALL);
-    Cell(stall, SizeOf(stall), {0, 0.1f, -1});
+    DrawCell(stall, GetCellHeight(stall), {0, 0.1f, -1});
     HandleClose(stall);
-    End("models_awning");
+    WriteSheet("models_awning");
     u32 bright = 0;
     for (u32 at = 0; at < SIDE * SIDE; ++at) bright += (Pixel(0, at % SIDE, at / SIDE) >> 8 & 0xFF) > BRIGHT;
     EXPECT_GT(bright, SIDE * SIDE / 10);
 }
 
-// Boughs have holes, and the smaller levels of their picture mix both.
-TEST_F(Things, FirsKeepTheirBoughsFromAfar) {
-    constexpr f32 TIMES = 4;
-    Begin(2, 1);
+// Smaller mipmap levels mix the boughs' texels with the holes between them, which must not make the tree transparent.
+TEST_F(ThingModelTest, PineKeepsBoughsAtDistance) {
+    constexpr f32 FAR_SCALE = 4;
+    BeginSheet(2, 1);
     const HModel fir = Load(PROP_PINE);
-    for (const f32 times : {1.0f, TIMES}) Cell(fir, SizeOf(fir) * times, {-0.6f, 1, -0.1f});
+    for (const f32 scale : {1.0f, FAR_SCALE}) DrawCell(fir, GetCellHeight(fir) * scale, {-0.6f, 1, -0.1f});
     HandleClose(fir);
-    End("models_firs");
-    EXPECT_GT(CountCovered(1) * TIMES * TIMES, CountCovered(0) * 0.8f);
+    WriteSheet("models_firs");
+    EXPECT_GT(CountCoveredPixels(1) * FAR_SCALE * FAR_SCALE, CountCoveredPixels(0) * 0.8f);
 }
 
-TEST_F(Things, Beasts) {  // six clips at four moments
+TEST_F(ThingModelTest, RendersMonsters) {  // six sequences at four times each
     static constexpr u32 CLIPS[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
                                     AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};
-    Begin(12, 2 * std::size(BEASTS));
-    for (const u32 file : BEASTS) {
-        const HModel beast = Load(file);
-        const f32 size = SizeOf(beast);
+    BeginSheet(12, 2 * std::size(MONSTERS));
+    for (const u32 file : MONSTERS) {
+        const HModel monster = Load(file);
+        const f32 size = GetCellHeight(monster);
         for (const u32 clip : CLIPS)
             for (u32 i = 0; i < 4; ++i) {
-                const u32 index = IndexOf(beast, AvSeqKey(clip, 'u'));
-                ModelSeqPlayIndex(beast, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-                ModelAnimate(beast, ModelSeqGetInfo(beast, index).seconds * static_cast<f32>(i) / 3.01f,
+                const u32 index = GetSequenceIndex(monster, AvSeqKey(clip, 'u'));
+                ModelSeqPlayIndex(monster, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+                ModelAnimate(monster, ModelSeqGetInfo(monster, index).seconds * static_cast<f32>(i) / 3.01f,
                              nullptr, 0);
-                Cell(beast, size, {-0.9f, 0.7f, -0.25f});
+                DrawCell(monster, size, {-0.9f, 0.7f, -0.25f});
             }
-        HandleClose(beast);
+        HandleClose(monster);
     }
-    End("models_beasts");
+    WriteSheet("models_beasts");
 }
 
-TEST_F(Things, Effects) {  // at four moments each
-    Begin(16, std::size(EFFECTS) / 4);
+TEST_F(ThingModelTest, RendersEffects) {  // at four times each
+    BeginSheet(16, std::size(EFFECTS) / 4);
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
         if (ModelGetFlags(effect) & MDL_FLAG_BEAM) {
             ModelSetParam(effect, MODEL_PARAM_BEAM_START, {{-40, 0, -20, 0}});
             ModelSetParam(effect, MODEL_PARAM_BEAM_END, {{40, 0, -50, 0}});
         }
-        const f32 seconds = ModelSeqGetInfo(effect, IndexOf(effect, AV_SEQ_FIRST)).seconds;
+        const f32 seconds = ModelSeqGetInfo(effect, GetSequenceIndex(effect, AV_SEQ_FIRST)).seconds;
         for (u32 i = 0; i < 4; ++i) {
             for (u32 step = 0; step < 8; ++step) ModelAnimate(effect, seconds / 34, nullptr, 0);
-            Cell(effect, 80);
+            DrawCell(effect, 80);
         }
         HandleClose(effect);
     }
-    End("models_effects");
+    WriteSheet("models_effects");
 }

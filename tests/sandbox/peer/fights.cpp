@@ -17,7 +17,7 @@
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
-#include "tests/sandbox/peer/visitor.h"
+#include "tests/sandbox/peer/testplayer.h"
 
 constexpr u32 STAYS = 100000;  // so much health: nobody falls in the time of a test
 static GameAgent & AddToughWolf(TestPlayer & visitor, f32 beside) {

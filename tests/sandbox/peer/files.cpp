@@ -1,7 +1,7 @@
 // The file server, by a client of a few lines.
 #include "base/compress/cmp.h"
 #include "base/rtl/product.h"
-#include "caller.h"
+#include "testclient.h"
 #include "testlib/process.h"
 #include <arpa/inet.h>
 #include <csignal>
@@ -246,7 +246,7 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
                " " + std::to_string(whose.Id()) + " " + folder.File("program");
     };
     const auto hasPort = [](const TestProcess & program) {
-        return TestUntil([&] { return program.Says("\n"); });
+        return TestUntil([&] { return program.HasPrinted("\n"); });
     };
     TestProcess first(command(client));
     ASSERT_TRUE(hasPort(first));

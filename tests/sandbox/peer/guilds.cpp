@@ -1,5 +1,4 @@
 // Guilds, as each of their members sees them, and as they are found again when the servers start anew.
-#include "caller.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
@@ -7,6 +6,7 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peeraccount.h"
+#include "testclient.h"
 #include "testlib/test.h"
 
 class Member {  // knows what his client would know
@@ -406,7 +406,7 @@ TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
 TEST(PeerGuildsOnline, SeeWhoHides) {
     const TestFolder folder;
     Peer peer({.folder = folder.Path(), .keys = TestPeerKeys()});
-    Caller login(peer, MSG_PROTOCOL_LOGIN);
+    TestClient login(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(login.Login("friend").result, 0u);
     std::unique_ptr<Member> mate, hider;
     const auto status = [&] {
@@ -423,7 +423,7 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
         EXPECT_EQ(hider->Answer(GUILD_INVITE_MEMBER), 0u);
     });
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
-    EXPECT_EQ(login.Done(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
+    EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
         GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
@@ -431,7 +431,7 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
         peer.Game().Keep();
         EXPECT_EQ(guild.Find("friend@sandbox.invalid")->seen, seen) << "else the time gives him away";
     });
-    EXPECT_EQ(login.Done(FriendSetStatusRequest{.status = FRIEND_ONLINE}), 0u);
+    EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_ONLINE}), 0u);
     const auto leave = [&] {
         peer.Run([&] { peer.Game().Leave(&hider->player); });
         return status();

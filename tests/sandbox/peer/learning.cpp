@@ -18,7 +18,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
-#include "tests/sandbox/peer/visitor.h"
+#include "tests/sandbox/peer/testplayer.h"
 
 constexpr u32 TOWN = 5, HEALS = 28, RAISES = 29;  // an elite skill and a plain one of the Lampbearers
 

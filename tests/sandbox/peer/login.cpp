@@ -1,5 +1,4 @@
 // The login server, over real sockets and from the outside.
-#include "caller.h"
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "qv/mission/mscli.h"
@@ -10,6 +9,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "testclient.h"
 #include "testlib/process.h"
 #include <atomic>
 #include <chrono>
@@ -49,40 +49,40 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
         {"rename", "sandbox", NET_SUCCESS, 1},
     };
     for (const auto & one : CASES) {
-        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
         EXPECT_EQ(caller.Login(one.name, one.password).result, one.result) << one.name;
         for (u32 i = 0; i < one.characters; ++i) {
-            EXPECT_TRUE(caller.HasHeard<CharacterMsg>());
-            caller.Hear<CharacterMsg>();
+            EXPECT_TRUE(caller.HasReceived<CharacterMsg>());
+            caller.WaitFor<CharacterMsg>();
         }
-        EXPECT_FALSE(caller.HasHeard<CharacterMsg>());
+        EXPECT_FALSE(caller.HasReceived<CharacterMsg>());
     }
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(caller.Login("licence").eulaVersion, 0u);
     EXPECT_NE(caller.Login("player").eulaVersion, 0u);
     EXPECT_EQ(u64{caller.Login("trial").accessMask}, 0u);
     EXPECT_EQ(caller.Login("card").hasMatrixCard, 1u);
     VerifyMatrixAnswerRequest matrix = {};
     Put(matrix.answer, u"245518");
-    EXPECT_EQ(caller.Done(matrix), NET_SUCCESS);
+    EXPECT_EQ(caller.RequestResult(matrix), NET_SUCCESS);
     matrix.answer[5] = '7';
-    EXPECT_EQ(caller.Done(matrix), NET_WRONG_CODE);
+    EXPECT_EQ(caller.RequestResult(matrix), NET_WRONG_CODE);
     caller.Login("mail");
-    EXPECT_EQ(caller.Hear<EmailStatusMsg>().status, NET_MAIL_VALIDATION_RETURNED);
+    EXPECT_EQ(caller.WaitFor<EmailStatusMsg>().status, NET_MAIL_VALIDATION_RETURNED);
 
     VerifySecurityCodeRequest code = {};
     for (const char16_t * text : {u"654321", u"123456"}) {
         caller.SendLogin("code", "sandbox");
-        caller.Hear<SecurityCodeNeededMsg>();
+        caller.WaitFor<SecurityCodeNeededMsg>();
         Put(code.code, text);
-        EXPECT_EQ(caller.Ask<LoginMsg>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
+        EXPECT_EQ(caller.Request<LoginMsg>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
     }
     caller.SendLogin("two", "sandbox");
     SelectGameAccountRequest choice = {};
-    const auto games = caller.Hear<GameAccountsMsg>();
+    const auto games = caller.WaitFor<GameAccountsMsg>();
     ASSERT_EQ(games.names.count, 2u);
     Put(choice.name, games.names.items[1].text);
-    EXPECT_EQ(std::u16string(caller.Ask<LoginMsg>(choice).accountName), choice.name);
+    EXPECT_EQ(std::u16string(caller.Request<LoginMsg>(choice).accountName), choice.name);
 }
 
 TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
@@ -113,13 +113,13 @@ TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
 TEST_F(PeerLogin, AccountsOutliveTheServer) {
     NetKey token;
     {
-        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
         CreateAccountRequest create = {};
         caller.Seal("new@sandbox.invalid:a:long secret", &create.credentials);
-        EXPECT_EQ(caller.Ask<CreateAccountMsg>(create).result, NET_SUCCESS);
-        EXPECT_EQ(caller.Ask<CreateAccountMsg>(create).result, NET_EMAIL_TAKEN);
+        EXPECT_EQ(caller.Request<CreateAccountMsg>(create).result, NET_SUCCESS);
+        EXPECT_EQ(caller.Request<CreateAccountMsg>(create).result, NET_EMAIL_TAKEN);
         SavePrefsRequest prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
-        EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
+        EXPECT_EQ(caller.RequestResult(prefs), NET_SUCCESS);
 
         token = caller.Login("player").token;
         RenameCharacterRequest rename = {.isPaid = 1};
@@ -127,21 +127,21 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         for (const char16_t * taken :
              {u"sorrel vane", u"wren hallow", u"loud larkin", u"emmet sool", u"corvin dace"}) {
             Put(rename.newName, taken);
-            EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
+            EXPECT_EQ(caller.RequestResult(rename), NET_NAME_TAKEN);
         }
         Put(rename.newName, u"Corla Fenn");
-        EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
+        EXPECT_EQ(caller.RequestResult(rename), NET_SUCCESS);
         Put(rename.oldName, u"Corla Fenn");
         Put(rename.newName, u"Corla Venn");
-        EXPECT_EQ(caller.Done(rename), NET_NAME_REFUSED);  // one was paid for
+        EXPECT_EQ(caller.RequestResult(rename), NET_NAME_REFUSED);  // one was paid for
         DeleteCharacterRequest remove = {};
         Put(remove.name, u"Hedda Quill");
-        EXPECT_EQ(caller.Done(remove), NET_SUCCESS);
+        EXPECT_EQ(caller.RequestResult(remove), NET_SUCCESS);
 
-        Caller again(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
-        EXPECT_EQ(again.Done(remove), NET_SESSION_EXPIRED);
-        EXPECT_EQ(again.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
-        EXPECT_EQ(again.Ask<LoginMsg>(LoginRequest{}).result, NET_SESSION_EXPIRED);
+        TestClient again(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
+        EXPECT_EQ(again.RequestResult(remove), NET_SESSION_EXPIRED);
+        EXPECT_EQ(again.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        EXPECT_EQ(again.Request<LoginMsg>(LoginRequest{}).result, NET_SESSION_EXPIRED);
     }
     Restart();
     const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
@@ -149,11 +149,11 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     EXPECT_EQ(kept.find("long secret"), std::string::npos);
     EXPECT_EQ(kept.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
     {
-        Caller playing(*m_peer, MSG_PROTOCOL_LOGIN);  // his game goes on
-        EXPECT_EQ(playing.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        TestClient playing(*m_peer, MSG_PROTOCOL_LOGIN);  // his game goes on
+        EXPECT_EQ(playing.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
         playing.Send(LogoutRequest{});
-        EXPECT_EQ(playing.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SESSION_EXPIRED);
-        while (playing.HasHeard<CharacterMsg>()) playing.Hear<CharacterMsg>();
+        EXPECT_EQ(playing.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SESSION_EXPIRED);
+        while (playing.HasReceived<CharacterMsg>()) playing.WaitFor<CharacterMsg>();
     }
     m_peer->Run([&] {
         const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
@@ -161,12 +161,13 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         EXPECT_EQ(created->prefs.size(), 515u);
         EXPECT_TRUE(m_peer->Accounts().FindOwner(u"corla fenn"));
     });
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(caller.Login("new", "a:long secret").result, NET_SUCCESS);
-    while (caller.HasHeard<CharacterMsg>()) caller.Hear<CharacterMsg>();
+    while (caller.HasReceived<CharacterMsg>()) caller.WaitFor<CharacterMsg>();
     caller.Login("player");
-    for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<CharacterMsg>().name), u"Hedda Quill");
-    EXPECT_FALSE(caller.HasHeard<CharacterMsg>());
+    for (u32 i = 0; i < 2; ++i)
+        EXPECT_NE(std::u16string(caller.WaitFor<CharacterMsg>().name), u"Hedda Quill");
+    EXPECT_FALSE(caller.HasReceived<CharacterMsg>());
 
     // The disk has lost a page of it, its beginning, or all: nobody is gone, and nothing that could be read is thrown away.
     m_peer.reset();
@@ -204,65 +205,65 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
 
 // Two clients of one account: the other one has deleted him, and logged in anew.
 TEST_F(PeerLogin, NobodyTravelsAsWhoIsGone) {
-    Caller here(*m_peer, MSG_PROTOCOL_LOGIN), there(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient here(*m_peer, MSG_PROTOCOL_LOGIN), there(*m_peer, MSG_PROTOCOL_LOGIN);
     PlayCharacterRequest play = {};
     DeleteCharacterRequest remove = {};
     for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&play.name, &remove.name}) Put(*name, u"Hedda Quill");
     here.Login("player");
-    EXPECT_EQ(here.Done(play), NET_SUCCESS);
+    EXPECT_EQ(here.RequestResult(play), NET_SUCCESS);
     there.Login("player");
-    EXPECT_EQ(there.Done(remove), NET_SUCCESS);
+    EXPECT_EQ(there.RequestResult(remove), NET_SUCCESS);
     there.Login("player");
-    EXPECT_EQ(here.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
+    EXPECT_EQ(here.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
 }
 
 TEST_F(PeerLogin, WhoIsGoneLeavesHisName) {
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     caller.Login("player");
     DeleteCharacterRequest remove = {};
     RenameCharacterRequest rename = {.isPaid = 1};
     for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&remove.name, &rename.newName}) Put(*name, u"Hedda Quill");
     Put(rename.oldName, u"Josk Tarrow");
-    EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
-    EXPECT_EQ(caller.Done(remove), NET_SUCCESS);
-    EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
+    EXPECT_EQ(caller.RequestResult(rename), NET_NAME_TAKEN);
+    EXPECT_EQ(caller.RequestResult(remove), NET_SUCCESS);
+    EXPECT_EQ(caller.RequestResult(rename), NET_SUCCESS);
 }
 
 // His friends would take its new owner for him.
 TEST_F(PeerLogin, WhoseNameIsTakenGetsAnotherInLists) {
-    Caller friendly(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient friendly(*m_peer, MSG_PROTOCOL_LOGIN);
     friendly.Login("friend");
     FriendAddRequest add = {.category = FRIEND_FRIEND};
     for (char16_t(*name)[FRIEND_NAME_CHARS] : {&add.characterName, &add.friendName})
         Put(*name, u"Josk Tarrow");
-    EXPECT_EQ(friendly.Done(add), NET_SUCCESS);
-    friendly.Hear<FriendMsg>();
+    EXPECT_EQ(friendly.RequestResult(add), NET_SUCCESS);
+    friendly.WaitFor<FriendMsg>();
     const auto rename = [&](const char * account, const char16_t * from, const char16_t * to) {
-        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
         caller.Login(account);
         m_peer->Run([&] { m_peer->Accounts().FindOwner(from)->Find(from)->restriction = 1; });
         RenameCharacterRequest ask = {};
         Put(ask.oldName, from), Put(ask.newName, to);
-        EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
+        EXPECT_EQ(caller.RequestResult(ask), NET_SUCCESS);
     };
     rename("player", u"Josk Tarrow", u"Corla Fenn");
-    EXPECT_FALSE(friendly.HasHeard<FriendMsg>()) << "she knows him by it, and nobody else has it";
+    EXPECT_FALSE(friendly.HasReceived<FriendMsg>()) << "she knows him by it, and nobody else has it";
     rename("arena", u"Tove Brannock", u"Josk Tarrow");
-    EXPECT_EQ(std::u16string(friendly.Hear<FriendMsg>().name), u"Sorrel Vane");
+    EXPECT_EQ(std::u16string(friendly.WaitFor<FriendMsg>().name), u"Sorrel Vane");
 }
 
 TEST_F(PeerLogin, WhoFightsFromAHallComesBackIntoIt) {
     constexpr u32 TOWN = 5, MATCH = 7;
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
     TravelRequest hall = GameMakeTravelRequest(0);
     m_peer->Run([&] { hall.key = m_peer->Game().states.Get<GameGuilds>().all.front().hall; });
     const auto go = [&](const TravelRequest & there) {  // gives the map
-        const auto travel = login.Ask<TravelMsg>(there);
+        const auto travel = login.Request<TravelMsg>(there);
         EXPECT_EQ(travel.result, NET_SUCCESS);
-        Caller game(*m_peer, MSG_PROTOCOL_GAME);
+        TestClient game(*m_peer, MSG_PROTOCOL_GAME);
         game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-        return game.Hear<MissionInstanceMsg>().map;
+        return game.WaitFor<MissionInstanceMsg>().map;
     };
     go(hall), go(GameMakeTravelRequest(MATCH));
     EXPECT_EQ(go(GameMakeTravelRequest(0)), GAME_HALL_MAP);
@@ -272,13 +273,13 @@ TEST_F(PeerLogin, WhoFightsFromAHallComesBackIntoIt) {
 
 TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     constexpr u32 TWICE = 37;
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     caller.Login("friend");
     const auto add = [&](const char16_t * name, u32 category) {
         FriendAddRequest ask = {.category = category};
         Put(ask.characterName, name);
         Put(ask.friendName, name);
-        return caller.Done(ask);
+        return caller.RequestResult(ask);
     };
     EXPECT_EQ(add(u"Wren Hallow", FRIEND_FRIEND), TWICE) << "everybody knows her";
     EXPECT_NE(add(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
@@ -290,10 +291,10 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     });
     ASSERT_FALSE(member.empty());
     EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), NET_SUCCESS);
-    const auto told = caller.Hear<FriendMsg>();
+    const auto told = caller.WaitFor<FriendMsg>();
     EXPECT_EQ(std::u16string(told.characterName), member);
     EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), TWICE);
-    EXPECT_EQ(caller.Done(FriendRemoveRequest{.account = told.account}), NET_SUCCESS);
+    EXPECT_EQ(caller.RequestResult(FriendRemoveRequest{.account = told.account}), NET_SUCCESS);
     EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
 }
 
@@ -307,13 +308,13 @@ static u32 StatusOfAFriendIn(Peer & peer, u32 map) {
         peer.Game().Enter(&player, {.map = map});
         peer.Game().Show(&player);
     });
-    Caller caller(peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(peer, MSG_PROTOCOL_LOGIN);
     caller.Login("friend");
     FriendAddRequest ask = {.category = FRIEND_FRIEND};
     Put(ask.characterName, player.character->name.c_str());
     Put(ask.friendName, player.character->name.c_str());
-    EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
-    const u32 status = caller.Hear<FriendMsg>().status;
+    EXPECT_EQ(caller.RequestResult(ask), NET_SUCCESS);
+    const u32 status = caller.WaitFor<FriendMsg>().status;
     peer.Run([&] { peer.Game().Leave(&player); });
     return status;
 }
@@ -366,7 +367,7 @@ TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
 
 TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {
     constexpr u32 CAPITAL = 31;
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     caller.Login("player");
     GamePlayer player;
     player.output = [](const std::vector<u8> &) {};
@@ -377,7 +378,7 @@ TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {
         m_peer->Game().Show(&player);
     });
     FriendMsg told;
-    do told = caller.Hear<FriendMsg>();
+    do told = caller.WaitFor<FriendMsg>();
     while (told.name[0] && told.map != CAPITAL);
     EXPECT_EQ(std::u16string(told.name), u"Wren Hallow");
     m_peer->Run([&] { m_peer->Game().Leave(&player); });
@@ -395,7 +396,7 @@ TEST_F(PeerLogin, WhatIsUsedUpIsNotToldAgain) {
         for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameUseFeature(player, LOOKS));
         EXPECT_FALSE(GameUseFeature(player, LOOKS));
     });
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     const LoginMsg told = caller.Login("friend");
     for (u32 i = 0; i < told.features.count; ++i)
         if (told.features.items[i].feature == LOOKS) EXPECT_EQ(told.features.items[i].count, 0u);
@@ -412,21 +413,21 @@ TEST_F(PeerLogin, GuildsKeepTheirPeople) {
         return name;
     };
     m_peer->Advance(1);
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), founder(*m_peer, MSG_PROTOCOL_LOGIN),
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN), founder(*m_peer, MSG_PROTOCOL_LOGIN),
         game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
     ChangeEmailRequest change = {};
     Put(change.address, u"sorrel@sandbox.invalid");
     m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->SetPassword("lantern:"); });
     login.Seal("lantern", &change.password);
-    EXPECT_EQ(login.Done(change), NET_WRONG_PASSWORD);
+    EXPECT_EQ(login.RequestResult(change), NET_WRONG_PASSWORD);
     login.Seal("lantern:", &change.password);
-    EXPECT_EQ(login.Done(change), NET_SUCCESS);
+    EXPECT_EQ(login.RequestResult(change), NET_SUCCESS);
 
     founder.Login("friend");
-    const auto travel = founder.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    const auto travel = founder.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
     game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-    game.Ask<GamePong>(GamePing{});
+    game.Request<GamePong>(GamePing{});
     m_peer->Advance(1);  // saved is what was there until now
     m_peer->Run([&] {
         m_peer->Game().Run([&] {
@@ -456,15 +457,16 @@ TEST(PeerListener, TimeBeginsWhenItServes) {
 }
 
 TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
-    EXPECT_EQ(login.Ask<TravelMsg>(TravelRequest{.map = 5}).result, NET_SESSION_EXPIRED);
+    EXPECT_EQ(login.Request<TravelMsg>(TravelRequest{.map = 5}).result, NET_SESSION_EXPIRED);
     login.Login("player");
-    EXPECT_EQ(login.Done(play), NET_SUCCESS);
+    EXPECT_EQ(login.RequestResult(play), NET_SUCCESS);
     for (const u32 map : {20u, 27u})  // a ship, a landmark
-        EXPECT_NE(login.Ask<TravelMsg>(TravelRequest{.map = map, .territory = 2}).result, NET_SUCCESS) << map;
-    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 0, .territory = 2, .language = 2});
+        EXPECT_NE(login.Request<TravelMsg>(TravelRequest{.map = map, .territory = 2}).result, NET_SUCCESS)
+            << map;
+    const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 0, .territory = 2, .language = 2});
     EXPECT_EQ(travel.result, NET_SUCCESS);
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
 
@@ -477,33 +479,33 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
         });
         return count;
     };
-    Caller game(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient game(*m_peer, MSG_PROTOCOL_GAME);
     game.Send(enter);
-    EXPECT_EQ(game.Ask<GamePong>(GamePing{.time = 77}).time, 77u);
-    const auto instance = game.Hear<MissionInstanceMsg>();
+    EXPECT_EQ(game.Request<GamePong>(GamePing{.time = 77}).time, 77u);
+    const auto instance = game.WaitFor<MissionInstanceMsg>();
     EXPECT_EQ(instance.map, travel.map);
     EXPECT_EQ(instance.language, 2u);
     EXPECT_EQ(players(), 1u);
-    EXPECT_EQ(login.Ask<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
+    EXPECT_EQ(login.Request<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);
     {
-        Caller back(*m_peer, MSG_PROTOCOL_GAME);  // the same place again: the previous connection ends
+        TestClient back(*m_peer, MSG_PROTOCOL_GAME);  // the same place again: the previous connection ends
         back.Send(enter);
-        EXPECT_TRUE(TestUntil([&] { return !game.Stands(); }));
+        EXPECT_TRUE(TestUntil([&] { return !game.IsConnected(); }));
         EXPECT_EQ(players(), 1u);
     }
     EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
-    Caller stranger(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient stranger(*m_peer, MSG_PROTOCOL_GAME);
     stranger.Send(GameEnterRequest{.tokenA = 1});
-    EXPECT_TRUE(TestUntil([&] { return !stranger.Stands(); }));
+    EXPECT_TRUE(TestUntil([&] { return !stranger.IsConnected(); }));
 
     Restart();  // nobody took leave: his place is still kept
     {
-        Caller again(*m_peer, MSG_PROTOCOL_GAME);
+        TestClient again(*m_peer, MSG_PROTOCOL_GAME);
         again.Send(enter);
-        EXPECT_EQ(again.Hear<MissionInstanceMsg>().map, travel.map);
+        EXPECT_EQ(again.WaitFor<MissionInstanceMsg>().map, travel.map);
         again.Send(MissionLeave{});
-        again.Ask<GamePong>(GamePing{});
+        again.Request<GamePong>(GamePing{});
     }
     EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
     m_peer->Run([&] {
@@ -511,28 +513,28 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
         EXPECT_FALSE(blocks.contains("ticket"));
     });
 
-    Caller last(*m_peer, MSG_PROTOCOL_LOGIN);  // nobody comes back as who is gone
+    TestClient last(*m_peer, MSG_PROTOCOL_LOGIN);  // nobody comes back as who is gone
     last.Login("player");
-    const auto place = last.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    const auto place = last.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
     DeleteCharacterRequest remove = {};
     Put(remove.name, u"Sorrel Vane");
-    EXPECT_EQ(last.Done(remove), NET_SUCCESS);
+    EXPECT_EQ(last.RequestResult(remove), NET_SUCCESS);
     last.Login("player");
-    Caller gone(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient gone(*m_peer, MSG_PROTOCOL_GAME);
     gone.Send(GameEnterRequest{.tokenA = place.tokenA, .tokenB = place.tokenB});
-    EXPECT_TRUE(TestUntil([&] { return !gone.Stands(); }));
+    EXPECT_TRUE(TestUntil([&] { return !gone.IsConnected(); }));
 }
 
 TEST_F(PeerLogin, WhoFallsSilentIsGoneUnlessHeLoads) {
     constexpr u32 SECONDS = 70;
     m_peer->Advance(1);
     const auto enter = [&](const char * account) {
-        Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+        TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
         login.Login(account);
-        const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
-        auto game = std::make_unique<Caller>(*m_peer, MSG_PROTOCOL_GAME);
+        const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+        auto game = std::make_unique<TestClient>(*m_peer, MSG_PROTOCOL_GAME);
         game->Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-        EXPECT_EQ(game->Hear<MissionInstanceMsg>().map, 5u);
+        EXPECT_EQ(game->WaitFor<MissionInstanceMsg>().map, 5u);
         return game;
     };
     const auto loads = enter("arena");
@@ -546,29 +548,29 @@ TEST_F(PeerLogin, WhoFallsSilentIsGoneUnlessHeLoads) {
         }
     });
     for (u32 second = 0; second < SECONDS; ++second) {
-        pings->Ask<GamePong>(GamePing{});
+        pings->Request<GamePong>(GamePing{});
         m_peer->Advance(1000);
     }
-    EXPECT_TRUE(TestUntil([&] { return !silent->Stands(); }));
-    EXPECT_TRUE(pings->Stands());
-    EXPECT_TRUE(loads->Stands());
+    EXPECT_TRUE(TestUntil([&] { return !silent->IsConnected(); }));
+    EXPECT_TRUE(pings->IsConnected());
+    EXPECT_TRUE(loads->IsConnected());
 }
 
 TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
     constexpr u32 GOLD = 4711;
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
     game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-    game.Ask<GamePong>(GamePing{});
+    game.Request<GamePong>(GamePing{});
     m_peer->Advance(1);
     m_peer->Run([&] {
         GamePlayer * const player = m_peer->Game().Instances().front().players.front();
         m_peer->Game().Show(player);
         GameSetGold(*player, GOLD);
     });
-    EXPECT_TRUE(TestUntil([&] {          // the disk may still be busy with what was before
-        game.Ask<GamePong>(GamePing{});  // else his line ends, and that saves him
+    EXPECT_TRUE(TestUntil([&] {              // the disk may still be busy with what was before
+        game.Request<GamePong>(GamePing{});  // else his line ends, and that saves him
         m_peer->Advance(30000);
         PeerAccounts left(m_folder.File("accounts"));
         const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->saveData["items"];
@@ -658,7 +660,7 @@ TEST(PeerAccounts, HaveASpareCopyOfTheLastHour) {
 
 TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
     const std::string name = "anna@sandbox.invalid";
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     const auto isKept = [&] {  // and the disk has nothing more to do
         bool isIdle = false;
         m_peer->Run([&] { m_peer->Accounts().Changed(), isIdle = m_peer->Accounts().NeedsSave(); });
@@ -679,7 +681,7 @@ TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient caller(*m_peer, MSG_PROTOCOL_LOGIN);
     PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
     caller.Login("player");
@@ -688,24 +690,24 @@ TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
             [&] { m_peer->Fail({.message = PlayCharacterRequest::ID, .kind = kind, .value = value}); });
     };
     fail(PeerFault::REFUSE, 77);
-    EXPECT_EQ(caller.Done(play), 77u);
+    EXPECT_EQ(caller.RequestResult(play), 77u);
     fail(PeerFault::SILENT);
     caller.Send(play);
-    EXPECT_EQ(caller.Done(play), NET_SUCCESS);
-    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
+    EXPECT_EQ(caller.RequestResult(play), NET_SUCCESS);
+    EXPECT_FALSE(caller.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
 
     m_peer->Advance(1);
     fail(PeerFault::LATE, 3250);
     caller.Send(play);
     m_peer->Advance(3249);
-    caller.Stands();
-    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
+    caller.IsConnected();
+    EXPECT_FALSE(caller.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
     m_peer->Advance(1);
-    EXPECT_EQ(caller.Hear<ResultMsg<PlayCharacterRequest::ID>>().result, NET_SUCCESS);
+    EXPECT_EQ(caller.WaitFor<ResultMsg<PlayCharacterRequest::ID>>().result, NET_SUCCESS);
     fail(PeerFault::CUT_AFTER);
     caller.Send(play);
-    EXPECT_TRUE(TestUntil([&] { return !caller.Stands(); }));
-    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
+    EXPECT_TRUE(TestUntil([&] { return !caller.IsConnected(); }));
+    EXPECT_FALSE(caller.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
 }
 
 // Each party has its own mission, and finds it as it was after a break of the line.
@@ -768,15 +770,15 @@ TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
 
 // Places look for his character in the account.
 TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    const auto travel = login.Ask<TravelMsg>(TravelRequest{.gameType = MISSION_GAME_CREATION});
+    const auto travel = login.Request<TravelMsg>(TravelRequest{.gameType = MISSION_GAME_CREATION});
     EXPECT_EQ(travel.map, GAME_CREATION_MAP);
     game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     ChatSay say = {};
     Put(say.text, u"/travel 5");
     game.Send(say);
-    game.Ask<GamePong>(GamePing{});
+    game.Request<GamePong>(GamePing{});
     m_peer->Run([&] {
         const GamePlayer & player = *m_peer->Game().Instances().front().players.front();
         GameInstanceKey town;
@@ -787,18 +789,18 @@ TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
 
 TEST_F(PeerLogin, OnlyTheLastPlacesWaitForWhoAsksForMany) {
     constexpr u32 MATCH = 7, JOURNEYS = 20;
-    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+    TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
     std::vector<GameEnterRequest> places;
     while (places.size() < JOURNEYS) {
-        const auto travel = login.Ask<TravelMsg>(GameMakeTravelRequest(MATCH));
+        const auto travel = login.Request<TravelMsg>(GameMakeTravelRequest(MATCH));
         places.push_back({.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     }
-    Caller late(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
+    TestClient late(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
     late.Send(places.front());
-    EXPECT_TRUE(TestUntil([&] { return !late.Stands(); }));
+    EXPECT_TRUE(TestUntil([&] { return !late.IsConnected(); }));
     game.Send(places.back());
-    EXPECT_EQ(game.Hear<MissionInstanceMsg>().map, MATCH);
+    EXPECT_EQ(game.WaitFor<MissionInstanceMsg>().map, MATCH);
 }
 
 // What is asked for only when it is drawn comes behind all others' things.
@@ -807,16 +809,16 @@ TEST(PeerTravel, BringsHisClothes) {
                .content = "build/release/topics/sandbox",
                .list = "build/release/sandbox.list",
                .maps = "build/release/topics/prepared"});
-    Caller login(peer, MSG_PROTOCOL_LOGIN);
+    TestClient login(peer, MSG_PROTOCOL_LOGIN);
     PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
     login.Login("player");
-    EXPECT_EQ(login.Done(play), NET_SUCCESS);
-    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
-    Caller game(peer, MSG_PROTOCOL_GAME);
+    EXPECT_EQ(login.RequestResult(play), NET_SUCCESS);
+    const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    TestClient game(peer, MSG_PROTOCOL_GAME);
     game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-    EXPECT_EQ(game.Hear<MissionInstanceMsg>().map, 5u);
-    const auto files = game.Hear<MissionFilesMsg>().files;
+    EXPECT_EQ(game.WaitFor<MissionInstanceMsg>().map, 5u);
+    const auto files = game.WaitFor<MissionFilesMsg>().files;
     const u32 robe = TradeClothesFileId(FEMALE, LANTERNS, TORSO), hair = HairFileId(FEMALE, 0);
     for (const u32 wanted : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
         EXPECT_EQ(std::ranges::count(files, wanted), 1) << wanted;

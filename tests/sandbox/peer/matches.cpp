@@ -1,5 +1,4 @@
 // Matches, tournaments and missions, as they are seen by who comes in the middle, watches, or was away for a moment.
-#include "mate.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
@@ -7,6 +6,7 @@
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "testpartymember.h"
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 

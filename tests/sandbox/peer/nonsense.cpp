@@ -1,7 +1,7 @@
 // Whatever clients send, and in whatever order: the servers go on.
-#include "caller.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "testclient.h"
 
 // A message as it travels: its fields are whole, and what stands in them means something now and then.
 static std::vector<u8> Make(const GameHandler & handler, TestRandom & random,

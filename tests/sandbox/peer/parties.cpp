@@ -1,6 +1,4 @@
 // Parties: who belongs to them, also while he is away or on the way, and what they do together. And what heroes are given.
-#include "caller.h"
-#include "mate.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
@@ -29,6 +27,8 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
+#include "testclient.h"
+#include "testpartymember.h"
 #include <cmath>
 
 namespace {
@@ -383,9 +383,9 @@ TEST(PeerParties, LeadWhoComesLateAfterThem) {
         Travel(peer.Game(), leader->Party(), OUTPOST);
         member->Leave();
     });
-    Caller game(peer, MSG_PROTOCOL_GAME);
+    TestClient game(peer, MSG_PROTOCOL_GAME);
     const auto next =
-        game.Ask<MissionTravelMsg>(GameEnterRequest{.tokenA = first.tokenA, .tokenB = first.tokenB});
+        game.Request<MissionTravelMsg>(GameEnterRequest{.tokenA = first.tokenA, .tokenB = first.tokenB});
     EXPECT_EQ(next.result, NET_SUCCESS);
     EXPECT_EQ(next.map, OUTPOST);
     peer.Run([&] { leader.reset(), member.reset(); });

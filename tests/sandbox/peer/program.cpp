@@ -128,7 +128,7 @@ protected:
     void Start() {
         constexpr u32 FORMS = 96337;  // who has this one has the start set
         m_peer.WriteConfig(m_folder.File("Qv.ini"));
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         FileSetDefaultArchive(m_archive);
         for (const u32 id : {CHANGED, FORMS}) {
             const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
@@ -149,7 +149,7 @@ protected:
     Peer m_peer{PeerOptions{.keys = "build/check"}};
     SlowLine m_line{m_peer.GetPort()};
     const HArchive m_archive =
-        FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     std::optional<bool> m_isComplete;
 };
 
@@ -161,7 +161,7 @@ TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
     });
     Start();
     Await();
-    m_line.Let(1 << 20);
+    m_line.Allow(1 << 20);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
     EXPECT_TRUE(m_isComplete.value_or(false));
     const HandleOwner<HFile> file(FileOpenId(CHANGED, FILE_OPEN_READ));
@@ -176,7 +176,7 @@ TEST_F(SlowDownload, BringsWhatWasPublishedAfterItsIndex) {
         m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND); });
     };
     publish(CHANGED);
-    m_line.Let(1 << 20);
+    m_line.Allow(1 << 20);
     Start();
     for (const bool isPublished : {false, true}) {
         if (isPublished) publish(MISSING);
@@ -204,13 +204,13 @@ TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
     };
     DnRequestBaseFiles();
     DnTrackBegin();
-    m_line.Let(MUCH / 2);
+    m_line.Allow(MUCH / 2);
     EXPECT_TRUE(TestUntil([] { return DnIsBusy(); }));
     EXPECT_EQ(look().state, DN_STATE_IDLE);
     EXPECT_EQ(look().percent, 0u);
     EXPECT_EQ(look().filesLeft, -1);
     Await();
-    m_line.Let(MUCH);
+    m_line.Allow(MUCH);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
     EXPECT_EQ(look().state, DN_STATE_DONE) << "with a place that is there already, too";
     EXPECT_EQ(look().filesLeft, 0);
@@ -244,9 +244,9 @@ TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
         client.Kill();
     }
 
-    NetConfigSetPath(Inside(folder.File("Qv.ini")).c_str());
+    NetConfigSetPath(ToProgramPath(folder.File("Qv.ini")).c_str());
     const HandleOwner<HArchive> archive(
-        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+        FileOpenArchive(ToProgramPath(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     ASSERT_TRUE(archive);
     FileSetDefaultArchive(archive);
     FileClientParam param = {.addr = peer.GetAddress()};

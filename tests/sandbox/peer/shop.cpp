@@ -1,5 +1,4 @@
 // Whatever the shop sells, whoever buys it finds it in the game.
-#include "caller.h"
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
@@ -7,6 +6,7 @@
 #include "qv/state/msg/acctcliunlock.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "testclient.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ u32 Found::* PlaceOf(u32 product) {
 TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
     constexpr u32 REGION = 1;
     Peer peer({.keys = TestPeerKeys()});
-    Caller buyer(peer, MSG_PROTOCOL_LOGIN);
+    TestClient buyer(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(buyer.Login("trial").result, NET_SUCCESS);
     const auto look = [&](bool isNew) {
         Found found;
@@ -81,7 +81,7 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
         const Found before = look(true);
         ShopPurchaseRequest ask = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
         buyer.Seal("1234567890123456:123", &ask.card);
-        ASSERT_EQ(buyer.Ask<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(ask).result, 0u) << product;
+        ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(ask).result, 0u) << product;
         const Found after = look(false);
         EXPECT_GT(after.*PlaceOf(product), before.*PlaceOf(product)) << "product " << product;
         ++bought;

@@ -1,22 +1,22 @@
 // The real client of the servers against the sandbox's: from the login into the game, and on, whatever breaks.
 #include "base/archive/file.h"
-#include "caller.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
-#include "testlib/topicbench.h"
+#include "testclient.h"
+#include "testlib/topicharness.h"
 
 class Player {  // one a process
 public:
     explicit Player(const Peer & peer) {
         TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         {
             const PropContextScope scope(nullptr);
-            m_archive =
-                FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+            m_archive = FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(),
+                                        FILE_OPEN_READ | FILE_OPEN_WRITE);
             FileSetDefaultArchive(m_archive);
         }
         GcSetAuthServer((u"127.0.0.1:" + Widen(peer.GetPort())).c_str());
@@ -37,7 +37,7 @@ public:
 
     bool Until(const std::function<bool()> & condition) {
         return TestUntil([&] {
-            bench.Step();
+            harness.Step();
             DnUpdate();
             GcMsgQueueFlush(0);
             return condition();
@@ -64,17 +64,17 @@ private:
     HArchive m_archive;
 
 public:
-    TopicHarness bench;
+    TopicHarness harness;
 };
 
 TEST(Journey, EachTravelEndsSomewhere) {
     Peer peer({.keys = TestPeerKeys()});
     Player player(peer);
     player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
-    Heard<TravelBegan> began;
-    Heard<TravelFailed> failed;
-    Heard<GameLeft> left;
-    Heard<SummaryRequested> arrived;  // the last thing that an entry brings
+    EventSpy<TravelBegan> began;
+    EventSpy<TravelFailed> failed;
+    EventSpy<GameLeft> left;
+    EventSpy<SummaryRequested> arrived;  // the last thing that an entry brings
     TestRandom random;
     u32 begins = 0, ends = 0, arrivals = 0;
     const auto cut = [&] {
@@ -83,8 +83,8 @@ TEST(Journey, EachTravelEndsSomewhere) {
                 if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
         });
     };
-    Heard<CinematicBegan> sceneBegan;
-    Heard<CinematicEnded> sceneEnded;
+    EventSpy<CinematicBegan> sceneBegan;
+    EventSpy<CinematicEnded> sceneEnded;
     for (u32 i = 0; i < 200; ++i) {
         const u32 map = 5 + random.Below(2);
         if (random.OneIn(10))
@@ -96,29 +96,29 @@ TEST(Journey, EachTravelEndsSomewhere) {
             {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
         bool hasEnded = false;
         ASSERT_TRUE(player.Until([&] {
-            begins += began.Take();
-            const u32 gone = left.Take(), there = arrived.Take();
+            begins += began.TakeCount();
+            const u32 gone = left.TakeCount(), there = arrived.TakeCount();
             ends += gone;
             arrivals += there;
             hasEnded = gone && !MissionCliIsConnecting();
-            return there || hasEnded || failed.Take();
+            return there || hasEnded || failed.TakeCount();
         })) << i;
         if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
             const bool isInScene = random.OneIn(2) && CommSendChat(u"/scene", 0);
-            if (isInScene) ASSERT_TRUE(player.Until([&] { return sceneBegan.Take() != 0; })) << i;
+            if (isInScene) ASSERT_TRUE(player.Until([&] { return sceneBegan.TakeCount() != 0; })) << i;
             cut();
-            ASSERT_TRUE(player.Until([&] { return left.Take() && ++ends; })) << i;
+            ASSERT_TRUE(player.Until([&] { return left.TakeCount() && ++ends; })) << i;
             EXPECT_EQ(left.last.code, u32{NET_CONNECTION_LOST});
-            EXPECT_EQ(sceneEnded.Take(), u32{isInScene}) << i;
+            EXPECT_EQ(sceneEnded.TakeCount(), u32{isInScene}) << i;
         }
     }
     // The game server's own wish, as at a portal.
     peer.Run([&] { peer.ClearFaults(); });
     MissionCliTravel(
         {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
-    ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
+    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() != 0; }));
     EXPECT_TRUE(CommSendChat(u"/travel 6", 0));
-    ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
+    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() != 0; }));
     EXPECT_EQ(MissionCliGetMapId(), 6u);
 
     // His party goes on while his map does not stand yet.
@@ -133,10 +133,11 @@ TEST(Journey, EachTravelEndsSomewhere) {
         });
         return isSent;
     }));
-    ASSERT_TRUE(player.Until([&] { return arrived.Take() && MissionCliGetMapId() == 22; }));
+    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() && MissionCliGetMapId() == 22; }));
 
     MissionCliOnLeave();
-    player.Until([&] { return ends += left.Take(), begins += began.Take(), !MissionCliIsConnecting(); });
+    player.Until(
+        [&] { return ends += left.TakeCount(), begins += began.TakeCount(), !MissionCliIsConnecting(); });
     EXPECT_EQ(begins, ends);
     EXPECT_GT(arrivals, 100u);
 }

@@ -28,9 +28,9 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
-#include "testlib/loglines.h"
-#include "tests/sandbox/peer/mate.h"
-#include "tests/sandbox/peer/visitor.h"
+#include "testlib/logcapture.h"
+#include "tests/sandbox/peer/testpartymember.h"
+#include "tests/sandbox/peer/testplayer.h"
 
 // A plain: one can walk everywhere.
 bool MapIsOnPath(const MapPos &) { return true; }

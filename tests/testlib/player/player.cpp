@@ -26,9 +26,9 @@
 #include "qv/const/consttext.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
-#include "testlib/byhand.h"
+#include "testlib/manualpump.h"
 #include "testlib/path.h"
-#include "testlib/player/undrawn.h"
+#include "testlib/player/skipdraws.h"
 #include "testlib/reads.h"
 #include "testlib/screen.h"
 #include <chrono>
@@ -48,69 +48,69 @@
 
 static u32 s_stepMs = 16;
 
-// --- the machine that the client believes to be on
+// --- simulated clock and program path
 
 static std::atomic<u64> s_clockMs = 1000;
 static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                     [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
-// Of a guest: the line to his host, who lets time pass. Before all else he tells where his servers are.
-constexpr int NOBODY = -1;
-static int s_host = NOBODY;
-struct Address {
+// In a second player's process: the connection to the first player's. The first message is a ServerAddress, each further one
+// lets this process advance by one step.
+constexpr int NO_HOST = -1;
+static int s_hostSocket = NO_HOST;
+struct ServerAddress {
     u16 port;
     char home[MAX_PATH];
 };
 
-static std::string s_program;     // where its file lies
-static PropContext * s_property;  // of its event context
-static bool s_isUp;
+static std::string s_programPath;  // the client's idea of its own executable
+static PropContext * s_clientContext;
+static bool s_isRunning;
 
 extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcept {
-    if (s_program.empty() || std::string(path) != "/proc/self/exe")
+    if (s_programPath.empty() || std::string(path) != "/proc/self/exe")
         return readlinkat(AT_FDCWD, path, dest, bytes);
-    return static_cast<ssize_t>(s_program.copy(dest, bytes));
+    return static_cast<ssize_t>(s_programPath.copy(dest, bytes));
 }
 
-// The client's socket thread rests in here. When it has come again twice, it has handed over all that was there before.
-static std::atomic<int> s_poller = -1;
-static std::atomic<u32> s_rests;
-static std::atomic<bool> s_isResting;
+// The client's socket thread waits in epoll_wait. After two more calls it has delivered all data that had arrived before.
+static std::atomic<int> s_epoll = -1;
+static std::atomic<u32> s_waitCount;
+static std::atomic<bool> s_isWaiting;
 
-extern "C" int epoll_wait(int poller, epoll_event * events, int capacity, int ms) {
-    s_poller = poller;
-    ++s_rests;
-    s_isResting = true;
-    const int count = epoll_pwait(poller, events, capacity, ms, nullptr);
-    s_isResting = false;
+extern "C" int epoll_wait(int epoll, epoll_event * events, int capacity, int ms) {
+    s_epoll = epoll;
+    ++s_waitCount;
+    s_isWaiting = true;
+    const int count = epoll_pwait(epoll, events, capacity, ms, nullptr);
+    s_isWaiting = false;
     return count;
 }
 
-// The client's clock does not wait for the socket thread: on a busy machine his servers would seem silent to him, and he
-// would leave them. He does not rest meanwhile, whose servers are elsewhere: a picture that he has put off stays so.
-static void AwaitArrivals() {
-    const u32 before = s_rests;
-    pollfd sockets = {s_poller, POLLIN, 0};
-    const auto isBusy = [&] { return poll(&sockets, 1, 0) > 0 || !s_isResting; };
-    while (s_isUp && sockets.fd >= 0 && s_rests - before < 2 && isBusy())
+// Waits until the socket thread has delivered all messages. Otherwise, on a busy machine, the simulated clock would run ahead,
+// and the client would disconnect because its servers seem silent.
+static void WaitForMessages() {
+    const u32 previousCount = s_waitCount;
+    pollfd sockets = {s_epoll, POLLIN, 0};
+    const auto isBusy = [&] { return poll(&sockets, 1, 0) > 0 || !s_isWaiting; };
+    while (s_isRunning && sockets.fd >= 0 && s_waitCount - previousCount < 2 && isBusy())
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
-static std::filesystem::path BuildFolder() {  // of this program, which may be a benchmark
+static std::filesystem::path GetBuildFolder() {  // of a test or a benchmark
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     return folder.filename() == "tests" ? folder.parent_path() : folder;
 }
 
-// What a client has after it has run once, since it takes him long: its maps are prepared, and its files compared with the
-// servers' index.
+// Adds path a client creates in its first run, since that takes long: bloated maps, and the servers' file index.
 void MakeContent(const std::string & archivePath, Peer & servers) {
     std::vector<u8> index;
     servers.Run([&] { index = servers.Files().GetIndex(); });
-    std::filesystem::copy_file(BuildFolder() / "sandbox.dat", archivePath);
+    std::filesystem::copy_file(GetBuildFolder() / "sandbox.dat", archivePath);
     const PropContextScope scope(nullptr);
     const HandleOwner<HArchive> archive(
-        FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+        FileOpenArchive(ToProgramPath(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     {
         const HandleOwner<HFile> file(FileOpenArchiveId(archive, FILE_ID_OF_INDEX, 0, FILE_OPEN_WRITE));
         ASSERT_TRUE(FileWrite(file, index.data(), static_cast<u32>(index.size())));
@@ -127,65 +127,66 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
 void WriteCompleteLanguages(const std::string & archivePath, const std::vector<u8> & languages) {
     const PropContextScope scope(nullptr);
     const HandleOwner<HArchive> archive(
-        FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+        FileOpenArchive(ToProgramPath(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     const HandleOwner<HFile> file(
         FileOpenArchiveId(archive, CONST_COMPLETE_LANGUAGES_FILE, 0, FILE_OPEN_WRITE));
     ASSERT_TRUE(FileWrite(file, languages.data(), static_cast<u32>(languages.size())));
 }
 
-static u16 GoToHost(const std::string & home) {
-    Address address;
-    EXPECT_EQ(read(s_host, &address, sizeof(address)), iptr{sizeof(address)});
+// Takes over the files that the first player has copied, and returns the servers' port.
+static u16 ConnectToHost(const std::string & home) {
+    ServerAddress address;
+    EXPECT_EQ(read(s_hostSocket, &address, sizeof(address)), iptr{sizeof(address)});
     for (const char * file : {"/Qv.ini", "/Qv.dat"})
         std::filesystem::rename(address.home + ("/guest" + std::string(file + 1)), home + file);
     return address.port;
 }
 
-// The step that the host waits for is done. Now to the next one, when he has come so far.
-static void AwaitHost() {
-    static bool s_isAwaited;
+// Reports the last step as done, and waits for the first player to start the next.
+static void WaitForHost() {
+    static bool s_hasStepped;
     char step = 0;
-    const bool isHeard = !s_isAwaited || send(s_host, &step, 1, MSG_NOSIGNAL) == 1;
-    s_isAwaited = true;
-    if (!isHeard || read(s_host, &step, 1) != 1) _exit(1);  // he has gone
+    const bool isConnected = !s_hasStepped || send(s_hostSocket, &step, 1, MSG_NOSIGNAL) == 1;
+    s_hasStepped = true;
+    if (!isConnected || read(s_hostSocket, &step, 1) != 1) _exit(1);  // the first player has ended
 }
 
-u16 Player::Prepare(const PlayerOptions & options) {
+u16 Player::PrepareHome(const PlayerOptions & options) {
     namespace fs = std::filesystem;
-    const fs::path built = BuildFolder();
+    const fs::path buildFolder = GetBuildFolder();
     if (options.home.empty()) m_folder = std::make_unique<TestFolder>();
     m_home = m_folder ? m_folder->Path() : options.home;
     for (const char * name :
          {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
         setenv(name, m_home.c_str(), 1);
     if (!m_folder) fs::create_directories(m_home + "/peer");
-    if (s_host != NOBODY) return GoToHost(m_home);
-    m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
-                                                .keys = built.string(),
-                                                .content = "build/release/topics/sandbox",
-                                                .list = (built / "sandbox.list").string(),
-                                                .maps = "build/release/topics/prepared"});
-    m_peer->Run([&] { m_peer->Game().areMonstersPassive = true; });
-    m_peer->WriteConfig(m_home + "/Qv.ini");
+    if (s_hostSocket != NO_HOST) return ConnectToHost(m_home);
+    m_servers = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
+                                                   .keys = buildFolder.string(),
+                                                   .content = "build/release/topics/sandbox",
+                                                   .list = (buildFolder / "sandbox.list").string(),
+                                                   .maps = "build/release/topics/prepared"});
+    m_servers->Run([&] { m_servers->Game().areMonstersPassive = true; });
+    m_servers->WriteConfig(m_home + "/Qv.ini");
     if (!fs::exists(m_home + "/Qv.dat")) {
-        if (options.isNew)
-            fs::copy_file(built / "start.dat", m_home + "/Qv.dat");
+        if (options.isNewInstallation)
+            fs::copy_file(buildFolder / "start.dat", m_home + "/Qv.dat");
         else
-            MakeContent(m_home + "/Qv.dat", *m_peer);
+            MakeContent(m_home + "/Qv.dat", *m_servers);
         std::vector<u8> all(CONST_LANGUAGES);
         std::iota(all.begin(), all.end(), u8{0});
         if (options.offersAllLanguages) WriteCompleteLanguages(m_home + "/Qv.dat", all);
     }
-    if (m_guest) m_guest->Invite(*m_peer, m_home);
-    return m_peer->GetPort();
+    if (m_secondPlayer) m_secondPlayer->SendServerAddress(*m_servers, m_home);
+    return m_servers->GetPort();
 }
 
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks have none
 
-// What is thrown in a step would take the client out of its event loop for good, and nobody could end it: the process ends.
-static void Turn() noexcept {
-    EventSetFrameRateLimit(0);  // that goes by the real clock, and leaves steps out
-    PumpByHand();
+// noexcept: an exception would leave the event loop for good, and the client could not be quit. So it ends the process.
+static void RunEventLoop() noexcept {
+    EventSetFrameRateLimit(0);  // the limit uses the real clock, and would skip steps
+    PumpEvents();
 }
 [[noreturn]] static void Abort(const char * expression, const char * file, u32 line) {
     std::fprintf(stderr, "%s(%u): ASSERT(%s)\n", file ? file : "", line, expression);
@@ -208,296 +209,296 @@ static void SetArgument(const std::string & argument) {
     if (name == "authsrv") ParamSetString(PARAM_STRING_AUTH_SRV, wide.c_str());
 }
 
-// What the log tells of missing pictures, and of forms that are missing or wrong. It tells it once, perhaps long before
-// somebody looks.
-static std::string s_missing;
+// Log messages about missing textures, and about missing or invalid forms. Collected from the start, because each is logged only
+// once, perhaps long before the next screenshot.
+static std::string s_missingAssets;
 
-static void NoteMissing(u32, const char16_t * text) {
-    const std::string line = Narrow(text);
+static void OnLogMessage(u32, const char16_t * text) {
+    const std::string line = ToUtf8(text);
     if (line.starts_with("Texture '") || line.starts_with("Cube texture '") ||
         line.find(" form '") != line.npos || line.starts_with("Frame: Form '"))
-        s_missing += line + "; ";
+        s_missingAssets += line + "; ";
 }
 
-Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
-    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
+Player::Player(const PlayerOptions & options)
+    : m_secondPlayer(options.secondPlayer), m_screen(options.screen) {
+    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // used to find the client's context
     TestUseOffscreenDriver();
     AssertSetHook(Abort);
-    const u16 port = Prepare(options);
-    if (options.onStart) options.onStart();
-    s_program = m_home + "/Qv.exe";
+    const u16 port = PrepareHome(options);
+    if (options.onServersReady) options.onServersReady();
+    s_programPath = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
-    LogAddHandler(NoteMissing);
+    LogAddHandler(OnLogMessage);
     BlockWorkers();
     TrackReads();
     PropRegisterCreate(LAST_SLOT, [] {
-        s_isUp = PropIsInteractive();
-        if (s_isUp) s_property = PropContextGet();
-        return uptr{s_isUp};
+        s_isRunning = PropIsInteractive();
+        if (s_isRunning) s_clientContext = PropContextGet();
+        return uptr{s_isRunning};
     });
-    PropRegisterDestroy(LAST_SLOT, [](uptr isClient) { s_isUp &= !isClient; });
+    PropRegisterDestroy(LAST_SLOT, [](uptr isClient) { s_isRunning &= !isClient; });
     ParamParse();
     SetArgument("authsrv=127.0.0.1:" + std::to_string(port));
     for (const std::string & argument : options.arguments) SetArgument(argument);
-    const std::filesystem::path top = std::filesystem::current_path();
-    MainStartup();  // goes to the program's folder
-    std::filesystem::current_path(top);
+    const std::filesystem::path folder = std::filesystem::current_path();
+    MainStartup();  // changes to the program's folder
+    std::filesystem::current_path(folder);
     Step(0);
     Resize(m_screen);
-    if (s_isUp) TestSkipDraws(true);
+    if (s_isRunning) TestSkipDraws(true);
 }
 
 Player::~Player() {
     PropContextSet(nullptr);
-    if (s_isUp) EventQuit();
-    while (s_isUp) {
+    if (s_isRunning) EventQuit();
+    while (s_isRunning) {
         s_clockMs += 1;
-        Turn();
+        RunEventLoop();
     }
     MainShutdown();
-    LogRemoveHandler(NoteMissing);
-    m_peer.reset();
-    s_program.clear();
+    LogRemoveHandler(OnLogMessage);
+    m_servers.reset();
+    s_programPath.clear();
 }
 
-void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & life,
-                      PlayerOptions options, const std::function<void(Player & other)> & guest) {
+void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & play,
+                      PlayerOptions options, const std::function<void(Player & other)> & secondPlayer) {
     fflush(stdout);
     const pid_t child = fork();
     if (!child) {
         options.home = home.Path();
         {
-            std::optional<Guest> other;
-            if (guest) options.guest = &other.emplace(guest);
+            std::optional<SecondPlayer> other;
+            if (secondPlayer) options.secondPlayer = &other.emplace(secondPlayer);
             Player player(options);
-            life(player);
-            if (other) other->Await(player);
+            play(player);
+            if (other) other->WaitForExit(player);
         }
-        exit(testing::Test::HasFailure());  // the program's own end: what he has kept is on the disk
+        exit(testing::Test::HasFailure());  // runs exit handlers, which save the client's data
     }
     int status = 1;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     EXPECT_EQ(status, 0);
 }
 
-// --- a guest
+// --- second player
 
-Guest::Guest(const std::function<void(Player & other)> & life) {
+SecondPlayer::SecondPlayer(const std::function<void(Player & other)> & play) {
     int ends[2];
     VERIFY(!socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends));
     fflush(stdout);
     m_process = fork();
     close(ends[m_process ? 1 : 0]);
     if (m_process) {
-        m_line = ends[0];
+        m_socket = ends[0];
         return;
     }
-    s_host = ends[1];
+    s_hostSocket = ends[1];
     {
         Player player;
-        life(player);
+        play(player);
     }
     fflush(stdout);
     _exit(testing::Test::HasFailure());
 }
 
-Guest::~Guest() {
-    close(m_line);
+SecondPlayer::~SecondPlayer() {
+    close(m_socket);
     if (!m_process) return;
     kill(m_process, SIGKILL);
     waitpid(m_process, nullptr, 0);
 }
 
-void Guest::Invite(const Peer & servers, const std::string & home) const {
+void SecondPlayer::SendServerAddress(const Peer & servers, const std::string & home) const {
     for (const char * file : {"Qv.ini", "Qv.dat"})
         std::filesystem::copy_file(home + "/" + file, home + "/guest" + file);
-    Address address = {servers.GetPort(), {}};
+    ServerAddress address = {servers.GetPort(), {}};
     StrCopyA(address.home, home.c_str(), ArrayLength(address.home));
-    EXPECT_EQ(write(m_line, &address, sizeof(address)), iptr{sizeof(address)});
+    EXPECT_EQ(write(m_socket, &address, sizeof(address)), iptr{sizeof(address)});
 }
 
-void Guest::Step() {
+void SecondPlayer::Step() {
     char step = 0;
-    if (!m_process || (send(m_line, &step, 1, MSG_NOSIGNAL) == 1 && read(m_line, &step, 1) == 1)) return;
+    if (!m_process || (send(m_socket, &step, 1, MSG_NOSIGNAL) == 1 && read(m_socket, &step, 1) == 1)) return;
     int status = 1;
     m_hasFailed = waitpid(std::exchange(m_process, 0), &status, 0) < 0 || status;
-    EXPECT_FALSE(m_hasFailed) << "the guest, see above";
+    EXPECT_FALSE(m_hasFailed) << "the second player has failed, see above";
 }
 
-void Guest::Await(Player & host) {
-    host.Until([this] { return !m_process; });
+void SecondPlayer::WaitForExit(Player & host) {
+    host.WaitUntil([this] { return !m_process; });
 }
 
 // --- time
 
-// One turn of the client. The servers have then dealt with all that it has sent before, and it has what they answered.
+// Afterwards the servers have handled all earlier requests, and the client has received their replies.
 void Player::Step(u32 ms) {
     s_clockMs += ms;
     PropContextSet(nullptr);
-    if (s_isUp) Turn();
-    if (ms && m_peer) {
-        m_peer->Advance(ms);
-        if (m_guest) m_guest->Step();
+    if (s_isRunning) RunEventLoop();
+    if (ms && m_servers) {
+        m_servers->Advance(ms);
+        if (m_secondPlayer) m_secondPlayer->Step();
         HostSleep(1);
     }
-    if (ms && !m_peer) AwaitHost();
-    if (ms) AwaitArrivals();
-    AwaitReads();
-    PropContextSet(s_isUp ? s_property : nullptr);
+    if (ms && !m_servers) WaitForHost();
+    if (ms) WaitForMessages();
+    WaitForReads();
+    PropContextSet(s_isRunning ? s_clientContext : nullptr);
 }
 
-// A window without an area is minimised: the client goes on, and draws nothing.
-void Player::Show(bool isSeen) {
-    if (std::exchange(m_isSeen, isSeen) == isSeen) return;
+// Minimises the window by giving it no area. The client continues without drawing.
+void Player::SetDrawing(bool isDrawing) {
+    if (std::exchange(m_isDrawing, isDrawing) == isDrawing) return;
     const Coord2i size = {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)};
-    OsInputPostEvent({OS_INPUT_WINDOW_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
+    OsInputPostEvent({OS_INPUT_WINDOW_SIZE, isDrawing ? size.x : 0, isDrawing ? size.y : 0, 0, 0, nullptr});
 }
 
-void Player::SetStep(u32 ms) { s_stepMs = ms; }
+void Player::SetStepMs(u32 ms) { s_stepMs = ms; }
 
 void Player::StepFrame() {
-    Show(true);
+    SetDrawing(true);
     Step(s_stepMs);
 }
 
-void Player::Look() {
-    const bool wasSeen = m_isSeen;
-    Show(true);
+void Player::DrawFrame() {
+    const bool wasDrawing = m_isDrawing;
+    SetDrawing(true);
     Step(s_stepMs);
-    if (!wasSeen)
-        Step(s_stepMs);  // what came meanwhile has its place in the first picture, and is seen in the second
+    if (!wasDrawing) Step(s_stepMs);  // new frames are laid out in the first step, and drawn in the second
 }
 
-// Fades and the like go on with each picture, by all the time since the last one.
-void Player::Pass() {
-    constexpr u32 UNSEEN_STEPS = 15;
-    Show(++m_passed % (UNSEEN_STEPS + 1) == 0);
+// Draws every 16th step only, to save time. Animations catch up in the next frame that is drawn.
+void Player::WaitStep() {
+    constexpr u32 STEPS_PER_DRAW = 16;
+    SetDrawing(++m_waitSteps % STEPS_PER_DRAW == 0);
     Step(s_stepMs);
 }
 
 void Player::Wait(u32 ms) {
-    for (u32 passed = 0; passed < ms && s_isUp; passed += s_stepMs) Pass();
-    Look();
+    for (u32 elapsedMs = 0; elapsedMs < ms && s_isRunning; elapsedMs += s_stepMs) WaitStep();
+    DrawFrame();
 }
 
-// A busy machine takes long for little of his time: what he waits for does not come when both clocks say so.
-static bool Endures(const std::function<bool()> & condition) {
-    constexpr u64 PATIENCE_MS = 120000;
+// Gives up only after both a real and a simulated time limit, because on a busy machine the simulated clock is slow.
+static bool PollUntil(const std::function<bool()> & condition) {
+    constexpr u64 TIMEOUT_MS = 120000;
     const u64 start = s_clockMs;
     while (!TestUntil(condition))
-        if (testing::Test::HasFailure() || s_clockMs - start >= PATIENCE_MS) return false;
+        if (testing::Test::HasFailure() || s_clockMs - start >= TIMEOUT_MS) return false;
     return true;
 }
 
-void Player::Until(const std::function<bool()> & condition) {
-    const bool isMet = Endures([&] {
-        Pass();
-        return !s_isUp || (m_guest && m_guest->m_hasFailed) || condition();
+void Player::WaitUntil(const std::function<bool()> & condition) {
+    const bool isMet = PollUntil([&] {
+        WaitStep();
+        return !s_isRunning || (m_secondPlayer && m_secondPlayer->m_hasFailed) || condition();
     });
-    if (!isMet || !s_isUp) Fail("it never came");
+    if (!isMet || !s_isRunning) Fail("WaitUntil: the condition was never met");
 }
 
 void Player::WaitForExit() {
-    const bool isOver = Endures([&] {
-        Pass();
-        return !s_isUp;
+    const bool hasExited = PollUntil([&] {
+        WaitStep();
+        return !s_isRunning;
     });
-    if (!isOver) Fail("he is still there");
+    if (!hasExited) Fail("the client has not ended");
 }
 
-bool Player::IsOver() const { return !s_isUp; }
+bool Player::HasExited() const { return !s_isRunning; }
 
-// --- what he sees
+// --- queries
 
-std::string Narrow(const char16_t * text) {
+std::string ToUtf8(const char16_t * text) {
     std::string narrow(StrUtf8Bytes(text), 0);
     narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
     return narrow;
 }
 
-static std::string WithoutMarks(const std::string & text) {
-    std::string plain;
-    bool isMark = false;
+static std::string RemoveMarkup(const std::string & text) {
+    std::string visibleText;
+    bool isMarkup = false;
     for (const char c : text) {
-        if (c == '<') isMark = true;
-        if (!isMark) plain += c;
-        if (c == '>') isMark = false;
+        if (c == '<') isMarkup = true;
+        if (!isMarkup) visibleText += c;
+        if (c == '>') isMarkup = false;
     }
-    return plain;
+    return visibleText;
 }
 
-std::string Player::TextOf(FrameId frame) {
-    if (FrameHasClass(frame, CtlTextProc)) return Narrow(CtlTextGetDecodedText(frame));
-    if (FrameHasClass(frame, CtlTextMlProc)) return WithoutMarks(Narrow(CtlTextMlGetDecodedText(frame)));
-    if (FrameHasClass(frame, CtlTextBtnProc)) return Narrow(CtlTextBtnGetText(frame));
-    if (FrameHasClass(frame, CtlTextSelectableProc)) return Narrow(CtlTextSelectableGetText(frame));
+std::string Player::GetFrameText(FrameId frame) {
+    if (FrameHasClass(frame, CtlTextProc)) return ToUtf8(CtlTextGetDecodedText(frame));
+    if (FrameHasClass(frame, CtlTextMlProc)) return RemoveMarkup(ToUtf8(CtlTextMlGetDecodedText(frame)));
+    if (FrameHasClass(frame, CtlTextBtnProc)) return ToUtf8(CtlTextBtnGetText(frame));
+    if (FrameHasClass(frame, CtlTextSelectableProc)) return ToUtf8(CtlTextSelectableGetText(frame));
     if (FrameHasClass(frame, CtlBtnProc)) {
-        std::string text = Narrow(CtlBtnGetText(frame));
-        std::erase(text, '_');  // marks the key that presses it
+        std::string text = ToUtf8(CtlBtnGetText(frame));
+        std::erase(text, '_');  // precedes the letter of the button's shortcut
         return text;
     }
-    return Narrow(FrameGetTitle(frame));
+    return ToUtf8(FrameGetTitle(frame));
 }
 
-template <class Visit>  // gives true to end the walk
-static bool Walk(const Frame * frame, u32 depth, const Visit & visit) {
+// Visits all visible frames below a frame, until `visit` returns true. Returns whether it did.
+template <class Visit>
+static bool VisitFrames(const Frame * frame, u32 depth, const Visit & visit) {
     for (const Frame * child : frame->children)
         if (FrameIsShown(child->id) && !FrameIsDestroying(child->id) &&
-            (visit(child, depth) || Walk(child, depth + 1, visit)))
+            (visit(child, depth) || VisitFrames(child, depth + 1, visit)))
             return true;
     return false;
 }
 
-static bool IsCalled(const Frame * frame, const std::string & name) {
+static bool HasName(const Frame * frame, const std::string & name) {
     const std::u16string wide(name.begin(), name.end());
     return frame->parent && frame->nameKey && static_cast<u32>(frame->nameKey) == StrHashI(wide.c_str());
 }
 
-FrameId Player::Find(const std::string & what) {
-    if (!s_isUp) return FRAME_NONE;
-    const usize slash = what.find('/');
-    const Frame * scope = FrameRoot();
-    std::string rest = what;
-    std::vector<FrameId> found;
-    for (usize split = slash; split != rest.npos; split = rest.find('/')) {
-        const std::string name = rest.substr(0, split);
+FrameId Player::Find(const std::string & path) {
+    if (!s_isRunning) return FRAME_NONE;
+    const Frame * parent = FrameRoot();
+    std::string rest = path;
+    for (usize slash = rest.find('/'); slash != rest.npos; slash = rest.find('/')) {
+        const std::string name = rest.substr(0, slash);
         const Frame * next = nullptr;
-        Walk(scope, 0, [&](const Frame * frame, u32) { return IsCalled(frame, name) && (next = frame); });
+        VisitFrames(parent, 0,
+                    [&](const Frame * frame, u32) { return HasName(frame, name) && (next = frame); });
         if (!next) return FRAME_NONE;
-        scope = next;
-        rest = rest.substr(split + 1);
+        parent = next;
+        rest = rest.substr(slash + 1);
     }
-    Walk(scope, 0, [&](const Frame * frame, u32) {
-        if (!IsCalled(frame, rest) && TextOf(frame->id) != rest) return false;
-        found.push_back(frame->id);
+    FrameId topmost = FRAME_NONE;  // the last match is drawn above the others
+    VisitFrames(parent, 0, [&](const Frame * frame, u32) {
+        if (HasName(frame, rest) || GetFrameText(frame->id) == rest) topmost = frame->id;
         return false;
     });
-    return found.empty() ? FRAME_NONE : found.back();  // what came last lies above
+    return topmost;
 }
 
-FrameId Player::Await(const std::string & what) {
+FrameId Player::WaitForFrame(const std::string & path) {
     FrameId frame = FRAME_NONE;
-    Look();
-    const bool isThere = Endures([&] {
-        Look();
-        frame = Find(what);
-        return !s_isUp || (frame && FrameIsEnabledInTree(frame));
+    DrawFrame();
+    const bool isReady = PollUntil([&] {
+        DrawFrame();
+        frame = Find(path);
+        return !s_isRunning || (frame && FrameIsEnabledInTree(frame));
     });
-    if (!isThere || !frame) Fail("nothing here is called \"" + what + "\", or can be used");
+    if (!isReady || !frame) Fail("\"" + path + "\" is missing or disabled");
     return frame;
 }
 
-bool Player::Sees(const std::string & text) {
-    return s_isUp && Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
-               return TextOf(frame->id).find(text) != std::string::npos;
+bool Player::CanSee(const std::string & text) {
+    return s_isRunning && VisitFrames(FrameRoot(), 0, [&](const Frame * frame, u32) {
+               return GetFrameText(frame->id).find(text) != std::string::npos;
            });
 }
 
-std::string Player::Tree() {
+std::string Player::DumpFrames() {
     std::ostringstream tree;
-    if (!s_isUp) return "the client has ended\n";
-    Walk(FrameRoot(), 0, [&](const Frame * frame, u32 depth) {
-        const std::string text = TextOf(frame->id);
+    if (!s_isRunning) return "the client has ended\n";
+    VisitFrames(FrameRoot(), 0, [&](const Frame * frame, u32 depth) {
+        const std::string text = GetFrameText(frame->id);
         tree << std::string(2 * depth, ' ') << frame->childCode << ": " << frame->outer.x0 << ", "
              << frame->outer.y0 << " - " << frame->outer.x1 << ", " << frame->outer.y1;
         if (!FrameIsEnabled(frame->id)) tree << " (disabled)";
@@ -515,9 +516,9 @@ static std::vector<u32> Capture(Coord2u screen) {
     return pixels;
 }
 
-std::vector<u32> Player::Paint(const std::string & name) {
+std::vector<u32> Player::WriteScreenshot(const std::string & name) {
     TestSkipDraws(false);
-    Look();
+    DrawFrame();
     const std::vector<u32> pixels = Capture(m_screen);
     TestSkipDraws(true);
     std::filesystem::create_directories("build/pictures/ui");
@@ -525,77 +526,78 @@ std::vector<u32> Player::Paint(const std::string & name) {
     return pixels;
 }
 
-std::vector<u32> Player::Cut(const std::vector<u32> & pixels, FrameId part) const {
-    const Rect2f & rect = FrameFind(part)->outer;
-    const Coord2i from = PixelAt({rect.x0, rect.y1}), to = PixelAt({rect.x1, rect.y0});
-    const auto within = [](i32 at, u32 end) {
-        return static_cast<usize>(std::clamp(at, 0, static_cast<i32>(end)));
+std::vector<u32> Player::Crop(const std::vector<u32> & pixels, FrameId frame) const {
+    const Rect2f & rect = FrameFind(frame)->outer;
+    const Coord2i from = ToPixel({rect.x0, rect.y1}), to = ToPixel({rect.x1, rect.y0});
+    const auto clamp = [](i32 pixel, u32 end) {
+        return static_cast<usize>(std::clamp(pixel, 0, static_cast<i32>(end)));
     };
-    std::vector<u32> cut;
-    for (usize y = within(from.y, m_screen.y); y < within(to.y, m_screen.y); ++y)
-        cut.insert(cut.end(), pixels.begin() + static_cast<i64>(y * m_screen.x + within(from.x, m_screen.x)),
-                   pixels.begin() + static_cast<i64>(y * m_screen.x + within(to.x, m_screen.x)));
-    return cut;
+    std::vector<u32> cropped;
+    for (usize y = clamp(from.y, m_screen.y); y < clamp(to.y, m_screen.y); ++y)
+        cropped.insert(cropped.end(),
+                       pixels.begin() + static_cast<i64>(y * m_screen.x + clamp(from.x, m_screen.x)),
+                       pixels.begin() + static_cast<i64>(y * m_screen.x + clamp(to.x, m_screen.x)));
+    return cropped;
 }
 
-// When letters and pictures are there: what is read in the background is drawn a little later. What does not come counts
-// as missing after some frames.
-std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
-    constexpr u32 FRAMES = 30;
-    Look();
-    for (u32 frame = 0; frame < FRAMES; ++frame) {
+// Waits some frames first, because glyphs and textures load asynchronously.
+std::vector<u32> Player::TakeScreenshot(const std::string & name, FrameId part) {
+    constexpr u32 LOADING_FRAMES = 30;
+    DrawFrame();
+    for (u32 i = 0; i < LOADING_FRAMES; ++i) {
         HostSleep(4);
         StepFrame();
     }
-    if (!s_isUp) {
-        Fail("no picture: the client has ended");
+    if (!s_isRunning) {
+        Fail("no screenshot: the client has ended");
         return {};
     }
-    const std::vector<u32> pixels = Paint(name);
-    Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
-        const std::string text = TextOf(frame->id);
-        const usize sign = text.find('#');
-        EXPECT_FALSE(sign != text.npos && sign + 1 < text.size() && std::isdigit(text[sign + 1]))
+    const std::vector<u32> pixels = WriteScreenshot(name);
+    VisitFrames(FrameRoot(), 0, [&](const Frame * frame, u32) {
+        const std::string text = GetFrameText(frame->id);
+        const usize hash = text.find('#');  // a missing text is shown as its number
+        EXPECT_FALSE(hash != text.npos && hash + 1 < text.size() && std::isdigit(text[hash + 1]))
             << name << ": a text is missing: " << text;
         return false;
     });
-    EXPECT_EQ(std::exchange(s_missing, {}), "") << name;
-    return part ? Cut(pixels, part) : pixels;
+    EXPECT_EQ(std::exchange(s_missingAssets, {}), "") << name;
+    return part ? Crop(pixels, part) : pixels;
 }
 
-void Player::ClearMissingAssets() { s_missing.clear(); }
+void Player::ClearMissingAssets() { s_missingAssets.clear(); }
 
-void Player::Fail(const std::string & why) {
+void Player::Fail(const std::string & reason) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-    if (s_isUp) Paint("failed_" + test);
-    FAIL() << why << ". build/pictures/ui/failed_" << test << ".png shows:\n" << Tree();
+    if (s_isRunning) WriteScreenshot("failed_" + test);
+    FAIL() << reason << ". build/pictures/ui/failed_" << test << ".png shows:\n" << DumpFrames();
 }
 
-// --- what he does
+// --- input
 
 void Player::Post(u32 type, Coord2i point, u32 code, u32 flag) {
-    Show(true);
+    SetDrawing(true);
     OsInputPostEvent({type, point.x, point.y, code, flag, nullptr});
     Step(s_stepMs);
 }
 
-Coord2i Player::PixelAt(const Coord2f & point) const {
+Coord2i Player::ToPixel(const Coord2f & point) const {
     const Rect2f & screen = FrameRoot()->outer;
     return {static_cast<i32>(std::lround(point.x / screen.x1 * static_cast<f32>(m_screen.x))),
             static_cast<i32>(std::lround((1 - point.y / screen.y1) * static_cast<f32>(m_screen.y))) - 1};
 }
 
-Coord2i Player::PixelOf(FrameId id) {
+Coord2i Player::GetFramePixel(FrameId id) {
     const Frame * frame = FrameFind(id);
     if (!frame) return m_mouse;
     const Rect2f & all = frame->outer;
     const Rect2f & clip = frame->clip;
-    return PixelAt({(std::max(all.x0, clip.x0) + std::min(all.x1, clip.x1)) / 2,
+    return ToPixel({(std::max(all.x0, clip.x0) + std::min(all.x1, clip.x1)) / 2,
                     (std::max(all.y0, clip.y0) + std::min(all.y1, clip.y1)) / 2});
 }
 
-void Player::Hover(const std::string & what) {
-    if (const FrameId frame = Await(what)) Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(frame), 0);
+void Player::Hover(const std::string & path) {
+    if (const FrameId frame = WaitForFrame(path))
+        Post(OS_INPUT_MOUSE_MOVE, m_mouse = GetFramePixel(frame), 0);
 }
 
 void Player::ClickPixel(Coord2i pixel, FrameButton button) {
@@ -605,60 +607,59 @@ void Player::ClickPixel(Coord2i pixel, FrameButton button) {
     Post(OS_INPUT_BUTTON_UP, m_mouse, button);
 }
 
-static bool IsInSight(FrameId id) {
+static bool IsInView(FrameId id) {
     const Frame * frame = FrameFind(id);
     return frame && std::max(frame->outer.x0, frame->clip.x0) < std::min(frame->outer.x1, frame->clip.x1) &&
            std::max(frame->outer.y0, frame->clip.y0) < std::min(frame->outer.y1, frame->clip.y1);
 }
 
-// Scrolls there, where it is out of sight.
-void Player::Reach(FrameId id) {
+void Player::ScrollIntoView(FrameId id) {
     const Frame * frame = FrameFind(id);
-    if (!frame || IsInSight(id)) return;
-    const Rect2f at = frame->outer;
+    if (!frame || IsInView(id)) return;
+    const Rect2f rect = frame->outer;
     for (const Frame * view = frame->parent; view; view = view->parent) {
         const Frame * page =
             FrameHasClass(view->id, CtlViewProc) ? FrameFind(CtlViewGetPage(view->id)) : nullptr;
         if (page)
-            CtlViewMakeVisible(view->id, {at.x0 - page->outer.x0, at.y0 - page->outer.y0,
-                                          at.x1 - page->outer.x0, at.y1 - page->outer.y0});
+            CtlViewMakeVisible(view->id, {rect.x0 - page->outer.x0, rect.y0 - page->outer.y0,
+                                          rect.x1 - page->outer.x0, rect.y1 - page->outer.y0});
     }
-    Look();
-    if (!IsInSight(id)) Fail("what is to be clicked (\"" + TextOf(id) + "\") is out of sight");
+    DrawFrame();
+    if (!IsInView(id)) Fail("the frame \"" + GetFrameText(id) + "\" is outside the visible area");
 }
 
 void Player::Click(FrameId frame, FrameButton button) {
-    Look();
-    Reach(frame);
-    ClickPixel(PixelOf(frame), button);
+    DrawFrame();
+    ScrollIntoView(frame);
+    ClickPixel(GetFramePixel(frame), button);
 }
 
-void Player::Click(const std::string & what, FrameButton button) {
-    if (const FrameId frame = Await(what)) Click(frame, button);
+void Player::Click(const std::string & path, FrameButton button) {
+    if (const FrameId frame = WaitForFrame(path)) Click(frame, button);
 }
 
-void Player::Choose(const std::string & list, const std::string & item) {
+void Player::ChooseInList(const std::string & list, const std::string & item) {
     Click(list);
     const FrameId popup = FrameGetRelative(Find(list), FRAME_LAST);
-    if (!popup || !FrameHasClass(popup, CtlListProc)) return Fail("\"" + list + "\" opens no list");
-    Until([&] {
+    if (!popup || !FrameHasClass(popup, CtlListProc)) return Fail("\"" + list + "\" does not open a list");
+    WaitUntil([&] {
         for (u32 row = 0; row < CtlListGetRowCount(popup); ++row)
-            if (Narrow(CtlListGetCell(popup, row).shownText) == item) return true;
+            if (ToUtf8(CtlListGetCell(popup, row).shownText) == item) return true;
         return false;
     });
-    Look();
-    const Rect2f room = FrameFind(popup)->client;
-    for (f32 y = room.y1 - room.y0 - 1; y > 0; --y) {
-        const Coord2f point = {(room.x1 - room.x0) / 2, y};
+    DrawFrame();
+    const Rect2f rect = FrameFind(popup)->client;
+    for (f32 y = rect.y1 - rect.y0 - 1; y > 0; --y) {
+        const Coord2f point = {(rect.x1 - rect.x0) / 2, y};
         const u32 row = CtlListHitTest(popup, point).row;
-        if (row == CTLLIST_NONE || Narrow(CtlListGetCell(popup, row).shownText) != item) continue;
-        return ClickPixel(PixelAt({room.x0 + point.x, room.y0 + point.y - 3}), FRAME_BUTTON_LEFT);
+        if (row == CTLLIST_NONE || ToUtf8(CtlListGetCell(popup, row).shownText) != item) continue;
+        return ClickPixel(ToPixel({rect.x0 + point.x, rect.y0 + point.y - 3}), FRAME_BUTTON_LEFT);
     }
-    Fail("\"" + item + "\" is not among the rows that are seen");
+    Fail("\"" + item + "\" is not visible in the list");
 }
 
-void Player::DoubleClick(const std::string & what) {
-    if (const FrameId frame = Await(what)) DoubleClick(frame);
+void Player::DoubleClick(const std::string & path) {
+    if (const FrameId frame = WaitForFrame(path)) DoubleClick(frame);
 }
 
 void Player::DoubleClick(FrameId frame) {
@@ -668,16 +669,16 @@ void Player::DoubleClick(FrameId frame) {
 }
 
 void Player::Drag(const std::string & from, const std::string & to) {
-    const FrameId source = Await(from);
-    if (source) Drag(source, Await(to));
+    const FrameId source = WaitForFrame(from);
+    if (source) Drag(source, WaitForFrame(to));
 }
 
 void Player::Drag(FrameId from, FrameId to) {
-    Look();
-    Reach(from);
-    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(from), 0);
+    DrawFrame();
+    ScrollIntoView(from);
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse = GetFramePixel(from), 0);
     Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT);
-    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(to), 0);
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse = GetFramePixel(to), 0);
     Post(OS_INPUT_BUTTON_UP, m_mouse, FRAME_BUTTON_LEFT);
 }
 
@@ -688,29 +689,29 @@ void Player::Type(const std::string & text) {
 
 void Player::Type(const std::string & field, const std::string & text) {
     Click(field);
-    Key('A', FRAME_MODIFIER_CTRL);
-    Key(OS_KEY_DELETE);
+    PressKey('A', FRAME_MODIFIER_CTRL);
+    PressKey(OS_KEY_DELETE);
     Type(text);
 }
 
-void Player::Key(u32 key, u32 modifiers) {
+void Player::PressKey(u32 key, u32 modifiers) {
     constexpr struct {
         u32 bit;
         u32 key;
-    } HELD[] = {{FRAME_MODIFIER_ALT, OS_KEY_ALT},
-                {FRAME_MODIFIER_CTRL, OS_KEY_CTRL},
-                {FRAME_MODIFIER_SHIFT, OS_KEY_SHIFT}};
-    for (const auto & held : HELD)
-        if (modifiers & held.bit) Post(OS_INPUT_KEY_DOWN, {0, 0}, held.key);
+    } MODIFIER_KEYS[] = {{FRAME_MODIFIER_ALT, OS_KEY_ALT},
+                         {FRAME_MODIFIER_CTRL, OS_KEY_CTRL},
+                         {FRAME_MODIFIER_SHIFT, OS_KEY_SHIFT}};
+    for (const auto & modifier : MODIFIER_KEYS)
+        if (modifiers & modifier.bit) Post(OS_INPUT_KEY_DOWN, {0, 0}, modifier.key);
     Post(OS_INPUT_KEY_DOWN, {0, 0}, key);
     Post(OS_INPUT_KEY_UP, {0, 0}, key);
-    for (const auto & held : HELD)
-        if (modifiers & held.bit) Post(OS_INPUT_KEY_UP, {0, 0}, held.key);
+    for (const auto & modifier : MODIFIER_KEYS)
+        if (modifiers & modifier.bit) Post(OS_INPUT_KEY_UP, {0, 0}, modifier.key);
 }
 
 void Player::Resize(Coord2u screen) {
     m_screen = screen;
-    constexpr Coord2u DISPLAY = {1024, 768};  // nothing larger can be seen on this machine
+    constexpr Coord2u DISPLAY = {1024, 768};  // SDL's offscreen display
     const bool fits = screen.x <= DISPLAY.x && screen.y <= DISPLAY.y;
     const GrMode mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CX, screen.x);
@@ -718,12 +719,12 @@ void Player::Resize(Coord2u screen) {
     GrDeviceSetParam(nullptr, mode, GR_METRIC_BORDERLESS, 0);
     GrDeviceSetMode(nullptr, mode);
     Step(s_stepMs);
-    m_isSeen = false;
-    Look();
+    m_isDrawing = false;
+    DrawFrame();
 }
 
 void Player::Close() {
     PropContextSet(nullptr);
     EventQuit();
-    Until([] { return !s_isUp; });
+    WaitUntil([] { return !s_isRunning; });
 }

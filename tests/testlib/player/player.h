@@ -1,17 +1,17 @@
-// player.h - a player made of code: the real client and its servers in one process, played with real keys and mouse.
+// player.h - plays the game as a user would: runs the real client and its servers in one process, and operates the client by
+// keyboard and mouse.
 //
-//     Player player;                                   // he looks at the login screen
-//     player.Type("Login/EdtPassword", "sandbox");     // a frame by the names on the way to it,
-//     player.Click("Log in");                          // or by the text that it shows
-//     player.Until([&] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-//     player.Picture("select");                        // build/pictures/ui/select.png
+//     Player player;                                // starts at the login screen
+//     player.Type("Login/EdtPassword", "sandbox");  // finds a frame by its name and those of its parents,
+//     player.Click("Log in");                       // or by its text
+//     player.WaitUntil([&] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+//     player.TakeScreenshot("select");              // writes build/pictures/ui/select.png
 //
-// Time passes only here: Until and Wait move it, in steps, and the servers' with it. What is not looked at is not
-// drawn, so that a minute of play takes seconds. Between its calls, the test may ask the client anything: it stands in
-// the client's event context.
+// The client's clock and the servers' advance only in these functions, in steps. Most frames are not drawn, so a minute of
+// play takes seconds. Between the calls, the test can call the client's functions: it runs in the client's event context.
 //
-// Picture fails when a text, a picture or a form is missing. Whoever does not find what he looks for fails with a
-// picture and with all frames that there are. A process has one player, once.
+// TakeScreenshot fails the test if a text, an image or a form is missing. When a frame is not found, the test fails with a
+// screenshot and a list of all frames. Each process can create one player, once.
 #pragma once
 #include "engine/frame/frame.h"
 #include "sandbox/peer/server/peer.h"
@@ -19,120 +19,120 @@
 #include <memory>
 #include <vector>
 
-std::string Narrow(const char16_t * text);  // UTF-8
+std::string ToUtf8(const char16_t * text);
 
-// Qv.dat, as a client has it that has played on these servers before.
+// Creates the data archive (Qv.dat) of a client that has played on these servers before.
 void MakeContent(const std::string & archivePath, Peer & servers);
-void WriteCompleteLanguages(const std::string & archivePath, const std::vector<u8> & languages);  // there
+void WriteCompleteLanguages(const std::string & archivePath, const std::vector<u8> & languages);
 
 class Player;
-class Guest;
+class SecondPlayer;
 
 struct PlayerOptions {
     Coord2u screen = {1024, 768};
-    std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
-    std::string home = {};                    // of an earlier player; empty: a new one
-    bool isNew = false;  // he has nothing but what the program comes with, and downloads the rest
-    bool offersAllLanguages = false;     // also languages in which not all texts are there
-    Guest * guest = nullptr;             // who comes to his servers
-    std::function<void()> onStart = {};  // the servers are there; now he starts the client
+    std::vector<std::string> arguments = {};  // command-line switches: "fps=30", "bmp"
+    std::string home = {};                    // home folder of an earlier player; empty: a new one
+    bool isNewInstallation = false;           // the client has no content yet and downloads it
+    bool offersAllLanguages = false;          // also languages with missing texts
+    SecondPlayer * secondPlayer = nullptr;
+    std::function<void()> onServersReady = {};  // called before the client starts
 };
 
-// One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.
-// What fails in there fails the test. To be called before the test has a player itself. guest: what somebody else does on the
-// same servers meanwhile, who is awaited at the end.
-void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & life,
-                      PlayerOptions options = {}, const std::function<void(Player & other)> & guest = {});
+// Runs a client in a process of its own, so that a test can start several in turn. They share the home folder. Failures in
+// there fail the test. secondPlayer: runs on the same servers at the same time. The test itself must not have a player yet.
+void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & play,
+                      PlayerOptions options = {},
+                      const std::function<void(Player & other)> & secondPlayer = {});
 
-// Somebody else on the same servers, in a process of his own. Time passes for both together, step by step. What fails
-// there fails the test.
+// A second client on the same servers, in another process. Both clients advance together, step by step. Failures there fail
+// the test.
 //
-//     Guest  guest([](Player & other) { EnterTown(other, "friend"); ... });  // before the test has a player itself
-//     Player player({.guest = &guest});
+//     SecondPlayer second([](Player & other) { EnterTown(other, "friend"); ... });  // before the test has a player
+//     Player       player({.secondPlayer = &second});
 //     ...
-//     guest.Await(player);                                                   // until he has done what he came for
-class Guest {
+//     second.WaitForExit(player);
+class SecondPlayer {
 public:
-    explicit Guest(const std::function<void(Player & other)> & life);
-    ~Guest();
-    Guest(const Guest &) = delete;
-    void Await(Player & host);
+    explicit SecondPlayer(const std::function<void(Player & other)> & play);
+    ~SecondPlayer();
+    SecondPlayer(const SecondPlayer &) = delete;
+    void WaitForExit(Player & host);
 
 private:
     friend class Player;
-    void Invite(const Peer & servers, const std::string & home) const;
+    void SendServerAddress(const Peer & servers, const std::string & home) const;
     void Step();
 
-    int m_process = 0;  // until he has gone
-    int m_line = -1;    // to him
+    int m_process = 0;  // 0: has ended
+    int m_socket = -1;
     bool m_hasFailed = false;
 };
 
 class Player {
 public:
     explicit Player(const PlayerOptions & options = {});
-    ~Player();  // quits the client, as the player does
+    ~Player();  // quits the client
     Player(const Player &) = delete;
 
-    Peer & Servers() { return *m_peer; }  // a guest has none
+    Peer & Servers() { return *m_servers; }  // not in a SecondPlayer
     const std::string & Home() const { return m_home; }
 
     // --- time
     void Wait(u32 ms);
-    void StepFrame();      // one step, and a picture
-    void SetStep(u32 ms);  // how long one is; 16 at first
-    // Fails after minutes on his clock and the wall's, and when the client ends before it comes.
-    void Until(const std::function<bool()> & condition);
-    void WaitForExit();   // until he has left the program
-    bool IsOver() const;  // the client has ended
+    void StepFrame();        // one step, whose frame is drawn
+    void SetStepMs(u32 ms);  // initially 16
+    // Fails the test if the client ends first, or after minutes both of the client's time and of real time.
+    void WaitUntil(const std::function<bool()> & condition);
+    void WaitForExit();  // of the client
+    bool HasExited() const;
 
-    // --- what he sees
-    FrameId Find(const std::string & what);    // or none: nothing visible is called that, or says it
-    FrameId Await(const std::string & what);   // until it is there, enabled and at rest
-    static std::string TextOf(FrameId frame);  // what it shows, without marks
-    bool Sees(const std::string & text);       // anywhere, also within a longer text
-    // Gives what he sees of this part, or of all.
-    std::vector<u32> Picture(const std::string & name, FrameId part = FRAME_NONE);
-    void
-    ClearMissingAssets();  // pictures and forms that were asked for until now: a senseless server names some
-    std::string Tree();    // all visible frames, with what they show
+    // --- queries
+    // path: a frame's name or its text, optionally after names of parents ("Login/EdtPassword").
+    FrameId Find(const std::string & path);          // FRAME_NONE if no visible frame matches
+    FrameId WaitForFrame(const std::string & path);  // returns when the frame is visible and enabled
+    static std::string GetFrameText(FrameId frame);  // without markup
+    bool CanSee(const std::string & text);           // also as a part of a longer text
+    // Returns the pixels of a frame, or of the screen.
+    std::vector<u32> TakeScreenshot(const std::string & name, FrameId frame = FRAME_NONE);
+    void ClearMissingAssets();  // forgets missing images and forms, which random messages may refer to
+    std::string DumpFrames();   // lists all visible frames with their texts
 
-    // --- what he does
-    void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);
+    // --- input
+    void Click(const std::string & path, FrameButton button = FRAME_BUTTON_LEFT);
     void Click(FrameId frame, FrameButton button = FRAME_BUTTON_LEFT);
-    void DoubleClick(const std::string & what);
+    void DoubleClick(const std::string & path);
     void DoubleClick(FrameId frame);
-    void Choose(const std::string & list, const std::string & item);  // of what a drop list opens
+    void ChooseInList(const std::string & dropList, const std::string & item);
     void Drag(const std::string & from, const std::string & to);
     void Drag(FrameId from, FrameId to);
-    void Hover(const std::string & what);
-    void Type(const std::string & field, const std::string & text);  // in the place of what is there
-    void Type(const std::string & text);                             // wherever the keys go
-    void Key(u32 key, u32 modifiers = 0);                            // OsKey; FRAME_MODIFIER_...
+    void Hover(const std::string & path);
+    void Type(const std::string & field, const std::string & text);  // replaces the field's text
+    void Type(const std::string & text);                             // into the focused field
+    void PressKey(u32 key, u32 modifiers = 0);                       // OsKey; FRAME_MODIFIER_...
     void Resize(Coord2u screen);
-    void Close();  // the window's own cross
+    void Close();  // closes the window
 
 private:
-    u16 Prepare(const PlayerOptions & options);  // gives the servers' port
+    u16 PrepareHome(const PlayerOptions & options);  // returns the servers' port
     void Step(u32 ms);
-    void Show(bool isSeen);
-    void Look();  // so that everything has its place
-    void Pass();  // one step of waiting
-    std::vector<u32> Paint(const std::string & name);
-    std::vector<u32> Cut(const std::vector<u32> & pixels, FrameId part) const;
+    void SetDrawing(bool isDrawing);
+    void DrawFrame();  // also updates the layout
+    void WaitStep();
+    std::vector<u32> WriteScreenshot(const std::string & name);
+    std::vector<u32> Crop(const std::vector<u32> & pixels, FrameId frame) const;
     void Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
-    void Reach(FrameId frame);
-    Coord2i PixelOf(FrameId frame);
-    Coord2i PixelAt(const Coord2f & point) const;  // of the screen, in units of the interface
+    void ScrollIntoView(FrameId frame);
+    Coord2i GetFramePixel(FrameId frame);
+    Coord2i ToPixel(const Coord2f & point) const;  // point: in interface units
     void ClickPixel(Coord2i pixel, FrameButton button);
-    void Fail(const std::string & why);
+    void Fail(const std::string & reason);
 
     std::unique_ptr<TestFolder> m_folder;
-    std::unique_ptr<Peer> m_peer;
-    Guest * m_guest;
+    std::unique_ptr<Peer> m_servers;
+    SecondPlayer * m_secondPlayer;
     std::string m_home;
     Coord2u m_screen;
     Coord2i m_mouse = {0, 0};
-    bool m_isSeen = true;
-    u32 m_passed = 0;
+    bool m_isDrawing = true;
+    u32 m_waitSteps = 0;
 };

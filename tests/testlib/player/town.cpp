@@ -8,59 +8,59 @@
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameworld.h"
 
-static FrameId FindBelow(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
+static FrameId FindInTree(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isMatch) {
     for (const FrameId child : FrameGetChildren(parent)) {
         if (FrameIsDestroying(child)) continue;
-        if (FrameHasClass(child, proc) && isWanted(child)) return child;
-        if (const FrameId found = FindBelow(child, proc, isWanted)) return found;
+        if (FrameHasClass(child, proc) && isMatch(child)) return child;
+        if (const FrameId found = FindInTree(child, proc, isMatch)) return found;
     }
     return FRAME_NONE;
 }
 
-FrameId FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
-    return FindBelow(FRAME_ROOT, proc, isWanted);
+FrameId FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isMatch) {
+    return FindInTree(FRAME_ROOT, proc, isMatch);
 }
 
 FrameId GameView() { return FindFrame(GmViewProc); }
 
-FrameId Arrive(Player & player) {
-    constexpr u32 LOADING_FADES_MS = 2000;
-    player.Until([] { return GameView() && CharCliAgentGetControlled(); });
-    player.Wait(LOADING_FADES_MS);
+FrameId WaitForArrival(Player & player) {
+    constexpr u32 LOADING_FADE_MS = 2000;
+    player.WaitUntil([] { return GameView() && CharCliAgentGetControlled(); });
+    player.Wait(LOADING_FADE_MS);
     return GameView();
 }
 
 FrameId EnterTown(Player & player, const std::string & account) {
     player.Type("EditAccount", account + "@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
-    player.Key(OS_KEY_ENTER);
-    return Arrive(player);
+    player.PressKey(OS_KEY_ENTER);
+    return WaitForArrival(player);
 }
 
-FrameId GoTo(Player & player, u32 map) {
+FrameId TravelTo(Player & player, u32 map) {
     FrameBroadcast(TravelToDistrict{map, 0, 0, 0});
-    player.Until([&] { return MissionCliGetMapId() == map; });
-    return Arrive(player);
+    player.WaitUntil([&] { return MissionCliGetMapId() == map; });
+    return WaitForArrival(player);
 }
 
 void BoostDamage(Player & player) {
-    constexpr f32 STRENGTH = 3;
+    constexpr f32 DAMAGE_FACTOR = 3;
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
-            for (GamePlayer * each : instance.players)
-                if (GameAgent * agent = GameFindPlayerAgent(*each)) agent->damageFactor = STRENGTH;
+            for (GamePlayer * gamePlayer : instance.players)
+                if (GameAgent * agent = GameFindPlayerAgent(*gamePlayer)) agent->damageFactor = DAMAGE_FACTOR;
     });
 }
 
 u32 FindItem(u32 type, u32 after) {
-    bool isPast = !after;
+    bool isSearching = !after;
     for (u32 bag = 0; bag < BAG_MATERIALS; ++bag)
         for (const u32 item : ItemCliGetBagItems(bag)) {
-            if (item && isPast && ItemCliGetData(item).type == type) return item;
-            isPast |= item == after;
+            if (item && isSearching && ItemCliGetData(item).type == type) return item;
+            isSearching |= item == after;
         }
     return 0;
 }
@@ -72,14 +72,14 @@ static void Post(u32 type, Coord2i pixel, u32 code) {
     OsInputPostEvent({type, pixel.x, pixel.y, code, 0, nullptr});
 }
 
-void Hold(Player & player, u32 key, u32 ms) {
+void HoldKey(Player & player, u32 key, u32 ms) {
     Post(OS_INPUT_KEY_DOWN, {0, 0}, key);
     player.Wait(ms);
     Post(OS_INPUT_KEY_UP, {0, 0}, key);
     player.Wait(20);
 }
 
-void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms) {
+void HoldMouseButton(Player & player, Coord2i pixel, FrameButton button, u32 ms) {
     Post(OS_INPUT_MOUSE_MOVE, pixel, 0);
     player.Wait(20);
     Post(OS_INPUT_BUTTON_DOWN, pixel, button);
@@ -88,22 +88,22 @@ void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms) {
     player.Wait(20);
 }
 
-void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button) {
+void DragMouse(Player & player, Coord2i from, Coord2i delta, FrameButton button) {
     constexpr i32 STEPS = 10;
     Post(OS_INPUT_MOUSE_MOVE, from, 0);
     player.Wait(20);
     Post(OS_INPUT_BUTTON_DOWN, from, button);
     for (i32 i = 1; i <= STEPS; ++i) {
         player.Wait(20);
-        Post(OS_INPUT_MOUSE_MOVE, {by.x / STEPS, by.y / STEPS}, 0);
+        Post(OS_INPUT_MOUSE_MOVE, {delta.x / STEPS, delta.y / STEPS}, 0);
     }
     player.Wait(20);
     Post(OS_INPUT_BUTTON_UP, from, button);
     player.Wait(20);
 }
 
-void Wheel(Player & player, i32 steps, Coord2i pixel) {
-    constexpr i32 STEP = 120;
-    Post(OS_INPUT_WHEEL, pixel, static_cast<u32>(steps * STEP));
+void TurnWheel(Player & player, i32 steps, Coord2i pixel) {
+    constexpr i32 WHEEL_UNITS_PER_STEP = 120;
+    Post(OS_INPUT_WHEEL, pixel, static_cast<u32>(steps * WHEEL_UNITS_PER_STEP));
     player.Wait(100);
 }

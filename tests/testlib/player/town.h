@@ -1,31 +1,33 @@
-// town.h - a player who is in the world already.
+// town.h - brings a player into the world, and helps to play there.
 //
 //     Player player;
-//     EnterTown(player);   // a character in the harbour town, with the whole display
-//     player.Key('I');
+//     EnterTown(player);     // the account's first character enters the harbour town
+//     player.PressKey('I');  // opens the inventory
 #pragma once
 #include "testlib/player/player.h"
 
-constexpr u32 TOWN = 5, WILDS = 6;  // maps of the sandbox
+constexpr u32 TOWN = 5, WILDS = 6;  // map ids of the sandbox
 
-// Logs in, and plays the account's first character. Gives the game view.
+// These functions return the game view, when the loading screen has faded.
 FrameId EnterTown(Player & player, const std::string & account = "player");
-FrameId GoTo(Player & player, u32 map);  // ... and is there
-FrameId Arrive(Player & player);         // whoever is on his way into the world
-FrameId GameView();                      // or none
+FrameId TravelTo(Player & player, u32 map);
+FrameId WaitForArrival(Player & player);  // on a journey that the test has started
 
-// Whoever is near when he looks for a fight, he wins it: some beasts are too much for a newcomer.
+FrameId GameView();  // FRAME_NONE outside the world
+
+// Triples the damage that players do, since a new character would lose against some monsters.
 void BoostDamage(Player & player);
 
-// The first one of this class of which the question is true; or none.
+// Returns the first frame of this class that matches, or FRAME_NONE.
 FrameId
-FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
+FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isMatch = [](FrameId) { return true; });
 
-u32 FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
-FrameId FindItemFrame(u32 item);        // in an open window
+// Searches the bags, from the item after `after` on. type: an ItemType. Returns 0 if there is none.
+u32 FindItem(u32 type, u32 after = 0);
+FrameId FindItemFrame(u32 item);  // the item's slot in an open window
 
-// Keys and buttons that stay down for a while. Pixels count from the top left corner.
-void Hold(Player & player, u32 key, u32 ms);
-void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms);
-void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button);  // moves the mouse while it is down
-void Wheel(Player & player, i32 steps, Coord2i pixel = {512, 384});        // away from him is positive
+// Pixels are counted from the top left corner.
+void HoldKey(Player & player, u32 key, u32 ms);
+void HoldMouseButton(Player & player, Coord2i pixel, FrameButton button, u32 ms);
+void DragMouse(Player & player, Coord2i from, Coord2i delta, FrameButton button);
+void TurnWheel(Player & player, i32 steps, Coord2i pixel = {512, 384});  // positive: away from the user

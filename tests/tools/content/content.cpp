@@ -1,6 +1,6 @@
-// ./content as a person uses it: what it makes, says and leaves behind.
+// ./content packs, lists, checks and extracts data archives.
 #include "base/archive/arformat.h"
-#include "outcome.h"
+#include "runcontent.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <cstring>
@@ -27,19 +27,19 @@ static Files ReadFiles(const std::string & folder) {
 static const Files SOURCES = {
     {"7", std::string(5000, 'a')}, {"7.2", "side stream"}, {"12", ""}, {"links", "9 7\n30 12\n"}};
 
-TEST(Content, AFolderComesBackAsItWas) {
+TEST(Content, ExtractsWhatWasPacked) {
     const TestFolder folder;
     const std::string archive = folder.File("a.dat");
     WriteFiles(folder.File("in"), SOURCES);
-    const Outcome made = Content("make " + folder.File("in") + " " + archive);
-    EXPECT_EQ(made.output, "");
-    EXPECT_EQ(made.status, 0);
-    const std::string listed = Content("list " + archive).output;
+    const ContentResult makeResult = RunContent("make " + folder.File("in") + " " + archive);
+    EXPECT_EQ(makeResult.output, "");
+    EXPECT_EQ(makeResult.status, 0);
+    const std::string listing = RunContent("list " + archive).output;
     for (const char * line :
          {"\n7.2                    11\n", "\n12 ", "\n9              = 7\n", "\n30             = 12\n"})
-        EXPECT_NE(("\n" + listed).find(line), std::string::npos) << line << " is not in:\n" << listed;
-    EXPECT_EQ(Content("check " + archive).status, 0);
-    EXPECT_EQ(Content("extract " + archive + " " + folder.File("deep/out")).status, 0);
+        EXPECT_NE(("\n" + listing).find(line), std::string::npos) << line << " is not in:\n" << listing;
+    EXPECT_EQ(RunContent("check " + archive).status, 0);
+    EXPECT_EQ(RunContent("extract " + archive + " " + folder.File("deep/out")).status, 0);
     EXPECT_EQ(ReadFiles(folder.File("deep/out")), SOURCES);
 }
 
@@ -53,8 +53,8 @@ static void DamageFirstStream(const std::string & archive) {
     TestWriteFile(archive, bytes.data(), bytes.size());
 }
 
-// Status 1 and one line that names the cause; what was there before stays.
-TEST(Content, SaysWhatIsWrongInOneLine) {
+// Errors: status 1, one line with the cause, and no change to existing files.
+TEST(Content, ReportsErrorsInOneLine) {
     const TestFolder folder;
     const std::string good = folder.File("good.dat"), damaged = folder.File("damaged.dat");
     WriteFiles(folder.File("in"), SOURCES);
@@ -65,10 +65,10 @@ TEST(Content, SaysWhatIsWrongInOneLine) {
     WriteFiles(folder.File("wrapped"), {{"7", "a"}, {"links", "4294967305 7\n"}});
     WriteFiles(folder.File("taken"), {{"7", "a"}, {"9.1", "b"}, {"links", "\n9 7\r\n"}});
     WriteFiles(folder.Path(), {{"text.dat", "no archive, but long enough to be one"}});
-    EXPECT_EQ(Content("make " + folder.File("in") + " " + good).status, 0);
+    EXPECT_EQ(RunContent("make " + folder.File("in") + " " + good).status, 0);
     std::filesystem::copy_file(good, damaged);
     DamageFirstStream(damaged);
-    const std::vector<u8> before = TestReadFile(good);
+    const std::vector<u8> previousContent = TestReadFile(good);
     const struct {
         std::string command, cause;
     } CASES[] = {
@@ -85,15 +85,17 @@ TEST(Content, SaysWhatIsWrongInOneLine) {
         {"make " + folder.File("taken") + " " + good, "9 names a file already"},
         {"make " + folder.File("in") + " " + folder.File("none/a.dat"), "there is no such folder"},
     };
-    for (const auto & row : CASES) {
-        const Outcome outcome = Content(row.command);
-        EXPECT_EQ(outcome.status, 1) << row.command;
-        EXPECT_NE(outcome.output.find(row.cause), std::string::npos) << row.command << "\n" << outcome.output;
-        EXPECT_EQ(std::count(outcome.output.begin(), outcome.output.end(), '\n'), 1) << outcome.output;
+    for (const auto & testCase : CASES) {
+        const ContentResult result = RunContent(testCase.command);
+        EXPECT_EQ(result.status, 1) << testCase.command;
+        EXPECT_NE(result.output.find(testCase.cause), std::string::npos) << testCase.command << "\n"
+                                                                         << result.output;
+        EXPECT_EQ(std::count(result.output.begin(), result.output.end(), '\n'), 1) << result.output;
     }
-    EXPECT_EQ(TestReadFile(good), before);
+    EXPECT_EQ(TestReadFile(good), previousContent);
     EXPECT_FALSE(std::filesystem::exists(good + ".part"));
-    Files sound = SOURCES;
-    sound.erase("7");
-    EXPECT_EQ(ReadFiles(folder.File("out")), sound);  // no empty file stands in for the damaged one
+    Files intactFiles = SOURCES;
+    intactFiles.erase("7");
+    EXPECT_EQ(ReadFiles(folder.File("out")),
+              intactFiles);  // the damaged file is not extracted, not even as an empty file
 }

@@ -69,20 +69,20 @@ private:
     void Do(const TestScreen & screen, const std::string & step) {
         const std::string argument = step.substr(step.find(' ') + 1);
         if (step.starts_with("await "))
-            m_active = screen.AwaitActive(argument, m_active);
+            m_active = screen.WaitForActiveWindow(argument, m_active);
         else if (step.starts_with("back "))
-            screen.AwaitActive(argument);
+            screen.WaitForActiveWindow(argument);
         else if (step.starts_with("picture "))
             Picture(screen, argument);
         else
-            screen.Command(step);
+            screen.RunXdotool(step);
         // When SDL is notified of the focus, it queries which keys are held. These must not be the keys of a later
         // step.
         WindowHostRun(SDL_PumpEvents);
     }
     static void Picture(const TestScreen & screen, const std::string & name) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
-        TestWriteImage(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+        TestWriteImage(name.c_str(), screen.Capture({0, 0, 1280, 800}).data(), 1280, 800);
     }
 
     std::string m_active;
@@ -105,7 +105,7 @@ constexpr CrashMail MAIL = {
 TEST(NativeDialogs, CrashReportIsAnnotatedAndSent) {
     setenv("LC_ALL", "C", 1);  // the mnemonics below are English
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     std::string report =
         "*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: base\\rtl\\array.h(57)\r\n\r\n";
     for (u32 i = 0; i < 200; ++i)
@@ -123,7 +123,7 @@ TEST(NativeDialogs, CrashReportIsAnnotatedAndSent) {
 // Each control has its own mnemonic. The pictures show whether the texts fit.
 TEST(NativeDialogs, CrashDialogIsTranslated) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     // Japanese is first, since the process keeps the line-breaking rules of its first language.
     for (const char * locale :
          {"ja_JP", "ko_KR", "zh_TW", "zh_CN", "fr_FR", "de_DE", "it_IT", "es_ES", "pl_PL", "ru_RU"}) {
@@ -147,7 +147,7 @@ TEST(NativeDialogs, CrashDialogIsTranslated) {
 
 TEST(NativeDialogs, FolderSelection) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     InInitialize(INSTALL_TEXTS);
     const std::string dialog = "await Select installation folder", box = "await Invalid folder name";
     const TestFolder home;
@@ -179,7 +179,7 @@ TEST(NativeDialogs, FolderSelection) {
 
 TEST(NativeDialogs, MessageBoxReturnsAnswer) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     struct {
         const char * title;
         const char * keys;
@@ -195,7 +195,7 @@ TEST(NativeDialogs, MessageBoxReturnsAnswer) {
 
 TEST(NativeDialogs, HelpPageOpensWithOneClick) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     const TestFolder folder;
     const std::string opener = "#!/bin/sh\necho \"$1\" >> '" + folder.File("opened") + "'\n";
     TestWriteFile(folder.File("xdg-open"), opener.data(), opener.size());
@@ -215,7 +215,7 @@ TEST(NativeDialogs, HelpPageOpensWithOneClick) {
 // An open message box does not prevent the program from ending.
 TEST(NativeDialogs, MessageBoxClosesWhenProgramEnds) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
         std::thread quit([&] {
             CPlayer(screen, {"await Thalvenar", "picture message_box"});

@@ -157,7 +157,7 @@ struct ErrorReportTest : testing::Test {
         const pid_t child = fork();
         if (!child) {
             s_savedFile = open(folder.File("saved").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-            OsSetDataFolder(Inside(folder.Path()).c_str());
+            OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
             LogQueueOpen(0);
             LogMsg(LOG_NOTICE, "The last words");
             ErrorReportSection("Open files", "none\nat all");
@@ -295,15 +295,15 @@ TEST_F(ErrorReportTest, DeadlockReportListsThreadsAndContinues) {
 TEST_F(ErrorReportTest, HotkeyCreatesDeadlockReport) {
     NEEDS_SIGNALS;
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
-    OsSetDataFolder(Inside(folder.Path()).c_str());
+    ASSERT_TRUE(screen.IsRunning());
+    OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     ErrorInstall({}, nullptr);
     ExeIoInit();
     ExeWatchdogStart(WATCHDOG_HOTKEY, 0);
     const HWindow window = HostWindowCreate(
         {u"Frozen", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, HostWindowDefaultProc, nullptr});
-    screen.AwaitActive("Frozen");
-    screen.Command("keydown ctrl keydown alt keydown shift keydown d keydown l");
+    screen.WaitForActiveWindow("Frozen");
+    screen.RunXdotool("keydown ctrl keydown alt keydown shift keydown d keydown l");
     while (access(folder.File("Velloran.log").c_str(), F_OK)) HostSleep(10);
     ExeIoShutdown();
     EXPECT_GE(Count(TakeLog(), "*--> W9xWorkerThread "), 1u);

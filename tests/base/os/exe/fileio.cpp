@@ -26,7 +26,7 @@ static void Ignore(IoFile *, u32, IoFileRequest *, void **) {}
 struct FileIoTest : testing::Test {
     TestFolder folder;
 
-    std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
+    std::u16string Path(const char * name) const { return ToProgramPath(folder.File(name)); }
     IoFile * Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
                   void * user = nullptr) {
         return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);

@@ -403,7 +403,7 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     ASSERT_EQ(seen[0].runs.size(), 2u);
     EXPECT_EQ(seen[0].runs[1].attribute, ATTR_OTHER);
     ImeCancelComposition();
-    EXPECT_EQ(services.ended, 1u);
+    EXPECT_EQ(services.endedCompositions, 1u);
 
     // Korean with Latin letters; a plain keyboard; keys that the processor consumes.
     services.language = 0x412;
@@ -437,7 +437,7 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
 
     // The processor moves the selection, and queries the position of the field on the screen.
     OsImeSetRect({10, 20, 400, 40});
-    CTextStoreLock::Do(store, [&] {
+    CTextStoreLock::Run(store, [&] {
         const HostRect client = HostWindowGetClient(m_window);
         HostRect rect;
         bool isClipped = false;
@@ -466,7 +466,7 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
     EXPECT_EQ(seen[2].event.flag, IME_LANG_CHT);
 
     store->OnStartComposition();
-    CTextStoreLock::Do(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
+    CTextStoreLock::Run(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
     store->OnUpdateComposition({-1, -1}, {1, 2});
     const TextRange word = {1, 3, ATTR_CONVERTED};
     services.client->OnEndEdit(&word, 1);

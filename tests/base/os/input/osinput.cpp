@@ -126,7 +126,7 @@ TEST(OsInput, LockedMouseReportsMovement) {
     std::vector<OsInputEvent> events;
     ASSERT_TRUE(PumpUntil(OS_INPUT_FOCUS_GAINED, &events));
     // The drag starts with a second press, before the program has processed the first one.
-    screen.Command("mousemove 200 200 click 3 mousedown 3 sleep 0.3");
+    screen.RunXdotool("mousemove 200 200 click 3 mousedown 3 sleep 0.3");
     while (std::count_if(events.begin(), events.end(),
                          [](const OsInputEvent & event) { return event.type == OS_INPUT_BUTTON_DOWN; }) < 2)
         ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_DOWN, &events));
@@ -135,7 +135,7 @@ TEST(OsInput, LockedMouseReportsMovement) {
     const Coord2i before = HostMouseGetPosition();
     std::string moves;
     for (u32 i = 1; i <= 30; ++i) moves += "mousemove_relative -- " + std::to_string(5 * i) + " -3 ";
-    screen.Command(moves + "mouseup 3");
+    screen.RunXdotool(moves + "mouseup 3");
     std::erase_if(events, [](const OsInputEvent & event) { return event.type == OS_INPUT_MOUSE_MOVE; });
     ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_UP, &events));
     Coord2i way = {};
@@ -153,7 +153,7 @@ TEST(OsInput, LockedMouseReportsMovement) {
 // The key that is Q on the US layout, on a French keyboard.
 TEST(OsInput, KeyCodesAreIndependentOfLayout) {
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
     const auto comes = [](u32 type,
@@ -167,19 +167,19 @@ TEST(OsInput, KeyCodesAreIndependentOfLayout) {
         return false;
     };
     EXPECT_TRUE(comes(OS_INPUT_FOCUS_GAINED, 0));
-    screen.Command("key 24");
+    screen.RunXdotool("key 24");
     EXPECT_TRUE(comes(OS_INPUT_KEY_DOWN, 'Q'));
-    screen.Command("key 24");
+    screen.RunXdotool("key 24");
     EXPECT_TRUE(comes(OS_INPUT_CHAR, 'a'));
     EXPECT_EQ(OsKeyToChar('Q'), u'A');
-    screen.Command("keydown 50 keydown 62 keyup 50");  // both Shift keys, one released
+    screen.RunXdotool("keydown 50 keydown 62 keyup 50");  // both Shift keys, one released
     EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_TRUE(OsIsKeyDown(OS_KEY_SHIFT));
-    screen.Command("keyup 62");
+    screen.RunXdotool("keyup 62");
     EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsCapsLockOn());
-    screen.Command("key Caps_Lock");
+    screen.RunXdotool("key Caps_Lock");
     EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_CAPS_LOCK));
     EXPECT_TRUE(OsIsCapsLockOn());
     EXPECT_EQ(OsKeyToChar(0x5B), u'+') << "of the number pad";

@@ -22,7 +22,7 @@ TEST(InFolder, ValidationChangesNothing) {
     TestWriteFile(folder.File("file"), "", 0);
     std::filesystem::create_symlink("/proc", folder.File("nobodys"));  // not even root can create a file here
     constexpr u64 REQUIRED = 3600'000'000;
-    const bool hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
+    const bool hasRoom = OsGetDiskFree(ToProgramPath(folder.Path()).c_str()) >= REQUIRED;
     struct Case {
         const char * name;  // null: an empty path
         const char * reason;
@@ -34,7 +34,7 @@ TEST(InFolder, ValidationChangesNothing) {
                            Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
         char16_t path[MAX_PATH] = {};
         char reason[256];
-        const std::u16string given = c.name ? Inside(folder.File(c.name)) : std::u16string();
+        const std::u16string given = c.name ? ToProgramPath(folder.File(c.name)) : std::u16string();
         given.copy(path, MAX_PATH - 1);
         InFolderTest(MAX_PATH, path, reason, sizeof(reason));
         EXPECT_EQ(std::string(reason).substr(0, std::strlen(c.reason)), c.reason);
@@ -75,7 +75,7 @@ TEST(InFolder, InstallerProposesUsualLocation) {
     for (const char * place : {"all", "own", "Documents"}) {
         char16_t proposed[MAX_PATH];
         InFolderGetDefault(MAX_PATH, proposed);
-        EXPECT_EQ(proposed, Inside(std::filesystem::absolute(place) / "Thalvenar"));
+        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(place) / "Thalvenar"));
         EXPECT_FALSE(std::filesystem::exists(place));
         TestWriteFile(place, "", 0);  // no folder can be made there any more
     }

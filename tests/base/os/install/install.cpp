@@ -55,7 +55,7 @@ protected:
         for (const char * folder : {"home/data/applications", "share/applications", "home/Desktop", "games"})
             std::filesystem::create_directories(m_folder.File(folder));
         InInitialize(TEXTS);
-        m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.exe"));
+        m_program = ToProgramPath(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.exe"));
     }
 
     // Makes the folders for all users read-only, as they are without administrator rights.
@@ -212,7 +212,7 @@ TEST_F(InstallTest, RejectsInvalidExecutable) {
     EXPECT_ASSERT(InInitialize(TEXTS));
     char16_t path[MAX_PATH];
     InGetUserDataPath(path, MAX_PATH);
-    EXPECT_EQ(path, Inside(m_folder.File("home/Documents/Thalvenar")));
+    EXPECT_EQ(path, ToProgramPath(m_folder.File("home/Documents/Thalvenar")));
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ std::string ReadText(const std::string & path) {
 TEST(Patch, KilledWriterLeavesWholeProgram) {
     const TestFolder folder;
     const std::string file = folder.File("program.exe");
-    const std::u16string path = Inside(file);
+    const std::u16string path = ToProgramPath(file);
     const std::vector<u8> previous(100000, 1);
     const std::vector<u8> next(150000, 2);
     u32 leftFormer = 0;
@@ -75,7 +75,7 @@ TEST(Patch, RejectsInvalidExecutable) {
 TEST(Patch, ReportsFileThatCannotBeWrittenOrStarted) {
     const TestFolder folder;
     setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
-    const std::u16string target = Inside(folder.File("program.exe"));
+    const std::u16string target = ToProgramPath(folder.File("program.exe"));
     TestWriteFile(folder.File("program.exe"), "no program", 10);
     mkdir(folder.File("program.tmp").c_str(), 0700);
     const std::vector<u8> image = TestReadFile("/proc/self/exe");
@@ -125,7 +125,7 @@ TEST(Patch, Program) {  // runs in each process of an update
         std::vector<u8> next = image;
         next.push_back('N');
         EXPECT_FALSE(OsPatchRelaunchIfReplaced());
-        EXPECT_TRUE(OsPatchWrite(Inside(self).c_str(), next.data(), static_cast<u32>(next.size())));
+        EXPECT_TRUE(OsPatchWrite(ToProgramPath(self).c_str(), next.data(), static_cast<u32>(next.size())));
         EXPECT_TRUE(OsPatchRelaunchIfReplaced());
         return;
     }

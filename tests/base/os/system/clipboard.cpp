@@ -29,7 +29,7 @@ TEST(Clipboard, TruncatesLongText) {
 TEST(Clipboard, ExchangesTextWithOtherPrograms) {
     static constexpr char16_t OURS[] = u"caf\u00E9 \U0001F600\nline";
     const TestScreen screen;
-    ASSERT_TRUE(screen.Works());
+    ASSERT_TRUE(screen.IsRunning());
     const TestFolder folder;
     const std::string file = folder.File("text"), tool = "timeout 60 xclip -selection clipboard ";
     OsClipboardSetText(OURS);

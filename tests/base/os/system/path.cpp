@@ -21,12 +21,12 @@
 namespace {
 
 std::u16string Wide(const std::string & text) { return {text.begin(), text.end()}; }
-std::string Narrow(const std::u16string & text) { return {text.begin(), text.end()}; }
+std::string ToUtf8(const std::u16string & text) { return {text.begin(), text.end()}; }
 
 struct Path {  // buffer for a result
     char16_t text[MAX_PATH] = {};
     operator char16_t *() { return text; }
-    std::string Text() const { return Narrow(text); }
+    std::string Text() const { return ToUtf8(text); }
 };
 
 // Each line of paths.txt has a base folder, a path, and the full path and drive that Python's ntpath returns for
@@ -129,7 +129,7 @@ TEST(Path, ChangesAndFindsParts) {
 
 TEST(Path, CreatesAndRemovesFolders) {
     const TestFolder folder;
-    const std::u16string top = Inside(folder.Path());
+    const std::u16string top = ToProgramPath(folder.Path());
     const std::u16string deep = top + u"\\a\\b\\c";
     const auto create = [](const std::u16string & path, u32 flags) {
         return PathCreateDirectory(path.c_str(), flags);
@@ -160,7 +160,7 @@ TEST(Path, CreatesAndRemovesFolders) {
 
 TEST(Path, FindsFiles) {
     const TestFolder folder;
-    const std::u16string top = Inside(folder.Path());
+    const std::u16string top = ToProgramPath(folder.Path());
     PathCreateDirectory((top + u"\\Sub\\Deep").c_str(), PATH_CREATE_ALL);
     for (const char * name :
          {"one.txt", "two.TXT", ".hidden.txt", "plain", "Sub/three.txt", "Sub/Deep/four.txt"})
@@ -185,20 +185,20 @@ TEST(Path, FindsFiles) {
         PathFindFiles(&found, (top + c.pattern).c_str(), c.flags);
         std::vector<std::string> names;
         for (const PathFindResult & file : found) {
-            names.push_back(Narrow(file.path + top.size() + 1));
+            names.push_back(ToUtf8(file.path + top.size() + 1));
             if (names.back() == "one.txt") EXPECT_EQ(file.size, 7u);
         }
         std::sort(names.begin(), names.end());
         std::string all;
         for (const std::string & name : names) all += name + " ";
-        EXPECT_EQ(all, c.names) << Narrow(c.pattern);
+        EXPECT_EQ(all, c.names) << ToUtf8(c.pattern);
     }
 
     TArray<PathFindResult> found;  // a pattern without a folder finds names without one
     ASSERT_EQ(chdir(folder.Path().c_str()), 0);
     PathFindFiles(&found, u"th**", PATH_FIND_FILES);
     ASSERT_EQ(found.Count(), 1u);
-    EXPECT_EQ(Narrow(found[0].path), "Sub\\three.txt");
+    EXPECT_EQ(ToUtf8(found[0].path), "Sub\\three.txt");
 }
 
 TEST(Path, ReturnsSystemFolders) {
@@ -209,7 +209,7 @@ TEST(Path, ReturnsSystemFolders) {
     TestWriteFile(folder.File("user-dirs.dirs"), DIRS, sizeof(DIRS) - 1);
     Path path;
     EXPECT_GT(PathGetPersonalDir(path, MAX_PATH), 0u);
-    EXPECT_EQ(path.text, Inside(folder.File("My Papers")));
+    EXPECT_EQ(path.text, ToProgramPath(folder.File("My Papers")));
     EXPECT_EQ(access(folder.File("My Papers").c_str(), F_OK), 0) << "made when missing";
 
     EXPECT_TRUE(PathGetModuleFile(path, MAX_PATH));

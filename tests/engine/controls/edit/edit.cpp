@@ -38,7 +38,7 @@ TEST(CtlEdit, KeysMoveCaretAndChangeText) {
     for (const auto & each : CASES) {
         edit.Recreate(each.styles, {300, 200});
         edit.Type(each.keys);
-        EXPECT_EQ(Narrow(edit.Text()), Narrow(each.text)) << Narrow(each.keys);
+        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(each.text)) << ToUtf8(each.keys);
         edit.frameHarness.Step();
     }
 }
@@ -70,7 +70,7 @@ TEST(CtlEdit, StylesRestrictTypedText) {
     for (const auto & each : CASES) {
         edit.Recreate(each.styles);
         edit.Type(each.input);
-        EXPECT_EQ(Narrow(edit.Text()), Narrow(each.text)) << Narrow(each.input);
+        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(each.text)) << ToUtf8(each.input);
     }
     EXPECT_VERIFY(edit.Recreate(CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_PASSWORD));
 }
@@ -118,8 +118,8 @@ TEST(CtlEdit, CanBeDestroyedByEachNotification) {
             edit.Type(u"ab-\n+~A~X");
             edit.PressKey(OS_KEY_ESCAPE);
             edit.PressKey(OS_KEY_TAB);
-            edit.Press();
-            edit.Move({50, 20});
+            edit.PressMouse();
+            edit.MoveMouse({50, 20});
             FrameSetFocus(FRAME_NONE);
             edit.frameHarness.Step();
             if (FrameIsValid(edit.control)) FrameDestroy(edit.control);
@@ -186,7 +186,7 @@ TEST(CtlEdit, MouseMovesCaretAndSelects) {
     const auto text = [&] {
         char16_t buffer[64];
         CtlEditGetText(edit, buffer, 64);
-        return Narrow(buffer);
+        return ToUtf8(buffer);
     };
     harness.Click(pointAtLetter(2.2f));
     harness.Type(u"x");
@@ -197,19 +197,19 @@ TEST(CtlEdit, MouseMovesCaretAndSelects) {
     harness.Type(u"x");
     EXPECT_EQ(text(), "mmxmm mmmm mmmm");
     harness.Click(pointAtLetter(1.8f));
-    harness.Move(pointAtLetter(0.8f));
-    harness.Press();
-    harness.Move(pointAtLetter(3.9f));
-    harness.Release();
+    harness.MoveMouse(pointAtLetter(0.8f));
+    harness.PressMouse();
+    harness.MoveMouse(pointAtLetter(3.9f));
+    harness.ReleaseMouse();
     harness.Type(u"y");
     EXPECT_EQ(text(), "mym mmmm mmmm");
     harness.DoubleClick(pointAtLetter(2.2f));
     harness.Type(u"z");
     EXPECT_EQ(text(), "zmmmm mmmm");
-    harness.Move(pointAtLetter(0.8f));
-    harness.Press();
-    harness.Move({900, 700});
-    harness.Release();
+    harness.MoveMouse(pointAtLetter(0.8f));
+    harness.PressMouse();
+    harness.MoveMouse({900, 700});
+    harness.ReleaseMouse();
     harness.Type(u"!");
     EXPECT_EQ(text(), "z!");
 
@@ -224,7 +224,7 @@ TEST(CtlEdit, MouseMovesCaretAndSelects) {
     harness.Type(u"st");
     char16_t buffer[64];
     CtlEditGetText(multiline, buffer, 64);
-    EXPECT_EQ(Narrow(buffer).substr(0, 5), "1st\n2") << "the click does not scroll";
+    EXPECT_EQ(ToUtf8(buffer).substr(0, 5), "1st\n2") << "the click does not scroll";
 }
 
 // --- the hint -----------------------------------------------------------------------------------------

@@ -53,4 +53,4 @@ public:
     }
 };
 
-inline std::string Narrow(const std::u16string & text) { return TestTexts::Narrow(text.c_str()); }
+inline std::string ToUtf8(const std::u16string & text) { return TestTexts::ToUtf8(text.c_str()); }

@@ -214,13 +214,13 @@ TEST_F(CtlListTest, ScrollsToSelectedRow) {
         EXPECT_EQ(CtlListGetTopRow(list), 0u);
         harness.TakeLog();
         harness.control = list;
-        harness.Key(OS_KEY_DOWN);  // skips the disabled row 1
+        harness.PressKey(OS_KEY_DOWN);  // skips the disabled row 1
         EXPECT_EQ(harness.TakeLog(), "select:2 ");
-        harness.Key(OS_KEY_F4);
+        harness.PressKey(OS_KEY_F4);
         EXPECT_EQ(harness.TakeLog(), "select:2 ");
         CtlListSetSelection(list, 1);
         EXPECT_EQ(CtlListGetSelection(list), CTLLIST_NONE);
-        harness.frameHarness.Move(FrameMapPoint(list, {5, lineHeight}, FRAME_ROOT));
+        harness.frameHarness.MoveMouse(FrameMapPoint(list, {5, lineHeight}, FRAME_ROOT));
         harness.frameHarness.Wheel(styles ? 1 : -1);
         EXPECT_EQ(CtlListGetTopRow(list), 1u);
         CtlListScrollTo(list, 19);
@@ -335,23 +335,23 @@ TEST_F(CtlDropListTest, KeysOpenAndSelect) {
     AddItem(u"Birch", 1);
     AddItem(u"Ash", 2, true);
     AddItem(u"Bramble", 3);
-    harness.Key(OS_KEY_UP);
+    harness.PressKey(OS_KEY_UP);
     EXPECT_EQ(harness.TakeLog(), "");
-    harness.Key(OS_KEY_DOWN);
+    harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(harness.TakeLog(), "open ");
     EXPECT_TRUE(CtlDropListIsOpen(list));
-    harness.Key(OS_KEY_DOWN);
-    harness.Key(OS_KEY_DOWN);  // skips the disabled item
-    harness.Key(OS_KEY_DOWN);
+    harness.PressKey(OS_KEY_DOWN);
+    harness.PressKey(OS_KEY_DOWN);  // skips the disabled item
+    harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(harness.TakeLog(), "select:0 select:2 ");
-    harness.Key(OS_KEY_ENTER);
+    harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(harness.TakeLog(), "close ");
-    harness.Key('B');
+    harness.PressKey('B');
     EXPECT_EQ(SelectedData(), 1u);
-    harness.Key('R');
+    harness.PressKey('R');
     EXPECT_EQ(SelectedData(), 3u);
     harness.FireTimer();
-    harness.Key('A');
+    harness.PressKey('A');
     EXPECT_EQ(SelectedData(), 3u);
 }
 
@@ -359,22 +359,22 @@ TEST_F(CtlDropListTest, KeysOpenAndSelect) {
 TEST_F(CtlDropListTest, WithoutTabStopArrowKeysOnlyHighlight) {
     CreateDropList(0);
     for (u32 i = 0; i < 4; ++i) AddItem(u"Birch", i + 1, i == 1);
-    harness.frameHarness.Key(OS_KEY_DOWN);
+    harness.frameHarness.PressKey(OS_KEY_DOWN);
     EXPECT_FALSE(CtlDropListIsOpen(list));
     CtlDropListOpen(list);
     harness.TakeLog();
-    for (u32 i = 0; i < 3; ++i) harness.frameHarness.Key(OS_KEY_DOWN);
+    for (u32 i = 0; i < 3; ++i) harness.frameHarness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(harness.TakeLog(), "");
-    harness.frameHarness.Key(OS_KEY_UP);
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.PressKey(OS_KEY_UP);
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(harness.TakeLog(), "select:2 close ");
     EXPECT_EQ(SelectedData(), 3u);
     // The pointer is over a disabled row, so no row is marked.
     CtlDropListOpen(list);
     harness.frameHarness.Step();
     const Coord2f corner = FrameMapPoint(list, {0, 0}, FRAME_ROOT);
-    harness.frameHarness.Move({corner.x + 5, corner.y - 1.5f * FrameGetFontHeight(list)});
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.MoveMouse({corner.x + 5, corner.y - 1.5f * FrameGetFontHeight(list)});
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(harness.TakeLog(), "close ");
     EXPECT_EQ(SelectedData(), 3u);
 }
@@ -395,10 +395,10 @@ TEST_F(CtlDropListTest, OpenListReceivesKeysBeforeFocusedFrame) {
     harness.frameHarness.Step();
     harness.TakeLog();
     for (const u32 key : {OS_KEY_DOWN, OS_KEY_DOWN, OS_KEY_ENTER})
-        harness.frameHarness.Key(static_cast<OsKey>(key));
+        harness.frameHarness.PressKey(static_cast<OsKey>(key));
     EXPECT_EQ(harness.TakeLog(), "select:1 close ");
     EXPECT_EQ(s_chatKeys, "");
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_chatKeys, std::to_string(OS_KEY_ENTER) + ' ')
         << "a closed list leaves the key to the focused frame";
     FrameDestroy(chat);
@@ -416,10 +416,10 @@ TEST_F(CtlDropListTest, EnterInOpenListDoesNotClickDefaultButton) {
     FrameSetFocus(list);
     CtlDropListOpen(list);
     harness.frameHarness.Step();
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_FALSE(CtlDropListIsOpen(list));
     EXPECT_EQ(s_buyClicks, 0u);
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_buyClicks, 1u);
 }
 
@@ -440,10 +440,10 @@ TEST_F(CtlDropListTest, MouseOpensAndSelects) {
     EXPECT_TRUE(CtlDropListIsOpen(list));
     harness.frameHarness.Click(row(2));
     EXPECT_EQ(harness.TakeLog(), "select:2 close ");
-    harness.frameHarness.Move(box);  // press on the box, release on an item
-    harness.frameHarness.Press();
-    harness.frameHarness.Move(row(0));
-    harness.frameHarness.Release();
+    harness.frameHarness.MoveMouse(box);  // press on the box, release on an item
+    harness.frameHarness.PressMouse();
+    harness.frameHarness.MoveMouse(row(0));
+    harness.frameHarness.ReleaseMouse();
     EXPECT_EQ(harness.TakeLog(), "open select:0 close ");
     harness.frameHarness.Click(box);
     harness.frameHarness.Click(box);
@@ -508,10 +508,10 @@ TEST_F(CtlDropListTest, CanBeDestroyedByEachNotification) {
         harness.onNotify = [&](const FrameNotifyMsg & notify) {
             if (!remaining--) FrameDestroy(notify.frame);
         };
-        harness.Press();
-        harness.Key(OS_KEY_DOWN);
-        harness.Key(OS_KEY_DOWN);
-        harness.Key(OS_KEY_ENTER);
+        harness.PressMouse();
+        harness.PressKey(OS_KEY_DOWN);
+        harness.PressKey(OS_KEY_DOWN);
+        harness.PressKey(OS_KEY_ENTER);
         harness.onNotify = nullptr;
         if (FrameIsValid(list)) FrameDestroy(list);
     }

@@ -5,7 +5,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/model/grbuild.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <cmath>
 
 static constexpr Coord2f UNLIMITED_SIZE = {1000, 1000};

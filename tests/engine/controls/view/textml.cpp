@@ -37,11 +37,11 @@ TEST_F(CtlTextMlTest, EachPartOfLinkIsClickable) {
     EXPECT_EQ(harness.TakeLog(), "link:7 link:8 ");
 
     // A new layout of an unchanged text keeps the link frames, so a press on one is not lost.
-    harness.frameHarness.Move(pointInLink);
-    harness.frameHarness.Press();
+    harness.frameHarness.MoveMouse(pointInLink);
+    harness.frameHarness.PressMouse();
     FrameInvalidateLayout(text);
     harness.frameHarness.Step();
-    harness.frameHarness.Release();
+    harness.frameHarness.ReleaseMouse();
     EXPECT_EQ(harness.TakeLog(), "link:7 ");
     CtlTextMlSetLinkColor(text, 0xFF00FF00);
     harness.frameHarness.Step();

@@ -58,7 +58,7 @@ TEST_F(CtlViewTest, ScrollsPageThatDoesNotFit) {
     CtlViewMakeVisible(view, {0, 280, 10, 290});  // near the top
     harness.frameHarness.Step();
     EXPECT_EQ(PageTopLeft().y, -10);
-    harness.frameHarness.Move({50, 50});
+    harness.frameHarness.MoveMouse({50, 50});
     harness.frameHarness.Wheel(-1);
     FinishScrolling();
     EXPECT_EQ(PageTopLeft().y, -42);
@@ -230,11 +230,11 @@ TEST(DlgMsg, ReportsAnswerAndCloses) {
             harness.frameHarness.Step();
             EXPECT_GE(FrameGetGeometry(box).size.x, 330);
             if (each.key != OS_KEY_ESCAPE) {
-                harness.frameHarness.Key(each.key);
+                harness.frameHarness.PressKey(each.key);
                 EXPECT_EQ(harness.TakeLog(), "") << "keys are ignored right after the box has opened";
                 harness.frameHarness.Step(500);
             }
-            harness.frameHarness.Key(each.key);
+            harness.frameHarness.PressKey(each.key);
             EXPECT_EQ(harness.TakeLog(), each.expectedLog);
             EXPECT_EQ(FrameIsValid(box), keepOpen != 0);
             if (FrameIsValid(box)) FrameDestroy(box);
@@ -244,7 +244,7 @@ TEST(DlgMsg, ReportsAnswerAndCloses) {
     FrameCreate(harness.parent, 0, 1, DlgMsgProc);
     harness.frameHarness.Step();
     harness.frameHarness.Step(500);
-    harness.frameHarness.Key(OS_KEY_ENTER);
+    harness.frameHarness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(harness.TakeLog(), "cancel ");
 }
 

@@ -1,7 +1,7 @@
 // drawnframes.h - frames on the real device, each drawn by a function of the test.
 #pragma once
 #include "engine/frame/frameint.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include <functional>
 #include <map>
 

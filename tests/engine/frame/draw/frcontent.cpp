@@ -191,7 +191,7 @@ TEST_F(FrameContentTest, SceneCanDestroyOtherFrames) {
 
 TEST_F(FrameContentTest, ArtImagesAndTextAreRendered) {
     TestFolder folder;
-    const std::u16string file = Inside(folder.File("panel.dds"));
+    const std::u16string file = ToProgramPath(folder.File("panel.dds"));
     u32 panel[32][32];  // red corners, green edges, blue centre
     for (u32 y = 0; y < 32; ++y) {
         for (u32 x = 0; x < 32; ++x) {

@@ -7,7 +7,7 @@ static std::string s_received;
 static void LogProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgDecodedText::ID) return;
     const auto & text = msg.Data<FrameMsgDecodedText>();
-    s_received += std::to_string(text.param) + ' ' + TestTexts::Narrow(text.text) + '|';
+    s_received += std::to_string(text.param) + ' ' + TestTexts::ToUtf8(text.text) + '|';
 }
 
 TEST(FrameDecode, SendsOnlyLatestRequestPerParam) {

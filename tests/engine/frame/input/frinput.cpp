@@ -10,7 +10,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <cstdarg>
 
 static std::string s_log;
@@ -103,17 +103,17 @@ protected:
 TEST_F(FrameInputTest, KeyGoesToBestReceiver) {
     constexpr u32 S = 'S', F5 = 36, ACTION = 150;
     FrameSetFocus(a);
-    harness.Key(OsKey{S});
+    harness.PressKey(OsKey{S});
     EXPECT_EQ(TakeLog(), "A focus, A presses 83, A releases 83");
 
     FrameRegisterKey(b, S, FRAME_KEY_CTRL);
     harness.KeyDown(OS_KEY_CTRL);
-    harness.Key(OsKey{S});
+    harness.PressKey(OsKey{S});
     harness.KeyUp(OS_KEY_CTRL);
     EXPECT_EQ(TakeLog(), "A presses 1, A presses 83, A releases 83, A releases 1")
         << "the focused frame comes first";
     FrameRegisterKey(b, S, FRAME_KEY_CTRL | FRAME_KEY_PRIORITY);
-    harness.Key(OsKey{S});
+    harness.PressKey(OsKey{S});
     EXPECT_EQ(TakeLog(), "A presses 83, A releases 83") << "b's key needs Ctrl";
     harness.KeyDown(OS_KEY_CTRL);
     TakeLog();
@@ -126,7 +126,7 @@ TEST_F(FrameInputTest, KeyGoesToBestReceiver) {
 
     FrameSetFocus(a);
     FrameRegisterKey(b, F5);
-    harness.Key(OsKey{F5});
+    harness.PressKey(OsKey{F5});
     EXPECT_EQ(TakeLog(), "A focus, B presses 36, B releases 36")
         << "function keys are not kept for the focused frame";
 
@@ -143,7 +143,7 @@ TEST_F(FrameInputTest, KeyGoesToBestReceiver) {
     FrameRegisterKey(b, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     FrameRegisterKey(window, OS_KEY_ESCAPE);
     TakeLog();
-    harness.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(TakeLog(), "W presses 9, W releases 9") << "the topmost window comes first";
     FrameDestroy(window);
     TakeLog();
@@ -154,7 +154,7 @@ TEST_F(FrameInputTest, KeyGoesToBestReceiver) {
     map[u32{'Q'}] = ACTION;
     FrameSetKeyRemap(OS_KEYS, map);
     FrameRegisterKey(b, ACTION, FRAME_KEY_PRIORITY);
-    harness.Key(OsKey{'Q'});
+    harness.PressKey(OsKey{'Q'});
     EXPECT_EQ(TakeLog(), "B presses 150, B releases 150");
     u32 at = 0, key = 0;
     EXPECT_TRUE(FrameKeyRemapEnum(ACTION, &at, &key));
@@ -176,18 +176,18 @@ TEST_F(FrameInputTest, TextFieldKeepsKeysBoundToActions) {
     FrameRegisterKey(b, ACTION, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
     FrameSetFocus(a);
     TakeLog();
-    harness.Key(OsKey{'P'});
+    harness.PressKey(OsKey{'P'});
     EXPECT_EQ(TakeLog(), "A presses 80, A releases 80") << "it types a letter";
-    harness.Key(OS_KEY_DELETE);
+    harness.PressKey(OS_KEY_DELETE);
     EXPECT_EQ(TakeLog(), "A presses 19, A releases 19") << "it edits text";
-    harness.Key(OS_KEY_PRINT_SCREEN);
+    harness.PressKey(OS_KEY_PRINT_SCREEN);
     EXPECT_EQ(TakeLog(), "B presses 150, B releases 150");
 
     FrameUnregisterKeys(b);
     FrameRegisterKey(b, ACTION, FRAME_KEY_ANY_MODIFIERS);
-    harness.Press(THUMB);
+    harness.PressMouse(THUMB);
     EXPECT_TRUE(FrameIsKeyDown(THUMB_KEY) && FrameOwnsKeyPress(b, ACTION) && !FrameOwnsKeyPress(a, ACTION));
-    harness.Release(THUMB);
+    harness.ReleaseMouse(THUMB);
     EXPECT_FALSE(FrameIsKeyDown(THUMB_KEY) || FrameOwnsKeyPress(b, ACTION));
     EXPECT_EQ(TakeLog(), "B presses 150, B releases 150");
 
@@ -195,10 +195,10 @@ TEST_F(FrameInputTest, TextFieldKeepsKeysBoundToActions) {
     s_handlers[FrameMsgKeyDown::ID] = [&](const FrameMsg & msg) {
         modifiers = msg.Data<FrameMsgKeyDown>().key.modifiers;
     };
-    harness.Key(OS_KEY_SHIFT);
+    harness.PressKey(OS_KEY_SHIFT);
     EXPECT_EQ(modifiers, 0u) << "Shift is the action's key here, not a modifier";
     harness.KeyDown(OS_KEY_CTRL);
-    harness.Key(OS_KEY_SHIFT);
+    harness.PressKey(OS_KEY_SHIFT);
     EXPECT_EQ(modifiers, FRAME_MODIFIER_CTRL);
     harness.KeyUp(OS_KEY_CTRL);
 }
@@ -234,11 +234,11 @@ TEST_F(FrameInputTest, ModalFrameBlocksOtherInput) {
         CreateFrame(FRAME_ROOT, 'U', {0, 0, 20, 20}, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP);
     harness.Step();
     EXPECT_EQ(TakeLog(), "A focus, A blur, I focus, I blur");
-    harness.Key(OsKey{'K'});
+    harness.PressKey(OsKey{'K'});
     harness.Click({250, 50});
     EXPECT_EQ(TakeLog(), "");
     FrameRegisterKey(b, OS_KEY_PRINT_SCREEN, FRAME_KEY_DURING_MODAL);
-    harness.Key(OS_KEY_PRINT_SCREEN);
+    harness.PressKey(OS_KEY_PRINT_SCREEN);
     EXPECT_EQ(TakeLog(), "B presses 16, B releases 16") << "a screenshot of the modal frame must be possible";
     FrameDestroy(lowerModal);  // the focus must not move below the upper modal frame
     EXPECT_EQ(TakeLog(), "I gone, L gone");
@@ -262,12 +262,12 @@ TEST_F(FrameInputTest, ModalFrameBlocksOtherInput) {
 // --- the mouse
 
 TEST_F(FrameInputTest, PressedFrameCapturesMouse) {
-    harness.Move({50, 50});
-    harness.Press();
-    harness.Move({250, 50});
-    harness.Press(FRAME_BUTTON_RIGHT);
-    harness.Release();
-    harness.Release(FRAME_BUTTON_RIGHT);
+    harness.MoveMouse({50, 50});
+    harness.PressMouse();
+    harness.MoveMouse({250, 50});
+    harness.PressMouse(FRAME_BUTTON_RIGHT);
+    harness.ReleaseMouse();
+    harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
     EXPECT_EQ(TakeLog(), "A over, A down 0, A down 2, A up 0 outside, A up 2 outside, A out, B over");
     harness.DoubleClick({250, 50});
     EXPECT_EQ(TakeLog(), "B down 0, B up 0, B down 0 twice, B up 0");
@@ -288,9 +288,9 @@ TEST_F(FrameInputTest, PressedFrameCapturesMouse) {
     harness.Click({250, 50});
     EXPECT_EQ(TakeLog(), "B out");
     FrameEnable(b, true);
-    harness.Press();
+    harness.PressMouse();
     FrameEnable(b, false);  // ends the press
-    harness.Release();
+    harness.ReleaseMouse();
     EXPECT_EQ(TakeLog(), "B over, B down 0, B up 0 outside, B out");
 }
 
@@ -298,13 +298,13 @@ TEST_F(FrameInputTest, PressedFrameCapturesMouse) {
 TEST_F(FrameInputTest, PressedFrameReceivesFurtherButtons) {
     const auto logOfClick = [&] {
         TakeLog();
-        harness.Press();
-        harness.Release();
+        harness.PressMouse();
+        harness.ReleaseMouse();
         return TakeLog();
     };
     FrameSetMouseFlags(a, FRAME_MOUSE_RIGHT, FRAME_MOUSE_NONE);
-    harness.Move({50, 50});
-    harness.Press(FRAME_BUTTON_RIGHT);
+    harness.MoveMouse({50, 50});
+    harness.PressMouse(FRAME_BUTTON_RIGHT);
     const FrameId modal =
         CreateFrame(FRAME_ROOT, 'M', {400, 0, 500, 100}, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP);
     harness.Step();
@@ -319,19 +319,19 @@ TEST_F(FrameInputTest, PressedFrameReceivesFurtherButtons) {
     EXPECT_FALSE(FrameTakeOverMousePress(b, FRAME_BUTTON_LEFT)) << "the button is not pressed";
     EXPECT_TRUE(FrameTakeOverMousePress(b, FRAME_BUTTON_RIGHT));
     EXPECT_EQ(logOfClick(), "B over, B down 0, B up 0 outside");
-    harness.Release(FRAME_BUTTON_RIGHT);
+    harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
     EXPECT_EQ(TakeLog(), "B up 2 outside, B out");
 }
 
 // Mouse buttons beyond the third act as keys: players who walk with one held can still click.
 TEST_F(FrameInputTest, HeldThumbButtonDoesNotBlockClicks) {
     constexpr auto THUMB = static_cast<FrameButton>(FRAME_BUTTONS);
-    harness.Move({50, 50});
-    harness.Press(THUMB);
+    harness.MoveMouse({50, 50});
+    harness.PressMouse(THUMB);
     TakeLog();
     harness.Click({250, 50});
     EXPECT_EQ(TakeLog(), "A out, B over, B down 0, B up 0");
-    harness.Release(THUMB);
+    harness.ReleaseMouse(THUMB);
 }
 
 TEST_F(FrameInputTest, MenuClosesOnClickElsewhere) {
@@ -339,7 +339,7 @@ TEST_F(FrameInputTest, MenuClosesOnClickElsewhere) {
         CreateFrame(FRAME_ROOT, 'M', {400, 0, 500, 100}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
     const FrameId submenu = CreateFrame(menu, 'N', {0, 0, 50, 50}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
     harness.Step();
-    harness.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsValid(submenu));
     harness.Click({450, 50});
     EXPECT_TRUE(FrameIsValid(menu));
@@ -355,7 +355,7 @@ TEST_F(FrameInputTest, MenuClosesWhenPageIsScrolled) {
     const FrameId menu = CreateFrame(modal, 'M', {0, 20, 100, 60}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
     harness.Step();
     const auto isOpenAfterWheelAt = [&](const Coord2f & point) {
-        harness.Move(point);
+        harness.MoveMouse(point);
         harness.Wheel(1);
         return FrameIsValid(menu);
     };
@@ -390,7 +390,7 @@ TEST_F(FrameInputTest, HoverIsUpdatedAfterScrolling) {
     CreateFrame(page, 'X', {0, 0, 100, 50});
     CreateFrame(page, 'Y', {0, 50, 100, 100});
     harness.Step();
-    harness.Move({450, 48});
+    harness.MoveMouse({450, 48});
     EXPECT_EQ(TakeLog(), "X over");
     FrameSetScrollOffset(page, {0, -5});
     harness.Step();
@@ -403,13 +403,13 @@ TEST_F(FrameInputTest, DragAndDrop) {
         FrameDragStart(a, {.type = 1, .data = "gold", .bytes = 5, .dropsAtPress = dropsAtPress});
         FrameDragImageCreate(0, LogProc, nullptr, {10, 10}, {5, 5});
     };
-    harness.Move({50, 50});
-    harness.Press();
+    harness.MoveMouse({50, 50});
+    harness.PressMouse();
     start(false);
     TakeLog();
-    harness.Move({250, 50});
+    harness.MoveMouse({250, 50});
     EXPECT_EQ(FrameGetGeometry(FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE)).position.x, 245);
-    harness.Release();
+    harness.ReleaseMouse();
     harness.Step();
     EXPECT_EQ(TakeLog(),
               "B target, B gets gold, A dropped 3, \xFE gone, B left, A up 0 outside, A out, B over");
@@ -417,42 +417,42 @@ TEST_F(FrameInputTest, DragAndDrop) {
     // A drop reaches a frame behind a window only if windows are ignored.
     const FrameId window = CreateFrame(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
     for (const bool passesWindows : {false, true}) {
-        harness.Move({50, 50});
-        harness.Press();
+        harness.MoveMouse({50, 50});
+        harness.PressMouse();
         start(false);
         if (passesWindows) FrameDragIgnoreWindows();
-        harness.Move({250, 50});
+        harness.MoveMouse({250, 50});
         TakeLog();
-        harness.Release();
+        harness.ReleaseMouse();
         EXPECT_EQ(TakeLog().find("B gets gold") != std::string::npos, passesWindows);
     }
     FrameDestroy(window);
 
     // The right button turns the camera and does not end a drag.
     for (const bool dropsAtPress : {false, true}) {
-        harness.Move({50, 50});
-        if (!dropsAtPress) harness.Press();
+        harness.MoveMouse({50, 50});
+        if (!dropsAtPress) harness.PressMouse();
         start(dropsAtPress);
-        harness.Move({250, 50});
+        harness.MoveMouse({250, 50});
         TakeLog();
-        harness.Press(FRAME_BUTTON_RIGHT);
-        harness.Release(FRAME_BUTTON_RIGHT);
+        harness.PressMouse(FRAME_BUTTON_RIGHT);
+        harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
         EXPECT_EQ(TakeLog().find("dropped"), std::string::npos);
-        dropsAtPress ? harness.Press() : harness.Release();
+        dropsAtPress ? harness.PressMouse() : harness.ReleaseMouse();
         EXPECT_NE(TakeLog().find("B gets gold"), std::string::npos);
-        if (dropsAtPress) harness.Release();
+        if (dropsAtPress) harness.ReleaseMouse();
     }
 
     // A drag that drops at a press, started while buttons are down, ignores their release.
-    harness.Move({50, 50});
-    for (const FrameButton button : {FRAME_BUTTON_LEFT, FRAME_BUTTON_RIGHT}) harness.Press(button);
+    harness.MoveMouse({50, 50});
+    for (const FrameButton button : {FRAME_BUTTON_LEFT, FRAME_BUTTON_RIGHT}) harness.PressMouse(button);
     start(true);
-    harness.Move({250, 50});
+    harness.MoveMouse({250, 50});
     TakeLog();
-    for (const FrameButton button : {FRAME_BUTTON_RIGHT, FRAME_BUTTON_LEFT}) harness.Release(button);
+    for (const FrameButton button : {FRAME_BUTTON_RIGHT, FRAME_BUTTON_LEFT}) harness.ReleaseMouse(button);
     EXPECT_EQ(TakeLog().find("gets"), std::string::npos);
-    harness.Press();
-    harness.Release();
+    harness.PressMouse();
+    harness.ReleaseMouse();
     EXPECT_NE(TakeLog().find("B gets gold"), std::string::npos);
 
     // If the window loses the mouse while a button is held, nothing is dropped or clicked.
@@ -461,26 +461,26 @@ TEST_F(FrameInputTest, DragAndDrop) {
         harness.Step();
         harness.Step();
     };
-    harness.Move({50, 50});
-    harness.Press();
+    harness.MoveMouse({50, 50});
+    harness.PressMouse();
     start(false);
-    harness.Move({250, 50});
+    harness.MoveMouse({250, 50});
     TakeLog();
     loseFocus();
     const std::string logAfterFocusLoss = TakeLog();
     EXPECT_NE(logAfterFocusLoss.find("A dropped 0"), std::string::npos);
     EXPECT_EQ(logAfterFocusLoss.find("gets"), std::string::npos);
-    harness.Press();
+    harness.PressMouse();
     loseFocus();
     EXPECT_EQ(TakeLog(), "B down 0, B up 0 outside");
 
     start(true);
-    harness.Move({50, 50});
-    harness.Key(OS_KEY_ESCAPE);
+    harness.MoveMouse({50, 50});
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_NE(TakeLog().find("A dropped 0"), std::string::npos);
     start(true);
-    harness.Move({250, 50});
-    harness.Press();
+    harness.MoveMouse({250, 50});
+    harness.PressMouse();
     EXPECT_NE(TakeLog().find("B gets gold, A dropped 3"), std::string::npos);
     start(false);
     s_handlers[FrameMsgDragEnd::ID] = [&](const FrameMsg &) { FrameDestroy(b); };
@@ -505,15 +505,15 @@ TEST_F(FrameInputTest, CaptionMovesAndEdgesResizeWindow) {
         s_hitElement = edge;
         const FrameGeometry at = FrameGetGeometry(window);
         const Coord2f pressPoint = {at.position.x + at.size.x - 5, at.position.y + 50};
-        harness.Move(pressPoint);
-        harness.Press();
-        harness.Move({pressPoint.x + by.x, pressPoint.y + by.y});
+        harness.MoveMouse(pressPoint);
+        harness.PressMouse();
+        harness.MoveMouse({pressPoint.x + by.x, pressPoint.y + by.y});
         OsInputPostEvent(
             {OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});  // the drag continues outside the game window
         harness.Step();
         FrameMouseInvalidateHover();  // as any layout change does
         harness.Step();
-        harness.Release();
+        harness.ReleaseMouse();
         harness.Step();
     };
     const auto expect = [&](const Rect2f & rect) {
@@ -573,7 +573,7 @@ TEST_F(FrameInputTest, TipIsShownForFrameUnderPointer) {
     FrameSetTip(b, 0, TipProc, "two", 4);
     text[0] = 'X';  // the tip must have its own copy
     EXPECT_TRUE(FrameHasTip(a));
-    harness.Move({50, 50});
+    harness.MoveMouse({50, 50});
     harness.Step();
     EXPECT_EQ(TakeLog(), "tip one, A over");
     const FrameGeometry tip = FrameGetGeometry(FrameGetChild(FRAME_ROOT, FRAME_CHILD_TIP));
@@ -581,13 +581,13 @@ TEST_F(FrameInputTest, TipIsShownForFrameUnderPointer) {
     EXPECT_EQ(tip.size, (Coord2f{30, 10}));
     FrameSetTip(a, 0, TipProc, "new", 4);
     EXPECT_EQ(TakeLog(), "no tip, tip new");
-    harness.Move({250, 50});
+    harness.MoveMouse({250, 50});
     EXPECT_EQ(TakeLog(), "no tip, tip two, A out, B over");
     FrameClearTip(b);
     EXPECT_EQ(TakeLog(), "no tip");
     EXPECT_FALSE(FrameHasTip(b));
 
-    harness.Move({50, 50});
+    harness.MoveMouse({50, 50});
     TakeLog();
     const auto leaveWindow = [&] {
         OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});
@@ -596,7 +596,7 @@ TEST_F(FrameInputTest, TipIsShownForFrameUnderPointer) {
     leaveWindow();
     EXPECT_EQ(TakeLog(), "A out, no tip");
     s_hitElement = FRAME_ELEMENT_CLOSE;
-    harness.Move({295, 50});
+    harness.MoveMouse({295, 50});
     EXPECT_EQ(FrameGetElements(FrameFind(b)).hovered, FRAME_ELEMENT_CLOSE);
     leaveWindow();
     EXPECT_EQ(FrameGetElements(FrameFind(b)).hovered, FRAME_ELEMENT_NONE);
@@ -610,7 +610,7 @@ TEST_F(FrameInputTest, GrowingTipKeepsItsAnchor) {
         if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = s_size;
     });
     FrameSetTipPlacement(b, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_TOP);
-    harness.Move({250, 50});
+    harness.MoveMouse({250, 50});
     harness.Step();
     const FrameId tip = FrameGetChild(FRAME_ROOT, FRAME_CHILD_TIP);
     EXPECT_EQ(FrameGetGeometry(tip).position, (Coord2f{198, 98}));
@@ -631,7 +631,7 @@ TEST_F(FrameInputTest, TipDoesNotBlockMouse) {
         "wide", 5);
     FrameSetTipPlacement(a, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     TakeLog();
-    harness.Move({5, 5});
+    harness.MoveMouse({5, 5});
     for (u32 i = 0; i < 3; ++i) harness.Step();
     EXPECT_EQ(TakeLog(), "tip wide, A over");
     harness.Click({5, 5});
@@ -663,7 +663,7 @@ TEST_F(FrameInputTest, DeviceShowsCursorOfFrame) {
     FrameSetCursor(a, FRAME_CURSOR_HAND);
     harness.Step();
     EXPECT_EQ(device->cursorTexture, arrow);
-    harness.Move({50, 50});
+    harness.MoveMouse({50, 50});
     harness.Step();
     EXPECT_NE(device->cursorTexture, DDI_INVALID_ID);
     EXPECT_NE(device->cursorTexture, arrow);
@@ -671,7 +671,7 @@ TEST_F(FrameInputTest, DeviceShowsCursorOfFrame) {
     harness.Step();
     EXPECT_EQ(device->cursorTexture, DDI_INVALID_ID);
     FrameShowCursor(true);
-    harness.Move({600, 600});
+    harness.MoveMouse({600, 600});
     harness.Step();
     EXPECT_EQ(device->cursorTexture, arrow);
 }
@@ -685,12 +685,12 @@ TEST(FrameCursor, SoftwareCursorMatchesFrame) {
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, FrameDefProc);  // black
     const FrameId frame = CreateFrame(FRAME_ROOT, 'A', {0, 0, 400, 300});
     const auto colorAt = [&](const Coord2f & point, const char * name) {  // just inside the tip of the arrow
-        harness.Move(point);
+        harness.MoveMouse(point);
         harness.Step();
         const Coord2f root = FrameGetGeometry(FRAME_ROOT).size;
         const u32 x = static_cast<u32>(point.x / root.x * 640) + 3;
         const u32 y = static_cast<u32>((1 - point.y / root.y) * 480) + 8;
-        return harness.Picture(name)[y * 640 + x];
+        return harness.TakeScreenshot(name)[y * 640 + x];
     };
     EXPECT_EQ(colorAt({600, 400}, "cursor_arrow"), WHITE);
 

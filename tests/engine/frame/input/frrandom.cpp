@@ -1,7 +1,7 @@
 // Sends random input while frames are created, destroyed, hidden and disabled. Each press must be released in the frame
 // that received it, and frames below a modal one must receive no new input.
 #include "engine/frame/frameint.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <algorithm>
 #include <set>
 
@@ -98,16 +98,17 @@ TEST(RandomFrameInput, EachPressIsReleasedInSameFrame) {
         const auto button = static_cast<FrameButton>(random.Below(FRAME_BUTTONS));
         const auto key = static_cast<OsKey>('A' + random.Below(3));
         switch (random.Below(8)) {
-        case 0: harness.Press(button); break;
-        case 1: harness.Release(button); break;
+        case 0: harness.PressMouse(button); break;
+        case 1: harness.ReleaseMouse(button); break;
         case 2: harness.KeyDown(key); break;
         case 3: harness.KeyUp(key); break;
         case 4: harness.Wheel(1); break;
-        case 5: harness.Move({random.Unit() * 800, random.Unit() * 700}); break;
+        case 5: harness.MoveMouse({random.Unit() * 800, random.Unit() * 700}); break;
         default: ChangeRandomFrame(random); break;
         }
     }
-    for (u32 button = 0; button < FRAME_BUTTONS; ++button) harness.Release(static_cast<FrameButton>(button));
+    for (u32 button = 0; button < FRAME_BUTTONS; ++button)
+        harness.ReleaseMouse(static_cast<FrameButton>(button));
     for (u32 key = 'A'; key < 'D'; ++key) harness.KeyUp(static_cast<OsKey>(key));
     EXPECT_TRUE(s_pressedButtons.empty() && s_pressedKeys.empty());
     EXPECT_GT(s_pressCount, 200u);

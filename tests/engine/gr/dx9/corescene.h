@@ -7,7 +7,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include <cmath>
 
 const u32 WIDTH = 320;

@@ -284,7 +284,7 @@ TEST_F(Dx9CommandTest, SplittingBatchesChangesNothing) {
             DeviceRecordClear();
             EXPECT_EQ(core.Execute(&commands), DDI_OK);
             for (const DeviceCall & call : DeviceRecordCalls())
-                if (call.picture) seen.push_back(call.picture);
+                if (call.stateHash) seen.push_back(call.stateHash);
             return seen;
         };
         pictures(0);  // fills unused registers, which otherwise depend on previous draws

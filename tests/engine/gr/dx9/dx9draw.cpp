@@ -114,7 +114,7 @@ TEST_F(Dx9DrawTest, DrawsAreIndependentOfPreviousOnes) {
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         std::vector<u64> seen;
         for (const DeviceCall & call : DeviceRecordCalls())
-            if (call.picture) seen.push_back(call.picture);
+            if (call.stateHash) seen.push_back(call.stateHash);
         return seen;
     };
     pictures(1, 100);  // fills unused registers, which otherwise depend on previous draws

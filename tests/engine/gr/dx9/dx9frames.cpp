@@ -108,7 +108,7 @@ protected:
         DeviceRecordClear();
         EXPECT_EQ(Frame(), DDI_OK);
         for (const DeviceCall & call : DeviceRecordCalls())
-            if (call.picture) pictures.push_back(call.picture);
+            if (call.stateHash) pictures.push_back(call.stateHash);
         return pictures;
     }
 

@@ -149,7 +149,7 @@ TEST_F(GrDx9Test, PassFieldsHaveTheirEffect) {
         GrDeviceEndSubFrame(device);
         Capture("dx9_core_passes");
         GrDeviceEndFrame(device);
-        EXPECT_EQ(At(0.75f, 0.5f), each.wanted) << each.passes << " in air " << each.air;
+        EXPECT_EQ(PixelAt(0.75f, 0.5f), each.wanted) << each.passes << " in air " << each.air;
         HandleClose(square);
         HandleClose(material);
     }

@@ -41,7 +41,7 @@ private:
 class Dx9ScreenTest : public ::testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(screen.Works());
+        ASSERT_TRUE(screen.IsRunning());
         ASSERT_TRUE(TestUntil([&] { return Pixel(850, 600) == 0xFFFFFFFF; }))
             << "the other program shows itself";
         Start();
@@ -76,10 +76,10 @@ protected:
     }
     // Keeps Alt pressed until the window manager handles its release.
     void SwitchProgram() const {
-        screen.Command("keydown alt key Tab");
-        screen.Command("keyup alt");
+        screen.RunXdotool("keydown alt key Tab");
+        screen.RunXdotool("keyup alt");
     }
-    u32 Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
+    u32 Pixel(i32 x, i32 y) const { return screen.Capture({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
     bool Fits() const {  // the frame fills the window and, except in full screen, has its size
@@ -103,18 +103,18 @@ protected:
 TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
     const HostRect monitor = HostMonitorPrimary().rect;
     ASSERT_TRUE(Until([&] { return IsActive(); }));
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
         SwitchProgram();
         ASSERT_TRUE(Until([&] { return WindowFocus() != window; })) << round;
         ASSERT_TRUE(Until([&] { return !Shows(850, 600); })) << "the other window can be seen";
-        screen.Command("mousemove 1270 790");
+        screen.RunXdotool("mousemove 1270 790");
         EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
         SwitchProgram();
         ASSERT_TRUE(Until([&] { return WindowFocus() == window && CoversAll(); })) << round;
     }
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(Until([&] { return !Shows(2, 2); })) << "a window again";
     EXPECT_EQ(HostWindowGetClient(window).Width(), 320);
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
@@ -123,16 +123,16 @@ TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
 // The game does not react while a dialog is open. A click beside the dialog must not hide it behind the game.
 TEST_F(Dx9ScreenTest, DialogStaysInFrontOfTheGame) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); }));
     OsInputEvent event;
     while (OsInputGetEvent(&event)) MemFree(event.extra);
 
     std::atomic<bool> isAnswered = false;
     std::thread player([&] {
-        screen.AwaitActive("Question");
-        screen.Command("mousemove 1270 790 click 1");
-        screen.AwaitActive("Question");
+        screen.WaitForActiveWindow("Question");
+        screen.RunXdotool("mousemove 1270 790 click 1");
+        screen.WaitForActiveWindow("Question");
         HostMessagePost(window, WM_KEYDOWN, VK_RETURN, 0);  // typed before the dialog had the focus again
         EXPECT_TRUE(TestUntil([&] { return isAnswered.load(); })) << "the dialog gets what is typed";
         OsDialogEndAll();
@@ -155,11 +155,11 @@ TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
         return IsActive() && Shows(client.left + 9, client.top + 9);
     }));
     const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
-    screen.Command("mousemove " + place + " mousedown 1");
+    screen.RunXdotool("mousemove " + place + " mousedown 1");
     HostMouseCapture(window);
     OsMouseLock();
     Frame();
-    screen.Command("mouseup 1");
+    screen.RunXdotool("mouseup 1");
     SwitchProgram();
     ASSERT_TRUE(Until([&] { return WindowFocus() != window; }));
     SwitchProgram();
@@ -168,7 +168,7 @@ TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
     OsMouseUnlock();
     HostMouseGetPosition();  // waits until the cursor is released
     Frame();
-    screen.Command("mousemove 850 600 click 1");
+    screen.RunXdotool("mousemove 850 600 click 1");
     EXPECT_TRUE(Until([&] { return WindowFocus() != window; })) << "the other program gets the click";
 }
 
@@ -182,11 +182,11 @@ TEST_F(Dx9ScreenTest, FrameSizeFollowsTheWindow) {
         const i32 width = 200 + static_cast<i32>(random.Below(600)),
                   height = 150 + static_cast<i32>(random.Below(400));
         const std::string size = std::to_string(width) + " " + std::to_string(height);
-        if (action == 0) screen.Command(active + "windowsize " + size);
+        if (action == 0) screen.RunXdotool(active + "windowsize " + size);
         if (action == 1)
-            screen.Command(active + "windowmove " + std::to_string(width / 4) + " " +
-                           std::to_string(height / 4));
-        if (action == 2) screen.Command("key alt+Return");
+            screen.RunXdotool(active + "windowmove " + std::to_string(width / 4) + " " +
+                              std::to_string(height / 4));
+        if (action == 2) screen.RunXdotool("key alt+Return");
         if (action == 3) {
             HostWindowMinimize(window);
             Frame();
@@ -200,10 +200,10 @@ TEST_F(Dx9ScreenTest, FrameSizeFollowsTheWindow) {
 // The player resizes the window while the program is about to restore its previous size.
 TEST_F(Dx9ScreenTest, FrameFitsAfterResizeDuringModeChange) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); }));
-    core.onReset = [&] { screen.Command("getactivewindow windowsize 500 400"); };
-    screen.Command("key alt+Return");
+    core.onReset = [&] { screen.RunXdotool("getactivewindow windowsize 500 400"); };
+    screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(Until([&] { return !core.onReset; }));
     EXPECT_TRUE(Until([&] { return Fits(); }));
 }
@@ -211,24 +211,24 @@ TEST_F(Dx9ScreenTest, FrameFitsAfterResizeDuringModeChange) {
 // The desktop resolution changes, for example when the window of a virtual machine is resized.
 TEST_F(Dx9ScreenTest, DesktopResolutionChanges) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
-    screen.Command("getactivewindow windowsize 1000 700");
+    screen.RunXdotool("getactivewindow windowsize 1000 700");
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == 1000; }));
     screen.Resize(800, 480);
     EXPECT_TRUE(Until([&] {
         const HostRect frame = HostWindowGetFrame(window);
         return frame.Width() <= 810 && frame.Height() <= 490 && HostMonitorPrimary().rect.Width() == 800;
     })) << "the window fits again";
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     EXPECT_TRUE(Until([&] { return Shows(2, 2) && Shows(797, 477); }));
     screen.Resize(1280, 800);
     EXPECT_TRUE(Until([&] { return CoversAll(); }));
     EXPECT_TRUE(Until([&] {
-        screen.Command("mousemove 100 100 mousemove_relative 1000 600");
+        screen.RunXdotool("mousemove 100 100 mousemove_relative 1000 600");
         return HostMouseGetPosition() == Coord2i{1100, 700};
     })) << "the pointer reaches all of it";
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     EXPECT_TRUE(Until([&] { return !Shows(1277, 797); }));
-    screen.Command("key alt+Return");
+    screen.RunXdotool("key alt+Return");
     EXPECT_TRUE(Until([&] { return CoversAll(); })) << "not only what the desktop was";
 }
 
@@ -282,7 +282,7 @@ protected:
             const HostRect client = HostWindowGetClient(window);
             const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
             return picture.dims == dims && picture.color == m_color &&
-                   (!screen || screen->Read(corner)[0] == m_color);
+                   (!screen || screen->Capture(corner)[0] == m_color);
         });
     }
     Picture Frame() {

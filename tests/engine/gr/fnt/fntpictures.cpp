@@ -4,7 +4,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "testlib/fakeddi.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include "testlib/memops.h"
 #include "tools/compile/fntcompile.h"
 #include <algorithm>

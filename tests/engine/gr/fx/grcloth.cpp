@@ -54,10 +54,10 @@ struct ClothScene {  // a sheet of SIDE x SIDE vertices that hangs from its uppe
         HandleClose(cloth);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
     }
-    Output Look() {  // the vertices as they are drawn
+    EffectOutput Look() {  // the vertices as they are drawn
         TArray<GrMatrix> groups;
         GrModelFromHandle(model)->UpdateCombiner().GetMatrices(0, &groups);
-        return Output(cloth, 0, groups.Data());
+        return EffectOutput(cloth, 0, groups.Data());
     }
     GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
     void Move(const Coord3f & at, f32 angle, f32 scale = 1) {
@@ -151,7 +151,7 @@ TEST_F(GrClothTest, InterpolatesBetweenSteps) {
         GrClothSimulate(scene.cloth, FRAME, 0, scene.model, 0, {0, 0, G}, 1);
         const f32 steps = static_cast<f32>(frame) * FRAME * 30, whole = std::floor(steps);
         const auto fallen = [](f32 count) { return G / 900 * count * (count + 1) / 2; };
-        EXPECT_NEAR(Output(scene.cloth).Position(LAST).z,
+        EXPECT_NEAR(EffectOutput(scene.cloth).Position(LAST).z,
                     std::lerp(fallen(whole - 1), fallen(whole), steps - whole), 1e-3f)
             << frame;
     }
@@ -218,7 +218,7 @@ TEST_F(GrClothTest, HangsBelowLockedVertices) {
                 at += speed * frameSeconds;
                 scene.Move({0, 0, at}, 0);
                 GrClothSimulate(scene.cloth, frameSeconds, 10, scene.model, 0, {0, -392, 0}, MASS);
-                const Output shown = scene.Look();
+                const EffectOutput shown = scene.Look();
                 for (u32 i = ClothScene::SIDE; i < ClothScene::SIDE * ClothScene::SIDE; ++i)
                     highest = std::max(highest, shown.Position(i).y);
             }
@@ -278,7 +278,7 @@ TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
     scene.Move({5, 0, 0}, 0);
     for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output out(scene.cloth, 0, &world);
+    const EffectOutput out(scene.cloth, 0, &world);
     EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // moved by the wind
     EXPECT_LT(MathLengthSq3(out.Position((SIDE - 1) * SIDE + 8) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
 }
@@ -290,7 +290,7 @@ TEST_F(GrClothTest, FollowsItsTransformGroup) {
     GrModelSetTransform(scene.model, 1);
     scene.Move({100, 100, 0}, 1);
     for (u32 i = 0; i < 9; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, {0, -9, 0}, 1);
-    const Output out = scene.Look();
+    const EffectOutput out = scene.Look();
     EXPECT_LT(MathLengthSq3(out.Position(8) - Coord3f{13, 0, 0}), 1e-6f);
     EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
 }
@@ -303,8 +303,8 @@ TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     scene.Move({5, 0, 0}, 0);
     GrClothSimulate(scene.cloth, 0, 1, scene.model, 0, {}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output out(scene.cloth, 0, &world);
-    const auto * vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
+    const EffectOutput out(scene.cloth, 0, &world);
+    const auto * vertices = reinterpret_cast<const f32 *>(out.vertices.data() + EffectOutput::GUARD_ITEMS);
     EXPECT_NEAR(vertices[0], 5, 1e-3f);
     EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // normals exist from the first frame on
     EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back side has the opposite normal
@@ -315,14 +315,14 @@ TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     std::vector<GrClothLodParent> parents(128, {{0.5f, 0.5f, 0}, {0, 16, 1}});
     GrClothAddLod(scene.cloth, 128, 4, triangle.data(), parents.data());
     GrClothSetLod(scene.cloth, 7);
-    EXPECT_EQ(Output(scene.cloth, 0, &world).Indices(), (std::vector<u16>{0, 1, 16, 144, 129, 128}));
+    EXPECT_EQ(EffectOutput(scene.cloth, 0, &world).Indices(), (std::vector<u16>{0, 1, 16, 144, 129, 128}));
     GrClothSetLod(scene.cloth, 0);
     const Coord3f middle =
         (Coord3f(cloth.Level().positions[0]) + Coord3f(cloth.Level().positions[16])) * 0.5f;
     EXPECT_LT(MathLengthSq3(Coord3f(cloth.Level().positions[200]) - middle), 1e-8f);
     GrClothSetEnabled(false);
     EXPECT_EQ(cloth.GetVertexCount() + cloth.GetIndexCount(), 0u);
-    EXPECT_EQ(Output(scene.cloth, 0, &world).Count(), 0u);
+    EXPECT_EQ(EffectOutput(scene.cloth, 0, &world).CountVertices(), 0u);
     GrClothSetEnabled(true);
 
     // Invalid data: indices of missing vertices and invalid lengths.

@@ -6,7 +6,7 @@
 #include "engine/gr/fx/grstreak.h"
 #include "engine/services/range.h"
 #include "testlib/fakeddi.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include "testlib/scenery.h"
 #include <cmath>
 
@@ -93,9 +93,9 @@ public:
 
         static constexpr u32 SHINES = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_SORT_MASK;
         Add(m_cloud, Glow(), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-12, -18, 0});
-        Add(m_lightning, Checkers(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-8, 10, 0});
-        Add(m_streak, Checkers(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {12, 10, 0});
-        Add(m_cloth, Checkers(0xFFE03030, 0xFFF0E0C0), GR_TEXOP_LOAD, 0, {0, -2, 0});
+        Add(m_lightning, MakeCheckerTexture(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-8, 10, 0});
+        Add(m_streak, MakeCheckerTexture(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {12, 10, 0});
+        Add(m_cloth, MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0), GR_TEXOP_LOAD, 0, {0, -2, 0});
         for (u32 frame = 0; frame < 120; ++frame) Update(static_cast<f32>(frame) * FRAME);
     }
     ~EffectScene() {
@@ -117,7 +117,7 @@ private:
         const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
         m_models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-        Place(m_models.back(), at, 1);
+        PlaceModel(m_models.back(), at, 1);
         HandleClose(material);
         HandleClose(texture);
     }
@@ -206,9 +206,10 @@ TEST_F(GrEffectRenderTest, Forms) {
                              GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE, 0);
         const u32 field = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-        Place(models.back(),
-              {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
-              1);
+        PlaceModel(
+            models.back(),
+            {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
+            1);
         HandleClose(material);
         HandleClose(geometry);
         HandleClose(texture);
@@ -225,10 +226,11 @@ TEST_F(GrEffectRenderTest, Forms) {
     };
     add(cloud(0, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
     add(cloud(GR_CLOUD_QUAD_GEOMETRY, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
-    add(cloud(GR_CLOUD_FLAT_QUADS, 0.2f, 0.2f), Checkers(0xFFE03030, 0xFFF0E0C0, 16), GR_TEXOP_LOAD);
+    add(cloud(GR_CLOUD_FLAT_QUADS, 0.2f, 0.2f), MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0, 16),
+        GR_TEXOP_LOAD);
     const HGrCloud book = cloud(0, 0.2f, 0.1f);
     GrCloudSetFlipbook(book, 4, 4, 0, 16, 16);
-    add(book, Checkers(0xFFE03030, 0xFF3030E0, 32), GR_TEXOP_LOAD);
+    add(book, MakeCheckerTexture(0xFFE03030, 0xFF3030E0, 32), GR_TEXOP_LOAD);
     for (u32 flags = 0; flags < 8; ++flags) {
         const HGrStreak streak = GrStreakCreate(0);
         GrStreakAddEmitter(streak, 1, 0.05f, 1, flags);
@@ -239,7 +241,7 @@ TEST_F(GrEffectRenderTest, Forms) {
             GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {at * 0.45f, {}, at * 0.25f, {}});
         }
         GrStreakUpdateBounds(streak);
-        add(streak, Checkers(0xFFE03030, 0xFFF0E0C0, 32), GR_TEXOP_BLEND_ALPHA);
+        add(streak, MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0, 32), GR_TEXOP_BLEND_ALPHA);
     }
     for (u32 i = 0; i < 4; ++i) {
         EffectRandomSeed(i);
@@ -248,7 +250,7 @@ TEST_F(GrEffectRenderTest, Forms) {
         GrLightningAddSource(lightning, {GR_LIGHTNING_EP_RING, {0.1f, 0.1f}, {-0.3f, 0, 0}}, 0.3f, 1);
         GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_HEMISPHERE, {0.1f, 0.1f}, {0.3f, 0, 0}});
         GrLightningUpdate(lightning, 0.9f, 1, 1);
-        add(lightning, Checkers(0xFF8080FF, 0xFFFFFFFF, 16), GR_TEXOP_LOAD);
+        add(lightning, MakeCheckerTexture(0xFF8080FF, 0xFFFFFFFF, 16), GR_TEXOP_LOAD);
     }
     GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF101828);
     GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
@@ -257,8 +259,8 @@ TEST_F(GrEffectRenderTest, Forms) {
     f32 light = 0;
     for (f32 y = 0; y < 0.25f; y += 1.0f / 512) {
         for (f32 x = 0.05f; x < 0.25f; x += 1.0f / 512) {
-            ASSERT_NEAR(At(x, y) & 0xFF, At(x + 0.25f, y) & 0xFF, 3) << x << ' ' << y;
-            light = std::max(light, static_cast<f32>(At(x, y) & 0xFF));
+            ASSERT_NEAR(PixelAt(x, y) & 0xFF, PixelAt(x + 0.25f, y) & 0xFF, 3) << x << ' ' << y;
+            light = std::max(light, static_cast<f32>(PixelAt(x, y) & 0xFF));
         }
     }
     EXPECT_GT(light, 200);

@@ -250,15 +250,15 @@ TEST_F(GrEffectsTest, CloudVertices) {
     emitter.velocity = {0, 0, 5};
     GrCloudAddEmitter(cloud, emitter);
     GrCloudUpdate(cloud, 0.95f, 1, on);
-    EXPECT_EQ(Output(cloud).Count(), 30u);  // 10 particles with a triangle each
+    EXPECT_EQ(EffectOutput(cloud).CountVertices(), 30u);  // 10 particles with a triangle each
     const f32 times[] = {0, 1}, scales[] = {1, 3};
     const u32 colors[] = {0xFF000000, 0x00FFFFFF};
     GrCloudSetColorRamp(cloud, 2, times, colors);
     GrCloudSetScaleRamp(cloud, 2, times, scales);
     GrCloudSetFlipbook(cloud, 4, 2, 0, 8, 10);
-    const Output out(cloud, GR_MATERIAL_SORT_MASK | GR_MATERIAL_HALF_COLOR);
-    EXPECT_TRUE(out.transformed);
-    ASSERT_EQ(out.Count(), 40u);
+    const EffectOutput out(cloud, GR_MATERIAL_SORT_MASK | GR_MATERIAL_HALF_COLOR);
+    EXPECT_TRUE(out.isTransformed);
+    ASSERT_EQ(out.CountVertices(), 40u);
     for (u32 i = 0; i < 10; ++i) {  // sorted by depth: the oldest are farthest away
         const f32 age = 0.95f - 0.1f * static_cast<f32>(i), z = out[i * 4].position.z;
         EXPECT_NEAR(z, age * 5, 0.51f);
@@ -286,8 +286,8 @@ TEST_F(GrEffectsTest, SingleKeyRampsAreConstant) {
         GrCloudSetColorRamp(cloud, colorKeys, times, colors);
         if (!(i & 4)) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
         for (u32 step = 0; step < 3; ++step) GrCloudUpdate(cloud, 0.5f, 1, on);
-        const Output out(cloud);
-        ASSERT_EQ(out.Count(), 4u);
+        const EffectOutput out(cloud);
+        ASSERT_EQ(out.CountVertices(), 4u);
         EXPECT_EQ(out[0].color, colors[colorKeys - 1]) << i;
         EXPECT_NEAR(out[1].position.x - out[0].position.x, scales[scaleKeys - 1], 0.02f) << i;
         HandleClose(cloud);
@@ -299,9 +299,9 @@ TEST_F(GrEffectsTest, SortsParticlesOnBothSidesOfOrigin) {
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
     GrCloudUpdate(cloud, 1, 1, on);
     const GrMatrix world = GrMatrixFromRows({{0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}});
-    const Output out(cloud, GR_MATERIAL_SORT_CENTER, &world);
-    ASSERT_GT(out.Count(), 500u);
-    for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].position.z, out[i - 3].position.z);
+    const EffectOutput out(cloud, GR_MATERIAL_SORT_CENTER, &world);
+    ASSERT_GT(out.CountVertices(), 500u);
+    for (u32 i = 3; i < out.CountVertices(); i += 3) ASSERT_LE(out[i].position.z, out[i - 3].position.z);
     HandleClose(cloud);
 }
 
@@ -339,10 +339,10 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     std::set<f32> reached;
     for (u32 frame = 0; frame < 100; ++frame) {
         EXPECT_TRUE(GrLightningUpdate(lightning, 0.02f, 1, 0b1111));
-        const Output out(lightning);
+        const EffectOutput out(lightning);
         const u32 perBolt = 20;
-        ASSERT_EQ(out.Count() % perBolt, 0u);
-        for (u32 bolt = 0; bolt < out.Count(); bolt += perBolt) {
+        ASSERT_EQ(out.CountVertices() % perBolt, 0u);
+        for (u32 bolt = 0; bolt < out.CountVertices(); bolt += perBolt) {
             EXPECT_EQ(out[bolt].position, (Coord3f{0, 0, 0}));
             reached.insert(out[bolt + perBolt - 1].position.y);
             for (u32 i = 1; i + 1 < perBolt; ++i) EXPECT_LT(std::fabs(out[bolt + i].position.z), 25.0f);
@@ -350,9 +350,9 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     }
     EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // the source's mask excludes target 2
     GrLightningSetTarget(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 500, 0}});
-    const Output moved(lightning);
+    const EffectOutput moved(lightning);
     u32 follow = 0;
-    for (u32 i = 0; i < moved.Count(); ++i) follow += moved[i].position.y == 500;
+    for (u32 i = 0; i < moved.CountVertices(); ++i) follow += moved[i].position.y == 500;
     EXPECT_GT(follow, 0u);
     EXPECT_TRUE(GrLightningUpdate(lightning, 0.1f, 0, 0));
     EXPECT_FALSE(GrLightningUpdate(lightning, 5, 0, 0));
@@ -363,10 +363,11 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     EXPECT_VERIFY(EXPECT_EQ(GrLightningAddTarget(lightning, {}), GR_LIGHTNING_NO_ENDPOINT));
     GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, and aimed at all targets
     GrLightningUpdate(lightning, 1, 1, ~0u);
-    const u32 afterALongFrame = Output(lightning).Count() / 20;
+    const u32 afterALongFrame = EffectOutput(lightning).CountVertices() / 20;
     for (u32 frame = 0; frame < 100; ++frame) GrLightningUpdate(lightning, 0.01f, 1, ~0u);
     // A long frame creates all bolts of the longest lifetime, 40; in short frames about 30 are alive at once.
-    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 16) << "bolts that have expired are visible";
+    EXPECT_NEAR(afterALongFrame, EffectOutput(lightning).CountVertices() / 20, 16)
+        << "bolts that have expired are visible";
     HandleClose(lightning);
 
     lightning = GrLightningCreate({0, {0.03f, 0.03f}, 4, 9, 1, 10, 0.5f, 0.1f, 0});
@@ -384,8 +385,8 @@ TEST_F(GrEffectsTest, BoltsFaceCameraAndChangeShape) {
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, -10}}, 1, 1);
     GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {40, 0, -10}});
     GrLightningUpdate(lightning, 1, 1, 1);
-    const Output born(lightning);
-    ASSERT_EQ(born.Count(), 8u);
+    const EffectOutput born(lightning);
+    ASSERT_EQ(born.CountVertices(), 8u);
     EXPECT_EQ(born.Indices(), (std::vector<u16>{0, 2, 1, 1, 2, 3, 2, 4, 3, 3, 4, 5, 4, 6, 5, 5, 6, 7}));
     for (u32 i = 1; i <= 3; ++i) {
         const GrEffectVertex & a = born[2 * i - 1];
@@ -394,17 +395,17 @@ TEST_F(GrEffectsTest, BoltsFaceCameraAndChangeShape) {
         EXPECT_NEAR(a.texCoords.x - born[0].texCoords.x, i, 1e-4f);
     }
     GrLightningUpdate(lightning, 0.4f, 0, 0);
-    const Output older(lightning);
+    const EffectOutput older(lightning);
     EXPECT_EQ(older[3].position, born[3].position);
     EXPECT_NEAR(older[3].texCoords.x, born[3].texCoords.x - 0.1f, 1e-4f);
     GrLightningUpdate(lightning, 0.11f, 0, 0);
-    EXPECT_NE(Output(lightning)[3].position, born[3].position);
+    EXPECT_NE(EffectOutput(lightning)[3].position, born[3].position);
 
     const f32 time = 0;
     const u32 color = 0xFF102030;
     GrLightningSetColorRamp(lightning, 1, &time, &color);
     GrLightningSetSource(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {-20, 0, -10}}, 1, 1);
-    const Output moved(lightning);  // the existing bolt follows its source
+    const EffectOutput moved(lightning);  // the existing bolt follows its source
     EXPECT_EQ(moved[0].position, (Coord3f{-20, 0, -10}));
     EXPECT_EQ(moved[3].color, color);
     HandleClose(lightning);
@@ -421,8 +422,9 @@ TEST_F(GrEffectsTest, TrailsLeaveSectionsAtRegularSteps) {
             const Coord3f at = {static_cast<f32>(x), 0, 0};
             GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {at, {}, at, {0, 4 / unit, 0}});
         }
-        const Output out(streak);
-        ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, where the trail has just faded out, to its head
+        const EffectOutput out(streak);
+        ASSERT_EQ(out.CountVertices(),
+                  2u * 12);  // from x = 12, where the trail has just faded out, to its head
         for (u32 i = 0; i < 12; ++i) {
             const f32 x = std::min(20.0f, 12 + 0.75f * static_cast<f32>(i)), age = (20 - x) / 8;
             EXPECT_NEAR(out[2 * i].position.x, x, 1e-4f) << flags;
@@ -438,8 +440,8 @@ TEST_F(GrEffectsTest, TrailsFormValidStrips) {
     HGrStreak streak = GrStreakCreate(0);
     ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), 0u);
     GrStreakUpdateEmitter(streak, 0, 0.25f, {{0, 0, 0}, {}, {0, 1, 0}, {}});
-    const Output first(streak);
-    EXPECT_EQ(first.Count(), 6u);
+    const EffectOutput first(streak);
+    EXPECT_EQ(first.CountVertices(), 6u);
     EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
     EXPECT_NEAR(first[4].texCoords.x, 1, 1e-6f);
     // An emitter that was never updated adds no vertices, and two trails are not connected.
@@ -448,7 +450,7 @@ TEST_F(GrEffectsTest, TrailsFormValidStrips) {
     GrStreakUpdateBounds(streak);
     std::vector<u16> both = first.Indices();
     for (const u16 index : first.Indices()) both.push_back(index + 6);
-    EXPECT_EQ(Output(streak).Indices(), both);
+    EXPECT_EQ(EffectOutput(streak).Indices(), both);
     EXPECT_NEAR(GrIdDeref<GrDynamicGeometry>(streak)->Bound().center.x, 4, 1e-4f);
     HandleClose(streak);
 
@@ -466,9 +468,9 @@ TEST_F(GrEffectsTest, TrailsFormValidStrips) {
                                   {at, {}, at + Coord3f{0, 0, 1}, {}});
         }
         GrStreakUpdateBounds(streak);
-        const Output out(streak);
-        EXPECT_EQ(out[out.Count() - 2].position, at);
-        for (u32 i = 0; i < out.Count(); ++i) {
+        const EffectOutput out(streak);
+        EXPECT_EQ(out[out.CountVertices() - 2].position, at);
+        for (u32 i = 0; i < out.CountVertices(); ++i) {
             ASSERT_TRUE(std::isfinite(out[i].position.x) && std::isfinite(out[i].texCoords.x));
             if (flags & GR_STREAK_OPAQUE)
                 ASSERT_EQ(out[i].color >> 24, 255u);

@@ -2,7 +2,7 @@
 #include "base/rtl/mem.h"
 #include "engine/gr/img/imgblt.h"
 #include "pixels.h"
-#include "plaindxt.h"
+#include "referencedxt.h"
 #include "testlib/test.h"
 
 namespace {
@@ -39,14 +39,14 @@ TEST(ImgDxt, MatchesReferenceEncoder) {
         FillBlock(random, pixels);
         ImgDxtColorHalf half;
         ASSERT_EQ(ImgDxtEncodeBlock(reinterpret_cast<u8 *>(&half), pixels, DXT1), 8u);
-        plain::Colors expected = plain::EncodeColors(pixels, 128);
+        reference::Colors expected = reference::EncodeColors(pixels, 128);
         ASSERT_EQ(half, (ImgDxtColorHalf{static_cast<u16>(expected.c0), static_cast<u16>(expected.c1),
                                          expected.indices}))
             << "block " << i;
 
         u32 decoded[16], palette[4];
         ImgDxtDecodeBlock(decoded, reinterpret_cast<u8 *>(&half), DXT1);
-        plain::Palette(palette, half.color0, half.color1);
+        reference::Palette(palette, half.color0, half.color1);
         for (u32 k = 0; k < 16; k++) ASSERT_EQ(decoded[k], palette[half.indices >> (2 * k) & 3]);
     }
 }

@@ -7,7 +7,7 @@
 #include "testlib/fakeddi.h"
 #include "testlib/faketexture.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include "testlib/memops.h"
 #include <array>
 

@@ -77,12 +77,12 @@ static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<
         Color cur = {};
         for (const auto & [colorOp, alphaOp, flags, slot] : pass.records) {
             if (alphaOp == GR_TEXOPS) {
-                buffer = Apply(colorOp, {buffer, 1}, cur);
+                buffer = ApplyTexOp(colorOp, {buffer, 1}, cur);
                 break;
             }
             const Color tex = slot < 0 ? LayerArgument(flags) : layers[slot].tex;
             const bool isFirst = &pass.records[0][0] == &colorOp;
-            cur.c = Apply(colorOp, isFirst ? LayerArgument(flags) : cur, tex);
+            cur.c = ApplyTexOp(colorOp, isFirst ? LayerArgument(flags) : cur, tex);
             if (alphaOp != GR_TEXOP_KEEP) cur.a = tex.a;
         }
     }
@@ -115,7 +115,7 @@ TEST(GrStagePacker, PackedPassesMatchTheirLayers) {
             ASSERT_GT(layers.size(), 3u) << "only long stacks need too many passes";
             continue;
         }
-        const f64 buffer = random.Unit(), wanted = DrawLayers(layers, buffer);
+        const f64 buffer = random.Unit(), wanted = BlendLayers(layers, buffer);
         ASSERT_NEAR(DrawPasses(passes, layers, buffer), wanted, 1e-6 * (1 + std::fabs(wanted))) << [&] {
             std::string text;
             for (const Layer & layer : layers)

@@ -5,7 +5,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "testlib/fakeddi.h"
 #include "testlib/faketexture.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <cmath>
 
 static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {},

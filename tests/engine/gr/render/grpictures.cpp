@@ -8,7 +8,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/tex/grtexcube.h"
 #include "engine/gr/view/grtrans.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include "testlib/layermath.h"
 #include "testlib/scenery.h"
 #include <cmath>
@@ -60,7 +60,7 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
     GrLightSetRange(lights[1], 1, 6);
 
     const HGrGeoset sphere = Sphere();
-    const HGrTexture texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
+    const HGrTexture texture = MakeCheckerTexture(0xFFFFFFFF, 0xFF80A0FF);
     const GrTexOp op = GR_TEXOP_LOAD;
     const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
     std::vector<HGrModel> models;
@@ -68,7 +68,7 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
         const u32 at = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &sphere, &material, nullptr, nullptr));
-        Place(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
+        PlaceModel(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
         HandleClose(material);
     }
     for (u32 frame = 0; frame < 2; ++frame) {
@@ -77,8 +77,8 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
         if (!frame) GrDeviceEndFrame(device);
     }
     Capture("spheres");
-    EXPECT_EQ(At(0.02f, 0.02f), 0x203040u);
-    const auto light = [&](f32 x, f32 y) { return At(x, y) >> 8 & 0xFF; };
+    EXPECT_EQ(PixelAt(0.02f, 0.02f), 0x203040u);
+    const auto light = [&](f32 x, f32 y) { return PixelAt(x, y) >> 8 & 0xFF; };
     EXPECT_GT(light(0.35f, 0.3f), light(0.23f, 0.4f) + 40);   // light from the top right
     EXPECT_GT(light(0.23f, 0.72f), light(0.23f, 0.4f) + 10);  // half Lambert: wraps around the sphere
     EXPECT_LT(light(0.77f, 0.6f), light(0.77f, 0.28f) / 2);   // only lit by the omni light
@@ -88,7 +88,7 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
     HandleClose(sphere);
 }
 
-static HGrTexture Solid(u32 color) { return Checkers(color, color, 4); }
+static HGrTexture Solid(u32 color) { return MakeCheckerTexture(color, color, 4); }
 
 struct Tile {
     std::vector<u32> ops, flags;
@@ -154,8 +154,8 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
 
     for (u32 i = 0; i < tiles.size(); ++i) {
         const Tile & tile = tiles[i];
-        const u32 got =
-            At((static_cast<f32>(i % SIDE) + 0.5f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
+        const u32 got = PixelAt((static_cast<f32>(i % SIDE) + 0.5f) / SIDE,
+                                1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8) {
             const auto channel = [=](u32 color) {
                 return Color{(color >> shift & 0xFF) / 255.0, (color >> 24) / 255.0};
@@ -166,7 +166,7 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
             const u32 constant =
                 tile.materialFlags & GR_MATERIAL_HALF_COLOR ? CONSTANT >> 1 & 0x7F7F7F7F : CONSTANT;
             const f64 wanted =
-                DrawLayers(layers, channel(BACKGROUND).c, {channel(constant), channel(VERTEX)}, 1);
+                BlendLayers(layers, channel(BACKGROUND).c, {channel(constant), channel(VERTEX)}, 1);
             EXPECT_NEAR((got >> shift & 0xFF) / 255.0, wanted, 0.02)
                 << "tile " << i << " op " << tile.ops[0] << '/' << tile.flags[0] << " channel " << shift;
         }
@@ -295,7 +295,8 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
     Capture("flags");
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
         const u32 got =  // next to the diagonal
-            At((static_cast<f32>(i % SIDE) + 0.6f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
+            PixelAt((static_cast<f32>(i % SIDE) + 0.6f) / SIDE,
+                    1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8)
             EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
     }
@@ -358,7 +359,7 @@ protected:
     // secondZ only moves the second square.
     HGrModel Tile(const char * what, u32 wanted, HGrGeoset geoset, HGrMaterial material, f32 secondZ = 0) {
         const HGrModel model = Keep(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-        Place(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
+        PlaceModel(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
         GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, secondZ});
         if (geoset == squares) GrModelSetTransform(model, 1);
         m_models.push_back(model);
@@ -371,7 +372,7 @@ protected:
         GrDeviceEndSubFrame(device);
         Capture(name);
         for (u32 i = 0; i < m_wanted.size(); ++i)
-            EXPECT_EQ(At((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_wanted[i].second)
+            EXPECT_EQ(PixelAt((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_wanted[i].second)
                 << m_wanted[i].first;
     }
 

@@ -54,7 +54,7 @@ protected:
     HArchive m_archive;
 };
 
-static std::u16string PathOf(u32 fileId) {
+static std::u16string ToPath(u32 fileId) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
     return path;
@@ -152,12 +152,12 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
         std::deque<Picture> pictures;
         for (u32 i = 0; i < 8; ++i) pictures.emplace_back(&random);
         const auto open = [&](u32 picture) {
-            return Twins{GrTextureCreateFromFile(PathOf(fileId + picture).c_str(), FLAGS),
+            return Twins{GrTextureCreateFromFile(ToPath(fileId + picture).c_str(), FLAGS),
                          pictures[picture].Make(FLAGS)};
         };
         std::vector<Twins> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
-        HGrTexture untouched = GrTextureCreateFromFile(PathOf(fileId).c_str(), 0);
+        HGrTexture untouched = GrTextureCreateFromFile(ToPath(fileId).c_str(), 0);
         u32 missing = 0xFF;
         for (u32 step = 0; missing || step < 100; ++step) {
             ChangeAtRandom(all, &random);
@@ -211,7 +211,7 @@ TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     const Picture picture(&random);
     Arrive(1, picture.file);
     HGrTexture original = picture.Make(0);
-    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), 0);
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
     u32 levels, flags;
     Coord2u dims;
@@ -224,11 +224,11 @@ TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     GrTextureBlt(copy, {0, 0}, texture, 0);
     while (Read(copy) != Read(original)) Frames(1);
     discard();
-    HGrTexture grey = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_ENABLE_MODIFICATION);
+    HGrTexture grey = GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(grey, {.saturation = 0});
     DdiTextureGetDescription(IdOf(grey), &dims, &levels, &flags);
     EXPECT_EQ(dims, (Coord2u{SIDE, SIDE})) << "what is on the screen changes, and is not gone meanwhile";
-    HGrTexture kept = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
+    HGrTexture kept = GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
     EXPECT_EQ(IdOf(kept), IdOf(texture));
     while (Read(kept) != Read(original)) Frames(1);
     DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
@@ -244,7 +244,7 @@ TEST_F(GrTextureFileTest, LargestLevelIsRemoved) {
     TArray<u8> file;
     ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
     Arrive(1, file);
-    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), FLAGS);
+    HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), FLAGS);
     GrTextureRemoveLevel(texture, true);
     while (!DataOf(texture)->IsReady()) Frames(1);
     const std::vector<u32> pixels = Read(texture);
@@ -278,7 +278,7 @@ TEST_F(GrTextureFileTest, BltFromOneLevelGeneratesTheOthers) {
     GrImageFree(bits);
     Arrive(1, file);
     HGrTexture source =
-        GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_NO_MIPS | GR_TEXTURE_BLIT_SOURCE);
+        GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_NO_MIPS | GR_TEXTURE_BLIT_SOURCE);
     HGrTexture dest = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE * 2, SIDE * 2}, 0, 0);
     GrTextureBlt(dest, {SIDE, SIDE}, source, 0);
     while (!DataOf(dest)->IsReady()) Frames(1);
@@ -299,7 +299,7 @@ TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     const Picture picture(&random);
     s_isDownloading = true;
     GrTextureRegisterDownloads([] { return s_isDownloading; });
-    HGrTexture original = picture.Make(0), texture = GrTextureCreateFromFile(PathOf(0x12F).c_str(), 0);
+    HGrTexture original = picture.Make(0), texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
     const auto read = [&] {
         std::vector<u32> pixels(16);
         DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, 16, 0);
@@ -344,10 +344,10 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
         const char16_t * error;
     } CASES[] = {
         {u"C:\\none.tga", 0, 3, u"Texture 'C:\\none.tga' file not found"},
-        {PathOf(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
-        {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
-        {PathOf(3), 0, 3, u"Texture '0x000003' format unrecognized"},
-        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},  // without any pixels
+        {ToPath(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
+        {ToPath(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
+        {ToPath(3), 0, 3, u"Texture '0x000003' format unrecognized"},
+        {ToPath(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},  // without any pixels
     };
     for (const auto & c : CASES) {
         HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
@@ -387,8 +387,8 @@ static std::deque<Picture> CubeFaces(Coord2u dims) {
 
 TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
     const std::deque<Picture> faces = CubeFaces({SIDE, SIDE});
-    HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
-    HGrTextureCube same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTextureCube cube = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
+    HGrTextureCube same = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
     Arrive(1, CubeFile(faces));
     GrTexture * texture = HandleGetObject<GrTexture>(cube, GrTexture::ACCESS_KEY);
     EXPECT_EQ(texture, HandleGetObject<GrTexture>(same, GrTexture::ACCESS_KEY));
@@ -413,7 +413,7 @@ TEST_F(GrTextureFileTest, InvalidCubesAreTransparent) {
                                                   u"Cube texture '0x000002' dimensions too small",
                                                   u"Cube texture '0x000003' format unrecognized"};
     for (u32 i = 0; i < ArrayLength(ERRORS); ++i) {
-        HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(i + 1).c_str(), 0);
+        HGrTextureCube cube = GrTextureCubeCreateFromFile(ToPath(i + 1).c_str(), 0);
         Coord2u dims;
         u32 levels, flags;
         DdiTextureGetDescription(IdOf(cube), &dims, &levels, &flags);

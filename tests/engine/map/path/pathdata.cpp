@@ -2,7 +2,7 @@
 #include "base/rtl/crc.h"
 #include "pathmap.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <cmath>
 #include <limits>
 

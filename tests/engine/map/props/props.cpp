@@ -1,7 +1,7 @@
 // Props during conversion and loading: transforms, obstacles and walkable surfaces.
 #include "propmaker.h"
 #include "testlib/fuzz.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;

@@ -38,7 +38,7 @@ protected:
     // Returns the colour at the centre of the image.
     u32 See(const Coord3f & eye, const Coord3f & target, f32 seconds) {
         MapTest::See("props", eye, target, seconds);
-        return At(0.5f, 0.5f);
+        return PixelAt(0.5f, 0.5f);
     }
     static u32 Red(u32 color) { return color >> 16 & 0xFF; }
 };

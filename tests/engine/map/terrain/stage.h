@@ -4,7 +4,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "ground.h"
-#include "testlib/grpicture.h"
+#include "testlib/grrendertest.h"
 #include "tileart.h"
 
 class TerrainTest : public GrRenderTest {

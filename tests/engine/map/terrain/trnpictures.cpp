@@ -1,7 +1,7 @@
 // Renders terrains. Check the images in build/pictures/terrain_*.png.
 #include "engine/gr/model/grbuild.h"
 #include "stage.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include "testlib/scenery.h"
 #include "tools/compile/groundshadow.h"
 #include <gmock/gmock.h>
@@ -76,7 +76,7 @@ TEST_F(TerrainImageTest, RendersAValley) {
     See("terrain_bands", at(64, 64, 9000), at(64, 63, 0));
     TrnToggleDebugDisplay(terrain);
 
-    HGrTexture overlay = Checkers(0xFF400000, 0xFF000000, 256);
+    HGrTexture overlay = MakeCheckerTexture(0xFF400000, 0xFF000000, 256);
     TrnTexSetOverlay(terrain, overlay);
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
     See("terrain_overlay", at(64, 64, 9000), at(64, 63, 0));
@@ -138,7 +138,7 @@ TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     EXPECT_THAT(lines.Take(),
                 testing::HasSubstr("Terrain texture '0x000063' failed to load.Solid texture substituted.|"));
     See("terrain_white", {0, 0, -5000}, {0, 1, 0});
-    const auto green = [&](f32 x) { return At(x, 0.5f) >> 8 & 255; };
+    const auto green = [&](f32 x) { return PixelAt(x, 0.5f) >> 8 & 255; };
     EXPECT_LT(green(0.2f), 170u);
     EXPECT_GT(green(0.5f), 190u);
     EXPECT_GT(green(0.8f), 190u);

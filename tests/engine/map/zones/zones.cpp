@@ -170,7 +170,7 @@ TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
     for (const ZonePlacement & each : all) {
         const Coord2f at = {each.position.x, each.position.y};
         EXPECT_TRUE(places.insert({at.x, at.y}).second);
-        const bool isOak = std::u16string(each.file) == ModelFiles::PathOf(FILE_OAK);
+        const bool isOak = std::u16string(each.file) == ModelFiles::ToPath(FILE_OAK);
         EXPECT_EQ(each.radius, each.scale * (isOak ? 14 : 6));
         const f32 radius = isOak ? 80 : 12;  // minimum
         EXPECT_TRUE(ZoneAreaContains(data, data.areas[0], {at, radius * 0.99f}) ||

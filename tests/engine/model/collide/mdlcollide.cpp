@@ -2,7 +2,7 @@
 #include "engine/model/collide/mdlcollide.h"
 #include "engine/gr/math/grmatrix.h"
 #include "engine/gr/model/grgeoint.h"
-#include "testlib/loglines.h"
+#include "testlib/logcapture.h"
 #include "tests/engine/model/files.h"
 #include "tests/engine/model/samples.h"
 
@@ -40,7 +40,7 @@ class ModelCollisionTest : public ModelTest {
 protected:
     ModelCollisionTest() {
         ModelFiles::Write(FILE_BRIDGE, Bridge().Bytes());
-        model = ModelLoad(ModelFiles::PathOf(FILE_BRIDGE).c_str(), {}, 0);
+        model = ModelLoad(ModelFiles::ToPath(FILE_BRIDGE).c_str(), {}, 0);
         // Tilted to the east, facing south-east and scaled by 2.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
         const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
@@ -112,7 +112,7 @@ TEST_F(ModelCollisionTest, CircleCollectsTrianglesBelow) {
 }
 
 TEST_F(ModelCollisionTest, ReadsCollisionDataOfFiles) {
-    const std::u16string path = ModelFiles::PathOf(FILE_BRIDGE);
+    const std::u16string path = ModelFiles::ToPath(FILE_BRIDGE);
     const auto read = [&](ModelCollision * collision) {
         const HFile file = ModelOpenCollision(path.c_str());
         EXPECT_TRUE(ModelReadCollisionData(file, collision));
@@ -150,7 +150,7 @@ TEST_F(ModelCollisionTest, ReadsCollisionDataOfFiles) {
 
     LogCapture log;
     u32 status;
-    EXPECT_EQ(ModelOpenCollision(ModelFiles::PathOf(99).c_str(), &status), nullptr);
+    EXPECT_EQ(ModelOpenCollision(ModelFiles::ToPath(99).c_str(), &status), nullptr);
     EXPECT_EQ(status, FILE_ERROR_NOT_FOUND);
     EXPECT_NE(log.Take().find("collision data for model file"), std::string::npos);
 }
@@ -163,8 +163,8 @@ TEST_F(ModelCollisionTest, GroundCoverSharesTextures) {
         grass.Cards(1, 9, grass.Material(GR_TEXOP_LOAD_IF_ALPHA, 0));
         ModelFiles::Write(60 + i, grass.Bytes());
     }
-    const std::u16string paths[] = {ModelFiles::PathOf(60), ModelFiles::PathOf(99), ModelFiles::PathOf(61),
-                                    ModelFiles::PathOf(62)};
+    const std::u16string paths[] = {ModelFiles::ToPath(60), ModelFiles::ToPath(99), ModelFiles::ToPath(61),
+                                    ModelFiles::ToPath(62)};
     const char16_t * names[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), paths[3].c_str()};
     TArray<ModelGroundCover> covers;
     TArray<HGrTexture> textures;

@@ -13,7 +13,7 @@ protected:
         Write(FILE_FIGURE, WavingFigure().Bytes());
         for (u32 i = 0; i < 5; ++i)
             Load(FILE_FIGURE, {static_cast<f32>(i) * 45 - 90, static_cast<f32>(i) * -30, 0});
-        Look({0, 230, -90}, {0, 0, -36});
+        SetCamera({0, 230, -90}, {0, 0, -36});
         Animate(0.1f);
         PostProcessStart();
     }
@@ -23,7 +23,7 @@ protected:
     }
     std::vector<u32> Take(const char * name, HGrModel second = nullptr) {
         for (u32 i = 0; i < 5; ++i) {
-            Wait();
+            WaitForLoads();
             PostProcUpdate(0.03f);
             GrModelsCaptureTransform(renderables.Count(), renderables.Data());
             PostProcRender(renderables.Count(), renderables.Data(), second != nullptr, &second, true,
@@ -95,7 +95,7 @@ TEST_F(PostProcRenderTest, SecondListCanShowFirstList) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetTransform(pane, 0);
     GrModelCaptureTransform(pane);
-    Look({0, 230, -90}, {0, 0, -36});
+    SetCamera({0, 230, -90}, {0, 0, -36});
     // Filtering softens sharp edges a little, but nothing may move.
     const std::vector<u32> shown = Take("post_pane", pane);
     u64 difference = 0;

@@ -2,7 +2,7 @@
 #include "engine/sound/mp3/mp3int.h"
 #include "mp3writer.h"
 #include "testlib/fuzz.h"
-#include "testlib/mp3judge.h"
+#include "testlib/mp3reference.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>

@@ -8,7 +8,7 @@
 #include "qv/net/cli/gc.h"
 #include "qv/state/topic.h"
 #include "sandbox/peer/server/peer.h"
-#include "testlib/byhand.h"
+#include "testlib/manualpump.h"
 #include "testlib/path.h"
 #include <cstring>
 #include <map>
@@ -37,7 +37,7 @@ public:
     }
     void Trust(const std::string & config) {
         TestWriteFile(m_folder.File("Qv.ini"), config.data(), config.size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
     }
     std::u16string Address() const { return u"127.0.0.1:" + Digits(GetPort()); }
     PeerAccount & Player() { return *Accounts().Find("player@sandbox.invalid"); }  // on its own thread
@@ -76,7 +76,7 @@ public:
     }
     static void Pump(u32 ms = 1) {
         s_clockMs += ms;
-        PumpByHand();
+        PumpEvents();
     }
     static bool Until(const std::function<bool()> & condition) {
         return TestUntil([&] {

@@ -69,7 +69,7 @@ static void Live(const char16_t * recordFile) {
 
 TEST(GcGame, RecordedSessionPlaysBackWithoutServer) {
     const TestFolder folder;
-    const std::u16string path = Inside(folder.File("session.rec"));
+    const std::u16string path = ToProgramPath(folder.File("session.rec"));
     int results[2];
     ASSERT_EQ(pipe(results), 0);
     if (const pid_t child = fork(); !child) {

@@ -10,7 +10,7 @@ static constexpr u32 ENTER = 0x14;
 static void LogIn(Player & player, const std::string & account, const std::string & password = "sandbox") {
     player.Type("EditAccount", account + "@sandbox.invalid");
     player.Type("EditPassword", password);
-    player.Key(ENTER);
+    player.PressKey(ENTER);
 }
 
 TEST(Login, LeadsToTheAccount) {
@@ -19,24 +19,24 @@ TEST(Login, LeadsToTheAccount) {
     player.Wait(500);
     for (const Coord2u screen : {Coord2u{800, 600}, Coord2u{1920, 1080}, Coord2u{1024, 768}}) {
         player.Resize(screen);
-        player.Picture("login_" + std::to_string(screen.x));
+        player.TakeScreenshot("login_" + std::to_string(screen.x));
     }
     player.Click("Other accounts");
     player.Wait(100);
-    EXPECT_TRUE(player.Sees("all with the same password"));
-    player.Picture("login_news");
+    EXPECT_TRUE(player.CanSee("all with the same password"));
+    player.TakeScreenshot("login_news");
     LogIn(player, "player", "wrong");
-    player.Until([&] { return player.Sees("Incorrect account name or password"); });
-    player.Picture("login_refused");
+    player.WaitUntil([&] { return player.CanSee("Incorrect account name or password"); });
+    player.TakeScreenshot("login_refused");
     player.Click("OK");
     player.Wait(100);
     player.Type("sandbox");  // the account still stands there, and the keys go to the password
     player.Type("EditSecurity", "Sorrel Vane");
-    player.Key(ENTER);
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
     for (const bool isRemembered : {true, false}) {
         stage.Show(ActFrLoginProc);
-        EXPECT_TRUE(CtlEditGetTextLength(player.Await("EditSecurity")));
+        EXPECT_TRUE(CtlEditGetTextLength(player.WaitForFrame("EditSecurity")));
         if (!isRemembered) player.Click("BtnRemember");
         player.Type("EditAccount", "friend@sandbox.invalid");
         EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity"))) << "she belongs to the other account";
@@ -58,8 +58,8 @@ TEST(Login, AsksForWhatIsMissing) {
         {"mail", "We could not send an e-mail", "Cancel",
          [&] {
              player.Click("Send again");
-             player.Until([&] { return player.Sees("We have sent an e-mail"); });
-             player.Picture("login_mail_sent");
+             player.WaitUntil([&] { return player.CanSee("We have sent an e-mail"); });
+             player.TakeScreenshot("login_mail_sent");
              player.Click("OK");
          }},
         {"card", "marked cells", "Cancel",
@@ -70,7 +70,7 @@ TEST(Login, AsksForWhatIsMissing) {
         {"code", "Enter the code that we have sent", "Cancel",
          [&] {
              player.Type("EditCode", "123456");
-             player.Key(ENTER);
+             player.PressKey(ENTER);
          }},
         {"two", "several accounts", "Cancel", [&] { player.DoubleClick("lantern"); }},
     };
@@ -78,18 +78,18 @@ TEST(Login, AsksForWhatIsMissing) {
         for (const bool agrees : {false, true}) {
             stage.Forget();
             LogIn(player, each.account);
-            player.Until([&] { return player.Sees(each.question); });
-            if (!agrees) player.Picture(std::string("login_") + each.account);
+            player.WaitUntil([&] { return player.CanSee(each.question); });
+            if (!agrees) player.TakeScreenshot(std::string("login_") + each.account);
             agrees ? each.yes() : player.Click(each.no);
             if (!agrees) {
-                player.Await("EditPassword");
-                EXPECT_FALSE(player.Sees(each.question)) << each.account;
+                player.WaitForFrame("EditPassword");
+                EXPECT_FALSE(player.CanSee(each.question)) << each.account;
                 LogIn(player, "player");  // who is asked for nothing
-                player.Until([&] { return stage.Heard<LoggedIn>(); });
+                player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
                 stage.Show(ActFrLoginProc);
                 continue;
             }
-            player.Until([&] { return stage.Heard<LoggedIn>(); });
+            player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
         }
         stage.Show(ActFrLoginProc);
     }
@@ -109,14 +109,14 @@ TEST(Login, LeadsToOneOfSeveralGames) {
     player.DoubleClick("lantern");
     player.Click("OK");
     player.DoubleClick("lantern");
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
-    EXPECT_EQ(Narrow(PrefGetString(PREF_STRING_EMAIL)), "two@sandbox.invalid");
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    EXPECT_EQ(ToUtf8(PrefGetString(PREF_STRING_EMAIL)), "two@sandbox.invalid");
     FrameDestroy(stage.screen);
     UiAuthDialogCreate(stage.frame, 1);
     player.Wait(300);
     player.Type("sandbox");
-    player.Key(ENTER);
-    player.Until([&] { return stage.Heard<ErrorRetry>(); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return stage.Heard<ErrorRetry>(); });
 }
 
 // Its answer may take long, and the player may give up.
@@ -126,15 +126,15 @@ TEST(Login, CodeWindowStaysUntilTheResult) {
     LogIn(player, "code");
     player.Type("EditCode", "123456");
     player.Servers().Run([&] { player.Servers().Fail({.message = VerifySecurityCodeRequest::ID}); });
-    player.Key(ENTER);
+    player.PressKey(ENTER);
     player.Wait(500);
-    EXPECT_TRUE(player.Sees("Enter the code that we have sent"));
+    EXPECT_TRUE(player.CanSee("Enter the code that we have sent"));
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditCode")));
-    player.Picture("login_code_sent");
-    player.Key(OS_KEY_ESCAPE);
-    player.Await("EditPassword");
+    player.TakeScreenshot("login_code_sent");
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitForFrame("EditPassword");
     LogIn(player, "player");
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
 }
 
 // The connection ends while he looks up the code.
@@ -142,13 +142,13 @@ TEST(Login, EndsWhileACodeIsAsked) {
     Player player;
     Stage stage(ActFrLoginProc);
     LogIn(player, "code");
-    player.Until([&] { return player.Sees("Enter the code that we have sent"); });
+    player.WaitUntil([&] { return player.CanSee("Enter the code that we have sent"); });
     player.Servers().Run([&] { player.Servers().Listener().Clients().back().Reset(); });
     player.Click("OK");
-    player.Await("EditPassword");
-    EXPECT_FALSE(player.Sees("Enter the code that we have sent"));
+    player.WaitForFrame("EditPassword");
+    EXPECT_FALSE(player.CanSee("Enter the code that we have sent"));
     LogIn(player, "player");
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
 }
 
 // In the middle of everything he is asked for his password once more.
@@ -156,20 +156,20 @@ TEST(Login, AsksAgain) {
     Player player;
     Stage stage(ActFrLoginProc);
     LogIn(player, "player");
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
     FrameDestroy(stage.screen);
     UiAuthDialogCreate(stage.frame, 1);
     player.Wait(300);
-    player.Picture("login_again");
+    player.TakeScreenshot("login_again");
     player.Type("nonsense");  // the account is known, so the keys go to the password
-    player.Key(ENTER);
-    player.Until([&] { return player.Sees("Incorrect account name or password"); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return player.CanSee("Incorrect account name or password"); });
     player.Click("OK");
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "still nobody else";
     player.Type("sandbox");
-    player.Key(ENTER);
-    player.Until([&] { return stage.Heard<ErrorRetry>(); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return stage.Heard<ErrorRetry>(); });
 }
 
 // Whatever becomes of the request, the player can go on.
@@ -182,16 +182,16 @@ TEST(Login, SurvivesBadServers) {
         });
         LogIn(player, "player");
         if (kind == PeerFault::SILENT) {
-            player.Until([&] { return player.Sees("Waiting for the server"); });
-            player.Picture("login_waits");
+            player.WaitUntil([&] { return player.CanSee("Waiting for the server"); });
+            player.TakeScreenshot("login_waits");
             player.Click("Cancel");
         } else {
-            player.Until([&] { return player.Find("OK") || stage.Heard<LoggedIn>(); });
+            player.WaitUntil([&] { return player.Find("OK") || stage.Heard<LoggedIn>(); });
             if (player.Find("OK")) player.Click("OK");
         }
         if (stage.Heard<LoggedIn>()) stage.Show(ActFrLoginProc);  // it has tried again by itself
-        player.Await("EditPassword");
+        player.WaitForFrame("EditPassword");
     }
     LogIn(player, "player");
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
 }

@@ -11,8 +11,8 @@ static void FillAddress(Player & player) {
     player.Type("Address2Edit", "Mill Lane 3");  // the second line alone will do
     player.Type("CityEdit", "Westbridge");
     player.Type("PostalEdit", "12345");
-    player.Key(TAB);
-    player.Key('G');  // Germany: players' countries come first
+    player.PressKey(TAB);
+    player.PressKey('G');  // Germany: players' countries come first
 }
 
 static void FillAccount(Player & player, const std::string & name) {
@@ -24,7 +24,7 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     Player player;
     Stage stage(ActFrCreateProc);
     player.Wait(300);
-    player.Picture("account_address");
+    player.TakeScreenshot("account_address");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
     FillAddress(player);
     player.Type("CityEdit", "Eastbridge");  // the field has the keys when its page goes
@@ -33,26 +33,26 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     FillAccount(player, "player");  // there is one
     player.Type("PasswordVerifyEdit", "lantern");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the passwords differ";
-    player.Picture("account_email");
+    player.TakeScreenshot("account_email");
     player.Type("PasswordVerifyEdit", "lantern7");
     player.Click("BtnCreate");
-    player.Until([&] { return player.Sees("already an account"); });
+    player.WaitUntil([&] { return player.CanSee("already an account"); });
     player.Click("OK");
     player.Click("Back");
-    EXPECT_TRUE(player.Sees("Your address"));
+    EXPECT_TRUE(player.CanSee("Your address"));
     player.Click("Next");
     FillAccount(player, "newcomer");
     player.Click("BtnCreate");
-    player.Until([&] { return player.Sees("Your account is ready"); });
+    player.WaitUntil([&] { return player.CanSee("Your account is ready"); });
     player.Click("OK");
-    player.Until([&] { return !FrameIsValid(stage.screen); });
+    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });
     EXPECT_TRUE(stage.Heard<AccountScreenDone>());
 
     stage.Show(ActFrLoginProc);
     player.Type("EditAccount", "newcomer@sandbox.invalid");
     player.Type("EditPassword", "lantern7");
-    player.Key(ENTER);
-    player.Until([&] { return player.Find("I accept") || stage.Heard<LoggedIn>(); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return player.Find("I accept") || stage.Heard<LoggedIn>(); });
 }
 
 TEST(EditAccount, LeadsOn) {
@@ -60,35 +60,35 @@ TEST(EditAccount, LeadsOn) {
     Stage stage(ActFrLoginProc);
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(ENTER);
-    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    player.PressKey(ENTER);
+    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
 
     stage.Show(ActFrEditProc);
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
     player.Click("Password");
-    player.Picture("account_edit");
+    player.TakeScreenshot("account_edit");
     player.Click("Next");
-    EXPECT_TRUE(player.Sees("Open this page in your browser?"));
-    player.Key(ESCAPE);
-    EXPECT_TRUE(player.Sees("Select what to change."));
+    EXPECT_TRUE(player.CanSee("Open this page in your browser?"));
+    player.PressKey(ESCAPE);
+    EXPECT_TRUE(player.CanSee("Select what to change."));
     player.Click("Cancel");
-    player.Until([&] { return !FrameIsValid(stage.screen); });
+    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });
     EXPECT_TRUE(stage.Heard<AccountScreenDone>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
     player.Wait(300);
-    player.Picture("account_content");
+    player.TakeScreenshot("account_content");
     player.Click("Browse the store");
     EXPECT_TRUE(stage.Heard<StoreOpenRequested>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
     player.Wait(300);
-    player.Picture("account_reset");
+    player.TakeScreenshot("account_reset");
     player.Click("Send");
-    player.Until([&] { return player.Sees("We have sent an e-mail"); });
+    player.WaitUntil([&] { return player.CanSee("We have sent an e-mail"); });
     player.Click("OK");
-    player.Until([&] { return !FrameIsValid(stage.screen); });  // the mail says how it goes on
+    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });  // the mail says how it goes on
 }
 
 TEST(SkillOffer, IsMadeOnce) {
@@ -96,7 +96,7 @@ TEST(SkillOffer, IsMadeOnce) {
     PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 1);
     Stage stage(ActSkillTextOfferProc, nullptr, Stage::OWN_SIZE);
     player.Wait(300);
-    player.Picture("skill_offer");
+    player.TakeScreenshot("skill_offer");
     player.Click("Use short descriptions");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS));

@@ -26,20 +26,20 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     Player player{{.screen = {1024, 768}}};
     player.Type("EditAccount", "empty@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(0x14);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+    player.PressKey(0x14);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     player.Click("Back");
     player.Wait(600);
-    player.Key(OS_KEY_RIGHT);  // the second place
+    player.PressKey(OS_KEY_RIGHT);  // the second place
     player.Click("Create");
-    UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
+    UiCardSelectSelect(player.WaitForFrame("Cards"), 1);  // for matches alone
     player.Click("Next");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
-        player.Picture(std::string("create_") + step);
+        player.TakeScreenshot(std::string("create_") + step);
         if (std::string_view(step) == "profession")
-            FrameNotify(player.Await("Cards"), CardChosen{PROFESSION_LAMPBEARER - 1, false});
+            FrameNotify(player.WaitForFrame("Cards"), CardChosen{PROFESSION_LAMPBEARER - 1, false});
         if (std::string_view(step) == "body") {
             constexpr u32 FIRST_COLORS = 20;  // of the page's children
             const auto canBeDyed = [colors = player.Find("ItemColor")](u32 slot) {
@@ -52,31 +52,31 @@ TEST(CharCreate, LeadsIntoTheWorld) {
             player.Click("StateNext");
             continue;
         }
-        player.Key(OS_KEY_TAB);  // the keys go through all that there is to choose, and on
+        player.PressKey(OS_KEY_TAB);  // the keys go through all that there is to choose, and on
         player.Wait(600);
-        player.Picture("create_look_tab");
-        player.Key(OS_KEY_ENTER);
-        player.Until([&] { return player.Find("BodyScale"); });
+        player.TakeScreenshot("create_look_tab");
+        player.PressKey(OS_KEY_ENTER);
+        player.WaitUntil([&] { return player.Find("BodyScale"); });
     }
     player.Type("Sorrel Vane");  // that is somebody else's
     player.Wait(300);
-    player.Picture("create_name");
+    player.TakeScreenshot("create_name");
     player.Click("StateCreate");
     player.Click("OK");
     player.Servers().Run([&] { player.Servers().SetGameDelay(300, 0); });  // the login server is faster
     player.Type("EdtNewName", "Maren Holt");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
     const CharacterSummary made = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[1];
     CharSummary summary;
-    EXPECT_EQ(Narrow(made.name), "Maren Holt");
-    EXPECT_EQ(Narrow(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)), "Maren Holt")
+    EXPECT_EQ(ToUtf8(made.name), "Maren Holt");
+    EXPECT_EQ(ToUtf8(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)), "Maren Holt")
         << "the next login asks for it";
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
-    Arrive(player);
-    player.Picture("create_arrived");
+    WaitForArrival(player);
+    player.TakeScreenshot("create_arrived");
     EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
         << "only his figure went without headgear";
 }
@@ -95,12 +95,12 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     const auto callOff = [&](const char * asked) {
         player.Click(asked);
         player.Click("Cancel");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     };
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Create");
     delay(TravelRequest::ID);
     callOff("Next");  // the login server thinks
@@ -108,18 +108,18 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     callOff("Next");  // the game server does
     setDelay(0);
     player.Click("Next");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
     delay(CREATE);
     callOff("StateCreate");
     player.Click("Back");
-    player.Until([] { return UiCharSlotsCountCharacters() == 4; });  // it was too late to take that back
+    player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4; });  // it was too late to take that back
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     player.Wait(LATE_MS);
     EXPECT_EQ(UiCharSlotsCountCharacters(), 4u);
     player.Click("Play");
-    player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
 // The game of his making is over, and the next one has not taken him yet.
@@ -128,21 +128,21 @@ TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
     Player player{{.screen = {800, 600}}};
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Create");
     player.Click("Next");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
     player.Servers().Run([&] {
         player.Servers().Fail({.message = TravelRequest::ID, .kind = PeerFault::LATE, .value = LATE_MS});
     });
     player.Click("StateCreate");
-    player.Until([] { return UiCharSlotsCountCharacters() == 4 && !MissionCliIsConnecting(); });
-    player.Key(LEAVE);
+    player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4 && !MissionCliIsConnecting(); });
+    player.PressKey(LEAVE);
     player.Click("Yes");
-    player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
     player.Wait(LATE_MS);
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN) << "the late answer takes him nowhere";
 }
@@ -151,42 +151,42 @@ TEST(CharCreate, CanBeGivenUp) {
     Player player{{.screen = {800, 600}}};
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(0x14);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(0x14);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     const bool isWoman = TextGetContext()->isFeminine;
     for (u32 i = 0; i < 2; ++i) {  // and begun anew
         player.Click("Create");
         player.Click("Next");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
         player.Click("StepLook");
         player.Wait(300);
-        player.Picture("create_look_800");
+        player.TakeScreenshot("create_look_800");
         player.Click("StepBody");
         player.Wait(300);
-        player.Picture("create_body_800");
+        player.TakeScreenshot("create_body_800");
         TextSetFeminine(!isWoman);  // as the other sex's card does
         player.Click("StepChapter");
-        FrameNotify(player.Await("Cards"), CardRefused{1});  // a campaign that he lacks
-        player.Await("Offer");
-        player.Picture("create_offer_800");
-        player.Key(OS_KEY_ESCAPE);
-        player.Until([&] { return !player.Find("Offer"); });
+        FrameNotify(player.WaitForFrame("Cards"), CardRefused{1});  // a campaign that he lacks
+        player.WaitForFrame("Offer");
+        player.TakeScreenshot("create_offer_800");
+        player.PressKey(OS_KEY_ESCAPE);
+        player.WaitUntil([&] { return !player.Find("Offer"); });
         player.Click("Back");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         EXPECT_EQ(TextGetContext()->isFeminine, isWoman) << "sentences speak of who is chosen again";
     }
     EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
     player.Click("Play");  // somebody who has never played
-    Arrive(player);
-    player.Picture("create_given_up");
+    WaitForArrival(player);
+    player.TakeScreenshot("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
     FrameBroadcast(LeaveRequested{true});  // the list shows him as the town has seen him
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
-    player.Picture("select_who_was_seen");
+    player.TakeScreenshot("select_who_was_seen");
     const auto showsHeadgear = [](const CharacterSummary & one) {
         CharSummary summary;
         CharSummaryRead(one.summaryBytes, one.summary, &summary);

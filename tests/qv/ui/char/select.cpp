@@ -11,7 +11,7 @@
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <algorithm>
 #include <filesystem>
 #include <unistd.h>
@@ -23,15 +23,15 @@ protected:
     void LogIn(const std::string & account) {
         m_player.Type("EditAccount", account + "@sandbox.invalid");
         m_player.Type("EditPassword", "sandbox");
-        m_player.Key(ENTER);
-        m_player.Until([] {
+        m_player.PressKey(ENTER);
+        m_player.WaitUntil([] {
             return UiGetState() == UI_STATE_CHAR_SELECT || UiGetState() == UI_STATE_CHAR_CREATE_PREPARE;
         });
         m_player.Wait(600);
     }
     static u32 Places() { return static_cast<u32>(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT).size()); }
     static std::string NameAt(u32 place) {
-        return Narrow(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[place].name);
+        return ToUtf8(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[place].name);
     }
 
     Player m_player{{.screen = {800, 600}}};
@@ -39,28 +39,28 @@ protected:
 
 TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     LogIn("player");
-    EXPECT_TRUE(m_player.Sees("3 of 6 slots"));
+    EXPECT_TRUE(m_player.CanSee("3 of 6 slots"));
     for (const Coord2u screen : {Coord2u{3840, 2160}, Coord2u{1024, 768}, Coord2u{800, 600}}) {
         m_player.Resize(screen);
         m_player.Wait(600);
-        m_player.Picture("select_" + std::to_string(screen.x));
+        m_player.TakeScreenshot("select_" + std::to_string(screen.x));
     }
     const std::string names[] = {NameAt(0), NameAt(1), NameAt(2)};
     u32 seen = 0;
     for (u32 i = 0; i < 6; ++i) {
-        m_player.Key(OS_KEY_RIGHT);
+        m_player.PressKey(OS_KEY_RIGHT);
         m_player.Wait(400);
         if (!FrameGetOpacity(m_player.Find("Info"))) continue;  // an empty place
         for (const std::string & name : names) {
-            if (!m_player.Sees(name)) continue;
+            if (!m_player.CanSee(name)) continue;
             ++seen;
             EXPECT_EQ(TextGetContext()->isFeminine, name != "Josk Tarrow")
                 << "sentences speak of him as a woman";
         }
     }
     EXPECT_EQ(seen, 3u) << "and three empty places";
-    m_player.Key(ENTER);
-    m_player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+    m_player.PressKey(ENTER);
+    m_player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
 // The sandbox offers nothing itself.
@@ -75,22 +75,22 @@ TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
         const GcShopOffer offer = {NET_SUCCESS, flags};
         FrameBroadcastSystem<FrameMsgAppEvent>({GC_EVENT_OFFER, false, sizeof(offer), &offer});
         m_player.Wait(600);
-        EXPECT_EQ(FrameGetGeometry(m_player.Await("Purchase")).size, size) << flags;
-        m_player.Picture("select_offer_" + std::to_string(flags));
+        EXPECT_EQ(FrameGetGeometry(m_player.WaitForFrame("Purchase")).size, size) << flags;
+        m_player.TakeScreenshot("select_offer_" + std::to_string(flags));
     }
 }
 
 TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
     LogIn("player");
     const std::string others[] = {NameAt(0), NameAt(1)}, gone = NameAt(2);
-    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Click("Delete");
     m_player.Type("EdtName", "Somebody Else");
-    m_player.Picture("delete");
+    m_player.TakeScreenshot("delete");
     EXPECT_FALSE(FrameIsEnabled(m_player.Find("BtnYes")));
     m_player.Type("EdtName", gone);
     m_player.Click("BtnYes");
-    m_player.Until([&] { return UiCharSlotsCountCharacters() == 2; });
+    m_player.WaitUntil([&] { return UiCharSlotsCountCharacters() == 2; });
     EXPECT_EQ(NameAt(0), others[0]);
     EXPECT_EQ(NameAt(1), others[1]);
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
@@ -100,7 +100,7 @@ TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
 TEST_F(CharSelect, DeletesNobodyElse) {
     LogIn("player");
     const std::string gone = NameAt(0);
-    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Click("Delete");
     m_player.Type("EdtName", gone);
     CharacterMsg told = {.deletion = 1};
@@ -108,7 +108,7 @@ TEST_F(CharSelect, DeletesNobodyElse) {
     std::ranges::copy(gone, told.name), std::ranges::copy(gone, created.name);
     TopicHarness::Receive(told, MSG_PROTOCOL_LOGIN);
     TopicHarness::Receive(created, MSG_PROTOCOL_LOGIN);  // the list is made anew
-    m_player.Until([] { return UiCharSlotsCountCharacters() == 2; });
+    m_player.WaitUntil([] { return UiCharSlotsCountCharacters() == 2; });
     m_player.Wait(100);
     m_player.Click("BtnYes");
     m_player.Wait(600);
@@ -120,18 +120,18 @@ TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
     constexpr u32 DELETE = 14;
     LogIn("player");
     const std::string gone = NameAt(0), others[] = {NameAt(1), NameAt(2)};
-    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Servers().Run(
         [&] { m_player.Servers().Fail({.message = DELETE, .kind = PeerFault::LATE, .value = 6000}); });
     m_player.Click("Delete");
     m_player.Type("EdtName", gone);
     m_player.Click("BtnYes");
     m_player.Click("Cancel");
-    m_player.Await("Play");
+    m_player.WaitForFrame("Play");
     EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
-    m_player.Until([&] { return UiCharSlotsCountCharacters() == 2; });
+    m_player.WaitUntil([&] { return UiCharSlotsCountCharacters() == 2; });
     m_player.Wait(600);
-    EXPECT_TRUE(m_player.Sees("2 of 6 slots"));
+    EXPECT_TRUE(m_player.CanSee("2 of 6 slots"));
     EXPECT_EQ(NameAt(1), others[0]);
     EXPECT_EQ(NameAt(2), others[1]);
 }
@@ -139,13 +139,13 @@ TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
 TEST_F(CharSelect, RenamesAndIsRefused) {
     LogIn("player");
     const std::string name = NameAt(0);
-    while (!m_player.Sees(name)) m_player.Key(OS_KEY_RIGHT);
+    while (!m_player.CanSee(name)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Click("CharRename");
-    m_player.Picture("rename");
+    m_player.TakeScreenshot("rename");
     m_player.Type("PresentName", name);
     const auto rename = [&](const std::string & to) {
         m_player.Type("EdtNewName", to);
-        m_player.Picture("rename_typed");
+        m_player.TakeScreenshot("rename_typed");
         m_player.Click("BtnRename");
         m_player.Click("Yes");
     };
@@ -154,20 +154,20 @@ TEST_F(CharSelect, RenamesAndIsRefused) {
     EXPECT_TRUE(FrameIsEnabled(m_player.Find("BtnCancel")));
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0].name);
     rename("Aldis Fenn");
-    m_player.Until([&] { return NameAt(0) == "Aldis Fenn"; });
-    m_player.Until(  // the login asks for it
-        [] { return Narrow(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)) == "Aldis Fenn"; });
-    m_player.Until([&] { return !m_player.Find("CharRename"); });  // it was the only one
+    m_player.WaitUntil([&] { return NameAt(0) == "Aldis Fenn"; });
+    m_player.WaitUntil(  // the login asks for it
+        [] { return ToUtf8(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)) == "Aldis Fenn"; });
+    m_player.WaitUntil([&] { return !m_player.Find("CharRename"); });  // it was the only one
 }
 
 TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     LogIn("empty");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
-    m_player.Picture("kind");
+    m_player.TakeScreenshot("kind");
     m_player.Click("Back");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     m_player.Wait(1000);
-    m_player.Picture("select_nobody");
+    m_player.TakeScreenshot("select_nobody");
     m_player.Click("Create");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
@@ -180,24 +180,24 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
 TEST_F(CharSelect, SaysWhyNobodyCanPlay) {
     LogIn("trial");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
-    m_player.Picture("select_no_campaign");
+    m_player.TakeScreenshot("select_no_campaign");
     EXPECT_FALSE(FrameIsEnabled(m_player.Find("Create")));
 }
 
 TEST_F(CharSelect, WantsAnotherNameFirst) {
     LogIn("rename");
     m_player.Click("Play");
-    m_player.Picture("rename_forced");
+    m_player.TakeScreenshot("rename_forced");
     m_player.Type("Perrin Ashdown");
     m_player.Servers().Run([&] {
         m_player.Servers().Fail({.message = RenameCharacterRequest::ID, .kind = PeerFault::CUT_AFTER});
     });
     m_player.Click("BtnRename");
     m_player.Click("OK");  // nobody knows yet that it was done
-    m_player.Until([&] { return NameAt(0) == "Perrin Ashdown"; });
-    m_player.Until([&] { return !m_player.Find("BtnRename"); });  // it would ask for the previous name
+    m_player.WaitUntil([&] { return NameAt(0) == "Perrin Ashdown"; });
+    m_player.WaitUntil([&] { return !m_player.Find("BtnRename"); });  // it would ask for the previous name
     m_player.Click("Play");
-    m_player.Until([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
+    m_player.WaitUntil([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
 }
 
 // Whatever becomes of a request, he is back at his characters, all of them, and can try again.
@@ -216,7 +216,7 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
     } REQUESTS[] = {{"play", 15, play}, {"delete", 14, erase}};
     const std::pair<PeerFault::Kind, const char *> FAULTS[] = {
         {PeerFault::REFUSE, "OK"}, {PeerFault::SILENT, "Cancel"}, {PeerFault::CUT, "OK"}};
-    while (!m_player.Sees(NameAt(0))) m_player.Key(OS_KEY_RIGHT);
+    while (!m_player.CanSee(NameAt(0))) m_player.PressKey(OS_KEY_RIGHT);
     for (const auto & request : REQUESTS) {
         for (const auto & [fault, wayOn] : FAULTS) {
             SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
@@ -228,7 +228,7 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
             });
             request.ask();
             m_player.Click(wayOn);
-            m_player.Await("Play");
+            m_player.WaitForFrame("Play");
             EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
             EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
         }
@@ -273,12 +273,12 @@ TEST(CharReturns, AsWhoHeWas) {
         LeadBackTo(home.Path(), player.Servers());
         player.Type("EditAccount", "arena@sandbox.invalid");
         player.Type("EditPassword", "sandbox");
-        player.Key(ENTER);
+        player.PressKey(ENTER);
         player.Click("Yes");
-        Arrive(player);
-        player.Key(LEAVE);
+        WaitForArrival(player);
+        player.PressKey(LEAVE);
         player.Click("Switch character");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         EXPECT_TRUE(isForMatches());
     });
 }

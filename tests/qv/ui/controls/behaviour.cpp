@@ -13,7 +13,7 @@
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static void PlainProc(const FrameMsg &) {}
 
@@ -55,7 +55,7 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
         {UiCtlHintProc, UI_HINT_CLOSE, {282, 174}, FRAME_ELEMENT_CLOSE},
         {UiCtlHintProc, UI_HINT_CLOSE, {282, 190}, FRAME_ELEMENT_CLIENT},
     };
-    UiHarness bench;
+    UiHarness harness;
     for (const auto & c : CASES) {
         const FrameId frame = Make(c.proc, c.flags);
         EXPECT_EQ(Tell(frame, FrameMsgHitTest{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element, c.element)
@@ -65,7 +65,7 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
 }
 
 TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
-    UiHarness bench;
+    UiHarness harness;
     const auto top = [](u32 flags) { return Tell(Make(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top; };
     EXPECT_EQ(top(0), 10);
     EXPECT_EQ(top(UI_DLG_TITLE), 30);
@@ -77,7 +77,7 @@ TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
 static u32 s_placed;
 
 TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
         if (msg.Is<UiDlgPlacementChanged>()) s_placed = msg.Data<UiDlgPlacementChanged>().frame;
     });
@@ -91,48 +91,48 @@ TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
 }
 
 TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
-    UiHarness bench;
+    UiHarness harness;
     const auto window = [&] {
         const FrameId made = Make(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
-        bench.Step();
+        harness.Step();
         return made;
     };
     FrameId frame = window();
-    bench.Click({100 + 300 - 30, 100 + 200 - 10});  // beside the box
+    harness.Click({100 + 300 - 30, 100 + 200 - 10});  // beside the box
     EXPECT_TRUE(FrameIsValid(frame));
-    bench.Click({100 + 300 - 16, 100 + 200 - 10});
+    harness.Click({100 + 300 - 16, 100 + 200 - 10});
     EXPECT_FALSE(FrameIsValid(frame));
 
     frame = window();
     PrefSetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS, true);  // while it is open
-    bench.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_TRUE(FrameIsValid(frame));
     PrefSetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS, false);
-    bench.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsValid(frame));
 }
 
 // --- the switch that hides the interface
 
 TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId btn = FrameCreate(FRAME_ROOT, 0, 1, UiCtlHideUiProc);
     FrameSetRect(btn, {100, 100}, {200, 30});
-    bench.Step();
+    harness.Step();
     const auto wait = [&](u32 seconds) {
-        for (u32 i = 0; i < 10 * seconds; ++i) bench.Step(100);
+        for (u32 i = 0; i < 10 * seconds; ++i) harness.Step(100);
     };
     wait(20);
     EXPECT_TRUE(FrameIsUiShown());
-    bench.Click({110, 115});
+    harness.Click({110, 115});
     for (u32 i = 0; i < 4; ++i) {
         wait(6);
-        bench.Move({200.0f + static_cast<f32>(i), 300});
+        harness.MoveMouse({200.0f + static_cast<f32>(i), 300});
         EXPECT_TRUE(FrameIsUiShown());
     }
     wait(12);
     EXPECT_FALSE(FrameIsUiShown());
-    bench.Key(OS_KEY_SPACE);
+    harness.PressKey(OS_KEY_SPACE);
     EXPECT_TRUE(FrameIsUiShown());
     wait(12);
     EXPECT_FALSE(FrameIsUiShown());
@@ -151,24 +151,24 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
 TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     constexpr u32 WINDOW = 5;
     constexpr PrefWindow PREF = PREF_WINDOW_BUNDLE;
-    UiHarness bench;
+    UiHarness harness;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
     const auto place = [&] { return FrameGetGeometry(window).position; };
 
     const UiPlacementParam param = {WINDOW, PREF};
     const FrameId handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
-    bench.Step();
+    harness.Step();
     constexpr FrameAnchors FAR_CORNER = FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP;
     FrameSetRectAnchored(window, {100, 100}, {200, 150}, FAR_CORNER);  // it had no size until now
-    bench.Step();
-    bench.Step();
+    harness.Step();
+    harness.Step();
     EXPECT_EQ(FrameGetPosition(window).anchors, FAR_CORNER);  // nobody has moved it
     EXPECT_EQ(FrameGetGeometry(handle).size, (Coord2f{200, 150}));
     EXPECT_EQ(FrameGetGeometry(handle).position, place());
 
     Tell(handle, FrameMsgKeyDown{{OS_KEY_RIGHT, false, 0}});
     Tell(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
-    bench.Step();
+    harness.Step();
     EXPECT_EQ(place(), (Coord2f{101, 99}));
     PrefPlacement kept;
     PrefGetWindow(PREF, &kept);
@@ -177,15 +177,15 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     EXPECT_EQ(placement.x0, FrameGetPosition(window).x0);
 
     FrameMove(handle, {500, 20});  // a new layout, which the window will have as well
-    bench.Step();
-    bench.Step();
+    harness.Step();
+    harness.Step();
     EXPECT_EQ(place(), (Coord2f{101, 99}));
     EXPECT_EQ(FrameGetGeometry(handle).position, place());
 
     Tell(handle, FrameMsgElementState{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
     FrameMove(handle, {300, 200});  // as a drag does
-    bench.Step();
-    bench.Step();
+    harness.Step();
+    harness.Step();
     EXPECT_EQ(place(), (Coord2f{300, 200}));
 
     FrameBroadcast(UiPlacementEnd{});
@@ -207,14 +207,14 @@ TEST(UiApi, WindowsKeepToTheNearestEdge) {
 
 TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
-    UiHarness bench;
+    UiHarness harness;
     const FrameId view = FrameCreate(FRAME_ROOT, CTLVIEW_STYLE_SCROLL_RIGHT, 1, UiCtlViewProc, &TEXT);
     FrameSetRect(view, {100, 100}, {300, 40});
     const auto show = [&](const std::u16string & word) {
         std::u16string text;
         for (u32 i = 0; i < 60; ++i) text += word;
         UiCtlViewSetText(view, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
-        bench.Settle();
+        harness.WaitUntilStill();
         return CtlViewGetScrollDataV(view).pos;
     };
     EXPECT_EQ(show(u"lantern "), 0);
@@ -224,7 +224,7 @@ TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
 }
 
 TEST(UiCtlProgress, SurvivesAnyNumber) {
-    UiHarness bench;
+    UiHarness harness;
     for (const FrameProc proc :
          {UiCtlProgressStatProc, UiCtlProgressMarkerProc, UiCtlProgressActionProc, UiCtlProgressSmoothProc})
         for (const f32 width : {0.0f, 5.0f, 200.0f}) {
@@ -237,7 +237,7 @@ TEST(UiCtlProgress, SurvivesAnyNumber) {
                         CtlProgressSetValue(bar, value);
                         if (proc == UiCtlProgressStatProc) UiCtlProgressStatSetRate(bar, rate);
                         if (proc == UiCtlProgressMarkerProc) UiCtlProgressMarkerSetRate(bar, rate);
-                        bench.Step();
+                        harness.Step();
                     }
             FrameDestroy(bar);
         }
@@ -258,7 +258,7 @@ static void OwnerProc(const FrameMsg & msg) {
 }
 
 TEST(UiCtlGroupHeader, OpensByItsNameToo) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     const FrameId header = FrameCreate(owner, 0, 1, UiCtlGroupHeaderProc, TextEncode(TEXT_UNKNOWN));
     const FrameId name = FrameGetRelative(header, FRAME_LAST);
@@ -278,7 +278,7 @@ TEST(UiCtlGroupHeader, OpensByItsNameToo) {
 }
 
 TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     FrameSubscribe<UiOpenUrlRequest>(owner);
     const FrameId link = FrameCreate(owner, 0, 1, UiCtlWebLinkProc);

@@ -12,7 +12,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/uiart.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static void GroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
@@ -28,7 +28,7 @@ static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & re
 }
 
 TEST(UiControlsGallery, Windows) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window =
         Make(ground, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE, {20, 400, 320, 740});
@@ -45,12 +45,12 @@ TEST(UiControlsGallery, Windows) {
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE, {20, 120, 260, 190});
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_WARNING, {280, 120, 520, 190});
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_MINOR, {540, 120, 780, 190});
-    bench.Settle();
-    bench.Picture("controls-windows");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-windows");
 }
 
 TEST(UiControlsGallery, Panels) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     f32 x = 20;
     for (const u32 look :
@@ -67,11 +67,11 @@ TEST(UiControlsGallery, Panels) {
                      {700 + 460 - y, 380}, {0, 100});
         y -= 30;
     }
-    bench.Settle();
+    harness.WaitUntilStill();
     FrameSetRect(FrameCreate(ground, 0, 0, UiCtlAnimSelectionProc), {20, 250}, {77, 77});
     FrameSetRect(FrameCreate(ground, UI_SELECTION_LARGE, 0, UiCtlAnimSelectionProc), {120, 200}, {200, 150});
-    bench.Run(1000);
-    bench.Picture("controls-panels");
+    harness.Advance(1000);
+    harness.TakeScreenshot("controls-panels");
 }
 
 static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
@@ -84,7 +84,7 @@ static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & re
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 TEST(UiControlsGallery, Buttons) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
@@ -161,14 +161,14 @@ TEST(UiControlsGallery, Buttons) {
     constexpr u32 LINK = 13;
     Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, &LINK);
     Put(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
-    bench.Settle();
-    bench.Move({120, 690});  // over the first button
-    bench.Settle();
-    bench.Picture("controls-buttons");
+    harness.WaitUntilStill();
+    harness.MoveMouse({120, 690});  // over the first button
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-buttons");
 }
 
 TEST(UiControlsGallery, Bars) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     f32 y = 700;
     for (u32 skin = 0; skin <= UI_ACTION_PLAIN; ++skin, y -= 30) {
@@ -213,10 +213,10 @@ TEST(UiControlsGallery, Bars) {
         UiCtlProgressActionSetSkin(bar, isDone ? UI_ACTION_DONE : UI_ACTION_INTERRUPTED);
         CtlProgressSetValue(bar, 50);
     }
-    bench.Run(800);
+    harness.Advance(800);
     for (FrameId bar = FrameGetRelative(ground, FRAME_LAST), i = FRAME_NONE; i < 2;
          bar = FrameGetRelative(ground, FRAME_PREV, bar), i = static_cast<FrameId>(i + 1))
         UiCtlProgressActionFlash(bar, i != 0);
-    bench.Run(250);
-    bench.Picture("controls-bars");
+    harness.Advance(250);
+    harness.TakeScreenshot("controls-bars");
 }

@@ -9,7 +9,7 @@
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/frame/frameint.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 class Page : public CtlInstance {  // lines of controls, each with its name at the left
 public:
@@ -35,12 +35,12 @@ public:
         return FrameCreate(Id(), styles | FRAME_STYLE_RELAYOUT_PARENT, m_codes, proc, param);
     }
     void EndLine() { m_layout.End(); }
-    void Show(UiHarness * bench, const char * picture) {
+    void Show(UiHarness * harness, const char * picture) {
         m_layout.End();
         m_isWhole = true;
         FrameInvalidateLayout(Id());
-        bench->Settle();
-        bench->Picture(picture);
+        harness->WaitUntilStill();
+        harness->TakeScreenshot(picture);
     }
 
     void OnMessage(const FrameMsg & msg) {
@@ -63,7 +63,7 @@ static void Hover(FrameId frame) {
 }
 
 TEST(UiControlsGallery, Basic) {
-    UiHarness bench;
+    UiHarness harness;
     Page & page = *Page::Make();
 
     page.BeginLine(u"CtlText");
@@ -134,5 +134,5 @@ TEST(UiControlsGallery, Basic) {
         CtlScrollSetPos(scroll, 10);
     }
     page.EndLine();
-    page.Show(&bench, "controls-basic");
+    page.Show(&harness, "controls-basic");
 }

@@ -4,7 +4,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/edit/uictlime.h"
 #include "testlib/textservices.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static void GroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
@@ -23,11 +23,11 @@ public:
         return field;
     }
     void Focus(FrameId field) {
-        bench.Settle();
+        harness.WaitUntilStill();
         FrameSetFocus(field);
     }
 
-    UiHarness bench;
+    UiHarness harness;
 
 private:
     FrameId m_ground;
@@ -65,9 +65,9 @@ TEST(UiControlsGallery, Edits) {
                                        Text(u"Marrow")};
     CtlEditAutoCompleteSetCandidates(name, ArrayLength(names), names);
     fields.Focus(name);
-    fields.bench.Type(u"ma");
-    fields.bench.Settle();
-    fields.bench.Picture("controls-edits");
+    fields.harness.Type(u"ma");
+    fields.harness.WaitUntilStill();
+    fields.harness.TakeScreenshot("controls-edits");
 }
 
 TEST(UiCtlEditAutoComplete, LeavesWhatTheProgramHasWritten) {
@@ -77,12 +77,12 @@ TEST(UiCtlEditAutoComplete, LeavesWhatTheProgramHasWritten) {
     const CodedChar * names[] = {Text(u"Alric"), Text(u"Bram")};
     CtlEditAutoCompleteSetCandidates(field, ArrayLength(names), names);
     fields.Focus(field);
-    fields.bench.Type(u"al");
-    fields.bench.Settle();
+    fields.harness.Type(u"al");
+    fields.harness.WaitUntilStill();
     FrameSetFocus(FRAME_NONE);
     CtlEditSetText(field, u"Bram");
     fields.Focus(field);
-    fields.bench.Settle();
+    fields.harness.WaitUntilStill();
     char16_t now[16];
     CtlEditGetText(field, now, ArrayLength(now));
     EXPECT_EQ(std::u16string(now), u"Bram");
@@ -102,8 +102,8 @@ TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
         return std::u16string(now);
     };
     const auto type = [&](const char16_t * letters) {
-        fields.bench.Type(letters);
-        fields.bench.Settle();
+        fields.harness.Type(letters);
+        fields.harness.WaitUntilStill();
         return text();
     };
     set({u"Alric", u"alfred", u"Bram", u"bram"});
@@ -111,24 +111,24 @@ TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
     EXPECT_EQ(type(u"a"), u"Alric");
     EXPECT_EQ(type(u"l"), u"Alric");
     EXPECT_EQ(type(u"f"), u"alfred");
-    fields.bench.Key(OS_KEY_BACKSPACE);
+    fields.harness.PressKey(OS_KEY_BACKSPACE);
     EXPECT_EQ(text(), u"alf");
-    fields.bench.Key(OS_KEY_BACKSPACE);
-    fields.bench.Key(OS_KEY_DOWN);
+    fields.harness.PressKey(OS_KEY_BACKSPACE);
+    fields.harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(text(), u"Alric");
-    fields.bench.Key(OS_KEY_DOWN);
+    fields.harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(text(), u"alfred");
-    fields.bench.Key(OS_KEY_DOWN);
+    fields.harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(text(), u"al") << "behind the last one stands what was typed";
     set({u"alfred", u"Alma"});
-    fields.bench.Settle();
-    fields.bench.Key(OS_KEY_UP);
+    fields.harness.WaitUntilStill();
+    fields.harness.PressKey(OS_KEY_UP);
     EXPECT_EQ(text(), u"alfred");
-    fields.bench.Key(OS_KEY_UP);
+    fields.harness.PressKey(OS_KEY_UP);
     EXPECT_EQ(text(), u"Alma");
-    fields.bench.Click({400, 590});  // the first line of the list
+    fields.harness.Click({400, 590});  // the first line of the list
     EXPECT_EQ(text(), u"Alma");
-    fields.bench.Key(OS_KEY_DOWN);
+    fields.harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(text(), u"Alma") << "the list is gone";
 }
 
@@ -139,11 +139,11 @@ TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
     s_isCapsLockOn = true;
     fields.Focus(field);
     EXPECT_TRUE(warns());
-    fields.bench.Run(500);
-    fields.bench.Settle();
-    fields.bench.Picture("controls-caps-lock");
-    fields.bench.Type(u"x");
-    fields.bench.Run(500);
+    fields.harness.Advance(500);
+    fields.harness.WaitUntilStill();
+    fields.harness.TakeScreenshot("controls-caps-lock");
+    fields.harness.Type(u"x");
+    fields.harness.Advance(500);
     EXPECT_FALSE(warns());
 }
 
@@ -173,13 +173,13 @@ TEST(UiControlsGallery, InputMethod) {
                                      {60, 600, 360, 626}, u"To the !");
     CtlEditSetSelection(field, 7, 7);
     fields.Focus(field);
-    fields.bench.Step();
+    fields.harness.Step();
     services.client->OnSwitch(TEXT_COMPARTMENT_OPEN);
-    fields.bench.Step();
+    fields.harness.Step();
 
     ITextStore * const store = services.store;
     store->OnStartComposition();
-    CTextStoreLock::Do(store, [&] { store->SetText(7, 7, u"\u307F\u305A\u3046\u307F", 4, nullptr); });
+    CTextStoreLock::Run(store, [&] { store->SetText(7, 7, u"\u307F\u305A\u3046\u307F", 4, nullptr); });
     store->OnUpdateComposition({-1, -1}, {7, 4});
     const TextRange clauses[] = {{7, 9, ATTR_TARGET_CONVERTED}, {9, 11, ATTR_INPUT}};
     services.client->OnEndEdit(clauses, ArrayLength(clauses));
@@ -187,7 +187,7 @@ TEST(UiControlsGallery, InputMethod) {
         EXPECT_FALSE(services.client->OnBeginElement(element));
         services.client->OnUpdateElement(element);
     }
-    fields.bench.Step();
+    fields.harness.Step();
     EXPECT_TRUE(CtlEditIsComposing(field));
 
     for (const i32 selected : {-1, 10}) {  // the same in a row
@@ -198,13 +198,13 @@ TEST(UiControlsGallery, InputMethod) {
         CtlImeCandSet(row, list);
         FrameSetSize(row, FrameCalcSize(row, {0, 0}));
     }
-    fields.bench.Settle();
-    fields.bench.Picture("controls-input-method");
+    fields.harness.WaitUntilStill();
+    fields.harness.TakeScreenshot("controls-input-method");
 
     services.client->OnEndElement(CANDIDATES);
     store->OnEndComposition({7, 4});
     services.client->OnEndEdit(nullptr, 0);
-    fields.bench.Step();
+    fields.harness.Step();
     char16_t text[32];
     CtlEditGetText(field, text, ArrayLength(text));
     EXPECT_EQ(std::u16string(text), u"To the \u307F\u305A\u3046\u307F!");

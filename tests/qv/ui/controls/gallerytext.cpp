@@ -6,7 +6,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/uiart.h"
 #include "sandbox/content/creatures/files.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
@@ -18,7 +18,7 @@ static FrameId Window(const Rect2f & rect) {
 }
 
 TEST(UiControlsGallery, MarkedUpText) {
-    UiHarness bench;
+    UiHarness harness;
     CtlTextMlSetBulletArt({FilePath(SKIN_TEXT_BULLET.file), {16, 16}, {0, 0}, {16, 16}, {0, 3}});
     const FrameId text = FrameCreate(Window({20, 20, 500, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
     CtlTextMlSetCodedText(
@@ -44,7 +44,7 @@ TEST(UiControlsGallery, MarkedUpText) {
                     u"viewPos=(64,0) viewSize=(64,64) "
                     u"halign=center>Below one in the middle it begins anew."));
 
-    bench.Settle();
+    harness.WaitUntilStill();
 
     const FrameId model =
         FrameCreate(Window({520, 20, 1000, 380}), FRAME_STYLE_FILL_PARENT, 0, Ctl3dModelProc);
@@ -52,6 +52,6 @@ TEST(UiControlsGallery, MarkedUpText) {
     Ctl3dModelSetEye(model, {170, 190, -70});
     Ctl3dModelSetTarget(model, {0, 0, -28});
     Ctl3dModelSetLight(model, {.direction = {0.3f, -1, 0.5f}, .ambientIntensity = 0.4f});
-    bench.Run(600);  // it breathes
-    bench.Picture("controls-markup");
+    harness.Advance(600);  // it breathes
+    harness.TakeScreenshot("controls-markup");
 }

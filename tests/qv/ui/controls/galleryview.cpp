@@ -7,7 +7,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
@@ -30,7 +30,7 @@ static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</f
                                     u"It is rung once for a passenger, twice for a cart, and never for fun.";
 
 TEST(UiControlsGallery, Views) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
 
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
@@ -51,8 +51,8 @@ TEST(UiControlsGallery, Views) {
     const FrameId tip =
         FrameCreate(ground, 0, 4, UiTipTextProc, Text(u"<c=#FFEAB8>Iron Kettle</c>\nHolds a night's broth."));
     FrameSetRect(tip, {520, 660}, {0, 0});
-    bench.Settle();
-    bench.Picture("controls-views");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-views");
 
     const FrameId box =
         FrameCreate(ground, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING, 3,
@@ -61,13 +61,13 @@ TEST(UiControlsGallery, Views) {
     DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
     DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
     DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, Text(u"Do not ask again"));
-    bench.Run(600);
-    bench.Settle();
-    bench.Picture("controls-message");
+    harness.Advance(600);
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-message");
 }
 
 TEST(UiControlsGallery, Lists) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
@@ -101,8 +101,8 @@ TEST(UiControlsGallery, Lists) {
     const FrameId open = drop(0, 130);
     drop(180, 130);
     FrameEnable(drop(360, 130), false);
-    bench.Settle();
+    harness.WaitUntilStill();
     CtlDropListOpen(open);
-    bench.Settle();
-    bench.Picture("controls-lists");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-lists");
 }

@@ -1,7 +1,7 @@
 // Windows on handler objects: who hears of a message, in which order, and what a handler may do to its own window.
 #include "qv/ui/controls/uictlinstance.h"
 #include "engine/controls/view/ctlview.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <string>
 #include <utility>
 

@@ -29,12 +29,12 @@ TEST(Game, GoesIntoTheWorldAndBack) {
         EXPECT_EQ(UiGetState(), UI_STATE_GAME) << reason;
     }
 
-    player.Key(0x2B);  // F12: the way out
-    EXPECT_TRUE(player.Sees("Log out?"));
-    player.Picture("leave");
+    player.PressKey(0x2B);  // F12: the way out
+    EXPECT_TRUE(player.CanSee("Log out?"));
+    player.TakeScreenshot("leave");
     player.Click("No");
     EXPECT_EQ(UiGetState(), UI_STATE_GAME);
-    player.Key(0x2B);
+    player.PressKey(0x2B);
     player.Click("Switch character");
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "no server has to let him go";
 
@@ -45,10 +45,10 @@ TEST(Game, GoesIntoTheWorldAndBack) {
         left.code = code;
         FrameBroadcast(left);
         EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
-        player.Until([&] { return player.Sees("OK"); });
-        EXPECT_EQ(player.Sees("127.0.0.1:6112"), code == NET_CONNECTION_LOST);
+        player.WaitUntil([&] { return player.CanSee("OK"); });
+        EXPECT_EQ(player.CanSee("127.0.0.1:6112"), code == NET_CONNECTION_LOST);
         player.Click("OK");
-        EXPECT_FALSE(player.Sees("OK"));
+        EXPECT_FALSE(player.CanSee("OK"));
     }
 }
 
@@ -81,7 +81,7 @@ TEST(Game, EndsSomewhereWhateverComes) {
         case 6: FrameBroadcast(CreationReady{}); break;
         case 7: FrameBroadcast(TravelToDistrict{random.Below(877), 2, 0, 0}); break;
         case 8: FrameBroadcast(InstanceMessage{TextEncode(TextId{1262})}); break;
-        case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
+        case 9: player.PressKey(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
         case 10: FrameBroadcast(CinematicBegan{}); break;
         case 11: FrameBroadcast(QuitRequest{}); break;
         case 12: FrameBroadcast(PlayEnded{}); break;
@@ -89,7 +89,7 @@ TEST(Game, EndsSomewhereWhateverComes) {
     };
     const auto Rest = [&] {  // back to where everything begins
         Leave(NET_SUCCESS);
-        for (u32 i = 0; i < 8; ++i) player.Key(0x09);
+        for (u32 i = 0; i < 8; ++i) player.PressKey(0x09);
         player.Wait(2000);
         return HandleCount();
     };

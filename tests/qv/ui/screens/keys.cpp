@@ -16,31 +16,31 @@ TEST(Keys, DoInEachWindowWhatTheyShall) {
     EnterTown(player);
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
     player.Click("Deposit");
-    player.Await("BtnMax");
+    player.WaitForFrame("BtnMax");
 
     const auto refuseCampaign = [&] {
         if (UiGetState() != UI_STATE_CHAR_CREATE) {
             FrameBroadcast(LeaveRequested{true});
-            player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+            player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
             player.Click("Create");
             player.Click("Next");
             player.Click("StepChapter");
         }
-        FrameNotify(player.Await("Cards"), CardRefused{1});
-        player.Await("Offer");
+        FrameNotify(player.WaitForFrame("Cards"), CardRefused{1});
+        player.WaitForFrame("Offer");
     };
     const auto isBackAtChapters = [&] { return !player.Find("Offer") && player.Find("Cards"); };
     const auto typeNumber = [&] {
         player.Click("Back");
         player.Click("Back");
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         StoreSetOfferRule([](u32) { return true; });
         ShopOpen({.offers = OFFERS});
-        player.Await("StartPage");
+        player.WaitForFrame("StartPage");
         player.Wait(1000);
         StoreGetCart()->SelectPhoneProduct(BY_PHONE);
         player.Click("Country0");
-        player.Until([&] { return player.Sees("LANTERN"); });
+        player.WaitUntil([&] { return player.CanSee("LANTERN"); });
         player.Wait(1000);
         player.Type("Entry0/Phone", "0301234567");
     };
@@ -69,7 +69,7 @@ TEST(Keys, DoInEachWindowWhatTheyShall) {
     for (const auto & one : CASES) {
         SCOPED_TRACE(one.what);
         one.open();
-        player.Key(one.key);
+        player.PressKey(one.key);
         player.Wait(1000);
         EXPECT_TRUE(one.isRight());
     }

@@ -64,5 +64,5 @@ TEST(Letters, AreReadOverHeadsAndInTheChat) {
         });
     });
     player.Wait(3000);
-    player.Picture("letters_town");
+    player.TakeScreenshot("letters_town");
 }

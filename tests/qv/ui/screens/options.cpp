@@ -18,13 +18,13 @@ static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
 
 TEST(Options, EveryPageIsSeen) {
     Player player;
-    player.Until([&] { return FrameHasFocus(player.Find("EditAccount")); });
+    player.WaitUntil([&] { return FrameHasFocus(player.Find("EditAccount")); });
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
         player.Resize(screen);
         FrameBroadcast(OptionsOpen{});
         for (const char * page : {"General", "Graphics", "Sound"}) {
             player.Click(page);
-            player.Picture("options_" + std::string(page) + "_" + std::to_string(screen.x));
+            player.TakeScreenshot("options_" + std::string(page) + "_" + std::to_string(screen.x));
         }
         FrameBroadcast(OptionsOpen{});
         EXPECT_TRUE(FrameHasFocus(player.Find("EditAccount"))) << "he goes on typing";
@@ -32,17 +32,17 @@ TEST(Options, EveryPageIsSeen) {
     FrameBroadcast(OptionsOpen{});
     player.Click("Graphics");
     player.Click(player.Find("DropScale"));
-    EXPECT_TRUE(player.Sees("Enlarge the window to change this"));
-    player.Picture("options_small");
+    EXPECT_TRUE(player.CanSee("Enlarge the window to change this"));
+    player.TakeScreenshot("options_small");
     FrameBroadcast(OptionsOpen{});
     player.Resize({3840, 2160});
     FrameBroadcast(OptionsOpen{});
-    player.Picture("options_3840");
+    player.TakeScreenshot("options_3840");
 }
 
 TEST(Options, KeepTheirSize) {
     Player player;
-    player.Until([&] { return FrameHasFocus(player.Find("EditAccount")); });
+    player.WaitUntil([&] { return FrameHasFocus(player.Find("EditAccount")); });
     player.Resize({1280, 800});
     FrameBroadcast(OptionsOpen{});
     player.Wait(500);
@@ -70,41 +70,41 @@ TEST(Options, KeepTheirSize) {
 TEST(Options, KeysAreBoundAndFreed) {
     Player player({.offersAllLanguages = true});
     FrameBroadcast(PlayerControlGained{});
-    player.Key(KEY_F11);
-    const FrameId options = player.Await("Options");
+    player.PressKey(KEY_F11);
+    const FrameId options = player.WaitForFrame("Options");
     player.Click("Keys");
-    player.Picture("options_keys");
+    player.TakeScreenshot("options_keys");
     const u32 before = PrefGetKeyMap()[KEY_J];
     player.Click("Interact");
     EXPECT_FALSE(FrameIsEnabledInTree(player.Find("Assign"))) << "no key was pressed";
     player.Click("EdtKey");
-    player.Key(KEY_J);
+    player.PressKey(KEY_J);
     player.Click("Assign");
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], u32{CONST_KEY_INTERACT});
-    player.Picture("options_keys_bound");
+    player.TakeScreenshot("options_keys_bound");
     const auto shownKey = [&] { return std::u16string(FrameGetHotkey(options)); };
     EXPECT_EQ(shownKey(), u"F11");
     player.Click("EdtKey");
-    player.Key(KEY_F11);
+    player.PressKey(KEY_F11);
     player.Click("Assign");
     player.StepFrame();
     EXPECT_EQ(shownKey(), u"") << "it opens them no longer";
     player.Click("EdtKey");
-    player.Key(OS_KEY_PRINT_SCREEN);
+    player.PressKey(OS_KEY_PRINT_SCREEN);
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "no picture is taken in its place";
     player.Click("Undo changes");
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the field still shows it";
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
     player.Click("EdtKey");
-    player.Key(OS_KEY_BACKSPACE);
-    player.Key(OS_KEY_ESCAPE);
+    player.PressKey(OS_KEY_BACKSPACE);
+    player.PressKey(OS_KEY_ESCAPE);
     player.Click("Assign");
     EXPECT_EQ(PrefGetKeyMap()[OS_KEY_ESCAPE], u32{CONST_KEY_INTERACT});
     player.Click("Undo changes");
     player.Click("Windows");
-    player.Picture("options_windows");
+    player.TakeScreenshot("options_windows");
     player.Click("General");
-    player.Choose("LanguagesDropList", "German (Deutsch)");
+    player.ChooseInList("LanguagesDropList", "German (Deutsch)");
     player.Click("Fenster");
     player.Click("Options/Kompass");
     EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_COMPASS));
@@ -120,10 +120,10 @@ TEST(Options, OutliveARestart) {
     };
     RunPlayerProcess(home,
                      [&](Player & player) {
-                         player.Key(KEY_F11);
+                         player.PressKey(KEY_F11);
                          player.Click("Graphics");
-                         player.Choose("CboShadowQlty", "Simple");
-                         player.Choose("CboReflectQlty", "Sky only");
+                         player.ChooseInList("CboShadowQlty", "Simple");
+                         player.ChooseInList("CboReflectQlty", "Sky only");
                          player.Click("Sound");
                          player.Click("Mute in background");
                          const FrameId label = player.Find("Music");
@@ -131,9 +131,9 @@ TEST(Options, OutliveARestart) {
                              player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));
                          Holds();
                          player.Click("General");
-                         player.Choose("LanguagesDropList", "German (Deutsch)");
-                         player.Until([&] { return player.Sees("Allgemein"); });
-                         player.Picture("options_german");
+                         player.ChooseInList("LanguagesDropList", "German (Deutsch)");
+                         player.WaitUntil([&] { return player.CanSee("Allgemein"); });
+                         player.TakeScreenshot("options_german");
                          EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN})
                              << "voices follow the texts";
                      },
@@ -143,14 +143,15 @@ TEST(Options, OutliveARestart) {
         for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
             EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";
         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{TEXT_GERMAN});
-        player.Key(KEY_F11);
-        EXPECT_TRUE((player.Await("Grafik"), player.Sees("Optionen")));
+        player.PressKey(KEY_F11);
+        EXPECT_TRUE((player.WaitForFrame("Grafik"), player.CanSee("Optionen")));
     });
     // A release without German comes between two that have it.
     for (const u8 language : {TEXT_ENGLISH, TEXT_GERMAN})
-        RunPlayerProcess(
-            home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
-            {.onStart = [&] { WriteCompleteLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language}); }});
+        RunPlayerProcess(home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
+                         {.onServersReady = [&] {
+                             WriteCompleteLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language});
+                         }});
 }
 
 // Each of them changes one preference, and follows when the account's record brings another value.
@@ -158,8 +159,8 @@ TEST(Options, SwitchesComeWithTheAccount) {
     Player player;
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     FrameBroadcast(OptionsOpen{});
     player.Click("General");
     std::vector<FrameId> boxes;
@@ -184,13 +185,13 @@ TEST(Options, SwitchesComeWithTheAccount) {
         const std::vector<bool> after = flags();
         u32 changes = 0;
         for (u32 pref = 0; pref < PREF_FLAGS; ++pref) changes += before[pref] != after[pref];
-        EXPECT_EQ(changes, 1u) << Player::TextOf(box);
+        EXPECT_EQ(changes, 1u) << Player::GetFrameText(box);
     }
-    player.Picture("options_switched");
+    player.TakeScreenshot("options_switched");
     const std::vector<bool> chosenTicks = ticks(), chosen = flags();
     PrefFlushNow();
     std::vector<u8> record;
-    player.Until([&] {
+    player.WaitUntil([&] {
         Peer & servers = player.Servers();
         servers.Run([&] { record = servers.Accounts().Find("player@sandbox.invalid")->prefs; });
         return !record.empty();
@@ -213,7 +214,7 @@ TEST(Options, ADisplayThatNobodySeesGoesBack) {
         FrameCallBaseProc(msg);
     });
     const FrameId question = DlgTimeoutCreate(parent, 1, TextEncode(TextId{1373}), 15);
-    player.Picture("options_keep");
+    player.TakeScreenshot("options_keep");
     player.Wait(13000);
     EXPECT_TRUE(FrameIsValid(question));
     player.Wait(3000);
@@ -226,7 +227,7 @@ TEST(Options, WindowsOfTheMakers) {
     for (const FrameProc proc : {DlgDevSoundProc, DlgDevTextProc}) {
         const FrameId window = FrameCreate(FRAME_ROOT, 0, 50, proc);
         if (proc == DlgDevTextProc) FrameSetRect(window, {20, 20}, {700, 700});
-        player.Picture(proc == DlgDevSoundProc ? "dev_sound" : "dev_text");
+        player.TakeScreenshot(proc == DlgDevSoundProc ? "dev_sound" : "dev_text");
         FrameDestroy(window);
     }
 }

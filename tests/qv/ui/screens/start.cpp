@@ -14,7 +14,7 @@
 #include "qv/ui/uiscreen.h"
 #include "testlib/player/town.h"
 #include "testlib/process.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <cstdio>
 #include <filesystem>
 #include <tuple>
@@ -26,11 +26,11 @@ TEST(Loading, ShowsWhereOneGoes) {
     FrameBroadcast(TravelBegan{5, false});
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
         player.Resize(screen);
-        player.Picture("loading_" + std::to_string(screen.x));
-        EXPECT_TRUE(player.Sees("Hollow Quay"));
+        player.TakeScreenshot("loading_" + std::to_string(screen.x));
+        EXPECT_TRUE(player.CanSee("Hollow Quay"));
     }
     LdFrameFadeOut(FrameGetParent(player.Find("Mission")));
-    player.Until([&] { return !player.Find("Mission"); });  // it goes by itself
+    player.WaitUntil([&] { return !player.Find("Mission"); });  // it goes by itself
 }
 
 // --- the age rating, where the law requires it
@@ -44,13 +44,13 @@ TEST(AgeRating, DisappearsEachTime) {
     });
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     for (u32 hour = 0; hour < 2; ++hour) {
         FrameBroadcast(CharSelectEntered{});  // restarts the timer: the notice appears after a second
-        player.Until([&] { return player.Find("RatingKorea") != FRAME_NONE; });
+        player.WaitUntil([&] { return player.Find("RatingKorea") != FRAME_NONE; });
         player.Wait(1000);
-        if (!hour) player.Picture("age_rating");
+        if (!hour) player.TakeScreenshot("age_rating");
         player.Wait(3000);
         EXPECT_FALSE(player.Find("RatingKorea")) << hour;
     }
@@ -61,7 +61,7 @@ TEST(AgeRating, DisappearsEachTime) {
 static std::string TextOf(const CodedChar * text) {
     static std::string s_text;
     s_text.clear();
-    TextDecode(text, [](void *, const char16_t * given) { s_text = Narrow(given); }, nullptr);
+    TextDecode(text, [](void *, const char16_t * given) { s_text = ToUtf8(given); }, nullptr);
     EXPECT_TRUE(TestUntil([] {  // its file may still be read
         TextUpdate(16);
         return !s_text.empty();
@@ -116,7 +116,7 @@ TEST(Errors, DialogsLeadOn) {
         reply.result = code;
         reply.suspendedMinutes = 90;
         const FrameId dialog = UiErrorShowEvent(FRAME_ROOT, 77, GC_EVENT_LOGIN, &reply);
-        player.Picture("error_" + std::to_string(code));
+        player.TakeScreenshot("error_" + std::to_string(code));
         player.Click("OK");
         EXPECT_FALSE(FrameIsValid(dialog));
     }
@@ -136,13 +136,13 @@ TEST(Reconnect, WaitsForTheServer) {
     });
     const UiReconnectParam param = {true, TextEncode(TextId{47343})};
     const FrameId dialog = FrameCreate(parent, FRAME_STYLE_POPUP, 9, UiReconnectProc, &param);
-    player.Picture("reconnect");
-    EXPECT_TRUE(player.Sees("00:0"));
+    player.TakeScreenshot("reconnect");
+    EXPECT_TRUE(player.CanSee("00:0"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(dialog, 3)));
-    player.Key(OS_KEY_ESCAPE);
+    player.PressKey(OS_KEY_ESCAPE);
     player.Wait(3200);
-    EXPECT_FALSE(player.Sees("00:0"));
-    player.Key(OS_KEY_ESCAPE);
+    EXPECT_FALSE(player.CanSee("00:0"));
+    player.PressKey(OS_KEY_ESCAPE);
     player.Click("Yes");
     player.Click("No");
     EXPECT_EQ(s_answers, "yes no ");
@@ -153,14 +153,14 @@ TEST(Reconnect, WaitsForTheServer) {
 class Screenshots : public testing::Test {
 protected:
     Screenshots() {
-        m_notices.then = [&](const ChatNotice & notice) {
+        m_notices.onEvent = [&](const ChatNotice & notice) {
             said = reinterpret_cast<const char16_t *>(notice.text);
         };
     }
     void Shoot() {
         said.clear();
-        player.Key(16);  // Print
-        player.Until([&] { return !said.empty(); });
+        player.PressKey(16);  // Print
+        player.WaitUntil([&] { return !said.empty(); });
     }
 
     Player player;
@@ -168,7 +168,7 @@ protected:
     std::u16string said;
 
 private:
-    Heard<ChatNotice> m_notices;
+    EventSpy<ChatNotice> m_notices;
 };
 
 TEST_F(Screenshots, TakeTheNextFreeNumber) {
@@ -199,11 +199,11 @@ TEST_F(Screenshots, TakeTheNextFreeNumber) {
 
 TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
     Player player;
-    player.Key(16);  // Print
-    player.Until(
+    player.PressKey(16);  // Print
+    player.WaitUntil(
         [&] { return std::filesystem::exists(player.Home() + "/Documents/Thalvenar/Screens/qv001.jpg"); });
     EnterTown(player);
-    player.Until([&] { return player.Sees("/Screens/qv001.jpg"); });
+    player.WaitUntil([&] { return player.CanSee("/Screens/qv001.jpg"); });
 }
 
 // --- pages of the web
@@ -211,9 +211,9 @@ TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
 TEST(Pages, AskBeforeTheyOpen) {
     Player player;
     UiOpenUrlId(17);
-    player.Await("Do not ask again");
-    EXPECT_TRUE(player.Sees("This page does not exist yet"));
-    player.Picture("page");
+    player.WaitForFrame("Do not ask again");
+    EXPECT_TRUE(player.CanSee("This page does not exist yet"));
+    player.TakeScreenshot("page");
     player.Click("Do not ask again");
     player.Click("Cancel");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC))
@@ -222,6 +222,6 @@ TEST(Pages, AskBeforeTheyOpen) {
     EXPECT_FALSE(UiUrlIsWiki("https://example.invalid/wiki.html"));
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
     UiOpenUrl("https://wiki.example.org/search?for=www.thalvenar.invalid");
-    player.Await("Do not ask again");
-    EXPECT_FALSE(player.Sees("This page does not exist yet"));
+    player.WaitForFrame("Do not ask again");
+    EXPECT_FALSE(player.CanSee("This page does not exist yet"));
 }

@@ -1,5 +1,5 @@
 #include "qv/ui/shared/uiframequeue.h"
-#include "testlib/framebench.h"
+#include "testlib/frameharness.h"
 #include <list>
 
 static std::string s_log;  // what items are told
@@ -17,7 +17,7 @@ static FrameId MakeQueue(u32 priority, u32 styles = 0) {
 static std::string Log() { return std::exchange(s_log, {}); }
 
 TEST(UiFrameQueue, ShowsOneAfterTheOther) {
-    FrameHarness bench;
+    FrameHarness harness;
     const FrameId queue = MakeQueue(1, UI_FRAME_QUEUE_CLOSE_EMPTY), urgent = MakeQueue(5);
     FrameId items[5];
     for (u32 i = 1; i < 4; ++i) items[i] = UiFrameQueueAdd(queue, {0, i, ItemProc});
@@ -50,7 +50,7 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
 // A server can say more than anybody will read.
 TEST(UiFrameQueue, IsFullInTheEnd) {
     constexpr u32 FLOOD = 5000;
-    FrameHarness bench;
+    FrameHarness harness;
     const FrameId queue = MakeQueue(1);
     u32 count = 0;
     while (count < FLOOD && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
@@ -67,7 +67,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
         u32 priority;
         u32 number;
     };
-    FrameHarness bench;
+    FrameHarness harness;
     TestRandom random;
     std::vector<FrameId> queues(3);
     std::list<Item> waiting;  // the first one is shown
@@ -100,12 +100,12 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
         }
         sort(shown);
         for (const Item & item : waiting) ASSERT_EQ(FrameIsShown(item.frame), &item == &waiting.front()) << i;
-        if (random.OneIn(4)) bench.Step();
+        if (random.OneIn(4)) harness.Step();
     }
 }
 
 TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
-    FrameHarness bench;
+    FrameHarness harness;
     const FrameId container = FrameCreate(FRAME_ROOT, 0, 0, UiPlacementContainerProc);
     const FrameId item =
         UiPlacementContainerAddItem(container, {0, 7, [](const FrameMsg & msg) {
@@ -119,7 +119,7 @@ TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
                                                  {{root.x / 2 - 100, root.y / 2 - 50}, {80, 40}}};
     for (const auto & [position, expected] : CASES) {
         FrameSetRect(container, position, {200, 100});
-        bench.Step();
+        harness.Step();
         EXPECT_EQ(FrameGetGeometry(item).position, expected);
     }
     UiPlacementContainerRemoveItem(container, 7);

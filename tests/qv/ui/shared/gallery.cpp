@@ -17,7 +17,7 @@
 #include "qv/ui/shared/uistartmenuicon.h"
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiart.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static std::vector<CardChosen> s_chosen;
 
@@ -37,7 +37,7 @@ public:
         FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         return frame;
     }
-    UiHarness bench;
+    UiHarness harness;
     FrameId ground;
 
 private:
@@ -57,27 +57,27 @@ TEST(UiSharedGallery, Cards) {
         HandleClose(material);
         UiCardSelectSetLabel(cards, i, Text(names[i]), i % 2 != 0);
     }
-    shared.bench.Run(3000);
-    shared.bench.Click({512, 400});
+    shared.harness.Advance(3000);
+    shared.harness.Click({512, 400});
     EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
-    shared.bench.DoubleClick({512, 400});
+    shared.harness.DoubleClick({512, 400});
     EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
     // Another card may have come there until the second press.
     FrameSend<FrameMsgMouseDown>(FrameFind(cards),
                                  {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
     EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
     UiCardSelectSelect(cards, 2);
-    shared.bench.Key(OS_KEY_RIGHT);
+    shared.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "over the disabled one";
-    shared.bench.Key(OS_KEY_RIGHT);
+    shared.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 0u);
-    shared.bench.Run(2000);
-    shared.bench.Picture("ui-cards");
+    shared.harness.Advance(2000);
+    shared.harness.TakeScreenshot("ui-cards");
     UiCardSelectEnable(cards, 0, false);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 1u);
     UiCardSelectClear(cards);
     EXPECT_EQ(UiCardSelectGetSelected(cards), UI_CARD_NONE);
-    shared.bench.Step();
+    shared.harness.Step();
 }
 
 TEST(UiSharedGallery, Names) {
@@ -86,18 +86,18 @@ TEST(UiSharedGallery, Names) {
     const FrameId wrong = shared.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
     const FrameId right = shared.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
     shared.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
-    shared.bench.Settle();
+    shared.harness.WaitUntilStill();
     FrameSetFocus(FrameGetChild(wrong, 1));
-    shared.bench.Type(u"maren7");
+    shared.harness.Type(u"maren7");
     EXPECT_FALSE(UiNameCreatorIsValid(wrong));
     FrameSetFocus(FrameGetChild(right, 1));
-    shared.bench.Type(u"maren tollgate ");
+    shared.harness.Type(u"maren tollgate ");
     EXPECT_TRUE(UiNameCreatorIsValid(right));
     char16_t name[32];
     UiNameCreatorGetText(right, name, 32);
     EXPECT_EQ(std::u16string(name), u"Maren Tollgate");
-    shared.bench.Settle();
-    shared.bench.Picture("ui-names");
+    shared.harness.WaitUntilStill();
+    shared.harness.TakeScreenshot("ui-names");
 }
 
 TEST(UiSharedGallery, Small) {
@@ -133,18 +133,18 @@ TEST(UiSharedGallery, Small) {
         shared.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
     }
     HandleClose(icons);
-    shared.bench.Settle();
-    shared.bench.Picture("ui-shared");
+    shared.harness.WaitUntilStill();
+    shared.harness.TakeScreenshot("ui-shared");
     UiIconClearAll();
 }
 
 TEST(UiSharedGallery, Waiting) {
     Shared shared;
     const FrameId dialog = shared.Add(DlgNetCancelProc, 0, {});
-    shared.bench.Run(2900);
+    shared.harness.Advance(2900);
     EXPECT_FALSE(FrameIsShown(dialog));
-    shared.bench.Run(200);
+    shared.harness.Advance(200);
     EXPECT_TRUE(FrameIsShown(dialog));
-    shared.bench.Settle();
-    shared.bench.Picture("ui-waiting");
+    shared.harness.WaitUntilStill();
+    shared.harness.TakeScreenshot("ui-waiting");
 }

@@ -9,7 +9,7 @@
 #include "qv/ui/store/storedetails.h"
 #include "qv/ui/store/storepromo.h"
 #include "qv/ui/store/storestart.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 namespace {
 
@@ -88,13 +88,13 @@ protected:
     ~StorePages() override { StoreSetOfferRule(nullptr); }
     void Open(u32 offers) {
         shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CShop>, &offers);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     StoreCart & Cart() { return CShop::s_shop->cart; }
     FrameId Child(u32 code) const { return FrameGetChild(shop, code); }
     void Click(FrameId frame, FrameId within) {
         const FrameGeometry place = FrameGetGeometry(frame);
-        bench.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
+        harness.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 
@@ -108,7 +108,7 @@ protected:
     }
 
     static inline u32 s_left;
-    UiHarness bench;
+    UiHarness harness;
     FrameId shop = FRAME_NONE;
 };
 
@@ -117,50 +117,50 @@ protected:
 TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     constexpr u32 OFFER_STORAGE = 0x400, STORAGE = 87, BANNER = 0, ADD = 0, LIST = 3;
     Open(OFFER_STORAGE);
-    bench.Picture("store-start");
+    harness.TakeScreenshot("store-start");
     ClickChild(Child(CShop::START), BANNER);
-    bench.Run(1500);
-    bench.Settle();
-    bench.Picture("store-product");
+    harness.Advance(1500);
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("store-product");
     const FrameId page = CtlViewGetPage(FrameGetChild(Child(CShop::CATALOG), 1));
     ClickChild(page, ADD);
     EXPECT_EQ(Cart().GetCount(STORAGE), 1u);
-    bench.Run(120);
-    bench.Picture("store-flying");
-    bench.Run(2000);
+    harness.Advance(120);
+    harness.TakeScreenshot("store-flying");
+    harness.Advance(2000);
 
     // The count follows what is typed; with none, nothing can be bought.
     const FrameId list = FrameGetChild(Child(CShop::BAR), LIST);
     const FrameId entry = CtlFrameListGetItem(FrameGetChild(list, 0), CTLFRAMELIST_FIRST).frame;
     ASSERT_TRUE(entry);
     FrameSetFocus(FrameGetChild(entry, 1));
-    bench.Type(u"3");
+    harness.Type(u"3");
     EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
-    bench.Run(300);
-    bench.Picture("store-cart");
+    harness.Advance(300);
+    harness.TakeScreenshot("store-cart");
     FrameSetFocus(FRAME_NONE);
     FrameSetFocus(FrameGetChild(entry, 1));
-    bench.Type(u"<0>");
+    harness.Type(u"<0>");
     EXPECT_FALSE(Cart().CanCheckout());
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(list, 1)));
-    bench.Type(u"9");
+    harness.Type(u"9");
     EXPECT_EQ(Cart().GetCount(STORAGE), 9u);
     ClickChild(list, 1);
     EXPECT_EQ(CShop::s_shop->checkouts, 1u);
 
     // Escape closes the list before it leaves the page below.
     AddBack();
-    bench.Key(OS_KEY_ESCAPE);
-    bench.Run(1500);
+    harness.PressKey(OS_KEY_ESCAPE);
+    harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
     EXPECT_EQ(s_left, 0u);
-    bench.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(s_left, 1u);
     ClickChild(Child(CShop::BAR), 0);
-    bench.Run(1500);
+    harness.Advance(1500);
     ClickChild(entry, 0);
     EXPECT_TRUE(Cart().Entries().empty());
-    bench.Run(1500);
+    harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
 }
 
@@ -168,23 +168,23 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
     constexpr u32 OFFER_NAMES = 0x8;
     StoreSetOfferRule([](u32) { return true; });
     Open(OFFER_NAMES);
-    bench.Picture("store-offered");
+    harness.TakeScreenshot("store-offered");
     FrameBroadcast(StoreOpenCategory{1});
     FrameBroadcast(StoreProductShown{50});
-    bench.Run(3000);
-    bench.Picture("store-catalog");
+    harness.Advance(3000);
+    harness.TakeScreenshot("store-catalog");
     const FrameId pane =
         FrameGetChild(Child(CShop::CATALOG), FrameIsShown(FrameGetChild(Child(CShop::CATALOG), 1)) ? 1 : 2);
     const FrameId page = CtlViewGetPage(pane);
     ClickChild(page, 8);
-    bench.Run(1000);
-    bench.Picture("store-skills");
+    harness.Advance(1000);
+    harness.TakeScreenshot("store-skills");
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
     AddBack();
     ClickChild(page, 8);
-    bench.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
     EXPECT_EQ(s_left, 0u);
     ClickChild(page, 8);
@@ -197,16 +197,16 @@ TEST_F(StorePages, Promotion) {
     const FrameId leave = FrameGetChild(Child(CShop::BAR), 2);
     const f32 width = FrameGetGeometry(leave).size.x;
     CtlTextSetText(FrameGetChild(leave, 0), u"Words that come later, and need more room");
-    bench.Run(100);
+    harness.Advance(100);
     EXPECT_GT(FrameGetGeometry(leave).size.x, width);
     FrameDestroy(Child(CShop::START));
     FrameCreate(shop, 0, CShop::PROMO, StorePromoProc);
     FrameInvalidateLayout(shop);
-    bench.Settle();
+    harness.WaitUntilStill();
     const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CShop::TOTALS, StoreTotalsProc);
     FrameSubclass(totals, StorePanelProc, STORE_PANEL_RAISED);
     StoreTotalsSet(totals, {2, 59.97f, 0, 20, 7.6f, 47.57f});
     FrameSetRect(totals, {600, 400}, {300, 160});
-    bench.Settle();
-    bench.Picture("store-promo");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("store-promo");
 }

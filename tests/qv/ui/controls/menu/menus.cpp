@@ -11,7 +11,7 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uidistrictcounts.h"
 #include "qv/ui/uievents.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 #include <map>
 
 static i32 s_account = TERRITORY_EUROPE;
@@ -62,17 +62,17 @@ protected:
         parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ParentProc);
         menu = FrameCreate(parent, 0, 1, UiCtlDropMenuProc, &shown);
         FrameSetRect(menu, {100, 400}, {24, 24});
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     void Open() {
-        bench.Click(Middle(menu));
+        harness.Click(Middle(menu));
         EXPECT_EQ(Heard(), "opened ");
         UiCtlDropMenuAddEntry(menu, {.value = 11, .icon = {IconProc, 0xFF80C080}, .text = Text(u"By name")});
         UiCtlDropMenuAddEntry(menu, {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price")},
                               false);
         UiCtlDropMenuAddRow(menu);
         UiCtlDropMenuAddEntry(menu, {.value = 13, .text = Text(u"As they came")});
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     FrameId List() const { return FrameGetChild(menu, 1); }
     FrameId Item(u32 index) const {
@@ -81,31 +81,31 @@ protected:
         return item;
     }
 
-    UiHarness bench;
+    UiHarness harness;
     FrameId parent;
     FrameId menu;
 };
 
 TEST_F(DropMenu, TellsTheChoice) {
     Open();
-    bench.Move(Middle(Item(0)));
-    bench.Settle();
-    bench.Picture("controls-menu");
-    bench.Click(Middle(Item(1)));  // grey, and the line: nothing
-    bench.Click(Middle(Item(2)));
+    harness.MoveMouse(Middle(Item(0)));
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("controls-menu");
+    harness.Click(Middle(Item(1)));  // grey, and the line: nothing
+    harness.Click(Middle(Item(2)));
     EXPECT_TRUE(FrameIsValid(List()));
-    bench.Click(Middle(Item(3)));
+    harness.Click(Middle(Item(3)));
     EXPECT_EQ(Heard(), "chosen:13 ");
     EXPECT_FALSE(List());
     Open();
-    bench.Click(Middle(menu));  // closes it, and does not open it again
+    harness.Click(Middle(menu));  // closes it, and does not open it again
     EXPECT_FALSE(List());
     EXPECT_EQ(Heard(), "");
     FrameMove(menu, {100, 5});  // near the bottom it opens upwards, and leaves the button free
-    bench.Settle();
+    harness.WaitUntilStill();
     Open();
-    bench.Picture("controls-menu-up");
-    bench.Click(Middle(menu));
+    harness.TakeScreenshot("controls-menu-up");
+    harness.Click(Middle(menu));
     EXPECT_FALSE(List());
     EXPECT_EQ(Heard(), "");
     Open();
@@ -130,13 +130,13 @@ protected:
         FrameSetRect(control, {100, 500}, {300, 40});
         UiCtlDistrictSet(control, district);
         list = FrameGetChild(control, 0);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     void Answer(u32 result, i32 territory, u32 language, u32 count) {
         GcDistrictCounts answer = {.result = result, .map = OUTPOST, .key = static_cast<u32>(territory)};
         answer.players[language] = count;
         EventPost(EventContextGetActive(), true, GC_EVENT_DISTRICT_COUNTS, &answer, sizeof answer);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     std::string Items(FrameId of) const {
         std::string items;
@@ -148,11 +148,11 @@ protected:
     }
 
     void Rest() {  // the screen behind a question grows dark
-        bench.Run(600);
-        bench.Settle();
+        harness.Advance(600);
+        harness.WaitUntilStill();
     }
 
-    UiHarness bench;
+    UiHarness harness;
     FrameId parent, control, list;
 };
 
@@ -162,26 +162,26 @@ TEST_F(Districts, AreCountedWhenTheListOpens) {
         Items(list),
         "Europe (French) - Any district | Europe (French) - District 1 | Europe (French) - District 5* | "
         "Europe (English) - Any district | International - Any district | Other districts ... | ");
-    bench.Click(Middle(list));
+    harness.Click(Middle(list));
     EXPECT_EQ(s_queries, 1u);
     EXPECT_FALSE(FrameIsEnabled(list));
     Answer(NET_SUCCESS, TERRITORY_EUROPE, TEXT_FRENCH, 3);
     EXPECT_TRUE(CtlDropListIsOpen(list));
     EXPECT_EQ(CtlDropListGetCount(list), 8u);
-    bench.Picture("controls-district");
+    harness.TakeScreenshot("controls-district");
     CtlDropListClose(list);
-    bench.Click(Middle(list));  // the answer is fresh
+    harness.Click(Middle(list));  // the answer is fresh
     EXPECT_EQ(s_queries, 1u);
     EXPECT_TRUE(CtlDropListIsOpen(list));
     Heard();
-    bench.Key(OS_KEY_DOWN);
+    harness.PressKey(OS_KEY_DOWN);
 }
 
 TEST_F(Districts, OpenAgainAfterARefusal) {
     Make(0, {OUTPOST, TERRITORY_AMERICA, TEXT_ENGLISH, 1});
     for (const u32 query : {1u, 2u}) {
         CtlDropListClose(list);
-        bench.Click(Middle(list));
+        harness.Click(Middle(list));
         EXPECT_EQ(s_queries, query);
         Answer(1, TERRITORY_AMERICA, TEXT_ENGLISH, 0);
         EXPECT_TRUE(FrameIsEnabled(list));
@@ -199,12 +199,12 @@ TEST_F(Districts, OthersCanBeAskedForAgain) {
     FrameNotify(list, ListSelected{others});
     Rest();
     ASSERT_TRUE(FrameGetChild(control, 1));
-    bench.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     Rest();
     EXPECT_FALSE(FrameGetChild(control, 1));
     EXPECT_EQ(CtlDropListGetSelection(list), 0u);
 
-    bench.Click(Middle(list));  // the counts are on their way when he turns to another harbour
+    harness.Click(Middle(list));  // the counts are on their way when he turns to another harbour
     EXPECT_FALSE(FrameIsEnabled(list));
     UiCtlDistrictSet(control, {OUTPOST + 1, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});
     EXPECT_TRUE(FrameIsEnabled(list));
@@ -224,14 +224,14 @@ TEST_F(Districts, LeadThere) {
         Rest();
     };
     choose(0);
-    bench.Key(OS_KEY_ESCAPE);  // no, after all
+    harness.PressKey(OS_KEY_ESCAPE);  // no, after all
     Rest();
     EXPECT_EQ(CtlDropListGetSelection(list), 1u);
     EXPECT_TRUE(FrameIsEnabled(list));
     choose(0);
-    bench.Picture("controls-district-question");
-    bench.Step(500);  // a box takes no answer at once
-    bench.Key(OS_KEY_ENTER);
+    harness.TakeScreenshot("controls-district-question");
+    harness.Step(500);  // a box takes no answer at once
+    harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_travel.map, OUTPOST);
     EXPECT_EQ(s_travel.district, 0u);
     EXPECT_FALSE(FrameIsEnabled(list));
@@ -247,10 +247,10 @@ TEST_F(Districts, LeadThere) {
     FrameNotify(regions, ListSelected{2});
     Rest();
     EXPECT_EQ(CtlDropListGetCount(languages), 3u);
-    bench.Picture("controls-district-dialog");
+    harness.TakeScreenshot("controls-district-dialog");
     CtlDropListSetSelection(languages, 1);
     FrameNotify(languages, ListSelected{1});
-    bench.Key(OS_KEY_ENTER);
+    harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_travel.territory, static_cast<u32>(TERRITORY_TAIWAN));
     EXPECT_EQ(s_travel.language, 0u);
     EXPECT_FALSE(FrameGetChild(control, 1));

@@ -3,7 +3,7 @@
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/ui/game/agent/gmagentname.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static u32 s_level = 12, s_secondary = 0;
 static const char16_t * s_name = u"Dorrin Vail";
@@ -14,13 +14,13 @@ void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *seco
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }
 
 TEST(AgentName, FollowsItsAgent) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId label = FrameCreate(FRAME_ROOT, 0, 1, GmAgentNameProc);
     const auto text = [=](u32 child) {
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(label, child)));
     };
     const auto is = [&](const char16_t * line, const char16_t * name) {
-        bench.Settle();
+        harness.WaitUntilStill();
         return text(1) == line && text(0) == name;
     };
     EXPECT_TRUE(is(u"", u""));

@@ -17,8 +17,8 @@
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmeffects.h"
 #include "qv/ui/uievents.h"
-#include "testlib/topicbench.h"
-#include "testlib/uibench.h"
+#include "testlib/topicharness.h"
+#include "testlib/uiharness.h"
 #include <cmath>
 #include <map>
 
@@ -40,7 +40,7 @@ bool CharCliCallTarget(CharCall, u32) { return ++s_calls; }
 
 TEST(AgentStatus, ShowsHowHeIs) {
     constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH;
-    UiHarness bench;
+    UiHarness harness;
     const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
@@ -58,7 +58,7 @@ TEST(AgentStatus, ShowsHowHeIs) {
     };
     for (const auto & one : CASES) {
         s_health = one.bar;
-        bench.Settle();
+        harness.WaitUntilStill();
         if (std::isnan(one.bar.fraction)) continue;  // anything, as long as it goes on
         EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), one.value) << one.what;
     }
@@ -67,12 +67,12 @@ TEST(AgentStatus, ShowsHowHeIs) {
 // The party is told of a friend before he is near enough to be seen.
 TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
     constexpr u32 HEALTH = 3, AGENT = 5;
-    UiHarness bench;
+    UiHarness harness;
     const FrameId status = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_FULL_IF_UNKNOWN,
                                        1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     const auto health = [&] {
-        bench.Settle();
+        harness.WaitUntilStill();
         return CtlProgressGetValue(FrameGetChild(status, HEALTH));
     };
     s_health = {0.5f, 480, 0, 1, 0};
@@ -87,7 +87,7 @@ TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
 
 // A click selects him; in a town he stays selected when the target is somebody else.
 TEST(AgentStatus, TellsWhoIsSelected) {
-    UiHarness bench;
+    UiHarness harness;
     static u32 notified;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
@@ -99,10 +99,10 @@ TEST(AgentStatus, TellsWhoIsSelected) {
     const FrameId status = FrameCreate(parent, GM_AGENT_STATUS_HEALTH, 2, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
-    bench.Settle();
-    Heard<AgentSelect> select;
-    bench.Click({150, 60});
-    EXPECT_EQ(select.Take(), 1u);
+    harness.WaitUntilStill();
+    EventSpy<AgentSelect> select;
+    harness.Click({150, 60});
+    EXPECT_EQ(select.TakeCount(), 1u);
     EXPECT_TRUE(select.last.agent == 5 && select.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
     EXPECT_EQ(notified, 1u);
     FrameBroadcast(TargetChanged{.manual = 5});
@@ -115,7 +115,7 @@ TEST(AgentStatus, TellsWhoIsSelected) {
 
 // A double click is two presses; what he calls out is said once.
 TEST(AgentStatus, IsCalledOutOnce) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId status =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
@@ -124,14 +124,14 @@ TEST(AgentStatus, IsCalledOutOnce) {
     FrameGetKeyRemap(OS_KEYS, keys);
     keys[OS_KEY_CTRL] = CONST_KEY_CALL;
     FrameSetKeyRemap(OS_KEYS, keys);
-    bench.Settle();
+    harness.WaitUntilStill();
     s_calls = 0;
-    bench.DoubleClick({150, 60});
+    harness.DoubleClick({150, 60});
     EXPECT_EQ(s_calls, 0u);
-    bench.KeyDown(OS_KEY_CTRL);
-    bench.DoubleClick({150, 60});
+    harness.KeyDown(OS_KEY_CTRL);
+    harness.DoubleClick({150, 60});
     EXPECT_EQ(s_calls, 1u);
-    bench.KeyUp(OS_KEY_CTRL);
+    harness.KeyUp(OS_KEY_CTRL);
 }
 
 // --- effects --------------------------------------------------------------------------------------------------
@@ -219,9 +219,9 @@ TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
     FrameSend(window, GmSetAgent{5});
     TopicHarness::Receive(BuffUpkeepMsg{.agent = 5, .skill = 6, .buff = 1, .target = TARGET});
     const auto readTip = [&] {
-        m_harness.Move({300, 300});
-        m_harness.Move({45, 525});
-        m_harness.Run(500);
+        m_harness.MoveMouse({300, 300});
+        m_harness.MoveMouse({45, 525});
+        m_harness.Advance(500);
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(FrameGetTip()->id, 0)));
     };
     EXPECT_NE(readTip().find(u"Unknown"), std::u16string::npos);
@@ -258,11 +258,11 @@ TEST_F(Effects, LookAsTheyAre) {
     TopicHarness::Receive(BuffObjectiveMsg{.done = 4, .left = 6});
     TopicHarness::Receive(BuffMsg{.agent = 5, .skill = 1912, .buff = ++buff});
     FrameSend(window, GmSetAgent{5});
-    m_harness.Run(200);
+    m_harness.Advance(200);
     FrameBroadcast(SkillActivating{5, 7, 1.5f, 3});
     for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerDamaged{12, skill});
-    m_harness.Run(1200);
-    m_harness.Picture("agents");
+    m_harness.Advance(1200);
+    m_harness.TakeScreenshot("agents");
 }
 
 // A second blow is counted beside the name that one reads.
@@ -272,7 +272,7 @@ TEST_F(Effects, NamesOfWhatHurtsStandStill) {
     FrameSetRect(monitor, {20, 250}, {240, 160});
     const auto hit = [&] {
         FrameBroadcast(PlayerDamaged{12, 7});
-        m_harness.Run(50);
+        m_harness.Advance(50);
         const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(monitor, 0), 0);
         return FrameGetGeometry(FrameGetChild(line, NAME)).position.x;
     };
@@ -284,7 +284,7 @@ TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
     for (u32 i = 0; i < 500; ++i) FrameBroadcast(SkillUsed{5, 7});
-    m_harness.Run(50);
+    m_harness.Advance(50);
     const FrameId agent = FrameGetChild(monitor, 5);
     ASSERT_TRUE(agent);
     const usize rows = Icons(agent).size();
@@ -297,10 +297,10 @@ TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     for (const u32 skill : {7u, 8u}) FrameBroadcast(SkillActivating{5, skill, 2, 2});
-    m_harness.Run(300);
+    m_harness.Advance(300);
     EXPECT_TRUE(FrameGetRelative(warmup, FRAME_FIRST));
     FrameBroadcast(SkillExecuted{5, 8});
-    m_harness.Run(4000);
+    m_harness.Advance(4000);
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
@@ -309,7 +309,7 @@ TEST_F(Effects, ABlowIsOverWhenItLands) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     FrameBroadcast(SkillActivating{5, 7, 1, 2});
-    m_harness.Run(100);
+    m_harness.Advance(100);
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
@@ -318,7 +318,7 @@ TEST_F(Effects, TheChosenOneStandsStillWhileHeLooksRound) {
     s_target = 5;
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 1, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
-    m_harness.Run(1000);
+    m_harness.Advance(1000);
     const FrameId status = FrameGetChild(target, 0);
     ASSERT_EQ(FrameGetOpacity(status), 1);
     FrameBroadcast(TargetChanged{.target = 5, .automatic = 6, .hasAutomaticChanged = true, .manual = 5});

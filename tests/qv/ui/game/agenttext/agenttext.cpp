@@ -12,7 +12,7 @@
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uievents.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 #include <algorithm>
 #include <random>
 
@@ -104,7 +104,7 @@ protected:
             FrameCallBaseProc(msg);
         });
         UiIconCreateOverlays();
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
     }
     ~AgentTextFrames() override {
         FrameDestroy(m_view);
@@ -144,7 +144,7 @@ TEST_F(AgentTextFrames, LookRight) {
     s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
     const AtPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
     for (const AtPartyText & party : parties) Make(AtPartyTextProc, &party);
-    m_harness.Run(200);
+    m_harness.Advance(200);
 
     s_at[10] = {-0.4f, -0.6f, 1}, s_at[11] = {0, -0.6f, 1}, s_at[12] = {0.4f, -0.6f, 1},
     s_at[13] = {0.7f, -0.6f, 1};
@@ -156,9 +156,9 @@ TEST_F(AgentTextFrames, LookRight) {
     s_at[15] = {0.4f, -0.1f, 1};
     const FloatText says = {15, 0, Plain(u"+12 experience"), 0xFFC0A0FF, 0, 0};
     Make(AtFloatTextProc, &says);
-    m_harness.Run(600);
-    m_harness.Picture("agent-texts");
-    m_harness.Run(2000);
+    m_harness.Advance(600);
+    m_harness.TakeScreenshot("agent-texts");
+    m_harness.Advance(2000);
     EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "it has risen and faded";
 }
 
@@ -182,15 +182,15 @@ TEST_F(AgentTextFrames, NamesAreAboveNumbersAndSpeech) {
 TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
     s_at[1] = {0, 0, 1};
     const FrameId plate = MakePlate(1, u"Ilse Marwen"), other = MakePlate(1, u"Ilse Marwen");
-    m_harness.Run(100);
+    m_harness.Advance(100);
     const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
     EXPECT_GE(high.position.y, low.position.y + low.size.y) << "none covers another";
     for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
         s_at[1] = away;
-        m_harness.Run(50);
+        m_harness.Advance(50);
         EXPECT_FALSE(FrameIsShown(plate));
         s_at[1] = {-0.999f, 0, 4900};
-        m_harness.Run(50);
+        m_harness.Advance(50);
         EXPECT_TRUE(FrameIsShown(plate));
         EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
     }
@@ -201,7 +201,7 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
         if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
     });
     const FrameGeometry now = FrameGetGeometry(plate);
-    m_harness.Move({now.position.x + 20, now.position.y + now.size.y - 5});
+    m_harness.MoveMouse({now.position.x + 20, now.position.y + now.size.y - 5});
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
     EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
@@ -217,9 +217,9 @@ TEST_F(AgentTextFrames, OfTownsfolkCanAlwaysBeClicked) {
     for (const u32 agent : {TOWNSMAN, FOE}) {  // who is named because he is near
         s_at[agent] = {0, 0, 1};
         const FrameId plate = MakePlate(agent, u"Dorrin Vail", nullptr, false);
-        m_harness.Run(100);
+        m_harness.Advance(100);
         const FrameGeometry at = FrameGetGeometry(plate);
-        m_harness.Move({at.position.x + 20, at.position.y + at.size.y - 5});
+        m_harness.MoveMouse({at.position.x + 20, at.position.y + at.size.y - 5});
         EXPECT_EQ(s_pinned, agent == TOWNSMAN ? TOWNSMAN : 0u);
         FrameDestroy(plate);
     }
@@ -249,7 +249,7 @@ TEST_F(AgentTextFrames, SurviveAnyEvent) {
 TEST_F(AgentTextFrames, AreNoMoreThanOneCanSee) {
     s_at[2] = {0, 0, 1};
     for (u32 i = 0; i < 20000; ++i) MakeNumber(2, -5, 1);
-    m_harness.Run(100);
+    m_harness.Advance(100);
     const usize count = FrameGetChildren(m_view).size();
     EXPECT_GT(count, 0u);
     EXPECT_LE(count, 256u);

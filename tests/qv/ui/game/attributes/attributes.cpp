@@ -7,7 +7,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/attributes/attriblist.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include <random>
 
 static bool s_isInMatch;
@@ -22,11 +22,11 @@ protected:
 
     Attributes() {
         s_isInMatch = false;
-        bench.Player().agent = SELF;
-        bench.Player().character->appearance =
+        harness.ServerPlayer().agent = SELF;
+        harness.ServerPlayer().character->appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-        GameSendAttributes(bench.Player());
-        bench.Answer();
+        GameSendAttributes(harness.ServerPlayer());
+        harness.AnswerRequests();
     }
     static FrameId Open() {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
@@ -35,7 +35,7 @@ protected:
         return list;
     }
 
-    GameHarness bench{{TOPIC_CHCLIATTRIB}};
+    GameHarness harness{{TOPIC_CHCLIATTRIB}};
 };
 
 TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
@@ -69,22 +69,22 @@ TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
             EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before - 1);
         }
         EXPECT_EQ(points(), total);
-        if (random() % 5 == 0) bench.Answer();
-        if (random() % 50 == 0) bench.Forget();  // the next answer says what became of it
+        if (random() % 5 == 0) harness.AnswerRequests();
+        if (random() % 50 == 0) harness.DiscardRequests();  // the next answer says what became of it
     }
     EXPECT_GT(raised, 20u);
     EXPECT_GT(lowered, 20u);
     CharCliAttribDecrease(SELF, attributes[0]) || CharCliAttribIncrease(SELF, attributes[0]);
-    bench.Answer();
+    harness.AnswerRequests();
     std::vector<u32> shown;
     for (const u32 attribute : attributes) shown.push_back(CharCliAttribGet(SELF, attribute)->base);
-    GameSendAttributes(bench.Player());  // as on the next map
-    bench.Answer();
+    GameSendAttributes(harness.ServerPlayer());  // as on the next map
+    harness.AnswerRequests();
     for (usize i = 0; i < attributes.size(); ++i)
         EXPECT_EQ(CharCliAttribGet(SELF, attributes[i])->base, shown[i]);
 
-    bench.Settle();
-    bench.Picture("attribute-list");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("attribute-list");
 }
 
 TEST_F(Attributes, NoRankIsGivenBackWhereNoneCanBeHad) {
@@ -92,7 +92,7 @@ TEST_F(Attributes, NoRankIsGivenBackWhereNoneCanBeHad) {
     u32 cursor = 0;
     const u32 attribute = CharCliAgentAttribNext(SELF, &cursor)->attribute;
     ASSERT_TRUE(CharCliAttribGet(SELF, attribute)->base || CharCliAttribIncrease(SELF, attribute));
-    bench.Answer();
+    harness.AnswerRequests();
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
         const FrameId list = Open();

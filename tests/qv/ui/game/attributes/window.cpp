@@ -15,25 +15,25 @@ TEST(CharacterWindow, ShowsATitleUnderTheName) {
     };
     say(u"/experience 1200");
     ASSERT_TRUE(GmViewOpenWindow(view, GM_WINDOW_ATTRIBUTES));
-    player.Until([&] { return player.Sees("Reward points"); });
-    EXPECT_TRUE(player.Sees("The Free Harbours")) << "who has points with one of them sees them all";
-    player.Picture("character_factions");
+    player.WaitUntil([&] { return player.CanSee("Reward points"); });
+    EXPECT_TRUE(player.CanSee("The Free Harbours")) << "who has points with one of them sees them all";
+    player.TakeScreenshot("character_factions");
 
     player.Click("Titles");
-    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Pathfinder"); });
-    EXPECT_FALSE(player.Sees("Bound by Oaths")) << "without points it is no title";
+    player.WaitUntil([&] { return player.CanSee("Newcomer") || player.CanSee("Pathfinder"); });
+    EXPECT_FALSE(player.CanSee("Bound by Oaths")) << "without points it is no title";
     say(u"/fame 1 3");
     say(u"/fame 2 20");
-    player.Until([&] { return player.Sees("Bound by Oaths") && player.Sees("Warden of the Gate"); });
+    player.WaitUntil([&] { return player.CanSee("Bound by Oaths") && player.CanSee("Warden of the Gate"); });
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), 0u);
     player.Click("Bound by Oaths (2)");
-    player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) != 0; });
+    player.WaitUntil([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) != 0; });
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), CharCliTitleGet(OATHS)->tier);
-    player.Picture("character_titles");
+    player.TakeScreenshot("character_titles");
     player.Click("Bound by Oaths (2)");
-    player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == 0; });
+    player.WaitUntil([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == 0; });
 
     player.Click("Account");
     player.Wait(300);
-    player.Picture("character_account");
+    player.TakeScreenshot("character_account");
 }

@@ -5,7 +5,7 @@
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include <bit>
 
 static u32 FindBook(BookType type) {
@@ -19,19 +19,19 @@ static u32 Count() { return static_cast<u32>(std::popcount(BkGetBook().pages)); 
 namespace {
 
 struct Reader : GameHarness {
-    Reader() : GameHarness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { Say("books"); }
+    Reader() : GameHarness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { SendCommand("books"); }
     FrameId Open(BookType type) {
         const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, BookProc);
         FrameSetRect(window, {200, 150}, {0, 0});
         GmBookShow(window, FindBook(type), 0);
-        Run(1500);
+        Advance(1500);
         return window;
     }
     void Ask(BkRequest::Kind kind, u32 page) {  // and see what becomes of it
         BkSendRequest(kind, page);
-        Run(1500);
-        Answer();
-        Run(1500);
+        Advance(1500);
+        AnswerRequests();
+        Advance(1500);
     }
 };
 
@@ -40,15 +40,15 @@ struct Reader : GameHarness {
 TEST(Books, TurnTheirPages) {
     Reader reader;
     const FrameId book = reader.Open(BOOK_TWO_PAGES);
-    reader.Picture("book contents");
-    reader.ClickOn("The ferry");
-    reader.Run(1500);
+    reader.TakeScreenshot("book contents");
+    reader.ClickText("The ferry");
+    reader.Advance(1500);
     EXPECT_TRUE(reader.Find("She is called Patience"));
-    reader.Picture("book page");
+    reader.TakeScreenshot("book page");
     BkSendRequest(BkRequest::GO_TO, 3);
-    reader.Run(100);
-    reader.Picture("book turning");
-    reader.Run(1500);
+    reader.Advance(100);
+    reader.TakeScreenshot("book turning");
+    reader.Advance(1500);
     EXPECT_TRUE(reader.Find("This page is missing"));
     const u32 before = Count();
     reader.Ask(BkRequest::INSERT, 3);
@@ -57,7 +57,7 @@ TEST(Books, TurnTheirPages) {
     reader.Ask(BkRequest::TAKE_OUT, 3);
     EXPECT_EQ(Count(), before);
     GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // whoever opens it again closes it
-    reader.Settle();
+    reader.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(book));
     EXPECT_EQ(BkGetBook().book, u32{ITEM_BOOKS});
 }
@@ -68,12 +68,12 @@ TEST(Books, ScrollRollsUpWhileTheServerThinks) {
     EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
     reader.Ask(BkRequest::INSERT, 2);
     EXPECT_TRUE(reader.Find("it is asleep behind the hill"));
-    reader.Picture("scroll");
+    reader.TakeScreenshot("scroll");
     reader.Ask(BkRequest::TAKE_OUT, 2);
     EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
     BkSendRequest(BkRequest::INSERT, 1);
-    reader.Forget();  // it never hears of that
-    reader.Run(6000);
+    reader.DiscardRequests();  // it never hears of that
+    reader.Advance(6000);
     EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drag a leaf with half a verse here")))
         << "it is under way";
 }
@@ -81,22 +81,22 @@ TEST(Books, ScrollRollsUpWhileTheServerThinks) {
 TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
     Reader reader;
     reader.Open(BOOK_ALBUM);
-    reader.Picture("album");
+    reader.TakeScreenshot("album");
     EXPECT_FALSE(BkGetPage(3).isFound);
     reader.Ask(BkRequest::INSERT, 3);
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId tile = FrameGetChild(FrameGetChild(BkGetBook().view, 0), 3);
-    reader.Move(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
-    reader.Press();
-    reader.Move(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
-    reader.Picture("album drag");
-    reader.Release();  // nobody takes it there
-    reader.Move({0, 0});
+    reader.MoveMouse(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
+    reader.PressMouse();
+    reader.MoveMouse(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
+    reader.TakeScreenshot("album drag");
+    reader.ReleaseMouse();  // nobody takes it there
+    reader.MoveMouse({0, 0});
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId letter = reader.Open(BOOK_LETTER);
-    reader.Picture("letter");
+    reader.TakeScreenshot("letter");
     EXPECT_EQ(FrameGetGeometry(BkGetBook().view).size.x, 400);
     FrameSend(letter, BookClosed{});
-    reader.Settle();
+    reader.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(letter));
 }

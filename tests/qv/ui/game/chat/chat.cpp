@@ -15,7 +15,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/uievents.h"
 #include "testlib/fuzz.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 
 static std::vector<std::u16string> s_sent;
 
@@ -120,7 +120,7 @@ protected:
     void Open() {
         m_chat = FrameCreate(FRAME_ROOT, 0, 1, GmChatProc);
         FrameSetRect(m_chat, {20, 20}, {380, 250});
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
     }
     FrameId At(Child child) const { return FrameGetChild(m_chat, child); }
     std::u16string Text(Child child) const {
@@ -148,7 +148,7 @@ protected:
             ChatNotice{CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal has come."}})});
         FrameBroadcast(
             ChatNotice{CHAT_STAFF, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The town rests at midnight."}})});
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
     }
 
     GameHarness m_harness{{}};
@@ -157,16 +157,16 @@ protected:
 
 TEST_F(Chat, LooksRight) {
     SayAll();
-    m_harness.Picture("chat-closed");
+    m_harness.TakeScreenshot("chat-closed");
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
     m_harness.Type(u"Good evening");
-    m_harness.Settle();
-    m_harness.Picture("chat-open");
+    m_harness.WaitUntilStill();
+    m_harness.TakeScreenshot("chat-open");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, true);
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
-    m_harness.Settle();
-    m_harness.Picture("chat-whisper");
+    m_harness.WaitUntilStill();
+    m_harness.TakeScreenshot("chat-whisper");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, false);
 }
 
@@ -181,7 +181,7 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     for (const auto & line : CASES) {  // a sign at the start chooses the tab
         Write(line.typed);
-        m_harness.Key(OS_KEY_ENTER);
+        m_harness.PressKey(OS_KEY_ENTER);
         ASSERT_FALSE(s_sent.empty());
         EXPECT_EQ(s_sent.back(), line.sent);
         EXPECT_TRUE(IsClosed()) << "it was open for one line";
@@ -189,20 +189,20 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "what he writes shows nothing that he has hidden";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_harness.Type(u"are you there?");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
 
     const usize sent = s_sent.size();
     for (const char16_t * nothing : {u"", u"   ", u"/help", u"/HILFE"}) {
         Write(nothing);
-        m_harness.Key(OS_KEY_ENTER);
+        m_harness.PressKey(OS_KEY_ENTER);
     }
     EXPECT_EQ(s_sent.size(), sent);
     Write(u"not yet");
-    m_harness.Key(OS_KEY_ESCAPE);
+    m_harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(Text(MESSAGE), u"");
     Write(u"");
-    m_harness.Key(OS_KEY_UP);
+    m_harness.PressKey(OS_KEY_UP);
     EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "what was sent";
 }
 
@@ -214,16 +214,16 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_harness.KeyUp(OS_KEY_SHIFT);
     EXPECT_EQ(Text(MESSAGE), u"") << "the sign chose the tab";
     m_harness.Type(u"dyes!");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     ASSERT_FALSE(s_sent.empty());
     EXPECT_EQ(s_sent.back(), u"$dyes!");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
     m_harness.Type(u"\"Ilsa Wend");  // nobody's name is there yet
-    m_harness.Key(OS_KEY_TAB);
+    m_harness.PressKey(OS_KEY_TAB);
     m_harness.Type(u"well?");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
     const OsKey quote = static_cast<OsKey>(ChatTabGetInfo(CHAT_TAB_WHISPER).key);
     m_harness.KeyDown(OS_KEY_SHIFT);
@@ -232,23 +232,23 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_harness.KeyUp(quote);
     m_harness.KeyUp(OS_KEY_SHIFT);
     m_harness.Type(u"and you?");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,and you?");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
     m_harness.Type(u"!");
     ChatEditAddWhisper(u"Josk Tarrow", false);
-    m_harness.Settle();
-    m_harness.ClickOn("Whisper");
+    m_harness.WaitUntilStill();
+    m_harness.ClickText("Whisper");
     EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "whoever whispers meanwhile does not read what is for her";
 
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_harness.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "he meant whoever stood there before her line came";
-    m_harness.Run(500);
+    m_harness.Advance(500);
     m_harness.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
@@ -258,7 +258,7 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     FrameGetKeyRemap(OS_KEYS, keys);
     keys[COMMAND] = CONST_KEY_COMMAND_LINE;
     FrameSetKeyRemap(OS_KEYS, keys);
-    m_harness.Key(COMMAND);
+    m_harness.PressKey(COMMAND);
     EXPECT_EQ(Text(MESSAGE), u"/");
 
     constexpr u32 CHILD_NAMES = 10;
@@ -266,7 +266,7 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     FrameSetFocus(FRAME_NONE);
     CtlEditSetText(At(NAME), u"");
     FrameSetFocus(At(NAME));
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     const FrameId names = FrameGetChild(At(NAME), CHILD_NAMES);
     ASSERT_TRUE(names);
     const Coord2f size = FrameGetGeometry(names).size;
@@ -278,18 +278,18 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
     GmChatWhisper(m_chat, u"Maren Tal");
     m_harness.Type(u"40 gold");
-    m_harness.Key(OS_KEY_HOME);
+    m_harness.PressKey(OS_KEY_HOME);
     m_harness.Type(u"$");
     EXPECT_EQ(Text(MESSAGE), u"40 gold");
     EXPECT_FALSE(IsWhisper()) << "it is for all who trade now";
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"$40 gold");
 
     FrameBroadcast(ChatInsert{u"\"Bram Oddly,and you?"});
     EXPECT_TRUE(IsWhisper());
     EXPECT_EQ(Text(NAME), u"Bram Oddly");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
     // Where the signs lie on other keys, what one types counts.
@@ -309,34 +309,34 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     // Put out of the guild, he does not tell all the town.
     const usize sent = s_sent.size();
     FrameBroadcast(GuildCleared{});
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.size(), sent);
     EXPECT_EQ(Text(MESSAGE), u"at the gate");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"!at the gate");
     Write(u"@at the gate");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor when he is used to begin so";
 
     FrameDestroy(m_chat);  // he has a guild again on the next map
-    m_harness.Run(50);
+    m_harness.Advance(50);
     Open();
     Write(u"all here?");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"!all here?") << "as the last line";
 }
 
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     Write(u"a\xFFFF");
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     CtlEditSetText(At(MESSAGE), u"");
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     EXPECT_NE(At(WARNING), FRAME_NONE);
-    m_harness.Picture("chat-refused");
-    m_harness.Key(OS_KEY_ENTER);
+    m_harness.TakeScreenshot("chat-refused");
+    m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_TRUE(s_sent.empty());
-    m_harness.Key(OS_KEY_ESCAPE);
+    m_harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(At(WARNING), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
     EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
@@ -354,14 +354,14 @@ TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
     GmChatFocus(m_chat);
     m_harness.Type(u"wait for");
     FrameDestroy(m_chat);
-    m_harness.Run(50);
+    m_harness.Advance(50);
     Open();
     EXPECT_FALSE(IsClosed());
     EXPECT_EQ(Text(MESSAGE), u"wait for");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
     FrameBroadcast(GuildCleared{});
-    m_harness.Key(OS_KEY_ESCAPE);
-    m_harness.Run(50);
+    m_harness.PressKey(OS_KEY_ESCAPE);
+    m_harness.Advance(50);
     EXPECT_FALSE(IsClosed());
 }
 
@@ -374,7 +374,7 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     };
     log(u"Are you coming?");
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Are you there?");
     ASSERT_TRUE(line);
     pass(19);
@@ -415,11 +415,11 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
 TEST_F(Chat, GoesOnShowingWhatIsNewWhenItGetsLower) {
     GmChatOpen(m_chat);
     for (u32 i = 0; i < 40; ++i) Say(CHAT_ALL, u"Bram", u"Is the ferry late again?");
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     FrameSetHeight(m_chat, 150);
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     Say(CHAT_ALL, u"Maren Tal", u"Here it comes");
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Here it comes");
     ASSERT_TRUE(line);
     EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
@@ -439,7 +439,7 @@ TEST_F(Chat, KeepsTheLast512Lines) {
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
     GmChatOpen(m_chat);
-    m_harness.Settle();
+    m_harness.WaitUntilStill();
     EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
     EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 40)));
     EXPECT_FALSE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 39)));

@@ -16,9 +16,9 @@
 #include "qv/ui/game/compass/compassflags.h"
 #include "qv/ui/game/compass/compassview.h"
 #include "sandbox/peer/game/gameparty.h"
-#include "testlib/loglines.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/logcapture.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 
 constexpr u32 TOWN = 5, WILDS = 6, HEROES = 2;
@@ -76,11 +76,11 @@ class Compass : public testing::Test {
 protected:
     Compass() {
         s_map = MISSION_MAP_GAME, s_look = {0, 1, 0};
-        GamePlayer & player = m_harness.Player();
+        GamePlayer & player = m_harness.ServerPlayer();
         player.instance->place.map = WILDS;
         player.hasLoadedMap = true;
         PEER_CHCLIMAP.onView(player);
-        m_harness.Answer();
+        m_harness.AnswerRequests();
         m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
@@ -90,7 +90,7 @@ protected:
         FrameSetRect(m_ground, {0, 0}, {1024, 768});
         m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
         FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
     }
     ~Compass() override { FrameDestroy(m_compass), FrameDestroy(m_ground); }
 
@@ -141,28 +141,28 @@ TEST_F(Compass, ShowsWhatIsNear) {
                   y = -31 + static_cast<i32>(14 * std::sin(static_cast<f32>(i) * 0.5f));
         drawn.knots.items[i] = static_cast<u32>(y) << 16 | (static_cast<u32>(x) & 0xFFFF);
     }
-    m_harness.Run(600);
+    m_harness.Advance(600);
     s_isAlone = true;
-    m_harness.Run(100);
-    const std::vector<u32> alone = m_harness.Picture("compass-alone");
+    m_harness.Advance(100);
+    const std::vector<u32> alone = m_harness.TakeScreenshot("compass-alone");
     s_isAlone = false;
-    m_harness.Run(100);
-    const std::vector<u32> before = m_harness.Picture("compass-people");
+    m_harness.Advance(100);
+    const std::vector<u32> before = m_harness.TakeScreenshot("compass-people");
     EXPECT_NE(before, alone);
     TopicHarness::Receive(drawn);
-    m_harness.Run(100);
-    const std::vector<u32> lines = m_harness.Picture("compass-drawn");
+    m_harness.Advance(100);
+    const std::vector<u32> lines = m_harness.TakeScreenshot("compass-drawn");
     EXPECT_NE(lines, before);
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
-    m_harness.Run(600);
-    EXPECT_NE(m_harness.Picture("compass-quest"), lines);
+    m_harness.Advance(600);
+    EXPECT_NE(m_harness.TakeScreenshot("compass-quest"), lines);
     TopicHarness::Receive(MapPingMsg{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
-    m_harness.Run(300);
-    m_harness.Picture("compass-wilds");
+    m_harness.Advance(300);
+    m_harness.TakeScreenshot("compass-wilds");
 
     s_look = {0.8f, 0.6f, 0.2f};
-    m_harness.Run(1200);
-    m_harness.Picture("compass-turned");
+    m_harness.Advance(1200);
+    m_harness.TakeScreenshot("compass-turned");
 }
 
 TEST_F(Compass, ANewQuestShinesOnce) {
@@ -182,8 +182,8 @@ TEST_F(Compass, FlagsStandWhereTheyWerePut) {
     constexpr u32 WIDTH = 1024, HEIGHT = 768;
     const auto put = [&](const Coord2f & place) {
         TopicHarness::Receive(MapFlagMsg{.point = place});
-        m_harness.Run(200);
-        return m_harness.Picture("compass-flag");
+        m_harness.Advance(200);
+        return m_harness.TakeScreenshot("compass-flag");
     };
     const std::vector<u32> before = put(HIGHER), after = put(PLACE);
     usize lowest = 0;
@@ -195,23 +195,23 @@ TEST_F(Compass, FlagsStandWhereTheyWerePut) {
 
 TEST_F(Compass, ForgetsWhatCameWhileNobodyLooked) {
     constexpr u32 LONG_MS = 6000;
-    const std::vector<u32> before = m_harness.Picture("compass-unseen");
+    const std::vector<u32> before = m_harness.TakeScreenshot("compass-unseen");
     m_harness.Resize({0, 0});
     MapDrawingMsg drawn = {.agent = 5, .path = 3};
     drawn.knots.count = MAX_DRAW_KNOTS;
     for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) drawn.knots.items[i] = static_cast<u32>(-31) << 16 | i;
     TopicHarness::Receive(drawn);
     TopicHarness::Receive(MapPingMsg{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
-    m_harness.Run(LONG_MS);
+    m_harness.Advance(LONG_MS);
     m_harness.Resize({1024, 768});
-    m_harness.Run(100);
-    EXPECT_EQ(m_harness.Picture("compass-unseen"), before);
+    m_harness.Advance(100);
+    EXPECT_EQ(m_harness.TakeScreenshot("compass-unseen"), before);
 }
 
 // The map may still be on its way from the file servers.
 TEST_F(Compass, TakesTheMapThatComesLater) {
     const u32 map = ConstMissionGet(WILDS).imageFile;
-    const std::vector<u32> whole = m_harness.Picture("compass-map");
+    const std::vector<u32> whole = m_harness.TakeScreenshot("compass-map");
     std::string content;
     {
         const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_READ);
@@ -225,40 +225,40 @@ TEST_F(Compass, TakesTheMapThatComesLater) {
     FrameDestroy(m_compass);
     m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
     FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
-    m_harness.Settle();
-    EXPECT_NE(m_harness.Picture("compass-late"), whole);
+    m_harness.WaitUntilStill();
+    EXPECT_NE(m_harness.TakeScreenshot("compass-late"), whole);
     {
         const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_WRITE);
         ASSERT_TRUE(FileWrite(file, content.data(), static_cast<u32>(content.size())));
     }
-    m_harness.Run(2500);
-    EXPECT_EQ(m_harness.Picture("compass-late"), whole);
+    m_harness.Advance(2500);
+    EXPECT_EQ(m_harness.TakeScreenshot("compass-late"), whole);
 }
 
 TEST_F(Compass, LinesGoToTheOthersAndBack) {
-    m_harness.Forget();
-    m_harness.Move(At({0, -3000}));
-    m_harness.Press();
+    m_harness.DiscardRequests();
+    m_harness.MoveMouse(At({0, -3000}));
+    m_harness.PressMouse();
     for (u32 i = 1; i <= 20; ++i) {
-        m_harness.Move(At({static_cast<f32>(i) * 90, -3000 + static_cast<f32>(i % 5) * 100}));
-        m_harness.Run(40);
+        m_harness.MoveMouse(At({static_cast<f32>(i) * 90, -3000 + static_cast<f32>(i % 5) * 100}));
+        m_harness.Advance(40);
     }
-    m_harness.Release();
-    m_harness.Run(400);
-    EXPECT_GE(m_harness.Asked(), 3u) << "while it is drawn";
+    m_harness.ReleaseMouse();
+    m_harness.Advance(400);
+    EXPECT_GE(m_harness.CountRequests(), 3u) << "while it is drawn";
 }
 
 TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
     const Coord2f at = At({900, -3600});
     s_knots.clear();
-    m_harness.Move(at);
-    m_harness.Press();
+    m_harness.MoveMouse(at);
+    m_harness.PressMouse();
     for (const f32 moved : {1, 0}) {
-        m_harness.Run(40);
-        m_harness.Move({at.x + moved, at.y});
+        m_harness.Advance(40);
+        m_harness.MoveMouse({at.x + moved, at.y});
     }
-    m_harness.Release();
-    m_harness.Run(300);
+    m_harness.ReleaseMouse();
+    m_harness.Advance(300);
     EXPECT_EQ(s_knots, std::vector<u32>{1}) << "then the others see a ping";
 }
 
@@ -266,12 +266,12 @@ TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
 class CompassOrders : public Compass {
 protected:
     CompassOrders() {
-        GamePlayer & player = m_harness.Player();
+        GamePlayer & player = m_harness.ServerPlayer();
         m_harness.Game().Leave(&player);
         m_harness.Game().Enter(&player, {.map = TOWN});
         m_harness.Game().Show(&player);
         for (const ActiveHero & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
-        m_harness.Answer();
+        m_harness.AnswerRequests();
         const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;
         for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;
     }
@@ -281,52 +281,52 @@ protected:
 TEST_F(CompassOrders, AreGivenAndTakenAway) {
     CompassToggleFlag(m_compass, 1);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
-    m_harness.Run(300);
+    m_harness.Advance(300);
     EXPECT_EQ(Active(), 1u);
     CompassPlaceFlag(m_compass, {500, -2500});
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_EQ(FlagOfFirst().x, 500);
     EXPECT_TRUE(CompassFlagIsPlaced(1));
 
     CompassToggleFlag(m_compass, 1);
     CompassToggleFlag(m_compass, 1);
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_TRUE(std::isinf(FlagOfFirst().x)) << "twice takes it away";
     CompassToggleFlag(m_compass, 5);
-    m_harness.Run(300);
+    m_harness.Advance(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
 
     CompassToggleFlag(m_compass, 0);
-    m_harness.Run(300);
+    m_harness.Advance(300);
     CompassPlaceFlag(m_compass, {100, -100});
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_EQ(CharCliPartyFlagGet().x, 100);
     CompassClearFlags(m_compass);
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
 
     s_map = MISSION_MAP_OUTPOST;
     CompassToggleFlag(m_compass, 0);
-    m_harness.Run(300);
+    m_harness.Advance(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
 }
 
 TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22};
     m_harness.Click(HERO);
-    m_harness.Run(50);
+    m_harness.Advance(50);
     EXPECT_EQ(Active(), 1u);
     m_harness.Click(At({1500, -4000}));
-    m_harness.Run(50);
-    m_harness.Answer();
+    m_harness.Advance(50);
+    m_harness.AnswerRequests();
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
     EXPECT_NEAR(FlagOfFirst().x, 1500, 50);
     EXPECT_NEAR(FlagOfFirst().y, -4000, 50);
     m_harness.Click(HERO);
-    m_harness.Run(50);
+    m_harness.Advance(50);
     m_harness.Click(HERO);
-    m_harness.Run(50);
+    m_harness.Advance(50);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "the button takes it back";
 }
 
@@ -336,27 +336,27 @@ TEST_F(CompassOrders, AreExplainedAsTheyStand) {
     constexpr char WHERE_TO_STAND[] = "Sets a flag where", AWAY[] = "Cancel";
     const auto place = [&] {
         CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
-        m_harness.Answer();
-        m_harness.Settle();
+        m_harness.AnswerRequests();
+        m_harness.WaitUntilStill();
     };
-    m_harness.Move(HERO);
-    m_harness.Run(1000);
+    m_harness.MoveMouse(HERO);
+    m_harness.Advance(1000);
     EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
     place();
     EXPECT_FALSE(m_harness.Find(WHERE_TO_STAND));
     m_harness.DoubleClick(HERO);
-    m_harness.Answer();
-    m_harness.Run(1000);
+    m_harness.AnswerRequests();
+    m_harness.Advance(1000);
     EXPECT_FALSE(CompassFlagIsPlaced(1));
     EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
 
     place();
-    m_harness.Move(ALL);
-    m_harness.Run(1000);
+    m_harness.MoveMouse(ALL);
+    m_harness.Advance(1000);
     EXPECT_TRUE(m_harness.Find(AWAY));
     m_harness.Click(ALL);
-    m_harness.Answer();
-    m_harness.Run(1000);
+    m_harness.AnswerRequests();
+    m_harness.Advance(1000);
     EXPECT_FALSE(CompassFlagAnyPlaced());
     EXPECT_FALSE(m_harness.Find(AWAY));
 }
@@ -383,11 +383,11 @@ TEST_F(Compass, BelievesNoWildMessage) {
     for (u32 i = 0; i < 3 * SIGNS; ++i) {  // ever new ones
         TopicHarness::Receive(
             MapMarkerMsg{.marker = 100 + i % SIGNS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
-        if (i % SIGNS == SIGNS - 1) m_harness.Run(200);
+        if (i % SIGNS == SIGNS - 1) m_harness.Advance(200);
     }
     s_look = {NAN, NAN, NAN};
-    m_harness.Run(200);
+    m_harness.Advance(200);
     s_at = {1e9f, -1e9f};
-    m_harness.Run(200);
+    m_harness.Advance(200);
     s_at = {0, -3000};
 }

@@ -14,7 +14,7 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 // --- squares
 
@@ -114,19 +114,19 @@ class CRow final : public GmRow {
 }  // namespace
 
 TEST(GameControls, FieldsGiveTheKeysBack) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId field = FrameCreate(FRAME_ROOT, 0, 1, GmEditProc);
     FrameSetRect(field, {60, 60}, {200, 24});
     FrameSetRect(FrameCreate(FRAME_ROOT, CTLBTN_STYLE_PLAIN, 2, UiCtlBtnProc), {300, 60}, {80, 28});
-    bench.Settle();
-    bench.Click({80, 70});
+    harness.WaitUntilStill();
+    harness.Click({80, 70});
     EXPECT_TRUE(FrameHasFocus(field));
-    bench.Click({340, 70});
+    harness.Click({340, 70});
     EXPECT_FALSE(FrameHasFocus(field)) << "who clicks the button beside it has typed all";
 }
 
 TEST(GameControls, GroupsOpenAndRowsAreChosen) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, CtlFrameListProc);
     FrameSetRect(window, {60, 60}, {300, 400});
     FrameSubclass(window, UiCtlDlgProc);
@@ -140,21 +140,21 @@ TEST(GameControls, GroupsOpenAndRowsAreChosen) {
             CtlFrameListAddItem(lists[i], 0, row, UiCtlInstanceProc<CRow>,
                                 row == 1 ? u"<c=red>Ann</c> & <br>" : u"Tess");
     }
-    bench.Settle();
+    harness.WaitUntilStill();
     u32 chosen = 99;
     const Rect2f second = CtlFrameListGetItemRect(lists[0], 1);
     const f32 closed = FrameCalcSize(window, {300, 0}).y;
     EXPECT_FALSE(CtlFrameListGetSelection(lists[0], &chosen));
-    bench.Click({second.x1 - 10, (second.y0 + second.y1) / 2});
+    harness.Click({second.x1 - 10, (second.y0 + second.y1) / 2});
     EXPECT_TRUE(CtlFrameListGetSelection(lists[0], &chosen) && chosen == 1);
     GmGroupSetOpen(FrameGetParent(lists[1]), true);
-    bench.Settle();
+    harness.WaitUntilStill();
     EXPECT_GT(FrameCalcSize(window, {300, 0}).y, closed + 60);
-    bench.Picture("game-controls");
+    harness.TakeScreenshot("game-controls");
 }
 
 TEST(GameControls, AGroupGoesWithItsLastRow) {
-    UiHarness bench;
+    UiHarness harness;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmGroupListProc);
     FrameSetRect(list, {60, 60}, {300, 400});
     for (const u32 code : {1, 2})
@@ -162,7 +162,7 @@ TEST(GameControls, AGroupGoesWithItsLastRow) {
                            UiCtlInstanceProc<CRow>, u"Ann");
     GmGroupListSelect(list, 1);
     GmGroupListRemoveItem(list, 1);
-    bench.Settle();
+    harness.WaitUntilStill();
     EXPECT_FALSE(GmGroupListGetGroup(list, 1));
     FrameCreate(FRAME_ROOT, 0, 2, CtlTextMlProc);  // something else gets its number
     GmGroupListSelect(list, 2);

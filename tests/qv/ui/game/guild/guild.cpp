@@ -15,9 +15,9 @@
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "testlib/loglines.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/logcapture.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 
 static u32 s_gold = 5000;
 
@@ -31,18 +31,18 @@ class Guild : public testing::Test {
 protected:
     Guild() {
         s_gold = 5000;
-        m_harness.Player().hasLoadedMap = true;  // his guild sees him
+        m_harness.ServerPlayer().hasLoadedMap = true;  // his guild sees him
         GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});
-        m_harness.Run(400);
+        m_harness.Advance(400);
     }
     ~Guild() override { FrameDestroy(m_window), GmContextDestroy(); }
 
     void Turn(i32 page) {
         constexpr u32 CHILD_PAGES = 3;
         CtlPageSelectPage(FrameGetChild(FrameGetChild(m_window, 0), CHILD_PAGES), page);
-        m_harness.Run(200);
+        m_harness.Advance(200);
     }
     FrameId Page(i32 page) const {
         return CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), page);
@@ -58,13 +58,13 @@ protected:
 };
 
 TEST_F(Guild, ShowsItsPages) {
-    m_harness.Picture("guild-members");
-    Turn(1), m_harness.Picture("guild-news");
-    Turn(2), m_harness.Picture("guild-invitations");
-    Turn(3), m_harness.Picture("guild-alliance");
-    m_harness.Say("rank 0");
-    m_harness.Run(200);
-    m_harness.Picture("guild-none");
+    m_harness.TakeScreenshot("guild-members");
+    Turn(1), m_harness.TakeScreenshot("guild-news");
+    Turn(2), m_harness.TakeScreenshot("guild-invitations");
+    Turn(3), m_harness.TakeScreenshot("guild-alliance");
+    m_harness.SendCommand("rank 0");
+    m_harness.Advance(200);
+    m_harness.TakeScreenshot("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
     EXPECT_EQ(Find(u"Halle Wick"), nullptr) << "what was known of the guild is forgotten";
     const FrameId page = FrameGetChild(m_window, 0);
@@ -76,11 +76,11 @@ TEST_F(Guild, TellsHowLongSomebodyIsAway) {
     GuildMemberMsg away = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
     GameCopyText(away.accountName, u"Ilse Tarn");
     TopicHarness::Receive(away);
-    m_harness.Run(200);
+    m_harness.Advance(200);
     const FrameId row = GmGroupListGetItem(FrameGetChild(Page(0), 0), 90);
-    m_harness.Move(FrameMapPoint(row, {60, 8}, FRAME_ROOT));
-    m_harness.Run(2000);
-    m_harness.Picture("guild-away");
+    m_harness.MoveMouse(FrameMapPoint(row, {60, 8}, FRAME_ROOT));
+    m_harness.Advance(2000);
+    m_harness.TakeScreenshot("guild-away");
     EXPECT_TRUE(m_harness.Find("Offline for 3 days"));
 }
 
@@ -89,7 +89,7 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
     constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and a guild that is invited
     for (const u32 rank : {GUILD_LEADER, GUILD_MEMBER}) {
         const bool canInvite = rank == GUILD_LEADER;
-        m_harness.Say("rank 0"), m_harness.Say("rank " + std::to_string(rank));
+        m_harness.SendCommand("rank 0"), m_harness.SendCommand("rank " + std::to_string(rank));
         Turn(3), Turn(0);
         const FrameId people = FrameGetChild(Page(0), 0), allies = FrameGetChild(Page(3), 0);
         ASSERT_TRUE(GmGroupListGetItem(people, PETRA) && GmGroupListGetItem(allies, WARDENS));
@@ -98,7 +98,7 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
         GuildMsg refused = {.guild = WARDENS};
         GameCopyText(refused.name, u"Weir Wardens");
         TopicHarness::Receive(refused);
-        m_harness.Run(200);
+        m_harness.Advance(200);
         const FrameId guests = GmGroupListGetGroup(people, GUILD_GUEST);
         EXPECT_EQ(guests != FRAME_NONE, canInvite);
         EXPECT_EQ(GmGroupListGetGroup(allies, GUILD_ALLY_INVITED) != FRAME_NONE, canInvite);
@@ -108,41 +108,41 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
 
 // What each rank may ask for, and what it hears when it may not.
 TEST_F(Guild, RanksDecideWhatIsAskedFor) {
-    Heard<GuildRequestCompleted> answers;
+    EventSpy<GuildRequestCompleted> answers;
     for (u32 rank = GUILD_GUEST; rank < GUILD_RANKS; ++rank) {
-        m_harness.Say("rank " + std::to_string(rank));
-        m_harness.Forget(), answers.Take();
+        m_harness.SendCommand("rank " + std::to_string(rank));
+        m_harness.DiscardRequests(), answers.TakeCount();
         for (const auto & [request, needed] :
              {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
               std::pair(GUILD_DEMOTE, u32{GUILD_LEADER}), std::pair(GUILD_SET_LEADER, u32{GUILD_LEADER}),
               std::pair(GUILD_INVITE_GUILD, u32{GUILD_LEADER}), std::pair(GUILD_LEAVE, 0u)}) {
             const u32 number = GuildRequestStart(request, u"Tova Brask");
-            const bool isSent = m_harness.Asked() != 0;
+            const bool isSent = m_harness.CountRequests() != 0;
             EXPECT_EQ(isSent, rank >= needed) << request << " by " << rank;
             EXPECT_EQ(number != 0, isSent);
-            EXPECT_EQ(answers.Take(), isSent ? 0u : 1u);
+            EXPECT_EQ(answers.TakeCount(), isSent ? 0u : 1u);
             EXPECT_EQ(answers.last.result, isSent ? answers.last.result : u32{GUILD_RESULT_RANK_TOO_LOW});
-            m_harness.Forget();
+            m_harness.DiscardRequests();
         }
     }
 }
 
 TEST_F(Guild, TellsWhatBecameOfIt) {
-    Heard<ChatNotice> notices;
-    Heard<GuildRequestCompleted> answers;
+    EventSpy<ChatNotice> notices;
+    EventSpy<GuildRequestCompleted> answers;
     const u32 first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
     const u32 second = GuildRequestStart(GUILD_KICK, u"nobody at all");
     EXPECT_EQ(second, first + 1);
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_EQ(Find(u"Tova Brask")->rank, u32{GUILD_OFFICER});
-    EXPECT_EQ(notices.Take(), 1u);
+    EXPECT_EQ(notices.TakeCount(), 1u);
     constexpr u32 CHILD_ERROR = 0x100;
     EXPECT_TRUE(FrameGetChild(m_window, CHILD_ERROR)) << "the other one was refused";
-    m_harness.Run(200);
-    m_harness.Picture("guild-refused");
-    answers.Take();
+    m_harness.Advance(200);
+    m_harness.TakeScreenshot("guild-refused");
+    answers.TakeCount();
     TopicHarness::Receive(GuildResultMsg{.transaction = first});
-    EXPECT_EQ(notices.Take(), 0u) << "it was answered already";
+    EXPECT_EQ(notices.TakeCount(), 0u) << "it was answered already";
 }
 
 // A way to the hall that comes to nothing can be asked for again, also where the party has to agree.
@@ -160,10 +160,10 @@ TEST_F(Guild, OffersTheWayToItsHallAgain) {
 }
 
 TEST_F(Guild, KeepsItsLeader) {
-    const std::u16string own = m_harness.Player().character->name;
+    const std::u16string own = m_harness.ServerPlayer().character->name;
     for (const char16_t * named : {own.c_str(), u"Tova Brask"}) {  // whom nobody plays
         GuildRequestStart(GUILD_SET_LEADER, named);
-        m_harness.Answer();
+        m_harness.AnswerRequests();
         EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
     }
 }
@@ -182,7 +182,7 @@ TEST_F(Guild, WritesTheWordOfTheDay) {
     TopicHarness::Receive(other);
     CtlEditSetText(message, u"<img=5 is shown as it stands");
     CtlBtnClick(FrameGetChild(motd, CHILD_SUBMIT));
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     EXPECT_EQ(std::u16string_view(GuildCliGetMotd().text), u"<img=5 is shown as it stands");
     EXPECT_TRUE(CtlEditIsReadOnly(message));
 }
@@ -207,8 +207,8 @@ TEST_F(Guild, KeepsNobodyOfTheFormerGuild) {
     u32 cursor = 0;
     EXPECT_EQ(GuildCliNextMember(&cursor), nullptr);
     EXPECT_FALSE(GuildCliGetMotd().text[0]);
-    m_harness.Run(200);
-    m_harness.Picture("guild-other");
+    m_harness.Advance(200);
+    m_harness.TakeScreenshot("guild-other");
 }
 
 TEST_F(Guild, BelievesNoWildMessage) {
@@ -237,5 +237,5 @@ TEST_F(Guild, BelievesNoWildMessage) {
     u32 cursor = 0, count = 0;
     while (GuildCliNextMember(&cursor)) ++count;
     EXPECT_LE(count, 1024u);
-    m_harness.Run(50);
+    m_harness.Advance(50);
 }

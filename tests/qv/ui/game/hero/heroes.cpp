@@ -53,70 +53,70 @@ static void SendPet(Player & player, u32 pet) {
             foe = GameAddAgent(*here, wolf).id;
         }
     });
-    player.Until([&] { return AvValidate(foes[0]) && AvValidate(foes[1]); });
+    player.WaitUntil([&] { return AvValidate(foes[0]) && AvValidate(foes[1]); });
     const FrameId fight = FrameGetChild(FindFrame(GmPetCommanderProc), 0);
     AvSelectSetTarget(foes[0]);
     player.Click(fight);
-    player.Until([&] { return CharCliPetGet(pet)->target == foes[0]; });
-    player.Until([&] { return player.Sees("Click again to unlock the target"); });
+    player.WaitUntil([&] { return CharCliPetGet(pet)->target == foes[0]; });
+    player.WaitUntil([&] { return player.CanSee("Click again to unlock the target"); });
     AvSelectSetTarget(foes[1]);
-    player.Until([&] { return player.Sees("Lock target"); });
+    player.WaitUntil([&] { return player.CanSee("Lock target"); });
     player.Click(fight);
-    player.Until([&] { return CharCliPetGet(pet)->target == foes[1]; });
+    player.WaitUntil([&] { return CharCliPetGet(pet)->target == foes[1]; });
     player.Servers().Run([&] {
         for (const u32 foe : foes) GameRemoveAgent(*here, foe);
     });
-    player.Until([&] { return !CharCliPetGet(pet)->target; });
+    player.WaitUntil([&] { return !CharCliPetGet(pet)->target; });
 }
 
 TEST(Heroes, AreCommanded) {
     Player player;
     EnterTown(player);
-    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.ChooseInList("Party/LstHeroes", "Th1 Tamsin Reede");
+    player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     const u32 hero = Hero()->hero;
     FrameBroadcast(HeroCommanderOpen{hero});
-    player.Await("AgentCommander0");
+    player.WaitForFrame("AgentCommander0");
     EXPECT_EQ(Hero()->mode, 1u);
     FrameBroadcast(HeroCommanderToggle{hero});
-    player.Until([&] { return !player.Find("AgentCommander0"); });
+    player.WaitUntil([&] { return !player.Find("AgentCommander0"); });
 
     // Heroes are numbered before pets, also in a window that is open already.
     const auto has = [](const char * number) {
-        return Player::TextOf(FindFrame(GmPetCommanderProc)).starts_with(number);
+        return Player::GetFrameText(FindFrame(GmPetCommanderProc)).starts_with(number);
     };
-    player.Until(Pet);
+    player.WaitUntil(Pet);
     FrameBroadcast(PetCommanderOpen{Pet()});
-    player.Until([&] { return has("2. "); });
-    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
-    player.Until([&] { return has("3. "); });
+    player.WaitUntil([&] { return has("2. "); });
+    player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
+    player.WaitUntil([&] { return has("3. "); });
     constexpr u32 HEEL = 2;  // the button, and what it orders
     player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
-    player.Until([] { return CharCliPetGet(Pet())->mode == HEEL; });
+    player.WaitUntil([] { return CharCliPetGet(Pet())->mode == HEEL; });
     FrameBroadcast(PetCommanderClose{Pet()});
     u32 cursor = 0;
     while (const ActiveHero * const one = CharCliHeroEnum(&cursor))
         if (one->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(one->hero));
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
 
-    GoTo(player, WILDS);
-    player.Until([] { return Hero() && CharCliAgentGetControlled(); });
+    TravelTo(player, WILDS);
+    player.WaitUntil([] { return Hero() && CharCliAgentGetControlled(); });
     FrameBroadcast(HeroCommanderOpen{hero});
-    player.Await("AgentCommander0");
+    player.WaitForFrame("AgentCommander0");
     player.Wait(800);
-    player.Picture("hero_commander");
+    player.TakeScreenshot("hero_commander");
     CharCliHeroSetAiMode(Hero()->agent, 2);
-    player.Until([] { return Hero()->mode == 2; });
-    player.Until(Pet);
+    player.WaitUntil([] { return Hero()->mode == 2; });
+    player.WaitUntil(Pet);
     constexpr u32 FLAG = 8;  // of the commander's children
-    player.Key('C');         // the nearest foe
-    player.Until([] { return AvSelectGetTarget() != 0; });
+    player.PressKey('C');    // the nearest foe
+    player.WaitUntil([] { return AvSelectGetTarget() != 0; });
     const FrameId flag = FrameGetChild(FindFrame(GmAgentCommanderProc), FLAG);
     player.DoubleClick(flag);
     player.Wait(500);
     EXPECT_EQ(Hero()->target, AvSelectGetTarget()) << "the second click lets the foe go";
     player.Click(flag);
-    player.Until([] { return !Hero()->target; });
+    player.WaitUntil([] { return !Hero()->target; });
     const auto hasUsedSkill = [] {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
             if (CharCliSkillGetRechargeMs(Hero()->agent, slot)) return true;
@@ -127,33 +127,33 @@ TEST(Heroes, AreCommanded) {
     FrameGetKeyRemap(OS_KEYS, keys);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) keys['1' + slot] = CONST_KEY_HERO1_SKILL1 + slot;
     FrameSetKeyRemap(OS_KEYS, keys);
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) player.Key('1' + slot);
-    player.Until(hasUsedSkill);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) player.PressKey('1' + slot);
+    player.WaitUntil(hasUsedSkill);
 
     // His pet has a window of its own.
-    player.Until(Pet);
+    player.WaitUntil(Pet);
     FrameBroadcast(PetCommanderOpen{Pet()});
     player.Wait(800);
-    player.Picture("hero_pet");
+    player.TakeScreenshot("hero_pet");
     SendPet(player, Pet());
-    player.Key('I');
-    player.Await("Inventory");
+    player.PressKey('I');
+    player.WaitForFrame("Inventory");
     player.Wait(800);
-    player.Picture("hero_inventory");
+    player.TakeScreenshot("hero_inventory");
 
     // Who lies dead sees with a friend's eyes, until he rises. This friend could wake him at once.
     const u32 own = CharCliAgentGetControlled();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) CharCliHeroToggleSkill(Hero()->agent, slot);
     player.Wait(200);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
-    player.Until([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
+    player.WaitUntil([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
     constexpr AvMask DIM_ON_COMPASS = 0x40001;
-    player.Until([=] { return AvFilter(own, DIM_ON_COMPASS); });
+    player.WaitUntil([=] { return AvFilter(own, DIM_ON_COMPASS); });
     FrameBroadcast(AgentSelect{SELECT_NO_ACTION, Hero()->agent});
-    player.Until([] { return AvGetFocusAgent() == Hero()->agent; });
+    player.WaitUntil([] { return AvGetFocusAgent() == Hero()->agent; });
     EXPECT_EQ(CharCliAgentGetControlled(), own);
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
-    player.Until([=] { return AvGetFocusAgent() == own; });
+    player.WaitUntil([=] { return AvGetFocusAgent() == own; });
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD));
 }
 
@@ -174,19 +174,21 @@ TEST(Heroes, LooksAndMercenaries) {
     const u32 previous = GmOutfitGetOwnAppearance();
     const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
     player.Wait(1500);
-    const auto figure = [&](const char * name) { return player.Picture(name, FindFrame(GmAgentDollProc)); };
+    const auto figure = [&](const char * name) {
+        return player.TakeScreenshot(name, FindFrame(GmAgentDollProc));
+    };
     const auto own = figure("hero_own_figure");
     ASSERT_TRUE(CommSendChat(u"/disguise 3", 0));  // somebody else's face, which he does not keep
-    player.Until([] { return CharCliAgentGetModelOverride(CharCliAgentGetControlled()); });
+    player.WaitUntil([] { return CharCliAgentGetModelOverride(CharCliAgentGetControlled()); });
     player.Wait(1500);
     const auto disguised = figure("hero_disguised_figure");
     EXPECT_GT(ShareOfOthers(own, disguised), SOME);
     FrameBroadcast(StylistOpened{});
-    player.Await("HairStyle");
+    player.WaitForFrame("HairStyle");
     player.Wait(1500);
-    player.Picture("hero_stylist");
+    player.TakeScreenshot("hero_stylist");
     const auto stylist = [&](const char * name) {
-        return player.Picture(name, player.Find("HairStyle/Preview"));
+        return player.TakeScreenshot(name, player.Find("HairStyle/Preview"));
     };
     const auto head = stylist("hero_stylist_head");
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS));
@@ -201,7 +203,7 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Click("Randomise");
     player.Click("Apply");
     player.Click("Yes");
-    player.Until([&] { return GmOutfitGetOwnAppearance() != previous; });
+    player.WaitUntil([&] { return GmOutfitGetOwnAppearance() != previous; });
     EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmOutfitGetOwnAppearance()),
               CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, previous));
     ASSERT_TRUE(CommSendChat(u"/disguise 0", 0));
@@ -210,31 +212,31 @@ TEST(Heroes, LooksAndMercenaries) {
     FrameClose(inventory);
 
     FrameBroadcast(MercenariesOpened{});
-    player.Await("MercenaryRoster");
+    player.WaitForFrame("MercenaryRoster");
     const auto preview = [&](const char * name) {
         player.Wait(1500);
-        return player.Picture(name, player.Find("MercenaryRoster/Preview"));
+        return player.TakeScreenshot(name, player.Find("MercenaryRoster/Preview"));
     };
     const auto armed = preview("hero_signs_on");
     ASSERT_TRUE(CommSendChat(u"/item 24", 0));
-    player.Until([] { return FindItem(ITEM_TYPE_COSTUME); });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_COSTUME); });
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_COSTUME)));
-    player.Until([] { return !FindItem(ITEM_TYPE_COSTUME); });
+    player.WaitUntil([] { return !FindItem(ITEM_TYPE_COSTUME); });
     const auto festive = preview("hero_signs_on_festive");
     EXPECT_GT(ShareOfOthers(armed, festive), SOME);
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE));
     EXPECT_LT(ShareOfOthers(armed, preview("hero_signs_on_hidden")), SOME) << "nobody sees it on the way";
     player.Click("Register");
     const u32 hero = ConstCharMercenaryHero(0);
-    player.Until([=] { return CharCliHeroDataGet(hero) && CharCliHeroDataGet(hero)->hasName; });
+    player.WaitUntil([=] { return CharCliHeroDataGet(hero) && CharCliHeroDataGet(hero)->hasName; });
     player.Wait(800);
-    player.Picture("hero_mercenaries");
+    player.TakeScreenshot("hero_mercenaries");
     player.Click("Remove");
     player.Type("EdtName", "nobody");
     EXPECT_FALSE(FrameIsEnabled(player.Find("Delete")));
-    player.Type("EdtName", Narrow(CharCliPlayerGetCharName(MissionCliGetPlayerId())));
+    player.Type("EdtName", ToUtf8(CharCliPlayerGetCharName(MissionCliGetPlayerId())));
     player.Click("Delete");
-    player.Until([=] { return !CharCliHeroDataGet(hero) || !CharCliHeroDataGet(hero)->model[1]; });
+    player.WaitUntil([=] { return !CharCliHeroDataGet(hero) || !CharCliHeroDataGet(hero)->model[1]; });
 }
 
 // Skills, attributes and a second profession: what he was given in the town he has outside.
@@ -242,13 +244,13 @@ TEST(Heroes, TakeATemplate) {
     constexpr u32 FIRE_BOLT = 7, RANK = 4;
     Player player;
     EnterTown(player);
-    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
-    player.Until([] { return Hero() && CharCliAttribGetTotal(Hero()->agent); });
+    player.ChooseInList("Party/LstHeroes", "Th1 Tamsin Reede");
+    player.WaitUntil([] { return Hero() && CharCliAttribGetTotal(Hero()->agent); });
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, true);
     FrameBroadcast(DeckBuilderToggle{Hero()->agent});
-    player.Await("DeckBuilder");
+    player.WaitForFrame("DeckBuilder");
     player.Wait(800);
-    player.Picture("hero_deck");
+    player.TakeScreenshot("hero_deck");
     TemplateBuild build = TmplCaptureSkills(Hero()->agent);
     EXPECT_GT(build.skills.attribCount, 0u) << "he spends his points himself";
 
@@ -257,9 +259,9 @@ TEST(Heroes, TakeATemplate) {
     build.skills = {build.skills.primary, row.profession, 1, {{row.attribute, RANK}}, {FIRE_BOLT, others}};
     const auto hasAll = [&] { return Hero() && TmplCaptureSkills(Hero()->agent).skills == build.skills; };
     EXPECT_TRUE(TmplApply(Hero()->agent, build));
-    player.Until(hasAll);
+    player.WaitUntil(hasAll);
     player.Wait(800);
-    player.Picture("hero_template");
+    player.TakeScreenshot("hero_template");
     for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))  // he chooses his armour himself
         if (item && ItemCliIsEquippable(item))
             EXPECT_EQ(GmItemEquipOnAgent(item, Hero()->agent),
@@ -273,15 +275,15 @@ TEST(Heroes, TakeATemplate) {
         return agent && CharCliAttribGetTotal(agent) &&
                CharCliAttribGetPointsAvail(agent) == CharCliAttribGetTotal(agent);
     };
-    player.Until(isIdle);
+    player.WaitUntil(isIdle);
     EXPECT_TRUE(CharCliHeroKickFromParty(Hero()->hero));
-    player.Until([] { return !Hero(); });
-    EXPECT_FALSE(player.Sees("attribute points to spend"));
-    player.Choose("Party/LstHeroes", "Th/St1 Tamsin Reede");
-    player.Until([&] { return player.Sees("attribute points to spend"); });
+    player.WaitUntil([] { return !Hero(); });
+    EXPECT_FALSE(player.CanSee("attribute points to spend"));
+    player.ChooseInList("Party/LstHeroes", "Th/St1 Tamsin Reede");
+    player.WaitUntil([&] { return player.CanSee("attribute points to spend"); });
     EXPECT_TRUE(isIdle());
     EXPECT_TRUE(TmplApply(Hero()->agent, build));
-    player.Until(hasAll);
-    GoTo(player, WILDS);
-    player.Until(hasAll);
+    player.WaitUntil(hasAll);
+    TravelTo(player, WILDS);
+    player.WaitUntil(hasAll);
 }

@@ -1,7 +1,7 @@
 // The start menu opens into the screen, wherever the player has put its button.
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/hud/startmenu.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static void GroundProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
@@ -17,9 +17,9 @@ TEST(StartMenu, OpensIntoTheScreen) {
                    {"start-menu-lower-right", true, false},
                    {"start-menu-upper-left", false, true},
                    {"start-menu-upper-right", true, true}};
-    UiHarness bench;
+    UiHarness harness;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    bench.Settle();
+    harness.WaitUntilStill();
     const Coord2f screen = FrameGetGeometry(ground).size;
     for (const auto & corner : CORNERS) {
         SCOPED_TRACE(corner.name);
@@ -29,16 +29,16 @@ TEST(StartMenu, OpensIntoTheScreen) {
                      {corner.isRight ? screen.x - size.x - EDGE : EDGE,
                       corner.isUpper ? screen.y - size.y - EDGE : EDGE},
                      size);
-        bench.Settle();
+        harness.WaitUntilStill();
         StartMenuToggle(bar);
-        bench.Settle();
+        harness.WaitUntilStill();
         const FrameId menu = FrameGetChild(bar, 0);
         ASSERT_TRUE(menu);
         const FrameGeometry place = FrameGetGeometry(menu);
         EXPECT_NEAR(place.position.x, corner.isRight ? size.x - place.size.x : 0, 1);
         EXPECT_NEAR(place.position.y, corner.isUpper ? OVER - place.size.y : size.y - OVER, 1);
-        bench.Picture(corner.name);
+        harness.TakeScreenshot(corner.name);
         FrameDestroy(bar);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
 }

@@ -8,7 +8,7 @@
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 TEST(Display, TellsWhatGoesOn) {
     Player player;
@@ -17,14 +17,14 @@ TEST(Display, TellsWhatGoesOn) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };
-    player.Until([&] { return player.Sees("Town"); });
+    player.WaitUntil([&] { return player.CanSee("Town"); });
     player.Wait(2500);
-    player.Picture("hud_arrival");
+    player.TakeScreenshot("hud_arrival");
 
     // Experience, and what it brings.
     say(u"/experience 700");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 700u);
-    EXPECT_FALSE(player.Sees("Unspent points"));
+    EXPECT_FALSE(player.CanSee("Unspent points"));
     say(u"/experience 1000");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "to spend his first points";
@@ -33,22 +33,22 @@ TEST(Display, TellsWhatGoesOn) {
     say(u"/clock 95");
     say(u"/progress");
     say(u"/wait 40");
-    EXPECT_TRUE(player.Sees("The tide returns"));
-    EXPECT_TRUE(player.Sees("Mending the reed bridge"));
+    EXPECT_TRUE(player.CanSee("The tide returns"));
+    EXPECT_TRUE(player.CanSee("Mending the reed bridge"));
     TopicHarness::Receive(StatusProgressRemovedMsg{.entry = 1});  // another work begins at once
     StatusProgressMsg another = {.entry = 1, .fraction = 0.5f};
     GameCopyText(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
     TopicHarness::Receive(another);
     player.Wait(500);
-    EXPECT_TRUE(player.Sees("Drying the eel nets"));
+    EXPECT_TRUE(player.CanSee("Drying the eel nets"));
     say(u"/hint 2");
     say(u"/hint 2");  // a second time it changes nothing
     player.Wait(1500);
-    EXPECT_TRUE(player.Sees("This skill is ready"));
-    player.Picture("hud_status");
-    player.Until([&] { return !player.Sees("This skill is ready"); });
+    EXPECT_TRUE(player.CanSee("This skill is ready"));
+    player.TakeScreenshot("hud_status");
+    player.WaitUntil([&] { return !player.CanSee("This skill is ready"); });
     player.Wait(500);
-    EXPECT_FALSE(player.Sees("This skill is ready")) << "it has not waited twice";
+    EXPECT_FALSE(player.CanSee("This skill is ready")) << "it has not waited twice";
     say(u"/experience 4000");
     player.Click("Unspent points");
     player.Wait(100);
@@ -56,24 +56,25 @@ TEST(Display, TellsWhatGoesOn) {
     say(u"/progressend");
     say(u"/clock 0");
     say(u"/wait 0");
-    player.Until([&] { return !player.Sees("The tide returns") && !player.Sees("Drying the eel nets"); });
+    player.WaitUntil(
+        [&] { return !player.CanSee("The tide returns") && !player.CanSee("Drying the eel nets"); });
 
     say(u"/title");
     FrameBroadcast(NotifyText{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry leaves at dusk."}})});
     player.Wait(2700);
-    player.Picture("hud_title");
+    player.TakeScreenshot("hud_title");
 
     // A scene, which the only player may skip.
     say(u"/scene");
-    player.Until([] { return CinematicCliIsRunning(); });
+    player.WaitUntil([] { return CinematicCliIsRunning(); });
     player.Wait(2500);
-    player.Picture("hud_scene");
+    player.TakeScreenshot("hud_scene");
     FrameBroadcast(  // the title before it still fades away
         CinematicTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
-    player.Until([&] { return player.Sees("Low water"); });
+    player.WaitUntil([&] { return player.CanSee("Low water"); });
     player.Click("Skip");
-    player.Until([] { return !CinematicCliIsRunning(); });
-    EXPECT_FALSE(player.Sees("Low water")) << "its title goes with it";
+    player.WaitUntil([] { return !CinematicCliIsRunning(); });
+    EXPECT_FALSE(player.CanSee("Low water")) << "its title goes with it";
     const FrameId scene = FrameGetChild(view, GM_CHILD_CINEMATIC);
-    player.Until([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
+    player.WaitUntil([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
 }

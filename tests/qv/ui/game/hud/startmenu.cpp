@@ -32,8 +32,8 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     ASSERT_TRUE(menu());
     player.Hover("Options");
     player.Wait(300);
-    player.Picture("start_menu");
-    player.Key(OS_KEY_ESCAPE);
+    player.TakeScreenshot("start_menu");
+    player.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(menu());
     player.Click("StartMenuBar");
     EXPECT_TRUE(menu()) << "Escape has released the button, too";
@@ -67,7 +67,7 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     const Coord2i at = PixelOf(icon);
     EXPECT_NEAR(at.x, 600, 12);
     EXPECT_NEAR(at.y, 560, 12);
-    player.Picture("start_menu_icon");
+    player.TakeScreenshot("start_menu_icon");
     player.DoubleClick(icon);
     player.Wait(300);
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_ALL_BAGS)) << "closed once, and not opened again";

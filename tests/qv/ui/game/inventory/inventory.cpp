@@ -27,8 +27,8 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 #include <cstring>
 #include <map>
 
@@ -78,7 +78,7 @@ public:
 struct Inventory {  // with one window
     explicit Inventory(FrameProc proc = InventoryProc, Coord2u screen = {1024, 768},
                        std::vector<Topic> topics = {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY})
-        : bench(std::move(topics), screen) {
+        : harness(std::move(topics), screen) {
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CView>);
         Open(proc);
     }
@@ -86,7 +86,7 @@ struct Inventory {  // with one window
         window = FrameCreate(view, FRAME_STYLE_POPUP, CView::WINDOW, proc);
         FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
         FrameSetRectAnchored(window, {120, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
-        bench.Step();
+        harness.Step();
     }
 
     FrameId Slot(u32 bag, u32 place) const { return FrameGetChild(FrameGetChild(window, bag), place + 2); }
@@ -98,16 +98,16 @@ struct Inventory {  // with one window
     }
     void Lift(FrameId from) {
         const Coord2f at = Middle(from);
-        bench.Move(at);
-        bench.Press();
-        bench.Move({at.x + 6, at.y});
+        harness.MoveMouse(at);
+        harness.PressMouse();
+        harness.MoveMouse({at.x + 6, at.y});
     }
     void Drag(FrameId from, FrameId to) {
         Lift(from);
-        bench.Move(Middle(to));
-        bench.Release();
+        harness.MoveMouse(Middle(to));
+        harness.ReleaseMouse();
     }
-    GameInventory & Has() { return GameGetInventory(bench.Player()); }
+    GameInventory & Has() { return GameGetInventory(harness.ServerPlayer()); }
     u32 Find(u32 def, u32 bag = BAG_BACKPACK) {
         for (u32 place = 0; place < Has().bags[bag].size; ++place)
             if (const GameItem * thing = Has().At(bag, place); thing && thing->def == def) return place;
@@ -128,7 +128,7 @@ struct Inventory {  // with one window
         }
     }
 
-    GameHarness bench;
+    GameHarness harness;
     FrameId view, window;
 };
 
@@ -138,8 +138,8 @@ TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
     Inventory it;
     bool isLate = false;
     TestRandom random;
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Step();
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.Step();
     ASSERT_TRUE(it.Slot(BAG_BACKPACK, 0));
     it.ExpectSame();
     for (u32 i = 0; i < 150; ++i) {
@@ -157,12 +157,12 @@ TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
         const FrameId from = Any(), to = Any();
         if (!from || !to) continue;
         it.Drag(from, to);
-        if (random.OneIn(6)) it.bench.DoubleClick(it.Middle(Any()));
-        if (random.OneIn(8)) it.bench.Forget();  // refused
+        if (random.OneIn(6)) it.harness.DoubleClick(it.Middle(Any()));
+        if (random.OneIn(8)) it.harness.DiscardRequests();  // refused
         isLate = !random.OneIn(3);
         if (isLate) continue;
-        it.bench.Answer();
-        it.bench.Step();
+        it.harness.AnswerRequests();
+        it.harness.Step();
         ASSERT_NO_FATAL_FAILURE(it.ExpectSame()) << i;
         if (::testing::Test::HasFailure()) FAIL() << "step " << i;
     }
@@ -171,32 +171,32 @@ TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
 TEST(Inventory, PutsOnTakesOffAndMoves) {
     Inventory it;
     PrefSetValue(PREF_VALUE_INVENTORY_BAG, 0);
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Settle();
-    it.bench.Picture("inventory");
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory");
     const u32 plate = it.Find(GAME_ITEM_PLATE), bread = it.Find(GAME_ITEM_BREAD);
     const u32 worn = it.Has().Worn(EQUIP_CHEST)->id;
     it.Drag(it.Slot(BAG_BACKPACK, plate), it.Worn(EQUIP_CHEST));
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
     EXPECT_EQ(InvSlotGetItem(it.Slot(BAG_BACKPACK, plate)), worn);
-    it.bench.DoubleClick(it.Middle(it.Slot(BAG_BACKPACK, plate)));
-    it.bench.Answer();
+    it.harness.DoubleClick(it.Middle(it.Slot(BAG_BACKPACK, plate)));
+    it.harness.AnswerRequests();
     EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, worn);
 
     it.Drag(it.Slot(BAG_BACKPACK, bread), it.Worn(EQUIP_CHEST));
-    EXPECT_EQ(it.bench.Asked(), 0u) << "nobody wears bread";
+    EXPECT_EQ(it.harness.CountRequests(), 0u) << "nobody wears bread";
 
     // Held over another bag, what is dragged goes there.
     it.Lift(it.Slot(BAG_BACKPACK, bread));
-    it.bench.Move(it.Middle(it.Bar(BAG_BELT_POUCH)));
-    for (u32 i = 0; i < 40; ++i) it.bench.Step();
+    it.harness.MoveMouse(it.Middle(it.Bar(BAG_BELT_POUCH)));
+    for (u32 i = 0; i < 40; ++i) it.harness.Step();
     ASSERT_TRUE(it.Slot(BAG_BELT_POUCH, 2));
-    it.bench.Picture("inventory-drag");
-    it.bench.Move(it.Middle(it.Slot(BAG_BELT_POUCH, 2)));
-    it.bench.Release();
-    it.bench.Answer();
-    it.bench.Step();
+    it.harness.TakeScreenshot("inventory-drag");
+    it.harness.MoveMouse(it.Middle(it.Slot(BAG_BELT_POUCH, 2)));
+    it.harness.ReleaseMouse();
+    it.harness.AnswerRequests();
+    it.harness.Step();
     ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 2));
     EXPECT_EQ(it.Has().At(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
     EXPECT_FALSE(it.Slot(BAG_BACKPACK, 0)) << "it was there for the drag alone";
@@ -205,12 +205,12 @@ TEST(Inventory, PutsOnTakesOffAndMoves) {
 
 TEST(Inventory, BagsAreCarriedAndLieInEachOther) {
     Inventory it;
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Step();
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.Step();
     const auto Do = [&](FrameId from, FrameId to) {
         it.Drag(from, to);
-        it.bench.Answer();
-        it.bench.Step();
+        it.harness.AnswerRequests();
+        it.harness.Step();
     };
     const u32 linen = InvSlotGetItem(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)));
     Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)), it.Bar(BAG_1));
@@ -227,21 +227,21 @@ TEST(Inventory, BagsAreCarriedAndLieInEachOther) {
 
 TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     Inventory it;
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Step();
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.Step();
     const u32 iron = it.Find(GAME_ITEM_IRON), key = it.Find(GAME_ITEM_KEY);
     it.Lift(it.Slot(BAG_BACKPACK, iron));
-    it.bench.Move(it.Middle(it.Slot(BAG_BACKPACK, 18)));
-    it.bench.KeyDown(OS_KEY_CTRL);
-    it.bench.Release();
-    it.bench.KeyUp(OS_KEY_CTRL);
-    it.bench.Settle();
+    it.harness.MoveMouse(it.Middle(it.Slot(BAG_BACKPACK, 18)));
+    it.harness.KeyDown(OS_KEY_CTRL);
+    it.harness.ReleaseMouse();
+    it.harness.KeyUp(OS_KEY_CTRL);
+    it.harness.WaitUntilStill();
     FrameId split = FrameGetChild(it.view, CView::SPLIT);
     ASSERT_TRUE(split);
     const FrameId value = FrameGetChild(split, 1);
     const auto Type = [&](const char16_t * text) {
         CtlEditSetSelection(value, 0, CtlEditGetTextLength(value));
-        it.bench.Type(text);
+        it.harness.Type(text);
         char16_t shown[16];
         CtlEditGetText(value, shown, 16);
         return std::u16string(shown);
@@ -250,9 +250,9 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     EXPECT_EQ(Type(u"0"), u"");
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(split, 3)));
     EXPECT_EQ(Type(u"15"), u"15");
-    it.bench.Picture("inventory-split");
-    it.bench.Click(it.Middle(FrameGetChild(split, 3)));
-    it.bench.Answer();
+    it.harness.TakeScreenshot("inventory-split");
+    it.harness.Click(it.Middle(FrameGetChild(split, 3)));
+    it.harness.AnswerRequests();
     ASSERT_TRUE(it.Has().At(BAG_BACKPACK, 18));
     EXPECT_EQ(it.Has().At(BAG_BACKPACK, 18)->quantity, 15u);
     EXPECT_EQ(it.Has().At(BAG_BACKPACK, iron)->quantity, 25u);
@@ -261,15 +261,15 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     it.Drag(it.Bar(BAG_BACKPACK), trash);
     EXPECT_FALSE(FrameGetChild(trash, 0)) << "it is full";
     it.Drag(it.Slot(BAG_BACKPACK, key), trash);
-    it.bench.Settle();
+    it.harness.WaitUntilStill();
     ASSERT_TRUE(FrameGetChild(trash, 0));
-    it.bench.Picture("inventory-destroy");
-    it.bench.Click(it.Middle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
-    it.bench.Answer();
+    it.harness.TakeScreenshot("inventory-destroy");
+    it.harness.Click(it.Middle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
+    it.harness.AnswerRequests();
     EXPECT_FALSE(it.Has().At(BAG_BACKPACK, key));
 
     const u32 stack = InvSlotGetItem(it.Slot(BAG_BACKPACK, iron));
-    it.bench.Settle();
+    it.harness.WaitUntilStill();
     it.Drag(it.Slot(BAG_BACKPACK, iron), trash);
     ASSERT_TRUE(FrameGetChild(trash, 0));
     FrameBroadcast(ItemRemoved{0, stack, BAG_BACKPACK, iron});
@@ -279,14 +279,14 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
 TEST(Inventory, UsesOneThingOnAnother) {
     Inventory it(InventoryProc, {1024, 768},
                  {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLITOOL, TOPIC_CHCLIDISPLAY});
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Step();
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.Step();
     const auto Slot = [&](u32 def) { return it.Slot(BAG_BACKPACK, it.Find(def)); };
     const auto Use = [&](u32 def, FrameId target) {
         CView::dyed = {};
-        it.bench.DoubleClick(it.Middle(Slot(def)));
-        it.bench.Click(it.Middle(target));
-        it.bench.Step();
+        it.harness.DoubleClick(it.Middle(Slot(def)));
+        it.harness.Click(it.Middle(target));
+        it.harness.Step();
     };
     const u32 jerkin = it.Has().Worn(EQUIP_CHEST)->id, plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
     Use(GAME_ITEM_DYE, Slot(GAME_ITEM_DYE));
@@ -303,10 +303,10 @@ TEST(Inventory, UsesOneThingOnAnother) {
     const u32 weapon = it.Has().Worn(EQUIP_MAIN_HAND)->id;
     Use(GAME_ITEM_SALVAGE_KIT, it.Worn(EQUIP_CHEST));
     Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetOperation().item, plate);
     EXPECT_TRUE(ItemCliSalvageMaterials());
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_EQ(it.Find(GAME_ITEM_PLATE), ITEM_ANY_SLOT);
     ASSERT_TRUE(it.Has().Worn(EQUIP_CHEST));
     EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, jerkin);
@@ -314,7 +314,7 @@ TEST(Inventory, UsesOneThingOnAnother) {
 
     Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
     EXPECT_EQ(ItemCliGetOperation().item, weapon);
-    for (u32 i = 0; i < 2; ++i) it.bench.Answer();  // first to the start
+    for (u32 i = 0; i < 2; ++i) it.harness.AnswerRequests();  // first to the start
     EXPECT_EQ(it.Has().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
     EXPECT_FALSE(ItemCliIsOperationPending());
 }
@@ -328,15 +328,15 @@ TEST(Inventory, WaitingThingsAreTaken) {
                                    .quantity = place % 2 ? 4u : 1u,
                                    .bag = BAG_AUXILIARY,
                                    .place = place});
-    PEER_ITCLIINV.onView(it.bench.Player());
-    it.bench.Answer();
+    PEER_ITCLIINV.onView(it.harness.ServerPlayer());
+    it.harness.AnswerRequests();
     FrameDestroy(it.window);
     it.Open(InvExtraBagProc);
-    it.bench.Settle();
-    it.bench.Picture("inventory-waiting");
-    it.bench.Click(it.Middle(FrameGetChild(it.window, 0)));
-    it.bench.Answer();
-    it.bench.Step();
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory-waiting");
+    it.harness.Click(it.Middle(FrameGetChild(it.window, 0)));
+    it.harness.AnswerRequests();
+    it.harness.Step();
     EXPECT_FALSE(FrameIsValid(it.window)) << "it is empty";
     EXPECT_EQ(it.Has().FindFreeSlot(BAG_AUXILIARY), 0u);
 }
@@ -344,11 +344,11 @@ TEST(Inventory, WaitingThingsAreTaken) {
 TEST(Inventory, BagsStandInOneList) {
     Inventory it(InvAllBagsProc);
     FrameSetRect(it.window, {400, 60}, {330, 420});
-    it.bench.Settle();
-    it.bench.Picture("inventory-all");
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory-all");
     PrefSetFlag(PREF_FLAG_BAGS_COLLAPSED, 1);
-    it.bench.Settle();
-    it.bench.Picture("inventory-all-joined");
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory-all-joined");
 
     // The pouch begins in the backpack's last row, and takes things there too.
     const FrameId list = CtlViewGetPage(FrameGetChild(it.window, 0));
@@ -358,33 +358,33 @@ TEST(Inventory, BagsStandInOneList) {
     const u32 key = it.Find(GAME_ITEM_KEY);
     EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 19)).y);
     it.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 0));
     it.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_TRUE(it.Has().At(BAG_BACKPACK, 19));
 
     // The server gives the backpack one place more: the pouch begins in the next row.
-    it.bench.Player().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
-                                  .slot = BAG_BACKPACK,
-                                  .bag = ItemCliGetBagId(BAG_BACKPACK),
-                                  .item = ItemCliGetBagContainer(BAG_BACKPACK),
-                                  .size = 21});
-    it.bench.Answer();
-    it.bench.Settle();
+    it.harness.ServerPlayer().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
+                                          .slot = BAG_BACKPACK,
+                                          .bag = ItemCliGetBagId(BAG_BACKPACK),
+                                          .item = ItemCliGetBagContainer(BAG_BACKPACK),
+                                          .size = 21});
+    it.harness.AnswerRequests();
+    it.harness.WaitUntilStill();
     EXPECT_LT(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 20)).y);
 
     // One that is an item without a name stands there, too.
-    it.bench.Player().Send(BagMsg{
+    it.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_2, .bag = 77, .item = 999999, .size = 5});
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_TRUE(SlotOf(BAG_2, 4));
 
     // A bag without a row of its own takes no height: the next one continues its row.
-    it.bench.Player().Send(BagMsg{
+    it.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_1, .bag = 78, .item = 999998, .size = 1});
-    it.bench.Answer();
-    it.bench.Settle();
+    it.harness.AnswerRequests();
+    it.harness.WaitUntilStill();
     EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_2, 0)).y, it.Middle(SlotOf(BAG_1, 0)).y);
 }
 
@@ -392,16 +392,16 @@ TEST(Inventory, SaysWhereAPieceIsSeen) {
     Inventory it(InventoryProc, {1920, 1080});
     const FrameId helm = FrameGetChild(FrameGetChild(it.window, 7), 14 + DISPLAY_HEAD);
     ASSERT_TRUE(helm);
-    it.bench.Click(it.Middle(helm));
-    it.bench.Settle();
-    it.bench.Picture("inventory-display");
+    it.harness.Click(it.Middle(helm));
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory-display");
     constexpr u32 HEAD = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
     const u32 shown = CharCliGetDisplayFlags();
     ASSERT_EQ(shown & HEAD, HEAD);
     CharCliSetDisplayFlags(0, HEAD);
-    it.bench.Answer();
+    it.harness.AnswerRequests();
     EXPECT_EQ(CharCliGetDisplayFlags(), shown & ~HEAD);
-    it.bench.Settle();
+    it.harness.WaitUntilStill();
 }
 
 // --- gold
@@ -412,9 +412,9 @@ TEST(Gold, IsTypedWithinItsLimits) {
     GmGoldEditSetMax(edit, 12000);
     GmGoldEditSetAmount(edit, 2345);
     const auto Type = [&](u32 field, const char16_t * text) {
-        it.bench.Click(it.Middle(FrameGetChild(edit, field)));
+        it.harness.Click(it.Middle(FrameGetChild(edit, field)));
         CtlEditSetSelection(FrameGetChild(edit, field), 0, CtlEditGetTextLength(FrameGetChild(edit, field)));
-        it.bench.Type(text);
+        it.harness.Type(text);
         return GmGoldEditGetAmount(edit);
     };
     EXPECT_EQ(Type(1, u"5"), 5345u);
@@ -433,18 +433,18 @@ TEST(Gold, IsSplit) {
     const FrameId frame = FrameCreate(it.view, FRAME_STYLE_POPUP, CView::SPLIT_GOLD, GmGoldSplitProc, &split);
     FrameSubclass(frame, UiCtlDlgProc);
     FrameSetRect(frame, {480, 300}, {0, 0});
-    it.bench.Settle();
+    it.harness.WaitUntilStill();
     const FrameId edit = FrameGetChild(frame, 1), ok = FrameGetChild(frame, 3);
     EXPECT_FALSE(FrameIsEnabled(ok));
     EXPECT_EQ(GmGoldEditGetMax(edit), 1250u);
-    it.bench.Click(it.Middle(FrameGetChild(edit, 0)));
-    it.bench.Type(u"75");
-    it.bench.Settle();
-    it.bench.Picture("inventory-gold");
-    GameSetGold(it.bench.Player(), 40);  // it was spent meanwhile
-    it.bench.Answer();
+    it.harness.Click(it.Middle(FrameGetChild(edit, 0)));
+    it.harness.Type(u"75");
+    it.harness.WaitUntilStill();
+    it.harness.TakeScreenshot("inventory-gold");
+    GameSetGold(it.harness.ServerPlayer(), 40);  // it was spent meanwhile
+    it.harness.AnswerRequests();
     EXPECT_EQ(GmGoldEditGetAmount(edit), 40u);
-    it.bench.Click(it.Middle(ok));
+    it.harness.Click(it.Middle(ok));
     EXPECT_EQ(CView::gold, 40u);
     EXPECT_FALSE(FrameIsValid(frame) && !FrameIsDestroying(frame));
 }
@@ -454,27 +454,27 @@ TEST(Gold, IsSplit) {
 namespace {
 
 struct Partner {  // of the player: he does what the test says
-    explicit Partner(GameHarness * bench) : bench(*bench) {
+    explicit Partner(GameHarness * harness) : harness(*harness) {
         character.name = u"Ode Farrow";
         player.character = &character;
         player.isBot = true;  // so that he is the one who asks
         player.output = [](const std::vector<u8> &) {};
-        bench->Game().Enter(&player, bench->Player().instance->place);
+        harness->Game().Enter(&player, harness->ServerPlayer().instance->place);
         GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it
         GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
         GameSetGold(player, 500);
     }
-    ~Partner() { bench.Game().Leave(&player); }
+    ~Partner() { harness.Game().Leave(&player); }
 
     template <class Record>
     void Do(const Record & record) {
         PeerMessage message = {.number = Record::ID};
         message.record.resize(sizeof record / sizeof(u32));
         std::memcpy(message.record.data(), &record, sizeof record);
-        bench.Game().Receive(&player, message);
+        harness.Game().Receive(&player, message);
     }
 
-    GameHarness & bench;
+    GameHarness & harness;
     GameCharacter character;
     GamePlayer player;
 };
@@ -493,18 +493,18 @@ std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // 
 TEST(Trade, DragImageShowsTheOfferedCount) {
     constexpr u32 OWN_CART = 8, OFFERED = 15;
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
-    const Partner partner(&it.bench);
-    it.bench.Say("trade");
+    const Partner partner(&it.harness);
+    it.harness.SendCommand("trade");
     const TradeRequested asked = {0, partner.player.number};
     const FrameId window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
     FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
     ASSERT_TRUE(TradeCliAddItem(it.Has().At(BAG_BACKPACK, it.Find(GAME_ITEM_IRON))->id, OFFERED));
-    it.bench.Answer();
-    it.bench.Run(500);
+    it.harness.AnswerRequests();
+    it.harness.Advance(500);
     it.Lift(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
-    it.bench.Move({1100, 100});
-    it.bench.Run(500);
-    it.bench.Picture("trade-drag");
+    it.harness.MoveMouse({1100, 100});
+    it.harness.Advance(500);
+    it.harness.TakeScreenshot("trade-drag");
     const FrameId image = FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE);
     ASSERT_TRUE(image);
     EXPECT_EQ(GmItemImageGetCount(image), OFFERED);
@@ -525,27 +525,27 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
     constexpr u32 CLOSES_MS = 500;  // the server takes so long over a deal
     constexpr u32 STEPS = 200, MOST = 8000;
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
-    Partner partner(&it.bench);
-    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.bench.Step();
+    Partner partner(&it.harness);
+    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.harness.Step();
     TestRandom random;
-    const auto all = AllThings({&it.bench.Player(), &partner.player});
+    const auto all = AllThings({&it.harness.ServerPlayer(), &partner.player});
     FrameId window = FRAME_NONE;
     u32 deals = 0;
     usize offered = 0;
-    Heard<TradeDone> done;
+    EventSpy<TradeDone> done;
     const auto child = [&](u32 code) { return FrameGetChild(window, code); };
     const auto press = [&](FrameId frame) {
-        if (frame && FrameIsEnabled(frame)) it.bench.Click(it.Middle(frame));
+        if (frame && FrameIsEnabled(frame)) it.harness.Click(it.Middle(frame));
     };
     for (u32 i = 0; i < STEPS || (!deals && i < MOST); ++i) {  // some are of one mind only after a while
         if (!FrameIsValid(window)) {
-            it.bench.Answer();
-            it.bench.Say("trade");
+            it.harness.AnswerRequests();
+            it.harness.SendCommand("trade");
             const TradeRequested asked = {0, partner.player.number};
             window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
             FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
-            it.bench.Step();
+            it.harness.Step();
         }
         const auto cart = [&] { return FrameGetChild(child(OWN_CART), random.Below(TRADE_ITEMS)); };
         switch (random.Below(16)) {
@@ -553,7 +553,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         case 1:
         case 2:
         case 3: it.Drag(it.Slot(BAG_BACKPACK, random.Below(it.Has().bags[BAG_BACKPACK].size)), cart()); break;
-        case 4: it.bench.DoubleClick(it.Middle(cart())); break;
+        case 4: it.harness.DoubleClick(it.Middle(cart())); break;
         case 5:
         case 6: press(child(SUBMIT)); break;
         case 7:
@@ -562,7 +562,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
             press(child(ACCEPT));
             if (wasBusy || !TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
             ASSERT_TRUE(wasSeen);
-            it.bench.Answer();
+            it.harness.AnswerRequests();
             if (random.OneIn(2)) partner.Do(TradeAccept{});
             break;
         }
@@ -578,18 +578,18 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         case 13:
             if (random.OneIn(8)) press(child(CANCEL));
             break;
-        case 14: it.bench.Player().refusal = random.OneIn(3) ? 11 : 0; break;
+        case 14: it.harness.ServerPlayer().refusal = random.OneIn(3) ? 11 : 0; break;
         case 15: partner.Do(TradeAccept{}); break;
         }
         if (const FrameId howMany =
                 FrameIsValid(window) ? FrameGetChild(child(OWN_CART), HOW_MANY) : FRAME_NONE)
             press(FrameGetChild(howMany, OK));
         if (random.OneIn(3)) continue;
-        it.bench.Answer();
-        it.bench.Game().Tick(CLOSES_MS);
-        it.bench.Answer();
-        it.bench.Step();
-        deals += done.Take();
+        it.harness.AnswerRequests();
+        it.harness.Game().Tick(CLOSES_MS);
+        it.harness.AnswerRequests();
+        it.harness.Step();
+        deals += done.TakeCount();
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer own = TradeCliGetPlayerOffer();
         offered += own.items.size();
@@ -598,7 +598,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
                       place < own.items.size() ? own.items[place].item : 0)
                 << "step " << i;
         }
-        ASSERT_EQ(AllThings({&it.bench.Player(), &partner.player}), all) << "step " << i;
+        ASSERT_EQ(AllThings({&it.harness.ServerPlayer(), &partner.player}), all) << "step " << i;
     }
     EXPECT_GT(deals, 0u);
     EXPECT_GT(offered, 0u) << "he can put things into his cart";

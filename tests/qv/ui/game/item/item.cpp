@@ -32,7 +32,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
 
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Decline");
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(500);
 
     // Somebody takes his question back: before he has answered, and while his answer is on its way.
@@ -41,10 +41,10 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     };
     for (const bool isOnItsWay : {false, true}) {
         tell(TradeStartedMsg{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
-        player.Await("Decline");
+        player.WaitForFrame("Decline");
         isOnItsWay ? player.Click("Decline") : tell(TradeEndedMsg{});
-        player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
-        EXPECT_FALSE(player.Sees("Trade cancelled")) << "there was none";
+        player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+        EXPECT_FALSE(player.CanSee("Trade cancelled")) << "there was none";
         player.Wait(500);
     }
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
@@ -53,55 +53,55 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
         GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         self.Send(TradeItemCountMsg{.count = 7}), self.Send(TradeOfferWithdrawnMsg{});
     });
-    player.Until([&] { return player.Sees("Items so far: 7"); });
+    player.WaitUntil([&] { return player.CanSee("Items so far: 7"); });
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
     FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
-    player.Until([&] { return player.Sees("Trade cancelled"); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.WaitUntil([&] { return player.CanSee("Trade cancelled"); });
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
-    player.Await("BtnModify");
+    player.WaitForFrame("BtnModify");
     player.Wait(300);
     const auto submit = [&] { return FrameMapPoint(player.Find("BtnModify"), {0, 0}, FRAME_ROOT).y; };
     const bool isFirst = !TradeCliHasPartnerOffer();
     const f32 before = submit();
     player.Wait(1600);
-    player.Until([] { return TradeCliHasPartnerOffer(); });
+    player.WaitUntil([] { return TradeCliHasPartnerOffer(); });
     player.Wait(100);
     if (isFirst) EXPECT_EQ(submit(), before) << "he may be about to click";
 
     FailNext(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";
-    player.Until([] { return !TradeCliIsBusy(); });
+    player.WaitUntil([] { return !TradeCliIsBusy(); });
     EXPECT_FALSE(TradeCliIsOffered(potion));
     for (const bool isUsed : {false, true}) {  // what he moves, or has less of, is no longer on offer
         EXPECT_TRUE(TradeCliAddItem(potion, potions));
-        player.Until([=] { return TradeCliIsOffered(potion); });
+        player.WaitUntil([=] { return TradeCliIsOffered(potion); });
         if (isUsed) ASSERT_TRUE(CommSendChat(u"/damage 30", 0));  // else he does not need it
         if (isUsed)
             EXPECT_TRUE(ItemCliUseItem(potion));
         else
             GmItemMoveToBag(potion, potions, BAG_BACKPACK, 19);
-        player.Until([=] { return !TradeCliIsOffered(potion) && !TradeCliIsBusy(); });
+        player.WaitUntil([=] { return !TradeCliIsOffered(potion) && !TradeCliIsBusy(); });
     }
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
-    player.Until([=] { return TradeCliIsOffered(potion); });
+    player.WaitUntil([=] { return TradeCliIsOffered(potion); });
     player.Wait(200);
-    player.Picture("trade");
+    player.TakeScreenshot("trade");
 
     // Who writes meanwhile goes on when a tip has come and gone.
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Type("A fair");
     player.Hover("GoldEditPlayer/IconGold");
     player.Wait(1000);
     player.Hover("EditMessage");
     player.Wait(500);
     player.Type(" price");
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Wait(500);
-    EXPECT_TRUE(player.Sees("A fair price"));
+    EXPECT_TRUE(player.CanSee("A fair price"));
     player.Servers().Run([&] {  // he offers what was made for somebody else
         const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
@@ -112,26 +112,26 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
-    player.Until([&] { return player.Sees("Items so far: 2"); });
-    player.Until([] { return TradeCliGetPartnerOffer().items.size() == 2; });
+    player.WaitUntil([&] { return player.CanSee("Items so far: 2"); });
+    player.WaitUntil([] { return TradeCliGetPartnerOffer().items.size() == 2; });
     EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
     EXPECT_TRUE(TradeCliAccept());
-    player.Until([] { return !TradeCliIsBusy(); });
+    player.WaitUntil([] { return !TradeCliIsBusy(); });
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
-    EXPECT_TRUE(player.Sees("This offer has changed"));
-    player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
+    EXPECT_TRUE(player.CanSee("This offer has changed"));
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("Accept")); });
     player.DoubleClick(FrameGetChild(player.Find("CartPlayer"), 0));  // what is submitted stays as it is
     player.Wait(300);
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(TradeCliIsOffered(potion));
-    player.Picture("trade_changed");
+    player.TakeScreenshot("trade_changed");
     player.Click("Accept");
-    player.Await("Yes");
-    EXPECT_TRUE(player.Sees("Customised for another player"));
-    player.Picture("trade_asked");
+    player.WaitForFrame("Yes");
+    EXPECT_TRUE(player.CanSee("Customised for another player"));
+    player.TakeScreenshot("trade_asked");
     player.Click("Yes");
     player.Wait(1500);
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(300);
     EXPECT_EQ(ItemCliGetQuantity(potion), potions - 3) << "one used, two given away";
     EXPECT_EQ(ItemCliGetGold(), gold + 25);
@@ -145,22 +145,22 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
     const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
     player.Click("Deposit");
-    player.Await("How much gold do you want to deposit?");
-    player.Picture("storage_gold");
+    player.WaitForFrame("How much gold do you want to deposit?");
+    player.TakeScreenshot("storage_gold");
     player.Type("10");
-    player.Key(OS_KEY_ENTER);
-    player.Until([=] { return ItemCliGetStorageGold() == stored + 10; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([=] { return ItemCliGetStorageGold() == stored + 10; });
     EXPECT_EQ(ItemCliGetGold(), gold - 10);
     const u32 material = FindItem(ITEM_TYPE_MATERIAL), element = ItemCliGetElement(material);
     ASSERT_LT(element, ITEM_ELEMENTS);
     ASSERT_TRUE(ItemCliMoveToBag(material, BAG_MATERIALS, element));
-    player.Until([=] { return ItemCliGetBagItems(BAG_MATERIALS)[element] != 0; });
+    player.WaitUntil([=] { return ItemCliGetBagItems(BAG_MATERIALS)[element] != 0; });
     player.Wait(300);
-    player.Picture("storage");
+    player.TakeScreenshot("storage");
     constexpr u32 MATERIALS_TAB = ~14u;
     player.Click(FrameGetChild(FrameGetChild(GmViewGetWindow(view, GM_WINDOW_STORAGE), 0), MATERIALS_TAB));
     player.Wait(300);
-    player.Picture("storage_materials");
+    player.TakeScreenshot("storage_materials");
 
     // Weapons, and what he holds by hand.
     const u32 held = ItemCliGetActiveWeaponSet(), other = held ? 0 : 1;
@@ -170,9 +170,9 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     CharCliSetWeaponSet(other);
     player.Wait(400);
     CharCliSetWeaponSet(other);
-    player.Until([=] { return ItemCliGetActiveWeaponSet() == other; });
-    player.Until([=] { return ItemCliGetEquippedSlot(weapon) == EQUIP_MAIN_HAND; });
-    player.Picture("weaponbar");
+    player.WaitUntil([=] { return ItemCliGetActiveWeaponSet() == other; });
+    player.WaitUntil([=] { return ItemCliGetEquippedSlot(weapon) == EQUIP_MAIN_HAND; });
+    player.TakeScreenshot("weaponbar");
 
     // Two dyes make a new colour.
     const u32 dye = FindItem(ITEM_TYPE_DYE), dyes[] = {dye, FindItem(ITEM_TYPE_DYE, dye)};
@@ -180,92 +180,93 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     const u32 before = ItemCliGetData(coat).color;
     ASSERT_TRUE(dyes[0] && dyes[1]);
     FrameBroadcast(DyeOpen{.dye = dye, .item = coat});
-    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
+    player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
     player.Wait(500);
-    player.Picture("dye");
+    player.TakeScreenshot("dye");
     FrameClose(GmViewGetWindow(view, GM_WINDOW_DYE));
     ASSERT_TRUE(CommSendChat(u"/item 5", 0));
-    player.Until([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
     FrameBroadcast(DyeOpen{.dye = dye, .item = FindItem(ITEM_TYPE_SHIELD)});  // while he holds a bow
-    player.Await("Dye1");
+    player.WaitForFrame("Dye1");
     player.Wait(1000);
-    player.Picture("dye_shield");
+    player.TakeScreenshot("dye_shield");
     ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
-    player.Until([=] { return ItemCliGetData(coat).color != before; });
+    player.WaitUntil([=] { return ItemCliGetData(coat).color != before; });
 
     // What he would miss does not come apart at once.
     const u32 tool = FindItem(ITEM_TYPE_TOOL);
     ASSERT_TRUE(ItemCliSalvageStart(tool, weapon));
-    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
-    player.Picture("salvage_missed");
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    player.TakeScreenshot("salvage_missed");
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
     EXPECT_TRUE(ItemCliValidate(weapon));
 
     // A plain sword comes apart at once; for one with an upgrade the player chooses what to take.
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
-    player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     u32 sword = FindItem(ITEM_TYPE_SWORD);
     const u32 pommel = FindItem(ITEM_TYPE_UPGRADE);
     ASSERT_TRUE(pommel && tool);
     ASSERT_TRUE(ItemCliUpgradeStart(1, pommel, sword));
-    player.Until([=] { return !ItemCliValidate(pommel); });
+    player.WaitUntil([=] { return !ItemCliValidate(pommel); });
     ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
-    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
-    player.Picture("salvage");
+    player.TakeScreenshot("salvage");
     player.Click("BtnSalvage");  // the pommel stands first
-    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
     if (!ItemCliValidate(sword)) {  // he was told that it may be lost
         ASSERT_TRUE(CommSendChat(u"/item 4", 0));
-        player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
+        player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
         sword = FindItem(ITEM_TYPE_SWORD);
     }
 
     // The sword with a pommel once more; now for the iron in it, which costs the pommel.
     ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
-    player.Until([] { return !FindItem(ITEM_TYPE_UPGRADE); });
+    player.WaitUntil([] { return !FindItem(ITEM_TYPE_UPGRADE); });
 
     // Another pommel takes its place only if the player agrees.
     ASSERT_TRUE(CommSendChat(u"/item 22", 0));
-    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
     ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
-    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_UPGRADE) != FRAME_NONE; });
+    player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_UPGRADE) != FRAME_NONE; });
     player.Wait(300);
-    player.Picture("upgrade");
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_UPGRADE) && !ItemCliIsOperationPending(); });
+    player.TakeScreenshot("upgrade");
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitUntil(
+        [&] { return !GmViewGetWindow(view, GM_WINDOW_UPGRADE) && !ItemCliIsOperationPending(); });
     EXPECT_TRUE(FindItem(ITEM_TYPE_UPGRADE));
     ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
-    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Click("Materials");
     player.Click("BtnSalvage");
     player.Click("Yes");
-    player.Until([=] { return !ItemCliValidate(sword); });
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    player.WaitUntil([=] { return !ItemCliValidate(sword); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 
     // What is dropped on a set belongs to it. While the server has not answered about another one nothing happens.
     constexpr u32 FIRST = 2, SECOND = 3;
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
-    player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     sword = FindItem(ITEM_TYPE_SWORD);
-    player.Key('I');
-    player.Until([=] { return FindItemFrame(sword) != FRAME_NONE; });
+    player.PressKey('I');
+    player.WaitUntil([=] { return FindItemFrame(sword) != FRAME_NONE; });
     player.Servers().Run([&] {
         player.Servers().Fail({.message = WeaponSetTake::ID, .kind = PeerFault::LATE, .value = 3000});
     });
-    const FrameId bar = player.Await("WeaponBar");
+    const FrameId bar = player.WaitForFrame("WeaponBar");
     player.Click(FrameGetChild(bar, FIRST));
     player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
-    player.Until([] { return ItemCliGetActiveWeaponSet() == FIRST; });
+    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == FIRST; });
     player.Wait(300);
     EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST});
     EXPECT_NE(ItemCliGetEquippedSlot(sword), u32{EQUIP_MAIN_HAND});
     player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
-    player.Until([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
-    player.Until([] { return ItemCliGetActiveWeaponSet() == SECOND; });
+    player.WaitUntil([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
+    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == SECOND; });
     player.Wait(300);
     EXPECT_EQ(ItemCliGetWeaponSet(SECOND).mainHand, sword);
     EXPECT_NE(ItemCliGetWeaponSet(FIRST).mainHand, sword);

@@ -18,8 +18,8 @@
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 #include <cmath>
 
 constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
@@ -78,14 +78,14 @@ protected:
     }
     void Open(u32 map) {
         s_map = map;
-        GamePlayer & player = m_harness.Player();
+        GamePlayer & player = m_harness.ServerPlayer();
         player.instance->place.map = map;
         player.hasLoadedMap = true;
         for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
-        m_harness.Answer();
+        m_harness.AnswerRequests();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GmMapWindowProc);
         FrameSetRect(m_window, CORNER, SIZE);
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
     }
     static void Explore(u32 part) {  // of four
         MapExploredMsg explored = {};
@@ -111,14 +111,14 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     Explore(3);
     TopicHarness::Receive(MapFlagMsg{.point = {2500, -4200}});
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
-    m_harness.Run(400);
-    m_harness.Picture("map-wilds");
-    m_harness.Move({450, 300});
+    m_harness.Advance(400);
+    m_harness.TakeScreenshot("map-wilds");
+    m_harness.MoveMouse({450, 300});
     m_harness.Wheel(3);
     EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
     s_look = {0.8f, 0.6f, 0.2f};
-    m_harness.Run(400);
-    m_harness.Picture("map-near");
+    m_harness.Advance(400);
+    m_harness.TakeScreenshot("map-near");
     m_harness.Wheel(9);
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
 }
@@ -127,28 +127,28 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
 TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
     s_heroes = 0;
     Open(WILDS);
-    m_harness.Run(400);
-    const std::vector<u32> before = m_harness.Picture("map-flag");
-    m_harness.Run(400);
-    ASSERT_EQ(m_harness.Picture("map-flag"), before) << "nothing moves by itself";
+    m_harness.Advance(400);
+    const std::vector<u32> before = m_harness.TakeScreenshot("map-flag");
+    m_harness.Advance(400);
+    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), before) << "nothing moves by itself";
     s_heroes = 1;
     TopicHarness::Receive(MapFlagMsg{.point = {5000, -8000}});
-    m_harness.Run(400);
-    EXPECT_NE(m_harness.Picture("map-flag"), before);
+    m_harness.Advance(400);
+    EXPECT_NE(m_harness.TakeScreenshot("map-flag"), before);
 }
 
 TEST_F(Map, ObserversSeeEverybody) {
     s_isObserver = true;
     Open(WILDS);
-    m_harness.Run(200);
-    m_harness.Picture("map-observer");
+    m_harness.Advance(200);
+    m_harness.TakeScreenshot("map-observer");
     CGmMapCamera camera(m_window, false);
     camera.SetSize(SIZE);
     camera.SetCentre(camera.WorldToMap(s_at), true);
-    Heard<AgentSelect> selected;
+    EventSpy<AgentSelect> selected;
     const Coord3f other = AvGetPosition(3);
     m_harness.Click(At({other.x, other.y}, camera));
-    EXPECT_EQ(selected.Take(), 1u);
+    EXPECT_EQ(selected.TakeCount(), 1u);
     EXPECT_EQ(selected.last.agent, 3u);
 }
 
@@ -233,6 +233,6 @@ TEST_F(Map, TownsChangeHandsWithTheBalance) {
     }
     EXPECT_EQ(GmMapGetMissionFaction(TOWN), GM_MAP_FACTION_NONE);
     TopicHarness::Receive(TownBalanceMsg{.balance = 300});
-    m_harness.Run(300);
-    m_harness.Picture("map-contested");
+    m_harness.Advance(300);
+    m_harness.TakeScreenshot("map-contested");
 }

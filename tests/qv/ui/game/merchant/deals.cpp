@@ -19,7 +19,7 @@ protected:
     }
 
     void ExpectSame() {
-        const GameInventory & has = GameGetInventory(bench.Player());
+        const GameInventory & has = GameGetInventory(harness.ServerPlayer());
         EXPECT_EQ(ItemCliGetGold(), has.gold);
         u32 carried = 0;
         for (const GameItem & thing : has.things) {
@@ -45,7 +45,7 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     TestRandom random;
     Call(PEER_CHCLIVENDOR, "0");
     ASSERT_TRUE(Window());
-    bench.Picture("vendor-buy");
+    harness.TakeScreenshot("vendor-buy");
     const FrameId buy = Tab(0), sell = Tab(1);
     for (u32 i = 0; i < 200; ++i) {
         const bool buys = random.Below(2);
@@ -63,38 +63,38 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
         }
         VnItemSetQuantity(pane, 1 + random.Below(5));
         CtlBtnClick(deal);
-        if (random.Below(3) == 0) bench.Answer();
+        if (random.Below(3) == 0) harness.AnswerRequests();
     }
-    bench.Answer();
+    harness.AnswerRequests();
     ExpectSame();
 }
 
 TEST_F(Deals, OtherItemsCanBeSoldBeforeTheServerAnswers) {
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    bench.Settle();
+    harness.WaitUntilStill();
     u32 sales = 0;
     for (const char * name : {"Green Draught", "Loaf of Bread"}) {
-        bench.ClickOn(name);
+        harness.ClickText(name);
         for (u32 click = 0; click < 2; ++click) CtlBtnClick(FrameGetChild(Tab(1), DEAL));
-        EXPECT_EQ(bench.Asked(), ++sales) << name << ": one sale, however often the player clicks";
+        EXPECT_EQ(harness.CountRequests(), ++sales) << name << ": one sale, however often the player clicks";
     }
-    bench.Answer();
+    harness.AnswerRequests();
     ExpectSame();
 }
 
 TEST_F(Deals, CollectorListFillsTheSpaceOfTheMissingCount) {
     Call(PEER_CHCLIVENDOR, "2");
-    EXPECT_TRUE(bench.Find("Still needed"));
-    bench.Picture("vendor-collect-missing");
+    EXPECT_TRUE(harness.Find("Still needed"));
+    harness.TakeScreenshot("vendor-collect-missing");
     const auto listHeight = [&] { return FrameGetGeometry(FrameGetChild(Tab(0), SOURCE)).size.y; };
     const f32 before = listHeight();
-    GameGiveItem(bench.Player(), {.def = GAME_ITEM_KEY, .quantity = 6});
-    bench.Answer();
-    bench.Settle();
-    EXPECT_FALSE(bench.Find("Still needed"));
+    GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_KEY, .quantity = 6});
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_FALSE(harness.Find("Still needed"));
     EXPECT_GT(listHeight(), before);
-    bench.Picture("vendor-collect");
+    harness.TakeScreenshot("vendor-collect");
 }
 
 TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
@@ -110,7 +110,7 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
         const CtlFrameListItem second = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, first);
         const FrameId sign = FrameGetChild(FrameGetChild(second.frame, row.child), FIRST);
         const Coord2f size = FrameGetGeometry(sign).size;
-        bench.Click(FrameMapPoint(sign, {size.x / 2, size.y / 2}, FRAME_ROOT));
+        harness.Click(FrameMapPoint(sign, {size.x / 2, size.y / 2}, FRAME_ROOT));
         u32 chosen = 0;
         EXPECT_TRUE(CtlFrameListGetSelection(list, &chosen));
         EXPECT_EQ(chosen, second.code) << row.merchant;
@@ -120,28 +120,28 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
 TEST_F(Deals, TheChosenThingTellsOfItself) {
     constexpr u32 IMAGE = 0;  // of the pane
     Call(PEER_CHCLIVENDOR, "0");
-    bench.ClickOn("Green Draught");
-    bench.Move({0, 0});  // the row has a tip of its own
+    harness.ClickText("Green Draught");
+    harness.MoveMouse({0, 0});  // the row has a tip of its own
     const FrameId image = FrameGetChild(FrameGetChild(Tab(0), PANE), IMAGE),
-                  name = bench.Find("Green Draught");
-    bench.Move(FrameMapPoint(image, {10, 10}, FRAME_ROOT));
-    bench.Run(2000);
-    EXPECT_NE(bench.Find("Green Draught"), name) << "in its tip, too";
-    bench.Picture("vendor-pane-tip");
+                  name = harness.Find("Green Draught");
+    harness.MoveMouse(FrameMapPoint(image, {10, 10}, FRAME_ROOT));
+    harness.Advance(2000);
+    EXPECT_NE(harness.Find("Green Draught"), name) << "in its tip, too";
+    harness.TakeScreenshot("vendor-pane-tip");
 }
 
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
-    const u32 draughts = GameGiveItem(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    const u32 draughts = GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_DRAUGHT})->quantity;
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    bench.Settle();
+    harness.WaitUntilStill();
     EXPECT_GT(draughts, 1u);
     const FrameId pane = FrameGetChild(Tab(1), PANE);
     EXPECT_EQ(VnItemGetQuantity(pane), draughts) << "they are the first in his bags";
     VnItemSetQuantity(pane, draughts - 1);
     for (const i32 page : {0, 1}) {
         CtlPageSelectPage(FrameGetChild(Window(), 0), page);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     EXPECT_EQ(VnItemGetQuantity(pane), draughts - 1) << "he has only looked what another thing costs";
 }
@@ -149,19 +149,19 @@ TEST_F(Deals, AllOfAStackIsOfferedForSale) {
 TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    const u32 number = GameGiveItem(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
-    bench.Answer();
-    bench.Settle();
-    ASSERT_TRUE(bench.Find("Marsh Scythe"));
-    GameTakeItem(bench.Player(), number, 1);
-    GameInventory & has = GameGetInventory(bench.Player());
+    const u32 number = GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_SCYTHE})->id;
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    ASSERT_TRUE(harness.Find("Marsh Scythe"));
+    GameTakeItem(harness.ServerPlayer(), number, 1);
+    GameInventory & has = GameGetInventory(harness.ServerPlayer());
     has.things.push_back(
         {.id = number, .def = GAME_ITEM_SPEAR, .bag = BAG_BACKPACK, .place = has.FindFreeSlot(BAG_BACKPACK)});
-    PEER_ITCLIINV.onView(bench.Player());
-    bench.Answer();
-    bench.Settle();
-    EXPECT_FALSE(bench.Find("Marsh Scythe"));
-    EXPECT_TRUE(bench.Find("Banner Spear"));
+    PEER_ITCLIINV.onView(harness.ServerPlayer());
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_FALSE(harness.Find("Marsh Scythe"));
+    EXPECT_TRUE(harness.Find("Banner Spear"));
 }
 
 TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
@@ -176,12 +176,12 @@ TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
 TEST_F(Deals, CraftsWhatTheMaterialsGive) {
     Call(PEER_CHCLIVENDOR, "1");
     const FrameId craft = Tab(0);
-    bench.Settle();
-    bench.Picture("vendor-craft");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("vendor-craft");
     const u32 gold = ItemCliGetGold();
     for (u32 i = 0; i < 10; ++i) {
         CtlBtnClick(FrameGetChild(craft, DEAL));
-        bench.Answer();
+        harness.AnswerRequests();
     }
     ExpectSame();
     EXPECT_LT(ItemCliGetGold(), gold);
@@ -193,7 +193,7 @@ TEST_F(Deals, TheBestStaffIsMadeOneAtATime) {
         u32 def, count;
     } TAKES[] = {{GAME_ITEM_CLOTH, 10}, {GAME_ITEM_GLASS, 4}, {GAME_ITEM_CANDLE, 2}, {GAME_ITEM_AMBER, 1}};
     for (const auto & part : TAKES)
-        GameGiveItem(bench.Player(), {.def = part.def, .quantity = 2 * part.count});
+        GameGiveItem(harness.ServerPlayer(), {.def = part.def, .quantity = 2 * part.count});
     Call(PEER_CHCLIVENDOR, "1");
     const FrameId craft = Tab(0), list = FrameGetChild(craft, SOURCE), pane = FrameGetChild(craft, PANE);
     CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
@@ -203,13 +203,13 @@ TEST_F(Deals, TheBestStaffIsMadeOneAtATime) {
     CtlFrameListSetSelection(list, row.code);
     VnItemSetQuantity(pane, 2);
     EXPECT_EQ(VnItemGetQuantity(pane), 1u);
-    bench.Settle();
-    bench.Picture("vendor-staff");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("vendor-staff");
     const u32 gold = ItemCliGetGold(), points = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
               glass = ItemCliGetQuantity(ItemCliFindNextItemOfDef(GAME_ITEM_GLASS, 0));
     CtlBtnClick(FrameGetChild(craft, DEAL));
-    bench.Answer();
-    bench.Settle();
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
     ExpectSame();
     EXPECT_TRUE(ItemCliFindNextItemOfDef(GAME_ITEM_NINE_LANTERNS, 0));
     EXPECT_EQ(ItemCliGetGold(), gold - 500);
@@ -226,7 +226,7 @@ TEST_F(Deals, MaterialsAreCalledWhatTheyAre) {
         TextDecode(ItemCliGetName(item), read, &names.back()[0]);
         TextDecode(ItemCliGetElementName(ItemCliGetElement(item)), read, &names.back()[1]);
     }
-    bench.Settle();
+    harness.WaitUntilStill();
     EXPECT_GE(names.size(), 3u);
     for (const auto & [thing, element] : names) EXPECT_EQ(thing, element);
 }
@@ -241,12 +241,12 @@ TEST_F(Deals, ATradersQuoteHolds) {
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
     CtlBtnClick(FrameGetChild(buy, ASK));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, ASK)));
-    bench.Answer();
+    harness.AnswerRequests();
     EXPECT_TRUE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
-    bench.Settle();
-    bench.Picture("vendor-quote");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("vendor-quote");
     CtlBtnClick(FrameGetChild(buy, DEAL));
-    bench.Answer();
+    harness.AnswerRequests();
     ExpectSame();
     EXPECT_LT(ItemCliGetGold(), gold);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
@@ -256,7 +256,7 @@ TEST_F(Deals, ATradersQuoteHolds) {
     CtlBtnClick(FrameGetChild(buy, ASK));
     CtlBtnClick(FrameGetChild(buy, EXIT));
     EXPECT_FALSE(Window());
-    bench.Answer();
+    harness.AnswerRequests();
     ExpectSame();
 }
 
@@ -274,17 +274,17 @@ TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
                    {PEER_CHCLIVENDOR, "4", 1, "Iron Bar"},
                    {PEER_CHCLIVENDOR, "5", 1, "Rune of the Hearth"},
                    {PEER_CHCLISERVICE, "3", 2, "Scroll of Slow Breath"}};
-    for (const u32 def : THINGS) ASSERT_TRUE(GameGiveItem(bench.Player(), {.def = def}));
+    for (const u32 def : THINGS) ASSERT_TRUE(GameGiveItem(harness.ServerPlayer(), {.def = def}));
     for (const auto & trader : TRADERS) {
         Call(trader.topic, trader.who);
         CtlPageSelectPage(FrameGetChild(Window(), 0), trader.sell);
-        bench.Answer();
-        bench.Settle();
-        bench.Picture((std::string("vendor-trader ") + trader.thing).c_str());
+        harness.AnswerRequests();
+        harness.WaitUntilStill();
+        harness.TakeScreenshot((std::string("vendor-trader ") + trader.thing).c_str());
         for (const auto & other : TRADERS)
-            EXPECT_EQ(bench.Find(other.thing) != FRAME_NONE, &other == &trader)
+            EXPECT_EQ(harness.Find(other.thing) != FRAME_NONE, &other == &trader)
                 << trader.thing << ": " << other.thing;
-        EXPECT_FALSE(bench.Find("unknown")) << "he says what he would pay";
+        EXPECT_FALSE(harness.Find("unknown")) << "he says what he would pay";
     }
 }
 
@@ -304,12 +304,12 @@ TEST_F(Deals, RunesAreThoseOfHisOwnProfessionUntilHeAsksForOthers) {
 TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
     CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
     const auto nameHeight = [&](const char * trader, const GameItem & thing, const char * name) {
-        GameGiveItem(bench.Player(), thing);
+        GameGiveItem(harness.ServerPlayer(), thing);
         Call(PEER_CHCLIVENDOR, trader);
         CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-        bench.Settle();
-        bench.Picture(("vendor-sell-" + std::string(trader)).c_str());
-        return FrameGetGeometry(bench.Find(name)).position.y;
+        harness.WaitUntilStill();
+        harness.TakeScreenshot(("vendor-sell-" + std::string(trader)).c_str());
+        return FrameGetGeometry(harness.Find(name)).position.y;
     };
     EXPECT_GT(nameHeight("3", {.def = GAME_ITEM_DYE, .color = 2}, "Madder Red Dye"),
               nameHeight("5", {.def = GAME_ITEM_RUNE_HEARTH}, "Rune of the Hearth"));
@@ -321,12 +321,12 @@ TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
         NO,
         BOX = 50
     };
-    const VnRemoval removal = {.item = GameGetInventory(bench.Player()).things.front().id,
+    const VnRemoval removal = {.item = GameGetInventory(harness.ServerPlayer()).things.front().id,
                                .reason = VN_REMOVAL_SOLD};
     const FrameId box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
     VnRemovalSetContext(box, {.agent = 7, .slot = 3});
-    bench.Settle();
-    bench.Picture("vendor-removal");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("vendor-removal");
     FrameClose(box);
     ASSERT_EQ(FrameGetChild(view, BOX), box) << "whoever opened it ends it";
     EXPECT_EQ(VnRemovalGetItem(box), removal.item);

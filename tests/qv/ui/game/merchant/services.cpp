@@ -16,7 +16,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include "vendorbench.h"
 
 namespace {
@@ -47,12 +47,12 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
         SKILLS_CHILD,
         ERROR = 0x10000
     };
-    bench.Player().character->appearance =
+    harness.ServerPlayer().character->appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     Call(PEER_CHCLISERVICE, "0");
     const FrameId list = FrameGetChild(Tab(0), SKILLS_CHILD), learn = FrameGetChild(Tab(0), LEARN);
-    bench.Settle();
-    bench.Picture("service-learn");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("service-learn");
     u32 gold = ItemCliGetGold(), learned = 0, spent = 0;
     for (u32 skill = 1; skill < 200; ++skill) {
         if (!GmSkillListCount(list, skill)) continue;
@@ -61,8 +61,8 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
         const u32 price = CharCliSkillPrice(learned);
         CtlBtnClick(learn);
         CtlBtnClick(learn);
-        EXPECT_EQ(bench.Asked(), 1u);
-        bench.Answer();
+        EXPECT_EQ(harness.CountRequests(), 1u);
+        harness.AnswerRequests();
         ++learned;
         spent += price;
         EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS) + learned,
@@ -88,8 +88,8 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
         HERO_UNLOCK = 4
     };
     constexpr u32 MET = 1, NEW = 4;
-    bench.Player().hasLoadedMap = true;
-    bench.Game().Run([&] { GameGainHero(bench.Player(), MET); });
+    harness.ServerPlayer().hasLoadedMap = true;
+    harness.Game().Run([&] { GameGainHero(harness.ServerPlayer(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
     const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
@@ -102,32 +102,32 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
     EXPECT_EQ(countShown(), 0u);
-    bench.Answer();
+    harness.AnswerRequests();
     u32 skill = 1;  // the first that is not there from the beginning
     for (; skill < SKILLS; ++skill) {
         if (GmSkillListCount(list, skill)) GmSkillListSelect(list, skill);
         if (FrameIsEnabled(unlock)) break;
     }
-    bench.Settle();
-    bench.Picture("service-skills");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("service-skills");
     const u32 points = CharCliStatGet(CHAR_STAT_FACTION_C);
     ASSERT_TRUE(FrameIsEnabled(unlock));
     CtlBtnClick(unlock);
-    bench.Answer();
+    harness.AnswerRequests();
     GmSkillListSelect(list, skill);
     EXPECT_FALSE(FrameIsEnabled(unlock));
     const u32 left = CharCliStatGet(CHAR_STAT_FACTION_C);
     EXPECT_LT(left, points);
 
     CtlBtnClick(FrameGetChild(items, ITEM_TYPES_CHILD + 1));  // for swords
-    bench.Answer();
+    harness.AnswerRequests();
     const CtlFrameListItem group = CtlFrameListGetItem(FrameGetChild(items, ITEM_LIST), CTLFRAMELIST_FIRST);
     ASSERT_TRUE(group.frame);
     const u32 upgrade = CtlFrameListGetItem(group.frame, CTLFRAMELIST_FIRST).code,
               cost = ItemCliGetUnlockCost(upgrade);
     CtlFrameListSetSelection(group.frame, upgrade);
     CtlBtnClick(FrameGetChild(items, ITEM_UNLOCK));
-    bench.Answer();
+    harness.AnswerRequests();
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost, left);
     u32 now = 0;
     EXPECT_TRUE(CtlFrameListGetSelection(group.frame, &now));
@@ -135,16 +135,16 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_EQ(ItemCliGetUnlockCost(now), 0u);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(items, ITEM_UNLOCK)));
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    bench.Settle();
-    bench.Picture("service-items");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("service-items");
 
     CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), MET);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK))) << "everybody has him";
     CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), NEW);
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
     CtlBtnClick(FrameGetChild(heroes, HERO_UNLOCK));
-    bench.Answer();
-    EXPECT_TRUE(GameHasHero(bench.Player(), NEW));
+    harness.AnswerRequests();
+    EXPECT_TRUE(GameHasHero(harness.ServerPlayer(), NEW));
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost + ConstHeroGet(NEW).cost, left);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
 }
@@ -152,22 +152,22 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 // Enter may be meant for a line of chat, and Space for a fight.
 TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     constexpr u32 REGISTER = 0;
-    bench.Player().hasLoadedMap = true;
-    bench.Say("rank 0");
-    GameSetGold(bench.Player(), 5000);
-    bench.Answer();
+    harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("rank 0");
+    GameSetGold(harness.ServerPlayer(), 5000);
+    harness.AnswerRequests();
     Call(PEER_CHCLISERVICE, "2");
-    bench.Type(u"Quiet Oars");
-    bench.Key(OS_KEY_TAB);
-    bench.Type(u"Oar");
-    bench.Picture("service-register");
+    harness.Type(u"Quiet Oars");
+    harness.PressKey(OS_KEY_TAB);
+    harness.Type(u"Oar");
+    harness.TakeScreenshot("service-register");
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(Tab(0), REGISTER)));
     FrameSetFocus(FRAME_NONE);
-    bench.Key(OS_KEY_ENTER);
-    bench.Key(OS_KEY_SPACE);
-    EXPECT_EQ(bench.Asked(), 0u);
+    harness.PressKey(OS_KEY_ENTER);
+    harness.PressKey(OS_KEY_SPACE);
+    EXPECT_EQ(harness.CountRequests(), 0u);
     CtlBtnClick(FrameGetChild(Tab(0), REGISTER));
-    EXPECT_EQ(bench.Asked(), 1u);
+    EXPECT_EQ(harness.CountRequests(), 1u);
 }
 
 TEST_F(Services, AGuildHasOneCapeForItsPrice) {
@@ -176,21 +176,21 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
         SHUFFLE,
         EXIT
     };
-    bench.Player().hasLoadedMap = true;
+    harness.ServerPlayer().hasLoadedMap = true;
     Begin(PEER_CHCLISERVICE, "2");
     const FrameId buy = FrameGetChild(Tab(0), BUY);
     const u32 gold = ItemCliGetGold();
-    GameSetGold(bench.Player(), gold + 2000);
-    bench.Answer();
+    GameSetGold(harness.ServerPlayer(), gold + 2000);
+    harness.AnswerRequests();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is the same as before";
     CtlBtnClick(FrameGetChild(Tab(0), SHUFFLE));
-    bench.Run(1000);
-    bench.Picture("service-cape");
+    harness.Advance(1000);
+    harness.TakeScreenshot("service-cape");
     const GuildTabard before = *GuildCliGetTabard(0);
     CtlBtnClick(buy);
     CtlBtnClick(buy);
-    EXPECT_EQ(bench.Asked(), 1u);
-    bench.Answer();
+    EXPECT_EQ(harness.CountRequests(), 1u);
+    harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetGold(), gold);
     EXPECT_NE(GuildCliGetTabard(0)->emblem, before.emblem);
     EXPECT_FALSE(Window());
@@ -206,17 +206,17 @@ TEST_F(Services, AccountNameIsTypedAgainAndThenMarked) {
     Call(PEER_CHCLISERVICE, "3");
     CtlBtnClick(FrameGetChild(Tab(0), SET));
     const FrameId confirm = FrameGetChild(FrameGetChild(Tab(0), CONFIRM), CONFIRM_SET);
-    bench.Type(u"Rill Od");
+    harness.Type(u"Rill Od");
     EXPECT_FALSE(FrameIsEnabled(confirm));
-    bench.Type(u"e");
+    harness.Type(u"e");
     ASSERT_TRUE(FrameIsEnabled(confirm));
     CtlBtnClick(confirm);
-    bench.Answer();
+    harness.AnswerRequests();
     EXPECT_FALSE(Window());
     Call(PEER_CHCLISERVICE, "3");
-    EXPECT_TRUE(bench.Find("(now)"));
+    EXPECT_TRUE(harness.Find("(now)"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(Tab(0), SET)));
-    bench.Picture("service-name");
+    harness.TakeScreenshot("service-name");
 }
 
 TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
@@ -226,32 +226,32 @@ TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
         NAME = 2  // in the panel
     };
     CharGetState().players[MissionCliGetPlayerId()].charName = u"Rill Ode";
-    bench.Player().hasLoadedMap = true;
-    bench.Say("rank 5");
-    bench.Game().Run([&] { GameGuildChooseFaction(bench.Player(), 0); });
+    harness.ServerPlayer().hasLoadedMap = true;
+    harness.SendCommand("rank 5");
+    harness.Game().Run([&] { GameGuildChooseFaction(harness.ServerPlayer(), 0); });
     Call(PEER_CHCLISERVICE, "4");
     const FrameId give = FrameGetChild(Tab(0), GIVE), panel = FrameGetChild(Tab(0), CONFIRM);
     ASSERT_TRUE(FrameIsVisible(panel));
     FrameSetFocus(FrameGetChild(panel, NAME));
-    bench.Type(u"Rill Od");
-    bench.Key(OS_KEY_ENTER);
+    harness.Type(u"Rill Od");
+    harness.PressKey(OS_KEY_ENTER);
     EXPECT_FALSE(FrameIsEnabled(give));
-    EXPECT_EQ(bench.Asked(), 0u);
+    EXPECT_EQ(harness.CountRequests(), 0u);
     FrameSetFocus(FrameGetChild(panel, NAME));
-    bench.Type(u"Rill Ode");
+    harness.Type(u"Rill Ode");
     EXPECT_TRUE(FrameIsEnabled(give));
-    bench.Settle();
-    bench.Picture("service-faction");
-    bench.Key(OS_KEY_ENTER);
-    EXPECT_EQ(bench.Asked(), 1u);
-    bench.Answer();
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("service-faction");
+    harness.PressKey(OS_KEY_ENTER);
+    EXPECT_EQ(harness.CountRequests(), 1u);
+    harness.AnswerRequests();
     EXPECT_FALSE(FrameIsVisible(panel)) << "too few points are left";
 }
 
 TEST_F(Services, AHallHiresEachPersonOnce) {
     constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
     for (const bool hasHall : {false, true}) {
-        bench.Say(hasHall ? "hall 1" : "hall 0");
+        harness.SendCommand(hasHall ? "hall 1" : "hall 0");
         Begin(PEER_CHCLISERVICE, "2");
         EXPECT_EQ(Tab(1) != FRAME_NONE, hasHall);
     }
@@ -259,18 +259,18 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
-    bench.Move({5, 5});
+    harness.MoveMouse({5, 5});
     const Rect2f & rect = FrameFind(buy)->outer;
-    bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
-    bench.Run(2000);
-    EXPECT_TRUE(bench.Find("you need"));
-    bench.Picture("service-hall");
-    GameSetGold(bench.Player(), gold + 2 * PRICE);
-    bench.Answer();
+    harness.MoveMouse({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+    harness.Advance(2000);
+    EXPECT_TRUE(harness.Find("you need"));
+    harness.TakeScreenshot("service-hall");
+    GameSetGold(harness.ServerPlayer(), gold + 2 * PRICE);
+    harness.AnswerRequests();
     CtlBtnClick(buy);
     CtlBtnClick(buy);
-    EXPECT_EQ(bench.Asked(), 1u);
-    bench.Answer();
+    EXPECT_EQ(harness.CountRequests(), 1u);
+    harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetGold(), gold + PRICE);
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is there already";
 }

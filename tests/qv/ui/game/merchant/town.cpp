@@ -21,13 +21,13 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
     u32 picture = 0;
     for (const auto & window : WINDOWS) {
         EXPECT_TRUE(CommSendChat(window.command, 0));
-        player.Until([&] { return player.Sees(window.sees); });
-        player.Picture("vendor_" + std::to_string(picture++));
+        player.WaitUntil([&] { return player.CanSee(window.sees); });
+        player.TakeScreenshot("vendor_" + std::to_string(picture++));
         for (const char * tab : window.otherTabs) {
             if (!tab) continue;
             player.Click(tab);
             player.Wait(500);
-            player.Picture("vendor_" + std::to_string(picture++));
+            player.TakeScreenshot("vendor_" + std::to_string(picture++));
         }
     }
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "its merchant has ended that talk";
@@ -44,19 +44,19 @@ TEST(Vendors, UnusedUnlocksAreListedWhereThereIsSpace) {
     });
     const FrameId view = EnterTown(player);
     EXPECT_TRUE(CommSendChat(u"/service 1", 0));
-    player.Until([&] { return player.Sees(UNUSED); });
-    player.Picture("unlock_skills");
+    player.WaitUntil([&] { return player.CanSee(UNUSED); });
+    player.TakeScreenshot("unlock_skills");
     player.Click("Unlock upgrades");
     player.Wait(500);
-    EXPECT_TRUE(player.Sees(UNUSED));
-    player.Picture("unlock_upgrades");
+    EXPECT_TRUE(player.CanSee(UNUSED));
+    player.TakeScreenshot("unlock_upgrades");
 
     FrameSetSize(GmViewGetWindow(view, GM_WINDOW_VENDOR), {456, 460});
     player.Wait(500);
-    EXPECT_TRUE(player.Sees(UNUSED));
-    player.Picture("unlock_upgrades_small");
+    EXPECT_TRUE(player.CanSee(UNUSED));
+    player.TakeScreenshot("unlock_upgrades_small");
     player.Click("Unlock skills");
     player.Wait(500);
-    EXPECT_FALSE(player.Sees(UNUSED)) << "the skills need the space";
-    player.Picture("unlock_skills_small");
+    EXPECT_FALSE(player.CanSee(UNUSED)) << "the skills need the space";
+    player.TakeScreenshot("unlock_skills_small");
 }

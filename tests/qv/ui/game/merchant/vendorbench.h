@@ -9,7 +9,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/merchant/vntab.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include "testlib/test.h"
 
 class VendorView final : public UiCtlInstance {  // opens the window as the game view does
@@ -33,22 +33,22 @@ public:
 
 class VendorTest : public testing::Test {
 protected:
-    explicit VendorTest(std::vector<Topic> topics) : bench(std::move(topics)) {
+    explicit VendorTest(std::vector<Topic> topics) : harness(std::move(topics)) {
         CharGetState().controlled = 1;  // only the living deal, and learn
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<VendorView>);
     }
     // Somebody's window opens, by the topic's last command.
     void Call(const PeerTopic & topic, const char * who) {
         Begin(topic, who);
-        bench.Settle();
+        harness.WaitUntilStill();
     }
     void Begin(const PeerTopic & topic, const char * who) {  // somebody in it never stands still
-        bench.Say(std::string(topic.commands.back().name) + " " + who);
-        bench.Answer();
+        harness.SendCommand(std::string(topic.commands.back().name) + " " + who);
+        harness.AnswerRequests();
     }
     FrameId Window() const { return FrameGetChild(view, VendorView::WINDOW); }
     FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }
 
-    GameHarness bench;
+    GameHarness harness;
     FrameId view;
 };

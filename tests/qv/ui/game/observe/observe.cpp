@@ -27,19 +27,19 @@ TEST(Observe, WatchesAMatch) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_MAP));
-    player.Await("MapWindow");
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
-    player.Await("ObserveSelect");
-    player.Until([] { return MissionCliObserveGetCount() == 1; });
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_MAP));
+    player.WaitForFrame("MapWindow");
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
+    player.WaitForFrame("ObserveSelect");
+    player.WaitUntil([] { return MissionCliObserveGetCount() == 1; });
     player.Wait(500);
-    player.Picture("observe_list");
+    player.TakeScreenshot("observe_list");
     player.Click("ObserveSelect/BtnWatch");
-    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
     EXPECT_TRUE(MissionCliIsObserver());
-    player.Until([] { return PartyCliIsObservedParty(); });
+    player.WaitUntil([] { return PartyCliIsObservedParty(); });
     player.Wait(4000);
-    player.Picture("observe_match");
+    player.TakeScreenshot("observe_match");
     EXPECT_TRUE(player.Find("Kills"));
     player.Resize({1366, 768});
     player.Wait(100);
@@ -56,7 +56,7 @@ TEST(Observe, WatchesAMatch) {
     const PlayerId last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
     ASSERT_NE(AvGetFocusAgent(), CharCliPlayerGetAgent(last));
     FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
-    player.Until([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
+    player.WaitUntil([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
     EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
     const auto bars = [&](u32 team) {  // of all its members, below the fight
         const FrameId strip = FrameGetChild(player.Find("ObservedPartiesHud"), 0);
@@ -68,7 +68,7 @@ TEST(Observe, WatchesAMatch) {
     // What he says there is for those who watch with him, and changes nothing at home.
     const u32 tabAtHome = PrefGetValue(PREF_VALUE_CHAT_TAB);
     GmChatOpen(player.Find("Chat"));
-    EXPECT_EQ(CtlPageGetCurrent(player.Await("Chat/Tabs")), CHAT_TAB_TEAM);
+    EXPECT_EQ(CtlPageGetCurrent(player.WaitForFrame("Chat/Tabs")), CHAT_TAB_TEAM);
     player.Click("Chat/Tabs/Alliance");
     EXPECT_EQ(CtlPageGetCurrent(player.Find("Chat/Tabs")), CHAT_TAB_ALLIANCE);
     EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
@@ -76,15 +76,15 @@ TEST(Observe, WatchesAMatch) {
     CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hold the left side"}}));
     GmChatClose(player.Find("Chat"));  // it was open for one line alone
     GmChatOpen(player.Find("Chat"));
-    player.Until([&] { return player.Sees(SAID); });
+    player.WaitUntil([&] { return player.CanSee(SAID); });
     player.Click("Chat/Filters/Observers");
-    player.Until([&] { return !player.Sees(SAID); });
+    player.WaitUntil([&] { return !player.CanSee(SAID); });
     GmChatClose(player.Find("Chat"));
 
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_PARTY));
-    const FrameId window = player.Await("Party");
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_PARTY));
+    const FrameId window = player.WaitForFrame("Party");
     player.Wait(500);
-    player.Picture("observe_party");
+    player.TakeScreenshot("observe_party");
     EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
 
     // One more party window opens above the button that requests it.
@@ -97,7 +97,7 @@ TEST(Observe, WatchesAMatch) {
     const FrameId second = FrameGetChild(GameView(), GM_CHILD_PARTY_SPAWNED);
     ASSERT_TRUE(second);
     const Rect2f opened = FrameFind(second)->outer;
-    player.Picture("observe_second_party");
+    player.TakeScreenshot("observe_second_party");
     EXPECT_NEAR(opened.y0, asker.y1, 1);
     EXPECT_NEAR(opened.x0 + opened.x1, asker.x0 + asker.x1, 2);
     FrameClose(second);
@@ -117,23 +117,23 @@ TEST(Observe, WatchesAMatch) {
         watcher.Send(TeamRemovedMsg{.team = team});
         watcher.Send(tell);
     });
-    player.Until([=] { return button(ANOTHER) != FRAME_NONE; });
+    player.WaitUntil([=] { return button(ANOTHER) != FRAME_NONE; });
     EXPECT_FALSE(button(previous));
     player.Wait(100);
     EXPECT_LT(bars(team).position.x, bars(other).position.x);
     EXPECT_GT(bars(team).size.x, 0) << "his party's bars are there, too";
 
     // What he closes and opens over the match is at home as he has left it.
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_MAP));
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_MAP));
     EXPECT_FALSE(player.Find("MapWindow"));
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
-    player.Await("Friends");
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
+    player.WaitForFrame("Friends");
 
     // The way out leads to where he was, also when the list of characters does not say where that is.
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
-    player.Until([] { return MissionCliGetMapId() == TOWN; });
-    Arrive(player);
+    player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
+    WaitForArrival(player);
     EXPECT_FALSE(MissionCliIsObserver());
     EXPECT_TRUE(player.Find("MapWindow"));
     EXPECT_FALSE(player.Find("Friends"));
@@ -143,15 +143,15 @@ TEST(Observe, WatchesAMatch) {
     ASSERT_TRUE(GuildCliGetHallKey(&hall.key));
     FrameBroadcast(hall);
     for (const bool asksForIt : {false, true}) {
-        player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
-        Arrive(player);
+        player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+        WaitForArrival(player);
         MissionCliObserveRequestList();
-        player.Until([] { return MissionCliObserveGetCount() == 1; });
+        player.WaitUntil([] { return MissionCliObserveGetCount() == 1; });
         EXPECT_TRUE(MissionCliObserveGame(MissionCliObserveGetByIndex(0)->key));
-        player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+        player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
         asksForIt ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
     }
-    player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+    player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
 }
 
 // One match after the other, until he unticks it: also when he opens the list another time.
@@ -159,21 +159,21 @@ TEST(Observe, GoesOnFromMatchToMatch) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("ObserveSelect/ChkAuto");
-    player.Await("ObserveSelect/TxtNext");
+    player.WaitForFrame("ObserveSelect/TxtNext");
     player.Click("ObserveSelect/BtnClose");
-    player.Until([&] { return !player.Find("ObserveSelect"); });
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
-    player.Await("ObserveSelect/TxtNext");
+    player.WaitUntil([&] { return !player.Find("ObserveSelect"); });
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
+    player.WaitForFrame("ObserveSelect/TxtNext");
     EXPECT_TRUE(CtlBtnIsChecked(player.Find("ObserveSelect/ChkAuto")));
 
-    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
     player.Wait(2000);
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
-    player.Until([] { return MissionCliGetMapId() == TOWN; });
-    Arrive(player);
+    player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
+    WaitForArrival(player);
     EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
     player.Click("ObserveSelect/ChkAuto");
     player.Wait(300);

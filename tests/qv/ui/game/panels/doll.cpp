@@ -1,7 +1,7 @@
 // Figures in windows: to be looked at, and turned.
 #include "qv/const/constchar.h"
 #include "qv/ui/game/panels/gmdoll.h"
-#include "testlib/uibench.h"
+#include "testlib/uiharness.h"
 
 static u32 Look(u32 sex, u32 style) {
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1) |
@@ -10,7 +10,7 @@ static u32 Look(u32 sex, u32 style) {
 }
 
 TEST(Doll, IsSeenFromWhereOneWants) {
-    UiHarness bench({1000, 640});
+    UiHarness harness({1000, 640});
     CpsInitialize();
     const struct {
         u32 style, view;
@@ -31,14 +31,14 @@ TEST(Doll, IsSeenFromWhereOneWants) {
         for (const u32 piece : {6u, 7u, 8u, 9u}) GmDollSetCostume(doll, piece, CPS_MATERIAL_DEFAULT, 5);
         dolls.push_back(doll);
     }
-    bench.Run(1500);
-    bench.Picture("dolls");
+    harness.Advance(1500);
+    harness.TakeScreenshot("dolls");
     GmDollSetHiddenParts(dolls[0], ~0u);  // he is gone, and comes back
-    bench.Run(100);
+    harness.Advance(100);
     GmDollSetHiddenParts(dolls[0], 0);
     GmDollSetComposite(dolls[0], nullptr);
-    bench.Run(100);
+    harness.Advance(100);
     for (const FrameId doll : dolls) FrameDestroy(doll);
-    bench.Run(100);
+    harness.Advance(100);
     CpsShutdown();
 }

@@ -9,21 +9,21 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/shared/uiframequeue.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 namespace {
 
 struct Panels : GameHarness {
     Panels() : GameHarness({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
-        Player().Send(MissionInstanceMsg{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
-        Answer();
+        ServerPlayer().Send(MissionInstanceMsg{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
+        AnswerRequests();
     }
     FrameId Open(FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
         const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
         FrameSetRect(panel, {100, 100}, size);
-        Run(600);
+        Advance(600);
         return panel;
     }
 };
@@ -32,7 +32,7 @@ struct Panels : GameHarness {
 
 TEST(Panels, TellWhatIsUnlocked) {
     Panels panels;
-    panels.Say("unlock hero");
+    panels.SendCommand("unlock hero");
     const struct {
         GmUnlock unlock;
         const char * title;
@@ -44,27 +44,27 @@ TEST(Panels, TellWhatIsUnlocked) {
     const FrameId queue = panels.Open(UiFrameQueueProc, {300, 200}, &PRIORITY);
     for (const auto & it : UNLOCKS) {
         const FrameId blurb = UiFrameQueueAdd(queue, {0, 0, UnlockBlurbProc, &it.unlock});
-        panels.Run(1500);
+        panels.Advance(1500);
         EXPECT_TRUE(panels.Find(it.title));
-        panels.Picture(it.title);
+        panels.TakeScreenshot(it.title);
         if (FrameIsValid(blurb)) FrameDestroy(blurb);
-        panels.Settle();
+        panels.WaitUntilStill();
     }
 }
 
 TEST(Panels, CelebrateWhatIsWon) {
     Panels panels;
     const FrameId done = panels.Open(QuestDoneProc, {800, 600});
-    panels.Say("reward");
-    panels.Run(1800);
+    panels.SendCommand("reward");
+    panels.Advance(1800);
     EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
     EXPECT_TRUE(panels.Find("500 experience and 2 skill points"));
-    panels.Say("reward medal");  // takes the place of the first
-    panels.Run(1800);
+    panels.SendCommand("reward medal");  // takes the place of the first
+    panels.Advance(1800);
     EXPECT_FALSE(panels.Find("500 experience and"));
     EXPECT_TRUE(panels.Find("Silver"));
-    panels.Picture("reward medal");
-    panels.Run(20000);
+    panels.TakeScreenshot("reward medal");
+    panels.Advance(20000);
     EXPECT_FALSE(FrameIsValid(done)) << "it goes by itself";
 }
 
@@ -77,17 +77,17 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     panels.Open(HelpGuideProc, {360, 500});
     EXPECT_TRUE(panels.Find("(wilderness)"));
     EXPECT_FALSE(panels.Find("(town)"));
-    panels.Picture("help");
+    panels.TakeScreenshot("help");
     EXPECT_FALSE(panels.Find("Quests")) << "he has none";
     QuestMsg quest = {.quest = 7};
     GameCopyText(quest.name, TextEncode(TEXT_UNKNOWN));
     TopicHarness::Receive(quest);
-    panels.Run(200);
+    panels.Advance(200);
     EXPECT_TRUE(panels.Find("Quests"));
     TopicHarness::Receive(QuestRemovedMsg{.quest = 7});
-    panels.Run(200);
+    panels.Advance(200);
     EXPECT_FALSE(panels.Find("Quests")) << "it is done";
-    panels.ClickOn("Recent locations");
+    panels.ClickText("Recent locations");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
     HelpGuideDestroy();
@@ -106,8 +106,8 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
         FrameCallBaseProc(msg);
     });
     EXPECT_TRUE(panels.Find("Random mission"));
-    panels.Picture("missions");
-    panels.ClickOn("Enter");
+    panels.TakeScreenshot("missions");
+    panels.ClickText("Enter");
     EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
     EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
 }
@@ -116,27 +116,27 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
-    const FrameId view = GoTo(player, ARENA);
-    player.Until([&] { return player.Sees("Lamplighters"); });  // whose guild he leads
+    const FrameId view = TravelTo(player, ARENA);
+    player.WaitUntil([&] { return player.CanSee("Lamplighters"); });  // whose guild he leads
     player.Wait(3500);
-    EXPECT_TRUE(player.Sees("Wardens of the Reed"));
-    player.Picture("match");
+    EXPECT_TRUE(player.CanSee("Wardens of the Reed"));
+    player.TakeScreenshot("match");
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
     constexpr u32 LEAVE = 0x2B;
     constexpr char LOSES[] = "This match will count as a loss.";
-    player.Key(LEAVE);
-    EXPECT_TRUE(player.Sees(LOSES));
+    player.PressKey(LEAVE);
+    EXPECT_TRUE(player.CanSee(LOSES));
     player.Click("No");
 
     // It ends when one of them has felled the others often enough.
-    for (u32 blow = 0; blow < 60 && !player.Sees("Your team has won"); ++blow) {
+    for (u32 blow = 0; blow < 60 && !player.CanSee("Your team has won"); ++blow) {
         ASSERT_TRUE(CommSendChat(u"/death other", 0));
         player.Wait(1000);
     }
-    EXPECT_TRUE(player.Sees("Your team has won"));
-    player.Picture("match_won");
-    player.Key(LEAVE);
-    EXPECT_TRUE(player.Sees("Log out?") && !player.Sees(LOSES));
-    player.Until([] { return MissionCliGetMapId() == TOWN; });
+    EXPECT_TRUE(player.CanSee("Your team has won"));
+    player.TakeScreenshot("match_won");
+    player.PressKey(LEAVE);
+    EXPECT_TRUE(player.CanSee("Log out?") && !player.CanSee(LOSES));
+    player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
 }

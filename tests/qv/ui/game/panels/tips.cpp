@@ -3,22 +3,22 @@
 #include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/panels/gmtipitem.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include "testlib/player/player.h"
 
-static u32 ThingOf(GameHarness & bench, u32 def) {
-    for (const GameItem & thing : GameGetInventory(bench.Player()).things)
+static u32 ThingOf(GameHarness & harness, u32 def) {
+    for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).things)
         if (thing.def == def) return thing.id;
     return 0;
 }
 
 TEST(ItemTips, SayWhatThereIsAndFollowIt) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32 iron = ThingOf(bench, GAME_ITEM_IRON), sword = ThingOf(bench, GAME_ITEM_SWORD);
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 iron = ThingOf(harness, GAME_ITEM_IRON), sword = ThingOf(harness, GAME_ITEM_SWORD);
     const u32 element = 0;
     const GmTipItem thing = {sword}, unlock = {1};
     const GmTipItemValue price = {sword, 4321}, stack = {iron, 10};
-    const GmTipItemPair pair = {{sword, ThingOf(bench, GAME_ITEM_SHIELD)}};
+    const GmTipItemPair pair = {{sword, ThingOf(harness, GAME_ITEM_SHIELD)}};
     const struct {
         FrameProc proc;
         FrameParam param;
@@ -33,39 +33,39 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
     std::vector<FrameId> tips;
     const auto Says = [&](u32 tip) {  // its lowest text
         FrameId text = FrameGetChild(tips[tip], 2);
-        return Narrow(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
+        return ToUtf8(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
     };
     for (u32 i = 0; i < ArrayLength(TIPS); ++i) {
         tips.push_back(FrameCreate(FRAME_ROOT, 0, i, TIPS[i].proc, TIPS[i].param));
-        bench.Settle();
+        harness.WaitUntilStill();
         const Coord2f size = FrameCalcSize(tips[i], {0, 0});
         EXPECT_LE(size.x, 420);
         FrameSetRect(tips[i], {20 + 330.0f * static_cast<f32>(i % 3), i < 3 ? 420.0f : 120.0f}, size);
         EXPECT_TRUE(Says(i).ends_with(TIPS[i].says)) << Says(i);
     }
-    bench.Settle();
-    bench.Picture("itemtips");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("itemtips");
 
-    GameTakeItem(bench.Player(), iron, 35);
-    bench.Answer();
-    bench.Settle();
+    GameTakeItem(harness.ServerPlayer(), iron, 35);
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
     EXPECT_EQ(Says(3), "Iron Bar: traded in lots of 10");
-    GameTakeItem(bench.Player(), iron, 5);  // it is gone while its tip is open
-    bench.Answer();
-    bench.Settle();
+    GameTakeItem(harness.ServerPlayer(), iron, 5);  // it is gone while its tip is open
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
 }
 
 TEST(ItemTips, StandOverPictures) {
-    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const GmItemImage none;
     const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
     FrameSetRect(image, {300, 300}, {64, 64});
     EXPECT_FALSE(FrameHasTip(image));
-    GmItemImageSetItem(image, ThingOf(bench, GAME_ITEM_IRON));
-    bench.Settle();
-    bench.Move({330, 330});
-    bench.Run(2000);
-    bench.Picture("itemtip");
+    GmItemImageSetItem(image, ThingOf(harness, GAME_ITEM_IRON));
+    harness.WaitUntilStill();
+    harness.MoveMouse({330, 330});
+    harness.Advance(2000);
+    harness.TakeScreenshot("itemtip");
     EXPECT_TRUE(FrameHasTip(image));
     GmItemImageSetItem(image, 0);
     EXPECT_FALSE(FrameHasTip(image));

@@ -55,22 +55,22 @@ static void ExpectBothSeen(Player & player) {
 }
 
 static void Say(Player & player, const char * text) {
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Type(text);
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
 }
 
 TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     Player player;
     EnterTown(player);
-    player.Until([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
+    player.WaitUntil([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
     ASSERT_TRUE(player.Find("Party"));
     EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
     EXPECT_FALSE(player.Find("Leave party")) << "he is alone";
 
     player.Type("Party/EdtInvite", "wren hallow");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     EXPECT_FALSE(FrameHasFocus(player.Find("Party/EdtInvite"))) << "keys walk again";
 
     // He looks for the next one before she has come.
@@ -78,12 +78,12 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
     setDelay(1000);
-    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
+    player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Click("Party/LstHeroes");
     const FrameId heroes = player.Find("Party/LstHeroes");
     const u32 before = CtlDropListGetCount(heroes);
     EXPECT_EQ(PartyCliGetHeroCount(), 0u);
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     setDelay(0);
     player.Wait(300);
     EXPECT_TRUE(CtlDropListIsOpen(heroes));
@@ -94,39 +94,39 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     AvSelectSetTarget(henchman);
     player.Wait(1100);
     player.Click("Party/BtnInvite");
-    player.Until([=] { return PartyCliFindHenchman(0, henchman, nullptr); });
+    player.WaitUntil([=] { return PartyCliFindHenchman(0, henchman, nullptr); });
     EXPECT_EQ(CharCliHeroGetCount(), 1u);
     player.Wait(300);
-    player.Picture("party_town");
+    player.TakeScreenshot("party_town");
 
     const auto text = [&] {
         char16_t written[20];
         CtlEditGetText(player.Find("Chat/EditMessage"), written, 20);
         return std::u16string(written);
     };
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Type("wait");
     EXPECT_EQ(text(), u"wait");
     player.Click("Party/Orsa Venn");  // she needs help: the next key is a skill
     EXPECT_EQ(FrameGetFocus(), FRAME_NONE);
     EXPECT_EQ(text(), u"wait") << "he writes on later";
-    player.Key(OS_KEY_ENTER);
-    player.Key(OS_KEY_ESCAPE);
+    player.PressKey(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ESCAPE);
 
     player.Click("Leave party");
-    player.Until([] { return PartyCliGetPlayerCount() == 1 && !PartyCliGetHeroCount(); });
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 1 && !PartyCliGetHeroCount(); });
 
     // Two strangers ask him to join them.
     Say(player, "/invite");
-    player.Until([&] { return player.Find("Accept") != FRAME_NONE; });
+    player.WaitUntil([&] { return player.Find("Accept") != FRAME_NONE; });
     player.Click("Accept");  // it has come to where he may just click on something else
     player.Wait(800);
     EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
-    player.Picture("party_join");
+    player.TakeScreenshot("party_join");
     ExpectBothSeen(player);
     player.Wait(600);
     player.Click("Accept");
-    player.Until([] { return PartyCliGetPlayerCount() == 3; });
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 3; });
     EXPECT_FALSE(PartyCliIsLeader());
     EXPECT_FALSE(player.Find("Party/BtnInvite")) << "that is the leader's";
 
@@ -138,7 +138,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
     send(PartyMemberRemovedMsg{
         .party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});  // there is room
-    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
     const auto lowEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
@@ -150,7 +150,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Click("Party/LstHeroes");
     player.Wait(600);
     player.Click("Leave party");
-    player.Until([] { return PartyCliGetPlayerCount() == 1; });
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 1; });
     EXPECT_TRUE(PartyCliIsLeader());
 
     // The ferry takes the whole party along: it asks first.
@@ -161,29 +161,29 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
     ASSERT_TRUE(CharCliTalkTo(ferrywoman, false));
     player.Click("Cast off.");
-    player.Until([] { return MissionCliGetMapId() == CAMP; });
-    Arrive(player);
+    player.WaitUntil([] { return MissionCliGetMapId() == CAMP; });
+    WaitForArrival(player);
 
     // Too few for the mission: he is asked, and goes all the same. His hero comes along.
     Say(player, "/experience 2000");
-    player.Until([] {
+    player.WaitUntil([] {
         const HeroData * const tamsin = CharCliHeroDataGet(2);
         return tamsin && tamsin->level == 2;
     });
-    player.Choose("Party/LstHeroes", "Th2 Tamsin Reede");
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.ChooseInList("Party/LstHeroes", "Th2 Tamsin Reede");
+    player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     player.Click("Enter mission");
     player.Click("No");
-    EXPECT_TRUE(FrameIsEnabled(player.Await("Enter mission")));
+    EXPECT_TRUE(FrameIsEnabled(player.WaitForFrame("Enter mission")));
     player.Click("Enter mission");
     player.Wait(300);
-    player.Picture("party_few");
+    player.TakeScreenshot("party_few");
     player.Click("Yes");
-    player.Until([] { return MissionCliGetMapId() == WILDS; });
-    player.Until([] { return GameView() && CharCliAgentGetControlled() && PartyCliGetHeroCount() == 1; });
+    player.WaitUntil([] { return MissionCliGetMapId() == WILDS; });
+    player.WaitUntil([] { return GameView() && CharCliAgentGetControlled() && PartyCliGetHeroCount() == 1; });
     player.Wait(2500);
     EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
-    player.Picture("party_wilds");
+    player.TakeScreenshot("party_wilds");
     const FrameId window = player.Find("Party");
     u32 keys[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, keys);
@@ -201,14 +201,15 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     u32 cursor = 0;
     const u32 hers = CharCliPetEnum(&cursor)->agent;
     const auto hasButton = [&](const char * number) {
-        return FindFrame(PtAgentCommanderBtnProc,
-                         [=](FrameId button) { return Player::TextOf(button) == number; }) != FRAME_NONE;
+        return FindFrame(PtAgentCommanderBtnProc, [=](FrameId button) {
+                   return Player::GetFrameText(button) == number;
+               }) != FRAME_NONE;
     };
     EXPECT_TRUE(hasButton("2"));
     for (const u32 agent : {OWN, hers}) send(PetMsg{.agent = agent});
-    player.Until([&] { return hasButton("3"); });
+    player.WaitUntil([&] { return hasButton("3"); });
     send(PetRemovedMsg{.agent = OWN});
-    player.Until([&] { return hasButton("2"); });
+    player.WaitUntil([&] { return hasButton("2"); });
 
     // A friend has loaded longer than he, and brings a hero.
     constexpr u32 FRIEND = 900, HERO = 901;
@@ -217,7 +218,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     const auto tell = [&](const auto & record) {
         const f32 before = height();
         player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
-        player.Until([&] { return height() > before; });
+        player.WaitUntil([&] { return height() > before; });
         player.Wait(100);
     };
     tell(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});
@@ -233,9 +234,9 @@ TEST(PartyWindow, MeansWhomHeHasChosen) {
     constexpr u32 THEIRS = 900, STRANGERS = 901, HERS = 902;
     Player player;
     EnterTown(player);
-    player.Until([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
+    player.WaitUntil([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
     const PlayerId wren = CharCliPlayerFindByName(u"Wren Hallow");
-    player.Until([=] { return AvValidate(CharCliPlayerGetAgent(wren)); });
+    player.WaitUntil([=] { return AvValidate(CharCliPlayerGetAgent(wren)); });
     AvSelectSetTarget(CharCliPlayerGetAgent(wren));
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("Party/Remove")));
@@ -248,16 +249,16 @@ TEST(PartyWindow, MeansWhomHeHasChosen) {
         });
     };
     invite(THEIRS, wren, PARTY_INVITE_OUT);
-    player.Until([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
     const auto chosen = [] {
         return PtRosterGetSelection(FindFrame(PtRosterProc, [](FrameId roster) {
             return FrameTestStyles(roster, PT_ROSTER_INCOMING_INVITES) != 0;
         }));
     };
     invite(STRANGERS, PlayerId{STRANGERS}, PARTY_INVITE_IN);
-    player.Until([&] { return chosen().id == STRANGERS; });
+    player.WaitUntil([&] { return chosen().id == STRANGERS; });
     invite(HERS, wren, PARTY_INVITE_IN);
-    player.Until([&] { return chosen().id == HERS; });
+    player.WaitUntil([&] { return chosen().id == HERS; });
 }
 
 // What is refused meanwhile is something else. A second press would empty the choice.
@@ -265,9 +266,9 @@ TEST(PartyWindow, RestsWhileHeChoosesAMission) {
     constexpr u32 CROSSED_OARS = 63;
     Player player;
     EnterTown(player);
-    GoTo(player, CROSSED_OARS);
+    TravelTo(player, CROSSED_OARS);
     player.Click("Find opponents");
-    player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
+    player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
     player.Servers().Run([&] {
         GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
         own.Send(PartyRefusedMsg{}), own.Send(PartyFormationRefusedMsg{.reason = FORMATION_ERROR});
@@ -282,7 +283,7 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
     Player player;
     EnterTown(player);
     Say(player, "/invite");
-    player.Await("Decline");
+    player.WaitForFrame("Decline");
     player.Wait(800);
     u32 invites = 0;
     const u32 strangers = *PartyCliGetInvitesIn(&invites);

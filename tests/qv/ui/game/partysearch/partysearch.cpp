@@ -23,83 +23,83 @@ TEST(PartySearch, FindsOthers) {
     Player player;
     EnterTown(player);
     player.Click("Party search");
-    player.Await("PartySearch");
-    player.Until([] { return FindListing(u"Tilda Marrow") != 0; });
+    player.WaitForFrame("PartySearch");
+    player.WaitUntil([] { return FindListing(u"Tilda Marrow") != 0; });
     player.Wait(300);
-    player.Picture("search_parties");
+    player.TakeScreenshot("search_parties");
     EXPECT_TRUE(player.Find("here"));
     EXPECT_TRUE(CommSendChat(u"/district 3", 0));  // that of the others has kept its number
-    player.Until([&] { return !player.Find("here"); });
+    player.WaitUntil([&] { return !player.Find("here"); });
     EXPECT_TRUE(CommSendChat(u"/district 1", 0));
-    player.Until([&] { return player.Find("here"); });
+    player.WaitUntil([&] { return player.Find("here"); });
 
     // Somebody sees his listing, and asks.
     player.Type("PartySearch/EdtWhat", "the mill at noon");
-    player.Key(OS_KEY_ENTER);
-    player.Until([] { return PartyCliGetOwnSearchId() != 0; });
+    player.PressKey(OS_KEY_ENTER);
+    player.WaitUntil([] { return PartyCliGetOwnSearchId() != 0; });
     const u32 ysolde = FindListing(u"Ysolde Penn");
-    player.Until([=] { return PartyCliSearchRequestedUs(ysolde); });
+    player.WaitUntil([=] { return PartyCliSearchRequestedUs(ysolde); });
     player.Click("La7 Ysolde Penn");
     player.Wait(300);
-    player.Picture("search_asked");
+    player.TakeScreenshot("search_asked");
     player.Click("PartySearch/BtnAccept");
-    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     EXPECT_FALSE(PartyCliGetSearchParty(ysolde));
     EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
 
     player.Click("Henchmen");
     player.DoubleClick("La1 Sister Oona");
-    player.Until([] { return PartyCliGetHenchmanCount() == 1; });
+    player.WaitUntil([] { return PartyCliGetHenchmanCount() == 1; });
     player.Click("Heroes");
     player.DoubleClick("Th1 Tamsin Reede");
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     player.Wait(300);
-    player.Picture("search_heroes");
+    player.TakeScreenshot("search_heroes");
     player.Click("PartySearch/BtnKick");
-    player.Until([] { return !PartyCliGetHeroCount(); });
+    player.WaitUntil([] { return !PartyCliGetHeroCount(); });
 
     // It opens where it was closed, unless there is nothing.
     player.Click("PartySearch/BtnClose");
-    player.Until([&] { return !player.Find("PartySearch"); });
+    player.WaitUntil([&] { return !player.Find("PartySearch"); });
     EXPECT_EQ(GmContextGet()->partySearchTab, 1u);
 
-    GoTo(player, HALL);
+    TravelTo(player, HALL);
     player.Click("Select a match");
-    player.Await("PartyBattle");
+    player.WaitForFrame("PartyBattle");
     player.Wait(300);
-    player.Picture("battle_guide");
+    player.TakeScreenshot("battle_guide");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
     // The list shows two and a half of its five: the one he wants lies below.
     constexpr Coord2i LIST = {500, 260};
     constexpr u32 LINES = 10;
-    for (u32 line = 0; line < LINES; ++line) Wheel(player, -1, LIST);
+    for (u32 line = 0; line < LINES; ++line) TurnWheel(player, -1, LIST);
     player.Click("Specific guild");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
     player.Type("PartyBattle/EdtName", "Nobody");
-    player.Until([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
     player.Click("PartyBattle/BtnCancel");
-    player.Until([] { return !PartyCliIsLocked(); });
+    player.WaitUntil([] { return !PartyCliIsLocked(); });
     player.Click("Select a match");
-    player.Await("PartyBattle");
+    player.WaitForFrame("PartyBattle");
     char16_t name[32] = {};
-    CtlEditGetText(player.Await("PartyBattle/EdtName"), name, ArrayLength(name));
-    EXPECT_EQ(Narrow(name), "Nobody") << "as he left it";
+    CtlEditGetText(player.WaitForFrame("PartyBattle/EdtName"), name, ArrayLength(name));
+    EXPECT_EQ(ToUtf8(name), "Nobody") << "as he left it";
     player.Click("PartyBattle/BtnCancel");
-    player.Until([] { return !PartyCliIsLocked(); });
+    player.WaitUntil([] { return !PartyCliIsLocked(); });
 
     // Whoever waits is as good as the player.
     player.Click("Party search");
-    player.Await("Th1 Tamsin Reede");
+    player.WaitForFrame("Th1 Tamsin Reede");
     EXPECT_TRUE(CommSendChat(u"/experience 2000", 0));
-    player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
+    player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
     GmViewCloseWindow(GameView(), GM_WINDOW_DECK_BUILDER);  // it shows the new skills, above all else
-    player.Await("Th2 Tamsin Reede");
+    player.WaitForFrame("Th2 Tamsin Reede");
     player.Click("Henchmen");
-    player.Await("La2 Sister Oona");
+    player.WaitForFrame("La2 Sister Oona");
     EXPECT_TRUE(CommSendChat(u"/experience 3000", 0));
-    player.Await("La3 Sister Oona");
+    player.WaitForFrame("La3 Sister Oona");
 
     player.Click("Select a match");
     player.Click("PartyBattle/BtnStart");
-    player.Until([] { return MissionCliGetMapId() != HALL; });
+    player.WaitUntil([] { return MissionCliGetMapId() != HALL; });
 }

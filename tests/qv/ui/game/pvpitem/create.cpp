@@ -18,20 +18,20 @@ TEST(PvpItems, AreMadeAndWorn) {
     };
     const u32 first = worn();
     ASSERT_TRUE(first);
-    player.Key('I');
+    player.PressKey('I');
     player.Click("PvP equipment");
-    player.Await("PvpItemCreate");
-    player.Until([=] { return ItemCliPvpGetEquipment(inventory); });
+    player.WaitForFrame("PvpItemCreate");
+    player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
     player.Click("Two-handed");  // he wears nothing of these: the first is chosen
     player.Wait(300);
-    player.Picture("pvp_items_two_hands");
-    EXPECT_FALSE(player.Sees("Upgrade: Sword blade") || player.Sees("Upgrade: Spear point"));
+    player.TakeScreenshot("pvp_items_two_hands");
+    EXPECT_FALSE(player.CanSee("Upgrade: Sword blade") || player.CanSee("Upgrade: Spear point"));
     player.Click("One-handed");
     player.Click("Banner Spear");
     player.Click("of the Long Watch");
-    player.Picture("pvp_items");
+    player.TakeScreenshot("pvp_items");
     player.Click("Create");
-    player.Until([=] { return worn() != first; });
+    player.WaitUntil([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
     constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH) << "the upgrade that he chose";
@@ -41,27 +41,27 @@ TEST(PvpItems, AreMadeAndWorn) {
     const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType), before = worn(slot);
     EXPECT_TRUE(
         TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
-    player.Until([=] { return worn(slot) != before; });
+    player.WaitUntil([=] { return worn(slot) != before; });
 
     constexpr u32 FIRST_COLOR = 9;
     const u32 jerkin = worn(slot);
     player.Click("Chest");
-    player.Picture("pvp_items_chest");
+    player.TakeScreenshot("pvp_items_chest");
     player.Click("Create");
-    player.Until([=] { return worn(slot) != jerkin; });
+    player.WaitUntil([=] { return worn(slot) != jerkin; });
     EXPECT_EQ(ItemCliGetData(worn(slot)).color, FIRST_COLOR);
 
     const u32 spear = worn();
     player.Click("One-handed");
     player.Click("Harbour Sword");
     player.Click("Create");
-    player.Until([=] { return worn() != spear; });
+    player.WaitUntil([=] { return worn() != spear; });
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
 
     const u32 sword = worn(), look = ItemCliGetData(sword).file;  // upgrades alone
     const TemplatePiece blade = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
     EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
-    player.Until([=] { return worn() != sword; });
+    player.WaitUntil([=] { return worn() != sword; });
     EXPECT_EQ(ItemCliGetData(worn()).file, look);
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH);
 
@@ -69,13 +69,13 @@ TEST(PvpItems, AreMadeAndWorn) {
     constexpr u32 BANNER_SPEAR = 7;
     EXPECT_TRUE(
         ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_STORE));
-    player.Until([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
+    player.WaitUntil([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
     player.Wait(200);
     const u32 upgraded = worn();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
-    player.Until([=] { return worn() != upgraded; });
+    player.WaitUntil([=] { return worn() != upgraded; });
     TmplNeedWorn(own);
-    player.Until([=] { return ItemCliPvpGetEquipment(inventory); });
+    player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
     EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
-    player.Until([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });
+    player.WaitUntil([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });
 }

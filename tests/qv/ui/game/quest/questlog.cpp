@@ -6,7 +6,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 static u32 CountQuests() {
     u32 cursor = 0, count = 0;
@@ -28,19 +28,20 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     };
     const FrameId log = GmViewOpenWindow(view, GM_WINDOW_QUESTS);
     ASSERT_TRUE(log);
-    player.Until([&] { return player.Sees("Find Bram Oddly"); });  // the quest that everybody begins with
+    player.WaitUntil(
+        [&] { return player.CanSee("Find Bram Oddly"); });  // the quest that everybody begins with
     EXPECT_EQ(ActiveQuest(), STRANGER);
 
     // A new one is shown at once, and is the active one.
     say(u"/quest 1");
-    player.Until([&] { return player.Sees("Defeat marsh wolves"); });
+    player.WaitUntil([&] { return player.CanSee("Defeat marsh wolves"); });
     EXPECT_EQ(ActiveQuest(), WOLVES);
     say(u"/quest 3");
     say(u"/questgoeson 1");
     player.Click("Teeth in the Reeds");
-    player.Until([&] { return player.Sees("(1 of 3)"); });
+    player.WaitUntil([&] { return player.CanSee("(1 of 3)"); });
     EXPECT_EQ(ActiveQuest(), WOLVES);
-    player.Picture("quest_log");
+    player.TakeScreenshot("quest_log");
 
     // Another one leads elsewhere now: that is no new one, and he goes on with his.
     {
@@ -50,9 +51,9 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
         StrCopy(moved.category, reinterpret_cast<const char16_t *>(light.category),
                 ArrayLength(moved.category));
         StrCopy(moved.name, reinterpret_cast<const char16_t *>(light.name), ArrayLength(moved.name));
-        Heard<NotifyText> notices;
+        EventSpy<NotifyText> notices;
         TopicHarness::Receive(moved);
-        EXPECT_EQ(notices.Take(), 0u);
+        EXPECT_EQ(notices.TakeCount(), 0u);
         EXPECT_EQ(ActiveQuest(), WOLVES);
     }
 
@@ -65,18 +66,18 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     player.Click("Cancel");
     EXPECT_EQ(CountQuests(), 3u);
     player.Click("Abandon");
-    player.Picture("quest_abandon");
+    player.TakeScreenshot("quest_abandon");
     player.Click("OK");
-    player.Until([&] { return CountQuests() == 2; });
-    EXPECT_FALSE(player.Sees("A Light for the Gate"));
-    EXPECT_FALSE(player.Sees("Errands in Town")) << "nobody lies in this group any more";
+    player.WaitUntil([&] { return CountQuests() == 2; });
+    EXPECT_FALSE(player.CanSee("A Light for the Gate"));
+    EXPECT_FALSE(player.CanSee("Errands in Town")) << "nobody lies in this group any more";
     EXPECT_EQ(ActiveQuest(), STRANGER) << "another one shows the way";
 
     // Done but for the reward; the mission's own objectives stand beside the quests.
     say(u"/questgoeson 0");
-    player.Until([&] { return player.Sees("A Stranger at the Well (done)"); });
+    player.WaitUntil([&] { return player.CanSee("A Stranger at the Well (done)"); });
     say(u"/objective");
     player.Click("Mission objectives");
-    player.Until([&] { return player.Sees("Hold the bridge until the tide returns."); });
+    player.WaitUntil([&] { return player.CanSee("Hold the bridge until the tide returns."); });
     EXPECT_EQ(ActiveQuest(), 0u) << "the mission is chosen";
 }

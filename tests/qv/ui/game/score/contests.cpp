@@ -8,50 +8,50 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include <algorithm>
 
-static FrameId Open(GameHarness & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
+static FrameId Open(GameHarness & harness, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
-    bench.Settle();
+    harness.WaitUntilStill();
     return window;
 }
 
 TEST(Contests, BoardTellsWhoWasBest) {
-    GameHarness bench({TOPIC_MSCLIFEAT});
-    const FrameId window = Open(bench, FeatBoardProc, {600, 460});
+    GameHarness harness({TOPIC_MSCLIFEAT});
+    const FrameId window = Open(harness, FeatBoardProc, {600, 460});
     FrameSend(window, FeatBoardOpened{0, 1});
-    bench.Answer();
-    bench.Settle();
-    EXPECT_TRUE(bench.Find("Today's best"));
-    EXPECT_TRUE(bench.Find("Maren Tal"));
-    EXPECT_TRUE(FrameHasTip(FrameGetParent(bench.Find("Corvin Dace")))) << "others were with him";
-    EXPECT_FALSE(FrameHasTip(FrameGetParent(bench.Find("Rill Anders"))));
-    bench.Picture("feats");
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("Today's best"));
+    EXPECT_TRUE(harness.Find("Maren Tal"));
+    EXPECT_TRUE(FrameHasTip(FrameGetParent(harness.Find("Corvin Dace")))) << "others were with him";
+    EXPECT_FALSE(FrameHasTip(FrameGetParent(harness.Find("Rill Anders"))));
+    harness.TakeScreenshot("feats");
 
-    bench.ClickOn("All time");
-    EXPECT_TRUE(bench.Find("Best of all time"));
-    EXPECT_FALSE(bench.Find("Maren Tal")) << "the server is slow";
-    bench.Answer();
-    bench.Settle();
-    EXPECT_TRUE(bench.Find("Maren Tal"));
+    harness.ClickText("All time");
+    EXPECT_TRUE(harness.Find("Best of all time"));
+    EXPECT_FALSE(harness.Find("Maren Tal")) << "the server is slow";
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("Maren Tal"));
 }
 
 TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
-    GameHarness bench({TOPIC_MSCLISCORE});
+    GameHarness harness({TOPIC_MSCLISCORE});
     const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
     FrameSetRect(boxes, {280, 540}, {466, 208});
-    bench.Settle();
-    EXPECT_FALSE(bench.Find("Lanterns"));
-    bench.Say("scores");
-    bench.Settle();
-    EXPECT_TRUE(bench.Find("Lanterns"));
+    harness.WaitUntilStill();
+    EXPECT_FALSE(harness.Find("Lanterns"));
+    harness.SendCommand("scores");
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("Lanterns"));
     EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
     constexpr u32 SCROLL = 2;
-    const FrameId chart = Open(bench, ScoreChartProc, {600, 400}), scroll = FrameGetChild(chart, SCROLL);
-    bench.Run(300);
-    bench.Picture("scores");
+    const FrameId chart = Open(harness, ScoreChartProc, {600, 400}), scroll = FrameGetChild(chart, SCROLL);
+    harness.Advance(300);
+    harness.TakeScreenshot("scores");
 
     const auto isAtEnd = [&] {
         return CtlScrollGetPos(scroll) + static_cast<i32>(CtlScrollGetPage(scroll)) >
@@ -59,19 +59,19 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     };
     EXPECT_TRUE(isAtEnd());
     FrameSetSize(chart, {300, 400});
-    bench.Settle();
+    harness.WaitUntilStill();
     EXPECT_TRUE(isAtEnd()) << "after the window was narrowed";
 
     constexpr u32 ICON = 3;
     ScoreDisplayMsg display = {.display = 3, .icon = ICON, .team = 1};
     GameCopyText(display.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
-    bench.Player().Send(display);
-    bench.Answer();
-    bench.Settle();
-    const FrameId value = bench.Find("Both teams");
+    harness.ServerPlayer().Send(display);
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    const FrameId value = harness.Find("Both teams");
     EXPECT_LE(FrameGetGeometry(value).size.x + 52, FrameGetGeometry(FrameGetParent(value)).size.x)
         << "beside the icon";
-    bench.Picture("score box");
+    harness.TakeScreenshot("score box");
 }
 
 TEST(Contests, TournamentsSayHowFarTheyAre) {
@@ -86,57 +86,57 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
                 {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current ranks"},
                 {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final ranks"},
                 {TOURNAMENT_CANCELED, 0, "This tournament was cancelled.", "Registration closed", nullptr}};
-    GameHarness bench({TOPIC_MSCLITOURN});
-    Open(bench, TournamentsProc, {640, 600});
-    bench.ClickOn("Lantern Cup");
+    GameHarness harness({TOPIC_MSCLITOURN});
+    Open(harness, TournamentsProc, {640, 600});
+    harness.ClickText("Lantern Cup");
     Tournament it = *MissionCliGetTournament(1);
     for (const bool isOpen : {false, true}) {
         for (const auto & row : ROWS) {
             it.period = row.period, it.round = row.round, it.roundKind = std::min(row.round, 4u);
-            bench.Player().Send(TournamentMsg{.tournament = it});
-            bench.Answer();
-            bench.Settle();
-            EXPECT_TRUE(bench.Find(row.times));
+            harness.ServerPlayer().Send(TournamentMsg{.tournament = it});
+            harness.AnswerRequests();
+            harness.WaitUntilStill();
+            EXPECT_TRUE(harness.Find(row.times));
             if (!isOpen) continue;
-            EXPECT_TRUE(bench.Find(row.state)) << row.times;
-            if (row.group) EXPECT_TRUE(bench.Find(row.group)) << row.times;
+            EXPECT_TRUE(harness.Find(row.state)) << row.times;
+            if (row.group) EXPECT_TRUE(harness.Find(row.group)) << row.times;
         }
-        if (!isOpen) bench.ClickOn("View teams");
+        if (!isOpen) harness.ClickText("View teams");
     }
-    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
+    EXPECT_TRUE(harness.Find("The Quay Lanterns"));
     it.instanceCount = 0;  // the next one begins tomorrow
-    bench.Player().Send(TournamentMsg{.tournament = it});
-    bench.Answer();
-    bench.Settle();
-    EXPECT_FALSE(bench.Find("The Quay Lanterns"));
+    harness.ServerPlayer().Send(TournamentMsg{.tournament = it});
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_FALSE(harness.Find("The Quay Lanterns"));
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
-    GameHarness bench({TOPIC_MSCLITOURN});
-    Open(bench, TournamentsProc, {640, 600});
-    bench.Picture("tournaments");
-    bench.ClickOn("Lantern Cup");
-    bench.ClickOn("View teams");
-    bench.Answer();
-    bench.Settle();
-    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
-    EXPECT_TRUE(bench.Find("Record"));
-    bench.Picture("tournament");
-    bench.ClickOn("Back");
-    EXPECT_FALSE(bench.Find("The Quay Lanterns"));
-    bench.ClickOn("Ferrymen's Evening");
-    EXPECT_TRUE(bench.Find("Decided by a single match."));
-    EXPECT_FALSE(bench.Find("Entry fee per player: 1 × Harbour Token")) << "nobody has any";
-    bench.ClickOn("View teams");
-    bench.Answer();
-    bench.Settle();
-    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
-    EXPECT_FALSE(bench.Find("Record")) << "they only sign up";
+    GameHarness harness({TOPIC_MSCLITOURN});
+    Open(harness, TournamentsProc, {640, 600});
+    harness.TakeScreenshot("tournaments");
+    harness.ClickText("Lantern Cup");
+    harness.ClickText("View teams");
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("The Quay Lanterns"));
+    EXPECT_TRUE(harness.Find("Record"));
+    harness.TakeScreenshot("tournament");
+    harness.ClickText("Back");
+    EXPECT_FALSE(harness.Find("The Quay Lanterns"));
+    harness.ClickText("Ferrymen's Evening");
+    EXPECT_TRUE(harness.Find("Decided by a single match."));
+    EXPECT_FALSE(harness.Find("Entry fee per player: 1 × Harbour Token")) << "nobody has any";
+    harness.ClickText("View teams");
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("The Quay Lanterns"));
+    EXPECT_FALSE(harness.Find("Record")) << "they only sign up";
 
     PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, 0);  // who fights whom
-    bench.ClickOn("Back");
-    bench.ClickOn("Lantern Cup");
-    bench.ClickOn("View teams");
-    bench.Run(500);
-    bench.Picture("tournament pairs");
+    harness.ClickText("Back");
+    harness.ClickText("Lantern Cup");
+    harness.ClickText("View teams");
+    harness.Advance(500);
+    harness.TakeScreenshot("tournament pairs");
 }

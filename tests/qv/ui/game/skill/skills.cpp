@@ -17,9 +17,9 @@
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 #include "testlib/player/player.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 #include <cstring>
 #include <limits>
 
@@ -41,7 +41,7 @@ class Skills : public testing::Test {
 protected:
     Skills() {
         s_map = MISSION_MAP_OUTPOST;
-        GamePlayer & player = m_harness.Player();
+        GamePlayer & player = m_harness.ServerPlayer();
         player.instance->place.map = TOWN;
         GameAgent own;
         own.team = GAME_TEAM_PLAYERS;
@@ -49,31 +49,31 @@ protected:
         s_own = player.agent = GameAddAgent(*player.instance, own).id;
         player.hasLoadedMap = true;
         PEER_CHCLISKILL.onAgents(player);
-        m_harness.Answer();
+        m_harness.AnswerRequests();
     }
     ~Skills() override { s_own = s_foe = 0; }
 
     void EnterGame() {  // a foe stands there
         s_map = MISSION_MAP_GAME;
-        m_harness.Player().instance->place.map = WILDS;
+        m_harness.ServerPlayer().instance->place.map = WILDS;
         GameAgent foe;
         foe.team = GAME_TEAM_MONSTERS;
-        s_foe = GameAddAgent(*m_harness.Player().instance, foe).id;
+        s_foe = GameAddAgent(*m_harness.ServerPlayer().instance, foe).id;
     }
     void Pass(u32 ms) {
         constexpr u32 TICK = 50;
-        GameInstance & here = *m_harness.Player().instance;
+        GameInstance & here = *m_harness.ServerPlayer().instance;
         for (u32 t = 0; t < ms; t += TICK) {
             GameGetWorld(here).nowMs += TICK;
             PEER_CHCLISKILL.onTick(here, TICK);
         }
-        m_harness.Answer();
+        m_harness.AnswerRequests();
     }
     FrameId AddBar(u32 styles, const Coord2f & size = {512, 64}, const Coord2f & at = {250, 30}) {
         const FrameId bar = FrameCreate(FRAME_ROOT, styles, 1, GmSkillBarProc);
         FrameSetRect(bar, at, size);
         GmSkillBarSetAgent(bar, s_own);
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
         return bar;
     }
     static Coord2f Middle(FrameId bar, u32 slot) {
@@ -83,7 +83,7 @@ protected:
     }
     f64 LightOf(FrameId bar, u32 slot) {  // as the player sees it
         constexpr i32 HALF = 20, WIDTH = 1024, HEIGHT = 768;
-        const std::vector<u32> pixels = m_harness.Picture("skill-light");
+        const std::vector<u32> pixels = m_harness.TakeScreenshot("skill-light");
         const Coord2f middle = Middle(bar, slot);
         f64 light = 0;
         for (i32 y = -HALF; y < HALF; ++y)
@@ -109,14 +109,14 @@ protected:
 
 TEST_F(Skills, TheBarIsTheServersAfterAnything) {
     TestRandom random;
-    const std::vector<u32> known = GameGetLearnedSkills(m_harness.Player());
+    const std::vector<u32> known = GameGetLearnedSkills(m_harness.ServerPlayer());
     ASSERT_GT(known.size(), 2u);
     for (u32 i = 0; i < 2000; ++i) {
         const u32 slot = random.Below(SKILL_SLOTS), other = random.Below(SKILL_SLOTS);
         const u32 skill = random.OneIn(4)   ? 0
                           : random.OneIn(4) ? 1 + random.Below(60)  // most are refused
                                             : known[random.Below(static_cast<u32>(known.size()))];
-        m_harness.Player().refusal = random.OneIn(6);
+        m_harness.ServerPlayer().refusal = random.OneIn(6);
         switch (random.Below(4)) {
         case 0:
         case 1: CharCliSkillSetHotKey(s_own, slot, skill, random.Below(3)); break;
@@ -128,9 +128,9 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
         }
         }
         if (random.OneIn(3)) continue;  // late answers
-        m_harness.Answer();
-        m_harness.Player().refusal = 0;
-        const std::string & kept = m_harness.Player().character->saveData["skills"];
+        m_harness.AnswerRequests();
+        m_harness.ServerPlayer().refusal = 0;
+        const std::string & kept = m_harness.ServerPlayer().character->saveData["skills"];
         for (u32 k = 0; k < SKILL_SLOTS && !kept.empty(); ++k) {
             u32 theirs[2], skill = 0, copy = 0;
             std::memcpy(theirs, kept.data() + k * sizeof(theirs), sizeof(theirs));
@@ -142,45 +142,45 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
 
 TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     EXPECT_FALSE(GmSkillUseHotKey(s_own, 0)) << "not in towns";
-    for (const u32 skill : {7u, 13u}) GameSetSkill(m_harness.Player(), skill == 13, skill);
-    m_harness.Answer();
+    for (const u32 skill : {7u, 13u}) GameSetSkill(m_harness.ServerPlayer(), skill == 13, skill);
+    m_harness.AnswerRequests();
     EnterGame();
-    GameFindPlayerAgent(m_harness.Player())->weapon.type = SKILL_WEAPONS_ANY;
-    Heard<SkillCasting> casting;
-    Heard<SkillPending> pending;
-    Heard<SkillRecharging> recharging;
+    GameFindPlayerAgent(m_harness.ServerPlayer())->weapon.type = SKILL_WEAPONS_ANY;
+    EventSpy<SkillCasting> casting;
+    EventSpy<SkillPending> pending;
+    EventSpy<SkillRecharging> recharging;
     const FrameId bar = AddBar(GM_SKILL_BAR_USES_SKILLS | GM_SKILL_BAR_BACKGROUND);
 
     m_harness.Click(Middle(bar, 0));
-    EXPECT_EQ(m_harness.Asked(), 1u);
-    m_harness.Answer();
-    EXPECT_EQ(pending.Take(), 2u);
-    EXPECT_TRUE(casting.Take() == 1 && casting.last.isCasting && CharCliSkillIsCasting(s_own, 0));
+    EXPECT_EQ(m_harness.CountRequests(), 1u);
+    m_harness.AnswerRequests();
+    EXPECT_EQ(pending.TakeCount(), 2u);
+    EXPECT_TRUE(casting.TakeCount() == 1 && casting.last.isCasting && CharCliSkillIsCasting(s_own, 0));
     Pass(1100);
-    EXPECT_TRUE(casting.Take() == 1 && !casting.last.isCasting);
-    EXPECT_EQ(recharging.Take(), 1u);
+    EXPECT_TRUE(casting.TakeCount() == 1 && !casting.last.isCasting);
+    EXPECT_EQ(recharging.TakeCount(), 1u);
     EXPECT_EQ(recharging.last.total, 5);
     EXPECT_GT(CharCliSkillGetRechargeMs(s_own, 0), 4000u);
 
     m_harness.Click(Middle(bar, 0));  // too early
     m_harness.Click(Middle(bar, 1));  // without adrenaline
-    m_harness.Answer();
-    EXPECT_EQ(casting.Take(), 0u);
+    m_harness.AnswerRequests();
+    EXPECT_EQ(casting.TakeCount(), 0u);
     for (u32 blow = 1; blow <= 4; ++blow) {
-        GameFindPlayerAgent(m_harness.Player())->nextAttackMs = blow;
+        GameFindPlayerAgent(m_harness.ServerPlayer())->nextAttackMs = blow;
         Pass(50);
     }
     EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 100u);
     m_harness.Click(Middle(bar, 1));
-    m_harness.Answer();
+    m_harness.AnswerRequests();
     Pass(800);
-    EXPECT_EQ(casting.Take(), 2u);
+    EXPECT_EQ(casting.TakeCount(), 2u);
     EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 0u);
-    EXPECT_LT(GameFindAgent(*m_harness.Player().instance, s_foe)->health, 1);
+    EXPECT_LT(GameFindAgent(*m_harness.ServerPlayer().instance, s_foe)->health, 1);
 }
 
 TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
-    Heard<SkillBarChanged> changed;
+    EventSpy<SkillBarChanged> changed;
     const u32 before = SkillIn(0);
     SkillBarMsg bar = {.agent = s_own, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
     TopicHarness::Receive(bar);
@@ -190,14 +190,14 @@ TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
     TopicHarness::Receive(SkillDisabledMsg{.agent = s_own, .slot = 8});
     TopicHarness::Receive(SkillRechargeMsg{.agent = s_own, .skill = before, .ms = ~0u});
     TopicHarness::Receive(SkillPendingMsg{.agent = 4711, .skill = before});
-    EXPECT_EQ(changed.Take(), 0u);
+    EXPECT_EQ(changed.TakeCount(), 0u);
     EXPECT_EQ(SkillIn(0), before);
     EXPECT_EQ(CharCliSkillGetRechargeMs(s_own, 0), 0u);
 }
 
 // Which skills he shall not use, the servers decide.
 TEST_F(Skills, ShowTheCrossesThatAreTold) {
-    Heard<SkillBarChanged> changed;
+    EventSpy<SkillBarChanged> changed;
     SkillBarMsg bar = {
         .agent = s_own, .isAnswer = 1, .skills = {SKILL_SLOTS, {}}, .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
@@ -206,7 +206,7 @@ TEST_F(Skills, ShowTheCrossesThatAreTold) {
         const u32 before = u32{CharCliSkillIsHotKeyDisabled(s_own, 2)} << 2;
         bar.disabled = disabled;
         TopicHarness::Receive(bar);
-        EXPECT_EQ(changed.Take(), disabled != before ? 1u : 0u);
+        EXPECT_EQ(changed.TakeCount(), disabled != before ? 1u : 0u);
         EXPECT_EQ(CharCliSkillIsHotKeyDisabled(s_own, 2), disabled != 0);
     }
 }
@@ -216,18 +216,18 @@ TEST_F(Skills, ShowTheCrossesThatAreTold) {
 TEST_F(Skills, MoveWithTheMouse) {
     const FrameId bar = AddBar(0);
     const u32 first = SkillIn(0), third = SkillIn(2);
-    m_harness.Move(Middle(bar, 0));
-    m_harness.Press();
-    m_harness.Move(Middle(bar, 1));
-    m_harness.Move(Middle(bar, 2));
-    m_harness.Release();
-    m_harness.Settle();
+    m_harness.MoveMouse(Middle(bar, 0));
+    m_harness.PressMouse();
+    m_harness.MoveMouse(Middle(bar, 1));
+    m_harness.MoveMouse(Middle(bar, 2));
+    m_harness.ReleaseMouse();
+    m_harness.WaitUntilStill();
     EXPECT_TRUE(SkillIn(2) == first && SkillIn(0) == third);
-    m_harness.Move(Middle(bar, 4));  // and nothing happens beside the bar
-    m_harness.Press();
-    m_harness.Move({600, 500});
-    m_harness.Release();
-    m_harness.Answer();
+    m_harness.MoveMouse(Middle(bar, 4));  // and nothing happens beside the bar
+    m_harness.PressMouse();
+    m_harness.MoveMouse({600, 500});
+    m_harness.ReleaseMouse();
+    m_harness.AnswerRequests();
     EXPECT_TRUE(SkillIn(2) == first && SkillIn(4));
 }
 
@@ -253,10 +253,10 @@ TEST_F(Skills, SurviveAnything) {
         case 8: FrameBroadcast(HintPointsAt{random.Below(20)}); break;
         case 9: FrameBroadcast(AgentComboChanged{agent(), random.Below(9)}); break;
         case 10: s_map = random.OneIn(2) ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; break;
-        case 11: m_harness.Move(Middle(bar, slot)), m_harness.Press(); break;
-        case 12: m_harness.Release(); break;
+        case 11: m_harness.MoveMouse(Middle(bar, slot)), m_harness.PressMouse(); break;
+        case 12: m_harness.ReleaseMouse(); break;
         case 13:
-            if (random.OneIn(4)) m_harness.Answer();
+            if (random.OneIn(4)) m_harness.AnswerRequests();
             if (!random.OneIn(9)) break;
             FrameDestroy(bar);  // also in the middle of a drag
             m_harness.Step();
@@ -271,7 +271,7 @@ TEST_F(Skills, SurviveAnything) {
 TEST_F(Skills, ShowHowFarTheyAre) {
     const u32 skills[SKILL_SLOTS] = {7, 13, 22, 56, 28, 33, 41, 0};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) CharCliSkillSetHotKey(s_own, i, skills[i], 0);
-    m_harness.Forget();
+    m_harness.DiscardRequests();
     EnterGame();
     const FrameId bar = AddBar(GM_SKILL_BAR_USES_SKILLS | GM_SKILL_BAR_BACKGROUND);
     TopicHarness::Receive(SkillRechargeMsg{.agent = s_own, .skill = 7, .ms = 3500});
@@ -292,22 +292,22 @@ TEST_F(Skills, ShowHowFarTheyAre) {
     FrameSetRect(chosen, {60, 460}, {400, 50});
     GmSkillBarSetAgent(chosen, s_own);
     FrameBroadcast(DeckBuilderAgentChanged{s_own});
-    m_harness.Run(300);
+    m_harness.Advance(300);
     const f64 before = LightOf(bar, 0);
-    m_harness.Run(1200);
+    m_harness.Advance(1200);
     EXPECT_GT(LightOf(bar, 0), 1.1 * before) << "the hand sweeps darkness off";
-    m_harness.Move(Middle(bar, 0));
-    m_harness.Run(300);
-    m_harness.Picture("skill-bar");
+    m_harness.MoveMouse(Middle(bar, 0));
+    m_harness.Advance(300);
+    m_harness.TakeScreenshot("skill-bar");
 }
 
 // --- what is said about them
 
-static std::string Read(GameHarness & bench, const CodedChar * text) {
+static std::string Read(GameHarness & harness, const CodedChar * text) {
     static std::string s_read;
     s_read = "nothing";
-    TextDecode(text, [](void *, const char16_t * words) { s_read = Narrow(words); }, nullptr);
-    if (s_read == "nothing") bench.Settle();
+    TextDecode(text, [](void *, const char16_t * words) { s_read = ToUtf8(words); }, nullptr);
+    if (s_read == "nothing") harness.WaitUntilStill();
     return s_read;
 }
 
@@ -337,7 +337,7 @@ TEST_F(Skills, HaveTips) {
     for (const u32 skill : {13u, 31u, 43u, 58u}) {
         const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_ALL_RANKS};
         const FrameId frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
-        m_harness.Settle();
+        m_harness.WaitUntilStill();
         const Coord2f size = FrameCalcSize(frame, {0, 0});
         EXPECT_TRUE(size.x >= 150 && size.x < 400 && size.y > 40 && size.y < 300) << skill;
         FrameSetRect(frame, {x, 400}, size);
@@ -356,6 +356,6 @@ TEST_F(Skills, HaveTips) {
         if (step == 6) GmSkillImageSetOutline(image, true);
         x += 130;
     }
-    m_harness.Run(900);
-    m_harness.Picture("skill-tips");
+    m_harness.Advance(900);
+    m_harness.TakeScreenshot("skill-tips");
 }

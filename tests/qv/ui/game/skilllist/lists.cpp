@@ -12,8 +12,8 @@
 #include "qv/ui/game/skilllist/gmskillgroups.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmcontext.h"
-#include "testlib/topicbench.h"
-#include "testlib/uibench.h"
+#include "testlib/topicharness.h"
+#include "testlib/uiharness.h"
 #include <algorithm>
 #include <map>
 
@@ -42,7 +42,7 @@ static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
 }
 
 TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
-    UiHarness bench;
+    UiHarness harness;
     TestRandom random;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
     FrameSetRect(list, {100, 50}, {500, 600});
@@ -66,7 +66,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         case 4: GmSkillListSelect(list, skill); break;
         default: GmSkillListAdd(list, {skill}); ++copies[skill];
         }
-        if (random.OneIn(8)) bench.Step();  // else places are late
+        if (random.OneIn(8)) harness.Step();  // else places are late
         std::map<u32, std::map<u32, u32>> expected, shown;
         for (const auto & [id, count] : copies)
             expected[GmSkillGetGroup(static_cast<GmSkillSort>(sort), id)][id] = count;
@@ -80,7 +80,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         const u32 selected = GmSkillListGetSelection(list).skill;
         ASSERT_TRUE(!selected || copies.contains(selected)) << i;
     }
-    bench.Settle();
+    harness.WaitUntilStill();
     for (const auto & [group, skills] : Shown(list))  // names are there now
         for (usize k = 1; k < skills.size(); ++k) {
             const FrameId entries = GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
@@ -92,7 +92,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
 }
 
 TEST(SkillList, LooksAsItShould) {
-    UiHarness bench;
+    UiHarness harness;
     for (u32 view = 0; view < GM_SKILL_VIEWS; ++view) {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1 + view, GmSkillListProc);
         FrameSetRect(list, {10 + 335.0f * static_cast<f32>(view), 20}, {325, 720});
@@ -103,18 +103,18 @@ TEST(SkillList, LooksAsItShould) {
     }
     PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, GM_SKILL_VIEW_ROWS);
     PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, GM_SKILL_SORT_ATTRIBUTE);
-    bench.Settle();
-    bench.Picture("skilllist_rows");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("skilllist_rows");
     PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, GM_SKILL_VIEW_SMALL);
     PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, GM_SKILL_SORT_COST);
-    bench.Settle();
-    bench.Picture("skilllist_pictures");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("skilllist_pictures");
 }
 
 // What is unlocked while they are open is offered as it will be later.
 TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     constexpr u32 LIST = 3;
-    UiHarness bench;
+    UiHarness harness;
     TopicsRegister();
     GmContextCreate();
     const FrameId area = FrameCreate(FRAME_ROOT, 0, 1, GmDeckAreaProc);

@@ -18,7 +18,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
-#include "testlib/topicbench.h"
+#include "testlib/topicharness.h"
 
 static void Say(Player & player, const char16_t * command) {
     ASSERT_TRUE(CommSendChat(command, 0));
@@ -42,54 +42,55 @@ TEST(Social, TalksAndListens) {
     ASSERT_TRUE(CharCliTalkTo(storyteller, false));
     player.Wait(8000);
     player.Click("Farewell.");  // he is asked about a quest first
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
     ASSERT_TRUE(CharCliTalkTo(storyteller, false));
-    player.Until([&] { return player.Sees("Have you heard how the marsh got its lights?"); });
+    player.WaitUntil([&] { return player.CanSee("Have you heard how the marsh got its lights?"); });
     player.Wait(500);
-    player.Picture("talk");
+    player.TakeScreenshot("talk");
     player.Click("Tell me.");
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
-    player.Until([&] { return player.Sees("hung her lamps on the reeds"); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
+    player.WaitUntil([&] { return player.CanSee("hung her lamps on the reeds"); });
     player.Wait(1200);
-    player.Picture("speech");
+    player.TakeScreenshot("speech");
     player.Wait(8000);
-    player.Until([&] { return player.Sees("They are still waiting for her"); });
+    player.WaitUntil([&] { return player.CanSee("They are still waiting for her"); });
     const FrameId speech = FindFrame(SpeechProc);
     const FrameGeometry at = FrameGetGeometry(speech);
     const Coord2f end = {at.position.x + at.size.x, at.position.y + at.size.y},
                   corner = FrameMapPoint(FrameGetParent(speech), end, FRAME_ROOT);
     constexpr f32 TO_BOX = 12, HEIGHT = 768;
-    Press(player, {static_cast<i32>(corner.x - TO_BOX), static_cast<i32>(HEIGHT - corner.y + TO_BOX)},
-          FRAME_BUTTON_LEFT, 50);
+    HoldMouseButton(player,
+                    {static_cast<i32>(corner.x - TO_BOX), static_cast<i32>(HEIGHT - corner.y + TO_BOX)},
+                    FRAME_BUTTON_LEFT, 50);
     EXPECT_FALSE(FrameIsValid(speech)) << "he has read enough";
 
     Say(player, u"/news");
-    player.Until([&] { return player.Sees("Lanterns are half price"); });
+    player.WaitUntil([&] { return player.CanSee("Lanterns are half price"); });
     player.Wait(1200);
-    player.Picture("notices");
+    player.TakeScreenshot("notices");
     Say(player, u"/notice");
 
     // A vote remembers its reason, but not one that is barred now.
     Say(player, u"/vote Wren Hallow");
     player.Click("Offensive name");
     player.Wait(100);
-    player.Picture("vote");
+    player.TakeScreenshot("vote");
     player.Click("Vote/Vote");
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_VOTE); });
+    player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_VOTE); });
     EXPECT_EQ(PrefGetValue(PREF_VALUE_VOTE), 4u);
 
     FrameBroadcast(CreditsOpen{});
     GmCreditsShow(FrameGetChild(view, GM_CHILD_CREDITS_WINDOW), 3);
     player.Wait(100);
-    EXPECT_TRUE(player.Sees("Hanne Colby"));
-    player.Picture("credits");
+    EXPECT_TRUE(player.CanSee("Hanne Colby"));
+    player.TakeScreenshot("credits");
 
     // For developers. Those who never reported a movement disappear, too.
     FrameBroadcast(AnimMonitorAdd{storyteller, CharCliAgentGetName(storyteller), u"Greet", u"Wave"});
     FrameBroadcast(AgentViewDestroyed{storyteller + 1000});
-    EXPECT_TRUE(player.Sees("Wave"));
+    EXPECT_TRUE(player.CanSee("Wave"));
     FrameBroadcast(AnimMonitorRemove{storyteller});
-    EXPECT_FALSE(player.Sees("Wave"));
+    EXPECT_FALSE(player.CanSee("Wave"));
 }
 
 static FriendStatus StatusOf(const char16_t * name) {
@@ -100,30 +101,30 @@ static FriendStatus StatusOf(const char16_t * name) {
 TEST(Friends, ComeGoAndChangeTheirNames) {
     Player player;
     const FrameId view = EnterTown(player);
-    player.Until([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
-    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
-    player.Until([&] { return player.Sees("Wren Hallow") && player.Sees("Loud Larkin"); });
+    player.WaitUntil([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
+    player.PressKey(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
+    player.WaitUntil([&] { return player.CanSee("Wren Hallow") && player.CanSee("Loud Larkin"); });
     player.Wait(200);
-    player.Picture("friends");
+    player.TakeScreenshot("friends");
 
     // The button beside a name opens a menu.
-    const FrameId row = FrameGetParent(player.Await("Wren Hallow [Hollow Quay]"));
+    const FrameId row = FrameGetParent(player.WaitForFrame("Wren Hallow [Hollow Quay]"));
     player.Click(FrameGetChild(row, 0));
-    player.Await("Ignore Wren Hallow");
-    player.Picture("friends_menu");
+    player.WaitForFrame("Ignore Wren Hallow");
+    player.TakeScreenshot("friends_menu");
     FriendMsg above = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
     StrCopy(above.name, u"Ada Brook", ArrayLength(above.name));
     TopicHarness::Receive(above, MSG_PROTOCOL_LOGIN);
-    player.Until([&] { return player.Sees("Ada Brook"); });
+    player.WaitUntil([&] { return player.CanSee("Ada Brook"); });
     player.Wait(100);
     EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "another entry would lie where he points";
     TopicHarness::Receive(FriendRemovedMsg{.account = above.account}, MSG_PROTOCOL_LOGIN);
     player.Wait(100);
     player.Click(FrameGetChild(row, 0));
     player.Click("Ignore Wren Hallow");
-    player.Until([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_IGNORED; });
+    player.WaitUntil([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_IGNORED; });
     FriendMove(FriendFindByName(u"Wren Hallow")->friendId, FRIEND_FRIEND);
-    player.Until([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_FRIEND; });
+    player.WaitUntil([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_FRIEND; });
 
     Say(player, u"/friend 0");
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
@@ -141,7 +142,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     });
     player.Wait(1000);
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, !PrefGetFlag(PREF_FLAG_CHAT_TIMES));
-    player.Until([] { return StatusOf(u"Wren Hallow") == FRIEND_ONLINE; });
+    player.WaitUntil([] { return StatusOf(u"Wren Hallow") == FRIEND_ONLINE; });
 
     const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
     // By name: somebody new, somebody unknown, somebody who was ignored.
@@ -151,7 +152,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
         CtlEditSetText(field, u"");
         player.Click(field);
         player.Type(name);
-        player.Key(OS_KEY_ENTER);
+        player.PressKey(OS_KEY_ENTER);
         player.Wait(300);
     };
     add("nobody at all");
@@ -181,16 +182,16 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     player.Wait(300);
     EXPECT_TRUE(FriendFindByName(u"Ilsa Wend"));
     FriendRename(ilsa, u"Ilsa");
-    player.Until([] { return FriendFindByName(u"Ilsa") != nullptr; });
+    player.WaitUntil([] { return FriendFindByName(u"Ilsa") != nullptr; });
     FriendRemove(ilsa);
-    player.Until([=] { return !FriendGet(ilsa); });
+    player.WaitUntil([=] { return !FriendGet(ilsa); });
 
     // Who was met is kept here, and asked of nobody.
     FriendAddRecent(u"Perrin Loam", nullptr, FRIEND_MET);
     player.Wait(100);
-    EXPECT_TRUE(player.Sees("Recently met"));
+    EXPECT_TRUE(player.CanSee("Recently met"));
     FriendMove(FriendFindByName(u"Perrin Loam")->friendId, FRIEND_FRIEND);
-    player.Until([] { return FriendFindByName(u"Perrin Loam")->category == FRIEND_FRIEND; });
-    EXPECT_FALSE(player.Sees("Recently met"));
+    player.WaitUntil([] { return FriendFindByName(u"Perrin Loam")->category == FRIEND_FRIEND; });
+    EXPECT_FALSE(player.CanSee("Recently met"));
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_FRIENDS));
 }

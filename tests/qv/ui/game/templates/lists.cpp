@@ -8,7 +8,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/path.h"
-#include "testlib/player/gamebench.h"
+#include "testlib/player/gameharness.h"
 
 static u32 Lines(FrameId list) {
     constexpr u32 LINES = 0;
@@ -28,8 +28,8 @@ static TemplateBuild FullEquipment() {
 
 TEST(TemplateLists, AllFollowTheDisk) {
     TestFolder folder;
-    GameHarness bench({});
-    OsSetDataFolder(Inside(folder.Path()).c_str());
+    GameHarness harness({});
+    OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     const TemplateBuild build = {.type = TEMPLATE_SKILLS};
     for (const char16_t * name : {u"Harbour watch", u"Night walk", u"Ferry\\Toll"})
         ASSERT_EQ(AcctCliTemplateSave(u"\\", name, build), TEMPLATE_DONE);
@@ -39,7 +39,7 @@ TEST(TemplateLists, AllFollowTheDisk) {
         lists[i] = FrameCreate(FRAME_ROOT, 0, 1 + i, TmplListProc, &type);
         FrameSetRect(lists[i], {40 + 320 * static_cast<f32>(i), 40}, {300, 300});
     }
-    bench.Settle();
+    harness.WaitUntilStill();
     for (const FrameId list : lists) EXPECT_EQ(Lines(list), 3u);
 
     u32 first = 0;
@@ -50,12 +50,12 @@ TEST(TemplateLists, AllFollowTheDisk) {
     TmplListRefresh(lists[1]);
     for (const FrameId list : lists) EXPECT_EQ(Lines(list), 2u);
     EXPECT_EQ(TmplListGetSelection(lists[0]).id, first);
-    bench.Settle();
-    bench.Picture("template lists");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("template lists");
     const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(lists[1], 0), 2 * first + 1);
-    bench.Move(FrameMapPoint(line, {40, 8}, FRAME_ROOT));
-    bench.Run(1000);
-    bench.Picture("template tip");
+    harness.MoveMouse(FrameMapPoint(line, {40, 8}, FRAME_ROOT));
+    harness.Advance(1000);
+    harness.TakeScreenshot("template tip");
     ASSERT_TRUE(FrameGetTip());
     EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(line)->outer.y1) << "above the line";
 
@@ -74,18 +74,18 @@ TEST(TemplateLists, AllFollowTheDisk) {
 TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
     constexpr u32 SUMMARY = 5, FIRST_PIECE = 32;
     TestFolder folder;
-    GameHarness bench({});
-    OsSetDataFolder(Inside(folder.Path()).c_str());
+    GameHarness harness({});
+    OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     const TemplateBuild build = FullEquipment();
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
     const TemplateSave opened = {TEMPLATE_EQUIPMENT, 0, &build};
     const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &opened);
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
     FrameSetRect(window, {200, 200}, {420, 200});
-    bench.Settle();
-    bench.ClickOn("Harbour watch");
-    bench.Picture("template summary");
-    EXPECT_TRUE(FrameIsEnabled(bench.Find("Replace"))) << "it was chosen";
+    harness.WaitUntilStill();
+    harness.ClickText("Harbour watch");
+    harness.TakeScreenshot("template summary");
+    EXPECT_TRUE(FrameIsEnabled(harness.Find("Replace"))) << "it was chosen";
     for (const u32 part : {0, 1}) {
         const FrameId picture = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + part);
         EXPECT_TRUE(FrameHasTip(picture)) << part;
@@ -93,15 +93,15 @@ TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
 }
 
 TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
-    GameHarness bench({});
+    GameHarness harness({});
     const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS});
     for (const auto & [typed, isCode] :
          {std::pair{code, true}, {u" " + code + u"\u00A0 ", true}, {code + u"!", false}}) {
         const TemplateCode opened = {0, TEMPLATE_SKILLS, typed.c_str(), nullptr};
         const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &opened);
         FrameSetRect(window, {100, 100}, {500, 400});
-        bench.Settle();
-        EXPECT_EQ(FrameIsEnabled(bench.Find("Save")), isCode);
+        harness.WaitUntilStill();
+        EXPECT_EQ(FrameIsEnabled(harness.Find("Save")), isCode);
         constexpr u32 SUMMARY = 6, FIRST_SKILL = 16;
         EXPECT_TRUE(FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_SKILL)) << "empty, if it is no code";
         FrameDestroy(window);
@@ -110,7 +110,7 @@ TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
 
 TEST(TemplateCodeWindow, ShowsSevenPieces) {
     constexpr u32 SUMMARY = 6, LAST_PIECE = 32 + 4 * (TEMPLATE_PIECES - 1);
-    GameHarness bench({});
+    GameHarness harness({});
     const std::u16string equipment = AcctCliTemplateEncode(FullEquipment());
     const TemplateCode opened = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
                        invalid = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};
@@ -119,8 +119,8 @@ TEST(TemplateCodeWindow, ShowsSevenPieces) {
     for (const FrameId window : windows) FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
     FrameSetRect(windows[0], {20, 100}, {460, 440});
     FrameSetRect(windows[1], {500, 100}, {460, 300});
-    bench.Settle();
-    bench.Picture("template codes");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("template codes");
     const FrameId summary = FrameGetChild(windows[0], SUMMARY);
     EXPECT_GE(FrameGetGeometry(FrameGetChild(summary, LAST_PIECE)).position.y, 0);
 }

@@ -127,27 +127,27 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     constexpr f32 VISIBLE = 30;
     const f32 usual = lift();
     EXPECT_TRUE(CommSendChat(u"/buff 2504", 0));  // for three seconds, he is seen from above and afar
-    player.Until([&] { return !CharCliAgentGetBuffs(own).empty(); });
+    player.WaitUntil([&] { return !CharCliAgentGetBuffs(own).empty(); });
     arrive();
     EXPECT_GT(lift(), usual + VISIBLE);
 
     const auto isCovered = [] {  // by the world's map
         return !FrameIsVisible(FrameGetChild(GameView(), GM_CHILD_SKILL_BAR));
     };
-    player.Key('M');
-    player.Until(isCovered);
-    player.SetStep(1);  // it lasts for a quarter of a second
+    player.PressKey('M');
+    player.WaitUntil(isCovered);
+    player.SetStepMs(1);  // it lasts for a quarter of a second
     FrameBroadcast(PlayerDamaged{5, 0});
     EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
-    player.Picture("view_hurt_behind_the_map");
-    player.SetStep(16);
+    player.TakeScreenshot("view_hurt_behind_the_map");
+    player.SetStepMs(16);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
-    player.Until([&] { return CharCliAgentIsDead(own); });
-    player.Key('M');
-    player.Until([&] { return !isCovered(); });
+    player.WaitUntil([&] { return CharCliAgentIsDead(own); });
+    player.PressKey('M');
+    player.WaitUntil([&] { return !isCovered(); });
     arrive();
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
-    player.Picture("view_found_dead");
+    player.TakeScreenshot("view_found_dead");
     AvSetFocus(0);
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD)) << "whoever comes next is alive";
 
@@ -223,7 +223,7 @@ TEST(GameView, StaysWhateverItHears) {
         case 39: return FrameBroadcast(TemplateLoad{random.Below(2), Id()});
         case 40: return FrameBroadcast(ItemMove{Id(), Id(), Id(), random.OneIn(2)});
         case 41: return FrameBroadcast(AccountFeatureChanged{random.Below(132)});
-        case 42: return player.Key(random.OneIn(4) ? OS_KEY_ESCAPE : 'A' + random.Below(26));
+        case 42: return player.PressKey(random.OneIn(4) ? OS_KEY_ESCAPE : 'A' + random.Below(26));
         case 43: return player.Wait(20);
         }
     };
@@ -240,7 +240,7 @@ TEST(GameView, StaysWhateverItHears) {
     const auto Leave = [&] {  // to his characters
         FrameBroadcast(CinematicEnded{});
         FrameBroadcast(LeaveRequested{true});
-        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         player.Wait(3000);
         return HandleCount();
     };
@@ -249,8 +249,8 @@ TEST(GameView, StaysWhateverItHears) {
     for (u32 i = 0; i < ALL; ++i) {
         if (i == FIRST) {
             before = Leave();
-            player.Key(OS_KEY_ENTER);
-            Arrive(player);
+            player.PressKey(OS_KEY_ENTER);
+            WaitForArrival(player);
         }
         Once();
         if (i % 10) continue;

@@ -16,7 +16,7 @@ static void FindTexts(const Frame * frame, std::vector<const Frame *> * texts) {
         if (!FrameIsShown(child->id)) continue;
         if (FrameHasClass(child->id, CtlViewProc) || FrameHasClass(child->id, CtlListProc))
             continue;  // they scroll
-        if (!Player::TextOf(child->id).empty()) texts->push_back(child);
+        if (!Player::GetFrameText(child->id).empty()) texts->push_back(child);
         FindTexts(child, texts);
     }
 }
@@ -27,7 +27,7 @@ static void ExpectApart(const Frame * window) {
     FindTexts(window, &texts);
     for (const Frame * text : texts) {
         const Rect2f &at = text->outer, &all = window->outer;
-        const std::string name = Player::TextOf(text->id);
+        const std::string name = Player::GetFrameText(text->id);
         EXPECT_GE(at.x0, all.x0) << name;
         EXPECT_LE(at.x1, all.x1) << name;
         EXPECT_GE(at.y0, all.y0) << name;
@@ -38,7 +38,7 @@ static void ExpectApart(const Frame * window) {
                 FrameIsDescendant(text->id, other->id) || FrameIsDescendant(other->id, text->id);
             EXPECT_TRUE(isWithin || std::min(at.x1, there.x1) - std::max(at.x0, there.x0) < SLACK ||
                         std::min(at.y1, there.y1) - std::max(at.y0, there.y0) < SLACK)
-                << name << " lies over " << Player::TextOf(other->id);
+                << name << " lies over " << Player::GetFrameText(other->id);
         }
     }
 }
@@ -51,13 +51,13 @@ TEST(SmallWindows, HaveRoomForTheirTexts) {
     Player player({.screen = {800, 600}});
     EnterTown(player);
     for (const GmWindow window : WINDOWS) {
-        SCOPED_TRACE(Narrow(GmWindowGetRow(window).name));
+        SCOPED_TRACE(ToUtf8(GmWindowGetRow(window).name));
         const FrameId frame = GmViewOpenWindow(GameView(), window);
         player.Wait(300);
         FrameSetSize(frame, {1, 1});
         player.Wait(100);
         ExpectApart(FrameFind(frame));
-        player.Picture("small_" + Narrow(GmWindowGetRow(window).name));
+        player.TakeScreenshot("small_" + ToUtf8(GmWindowGetRow(window).name));
         FrameDestroy(frame);
     }
 }
@@ -80,20 +80,20 @@ TEST(Windows, HaveRoomForTextsThatComeLate) {
     TextUpdate(FORGOTTEN_MS);
     const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
     FrameLayoutPass();  // the first picture of it
-    const Frame * box = FrameFind(player.Await("List my party"));
+    const Frame * box = FrameFind(player.WaitForFrame("List my party"));
     const Rect2f seen = box->outer;
     FrameRelayoutAll();
-    player.Await("List my party");
+    player.WaitForFrame("List my party");
     EXPECT_EQ(box->outer, seen);
     ExpectApart(FrameFind(window));
     FrameDestroy(window);
 
-    player.Key('I');
-    const Frame * hand = FrameFind(player.Await("PrimaryHand"));
+    player.PressKey('I');
+    const Frame * hand = FrameFind(player.WaitForFrame("PrimaryHand"));
     TextUpdate(FORGOTTEN_MS);
     player.Hover("PrimaryHand");
-    player.Until([] { return FrameGetTip() && FrameGetTip()->outer.x1 - FrameGetTip()->outer.x0 > 60; });
-    player.Picture("late_tip");
+    player.WaitUntil([] { return FrameGetTip() && FrameGetTip()->outer.x1 - FrameGetTip()->outer.x0 > 60; });
+    player.TakeScreenshot("late_tip");
     EXPECT_NEAR(FrameGetTip()->outer.x1, hand->outer.x0, 8)
         << "it covers what it is about, or lies elsewhere";
 }

@@ -51,32 +51,32 @@ protected:
 
 TEST_F(Town, IsWalkedThroughByKeys) {
     std::map<u32, usize> colors;
-    const std::vector<u32> picture = m_player.Picture("town");
+    const std::vector<u32> picture = m_player.TakeScreenshot("town");
     for (const u32 pixel : picture) ++colors[pixel];
     EXPECT_GT(colors.size(), 5000u) << "there is a world behind the windows";
     for (const auto & [color, pixels] : colors)
         EXPECT_LT(pixels, picture.size() / 10) << std::hex << color << " covers it";
     Coord3f at = Own();
-    Hold(m_player, 'W', 1500);
+    HoldKey(m_player, 'W', 1500);
     EXPECT_GT(From(at), 200) << "at 235 units a second";
     m_player.Wait(500);
     at = Own();
     m_player.Wait(1000);
     EXPECT_LT(From(at), 5) << "he stands when no key is down";
     const f32 yaw = Yaw();
-    Hold(m_player, 'A', 700);
+    HoldKey(m_player, 'A', 700);
     m_player.Wait(1000);
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.5f) << "the camera turns with him";
     at = Own();
-    m_player.Key('R');
+    m_player.PressKey('R');
     m_player.Wait(1500);
     EXPECT_GT(From(at), 150) << "he runs on by himself";
-    m_player.Key('S');
+    m_player.PressKey('S');
     m_player.Wait(500);
     at = Own();
     m_player.Wait(500);
     EXPECT_LT(From(at), 5);
-    m_player.Picture("town_walked");
+    m_player.TakeScreenshot("town_walked");
 
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
     m_player.Wait(300);
@@ -102,32 +102,32 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
 
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, true);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
-    Hold(m_player, 'S', 40);
+    HoldKey(m_player, 'S', 40);
     Down('S');
     EXPECT_TRUE(IsRunning()) << "who steers by the mouse does not turn round: he steps back each time";
     Up('S');
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
     m_player.Wait(300);
     for (const bool runsOn : {true, false}) {
-        Hold(m_player, 'W', 40);
-        if (runsOn) Hold(m_player, 'W', 40);
+        HoldKey(m_player, 'W', 40);
+        if (runsOn) HoldKey(m_player, 'W', 40);
         EXPECT_EQ(IsRunning(), runsOn) << "twice: he runs on; once more: he stands";
     }
-    m_player.SetStep(100);
+    m_player.SetStepMs(100);
     for (u32 i = 0; i < 2; ++i) Down('W'), Up('W');
     EXPECT_TRUE(IsRunning()) << "also when both fall into one picture";
-    m_player.SetStep(16);
-    Hold(m_player, 'W', 40);
+    m_player.SetStepMs(16);
+    HoldKey(m_player, 'W', 40);
     EXPECT_FALSE(IsRunning());
     const f32 ahead = Yaw();
-    for (u32 i = 0; i < 2; ++i) Hold(m_player, 'S', 40);
+    for (u32 i = 0; i < 2; ++i) HoldKey(m_player, 'S', 40);
     m_player.Wait(1500);
     EXPECT_GT(std::abs(std::remainder(Yaw() - ahead, 6.2831853f)), 2.5f) << "he has turned round";
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, false);
 
     Down('W');
     EXPECT_TRUE(IsRunning());
-    m_player.Key(OS_KEY_ENTER);
+    m_player.PressKey(OS_KEY_ENTER);
     m_player.Wait(100);
     Down('S');  // "sorry", by somebody who writes fast
     m_player.Wait(20);
@@ -135,11 +135,11 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     m_player.Wait(50);
     Up('S');
     EXPECT_FALSE(IsRunning()) << "S was a letter";
-    m_player.Key(OS_KEY_ESCAPE);
+    m_player.PressKey(OS_KEY_ESCAPE);
     m_player.Wait(300);
 
     const f32 yaw = Yaw();
-    m_player.SetStep(80);
+    m_player.SetStepMs(80);
     Down('A');
     Up('A');  // within one picture
     m_player.Wait(800);
@@ -147,18 +147,18 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
 
     Down('W');
     EXPECT_TRUE(CommSendChat(u"/scene", 0));
-    m_player.Until(CinematicCliIsRunning);
+    m_player.WaitUntil(CinematicCliIsRunning);
     m_player.Wait(500);
     EXPECT_FALSE(IsRunning()) << "he does not run out of a film";
     m_player.Click("Skip");
-    m_player.Until([] { return !CinematicCliIsRunning(); });
+    m_player.WaitUntil([] { return !CinematicCliIsRunning(); });
     EXPECT_TRUE(IsRunning());
-    GoTo(m_player, WILDS);
+    TravelTo(m_player, WILDS);
     EXPECT_TRUE(IsRunning()) << "on behind the gate, too";
     Up('W');
     EXPECT_FALSE(IsRunning());
     Down('S');
-    GoTo(m_player, TOWN);
+    TravelTo(m_player, TOWN);
     EXPECT_FALSE(IsRunning()) << "he would be outside again";
     Up('S');
 }
@@ -172,18 +172,18 @@ TEST_F(Town, IsWalkedThroughByTheButtonsThatAreHeld) {
     constexpr Coord2i GROUND = {512, 300};
     mouse(OS_INPUT_MOUSE_MOVE, GROUND);
     EXPECT_TRUE(CommSendChat(u"/scene", 0));
-    m_player.Until(CinematicCliIsRunning);
+    m_player.WaitUntil(CinematicCliIsRunning);
     m_player.Wait(500);
     mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
     EXPECT_TRUE(CinematicCliRequestSkip());
-    m_player.Until([] { return !CinematicCliIsRunning(); });
+    m_player.WaitUntil([] { return !CinematicCliIsRunning(); });
     m_player.Wait(300);
     const f32 yaw = Yaw();
     for (u32 i = 0; i < 10; ++i) mouse(OS_INPUT_MOUSE_MOVE, {20, 0});
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.1f) << "he looks round";
     mouse(OS_INPUT_BUTTON_DOWN, GROUND);
     EXPECT_TRUE(IsRunning());
-    GoTo(m_player, WILDS);
+    TravelTo(m_player, WILDS);
     EXPECT_TRUE(IsRunning());
     mouse(OS_INPUT_BUTTON_UP, GROUND);
     EXPECT_FALSE(IsRunning());
@@ -196,14 +196,14 @@ TEST_F(Town, IsWalkedThroughByTheButtonsThatAreHeld) {
 
 // Also while the keys are the chat's: the click takes them out of it.
 TEST_F(Town, IsNotWalkedThroughByClicksThatOnlyChoose) {
-    Hold(m_player, 'D', 750);  // to where there is room
+    HoldKey(m_player, 'D', 750);  // to where there is room
     m_player.Wait(1500);
     const Coord3f at = Own();
     for (const bool onlyChooses : {true, false}) {
-        m_player.Key(OS_KEY_ENTER);
-        m_player.Until([] { return FrameGetFocus() != FRAME_NONE; });
+        m_player.PressKey(OS_KEY_ENTER);
+        m_player.WaitUntil([] { return FrameGetFocus() != FRAME_NONE; });
         if (onlyChooses) Down(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
-        Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+        HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
         m_player.Wait(2000);
         EXPECT_EQ(From(at) < 5, onlyChooses);
         if (onlyChooses) Up(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
@@ -212,28 +212,28 @@ TEST_F(Town, IsNotWalkedThroughByClicksThatOnlyChoose) {
 
 // The picture behind a click may take a second: he has let go long before.
 TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
-    Hold(m_player, 'D', 750);  // to where there is room
+    HoldKey(m_player, 'D', 750);  // to where there is room
     m_player.Wait(1500);
     const Coord3f at = Own();
     OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
     m_player.Wait(20);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.StepFrame();
-    m_player.SetStep(1000);
+    m_player.SetStepMs(1000);
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.StepFrame();
-    m_player.SetStep(16);
+    m_player.SetStepMs(16);
     EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE));
     m_player.Wait(2000);
     EXPECT_GT(From(at), 40) << "he goes there";
 }
 
 TEST_F(Town, IsWalkedThroughByWhoClicksBeforeHeLetsGoOfTheKeys) {
-    Hold(m_player, 'D', 750);  // to where there is room
+    HoldKey(m_player, 'D', 750);  // to where there is room
     m_player.Wait(1500);
     Down('S');
     m_player.Wait(300);
-    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+    HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
     Up('S');
     m_player.Wait(50);
     const Coord3f at = Own();
@@ -243,7 +243,7 @@ TEST_F(Town, IsWalkedThroughByWhoClicksBeforeHeLetsGoOfTheKeys) {
 
 TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
     for (const u32 step : {33, 16, 7}) {
-        m_player.SetStep(step);
+        m_player.SetStepMs(step);
         f32 turned = 0;
         OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'A', 0, nullptr});
         for (u32 passed = 0; passed < 1000; passed += step) {
@@ -278,7 +278,7 @@ TEST_F(Town, GoesWhereTheViewLooks) {
 
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'S', 0, nullptr});
     m_player.Wait(300);
-    Pull(m_player, {640, 300}, {300, 0}, FRAME_BUTTON_RIGHT);
+    DragMouse(m_player, {640, 300}, {300, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(300);
     EXPECT_GT(std::abs(turn(yaw, Yaw())), 0.2f) << "the right button steers him while he goes";
     EXPECT_NEAR(std::abs(turn(going(), Yaw())), 3.14159265f, 0.1f);
@@ -286,10 +286,10 @@ TEST_F(Town, GoesWhereTheViewLooks) {
 }
 
 TEST_F(Town, ShowsWhatTheFirstLevelsTeach) {
-    GoTo(m_player, WILDS);
+    TravelTo(m_player, WILDS);
     ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
-    m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
-    m_player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
+    m_player.WaitUntil([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
+    m_player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
 }
 
 // The second half undoes nothing that the first one has done.
@@ -317,8 +317,8 @@ TEST_F(Town, GivesOnceWhatIsClickedTwice) {
 }
 
 TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
-    m_player.Key('1');
-    m_player.Until([&] { return m_player.Sees("You cannot fight here."); });
+    m_player.PressKey('1');
+    m_player.WaitUntil([&] { return m_player.CanSee("You cannot fight here."); });
 }
 
 // Who stands behind a window is not what the pointer on it is about.
@@ -349,37 +349,37 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
     constexpr u32 SEMICOLON = 0x0E;
     const auto isFind = [](u32 agent) { return AvGetType(agent) == AV_TYPE_ITEM; };
     ASSERT_TRUE(CommSendChat(u"/gold 20", 0));
-    m_player.Until([] { return CharCliDropGold(10); });
-    m_player.Until([&] { return isFind(AvSelectGetAutoTarget()); });
+    m_player.WaitUntil([] { return CharCliDropGold(10); });
+    m_player.WaitUntil([&] { return isFind(AvSelectGetAutoTarget()); });
     EXPECT_FALSE(isFind(AvSelectGetHover()));
-    m_player.Key(SEMICOLON);
+    m_player.PressKey(SEMICOLON);
     EXPECT_TRUE(isFind(AvSelectGetHover()));
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
-    m_player.Key('V');
+    m_player.PressKey('V');
     const u32 nearest = AvSelectGetManualTarget();
-    m_player.Key('V');
+    m_player.PressKey('V');
     EXPECT_TRUE(nearest && AvSelectGetManualTarget() == nearest);
-    m_player.Key(OS_KEY_TAB);
+    m_player.PressKey(OS_KEY_TAB);
     const u32 first = AvSelectGetManualTarget();
-    m_player.Key(OS_KEY_TAB);
+    m_player.PressKey(OS_KEY_TAB);
     EXPECT_TRUE(first && AvSelectGetManualTarget() != first) << "from one to the next";
-    m_player.Key(OS_KEY_TAB, FRAME_MODIFIER_SHIFT);
+    m_player.PressKey(OS_KEY_TAB, FRAME_MODIFIER_SHIFT);
     EXPECT_EQ(AvSelectGetManualTarget(), first);
-    m_player.Key('I');
+    m_player.PressKey('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
-    m_player.Picture("town_windows");
-    m_player.Key('I');
+    m_player.TakeScreenshot("town_windows");
+    m_player.PressKey('I');
     m_player.Wait(100);
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
-    m_player.Key('I');
+    m_player.PressKey('I');
     FrameBroadcast(PartySearchToggle{});
-    EXPECT_EQ(GoTo(m_player, WILDS), GameView());
+    EXPECT_EQ(TravelTo(m_player, WILDS), GameView());
     EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY)) << "it is open again on the next map";
-    m_player.Picture("wilds");
-    GoTo(m_player, TOWN);
+    m_player.TakeScreenshot("wilds");
+    TravelTo(m_player, TOWN);
     EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_PARTY_SEARCH)) << "where it serves";
 }
 
@@ -397,21 +397,21 @@ TEST_F(Town, HasRoomForWhatStandsOpenTogether) {
     const auto check = [&](const char * picture, std::vector<std::string> names) {
         SCOPED_TRACE(picture);
         m_player.Wait(500);
-        m_player.Picture(picture);
+        m_player.TakeScreenshot(picture);
         names.insert(names.end(), {"Party", "Chat"});
         for (const std::string & a : names)
             for (const std::string & b : names)
                 if (a < b) EXPECT_FALSE(isCovered(m_player.Find(a), m_player.Find(b))) << a << ", " << b;
     };
     const auto press = [&](std::initializer_list<u32> actions) {
-        for (const u32 action : actions) m_player.Key(GmGetActionKey(action));
+        for (const u32 action : actions) m_player.PressKey(GmGetActionKey(action));
     };
     press({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ALL_BAGS});
     check("town_bags", {"Inventory", "InvAggregate"});
     ASSERT_TRUE(CommSendChat(u"/merchant 0", 0));
-    m_player.Await("Vendor");
+    m_player.WaitForFrame("Vendor");
     check("town_merchant", {"Inventory", "InvAggregate", "Vendor"});
-    m_player.Key(OS_KEY_ESCAPE);
+    m_player.PressKey(OS_KEY_ESCAPE);
     press({CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_SKILLS});
     check("town_skills", {"Inventory", "DeckBuilder"});
     press({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_QUESTS});
@@ -428,9 +428,9 @@ TEST_F(Town, HasRoomForWhatStandsOpenTogether) {
         return 0u;
     };
     EXPECT_TRUE(CommSendChat(u"/books", 0));
-    m_player.Until([=] { return book() != 0; });
+    m_player.WaitUntil([=] { return book() != 0; });
     FrameBroadcast(BookOpened{book(), 0});
-    m_player.Await("Book");
+    m_player.WaitForFrame("Book");
     check("town_book", {"Inventory", "Book"});
 }
 
@@ -450,32 +450,32 @@ TEST_F(Town, HasHousesThatStopTheCamera) {
 }
 
 TEST_F(Town, IsSeenFromAllSidesByMouse) {
-    Hold(m_player, 'D', 750);  // to where there is room
+    HoldKey(m_player, 'D', 750);  // to where there is room
     m_player.Wait(1500);
     const f32 yaw = Yaw(), far = Distance();
-    Pull(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
+    DragMouse(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(500);
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.3f) << "the view turns";
-    Wheel(m_player, 2);
+    TurnWheel(m_player, 2);
     m_player.Wait(500);
     EXPECT_LT(Distance(), far - 100);
-    m_player.Picture("town_near");
-    Wheel(m_player, 10);
+    m_player.TakeScreenshot("town_near");
+    TurnWheel(m_player, 10);
     m_player.Wait(1000);
     EXPECT_LT(Distance(), 10) << "with his own eyes";
-    m_player.Picture("town_first_person");
-    Wheel(m_player, -3);
+    m_player.TakeScreenshot("town_first_person");
+    TurnWheel(m_player, -3);
     m_player.Wait(1000);
     EXPECT_GT(Distance(), 20) << "and out of them again";
-    Wheel(m_player, -3);
+    TurnWheel(m_player, -3);
 
     Coord3f at = Own();
-    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+    HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
     m_player.Wait(1500);
     EXPECT_GT(From(at), 30) << "to where he clicked";
     m_player.Wait(1500);
     at = Own();
-    Press(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
+    HoldMouseButton(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
     EXPECT_GT(From(at), 150) << "after the pointer";
     m_player.Wait(500);
     at = Own();

@@ -18,8 +18,8 @@
 #include "qv/ui/game/worldmap/worldcamera.h"
 #include "qv/ui/game/worldmap/worldtags.h"
 #include "qv/ui/uievents.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/topicbench.h"
+#include "testlib/player/gameharness.h"
+#include "testlib/topicharness.h"
 
 constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILLRACE = 43, DYKE = 47;
 
@@ -62,7 +62,7 @@ protected:
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
         GmWorldMapShow(m_map, true);
-        m_harness.Run(1200);  // it never comes to rest
+        m_harness.Advance(1200);  // it never comes to rest
     }
     FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
     Coord2f MiddleOf(FrameId frame) const {
@@ -76,18 +76,18 @@ protected:
 
 TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     Open(TOWN);
-    m_harness.Picture("world-first");
+    m_harness.TakeScreenshot("world-first");
     ASSERT_TRUE(Tag(TOWN));
     EXPECT_TRUE(Tag(BREAKWATER));
     EXPECT_FALSE(Tag(SOUTH)) << "that is another world";
-    Heard<TravelToDistrict> travel;
+    EventSpy<TravelToDistrict> travel;
     m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-    m_harness.Run(300);
-    m_harness.Picture("world-place");
-    EXPECT_EQ(travel.Take(), 0u);
+    m_harness.Advance(300);
+    m_harness.TakeScreenshot("world-place");
+    EXPECT_EQ(travel.TakeCount(), 0u);
     m_harness.DoubleClick(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-    m_harness.Run(20);
-    EXPECT_EQ(travel.Take(), 1u);
+    m_harness.Advance(20);
+    EXPECT_EQ(travel.TakeCount(), 1u);
     EXPECT_EQ(travel.last.map, BREAKWATER);
     EXPECT_EQ(travel.last.district, 0u);
 }
@@ -95,31 +95,31 @@ TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
 TEST_F(WorldMap, TellsWhatATravelEnds) {
     constexpr u32 CHILD_INFO = 5;
     Open(CAVE);
-    Heard<TravelToDistrict> travel;
+    EventSpy<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(TOWN));
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
         FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
-        EXPECT_EQ(travel.Take(), 0u);
+        EXPECT_EQ(travel.TakeCount(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
         EXPECT_EQ(m_harness.Find("count as a loss") != FRAME_NONE, isInMatch);
     }
     FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
-    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(travel.TakeCount(), 1u);
 }
 
 TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     Open(TOWN);
-    Heard<TravelToDistrict> travel;
+    EventSpy<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(FERRY));
     m_harness.Click(MiddleOf(FrameGetChild(Tag(FERRY), 0)));
-    m_harness.Run(400);
-    m_harness.Picture("world-ferry");
+    m_harness.Advance(400);
+    m_harness.TakeScreenshot("world-ferry");
     constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2;
     const FrameId info = FrameGetChild(m_map, CHILD_INFO);
     ASSERT_TRUE(info);
     CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
-    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(travel.TakeCount(), 1u);
     EXPECT_EQ(travel.last.map, SOUTH);
     EXPECT_FALSE(FrameIsValid(info));
 }
@@ -130,7 +130,7 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     Open(TOWN);
     const auto open = [&] {
         m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-        m_harness.Run(300);
+        m_harness.Advance(300);
         return FrameGetChild(m_map, CHILD_INFO);
     };
     ASSERT_TRUE(open());
@@ -143,7 +143,7 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     const auto choose = [&](u32 item) {
         CtlDropListSetSelection(list, item);
         FrameNotify(list, ListSelected{item});
-        m_harness.Run(600);
+        m_harness.Advance(600);
     };
     const auto shown = [&] {
         return std::u16string(CtlDropListGetItemText(list, CtlDropListGetSelection(list)));
@@ -151,36 +151,36 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     choose(CtlDropListGetCount(list) - 2);
     const std::u16string chosen = shown();
     choose(CtlDropListGetCount(list) - 1);
-    m_harness.Key(OS_KEY_ESCAPE);
-    m_harness.Run(600);
+    m_harness.PressKey(OS_KEY_ESCAPE);
+    m_harness.Advance(600);
     EXPECT_EQ(shown(), chosen);
-    Heard<TravelToDistrict> travel;
+    EventSpy<TravelToDistrict> travel;
     CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
-    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(travel.TakeCount(), 1u);
     EXPECT_EQ(static_cast<i32>(travel.last.territory), TERRITORY_INTERNATIONAL);
 }
 
 TEST_F(WorldMap, GoesFarAndNearWithAClick) {
     Open(MILLRACE);
-    m_harness.Picture("world-contested");
-    m_harness.Move({900, 700});
-    m_harness.Press();
-    m_harness.Run(900);
-    m_harness.Release();
-    m_harness.Run(300);
-    m_harness.Picture("world-far");
+    m_harness.TakeScreenshot("world-contested");
+    m_harness.MoveMouse({900, 700});
+    m_harness.PressMouse();
+    m_harness.Advance(900);
+    m_harness.ReleaseMouse();
+    m_harness.Advance(300);
+    m_harness.TakeScreenshot("world-far");
     EXPECT_TRUE(Tag(SOUTH)) << "from afar all places are there";
     m_harness.Click({560, 160});  // south of everything
-    m_harness.Run(900);
+    m_harness.Advance(900);
     EXPECT_FALSE(Tag(MILLRACE)) << "that lies far behind";
     const FrameId south = Tag(SOUTH);
     ASSERT_TRUE(south);
     const Coord2f before = MiddleOf(south);
-    m_harness.Move({500, 500});
-    m_harness.Press(FRAME_BUTTON_RIGHT);
-    m_harness.Move({460, 520});
-    m_harness.Release(FRAME_BUTTON_RIGHT);
-    m_harness.Run(50);
+    m_harness.MoveMouse({500, 500});
+    m_harness.PressMouse(FRAME_BUTTON_RIGHT);
+    m_harness.MoveMouse({460, 520});
+    m_harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
+    m_harness.Advance(50);
     EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the land follows the hand";
     EXPECT_NEAR(MiddleOf(Tag(SOUTH)).y, before.y + 20, 1.5f);
 }
@@ -189,8 +189,8 @@ TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
     Open(CAVE);
     constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL = 6;
     if (!FrameGetChild(m_map, CHILD_LOCAL)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
-    m_harness.Run(600);
-    m_harness.Picture("world-cave");
+    m_harness.Advance(600);
+    m_harness.TakeScreenshot("world-cave");
     ASSERT_TRUE(FrameGetChild(m_map, CHILD_LOCAL));
     CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
     EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL));

@@ -16,13 +16,13 @@ static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "frien
 static void LogIn(Player & player, const char * account) {
     player.Type("EditAccount", account);
     player.Type("EditPassword", "sandbox");
-    player.Key(ENTER);
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.PressKey(ENTER);
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 }
 
 static void OpenShop(Player & player, bool opensPromo = false) {
     ShopOpen({.offers = SUMMER, .opensPromo = opensPromo});
-    player.Await(opensPromo ? "Promo" : "StartPage");
+    player.WaitForFrame(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
 
@@ -36,8 +36,8 @@ static void FillAddress(Player & player, const std::string & page) {
     player.Type(page + "/EditStreet", "Mill Lane 3");
     player.Type(page + (isCard ? "/EditPostal" : "/EditCity"), isCard ? "12345" : "Westbridge");
     player.Type(page + (isCard ? "/EditCity" : "/EditPostal"), isCard ? "Westbridge" : "12345");
-    player.Key(TAB);
-    player.Key('G');  // Germany: players' countries come first
+    player.PressKey(TAB);
+    player.PressKey('G');  // Germany: players' countries come first
 }
 
 static void FillCard(Player & player, const std::string & number) {
@@ -49,7 +49,7 @@ static void FillCard(Player & player, const std::string & number) {
 static std::string TypedIn(Player & player, const std::string & field) {
     char16_t text[64];
     CtlEditGetText(player.Find(field), text, ArrayLength(text));
-    return Narrow(text);
+    return ToUtf8(text);
 }
 
 static u32 Purchases(Player & player, const char * account) {
@@ -62,12 +62,12 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
     Player player({.offersAllLanguages = true});
     LogIn(player, PLAYER);
     OpenShop(player, true);
-    player.Picture("store_promo_window");
+    player.TakeScreenshot("store_promo_window");
     player.Click("What each chapter includes");
     player.Wait(500);
     EXPECT_TRUE(player.Find("Promo")) << "only its sign leads on";
     player.Click("Enter the store");
-    player.Await("StartPage");
+    player.WaitForFrame("StartPage");
     player.Wait(500);
     EXPECT_FALSE(player.Find("Promo"));
 
@@ -76,7 +76,7 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
     const u32 before = StoreFindVariant(VELMARK);
     Add(before);
     EXPECT_TRUE(UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT));
-    player.Until([&] { return player.Sees("Der Laden von Thalvenar"); });
+    player.WaitUntil([&] { return player.CanSee("Der Laden von Thalvenar"); });
     EXPECT_NE(StoreFindVariant(VELMARK), before);
     EXPECT_TRUE(StoreGetCart()->Has(StoreFindVariant(VELMARK)));
 }
@@ -87,25 +87,25 @@ TEST(Checkout, BuysByCard) {
     LogIn(player, PLAYER);
     const u32 before = GcGetAccountFeatureCount(FEATURE_ROOM);
     OpenShop(player);
-    player.Picture("store_start_window");
+    player.TakeScreenshot("store_start_window");
     Add(ROOM, 2);
     player.Wait(1000);
     player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
+    player.WaitForFrame("CardNumber");
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("CardType")); });
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.Choose("CardType", "Tally Debit");
-    player.Picture("store_checkout_debit");
+    player.ChooseInList("CardType", "Tally Debit");
+    player.TakeScreenshot("store_checkout_debit");
     EXPECT_LE(FrameFind(player.Find("Checkout/Cart"))->outer.y1, FrameFind(player.Find("NoStart"))->outer.y0)
         << "the cart makes room for what this card needs";
-    player.Choose("CardType", "Lantern Card");
+    player.ChooseInList("CardType", "Lantern Card");
     FillAddress(player, "Address");
     FillCard(player, "4444333322221111");
     EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.Picture("store_checkout");
+    player.TakeScreenshot("store_checkout");
     player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("This card was declined"); });
-    player.Picture("store_card_refused");
+    player.WaitUntil([&] { return player.CanSee("This card was declined"); });
+    player.TakeScreenshot("store_card_refused");
     player.Click("OK");
     EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt") << "nobody likes to type it again";
     EXPECT_EQ(Purchases(player, PLAYER), 0u);
@@ -114,25 +114,25 @@ TEST(Checkout, BuysByCard) {
     player.Type("CardNumber", GOOD_CARD);
     FrameTimersUpdate(500);
     player.Wait(300);
-    EXPECT_FALSE(player.Sees("Nothing was bought")) << "it is not ten minutes since he typed";
+    EXPECT_FALSE(player.CanSee("Nothing was bought")) << "it is not ten minutes since he typed";
     player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("Your order number is 30000000"); });
+    player.WaitUntil([&] { return player.CanSee("Your order number is 30000000"); });
     player.Wait(500);
-    player.Picture("store_done");
+    player.TakeScreenshot("store_done");
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
 
     player.Click("Keep shopping");
-    player.Await("StartPage");
+    player.WaitForFrame("StartPage");
     Add(ROOM);
     player.Wait(1000);
     player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
+    player.WaitForFrame("CardNumber");
+    player.WaitUntil([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
     EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt");
     EXPECT_EQ(TypedIn(player, "CardNumber"), "");
     FrameTimersUpdate(700);  // seconds
-    player.Until([&] { return player.Sees("Nothing was bought"); });
+    player.WaitUntil([&] { return player.CanSee("Nothing was bought"); });
     EXPECT_EQ(TypedIn(player, "CardName"), "") << "nobody is there";
 }
 
@@ -140,9 +140,9 @@ TEST(Checkout, GoesWithWhoLogsOut) {
     Player player;
     LogIn(player, PLAYER);
     OpenShop(player);
-    player.Key(0x2B);  // F12: the way out
+    player.PressKey(0x2B);  // F12: the way out
     player.Click("Yes");
-    player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
     player.Wait(1000);
     EXPECT_FALSE(player.Find("StartPage"));
 }
@@ -154,9 +154,9 @@ TEST(Checkout, MakesAnAccountFirst) {
     Add(61);
     player.Wait(1000);
     player.Click("Check out");
-    player.Await("LinkExisting");
+    player.WaitForFrame("LinkExisting");
     player.Wait(500);
-    player.Picture("store_link");
+    player.TakeScreenshot("store_link");
     player.Click("HasOne");
     player.Type("LinkExisting/EditLogin", "mira7");
     player.Type("LinkExisting/EditPassword", "not this");
@@ -164,20 +164,20 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Click("OK");  // it was refused
     player.Click("Create a new account");
     player.Click("BtnNext");
-    player.Await("EditFirstName");
+    player.WaitForFrame("EditFirstName");
     player.Type("EditFirstName", "Mira");
     player.Type("EditLastName", "Holt");
-    player.Choose("BirthDay", "5");
-    player.Choose("BirthYear", "1905");
+    player.ChooseInList("BirthDay", "5");
+    player.ChooseInList("BirthYear", "1905");
     FillAddress(player, "CreateNew");
     player.Type("CreateNew/EditPhone", "ab(030) 123 45 67");
     player.Type("EditMail", "mira@sandbox.invalid");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext"))) << "the month is missing";
-    player.Choose("BirthMonth", "March");
+    player.ChooseInList("BirthMonth", "March");
     EXPECT_EQ(TypedIn(player, "CreateNew/EditPhone"), "(030) 123 45 67");
-    player.Picture("store_new_person");
+    player.TakeScreenshot("store_new_person");
     player.Click("BtnNext");
-    player.Await("CreateLogin");
+    player.WaitForFrame("CreateLogin");
     player.Type("CreateLogin/EditLogin", "mira7");
     player.Type("CreateLogin/EditPassword", "lantern77");
     player.Type("CreateLogin/EditPassword2", "lantern78");
@@ -185,12 +185,12 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Type("CreateLogin/EditAnswer", "Mill Lane");
     EXPECT_FALSE(FrameIsEnabled(player.Find("NewNext"))) << "the passwords differ";
     player.Type("CreateLogin/EditPassword2", "Lantern77");
-    player.Picture("store_new_login");
+    player.TakeScreenshot("store_new_login");
     player.Click("NewNext");
-    player.Await("CardNumber");
+    player.WaitForFrame("CardNumber");
     EXPECT_TRUE(StoreGetCart()->Has(61)) << "the cart is kept";
     player.Click("BtnPrev");
-    player.Await("StartPage");
+    player.WaitForFrame("StartPage");
 }
 
 TEST(Checkout, PaysByPhone) {
@@ -199,16 +199,16 @@ TEST(Checkout, PaysByPhone) {
     StoreSetOfferRule([](u32) { return true; });
     OpenShop(player);
     StoreGetCart()->SelectPhoneProduct(61);
-    player.Await("Country0");
+    player.WaitForFrame("Country0");
     player.Wait(1000);
-    player.Picture("store_phone_countries");
+    player.TakeScreenshot("store_phone_countries");
     player.Click("Country0");
-    player.Until([&] { return player.Sees("LANTERN"); });
+    player.WaitUntil([&] { return player.CanSee("LANTERN"); });
     player.Wait(2000);
     player.Type("Entry0/Phone", "0301234567");
-    player.Picture("store_phone");
+    player.TakeScreenshot("store_phone");
     player.Click("Entry0/BtnPay");
-    player.Until([&] { return player.Sees("Your order number is"); });
+    player.WaitUntil([&] { return player.CanSee("Your order number is"); });
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
 }
@@ -223,25 +223,25 @@ TEST(Checkout, SurvivesABadServer) {
     });
     ShopOpen({.offers = SUMMER});
     player.Click("OK");  // nothing is there to go on with
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
     OpenShop(player);
     Add(61);
     player.Wait(1000);
     player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
+    player.WaitForFrame("CardNumber");
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("CardType")); });
     FillAddress(player, "Address");
     FillCard(player, GOOD_CARD);
     player.Servers().Run(
         [&] { player.Servers().Fail({.message = ShopPurchaseRequest::ID, .kind = PeerFault::CUT_AFTER}); });
     player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("before you buy again"); });
+    player.WaitUntil([&] { return player.CanSee("before you buy again"); });
     player.Click("OK");
     StoreGetCart()->SetCount(61, 2);  // its total comes by a new connection
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.Until([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
     EXPECT_EQ(Purchases(player, PLAYER), 1u) << "it was bought; nobody asks for it again";
     player.Click("BtnPrev");
-    player.Await("StartPage");
+    player.WaitForFrame("StartPage");
 }

@@ -8,9 +8,9 @@
 #include "testlib/player/town.h"
 
 static void Say(Player & player, const std::string & line) {
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Type(line);
-    player.Key(OS_KEY_ENTER);
+    player.PressKey(OS_KEY_ENTER);
 }
 
 TEST(ChatInTheWorld, IsHeardAndSeen) {
@@ -27,21 +27,21 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     EXPECT_NE(words.find(u"Bram Oddly"), words.npos) << "a newcomer reads what to do before anything else";
     const Coord3f at = AvGetPosition(CharCliAgentGetControlled());
     Say(player, "we want water");
-    player.Until([&] { return player.Sees("we want water"); });
+    player.WaitUntil([&] { return player.CanSee("we want water"); });
     const Coord3f now = AvGetPosition(CharCliAgentGetControlled());
     EXPECT_EQ(now.x, at.x) << "what he writes moves nobody";
     EXPECT_TRUE(text(BUBBLES + CharCliAgentGetControlled()));
     player.Wait(200);
-    player.Picture("chat_town");
+    player.TakeScreenshot("chat_town");
     ChatLogDump();
-    player.Until([&] { return player.Sees("~/Documents/Thalvenar/qv001.txt"); });
+    player.WaitUntil([&] { return player.CanSee("~/Documents/Thalvenar/qv001.txt"); });
 
-    view = GoTo(player, WILDS);
-    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
+    view = TravelTo(player, WILDS);
+    player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
     Say(player, "/damage 25");
-    player.Until([=] { return text(FLOATS + foe) || text(FLOATS + CharCliAgentGetControlled()); });
+    player.WaitUntil([=] { return text(FLOATS + foe) || text(FLOATS + CharCliAgentGetControlled()); });
     player.Wait(400);
-    player.Picture("chat_damage");
+    player.TakeScreenshot("chat_damage");
 }

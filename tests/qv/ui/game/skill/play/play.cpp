@@ -23,16 +23,17 @@ TEST(SkillBar, ServesInAFight) {
     Player player;
     EnterTown(player);
     EXPECT_TRUE(player.Find("SkillBar"));
-    player.Picture("skills_town");
-    GoTo(player, WILDS);
+    player.TakeScreenshot("skills_town");
+    TravelTo(player, WILDS);
     const u32 own = CharCliAgentGetControlled(), slot = FindAttack(own);
     ASSERT_LT(slot, SKILL_SLOTS);
-    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
+    player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
-    player.Key(GmGetActionKey(CONST_KEY_SKILL1 + slot));
-    player.Until([=] { return CharCliSkillGetRechargeMs(own, slot) || CharCliSkillIsCasting(own, slot); });
-    player.Until([=] { return AvGetHealth(foe).fraction < 1; });
+    player.PressKey(GmGetActionKey(CONST_KEY_SKILL1 + slot));
+    player.WaitUntil(
+        [=] { return CharCliSkillGetRechargeMs(own, slot) || CharCliSkillIsCasting(own, slot); });
+    player.WaitUntil([=] { return AvGetHealth(foe).fraction < 1; });
     player.Wait(300);
-    player.Picture("skills_fight");
+    player.TakeScreenshot("skills_fight");
 }

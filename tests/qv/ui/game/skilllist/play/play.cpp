@@ -32,59 +32,59 @@ TEST(DeckBuilder, ServesInTheTown) {
     EnterTown(player);
     const u32 own = CharCliAgentGetControlled();
     player.Click("SkillBar");
-    player.Await("DeckBuilder");
-    player.Picture("deck_words");
+    player.WaitForFrame("DeckBuilder");
+    player.TakeScreenshot("deck_words");
     EXPECT_TRUE(FrameHasTip(UiCtlDropMenuGetBtn(FrameGetChild(FindFrame(TmplMenuProc), 0))));
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     player.Wait(500);
-    player.Picture("deck_list");
+    player.TakeScreenshot("deck_list");
     Say(player, u"/deck 7");
-    player.Until([] { return PrefGetValue(PREF_VALUE_SEALED_SEED) == 7; });
+    player.WaitUntil([] { return PrefGetValue(PREF_VALUE_SEALED_SEED) == 7; });
     EXPECT_EQ(PrefGetValue(PREF_VALUE_SEALED_COUNT), 20u);
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_SEALED_C0));
-    player.Picture("deck_sealed");
+    player.TakeScreenshot("deck_sealed");
     Say(player, u"/deck 0");
 
     CharCliAgentSetSecondary(own, 5);
-    player.Until([=] { return CharCliAgentGetProfessionSecondary(own) == 5; });
+    player.WaitUntil([=] { return CharCliAgentGetProfessionSecondary(own) == 5; });
     EXPECT_TRUE(player.Find("DeckBuilder"));
 
     // His skills are kept as a template, changed, and loaded again.
     const u32 first = SkillAt(0);
     FrameBroadcast(TemplateSave{0, own, nullptr});
-    player.Await("TempltSaveSkill");
-    player.Picture("template_save");
+    player.WaitForFrame("TempltSaveSkill");
+    player.TakeScreenshot("template_save");
     player.Type("TempltSaveSkill/EdtName", "Harbour watch");
     player.Click("TempltSaveSkill/BtnAct");
-    player.Until([&] { return !player.Find("TempltSaveSkill"); });
+    player.WaitUntil([&] { return !player.Find("TempltSaveSkill"); });
     CharCliSkillSetHotKey(own, 0, 0, 0);
-    player.Until([] { return !SkillAt(0); });
+    player.WaitUntil([] { return !SkillAt(0); });
     FrameBroadcast(TemplateLoad{0, own});
-    player.Await("TempltLoadSkill");
+    player.WaitForFrame("TempltLoadSkill");
     player.Click("Harbour watch");
-    player.Picture("template_load");
+    player.TakeScreenshot("template_load");
     player.Click("TempltLoadSkill/BtnAct");
-    player.Until([=] { return SkillAt(0) == first; });
+    player.WaitUntil([=] { return SkillAt(0) == first; });
     FrameBroadcast(TemplateCode{own, 0, u"", nullptr});
-    player.Await("TempltCodeSkill");
-    player.Picture("template_code");
+    player.WaitForFrame("TempltCodeSkill");
+    player.TakeScreenshot("template_code");
     FrameBroadcast(TemplateManage{0});
-    player.Await("TempltManage");
+    player.WaitForFrame("TempltManage");
     player.DoubleClick("Harbour watch");
-    player.Picture("template_manage");
+    player.TakeScreenshot("template_manage");
     u32 kept = 0;
     EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
     player.Click("Rename");
-    player.Until([&] { return player.Find("BtnRename"); });
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([&] { return !player.Find("BtnRename"); });
+    player.WaitUntil([&] { return player.Find("BtnRename"); });
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitUntil([&] { return !player.Find("BtnRename"); });
     EXPECT_TRUE(player.Find("TempltManage"));
     for (const bool isSure : {false, true}) {
         player.Click("TempltManage/BtnAct");
-        player.Await("Yes");
-        player.Picture("template_delete");
-        isSure ? player.Click("Yes") : player.Key(OS_KEY_ESCAPE);
-        player.Until([&] { return !player.Find("Yes"); });
+        player.WaitForFrame("Yes");
+        player.TakeScreenshot("template_delete");
+        isSure ? player.Click("Yes") : player.PressKey(OS_KEY_ESCAPE);
+        player.WaitUntil([&] { return !player.Find("Yes"); });
         kept = 0;
         EXPECT_NE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept), isSure);
     }
@@ -93,65 +93,65 @@ TEST(DeckBuilder, ServesInTheTown) {
 TEST(Learning, GoesFromTheFallenToTheBar) {
     Player player;
     EnterTown(player);
-    GoTo(player, WILDS);
+    TravelTo(player, WILDS);
     Say(player, u"/learn 40");
-    player.Await("DlgSkillPlace");
+    player.WaitForFrame("DlgSkillPlace");
     player.Click("DlgSkillPlace/SkillIcon3");
-    player.Picture("learn_place");
+    player.TakeScreenshot("learn_place");
     player.Click("DlgSkillPlace/BtnEquip");
-    player.Until([] { return SkillAt(2) == 40; });
+    player.WaitUntil([] { return SkillAt(2) == 40; });
     const auto learn = [&](u32 skill, u32 slot) {
         CommSendChat((u"/learn " + std::u16string(1, static_cast<char16_t>(u'0' + skill))).c_str(), 0);
         player.Click("DlgSkillPlace/SkillIcon" + std::to_string(slot + 1));
         player.Click("DlgSkillPlace/BtnEquip");
-        player.Until([=] { return SkillAt(slot) == skill; });
+        player.WaitUntil([=] { return SkillAt(slot) == skill; });
     };
     learn(5, 0);  // an oath
     learn(6, 1);  // a vow
     EXPECT_FALSE(SkillAt(0));
     const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
-    player.Await("DlgSkillCapture");
-    player.Picture("learn_capture");
+    player.WaitForFrame("DlgSkillCapture");
+    player.TakeScreenshot("learn_capture");
     const u32 own = CharCliAgentGetControlled();
     player.Click("DlgSkillCapture/LstSkills");  // he reads
-    player.Key('2');                            // the next fight has begun
-    player.Until([=] { return CharCliSkillIsCasting(own, 1); });
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([=] { return !CharCliSkillIsCasting(own, 1); });
+    player.PressKey('2');                       // the next fight has begun
+    player.WaitUntil([=] { return CharCliSkillIsCasting(own, 1); });
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitUntil([=] { return !CharCliSkillIsCasting(own, 1); });
     EXPECT_TRUE(player.Find("DlgSkillCapture")) << "he has only stopped his spell";
     const auto setDelay = [&](u32 ms) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
     setDelay(500);
-    player.Key('2');
-    player.Key(OS_KEY_ESCAPE);  // before the servers have heard of it
+    player.PressKey('2');
+    player.PressKey(OS_KEY_ESCAPE);  // before the servers have heard of it
     player.Wait(2000);
     setDelay(0);
     EXPECT_TRUE(player.Find("DlgSkillCapture"));
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([&] { return !player.Find("DlgSkillCapture"); });
+    player.PressKey(OS_KEY_ESCAPE);
+    player.WaitUntil([&] { return !player.Find("DlgSkillCapture"); });
 }
 
 TEST(Fight, IsSeen) {
     Player player;
     EnterTown(player);
-    GoTo(player, WILDS);
+    TravelTo(player, WILDS);
     const u32 own = CharCliAgentGetControlled();
     for (const char16_t * command :
          {u"/buff 6", u"/buff 8", u"/buff 31", u"/morale 85", u"/counter 5", u"/task 4"})
         Say(player, command);
     EXPECT_EQ(CharCliAgentGetMorale(own), 85u);
     EXPECT_FALSE(CharCliAgentGetUpkeeps(own).empty());
-    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
+    player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
-    player.Picture("fight_target");
+    player.TakeScreenshot("fight_target");
     ASSERT_TRUE(GmAgentGetAction(foe) == GM_ACTION_ATTACK);
     GmAgentAct(GM_ACTION_ATTACK, foe);
-    player.Until([=] { return AvGetHealth(foe).fraction < 1; });
+    player.WaitUntil([=] { return AvGetHealth(foe).fraction < 1; });
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
-    player.Until([=] { return AvGetEnergy(own).fraction < 1; });
+    player.WaitUntil([=] { return AvGetEnergy(own).fraction < 1; });
     player.Wait(4000);
-    player.Picture("fight");
+    player.TakeScreenshot("fight");
 }

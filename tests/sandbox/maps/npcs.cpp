@@ -1,0 +1,121 @@
+// NPCs and monsters on the real maps: they are reachable, visible and distributed sensibly.
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamemap.h"
+#include "tests/sandbox/peer/testplayer.h"
+
+// Includes strollers, which walk anywhere, and the players that the server simulates.
+TEST(Npcs, AreReachableAndLiveInOneMap) {
+    constexpr u32 STROLLERS = 200, SECONDS = 3;
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    std::map<std::u16string, u32> homes;
+    for (const MapToFile & place : MAP_TO_FILE) {
+        const bool isExplorable = GameIsExplorable(place.map);
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, place.map) ||
+            !(isExplorable || GameIsPublicOutpost(place.map)))
+            continue;
+        TestPlayer player(game, u"Maren Tal", place.map);
+        GameInstance & instance = *player.player.instance;
+        for (u32 i = 0; i < SECONDS; ++i) game.Tick(1000);
+        const auto addHome = [&](const std::u16string & name) {
+            EXPECT_TRUE(homes.emplace(name, place.map).second)
+                << std::string(name.begin(), name.end()) << " in " << place.map;
+        };
+        for (const auto & [id, agent] : GameGetWorld(instance).agents)
+            if (agent.type == GAME_AGENT_CHARACTER && !agent.player && !isExplorable) addHome(agent.name);
+        for (const GamePlayer * bot : instance.players)
+            if (bot->isBot && bot->character->name != u"Wren Hallow")  // follows the player to each map
+                addHome(bot->character->name);
+        if (!isExplorable) GameAddCrowd(instance, STROLLERS);
+        const GameMap & map = GameGetMap(place.map);
+        const std::vector<u32> henchmen = GameGetAvailableHenchmen(instance);
+        const PropContextScope scope(GameGetWorld(instance).context);
+        for (const auto & [id, agent] : GameGetWorld(instance).agents) {
+            const bool isCharacter = agent.type == GAME_AGENT_CHARACTER;
+            if (agent.player || (isExplorable && isCharacter && agent.name.empty())) continue;
+            const std::string description =
+                std::string(agent.name.begin(), agent.name.end()) + " in " + std::to_string(place.map) +
+                ": " + std::to_string(agent.spawnPoint.x) + " " + std::to_string(agent.spawnPoint.y);
+            const MapPos destination =
+                GameFindPath({map.spawn.x, map.spawn.y}, {agent.spawnPoint.x, agent.spawnPoint.y}).back();
+            const f32 tolerance = isCharacter ? 1.0f : 40.0f;  // gadgets stand on ground that is not walkable
+            EXPECT_LT(std::hypot(destination.x - agent.spawnPoint.x, destination.y - agent.spawnPoint.y),
+                      tolerance)
+                << description;
+            EXPECT_LE(GameGetMapGroundZ(agent.spawnPoint), 0) << description << " is under water";
+            const bool isChest = !isCharacter && agent.name.empty() && !isExplorable;
+            if (!isChest && !std::ranges::count(henchmen, id)) continue;
+            constexpr f32
+                CAMERA_DISTANCE = 300,
+                VIEW_SLOPE =
+                    0.6f;  // the camera is behind the player, and sees 0.6 units to each side per unit of distance
+            const Coord2f offset = {agent.spawnPoint.x - map.spawn.x, agent.spawnPoint.y - map.spawn.y};
+            const f32 forwardDistance = offset.x * std::cos(map.facing) + offset.y * std::sin(map.facing),
+                      sideDistance = offset.x * std::sin(map.facing) - offset.y * std::cos(map.facing);
+            EXPECT_LT(std::fabs(sideDistance), VIEW_SLOPE * (forwardDistance + CAMERA_DISTANCE))
+                << description << " is not in the first view";
+        }
+    }
+    GameSetMapFolder("");
+}
+
+// In High Tarn, detours around a crate and around the henchmen led back to each other.
+TEST(Npcs, DoNotGetStuckInDetours) {
+    constexpr u32 HIGH_TARN = 44, MINUTES = 5, MAX_SECONDS = 6;
+    constexpr f32 MIN_STEP = 30;
+    struct Stop {
+        Coord2f position = {INFINITY, 0};
+        u32 seconds = 0;
+    };
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    TestPlayer player(game, u"Maren Tal", HIGH_TARN);
+    GameInstance & instance = *player.player.instance;
+    std::map<u32, Stop> stops;
+    for (u32 i = 0; i < MINUTES * 60; ++i) {
+        Pass(game, 1000);
+        for (const auto & [id, agent] : GameGetWorld(instance).agents) {
+            const Coord2f position = GameGetPosition(instance, agent);
+            Stop & stop = stops[id];
+            const bool isSamePlace =
+                std::hypot(position.x - stop.position.x, position.y - stop.position.y) < MIN_STEP;
+            stop = agent.waypoints.empty() || !isSamePlace ? Stop{position}
+                                                           : Stop{stop.position, stop.seconds + 1};
+            ASSERT_LE(stop.seconds, MAX_SECONDS) << std::string(agent.name.begin(), agent.name.end());
+        }
+    }
+    GameSetMapFolder("");
+}
+
+// Both explorable maps have the monsters that quests require, but in different positions.
+TEST(Npcs, MonstersDifferBetweenMaps) {
+    constexpr f32 MIN_SPAWN_DISTANCE = 900, SAME_PLACE_DISTANCE = 400;
+    GameSetMapFolder("build/release/topics/prepared");
+    PeerGame game;
+    std::vector<Coord2f> previousHomes;
+    for (const u32 map : {6, 49}) {
+        TestPlayer player(game, u"Maren Tal", map);
+        GameInstance & instance = *player.player.instance;
+        const Coord2f arrival = GameGetMap(map).spawn;
+        std::map<u32, u32> countByClass;
+        std::vector<Coord2f> homes;
+        for (const auto & [id, agent] : GameGetWorld(instance).agents) {
+            if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
+            ++countByClass[agent.ownerData - CHAR_OWNER_CLASS];
+            homes.push_back(agent.spawnPoint);
+            EXPECT_GT(std::hypot(agent.spawnPoint.x - arrival.x, agent.spawnPoint.y - arrival.y),
+                      MIN_SPAWN_DISTANCE)
+                << map;
+        }
+        EXPECT_GE(countByClass[CLASS_WOLF], 5u) << map;
+        EXPECT_GE(countByClass[CLASS_SPIDER], 5u) << map;
+        const auto isShared = [&](const Coord2f & home) {
+            return std::ranges::any_of(previousHomes, [&](const Coord2f & previousHome) {
+                return std::hypot(home.x - previousHome.x, home.y - previousHome.y) < SAME_PLACE_DISTANCE;
+            });
+        };
+        EXPECT_LT(std::ranges::count_if(homes, isShared), homes.size() / 4) << map;
+        previousHomes = homes;
+    }
+    GameSetMapFolder("");
+}

@@ -1,0 +1,420 @@
+// Character models in the engine: sequences and attach points that the game requires, plausible movement, and contact sheets.
+#include "base/rtl/owner.h"
+#include "engine/gr/img/grimage.h"
+#include "qv/agentview/char/avanimation.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
+#include "sandbox/content/people/clips.h"
+#include "sandbox/content/people/files.h"
+#include "sheet.h"
+#include <algorithm>
+#include <cmath>
+
+class CharacterModelTest : public ContactSheetTest {
+protected:
+    static constexpr u32 SLOT_FACE = 8, SLOT_HAIR = 9, SLOT_CAPE = 10;
+
+    explicit CharacterModelTest(const Coord2u & cell = {200, 260}) : ContactSheetTest(cell) {}
+
+    static HModel LoadDressed(Sex sex, Outfit outfit, u32 face, u32 hair) {
+        static constexpr u32 SKINS[] = {0xFFFFC29A, 0xFFE0A47C, 0xFFFFD0B0, 0xFFB47850, 0xFF7A4C34};
+        static constexpr u32 HAIRS[] = {0xFF5A3820, 0xFF302018, 0xFFD8A050, 0xFF888078, 0xFF201810};
+        const u32 colors[] = {SKINS[face], HAIRS[hair]};
+        const HModel model = Load(BodyFileId(sex));
+        const auto setSkin = [&](u32 slot, u32 file) {
+            ModelSetSkin(model, slot, ToPath(file).c_str(), 2, colors);
+        };
+        for (const Piece piece : {TORSO, LEGS, FEET, HANDS})
+            setSkin(piece, ClothesFileId(sex, outfit, piece));
+        setSkin(SLOT_FACE, FaceFileId(sex, face));
+        setSkin(SLOT_HAIR, HairFileId(sex, hair));
+        return model;
+    }
+};
+
+TEST_F(CharacterModelTest, HasRequiredSequencesAndAttachPoints) {
+    static constexpr u32 KEYS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,   AV_ATTACH_HAND_RIGHT,
+                                   AV_ATTACH_HAND_LEFT, AV_ATTACH_SHIELD, AV_ATTACH_FOOT_RIGHT,
+                                   AV_ATTACH_FOOT_LEFT, AV_ATTACH_GROUND};
+    static constexpr u32 BASES[] = {AV_SEQ_IDLE,
+                                    AV_SEQ_IDLE_FIDGET,
+                                    AV_SEQ_WALK,
+                                    AV_SEQ_RUN,
+                                    AV_SEQ_BACK,
+                                    AV_SEQ_BACK_LEFT,
+                                    AV_SEQ_BACK_RIGHT,
+                                    AV_SEQ_SIDE_LEFT,
+                                    AV_SEQ_SIDE_RIGHT,
+                                    AV_SEQ_TURN_LEFT,
+                                    AV_SEQ_TURN_RIGHT,
+                                    AV_SEQ_PICK_UP,
+                                    AV_SEQ_GET_UP,
+                                    AV_SEQ_CAST_SELF_LOOP,
+                                    AV_SEQ_CAST_OTHER_LOOP,
+                                    AV_SEQ_CAST_SELF,
+                                    AV_SEQ_CAST_OTHER,
+                                    AV_SEQ_FLINCH,
+                                    AV_SEQ_KNOCKED_DOWN,
+                                    AV_SEQ_LIE,
+                                    AV_SEQ_DIE,
+                                    AV_SEQ_SIT,
+                                    AV_SEQ_SIT_DOWN,
+                                    AV_SEQ_STAND_UP};
+    for (const Sex sex : {MALE, FEMALE}) {
+        const HModel body = Load(BodyFileId(sex));
+        for (const u32 key : KEYS) GetAttachPoint(body, key);
+        for (const u32 base : BASES) GetSequenceIndex(body, AvSeqKey(base, 'u'));
+        for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIP_SYNC, AV_SEQ_EMOTE_DANCE}) GetSequenceIndex(body, id);
+        for (const char letter : {'u', 'w', 'h', 'b', 'c', 'r', 'a'}) {
+            GetSequenceIndex(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
+            const f32 hitTime = GetExecuteTime(body, AvSeqKey(AV_SEQ_ATTACK, letter));
+            EXPECT_TRUE(hitTime > 0.3f && hitTime < 0.7f) << letter;
+        }
+        HandleClose(body);
+    }
+}
+
+TEST_F(CharacterModelTest, HasAttackSequenceForEachWeaponClass) {
+    const HModel body = Load(BodyFileId(MALE));
+    CAvAnimData * const data = AvAnimDataGet(body, false);
+    for (u32 held = ANIM_CLASS_UNARMED + 1; held < ANIM_CLASSES; ++held)
+        EXPECT_NE(AvAnimDataResolve(data, static_cast<AvAnimClass>(held), ANIM_ATTACK).id,
+                  AvSeqKey(AV_SEQ_ATTACK, 'u'))
+            << held;
+    AvAnimDataRelease(data);
+    AvAnimDataShutdown();
+    HandleClose(body);
+}
+
+// A foot on the ground moves backwards relative to the body as fast as the body moves forwards, in each direction.
+TEST_F(CharacterModelTest, FeetDoNotSlide) {
+    static constexpr f32 STEP = 1.0f / 120, SIDE = 0.70710678f;
+    static constexpr struct {
+        u32 base;
+        f32 speed;
+        Coord2f heading;
+    } GAITS[] = {{AV_SEQ_WALK, SPEED_WALK, {0, 1}},          {AV_SEQ_RUN, SPEED_RUN, {0, 1}},
+                 {AV_SEQ_BACK, SPEED_BACK, {0, -1}},         {AV_SEQ_SIDE_RIGHT, SPEED_SIDE, {1, 0}},
+                 {AV_SEQ_SIDE_LEFT, SPEED_SIDE, {-1, 0}},    {AV_SEQ_BACK_LEFT, SPEED_BACK, {-SIDE, -SIDE}},
+                 {AV_SEQ_RUN_RIGHT, SPEED_RUN, {SIDE, SIDE}}};
+    for (const Sex sex : {MALE, FEMALE}) {
+        const HModel body = Load(BodyFileId(sex));
+        for (const auto & gait : GAITS) {
+            ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_NO_BLEND);
+            for (const u32 foot : {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
+                std::vector<f32> speeds;
+                Coord3f before = GetAttachPoint(body, foot);
+                for (u32 i = 0; i < 130; ++i) {
+                    ModelAnimate(body, STEP, nullptr, 0);
+                    const Coord3f now = GetAttachPoint(body, foot), way = (now - before) * (1 / STEP);
+                    EXPECT_LT(now.z, 2) << "sinks into the ground";
+                    if (now.z > -0.35f && before.z > -0.35f)
+                        speeds.push_back(-way.x * gait.heading.x - way.y * gait.heading.y);
+                    before = now;
+                }
+                ASSERT_GT(speeds.size(), 20u);
+                std::sort(speeds.begin(), speeds.end());
+                EXPECT_NEAR(speeds[speeds.size() / 2], gait.speed, gait.speed * 0.15f)
+                    << std::hex << gait.base;
+            }
+        }
+        HandleClose(body);
+    }
+}
+
+// Loops are seamless, lying and dead characters are flat, and no part sinks into the ground.
+TEST_F(CharacterModelTest, SequencesAreSeamlessAndAboveGround) {
+    static constexpr u32 POINTS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,       AV_ATTACH_HAND_RIGHT,
+                                     AV_ATTACH_HAND_LEFT, AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
+    const HModel body = Load(BodyFileId(MALE));
+    TArray<u32> ids;
+    ModelSeqGetIds(body, &ids);
+    for (u32 index = 0; index < ids.Count(); ++index) {
+        SCOPED_TRACE(testing::Message() << std::hex << ids[index]);
+        const f32 seconds = ModelSeqGetInfo(body, index).seconds;
+        for (u32 i = 0; i <= 10; ++i) {
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+            ModelAnimate(body, seconds * static_cast<f32>(i) / 10, nullptr, 0);
+            for (const u32 key : POINTS)
+                EXPECT_LT(GetAttachPoint(body, key).z, 2) << "at " << i << " tenths, point " << key;
+        }
+        if (ids[index] == AvSeqKey(AV_SEQ_DIE, 'u') || ids[index] == AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u')) {
+            for (const u32 key : POINTS) EXPECT_GT(GetAttachPoint(body, key).z, -12);
+        }
+    }
+    for (const u32 base :
+         {AV_SEQ_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_COMBAT_IDLE, AV_SEQ_LIE, AV_SEQ_SIT}) {
+        const u32 index = GetSequenceIndex(body, AvSeqKey(base, 'u'));
+        Coord3f ends[2];
+        for (u32 i = 0; i < 2; ++i) {
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+            ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0, nullptr, 0);
+            ends[i] = GetAttachPoint(body, AV_ATTACH_HAND_RIGHT);
+        }
+        EXPECT_LT(MathLengthSq3(ends[1] - ends[0]), 0.1f) << std::hex << base;
+    }
+    HandleClose(body);
+}
+
+TEST_F(CharacterModelTest, RendersOutfitsAndWeapons) {
+    BeginSheet(8, 4);
+    for (const Sex sex : {MALE, FEMALE})
+        for (const Coord3f & eye : {Coord3f{-0.35f, 1, -0.1f}, Coord3f{0.5f, -1, -0.2f}})
+            for (u32 i = 0; i < 8; ++i) {
+                const HModel person =
+                    LoadDressed(sex, static_cast<Outfit>(i % OUTFITS), i % FACES, (i + 2) % HAIR_STYLES);
+                if (i > 3) {
+                    static constexpr u32 WEAPONS[] = {27, 15, 26, 5};
+                    const HModel weapon = Load(WeaponFileId(WEAPONS[i - 4]));
+                    ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
+                    HandleClose(weapon);
+                    ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_NO_BLEND);
+                }
+                ModelAnimate(person, 0.2f, nullptr, 0);
+                DrawCell(person, 84, eye);
+                HandleClose(person);
+            }
+    WriteSheet("models_people");
+}
+
+// Loads all files of the composites, and renders the undyed starter clothes of each profession, without hats.
+TEST_F(CharacterModelTest, CompositeFilesExist) {
+    constexpr u32 PROFESSIONS = CHAR_PROFESSIONS - 1, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    for (u32 id = 0; id < CPS_COMPOSITES; ++id)
+        for (const ConstCompositeFiles & files : {ConstCompositeGet(id).men, ConstCompositeGet(id).women})
+            for (const u32 file : files.pieces)
+                if (file) HandleClose(Load(file));
+    BeginSheet(PROFESSIONS, 2);
+    for (const Sex sex : {MALE, FEMALE})
+        for (u32 profession = 1; profession <= PROFESSIONS; ++profession) {
+            const HModel person = LoadDressed(sex, LEATHER, 1, 2);
+            for (const ConstStarterType type : STARTER_CLOTHES) {
+                u32 dye;
+                const ConstComposite & piece =
+                    ConstCompositeGet(ConstItemGetStarter(1, profession, type, &dye));
+                const u32 file = (sex == MALE ? piece.men : piece.women).pieces[0];
+                ModelSetSkin(person, type - STARTER_TORSO, ToPath(file).c_str(), 2, COLORS);
+            }
+            DrawCell(person, 84, {-0.2f, 1, 0});
+            HandleClose(person);
+        }
+    WriteSheet("models_professions");
+}
+
+// With white and with black hair, in full detail and as at a distance.
+TEST_F(CharacterModelTest, BeardsHaveHairColour) {
+    constexpr u32 SKIN = 0xFFE0A47C, HAIRS[] = {0xFFF0ECE4, 0xFF201810}, SHAVEN[] = {0, 2, 4};
+    constexpr f32 HEAD_HEIGHT = 18, HEAD_Z = 60;  // above the feet
+    BeginSheet(4, FACES);
+    for (u32 face = 0; face < FACES; ++face) {
+        for (const u32 hair : HAIRS) {
+            const u32 colors[] = {SKIN, hair};
+            const HModel man = Load(BodyFileId(MALE));
+            ModelSetSkin(man, SLOT_FACE, ToPath(FaceFileId(MALE, face)).c_str(), 2, colors);
+            ModelSetPositionDefault(man, {0, 0, HEAD_Z});
+            for (const f32 distanceFactor : {1.0f, LOD_DISTANCE_FACTOR * 10})
+                DrawCell(man, HEAD_HEIGHT, {-0.5f, 1, -0.12f}, distanceFactor);
+            HandleClose(man);
+        }
+        const bool isShaven = std::count(std::begin(SHAVEN), std::end(SHAVEN), face);
+        for (const u32 cell : {4 * face, 4 * face + 1})
+            EXPECT_EQ(CountDifferentPixels(cell, cell + 2) < 1000, isShaven) << cell;
+    }
+    WriteSheet("models_beards");
+}
+
+TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
+    constexpr u32 MOMENTS = 8, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    constexpr Trade TRADES_WITH_SKIRTS[] = {TRADES, ASHES, STORMS, FRINGES,
+                                            LETTERS};  // TRADES: an ordinary robe
+    BeginSheet(2 * MOMENTS, std::size(TRADES_WITH_SKIRTS) * SEXES);
+    for (const Trade trade : TRADES_WITH_SKIRTS)
+        for (const Sex sex : {MALE, FEMALE}) {
+            const HModel person = LoadDressed(sex, ROBE, 1, 2);
+            for (const Piece piece : {TORSO, LEGS})
+                if (trade != TRADES)
+                    ModelSetSkin(person, piece, ToPath(TradeClothesFileId(sex, trade, piece)).c_str(), 2,
+                                 COLORS);
+            for (const u32 gait : {AV_SEQ_WALK, AV_SEQ_RUN}) {
+                const u32 index = GetSequenceIndex(person, AvSeqKey(gait, 'u'));
+                const f32 seconds = ModelSeqGetInfo(person, index).seconds;
+                for (u32 i = 0; i < MOMENTS; ++i) {
+                    ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+                    ModelAnimate(person, seconds * static_cast<f32>(i) / MOMENTS, nullptr, 0);
+                    DrawCell(person, 84, {1, 0.4f, -0.1f});
+                }
+            }
+            HandleClose(person);
+        }
+    WriteSheet("models_skirts");
+}
+
+// Renders an archer from the left, in the first row with an arrow, in the second without.
+TEST_F(CharacterModelTest, ArrowPointsForwards) {
+    constexpr u32 BOW = 5, MOMENTS = 8, DRAWN = 3, MIDDLE = 100;
+    BeginSheet(MOMENTS, 2);
+    for (const bool hasArrow : {true, false}) {
+        const HModel archer = LoadDressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFileId(BOW)),
+                     arrow = Load(AV_FILE_ARROW_IN_HAND);
+        ModelLink(archer, ModelGetAttachKey(bow), bow, 0);
+        if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow, 0);
+        const u32 shot = GetSequenceIndex(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
+        for (u32 i = 0; i < MOMENTS; ++i) {
+            ModelSeqPlayIndex(archer, shot, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+            ModelAnimate(archer, 0.18f * static_cast<f32>(i), nullptr, 0);
+            DrawCell(archer, 84, {1, -0.2f, -0.1f});
+        }
+        for (const HModel model : {archer, bow, arrow}) HandleClose(model);
+    }
+    WriteSheet("models_archers");
+    u32 behind = 0, ahead = 0;  // pixels of the arrow
+    for (u32 y = 0; y < 260; ++y)
+        for (u32 x = 0; x < 200; ++x)
+            if (Pixel(DRAWN, x, y) != Pixel(DRAWN + MOMENTS, x, y)) ++(x < MIDDLE ? behind : ahead);
+    EXPECT_GT(ahead, 20u);
+    EXPECT_GT(ahead, behind * 3) << "pixels behind the hand";
+}
+
+class FaceRenderTest : public CharacterModelTest {
+protected:
+    static constexpr Coord2u CELL = {300, 340};
+
+    FaceRenderTest() : CharacterModelTest(CELL) {}
+
+    HGrLight AddLight(HGrLightZone zone, const Coord3f & direction, u32 color, f32 intensity, u32 ambient = 0,
+                      f32 ambientIntensity = 0) {
+        const HGrLight light = GrLightCreateInZone(zone, GR_LIGHT_DIRECTIONAL, color, intensity);
+        GrLightSetDirection(light, MathNormalizeCopy(direction), false);
+        GrLightSetColorSecondary(light, ambient, ambientIntensity);
+        return light;
+    }
+};
+
+// From the front, obliquely and from the side, in daylight and in the light of character creation.
+TEST_F(FaceRenderTest, RendersFaces) {
+    constexpr f32 HEAD = 13, ABOVE[] = {61, 58.5f};
+    const HandleOwner<HGrLightZone> zones[] = {
+        HandleOwner<HGrLightZone>(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE)),
+        HandleOwner<HGrLightZone>(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE))};
+    const HandleOwner<HGrLight> lights[] = {
+        HandleOwner<HGrLight>(AddLight(zones[0], {-0.6f, -0.5f, 0.62f}, 0xFFFFF0D8, 0.9f, 0xFFB8CCF2, 0.72f)),
+        HandleOwner<HGrLight>(
+            AddLight(zones[1], {-0.263263f, -0.801802f, -0.177177f}, 0xFF5792B7, 1.1f, 0xFF8B552B, 1)),
+        HandleOwner<HGrLight>(AddLight(zones[1], {0.5195122f, 0.8090923f, 0.2747301f}, 0xFF464950, 1.24f))};
+    constexpr u32 SKINS[] = {0xFFF2D6C2, 0xFFDDB294, 0xFFB98563, 0xFF84573C, 0xFFE9C5AB};
+    constexpr u32 HAIRS[] = {0xFF4A2F1B, 0xFF2A1D14, 0xFFCF9A3E, 0xFF2A1D14, 0xFF8C3A1C};
+    for (const Sex sex : {MALE, FEMALE}) {
+        BeginSheet(6, FACES);
+        for (u32 face = 0; face < FACES; ++face) {
+            const HModel person = LoadDressed(sex, sex ? ROBE : LEATHER, face, face);
+            const u32 colors[] = {SKINS[face], HAIRS[face]};
+            for (const auto & [slot, file] :
+                 {std::pair{SLOT_FACE, FaceFileId(sex, face)}, {SLOT_HAIR, HairFileId(sex, face)}})
+                ModelSetSkin(person, slot, ToPath(file).c_str(), 2, colors);
+            ModelSetPositionDefault(person, {0, 0, ABOVE[sex]});
+            for (const auto & zone : zones) {
+                GrLightZoneSetCurrent(zone);
+                for (const Coord3f & eye : {Coord3f{0, 1, 0}, Coord3f{-0.7f, 1, -0.1f}, Coord3f{1, 0.15f, 0}})
+                    DrawCell(person, HEAD, eye);
+            }
+            GrLightZoneResetCurrent();
+            HandleClose(person);
+        }
+        WriteSheet(sex ? "models_faces_women" : "models_faces_men");
+    }
+}
+
+// Renders each character in three levels of detail.
+TEST_F(CharacterModelTest, LevelsOfDetailLookAlike) {
+    constexpr u32 MAX_DIFFERENT_PIXELS = 900;  // at a larger size than in the game
+    BeginSheet(9, 3);
+    for (u32 i = 0; i < 9; ++i) {
+        const HModel person = LoadDressed(i % 2 ? FEMALE : MALE, static_cast<Outfit>(i % OUTFITS), i % FACES,
+                                          (i + 2) % HAIR_STYLES);
+        ModelSeqPlay(person, AV_SEQ_EMOTE_DANCE, MODEL_PLAY_NO_BLEND);
+        ModelAnimate(person, 0.4f, nullptr, 0);
+        for (const f32 distanceFactor : {1.0f, LOD_DISTANCE_FACTOR, LOD_DISTANCE_FACTOR * 2})
+            DrawCell(person, 84, {0.5f, 1, -0.2f}, distanceFactor);
+        HandleClose(person);
+        EXPECT_LT(CountDifferentPixels(3 * i, 3 * i + 1), MAX_DIFFERENT_PIXELS) << i;
+        EXPECT_LT(CountDifferentPixels(3 * i, 3 * i + 2), MAX_DIFFERENT_PIXELS * 2) << i;
+    }
+    WriteSheet("models_people_afar");
+}
+
+TEST_F(CharacterModelTest, RendersAllSequences) {  // at eight times each
+    const HModel person = LoadDressed(FEMALE, LEATHER, 1, 3);
+    TArray<u32> ids;
+    ModelSeqGetIds(person, &ids);
+    BeginSheet(16, (ids.Count() + 1) / 2);
+    for (u32 index = 0; index < ids.Count(); ++index)
+        for (u32 i = 0; i < 8; ++i) {
+            ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+            ModelAnimate(person, ModelSeqGetInfo(person, index).seconds * static_cast<f32>(i) / 7.01f,
+                         nullptr, 0);
+            DrawCell(person, 92, {-0.9f, 0.6f, -0.15f});
+        }
+    WriteSheet("models_clips");
+    HandleClose(person);
+}
+
+// Capes hang down in each sequence. When the character bends down, the cape lies on the back.
+TEST_F(CharacterModelTest, CapesHangDown) {
+    static constexpr u32 CLIPS[] = {AvSeqKey(AV_SEQ_PICK_UP, 'u'),  AvSeqKey(AV_SEQ_IDLE, 'u'),
+                                    AvSeqKey(AV_SEQ_RUN, 'u'),      AvSeqKey(AV_SEQ_FLINCH, 'u'),
+                                    AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), AvSeqKey(AV_SEQ_ATTACK, 'w')};
+    constexpr u32 MOMENTS = 12, COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
+    constexpr f32 STEP = 1.0f / 60, MAX_RADIUS = 36;  // around the feet; the cape is 47 long
+    BeginSheet(MOMENTS, 2 * ArrayLength(CLIPS));
+    for (const Sex sex : {MALE, FEMALE})
+        for (const u32 clip : CLIPS) {
+            const HModel person = LoadDressed(sex, sex ? ROBE : LEATHER, 1, 2);
+            ModelSetSkin(person, SLOT_CAPE, ToPath(CapeFileId(sex)).c_str(), 2, COLORS);
+            TArray<HGrModel> renderables;
+            const auto pass = [&](u32 steps) {
+                for (; steps; --steps) {
+                    renderables.Clear();
+                    ModelAnimate(person, STEP, &renderables, 0);
+                }
+            };
+            pass(90);
+            ModelSeqPlay(person, clip, MODEL_PLAY_ONCE);
+            for (u32 i = 0; i < MOMENTS; ++i) {
+                pass(6);
+                DrawCell(person, 92, {-0.8f, -0.7f, -0.2f});
+                if (clip == CLIPS[0])
+                    EXPECT_LT(GrModelsGetExtent(renderables.Count(), renderables.Data(), {0, 0}).radius,
+                              MAX_RADIUS)
+                        << i;
+            }
+            HandleClose(person);
+        }
+    WriteSheet("models_capes");
+}
+
+// In icons of staffs and wands, the glow is added to the wood and does not cover it.
+TEST_F(CharacterModelTest, GlowDoesNotHideWoodInIcons) {
+    constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, SEEN = 0x28;
+    for (const u32 type : {STAFF, WAND}) {
+        const HandleOwner<HFile> file(
+            FileOpenArchiveId(nullptr, WeaponFileId(type), CPS_ICON_STREAM, FILE_OPEN_READ));
+        u32 bytes, levels, wood = 0, all = 0;
+        const void * data = FileLock(file, &bytes);
+        ImgBits image;
+        GrFormat format;
+        Coord2u dims;
+        ASSERT_TRUE(GrImageDecode(data, bytes, &image, nullptr, &format, &dims, &levels));
+        FileUnlock(file, data);
+        ASSERT_EQ(format, GR_FORMAT_ARGB8888);
+        for (u32 i = 0; i < dims.x * dims.y; ++i) {
+            const u32 texel = MemLoad<u32>(image[0] + 4 * i);
+            if (texel >> 24 < OPAQUE) continue;
+            ++all;
+            wood += (texel >> 16 & 0xFF) > SEEN;
+        }
+        GrImageFree(image);
+        EXPECT_GT(wood, all / 2) << type;
+    }
+}

@@ -1,0 +1,152 @@
+// testclient.h - asks the sandbox's servers as a client would, one question at a time.
+//
+//     TestClient login(peer, MSG_PROTOCOL_LOGIN);
+//     EXPECT_EQ(login.Login("player", "sandbox").result, 0u);
+//     EXPECT_EQ(login.Request<TravelMsg>(TravelRequest{.map = 5}).result, 0u);
+#pragma once
+#include "base/os/system/lock.h"
+#include "base/rtl/str.h"
+#include "net/const/shopmsg.h"
+#include "net/msg/msgconn.h"
+#include "net/services/netconfig.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/friend.h"
+#include "qv/state/msg/mscli.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/path.h"
+#include <map>
+
+inline std::string TestPeerKeys() { return "build/check"; }  // all tests of a build share one pair
+
+class TestClient {
+public:
+    TestClient(const Peer & peer, MsgProtocol protocol) {
+        Register();
+        TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
+        NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
+        m_conn = MsgConnOpen(protocol, 0, nullptr, peer.GetAddress(), Post, 0);
+        EXPECT_TRUE(TestUntil([&] { return Pump(), MsgConnGetMode(m_conn) != MSGCONN_MODE_CONNECTING; }));
+    }
+    ~TestClient() {
+        MsgConnClose(m_conn);
+        NetConfigSetPath(u"");
+    }
+    TestClient(const TestClient &) = delete;
+
+    bool IsConnected() { return Pump(), MsgConnGetMode(m_conn) == MSGCONN_MODE_ENCRYPTED; }
+
+    template <class Record>
+    void Send(const Record & record) {
+        MsgSend(m_conn, record);
+        MsgConnFlush(m_conn);
+    }
+    // The next one of this kind; zeros when the connection ends first.
+    template <class Tell>
+    Tell WaitFor() {
+        auto & heard = s_received[Key<Tell>()];
+        EXPECT_TRUE(TestUntil([&] { return !IsConnected() || !heard.empty(); }));
+        Tell tell = {};
+        if (heard.empty()) return tell;
+        std::memcpy(&tell, heard.front().data(), sizeof(tell));
+        heard.erase(heard.begin());
+        return tell;
+    }
+    template <class Tell>
+    bool HasReceived() {
+        return !s_received[Key<Tell>()].empty();
+    }
+    template <class Tell, class Question>
+    Tell Request(const Question & question) {
+        Send(question);
+        return WaitFor<Tell>();
+    }
+    template <class Question>
+    u32 RequestResult(const Question & question) {
+        return Request<ResultMsg<Question::ID>>(question).result;
+    }
+
+    void Seal(const std::string & text, MsgArray<u8, SEALED_BYTES> * field) {
+        TArray<u8> blocks;
+        MsgConnSeal(m_conn, text.data(), static_cast<u32>(text.size()), &blocks);
+        field->count = blocks.Count();
+        std::memcpy(field->items, blocks.Data(), blocks.Count());
+    }
+    void SendLogin(const std::string & name, const std::string & password) {
+        LoginRequest ask = {};
+        Seal(name + (name.find('@') == name.npos ? "@sandbox.invalid:" : ":") + password, &ask.credentials);
+        Send(ask);
+    }
+    LoginMsg Login(const std::string & name, const std::string & password = "sandbox") {
+        SendLogin(name, password);
+        return WaitFor<LoginMsg>();
+    }
+
+private:
+    struct Event {
+        u32 code;
+        std::vector<u8> data;
+    };
+    template <class Record>
+    static u64 Key() {
+        return u64{sizeof(Record)} << 32 | Record::ID;  // both protocols use small numbers
+    }
+    template <class Record>
+    static bool Keep(const Record & record) {
+        const auto * first = reinterpret_cast<const u8 *>(&record);
+        s_received[Key<Record>()].emplace_back(first, first + sizeof(record));
+        return true;
+    }
+    template <class... Records>
+    static void RegisterAll(MsgProtocol protocol, std::vector<MsgDef> received) {
+        static const std::vector<MsgDef> sent = {MsgSent<Records>()...};
+        MsgChannelRegister(protocol, 0, sent.data(), static_cast<u32>(sent.size()), received.data(),
+                           static_cast<u32>(received.size()));
+    }
+    template <class... Records>
+    static std::vector<MsgDef> Kept() {
+        return {MsgReceived<Keep<Records>>()...};
+    }
+    static void Register() {
+        if (std::exchange(s_isRegistered, true)) return;
+        RegisterAll<LoginRequest, LogoutRequest, VerifySecurityCodeRequest, SelectGameAccountRequest,
+                    VerifyMatrixAnswerRequest, CreateAccountRequest, ChangeEmailRequest, SavePrefsRequest,
+                    DeleteCharacterRequest, PlayCharacterRequest, RenameCharacterRequest, SaveSummaryRequest,
+                    GetDistrictCountsRequest, TravelRequest, FriendAddRequest, FriendRemoveRequest,
+                    FriendSetStatusRequest, ShopPurchaseRequest>(
+            MSG_PROTOCOL_LOGIN,
+            Kept<LoginMsg, CreateAccountMsg, DistrictCountsMsg, TravelMsg, TerritoryMsg, CharacterMsg,
+                 AccountPrefsMsg, EmailStatusMsg, GameAccountsMsg, SecurityCodeNeededMsg,
+                 ResultMsg<VerifyMatrixAnswerRequest::ID>, ResultMsg<ChangeEmailRequest::ID>,
+                 ResultMsg<SavePrefsRequest::ID>, ResultMsg<DeleteCharacterRequest::ID>,
+                 ResultMsg<PlayCharacterRequest::ID>, ResultMsg<RenameCharacterRequest::ID>,
+                 ResultMsg<SaveSummaryRequest::ID>, FriendMsg, AccountAccessMsg, AccountFeatureMsg,
+                 ResultMsg<FriendAddRequest::ID>, ResultMsg<FriendRemoveRequest::ID>,
+                 ResultMsg<FriendSetStatusRequest::ID>, ShopPurchaseMsg<ShopPurchaseRequest::ID>>());
+        RegisterAll<GamePing, GameEnterRequest, MissionLeave, ChatSay>(
+            MSG_PROTOCOL_GAME,
+            Kept<GamePong, MissionInstanceMsg, MissionValueMsg, MissionFilesMsg, MissionTravelMsg>());
+    }
+
+    static void Post(u32 code, const void * data, u32 bytes) {
+        const auto * first = static_cast<const u8 *>(data);
+        const CritSectGuard guard(&s_lock);
+        s_events.push_back({code, {first, first + bytes}});
+    }
+    static void Pump() {
+        std::vector<Event> events;
+        {
+            const CritSectGuard guard(&s_lock);
+            events.swap(s_events);
+        }
+        for (const Event & event : events)
+            MsgConnHandleEvent(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+    }
+
+    static inline CritSect s_lock;
+    static inline std::vector<Event> s_events;
+    static inline std::map<u64, std::vector<std::vector<u8>>> s_received;
+    static inline bool s_isRegistered;
+
+    TestFolder m_folder;
+    MsgConn * m_conn;
+};

@@ -1,0 +1,97 @@
+// testpartymember.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others, and of matches.
+#pragma once
+#include "engine/agent/agrecord.h"
+#include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/chclireward.h"
+#include "qv/state/msg/cicli.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/mscli.h"
+#include "qv/state/msg/mscliobserve.h"
+#include "qv/state/msg/mscliscore.h"
+#include "qv/state/msg/msclistatus.h"
+#include "qv/state/msg/mscliteam.h"
+#include "qv/state/msg/msclitourn.h"
+#include "qv/state/msg/pycli.h"
+#include "qv/state/msg/pyclisearch.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "testplayer.h"
+
+class TestPartyMember {
+public:
+    // Whose character has the block "watches", only watches.
+    TestPartyMember(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0)
+        : character(kept), m_game(game) {
+        player.character = &character;
+        player.isObserver = character.saveData.contains("watches");
+        player.output = [this](const std::vector<u8> & wire) {
+            static const PeerMessageTable TABLE =
+                MakeTable<PartyAddedMsg, PartyPlayerMsg, PartyFormationRefusedMsg, PartyInviteMsg,
+                          PartyRemovedMsg, PartyStateMsg, PartyListingMsg, PartyListingRemovedMsg,
+                          PartyOwnListingMsg, PartyListingRequestsMsg, PartyRefusedMsg, MapFlagMsg,
+                          AllAttribsMsg, MissionTravelMsg, CharClassMsg, CharUpdateMsg, ChatNamedMsg,
+                          ChatNoticeMsg, ChatAgentMsg, TeamPartyMsg, ScoreSamplesMsg, ScoreTimerMsg,
+                          StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
+                          SceneStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
+                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg>();
+            PeerMessage message;
+            if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
+        };
+        Enter(map, from);
+    }
+    ~TestPartyMember() { m_game.Leave(&player); }
+
+    void Enter(u32 map, u32 from) {
+        player.previousMap = from;
+        m_game.Enter(&player, {.map = map});
+    }
+    void Show() { m_game.Show(&player); }
+    GameCharacter Leave() {  // what is kept of him
+        m_game.Leave(&player);
+        return character;
+    }
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize((sizeof(record) + 3) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GameCopyText(say.text, text);
+        Send(say);
+    }
+    template <class Record>
+    std::vector<Record> Heard() {
+        std::vector<Record> heard;
+        for (const PeerMessage & message : m_heard)
+            if (const auto * record = message.As<Record>()) heard.push_back(*record);
+        return heard;
+    }
+    bool Reads(const char16_t * part) {  // in the chat, or in the middle of his screen
+        return std::ranges::any_of(Heard<ChatNoticeMsg>(), [=](const ChatNoticeMsg & notice) {
+            return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
+        });
+    }
+    void Forget() { m_heard.clear(); }
+    GameParty & Party() { return *GameGetParty(player); }
+    void Join(TestPartyMember & other) { GamePartyMerge(Party(), other.Party()); }
+    std::vector<GamePlayer *> Mates() { return Party().players; }
+
+    GameCharacter character;
+    GamePlayer player;
+
+private:
+    PeerGame & m_game;
+    std::vector<PeerMessage> m_heard;
+};
+
+inline std::unique_ptr<TestPartyMember> Come(PeerGame & game, const GameCharacter & kept, u32 map,
+                                             u32 from = 0) {
+    auto mate = std::make_unique<TestPartyMember>(game, kept, map, from);
+    mate->Show();
+    return mate;
+}

@@ -1,0 +1,170 @@
+// testplayer.h - a player of the sandbox's game without a client: he sends, counts what he is told, and has a world of agents as
+// clients have it. The maps that he visits are plains.
+#pragma once
+#include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
+#include "engine/map/map.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+template <class... Records>
+PeerMessageTable MakeTable() {
+    PeerMessageTable table;
+    (table.Add<Records>(), ...);
+    return table;
+}
+
+class TestPlayer {  // has a world of agents as a client has, by the server's messages alone
+public:
+    TestPlayer(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
+               u32 previousMap = 0)
+        : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
+        {
+            const PropContextScope scope(m_context);
+            AgentSetWorldBounds({-15360, -15360, 15360, 15360});
+            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
+                AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+        }
+        character = kept;
+        character.name = name;
+        player.character = &character;
+        player.previousMap = previousMap;
+        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        game.Enter(&player, {.map = map});
+        game.Show(&player);
+    }
+    ~TestPlayer() {
+        m_game.Leave(&player);
+        PropContextDestroy(m_context);
+    }
+
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize(sizeof(record) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GameCopyText(say.text, text);
+        Send(say);
+    }
+    GameAgent & Own() { return *GameFindPlayerAgent(player); }
+    Coord2f Where(u32 id) {
+        const PropContextScope scope(m_context);
+        const MapPos point = AgentGetServerPosition(id);
+        return {point.x, point.y};
+    }
+
+    GameCharacter character;
+    GamePlayer player;
+    std::set<u32> seen;
+    std::map<u32, u32> statuses;
+    std::vector<u32> updates;  // kinds
+    std::set<u32> aims;        // that he has reached
+    std::vector<u32> mates;    // of his party, in their order
+    u32 parties = 0;           // that he was told to be his own
+    u32 quest = 0;             // the active one
+    bool isLocked = false;     // he cannot walk
+    f32 damage = 0;
+    f32 health = 0, energy = 0, energyRate = 0;  // as his client shows them
+
+private:
+    template <class Record>
+    void Apply(const PeerMessage & message) {
+        const PropContextScope scope(m_context);
+        if (const auto * record = message.As<Record>()) AgentApply(*record);
+    }
+    template <class... Records>
+    void ApplyAll(const PeerMessage & message) {
+        (Apply<Records>(message), ...);
+    }
+
+    void Hear(const std::vector<u8> & wire) {
+        static const PeerMessageTable TABLE =
+            MakeTable<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg,
+                      AgentMoveToPointMsg, AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg,
+                      AgentFlagsMsg, AgentPositionCheckMsg, CharStatusMsg, CharUpdateMsg, CharUpdateFloatMsg,
+                      CharControlMsg, ObjectiveDoneMsg, QuestActiveMsg, PartyAddedMsg, PartyPlayerMsg,
+                      PartyMemberRemovedMsg, OwnPartyMsg>();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        ApplyAll<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg, AgentMoveToPointMsg,
+                 AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg, AgentFlagsMsg,
+                 AgentPositionCheckMsg>(message);
+        if (const auto * add = message.As<AgentAddMsg>()) EXPECT_TRUE(seen.insert(add->agent).second);
+        if (const auto * remove = message.As<AgentRemoveMsg>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
+        if (const auto * status = message.As<CharStatusMsg>()) statuses[status->agent] = status->status;
+        if (const auto * update = message.As<CharUpdateMsg>()) updates.push_back(update->kind);
+        if (const auto * control = message.As<CharControlMsg>()) isLocked = control->isLocked;
+        if (const auto * done = message.As<ObjectiveDoneMsg>()) aims.insert(done->objective);
+        if (const auto * active = message.As<QuestActiveMsg>()) quest = active->quest;
+        if (message.As<PartyAddedMsg>()) mates.clear();
+        if (const auto * mate = message.As<PartyPlayerMsg>();
+            mate && !std::ranges::count(mates, mate->player))
+            mates.push_back(mate->player);
+        if (const auto * gone = message.As<PartyMemberRemovedMsg>())
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
+        parties += message.As<OwnPartyMsg>() != nullptr;
+        if (const auto * update = message.As<CharUpdateFloatMsg>()) {
+            updates.push_back(update->kind);
+            if (update->agent != player.agent) return;
+            if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
+            if (update->kind == CHAR_UPDATE_CURRENT_HEALTH) health = update->value;
+            if (update->kind == CHAR_UPDATE_CURRENT_ENERGY) energy = update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;
+        }
+    }
+
+    PeerGame & m_game;
+    PropContext * m_context;
+};
+
+// What he is told of this kind while that happens.
+template <class Record, class Act>
+std::vector<Record> Hear(PeerGame & game, TestPlayer & visitor, const Act & act) {
+    static const PeerMessageTable TABLE = MakeTable<Record>();
+    std::vector<Record> heard;
+    const auto previous = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        if (const auto * record = message.As<Record>()) heard.push_back(*record);
+    });
+    game.Run(act);
+    visitor.player.output = previous;
+    return heard;
+}
+
+inline void Pass(PeerGame & game, u32 ms) {
+    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
+}
+
+inline void Step(TestPlayer & visitor) {  // until then he is only arriving
+    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
+    visitor.Send(CharMoveTo{.position = {at.x, at.y + 5}});
+}
+
+inline GameAgent & AddWolf(TestPlayer & visitor, f32 beside) {  // so far from the player
+    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
+    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + beside, at.y});
+    wolf.canWander = false;
+    return GameAddAgent(*visitor.player.instance, wolf);
+}
+
+inline void Travel(PeerGame & game, GameParty & party,
+                   u32 map) {  // all of them: they come there as they like
+    game.Run([&] { GamePartyTravel(party, GameMakeTravelRequest(map)); });
+}
