@@ -6,7 +6,7 @@
 #include <sstream>
 
 const u32 SORT_UNSET = 0xFF;
-const u32 SORT_OPAQUE = 1;  // codes of the file, not the sort groups that they stand for
+const u32 SORT_OPAQUE = 1;  // file codes, which the engine maps to sort groups
 const u32 SORT_TRANSLUCENT = 9;
 const u32 HEADER_TRANSLUCENT = 0x80;
 
@@ -110,7 +110,7 @@ static bool Find(const Keyword (&words)[N], const std::string & name, u32 * valu
 }
 
 namespace {
-// Words, taken from the left. After the first error nothing is left to take, so that all loops end.
+// Reads a line word by word. After the first error the line counts as ended, so that all loops end.
 class Line {
 public:
     Line(const std::string & text, std::string * error)
@@ -119,12 +119,12 @@ public:
     }
 
     bool IsDone() const { return m_word.empty(); }
-    void Fail(const std::string & what) {
-        if (m_error->empty()) *m_error = what;
+    void Fail(const std::string & message) {
+        if (m_error->empty()) *m_error = message;
         m_word.clear();
     }
     std::string Take() {
-        if (m_word.empty()) Fail("something is missing at the end");
+        if (m_word.empty()) Fail("unexpected end of line");
         std::string taken = m_word;
         Next();
         return taken;
@@ -139,7 +139,7 @@ public:
         char * end = nullptr;
         const u64 value = isdigit(static_cast<u8>(*text)) ? std::strtoull(text, &end, 0) : limit;
         if (value >= limit || *end) {
-            Fail("'" + m_word + "' is no number below " + std::to_string(limit));
+            Fail("expected a number below " + std::to_string(limit) + ", not '" + m_word + "'");
             return 0;
         }
         Next();
@@ -151,19 +151,19 @@ public:
         if (Find(words, m_word, &value))
             Next();
         else
-            Fail("'" + m_word + "' is unknown here");
+            Fail("unexpected '" + m_word + "'");
         return value;
     }
     template <usize N>
-    u32 TakeFlags(const Keyword (&words)[N]) {  // as many as follow
+    u32 TakeFlags(const Keyword (&words)[N]) {  // takes all flags that follow
         u32 flags = 0, value;
         for (; Find(words, m_word, &value); Next()) flags |= value;
         return flags;
     }
-    u32 TakeName(const std::vector<std::string> & names) {  // gives its index
+    u32 TakeName(const std::vector<std::string> & names) {  // returns its index
         const auto found = std::find(names.begin(), names.end(), m_word);
         if (found == names.end())
-            Fail("there is no '" + m_word + "' above");
+            Fail("'" + m_word + "' is not defined above");
         else
             Next();
         return static_cast<u32>(found - names.begin());
@@ -209,20 +209,20 @@ private:
     Dx9sSource m_source;
 };
 
-void MaterialWriter::Read(const std::string & all) {
-    std::istringstream text(all);
-    std::string raw;
-    while (error.empty() && std::getline(text, raw)) {
+void MaterialWriter::Read(const std::string & allTextures) {
+    std::istringstream text(allTextures);
+    std::string rawLine;
+    while (error.empty() && std::getline(text, rawLine)) {
         lineNumber++;
-        Line line(raw, &error);
+        Line line(rawLine, &error);
         if (!line.IsDone()) ReadLine(line, text);
-        if (!line.IsDone()) line.Fail("'" + line.Take() + "' is unknown here");
+        if (!line.IsDone()) line.Fail("unexpected '" + line.Take() + "'");
     }
-    // Else the game would draw the layers instead, and only its log would tell.
+    // The game would ignore an invalid block and draw the layers instead, with no more than a log message.
     const std::vector<u32> block = Dx9sWrite(m_source);
     Dx9sFile file;
     if (error.empty() && !Dx9sParse(block.data(), static_cast<u32>(block.size() * sizeof(u32)), &file))
-        error = "a pass lacks its pixel program or has too much of something: the game would not take it";
+        error = "a pass has no pixel program, or a limit is exceeded: the game could not load the file";
 }
 
 void MaterialWriter::ReadLine(Line & line, std::istringstream & text) {
@@ -302,21 +302,21 @@ void MaterialWriter::ReadSampler(Line & line) {
 }
 
 void MaterialWriter::ReadProgram(Line & line, std::istringstream & text) {
-    std::string body, raw;
+    std::string body, rawLine;
     const u32 first = lineNumber;
     m_programNames.push_back(line.Take());
-    while (std::getline(text, raw)) {
+    while (std::getline(text, rawLine)) {
         lineNumber++;
-        if (Line(raw, &error).TakeIf("end")) break;
-        body += raw + "\n";
+        if (Line(rawLine, &error).TakeIf("end")) break;
+        body += rawLine + "\n";
     }
-    const ShaderAssembled assembled = ShaderAssemble(body.c_str());
-    if (!assembled.error.empty()) {
+    const ShaderAssembled shader = ShaderAssemble(body.c_str());
+    if (!shader.error.empty()) {
         lineNumber = first;
-        return line.Fail("program " + m_programNames.back() + ": " + assembled.error);
+        return line.Fail("program " + m_programNames.back() + ": " + shader.error);
     }
-    Dx9sSource::Program program = {assembled.tokens, {}};
-    for (const ShaderUse & use : assembled.uses)
+    Dx9sSource::Program program = {shader.tokens, {}};
+    for (const ShaderUse & use : shader.uses)
         program.constants.emplace_back(use.name, use.count << 16 | use.first);
     m_source.programs.push_back(std::move(program));
 }
@@ -338,7 +338,7 @@ static u32 TakeCoords(Line & line) {
     u32 word = parts.TakeWord(VECTORS);
     if (hasSpace) word |= parts.TakeWord(SPACES) << 4;
     word |= parts.TakeFlags(COORD_STEPS);
-    if (!parts.IsDone()) parts.Fail("'" + parts.Take() + "' is nothing that coordinates can do");
+    if (!parts.IsDone()) parts.Fail("unknown coordinate step '" + parts.Take() + "'");
     if (!error.empty()) line.Fail(error);
     return word;
 }
@@ -367,7 +367,7 @@ void MaterialWriter::ReadPassField(Line & line, Dx9sSource::Pass * pass) {
         pass->states[D3DRS_ALPHAFUNC] = line.TakeWord(COMPARES);
         pass->states[D3DRS_ALPHAREF] = line.TakeNumber(256);
     } else
-        line.Fail("'" + line.Take() + "' is no field of a pass");
+        line.Fail("unknown pass field '" + line.Take() + "'");
 }
 
 void MaterialWriter::ReadPass(Line & line) {
@@ -392,12 +392,12 @@ static void AddChunk(std::vector<u8> * image, const char (&id)[5], const std::ve
 
 std::vector<u8> MaterialWriter::Write() const {
     std::vector<u8> image = {'Y', 'M', 'A', 'T', 4, 0, 0, 0};
-    const u32 all = (1u << m_textures) - 1;  // every texture is needed at every quality level
-    const u32 usual = m_flags & HEADER_TRANSLUCENT ? SORT_TRANSLUCENT : SORT_OPAQUE;
-    const u32 sort = m_sort == SORT_UNSET ? usual : m_sort;
+    const u32 allTextures = (1u << m_textures) - 1;  // all textures are used at each quality level
+    const u32 defaultSort = m_flags & HEADER_TRANSLUCENT ? SORT_TRANSLUCENT : SORT_OPAQUE;
+    const u32 sort = m_sort == SORT_UNSET ? defaultSort : m_sort;
     AddChunk(&image, "GRMT",
-             {m_sets | m_textures << 8 | m_transforms << 16 | sort << 24, m_flags | m_cubes << 16, all, all,
-              all, all});
+             {m_sets | m_textures << 8 | m_transforms << 16 | sort << 24, m_flags | m_cubes << 16,
+              allTextures, allTextures, allTextures, allTextures});
 
     std::vector<u32> stages = {static_cast<u32>(m_layers.size())};
     const u32 arrays = 5, count = stages[0];

@@ -1,6 +1,6 @@
-// dx9mattext.h - writes material files from readable text.
+// dx9mattext.h - compiles material files from text, during the build.
 //
-//     ; Tinted glass. Where no program can run, the layer alone is drawn.
+//     ; Tinted glass. Devices without shaders draw only the layer.
 //     material textures 1 sets 1 flags translucent ordered
 //     layer load slot 0 set 0
 //
@@ -17,20 +17,17 @@
 //     technique high ps_2_0 vs_1_1
 //     pass pixel tint sampler art coords set0 blend srcalpha invsrcalpha
 //
-// A line is a word that says what it makes, then fields: a name and its values. Programs are written as in
-// tools/compile/shadertext.h. A pass without a vertex program gets a generated one, which computes its coordinates:
-// a vector, its space and what is done to it, as in "eye/view+reflect+three". Two passes of a technique
-// are drawn one after the other.
-//
-// The material tool calls this while the program is built; the game itself only reads what it writes.
+// A line is a keyword, followed by fields: a name and its values. Shaders are written as in tools/compile/shadertext.h. For a
+// pass without a vertex shader, the engine generates one that computes its texture coordinates: a vector, its space, and the
+// steps applied to it, as in "eye/view+reflect+three". The passes of a technique are drawn in order.
 #pragma once
 #include "host/types.h"
 #include <string>
 #include <vector>
 
 struct MaterialCompiled {
-    std::vector<u8> image;  // a whole "YMAT" file
-    std::string error;      // with the line's number; empty: all is well
+    std::vector<u8> image;  // the complete "YMAT" file
+    std::string error;      // begins with the line number; empty: none
 };
 
 MaterialCompiled MaterialCompile(const std::string & text);

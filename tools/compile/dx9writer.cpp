@@ -1,15 +1,15 @@
 #include "tools/compile/dx9writer.h"
 #include <functional>
 
-// A word of a record: a number, or a distance to what stands behind the record.
+// A word of a record: a number, or the offset of data that follows the record.
 struct Word {
     u32 value = 0;
-    std::function<u32()> target;  // writes it, and gives its place
+    std::function<u32()> target;  // writes the data and returns their position
     Word(u32 number) : value(number) {}
     Word(std::function<u32()> proc) : target(std::move(proc)) {}
 };
 
-class Dx9sWriter {  // places are indexes of words
+class Dx9sWriter {  // positions are indices of words
 public:
     std::vector<u32> Write(const Dx9sSource & source) {
         Add({0, 0, Count(source.samplers), Table(source.samplers, &Dx9sWriter::Sampler),

@@ -1,6 +1,4 @@
-// dx9writer.h - writes the "DX9S" block that dx9binary.h reads, out of plain lists.
-//
-// For the material compiler and the tests; the game itself writes none.
+// dx9writer.h - writes the "DX9S" block of material files, for the material compiler and for tests. dx9binary.h reads it.
 #pragma once
 #include "engine/gr/dx9/dx9binary.h"
 #include <map>
@@ -23,7 +21,7 @@ struct Dx9sSource {
         u32 pixelProgram = 0;
         u32 vertexProgram = DX_NO_PROGRAM;
         std::vector<u32> coords;
-        std::vector<u32> transforms;  // one a coordinate word
+        std::vector<u32> transforms;  // one per element of coords
         u32 features = 0;
         u32 flags = 0;
     };

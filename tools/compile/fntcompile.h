@@ -1,7 +1,7 @@
-// fntcompile.h - makes glyph ranges out of a typeface: for the build, and for whoever makes content.
+// fntcompile.h - compiles ranges of glyphs from a font file, for the program's built-in font and for the content.
 //
-// Letters become the picture of their ink alone, since lines set them by their shapes. Everything else keeps the
-// white around it, as wide as the typeface would set it. All serve plain fonts as well as automatic ones.
+// Letters are cropped to their visible shape, because the game spaces them by their shapes. All other characters keep the
+// font's advance width.
 #pragma once
 #include "engine/gr/fnt/fntrle.h"
 
@@ -9,16 +9,16 @@ struct FontCompileRange {
     const char * typeface;  // a font file of the host
     u32 cellHeight;         // at most FONT_GLYPH_MAX_SIDE
     u32 first;              // character
-    u32 term;               // one behind the last
-    // Of the size at which the typeface says that everything fits: more cuts its highest accents.
+    u32 term;               // the last character + 1
+    // Glyph size, relative to the size at which all glyphs fit into the cell. Above 100, the highest accents are clipped.
     u32 percent = 100;
 };
 
 struct FontCompiled {
-    TArray<u8> data;  // as fntrle.h tells
-    u32 glyphs;       // that the typeface has; the others are blanks
-    u32 widest;
+    TArray<u8> data;  // format: fntrle.h
+    u32 glyphs;       // characters that the font file has; the others are blank
+    u32 widest;       // pixels
 };
 
-// False: no such typeface, or no such size.
+// Returns false if the file is not a font, or the cell height is invalid.
 bool FontCompile(const FontCompileRange & range, FontCompiled * compiled);

@@ -1,9 +1,8 @@
 // mdlwrite.h - writes model files.
 //
-// The records and what they must be stand in mdlfile.h. A tool fills an MdlFile, array by array, and gets the
-// bytes of a file that the engine reads.
+// A tool fills the arrays of an MdlFile, whose records and rules mdlfile.h describes.
 #pragma once
 #include "engine/model/mdlfile.h"
 
-// Null: the file is in the output, behind what was there. Else what is wrong with it, in words.
+// Appends the file to the output and returns null, or returns a description of the first error.
 const char * MdlFileWrite(const MdlFile & file, TArray<u8> * output);

@@ -23,7 +23,7 @@ constexpr Name VERSIONS[] = {
 constexpr Name RESULT_SCALES[] = {{"_x2", 1}, {"_x4", 2}, {"_x8", 3}, {"_d2", 15}, {"_d4", 14}, {"_d8", 13}};
 
 constexpr Name SOURCE_MODIFIERS[] = {
-    // behind the register's name; a minus before it adds 1
+    // Suffixes of a register's name. A minus sign before the name adds 1.
     {"_bias", SHADER_BIAS},      {"_bx2", SHADER_SIGN},       {"_x2", SHADER_DOUBLE},
     {"_dz", SHADER_DIVIDE_BY_Z}, {"_dw", SHADER_DIVIDE_BY_W},
 };
@@ -41,9 +41,9 @@ constexpr Name SAMPLERS[] = {
 struct RegisterName {
     const char * text;
     u8 file;
-    u16 number;     // where the name has none of its own
-    bool numbered;  // digits follow
-    u8 in;          // bits: 1 vertex programs, 2 pixel programs
+    u16 number;      // if the name has no digits
+    bool hasNumber;  // digits follow the name
+    u8 shaderTypes;  // bits: 1 vertex shaders, 2 pixel shaders
 };
 constexpr RegisterName REGISTERS[] = {
     {"oPos", SHADER_RASTER_OUT, SHADER_RASTER_POSITION, false, 1},
@@ -65,36 +65,36 @@ constexpr RegisterName REGISTERS[] = {
     {"s", SHADER_SAMPLER, 0, true, 2},
 };
 
-class Line {  // reads one line from its start on
+class Line {  // reads one line from left to right
 public:
     explicit Line(std::string_view text) : m_rest(text) {}
 
-    bool AtEnd() {
-        Skip();
+    bool IsAtEnd() {
+        SkipSpaces();
         return m_rest.empty();
     }
     bool Take(char character) {
-        Skip();
+        SkipSpaces();
         if (m_rest.empty() || m_rest.front() != character) return false;
         m_rest.remove_prefix(1);
         return true;
     }
-    std::string_view Word() {
-        Skip();
+    std::string_view TakeWord() {
+        SkipSpaces();
         usize length = 0;
         while (length < m_rest.size() &&
                (std::isalnum(static_cast<u8>(m_rest[length])) || m_rest[length] == '_'))
             ++length;
-        return Cut(length);
+        return TakeChars(length);
     }
-    char Letter() {
-        Skip();
-        const std::string_view letter = Cut(std::min<usize>(m_rest.size(), 1));
+    char TakeLetter() {
+        SkipSpaces();
+        const std::string_view letter = TakeChars(std::min<usize>(m_rest.size(), 1));
         return letter.empty() ? '\0' : letter.front();
     }
     template <class Value>
-    bool Number(Value * value) {
-        Skip();
+    bool TakeNumber(Value * value) {
+        SkipSpaces();
         const auto [end, error] = std::from_chars(m_rest.data(), m_rest.data() + m_rest.size(), *value);
         if (error != std::errc()) return false;
         m_rest.remove_prefix(static_cast<usize>(end - m_rest.data()));
@@ -102,10 +102,10 @@ public:
     }
 
 private:
-    void Skip() {
+    void SkipSpaces() {
         while (!m_rest.empty() && std::isspace(static_cast<u8>(m_rest.front()))) m_rest.remove_prefix(1);
     }
-    std::string_view Cut(usize length) {
+    std::string_view TakeChars(usize length) {
         const std::string_view word = m_rest.substr(0, length);
         m_rest.remove_prefix(length);
         return word;
@@ -113,7 +113,7 @@ private:
     std::string_view m_rest;
 };
 
-bool EndsWith(std::string_view * word, std::string_view end) {
+bool RemoveSuffix(std::string_view * word, std::string_view end) {
     if (!word->ends_with(end)) return false;
     word->remove_suffix(end.size());
     return true;
@@ -123,24 +123,24 @@ class Assembler {
 public:
     explicit Assembler(ShaderAssembled * out) : m_out(out) {}
 
-    bool Statement(Line line) {
-        const std::string_view word = line.Word();
-        if (m_out->tokens.empty()) return Version(word) && line.AtEnd();
+    bool ParseStatement(Line line) {
+        const std::string_view word = line.TakeWord();
+        if (m_out->tokens.empty()) return ParseVersion(word) && line.IsAtEnd();
         const usize start = m_out->tokens.size();
-        bool whole;
-        if (word == "use") return Use(line) && line.AtEnd();
+        bool isComplete;
+        if (word == "use") return ParseUse(line) && line.IsAtEnd();
         if (word == "def") {
-            whole = Definition<f32>(SHADER_DEF, line);
+            isComplete = ParseDefinition<f32>(SHADER_DEF, line);
         } else if (word == "defi") {
-            whole = Definition<i32>(SHADER_DEFI, line);
+            isComplete = ParseDefinition<i32>(SHADER_DEFI, line);
         } else if (word == "defb") {
-            whole = BooleanDefinition(line);
+            isComplete = ParseBooleanDefinition(line);
         } else if (word.starts_with("dcl")) {
-            whole = Declaration(word.substr(3), line);
+            isComplete = ParseDeclaration(word.substr(3), line);
         } else {
-            whole = Instruction(word, line);
+            isComplete = ParseInstruction(word, line);
         }
-        if (!whole || !line.AtEnd()) return false;
+        if (!isComplete || !line.IsAtEnd()) return false;
         const u32 operands = static_cast<u32>(m_out->tokens.size() - start - 1);
         if ((m_version >> 8 & 0xFF) > 1) m_out->tokens[start] |= operands << SHADER_LENGTH_SHIFT;
         return true;
@@ -150,7 +150,7 @@ private:
     void Put(u32 token) { m_out->tokens.push_back(token); }
     bool IsPixel() const { return m_version >> 16 == 0xFFFF; }
 
-    bool Version(std::string_view word) {
+    bool ParseVersion(std::string_view word) {
         for (const Name & version : VERSIONS) {
             if (word != version.text) continue;
             m_version = version.value;
@@ -160,72 +160,74 @@ private:
         return false;
     }
 
-    bool Use(Line & line) {
-        ShaderUse use = {std::string(line.Word()), 0, 1};
+    bool ParseUse(Line & line) {
+        ShaderUse use = {std::string(line.TakeWord()), 0, 1};
         u32 token;
-        if (use.name.empty() || !line.Take(',') || !Register(line, &token)) return false;
+        if (use.name.empty() || !line.Take(',') || !ParseRegister(line, &token)) return false;
         use.first = token & 0x7FF;
-        const bool counted = !line.Take(',') || line.Number(&use.count);
+        const bool hasValidCount = !line.Take(',') || line.TakeNumber(&use.count);
         m_out->uses.push_back(use);
-        return counted && use.count && use.first + use.count <= 256;
+        return hasValidCount && use.count && use.first + use.count <= 256;
     }
 
-    bool Register(Line & line, u32 * token, u32 * modifier = nullptr) {
-        std::string_view word = line.Word();
-        for (const Name & known : SOURCE_MODIFIERS) {
-            if (modifier && EndsWith(&word, known.text)) *modifier = known.value;
+    bool ParseRegister(Line & line, u32 * token, u32 * modifier = nullptr) {
+        std::string_view word = line.TakeWord();
+        for (const Name & suffix : SOURCE_MODIFIERS) {
+            if (modifier && RemoveSuffix(&word, suffix.text)) *modifier = suffix.value;
         }
         for (const RegisterName & known : REGISTERS) {
             const std::string_view name = known.text;
-            if (!word.starts_with(name) || !(known.in & (IsPixel() ? 2 : 1))) continue;
+            if (!word.starts_with(name) || !(known.shaderTypes & (IsPixel() ? 2 : 1))) continue;
             const std::string_view digits = word.substr(name.size());
-            u32 number = known.number;
-            if (known.numbered && digits.empty() && known.file == SHADER_CONST && line.Take('[')) {
-                return Relative(line, token);
+            u32 registerNumber = known.number;
+            if (known.hasNumber && digits.empty() && known.file == SHADER_CONST && line.Take('[')) {
+                return ParseRelative(line, token);
             }
-            if (known.numbered == digits.empty()) continue;
-            const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-            if (known.numbered && (error != std::errc() || end != digits.data() + digits.size())) continue;
-            *token = ShaderRegister(known.file, number & 0x7FF);
+            if (known.hasNumber == digits.empty()) continue;
+            const auto [end, error] =
+                std::from_chars(digits.data(), digits.data() + digits.size(), registerNumber);
+            if (known.hasNumber && (error != std::errc() || end != digits.data() + digits.size())) continue;
+            *token = ShaderRegister(known.file, registerNumber & 0x7FF);
             return true;
         }
         return false;
     }
 
-    // c[a0.x + 5]: the number goes into the token, from version 2 on the rest into one of its own.
-    bool Relative(Line & line, u32 * token) {
-        u32 number = 0;
+    // c[a0.x + 5]: the token contains the number. From version 2 on, a second token contains the register.
+    bool ParseRelative(Line & line, u32 * token) {
+        u32 registerNumber = 0;
         u32 component = 0;
-        const std::string_view base = line.Word();
+        const std::string_view base = line.TakeWord();
         if (base == "aL") {
             m_relativeTo = ShaderRegister(SHADER_LOOP_COUNTER, 0) | SHADER_SWIZZLE_NONE
                                                                         << SHADER_SWIZZLE_SHIFT;
         } else {
-            if (base != "a0" || !line.Take('.') || !Component(line.Letter(), &component)) return false;
+            if (base != "a0" || !line.Take('.') || !ParseComponent(line.TakeLetter(), &component))
+                return false;
             m_relativeTo = ShaderRegister(SHADER_ADDRESS, 0) | (component * 0x55) << SHADER_SWIZZLE_SHIFT;
         }
         if (m_version == SHADER_VS_1_1 && (base == "aL" || component)) return false;
-        if (line.Take('+') && !line.Number(&number)) return false;
-        *token = ShaderRegister(SHADER_CONST, number & 0x7FF) | SHADER_RELATIVE;
+        if (line.Take('+') && !line.TakeNumber(&registerNumber)) return false;
+        *token = ShaderRegister(SHADER_CONST, registerNumber & 0x7FF) | SHADER_RELATIVE;
         return line.Take(']');
     }
 
-    static bool Component(char letter, u32 * component) {
+    static bool ParseComponent(char letter, u32 * component) {
         const char * found = letter ? std::strchr("xyzwrgba", letter) : nullptr;
         if (!found) return false;
         *component = static_cast<u32>(found - "xyzwrgba") & 3;
         return true;
     }
 
-    bool Target(Line & line, u32 modifiers = 0) {
+    bool ParseTarget(Line & line, u32 modifiers = 0) {
         u32 token;
-        if (!Register(line, &token)) return false;
+        if (!ParseRegister(line, &token)) return false;
         u32 mask = 15;
         if (line.Take('.')) {
             mask = 0;
-            for (char letter : line.Word()) {
+            for (char letter : line.TakeWord()) {
                 u32 component;
-                if (!Component(letter, &component)) return false;
+                if (!ParseComponent(letter, &component)) return false;
                 mask |= 1u << component;
             }
         }
@@ -233,21 +235,21 @@ private:
         return true;
     }
 
-    bool Source(Line & line) {
+    bool ParseSource(Line & line) {
         u32 token;
         u32 modifier = line.Take('!') ? SHADER_NOT : SHADER_MODIFIER_NONE;
         const bool isInverted = line.Take('1');  // 1 - r0
         const bool isNegated = line.Take('-');
-        if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
+        if ((isInverted && !isNegated) || !ParseRegister(line, &token, &modifier)) return false;
         if (isNegated) modifier = isInverted ? SHADER_INVERT : modifier + 1;
         u32 swizzle = SHADER_SWIZZLE_NONE;
         if (line.Take('.')) {
-            const std::string_view word = line.Word();
+            const std::string_view word = line.TakeWord();
             if (word.empty() || word.size() > 4) return false;
             swizzle = 0;
-            for (usize i = 0; i < 4; ++i) {  // the last one is repeated
+            for (usize i = 0; i < 4; ++i) {  // the last letter is repeated
                 u32 component;
-                if (!Component(word[std::min(i, word.size() - 1)], &component)) return false;
+                if (!ParseComponent(word[std::min(i, word.size() - 1)], &component)) return false;
                 swizzle |= component << i * 2;
             }
         }
@@ -257,54 +259,54 @@ private:
     }
 
     template <class Value>
-    bool Definition(ShaderOp op, Line & line) {
+    bool ParseDefinition(ShaderOp op, Line & line) {
         Put(op);
-        if (!Target(line)) return false;
+        if (!ParseTarget(line)) return false;
         for (u32 i = 0; i < 4; ++i) {
             Value value;
-            if (!line.Take(',') || !line.Number(&value)) return false;
+            if (!line.Take(',') || !line.TakeNumber(&value)) return false;
             Put(std::bit_cast<u32>(value));
         }
         return true;
     }
 
-    bool BooleanDefinition(Line & line) {
+    bool ParseBooleanDefinition(Line & line) {
         Put(SHADER_DEFB);
-        if (!Target(line) || !line.Take(',')) return false;
-        const std::string_view value = line.Word();
+        if (!ParseTarget(line) || !line.Take(',')) return false;
+        const std::string_view value = line.TakeWord();
         Put(value == "true");
         return value == "true" || value == "false";
     }
 
-    bool Declaration(std::string_view what, Line & line) {
+    bool ParseDeclaration(std::string_view suffix, Line & line) {
         Put(SHADER_DCL);
-        if (what.empty()) {
+        if (suffix.empty()) {
             Put(SHADER_OPERAND_BIT);
-            return Target(line);
+            return ParseTarget(line);
         }
-        what.remove_prefix(1);  // the underscore
+        suffix.remove_prefix(1);  // the underscore
         for (const Name & kind : SAMPLERS) {
-            if (what != kind.text) continue;
+            if (suffix != kind.text) continue;
             Put(SHADER_OPERAND_BIT | kind.value << 27);
-            return Target(line);
+            return ParseTarget(line);
         }
         for (const Name & usage : USAGES) {
-            if (!what.starts_with(usage.text)) continue;
-            const std::string_view digits = what.substr(std::strlen(usage.text));
+            if (!suffix.starts_with(usage.text)) continue;
+            const std::string_view digits = suffix.substr(std::strlen(usage.text));
             u32 index = 0;
             std::from_chars(digits.data(), digits.data() + digits.size(), index);
             Put(SHADER_OPERAND_BIT | usage.value | (index & 0xF) << 16);
-            return Target(line);
+            return ParseTarget(line);
         }
         return false;
     }
 
-    bool Instruction(std::string_view word, Line & line) {
-        const u32 coissued = word.empty() && line.Take('+') ? SHADER_COISSUE : 0;
-        if (coissued) word = line.Word();
-        u32 modifiers = EndsWith(&word, "_sat") ? SHADER_SATURATE : 0;
+    bool ParseInstruction(std::string_view word, Line & line) {
+        const u32 coissueFlag = word.empty() && line.Take('+') ? SHADER_COISSUE : 0;
+        if (coissueFlag) word = line.TakeWord();
+        u32 modifiers = RemoveSuffix(&word, "_sat") ? SHADER_SATURATE : 0;
         for (const Name & scale : RESULT_SCALES) {
-            if (EndsWith(&word, scale.text)) modifiers |= scale.value << SHADER_SCALE_SHIFT;
+            if (RemoveSuffix(&word, scale.text)) modifiers |= scale.value << SHADER_SCALE_SHIFT;
         }
         u32 control = 0;
         if (word == "texldp") control = SHADER_TEXLD_PROJECT;
@@ -312,11 +314,11 @@ private:
         const std::string name = control ? "texld" : std::string(word);
         const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
         if (!info) return false;
-        Put(info->op | control << 16 | coissued);
-        if (info->hasDest && !Target(line, modifiers)) return false;
+        Put(info->op | control << 16 | coissueFlag);
+        if (info->hasDest && !ParseTarget(line, modifiers)) return false;
         for (u32 i = 0; i < info->sources; ++i) {
             if ((i || info->hasDest) && !line.Take(',')) return false;
-            if (!Source(line)) return false;
+            if (!ParseSource(line)) return false;
         }
         return true;
     }
@@ -326,7 +328,7 @@ private:
     u32 m_relativeTo = 0;
 };
 
-std::string_view WithoutComment(std::string_view line) {
+std::string_view RemoveComment(std::string_view line) {
     return line.substr(0, std::min(line.find(';'), line.find("//")));
 }
 
@@ -336,18 +338,18 @@ ShaderAssembled ShaderAssemble(const char * text) {
     ShaderAssembled out;
     Assembler assembler(&out);
     std::string_view rest = text;
-    for (u32 number = 1; !rest.empty(); ++number) {
+    for (u32 lineNumber = 1; !rest.empty(); ++lineNumber) {
         const usize end = std::min(rest.find('\n'), rest.size());
-        const std::string_view line = WithoutComment(rest.substr(0, end));
+        const std::string_view line = RemoveComment(rest.substr(0, end));
         rest.remove_prefix(std::min(end + 1, rest.size()));
-        if (Line(line).AtEnd() || assembler.Statement(Line(line))) continue;
-        out.error = "line " + std::to_string(number) + ": " + std::string(line);
+        if (Line(line).IsAtEnd() || assembler.ParseStatement(Line(line))) continue;
+        out.error = "line " + std::to_string(lineNumber) + ": " + std::string(line);
         return out;
     }
     out.tokens.push_back(SHADER_END);
     ShaderProgram program;
     if (!ShaderDecode(out.tokens.data(), static_cast<u32>(out.tokens.size()), &program)) {
-        out.error = "an instruction uses a register in a way that the version does not know";
+        out.error = "an instruction uses a register in a way that this version does not support";
     }
     return out;
 }

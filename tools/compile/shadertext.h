@@ -1,7 +1,7 @@
-// shadertext.h - writes programs for vertices and pixels from readable text.
+// shadertext.h - assembles vertex and pixel shaders from text.
 //
-//     vs_1_1                      ; the version comes first
-//     use grWorldViewProj, c0, 4  ; the caller fills these registers by their name
+//     vs_1_1                      ; version, always the first line
+//     use grWorldViewProj, c0, 4  ; registers that the engine fills, by name
 //     def c4, 0.5, 1, 0, 0
 //     dcl_position v0
 //     dcl_texcoord1 v1
@@ -10,13 +10,13 @@
 //     mov oD0, c[a0.x + 5].wzyx
 //
 //     vs_2_0
-//     defi i0, 4, 8, 1, 0         ; four turns, in which aL is 8, 9, 10, 11
+//     defi i0, 4, 8, 1, 0         ; four iterations, with aL = 8, 9, 10, 11
 //     defb b0, true
 //     loop aL, i0
 //         add r0, r0, c[aL]
 //     endloop
 //     callnz l0, !b1              ; also if, else, endif; rep, endrep; call
-//     ret                         ; subroutines stand behind the main part
+//     ret                         ; subroutines follow the main part
 //     label l0
 //         mov oD0, r0
 //     ret
@@ -24,17 +24,17 @@
 //     ps_2_0
 //     dcl t0.xy
 //     dcl_2d s0
-//     texld r0, t0, s0            ; texldp divides by w, texldb biases the level by it
+//     texld r0, t0, s0            ; texldp divides by w, texldb uses w as level bias
 //     mul_sat r0, r0, v0
 //     mov oC0, r0
 //
-// A line is an instruction; a semicolon or // begins a comment. What comes out has passed ShaderDecode.
+// Each line is one instruction. A semicolon or // begins a comment. The result is checked by ShaderDecode.
 #pragma once
 #include "host/types.h"
 #include <string>
 #include <vector>
 
-struct ShaderUse {  // a constant that is filled by its name
+struct ShaderUse {  // constant registers that the engine fills
     std::string name;
     u32 first;
     u32 count;
@@ -43,7 +43,7 @@ struct ShaderUse {  // a constant that is filled by its name
 struct ShaderAssembled {
     std::vector<u32> tokens;
     std::vector<ShaderUse> uses;
-    std::string error;  // with the line's number; empty: all is well
+    std::string error;  // begins with the line number; empty: none
 };
 
 ShaderAssembled ShaderAssemble(const char * text);

@@ -30,7 +30,7 @@ namespace {
 struct Assembler {
     std::map<std::string, i32> files;
     std::map<std::string, u32> labels;
-    std::vector<std::pair<u32, std::string>> jumps;  // where their targets belong
+    std::vector<std::pair<u32, std::string>> jumps;  // offset of the operand, label
     std::u16string strings;
     std::vector<u8> code;
 
@@ -38,7 +38,7 @@ struct Assembler {
         code.push_back(opcode);
         for (u32 i = 0; i < SND_OPERAND_BYTES[opcode]; ++i) code.push_back(static_cast<u8>(operand >> 8 * i));
     }
-    u32 Number(const std::string & word) const {
+    u32 ParseNumber(const std::string & word) const {
         char * end = nullptr;
         const u32 number = static_cast<u32>(std::strtoll(word.c_str(), &end, 0));
         if (!*end) return number;
@@ -50,10 +50,10 @@ struct Assembler {
         std::string name, id;
         char16_t path[FILE_ID_MAX_PATH] = {};
         words >> name >> id;
-        FileIdToPath(id.empty() ? 0 : Number(id), path);
+        FileIdToPath(id.empty() ? 0 : ParseNumber(id), path);
         if (!path[0]) return "a file needs a name and its id";
         const i32 index = static_cast<i32>(files.size());
-        if (!files.emplace(name, index).second) return "this file's name is taken: " + name;
+        if (!files.emplace(name, index).second) return "duplicate file name: " + name;
         strings += path;
         strings += u'\0';
         return {};
@@ -62,17 +62,17 @@ struct Assembler {
     std::string AddInstruction(const std::string & name, std::istringstream & words) {
         u8 opcode = 0;
         while (opcode < SND_NUM_OPS && name != NAMES[opcode]) ++opcode;
-        if (opcode == SND_NUM_OPS) return "no such instruction: " + name;
+        if (opcode == SND_NUM_OPS) return "unknown instruction: " + name;
         std::vector<std::string> arguments;
         for (std::string word; words >> word;) arguments.push_back(word);
         if (SND_OPERAND_BYTES[opcode]) {
             if (arguments.size() != 1) return name + " needs one number";
             const bool isJump = opcode >= SND_OP_JUMP_IF_ZERO && opcode <= SND_OP_JUMP;
             if (isJump) jumps.emplace_back(static_cast<u32>(code.size() + 1), arguments[0]);
-            Emit(opcode, isJump ? 0 : Number(arguments[0]));
+            Emit(opcode, isJump ? 0 : ParseNumber(arguments[0]));
             return {};
         }
-        for (usize i = arguments.size(); i--;) Emit(SND_OP_PUSH, Number(arguments[i]));
+        for (usize i = arguments.size(); i--;) Emit(SND_OP_PUSH, ParseNumber(arguments[i]));
         Emit(opcode);
         return {};
     }
@@ -85,15 +85,15 @@ struct Assembler {
         if (word == "file") return AddFile(words);
         if (word.back() != ':') return AddInstruction(word, words);
         word.pop_back();
-        return labels.emplace(word, code.size()).second ? "" : "this label is there already: " + word;
+        return labels.emplace(word, code.size()).second ? "" : "duplicate label: " + word;
     }
 
     std::string Link() {
-        for (const auto & [at, label] : jumps) {
-            const auto found = labels.find(label);
-            if (found == labels.end()) return "no such label: " + label;
-            code[at] = static_cast<u8>(found->second);
-            code[at + 1] = static_cast<u8>(found->second >> 8);
+        for (const auto & [offset, label] : jumps) {
+            const auto target = labels.find(label);
+            if (target == labels.end()) return "unknown label: " + label;
+            code[offset] = static_cast<u8>(target->second);
+            code[offset + 1] = static_cast<u8>(target->second >> 8);
         }
         return code.size() > 0xFFFF ? "the script is too long" : "";
     }
@@ -110,11 +110,11 @@ SoundScript SoundScriptCompile(const std::string & text) {
     SoundScript result;
     Assembler assembler;
     std::istringstream lines(text);
-    u32 number = 0;
+    u32 lineNumber = 0;
     for (std::string line; std::getline(lines, line);) {
-        ++number;
+        ++lineNumber;
         const std::string error = assembler.AddLine(line);
-        if (!error.empty()) return {{}, std::to_string(number) + ": " + error};
+        if (!error.empty()) return {{}, std::to_string(lineNumber) + ": " + error};
     }
     result.error = assembler.Link();
     if (!result.error.empty()) return result;

@@ -1,6 +1,6 @@
-// soundscript.h - writes sound scripts from readable text.
+// soundscript.h - compiles sound scripts from text.
 //
-//     ; Birds, now and then one.
+//     ; Plays one of two bird calls every 4 to 12 seconds.
 //     file bird1 3900201
 //     file bird2 3900202
 //     again:
@@ -12,18 +12,17 @@
 //         wait
 //         jump again
 //
-// A line is an instruction of engine/sound/sndopcode.h, or a label with a colon, or "file NAME ID", which gives a file
-// of the archive a name. What an instruction takes from the stack can stand behind it, the first that it takes first:
-// "wait 100" pushes 100, and waits. Numbers are decimal or hexadecimal; a name is a file's number in the script, or
-// else the number that the engine makes of it (categories and variables).
+// A line is an instruction of engine/sound/sndopcode.h, a label with a colon, or "file NAME ID", which names a file of the
+// archive. Operands may follow the instruction, in the order in which it pops them: "wait 100" pushes 100 and waits. Numbers are
+// decimal or hexadecimal. A name means a file's index in the script, or the id of a category or variable, which is the name's hash.
 #pragma once
 #include "host/types.h"
 #include <string>
 #include <vector>
 
 struct SoundScript {
-    std::vector<u8> image;  // a whole file
-    std::string error;      // with the line's number; empty: all is well
+    std::vector<u8> image;  // the complete file
+    std::string error;      // begins with the line number; empty: none
 };
 
 SoundScript SoundScriptCompile(const std::string & text);

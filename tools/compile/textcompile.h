@@ -1,4 +1,4 @@
-// textcompile.h - makes string files out of texts: for whoever makes content, and for tests.
+// textcompile.h - compiles texts to string files, for the content builder and for tests.
 #pragma once
 #include "engine/text/textpack.h"
 #include <map>
@@ -7,13 +7,13 @@
 
 struct TextSentence {
     std::u16string text;
-    u64 key = 0;  // enciphered, unless 0
+    u64 key = 0;  // for encryption; 0: not encrypted
 };
 using TextSentences = std::map<u32, TextSentence>;
 
-// What would go wrong only before a player's eyes: a placeholder or a rule that does not exist, a character that no
-// text may hold. Empty when all is well.
+// Finds errors that would otherwise appear only in the game: unknown placeholders and rules, invalid characters. Returns a
+// description, or an empty string.
 std::string TextFindError(const std::u16string & text, TextLanguage language);
 
-// The file of the `count` sentences from `first` on. One that nobody has written reads as its number.
+// Compiles the texts `first` to `first + count - 1` to one file. A missing text is replaced by its number.
 std::vector<u8> TextCompileFile(const TextSentences & sentences, u32 first, u32 count);

@@ -1,7 +1,6 @@
-// The data archive as a folder of plain files, and back.
+// Converts a data archive to a folder of ordinary files and back.
 //
-// Stream 2 of file 7 is called 7.2, its main stream 7. A line "9 7" in the text file `links` says that 9 is a
-// second name of file 7.
+// Stream 2 of file 7 is named 7.2, its main stream 7. A line "9 7" in the text file `links` makes 9 a second id of file 7.
 #include "base/archive/exearchive.h"
 #include "base/os/system/lock.h"
 #include "base/os/system/path.h"
@@ -32,7 +31,8 @@ static std::u16string ToPath(const std::u16string & folder, const StreamName & n
     return folder + u"\\" + std::u16string(text.begin(), text.end());
 }
 
-static bool ParseName(const std::string & text, StreamName * name) {  // exactly as ToText writes it
+static bool ParseName(const std::string & text,
+                      StreamName * name) {  // accepts only the form that ToText writes
     char * end;
     name->fileId = static_cast<u32>(std::strtoull(text.c_str(), &end, 10));
     name->stream = *end == '.' ? static_cast<u32>(std::strtoull(end + 1, &end, 10)) : 0;
@@ -43,10 +43,10 @@ static bool ParseName(const std::string & text, StreamName * name) {  // exactly
 static const char * OpenErrorText(u32 error) {
     switch (error) {
     case FILE_ERROR_NOT_FOUND: return "not found";
-    case FILE_ERROR_BAD_PATH: return "there is no such folder";
+    case FILE_ERROR_BAD_PATH: return "folder not found";
     case FILE_ERROR_ACCESS: return "access denied";
-    case FILE_ERROR_SHARING: return "another program uses it";
-    case FILE_ERROR_BAD_CONTENT: return "is no archive";
+    case FILE_ERROR_SHARING: return "in use by another program";
+    case FILE_ERROR_BAD_CONTENT: return "not a data archive";
     default: return "cannot be opened";
     }
 }
@@ -70,13 +70,13 @@ private:
     HArchive m_handle;
 };
 
-// --- making ---
+// --- packing ---
 
 static bool FindSources(const std::u16string & folder, std::vector<StreamName> * names, bool * hasLinks) {
     struct Found {
         std::vector<StreamName> * names;
         bool * hasLinks;
-        bool sound;
+        bool areNamesValid;
     } found = {names, hasLinks, true};
     const auto add = [](const HostFileInfo & entry, void * param) {
         auto * into = static_cast<Found *>(param);
@@ -87,15 +87,15 @@ static bool FindSources(const std::u16string & folder, std::vector<StreamName> *
         } else if (!(entry.kind & HOST_KIND_FOLDER) && ParseName(ContentText(entry.name), &name)) {
             into->names->push_back(name);
         } else {
-            into->sound =
-                ContentFail("'%s' is no name of a stream, like 7 or 7.2", ContentText(entry.name).c_str());
+            into->areNamesValid =
+                ContentFail("'%s' is not a stream name such as 7 or 7.2", ContentText(entry.name).c_str());
         }
-        return into->sound;
+        return into->areNamesValid;
     };
     if (!HostFolderList(folder.c_str(), add, &found))
         return ContentFail("%s: cannot be read", ContentName(folder).c_str());
     std::sort(names->begin(), names->end());
-    return found.sound;
+    return found.areNamesValid;
 }
 
 static bool AddStream(const Archive & archive, const std::u16string & folder, const StreamName & name) {
@@ -117,11 +117,11 @@ static bool AddLink(const Archive & archive, const std::string & line) {
     words >> first >> second >> more;
     if (first.empty()) return true;
     if (!ParseName(first, &link) || !ParseName(second, &file) || link.stream || file.stream || !more.empty())
-        return ContentFail("links: a line names two file ids, like 9 7");
-    if (FileGetIdRange(archive.Handle(), link.fileId, &lowest, &highest))  // the link would take its place
-        return ContentFail("links: %u names a file already", link.fileId);
+        return ContentFail("links: expected two file ids, such as 9 7");
+    if (FileGetIdRange(archive.Handle(), link.fileId, &lowest, &highest))  // the link would replace the file
+        return ContentFail("links: file %u already exists", link.fileId);
     return ExeArchiveLink(archive.Object(), link.fileId, file.fileId) ||
-           ContentFail("links: there is no file %u", file.fileId);
+           ContentFail("links: file %u does not exist", file.fileId);
 }
 
 static bool AddLinks(const Archive & archive, const std::u16string & folder) {
@@ -133,7 +133,7 @@ static bool AddLinks(const Archive & archive, const std::u16string & folder) {
     return true;
 }
 
-static bool Fill(const Archive & archive, const std::u16string & folder) {
+static bool PackFolder(const Archive & archive, const std::u16string & folder) {
     std::vector<StreamName> names;
     bool hasLinks = false;
     if (!FindSources(folder, &names, &hasLinks)) return false;
@@ -144,35 +144,35 @@ static bool Fill(const Archive & archive, const std::u16string & folder) {
     return ExeArchiveCommit(archive.Object()) || ContentFail("the archive cannot be written");
 }
 
-// The previous archive stays until the new one is whole.
+// Keeps the previous archive until the new one is complete.
 CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) into a new archive") {
     const std::u16string target = ContentPath(args[1]);
-    const std::u16string part = target + u".part";
-    if (target.empty()) return ContentFail("'%s' is no name of a file", args[1].c_str());
-    HostPathDelete(part.c_str());
-    bool filled;
+    const std::u16string temporary = target + u".part";
+    if (target.empty()) return ContentFail("'%s' is not a valid file name", args[1].c_str());
+    HostPathDelete(temporary.c_str());
+    bool isPacked;
     {
-        const Archive archive(part, FILE_OPEN_READ | FILE_OPEN_WRITE);
+        const Archive archive(temporary, FILE_OPEN_READ | FILE_OPEN_WRITE);
         if (!archive) return archive.Fail(args[1]);
-        filled = Fill(archive, ContentPath(args[0]));
+        isPacked = PackFolder(archive, ContentPath(args[0]));
     }
-    if (filled && HostPathMove(part.c_str(), target.c_str(), true)) return true;
-    HostPathDelete(part.c_str());
-    return filled && ContentFail("%s: cannot be replaced", args[1].c_str());
+    if (isPacked && HostPathMove(temporary.c_str(), target.c_str(), true)) return true;
+    HostPathDelete(temporary.c_str());
+    return isPacked && ContentFail("%s: cannot be replaced", args[1].c_str());
 }
 
 // --- reading ---
 
 struct Listing {
-    std::map<StreamName, u32> streams;  // stored bytes, by the file's lowest id
-    std::map<u32, u32> links;           // the lowest id, by every other one
+    std::map<StreamName, u32> streams;  // stored size in bytes; named by the file's lowest id
+    std::map<u32, u32> links;           // a file's further ids, with its lowest id
 };
 
 static Listing ListArchive(const Archive & archive) {
     Listing listing;
     TArray<ArchiveListRecord> records;
     TArray<DirRecord> ids;
-    std::map<u32, u32> files;  // the lowest id, by the file's entry
+    std::map<u32, u32> lowestIds;  // by the file's index in the table
     ExeArchiveList(archive.Object(), &records);
     for (const ArchiveListRecord & record : records)
         listing.streams[{record.lowestId, record.stream}] = record.size - record.extraBytes;
@@ -180,7 +180,7 @@ static Listing ListArchive(const Archive & archive) {
     std::sort(ids.begin(), ids.end(),
               [](const DirRecord & a, const DirRecord & b) { return a.fileId < b.fileId; });
     for (const DirRecord & id : ids)
-        if (const auto [file, isLowest] = files.emplace(id.mftIndex, id.fileId); !isLowest)
+        if (const auto [file, isLowest] = lowestIds.emplace(id.mftIndex, id.fileId); !isLowest)
             listing.links[id.fileId] = file->second;
     return listing;
 }
@@ -192,11 +192,11 @@ static std::string LinksText(const Listing & listing) {
     return text;
 }
 
-// What the archive logs about damage.
+// Log messages about damaged content.
 static CritSect s_damageLock;
 static std::vector<std::string> s_damage;
 
-static void KeepDamage(u32 severity, const char16_t * text) {
+static void RecordDamage(u32 severity, const char16_t * text) {
     const CritSectGuard guard(&s_damageLock);
     if (severity >= LOG_NOTICE) s_damage.push_back(ContentText(text));
 }
@@ -206,7 +206,7 @@ static usize CountDamage() {
     return s_damage.size();
 }
 
-static bool IsSound(const std::string & name) {
+static bool CheckIntact(const std::string & name) {
     const CritSectGuard guard(&s_damageLock);
     if (s_damage.empty()) return true;
     const std::string more =
@@ -214,40 +214,40 @@ static bool IsSound(const std::string & name) {
     return ContentFail("%s is damaged: %s%s", name.c_str(), s_damage[0].c_str(), more.c_str());
 }
 
-// Calls back with those that are sound, until the procedure gives false.
+// Calls `proc` for each intact stream, until it returns false.
 template <class T>
 static bool ReadStreams(const Archive & archive, const Listing & listing, const T & proc) {
     for (const auto & [name, bytes] : listing.streams) {
-        const usize damage = CountDamage();
+        const usize previousDamage = CountDamage();
         const HFile file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_READ);
         u32 contentBytes;
         const void * content = FileLock(file, &contentBytes);
-        const bool goOn = CountDamage() != damage || proc(name, content, contentBytes);
+        const bool mustContinue = CountDamage() != previousDamage || proc(name, content, contentBytes);
         FileUnlock(file, content);
         HandleClose(file);
-        if (!goOn) return false;
+        if (!mustContinue) return false;
     }
     return true;
 }
 
-CONTENT_COMMAND(list, "FILE", "names the streams of an archive, with their stored sizes, and its links") {
-    LogAddHandler(KeepDamage);
+CONTENT_COMMAND(list, "FILE", "lists the streams of an archive with their stored sizes, and its links") {
+    LogAddHandler(RecordDamage);
     const Archive archive(ContentPath(args[0]), ONLY_READ);
     if (!archive) return archive.Fail(args[0]);
     const Listing listing = ListArchive(archive);
     for (const auto & [name, bytes] : listing.streams)
         std::printf("%-14s %10u\n", ToText(name).c_str(), bytes);
     for (const auto & [linkId, fileId] : listing.links) std::printf("%-14u = %u\n", linkId, fileId);
-    return IsSound(args[0]);
+    return CheckIntact(args[0]);
 }
 
 CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks an archive's intact streams into a folder") {
     const std::u16string folder = ContentPath(args[1]);
-    LogAddHandler(KeepDamage);
+    LogAddHandler(RecordDamage);
     const Archive archive(ContentPath(args[0]), ONLY_READ);
     if (!archive) return archive.Fail(args[0]);
     if (folder.empty() || PathCreateDirectory(folder.c_str(), PATH_CREATE_ALL) != PATH_CREATED)
-        return ContentFail("%s: cannot be made", args[1].c_str());
+        return ContentFail("%s: cannot be created", args[1].c_str());
     const Listing listing = ListArchive(archive);
     const std::string links = LinksText(listing);
     const auto write = [&](const StreamName & name, const void * content, u32 bytes) {
@@ -256,13 +256,13 @@ CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks an archive's intact streams int
     if (!ReadStreams(archive, listing, write)) return false;
     if (!links.empty() && !ContentWriteFile(folder + u"\\" + LINKS_NAME, links.data(), links.size()))
         return false;
-    return IsSound(args[0]);
+    return CheckIntact(args[0]);
 }
 
 CONTENT_COMMAND(check, "FILE", "reads every stream of an archive and compares it with its checksum") {
-    LogAddHandler(KeepDamage);
+    LogAddHandler(RecordDamage);
     const Archive archive(ContentPath(args[0]), ONLY_READ);
     if (!archive) return archive.Fail(args[0]);
     ReadStreams(archive, ListArchive(archive), [](const StreamName &, const void *, u32) { return true; });
-    return IsSound(args[0]);
+    return CheckIntact(args[0]);
 }

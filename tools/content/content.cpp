@@ -84,7 +84,7 @@ static bool FlushOutput() {
 }
 
 int main(int argc, char ** argv) {
-    std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow is a failed write like any other
+    std::signal(SIGXFSZ, SIG_IGN);  // a write beyond the file size limit then fails, and is reported
     const ContentArgs args(argv + std::min(argc, 2), argv + argc);
     for (const ContentCommand & command : Commands())
         if (argc > 1 && !std::strcmp(command.name, argv[1]) && args.size() == CountWords(command.arguments))

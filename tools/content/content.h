@@ -1,13 +1,12 @@
-// content.h - what ./content can do: one source file a group of commands.
+// content.h - defines the commands of ./content, and has their shared functions.
 //
-//     CONTENT_COMMAND(list, "FILE", "names the streams of an archive") {
+//     CONTENT_COMMAND(list, "FILE", "lists the streams of an archive") {
 //         const std::u16string path = ContentPath(args[0]);
 //         ...
-//         return ContentFail("'%s' is no archive", args[0].c_str());
+//         return ContentFail("'%s' is not a data archive", args[0].c_str());
 //     }
 //
-// A command gets as many arguments as it names, and gives true when all is well. When not, it has said why in
-// one line.
+// A command receives as many arguments as it declares, and returns true on success. Otherwise it prints the cause in one line.
 #pragma once
 #include "host/types.h"
 #include <string>
@@ -24,14 +23,13 @@ struct ContentCommand {
 
 bool ContentAddCommand(const ContentCommand & command);
 
-[[gnu::format(printf, 1, 2)]] bool ContentFail(const char * format, ...);  // gives false
+[[gnu::format(printf, 1, 2)]] bool ContentFail(const char * format, ...);  // returns false
 
-// As the program writes paths, from what the shell passed.
-std::u16string ContentPath(const std::string & argument);
+std::u16string ContentPath(const std::string & argument);  // converts a system path to the program's form
 std::string ContentText(const std::u16string & text);
-std::string ContentName(const std::u16string & path);  // as the shell knows it, for messages
+std::string ContentName(const std::u16string & path);  // converts it back, for messages
 
-// Whole files; both say why when they fail.
+// Both print the cause of a failure.
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data);
 bool ContentWriteFile(const std::u16string & path, const void * data, usize bytes);
 

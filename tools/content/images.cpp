@@ -1,4 +1,4 @@
-// Images for people: textures and other image files into PNG and back.
+// Converts textures and other image files to PNG and back.
 #include "content.h"
 #include "engine/gr/img/grimage.h"
 #include <algorithm>
@@ -27,7 +27,7 @@ bool ReadImage(const std::string & name, Image * image) {
     if (GrImageDecode(file.data(), file.size(), &image->bits, &image->palette, &image->format, &image->dims,
                       &image->levels))
         return true;
-    return ContentFail("'%s' is no image of a known kind", name.c_str());
+    return ContentFail("'%s' is not an image in a supported format", name.c_str());
 }
 
 bool Convert(const Image & from, GrFormat format, Image * to) {
@@ -44,22 +44,22 @@ bool IsOneOf(const std::string & ending, std::initializer_list<const char *> end
     return std::find(endings.begin(), endings.end(), ending) != endings.end();
 }
 
-// Transparency costs room: only as much as the picture needs, and the kind of file can hold.
-GrFormat BestFormat(const Image & image, const std::string & ending) {
+// Chooses the smallest format that keeps the image's transparency, as far as the file type supports it.
+GrFormat ChooseFormat(const Image & image, const std::string & ending) {
     const u32 * pixels = reinterpret_cast<const u32 *>(image.bits[0]);
     const u32 * end = pixels + usize{image.dims.x} * image.dims.y;
-    bool opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
-    bool holesOnly =
+    bool isOpaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
+    bool hasOneBitAlpha =
         std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255 || pixel >> 24 == 0; });
-    if (ending == "yttx") return GR_FORMAT_DXT3;  // terrain, whose tile borders are left out in this format
-    if (IsOneOf(ending, {"ytex", "dds"})) return holesOnly ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
+    if (ending == "yttx") return GR_FORMAT_DXT3;  // for terrain, whose tile borders this format omits
+    if (IsOneOf(ending, {"ytex", "dds"})) return hasOneBitAlpha ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
     if (ending == "jpg") return GR_FORMAT_XRGB8888;
-    return opaque || IsOneOf(ending, {"bmp", "rle", "pcx", "dcx"}) ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888;
+    return isOpaque || IsOneOf(ending, {"bmp", "rle", "pcx", "dcx"}) ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888;
 }
 
 }  // namespace
 
-CONTENT_COMMAND(info, "FILE", "tells format, size and levels of an image") {
+CONTENT_COMMAND(info, "FILE", "prints format, size and mipmap levels of an image") {
     Image image;
     if (!ReadImage(args[0], &image)) return false;
     std::u16string name = ImgFmtGetName(image.format);
@@ -68,7 +68,7 @@ CONTENT_COMMAND(info, "FILE", "tells format, size and levels of an image") {
     return true;
 }
 
-CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as PNG") {
+CONTENT_COMMAND(topng, "FILE OUT.png", "converts an image to PNG, without its smaller levels") {
     Image image, pixels;
     if (!ReadImage(args[0], &image)) return false;
     image.levels = 1;
@@ -78,7 +78,7 @@ CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as P
     png.width = image.dims.x;
     png.height = image.dims.y;
     png.format = PNG_FORMAT_BGRA;
-    // Not by the library into the file: when that fails, it deletes whatever has the name.
+    // Not written by libpng: if it fails, it deletes any existing file of this name.
     png_alloc_size_t bytes = PNG_IMAGE_PNG_SIZE_MAX(png);
     std::vector<u8> file(bytes);
     if (!png_image_write_to_memory(&png, file.data(), &bytes, 0, pixels.bits[0], 0, nullptr))
@@ -87,7 +87,7 @@ CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as P
 }
 
 CONTENT_COMMAND(frompng, "IN.png FILE",
-                "makes a ytex texture with all levels, or what the name's ending says") {
+                "converts PNG to a texture with all levels, or to the format of FILE's extension") {
     png_image png = {};
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&png, args[0].c_str()))
@@ -110,8 +110,8 @@ CONTENT_COMMAND(frompng, "IN.png FILE",
     std::string ending = args[1].substr(args[1].rfind('.') + 1);
     std::transform(ending.begin(), ending.end(), ending.begin(),
                    [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
-    GrFormat format = BestFormat(pixels, ending);
-    if (ImgFmtClassify(format) & IMG_FMT_COMPRESSED) {  // textures; other files hold one level
+    GrFormat format = ChooseFormat(pixels, ending);
+    if (ImgFmtClassify(format) & IMG_FMT_COMPRESSED) {  // textures have all levels, other files only one
         constexpr f32 SHARPNESS = 1;
         pixels.levels = ImgCalcLevelCount(pixels.dims);
         GrImageBuildMips(pixels.bits, nullptr, ARGB, pixels.dims, 1, 0, SHARPNESS);
@@ -120,6 +120,6 @@ CONTENT_COMMAND(frompng, "IN.png FILE",
     std::u16string path = ContentPath(args[1]);
     if (!Convert(pixels, format, &image) ||
         !GrImageEncode(&file, path.c_str(), image.bits, nullptr, format, image.dims, image.levels))
-        return ContentFail("'%s': no such kind of image", args[1].c_str());
+        return ContentFail("'%s': unsupported image format", args[1].c_str());
     return ContentWriteFile(path, file.Data(), file.Count());
 }

@@ -1,4 +1,4 @@
-// A contact sheet: all pictures of a folder of streams on one page, as the client reads them.
+// Draws a contact sheet of all images in a folder of streams.
 #include "content.h"
 #include "engine/gr/img/grimage.h"
 #include <algorithm>
@@ -6,65 +6,69 @@
 #include <cstring>
 #include <filesystem>
 
-struct SheetPicture {
+struct SheetImage {
     std::string name;
     Coord2u dims = {};
-    cairo_surface_t * surface = nullptr;  // multiplied by alpha, as Cairo wants it
+    cairo_surface_t * surface = nullptr;  // premultiplied alpha, as Cairo requires
     f64 scale = 1;
     f64 x = 0;
     f64 y = 0;
 };
 
-constexpr f64 PAGE_WIDTH = 1400, PAGE_MOST = 32767, GAP = 14, LABEL_HEIGHT = 15, LABEL_WIDTH = 96;
-constexpr u32 SMALL = 64, LARGE = 512;  // smaller ones are shown larger, and the other way round
+constexpr f64 PAGE_WIDTH = 1400, MAX_PAGE_SIDE = 32767, GAP = 14, LABEL_HEIGHT = 15, LABEL_WIDTH = 96;
+constexpr u32 MAX_ENLARGED_SIDE = 64, MAX_UNSCALED_SIDE = 512;  // pixels
 
-static bool ReadPicture(const std::filesystem::path & path, SheetPicture * picture) {
+static bool ReadImage(const std::filesystem::path & path, SheetImage * image) {
     std::vector<u8> data;
     ImgBits bits;
     GrFormat format;
     u32 levels;
     u32 * palette = nullptr;
     if (!ContentReadFile(ContentPath(path), &data) ||
-        !GrImageDecode(data.data(), data.size(), &bits, &palette, &format, &picture->dims, &levels))
+        !GrImageDecode(data.data(), data.size(), &bits, &palette, &format, &image->dims, &levels))
         return false;
-    picture->name = path.filename();
-    picture->surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, static_cast<i32>(picture->dims.x),
-                                                  static_cast<i32>(picture->dims.y));
-    const ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, picture->dims, 0, nullptr);
-    GrImageBlt(pixels, nullptr, GR_FORMAT_ARGB8888, bits, palette, format, picture->dims, 1, 0);
-    const usize count = usize{picture->dims.x} * picture->dims.y;
+    image->name = path.filename();
+    image->surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, static_cast<i32>(image->dims.x),
+                                                static_cast<i32>(image->dims.y));
+    const ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, image->dims, 0, nullptr);
+    GrImageBlt(pixels, nullptr, GR_FORMAT_ARGB8888, bits, palette, format, image->dims, 1, 0);
+    const usize count = usize{image->dims.x} * image->dims.y;
     for (usize i = 0; i < count; ++i) {
         u8 * const pixel = pixels[0] + i * 4;
         for (u32 k = 0; k < 3; ++k) pixel[k] = static_cast<u8>((pixel[k] * pixel[3] + 127) / 255);
     }
-    std::memcpy(cairo_image_surface_get_data(picture->surface), pixels[0], count * 4);
-    cairo_surface_mark_dirty(picture->surface);
+    std::memcpy(cairo_image_surface_get_data(image->surface), pixels[0], count * 4);
+    cairo_surface_mark_dirty(image->surface);
     GrImageFree(pixels);
     GrImageFree(bits);
-    const u32 side = std::max(picture->dims.x, picture->dims.y);
-    picture->scale = side <= SMALL / 2 ? 4 : side <= SMALL ? 2 : side > LARGE ? f64{LARGE} / side : 1;
+    const u32 side = std::max(image->dims.x, image->dims.y);
+    image->scale = side <= MAX_ENLARGED_SIDE / 2 ? 4
+                   : side <= MAX_ENLARGED_SIDE   ? 2
+                   : side > MAX_UNSCALED_SIDE    ? f64{MAX_UNSCALED_SIDE} / side
+                                                 : 1;
     return true;
 }
 
-// In rows, in the order of their ids; gives the page's height.
-static f64 Place(std::vector<SheetPicture> * pictures, f64 pageWidth) {
+// Arranges the images in rows. Returns the page's height.
+static f64 LayOutImages(std::vector<SheetImage> * images, f64 pageWidth) {
     f64 x = GAP, y = GAP, rowHeight = 0;
-    for (SheetPicture & picture : *pictures) {
-        const f64 width = std::max(picture.dims.x * picture.scale, LABEL_WIDTH);
+    for (SheetImage & image : *images) {
+        const f64 width = std::max(image.dims.x * image.scale, LABEL_WIDTH);
         if (x > GAP && x + width + GAP > pageWidth) {
             x = GAP;
             y += rowHeight + LABEL_HEIGHT + GAP;
             rowHeight = 0;
         }
-        picture.x = x;
-        picture.y = y;
+        image.x = x;
+        image.y = y;
         x += width + GAP;
-        rowHeight = std::max(rowHeight, picture.dims.y * picture.scale);
+        rowHeight = std::max(rowHeight, image.dims.y * image.scale);
     }
     return y + rowHeight + LABEL_HEIGHT + GAP;
 }
 
-static void DrawChecks(cairo_t * page, f64 width, f64 height) {  // they show where a picture is clear
+static void DrawCheckerboard(cairo_t * page, f64 width,
+                             f64 height) {  // the background, visible where the image is transparent
     constexpr f64 SIDE = 8;
     for (f64 y = 0; y < height; y += SIDE)
         for (f64 x = 0; x < width; x += SIDE) {
@@ -75,26 +79,26 @@ static void DrawChecks(cairo_t * page, f64 width, f64 height) {  // they show wh
         }
 }
 
-static void Draw(cairo_t * page, const SheetPicture & picture) {
+static void DrawImage(cairo_t * page, const SheetImage & image) {
     cairo_save(page);
-    cairo_translate(page, picture.x, picture.y);
-    DrawChecks(page, picture.dims.x * picture.scale, picture.dims.y * picture.scale);
+    cairo_translate(page, image.x, image.y);
+    DrawCheckerboard(page, image.dims.x * image.scale, image.dims.y * image.scale);
     cairo_save(page);
-    cairo_scale(page, picture.scale, picture.scale);
-    cairo_set_source_surface(page, picture.surface, 0, 0);
+    cairo_scale(page, image.scale, image.scale);
+    cairo_set_source_surface(page, image.surface, 0, 0);
     cairo_pattern_set_filter(cairo_get_source(page),
-                             picture.scale > 1 ? CAIRO_FILTER_NEAREST : CAIRO_FILTER_GOOD);
+                             image.scale > 1 ? CAIRO_FILTER_NEAREST : CAIRO_FILTER_GOOD);
     cairo_paint(page);
     cairo_restore(page);
     const std::string label =
-        picture.name + "  " + std::to_string(picture.dims.x) + "x" + std::to_string(picture.dims.y);
+        image.name + "  " + std::to_string(image.dims.x) + "x" + std::to_string(image.dims.y);
     cairo_set_source_rgb(page, 0.9, 0.9, 0.9);
-    cairo_move_to(page, 0, picture.dims.y * picture.scale + LABEL_HEIGHT - 4);
+    cairo_move_to(page, 0, image.dims.y * image.scale + LABEL_HEIGHT - 4);
     cairo_show_text(page, label.c_str());
     cairo_restore(page);
 }
 
-CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of streams on one page") {
+CONTENT_COMMAND(sheet, "FOLDER OUT.png", "draws all images in a folder of streams on one page") {
     std::vector<std::filesystem::path> paths;
     std::error_code error;
     for (const auto & entry : std::filesystem::directory_iterator(args[0], error))
@@ -104,13 +108,13 @@ CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of stre
         const std::string first = a.filename(), second = b.filename();
         return std::pair(first.size(), first) < std::pair(second.size(), second);
     });
-    std::vector<SheetPicture> pictures;
+    std::vector<SheetImage> images;
     for (const std::filesystem::path & path : paths)
-        if (SheetPicture picture; ReadPicture(path, &picture)) pictures.push_back(picture);
-    if (pictures.empty()) return ContentFail("%s: holds no picture", args[0].c_str());
+        if (SheetImage image; ReadImage(path, &image)) images.push_back(image);
+    if (images.empty()) return ContentFail("%s: contains no images", args[0].c_str());
 
     f64 width = PAGE_WIDTH, height;
-    while ((height = Place(&pictures, width)) > PAGE_MOST && width < PAGE_MOST / 2) width *= 2;
+    while ((height = LayOutImages(&images, width)) > MAX_PAGE_SIDE && width < MAX_PAGE_SIDE / 2) width *= 2;
     cairo_surface_t * const surface =
         cairo_image_surface_create(CAIRO_FORMAT_RGB24, static_cast<i32>(width), static_cast<i32>(height));
     cairo_t * const page = cairo_create(surface);
@@ -118,9 +122,9 @@ CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of stre
     cairo_paint(page);
     cairo_select_font_face(page, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
     cairo_set_font_size(page, 10);
-    for (const SheetPicture & picture : pictures) {
-        Draw(page, picture);
-        cairo_surface_destroy(picture.surface);
+    for (const SheetImage & image : images) {
+        DrawImage(page, image);
+        cairo_surface_destroy(image.surface);
     }
     const cairo_status_t status = cairo_surface_write_to_png(surface, args[1].c_str());
     cairo_destroy(page);

@@ -64,7 +64,7 @@ TEST(Content, ReportsErrorsInOneLine) {
     WriteFiles(folder.File("zero"), {{"7", "a"}, {"links", "9 0\n"}});
     WriteFiles(folder.File("wrapped"), {{"7", "a"}, {"links", "4294967305 7\n"}});
     WriteFiles(folder.File("taken"), {{"7", "a"}, {"9.1", "b"}, {"links", "\n9 7\r\n"}});
-    WriteFiles(folder.Path(), {{"text.dat", "no archive, but long enough to be one"}});
+    WriteFiles(folder.Path(), {{"text.dat", "not an archive, but long enough to be one"}});
     EXPECT_EQ(RunContent("make " + folder.File("in") + " " + good).status, 0);
     std::filesystem::copy_file(good, damaged);
     DamageFirstStream(damaged);
@@ -73,17 +73,17 @@ TEST(Content, ReportsErrorsInOneLine) {
         std::string command, cause;
     } CASES[] = {
         {"list " + folder.File("none.dat"), "not found"},
-        {"check " + folder.File("text.dat"), "no archive"},
+        {"check " + folder.File("text.dat"), "not a data archive"},
         {"check " + damaged, "File 0x7 stream 0x0 is corrupt"},
         {"extract " + damaged + " " + folder.File("out"), "File 0x7 stream 0x0 is corrupt"},
         {"make " + folder.File("none") + " " + good, "cannot be read"},
         {"make " + folder.File("named") + " " + good, "readme.txt"},
-        {"make " + folder.File("linked") + " " + good, "there is no file 8"},
+        {"make " + folder.File("linked") + " " + good, "file 8 does not exist"},
         {"make " + folder.File("garbled") + " " + good, "links"},
         {"make " + folder.File("zero") + " " + good, "two file ids"},
         {"make " + folder.File("wrapped") + " " + good, "two file ids"},
-        {"make " + folder.File("taken") + " " + good, "9 names a file already"},
-        {"make " + folder.File("in") + " " + folder.File("none/a.dat"), "there is no such folder"},
+        {"make " + folder.File("taken") + " " + good, "file 9 already exists"},
+        {"make " + folder.File("in") + " " + folder.File("none/a.dat"), "folder not found"},
     };
     for (const auto & testCase : CASES) {
         const ContentResult result = RunContent(testCase.command);

@@ -31,9 +31,9 @@ TEST(Table, ReportsErrorsWithLine) {
         const char * rows;
         const char * error;
     } CASES[] = {
-        {"id, a\n7, 1\n", "./b.csv:2: row 7 is given twice, first in ./a.csv:2"},
+        {"id, a\n7, 1\n", "./b.csv:2: duplicate row 7, first defined in ./a.csv:2"},
         {"id, a\n8\n", "./b.csv:2: 1 cells for 2 columns"},
-        {"id, a\n\nx, 1\n", "./b.csv:3: 'x' is no number of a row"},
+        {"id, a\n\nx, 1\n", "./b.csv:3: 'x' is not a valid row number"},
         {"id, a\n8, \"1\n", "./b.csv:2: a quote is not closed"},
     };
     const TestFolder folder;

@@ -161,16 +161,15 @@ TEST(Dx9MatText, ErrorsHaveLineNumbers) {
         const char * text;
         const char * error;
     } CASES[] = {
-        {"material textures 99", "line 1: '99' is no number below 17"},
-        {"\n; nothing\nmirror", "line 3: 'mirror' is unknown here"},
-        {"technique high\npass dance", "line 2: 'dance' is no field of a pass"},
+        {"material textures 99", "line 1: expected a number below 17, not '99'"},
+        {"\n; nothing\nmirror", "line 3: unexpected 'mirror'"},
+        {"technique high\npass dance", "line 2: unknown pass field 'dance'"},
         {"pass", "line 1: a pass belongs to a technique"},
-        {"technique high\npass pixel shine", "line 2: there is no 'shine' above"},
-        {"sampler a\ntechnique high\npass coords eye/view+dance",
-         "line 3: 'dance' is nothing that coordinates can do"},
+        {"technique high\npass pixel shine", "line 2: 'shine' is not defined above"},
+        {"sampler a\ntechnique high\npass coords eye/view+dance", "line 3: unknown coordinate step 'dance'"},
         {"technique high\npass",
-         "line 2: a pass lacks its pixel program or has too much of something: the game would not take it"},
-        {"layer load slot", "line 1: '' is no number below 16"},
+         "line 2: a pass has no pixel program, or a limit is exceeded: the game could not load the file"},
+        {"layer load slot", "line 1: expected a number below 16, not ''"},
     };
     for (const auto & row : CASES) EXPECT_EQ(MaterialCompile(row.text).error, row.error);
 }
