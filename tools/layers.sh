@@ -1,19 +1,19 @@
 #!/bin/sh
-# Names every #include of a later layer, and of a higher floor inside of qv. Each may include itself and those before it.
+# Lists invalid #includes. A layer may include itself and earlier ones; the same holds for the groups of folders in qv.
 set -eu
 cd "$(dirname "$0")/.."
 find src -name '*.h' -o -name '*.cpp' | sort | xargs awk '
     BEGIN {
         split("host base qmix net engine qv", order)
         for (i in order) rank[order[i]] = i + 0
-        # All other folders of qv, which know the game and show its people, are the third floor.
-        split("const lang param pref alert/net download//ui/main", floors, "/")
-        for (i in floors) {
-            count = split(floors[i], folders, " ")
-            for (j = 1; j <= count; ++j) floor[folders[j]] = i + 0
+        # The empty third group stands for all other folders of qv.
+        split("const lang param pref alert/net download//ui/main", groups, "/")
+        for (i in groups) {
+            count = split(groups[i], folders, " ")
+            for (j = 1; j <= count; ++j) group[folders[j]] = i + 0
         }
     }
-    function floor_of(folder) { return folder in floor ? floor[folder] : 3 }
+    function group_of(folder) { return folder in group ? group[folder] : 3 }
     /^[ \t]*#[ \t]*include[ \t]*"/ {
         split($0, quoted, "\"")
         split(quoted[2], target, "/")
@@ -26,7 +26,7 @@ find src -name '*.h' -o -name '*.cpp' | sort | xargs awk '
             bad = 1
         } else if (FILENAME ~ /^src\/engine\/gr\/dx9\// && quoted[2] ~ /^engine\// &&
                    quoted[2] !~ /^engine\/gr\/dx9\// && quoted[2] != "engine/gr/ddi.h") {
-            printf "%s:%d: the back end knows the graphics core by engine/gr/ddi.h alone (%s)\n", FILENAME, FNR, quoted[2]
+            printf "%s:%d: the back end may include only engine/gr/ddi.h of the engine (%s)\n", FILENAME, FNR, quoted[2]
             bad = 1
         }
     }
@@ -34,14 +34,14 @@ find src -name '*.h' -o -name '*.cpp' | sort | xargs awk '
         split($0, quoted, "\"")
         split(quoted[2], target, "/")
         split(FILENAME, source, "/")
-        if (floor_of(target[2]) > floor_of(source[3])) {
-            printf "%s:%d: qv/%s may not include the higher floor qv/%s\n", FILENAME, FNR, source[3], target[2]
+        if (group_of(target[2]) > group_of(source[3])) {
+            printf "%s:%d: qv/%s may not include the later group qv/%s\n", FILENAME, FNR, source[3], target[2]
             bad = 1
         }
     }
     /^[ \t]*#[ \t]*include[ \t]*<(unistd|fcntl|pthread|signal|poll|dlfcn|epoxy|SDL|ft2build|jpeglib|sys\/|arpa|netinet|netdb)/ {
         if (FILENAME !~ /^src\/host\//) {
-            printf "%s:%d: only src/host includes the headers of the system\n", FILENAME, FNR
+            printf "%s:%d: only src/host may include system headers\n", FILENAME, FNR
             bad = 1
         }
     }

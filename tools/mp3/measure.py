@@ -1,19 +1,19 @@
 #!/usr/bin/python3
-"""Measures the tables of MPEG audio layer III that no formula gives: the codes and the synthesis window.
+"""Measures the tables of MPEG audio layer III that have no formula: the Huffman codes and the synthesis window.
 
     apt-get install mpg123 python3-numpy
     tools/mp3/measure.py >src/engine/sound/mp3/mp3measured.cpp
 
-A decoder is fed with frames made by hand, and what it plays tells what it read. Codes: a beginning of bits is
-continued once with zeros and once with ones; when both play the same values, the beginning is a whole code.
-Window: each sample is a sum of 16 known values, weighted by 16 entries of the window.
+Feeds constructed frames to a decoder and analyses its output. Codes: a prefix is continued with zeros and with ones. If
+both give the same values, the prefix is a complete code. Window: each sample is the sum of 16 known values, weighted by
+16 entries of the window.
 """
 import subprocess
 import numpy as np
 
-SILENCE = ("", 0, 0, 0)  # bits of a granule, pairs, table, which table of quadruples
+SILENCE = ("", 0, 0, 0)  # bits of a granule, number of pairs, table, table of quadruples
 PAIR_TABLES = [1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16, 24]  # the others share their codes
-SPAN = 2304              # a granule is heard in its own frame and in the next
+SPAN = 2304              # samples of a granule's own frame and the next, which it overlaps
 
 
 def field(value, bits):
@@ -32,7 +32,7 @@ def frame(granule):
 
 
 def play(granules):
-    """What is heard of each granule, in a row of its own."""
+    """Returns the decoded samples, one row per granule."""
     stream = b"".join(frame(granule) + frame(SILENCE) for granule in granules) + frame(SILENCE) * 2
     output = subprocess.run(["mpg123", "-q", "-s", "--no-gapless", "--cpu", "generic", "-e", "f32", "-"],
                             input=stream, stdout=subprocess.PIPE, check=True).stdout
@@ -40,12 +40,12 @@ def play(granules):
 
 
 def single_line(line):
-    """The value 1 in one line. The quadruples of table B are plain: four bits, each inverted, then the signs."""
+    """Returns a granule with the value 1 in one line. Quadruple codes of table B are four inverted bits, then signs."""
     return ("1111" * (line // 4) + field(15 - (8 >> line % 4), 4) + "0", 0, 0, 1)
 
 
 def measure_codes(pairs, table, lines):
-    """All codes of a table, with the size of each value."""
+    """Returns all codes of a table with their absolute values."""
     shape = play([single_line(line) for line in range(lines)])
     codes, open_codes = [], [""]
     while open_codes:
@@ -65,7 +65,7 @@ def measure_codes(pairs, table, lines):
 
 
 def vectors(line):
-    """The 64 values of each of 54 time slots that the window weighs, for a granule with the value 1 in one line."""
+    """Returns the 64 values of each of 54 time slots before windowing, for a granule with the value 1 in one line."""
     x = np.zeros(576)
     x[line] = 2.0 ** ((200 - 210) / 4)
     c = np.array([-0.6, -0.535, -0.33, -0.185, -0.095, -0.041, -0.0142, -0.0037])
@@ -93,7 +93,7 @@ def measure_window():
         window[j::32] = np.linalg.lstsq(known, heard[:, j::32].reshape(-1), rcond=None)[0]
     whole = np.rint(window * 65536).astype(int)
     assert np.abs(window * 65536 - whole).max() < 0.1, np.abs(window * 65536 - whole).max()
-    for i in range(16, 512, 64):  # these only ever meet a 0
+    for i in range(16, 512, 64):  # these are only multiplied by 0
         whole[i] = -whole[512 - i]
     return whole
 
