@@ -178,33 +178,34 @@ protected:
     }
     // Compares the mean colour difference of tiles (0 to 255). Ignores the 10 tiles that differ most, because people and water
     // move.
-    static void ExpectSimilarFrames(const std::vector<u32> & before, const std::vector<u32> & after,
-                                    f64 maxDifference) {
+    static void ExpectSimilarFrames(const std::vector<u32> & previousFrame,
+                                    const std::vector<u32> & currentFrame, f64 maxDifference) {
         constexpr usize WIDTH = 1024, TILE_SIZE = 64, TILES_PER_ROW = WIDTH / TILE_SIZE, CHANGING_TILES = 10;
-        std::vector<f64> tiles(before.size() / (TILE_SIZE * TILE_SIZE));
-        for (usize i = 0; i < before.size(); ++i)
+        std::vector<f64> tiles(previousFrame.size() / (TILE_SIZE * TILE_SIZE));
+        for (usize i = 0; i < previousFrame.size(); ++i)
             for (const u32 shift : {0, 8, 16})
-                tiles[i / WIDTH / TILE_SIZE * TILES_PER_ROW + i % WIDTH / TILE_SIZE] += std::abs(
-                    static_cast<i32>(before[i] >> shift & 0xFF) - static_cast<i32>(after[i] >> shift & 0xFF));
+                tiles[i / WIDTH / TILE_SIZE * TILES_PER_ROW + i % WIDTH / TILE_SIZE] +=
+                    std::abs(static_cast<i32>(previousFrame[i] >> shift & 0xFF) -
+                             static_cast<i32>(currentFrame[i] >> shift & 0xFF));
         std::ranges::nth_element(tiles, tiles.begin() + CHANGING_TILES, std::greater());
         EXPECT_LT(tiles[CHANGING_TILES] / (3 * TILE_SIZE * TILE_SIZE), maxDifference);
     }
     // One frame is lost, and the next is complete again.
     void ResetDriver() {
-        const u32 resets = GrDeviceGetResetCount(nullptr);
+        const u32 resetCount = GrDeviceGetResetCount(nullptr);
         TestSimulateDriverReset();
         player.StepFrame();
         player.StepFrame();
-        EXPECT_EQ(GrDeviceGetResetCount(nullptr), resets + 1);
+        EXPECT_EQ(GrDeviceGetResetCount(nullptr), resetCount + 1);
     }
 };
 
 TEST_F(GraphicsFaultTest, DriverResetRestoresFrame) {
     constexpr f64 MAX_DIFFERENCE = 3, MAX_DIFFERENCE_LATER = 12;
     player.TakeScreenshot("fault_login");
-    std::vector<u32> before = CaptureFrame();
+    std::vector<u32> previousFrame = CaptureFrame();
     ResetDriver();
-    ExpectSimilarFrames(before, CaptureFrame(), MAX_DIFFERENCE);
+    ExpectSimilarFrames(previousFrame, CaptureFrame(), MAX_DIFFERENCE);
 
     LogIn();
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
@@ -215,22 +216,22 @@ TEST_F(GraphicsFaultTest, DriverResetRestoresFrame) {
     WaitForArrival(player);
     player.PressKey('I');
     player.TakeScreenshot("fault_town");
-    before = CaptureFrame();
+    previousFrame = CaptureFrame();
     ResetDriver();
     ResetDriver();
-    ExpectSimilarFrames(before, CaptureFrame(), MAX_DIFFERENCE);
+    ExpectSimilarFrames(previousFrame, CaptureFrame(), MAX_DIFFERENCE);
 
     // Another program uses all video memory when the window is resized. Nothing can be drawn until it ends.
     TestFillVideoMemory(true);
     player.Resize({800, 600});
     player.Wait(500);
-    EXPECT_EQ(static_cast<usize>(std::ranges::count(CaptureFrame(), 0u)), before.size())
+    EXPECT_EQ(static_cast<usize>(std::ranges::count(CaptureFrame(), 0u)), previousFrame.size())
         << "something was drawn";
     TestFillVideoMemory(false);
     player.Wait(100);
     player.Resize({1024, 768});
     player.TakeScreenshot("fault_display_restored");
-    ExpectSimilarFrames(before, CaptureFrame(), MAX_DIFFERENCE_LATER);
+    ExpectSimilarFrames(previousFrame, CaptureFrame(), MAX_DIFFERENCE_LATER);
 }
 
 // --- login and travel
@@ -355,8 +356,8 @@ static void ReservePort(u16 port) {
 // After the crash the servers run on another port, so the client cannot reconnect to the old map. It reports that, and the
 // player can continue.
 TEST(FaultRecovery, ProgressSurvivesCrash) {
-    constexpr u32 FIRST_SESSION_MS =
-        60000;  // longer than the first session: the clock of each process starts anew
+    // Longer than the first session, because the clock of each process starts again.
+    constexpr u32 FIRST_SESSION_MS = 60000;
     const TestFolder home;
     RunPlayerProcess(home, [&](Player & player) {
         EnterTown(player);

@@ -201,7 +201,7 @@ void MovementTest::MoveAndFight() {
     KeyDown('W');
     StepAndCheck(500, "runs");
     RunOnServer([](GameInstance & instance, GameAgent & ownAgent) { GameKnockDown(instance, ownAgent); });
-    StepAndCheck(2500, "lies");
+    StepAndCheck(2500, "is knocked down");
     EXPECT_GT(StepAndCheck(1000, "runs on"), 150);
     RunOnServer([](GameInstance & instance, GameAgent & ownAgent) { GameHalt(instance, ownAgent); });
     StepAndCheck(600, "is halted");
@@ -270,7 +270,7 @@ TEST_F(MovementTest, CameraTurnsOnlyByKeysDuringFight) {
     const auto angleSince = [](f32 from) { return std::remainder(GetCameraYaw() - from, 6.2831853f); };
     f32 yaw = GetCameraYaw();
     TriggerAction(CONST_KEY_INTERACT);
-    StepAndCheck(2500, "strikes behind him");
+    StepAndCheck(2500, "attacks a foe behind");
     EXPECT_LT(AvGetHealth(foe).fraction, 1);
     EXPECT_NEAR(angleSince(yaw), 0, 0.1f);
     for (const u32 skill : {0u, u32{CONST_KEY_SKILL1}}) {
@@ -290,7 +290,7 @@ TEST_F(MovementTest, CameraTurnsOnlyByKeysDuringFight) {
     }
     yaw = GetCameraYaw();
     KeyDown('A');
-    StepAndCheck(4000, "spins while he strikes");
+    StepAndCheck(4000, "spins while attacking");
     KeyUp('A');
     StepAndCheck(600, "has spun");
 
@@ -341,7 +341,7 @@ TEST_F(MovementTest, ActionsWhileRunningAreCompleted) {
              StepAndCheck(60, "runs on");
              KeyUp('W');
          }},
-        {"looks round while he casts",
+        {"turns the camera while casting",
          [&] {
              startRunning();
              TriggerAction(CONST_KEY_SKILL1);

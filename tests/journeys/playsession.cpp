@@ -72,7 +72,7 @@ void PrintTo(const SavedProgress & progress, std::ostream * out) {
                                       {", options", &progress.enabledOptions},
                                       {", keys", &progress.keyMap}}) {
         *out << name;
-        for (const u32 each : *list) *out << ' ' << each;
+        for (const u32 value : *list) *out << ' ' << value;
     }
     for (const auto & [name, code] : progress.templates) *out << ", template " << name << ' ' << code;
     *out << ", quests";
@@ -164,10 +164,10 @@ void PlaySession::TalkTo(const char16_t * name) {
 }
 
 void PlaySession::AcceptQuest() {
-    const usize before = SavedProgress::Capture().quests.size();
+    const usize questCount = SavedProgress::Capture().quests.size();
     TalkTo(u"Warden Holt");
     m_player.Click("Leave it to me.");
-    m_player.WaitUntil([=] { return SavedProgress::Capture().quests.size() == before + 1; });
+    m_player.WaitUntil([=] { return SavedProgress::Capture().quests.size() == questCount + 1; });
 }
 
 void PlaySession::RequestPurchase() {
@@ -202,13 +202,13 @@ void PlaySession::ChangeSkills() {
         m_player.Click(FrameGetRelative(FindFrame(GmDeckAreaProc), FRAME_FIRST));
     m_player.Click("Bulwark (2)");
     m_player.Wait(200);
-    const FrameId entry = FindFrame(GmSkillEntryProc, [](FrameId one) {
-        return FrameIsVisible(one) && GmSkillEntryGet(one).skill != GetBarSkill(SLOT);
+    const FrameId entry = FindFrame(GmSkillEntryProc, [](FrameId frame) {
+        return FrameIsVisible(frame) && GmSkillEntryGet(frame).skill != GetBarSkill(SLOT);
     });
     ASSERT_TRUE(entry) << "the character knows no other skill";
     const u32 skill = GmSkillEntryGet(entry).skill;
     const FrameId bar = FindFrame(
-        GmSkillBarProc, [&](FrameId one) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), one); });
+        GmSkillBarProc, [&](FrameId frame) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), frame); });
     m_player.Drag(entry, FrameGetChild(bar, SLOT));
     m_player.WaitUntil([=] { return GetBarSkill(SLOT) == skill; });
     m_player.PressKey(GmGetActionKey(CONST_KEY_OPEN_SKILLS));

@@ -112,7 +112,7 @@ def write_book(name, codes):
 
 
 def main():
-    print("// mp3measured.cpp - written by tools/mp3/measure.py, which tells how these are found.")
+    print("// mp3measured.cpp - written by tools/mp3/measure.py, which describes the method.")
     print('#include "engine/sound/mp3/mp3tables.h"')
     print("\n// clang-format off")
     write_array("const i32", "MP3_WINDOW[512]", [str(value) for value in measure_window()], 16)

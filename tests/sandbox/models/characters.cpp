@@ -38,34 +38,34 @@ TEST_F(CharacterModelTest, HasRequiredSequencesAndAttachPoints) {
     static constexpr u32 KEYS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,   AV_ATTACH_HAND_RIGHT,
                                    AV_ATTACH_HAND_LEFT, AV_ATTACH_SHIELD, AV_ATTACH_FOOT_RIGHT,
                                    AV_ATTACH_FOOT_LEFT, AV_ATTACH_GROUND};
-    static constexpr u32 BASES[] = {AV_SEQ_IDLE,
-                                    AV_SEQ_IDLE_FIDGET,
-                                    AV_SEQ_WALK,
-                                    AV_SEQ_RUN,
-                                    AV_SEQ_BACK,
-                                    AV_SEQ_BACK_LEFT,
-                                    AV_SEQ_BACK_RIGHT,
-                                    AV_SEQ_SIDE_LEFT,
-                                    AV_SEQ_SIDE_RIGHT,
-                                    AV_SEQ_TURN_LEFT,
-                                    AV_SEQ_TURN_RIGHT,
-                                    AV_SEQ_PICK_UP,
-                                    AV_SEQ_GET_UP,
-                                    AV_SEQ_CAST_SELF_LOOP,
-                                    AV_SEQ_CAST_OTHER_LOOP,
-                                    AV_SEQ_CAST_SELF,
-                                    AV_SEQ_CAST_OTHER,
-                                    AV_SEQ_FLINCH,
-                                    AV_SEQ_KNOCKED_DOWN,
-                                    AV_SEQ_LIE,
-                                    AV_SEQ_DIE,
-                                    AV_SEQ_SIT,
-                                    AV_SEQ_SIT_DOWN,
-                                    AV_SEQ_STAND_UP};
+    static constexpr u32 SEQUENCES[] = {AV_SEQ_IDLE,
+                                        AV_SEQ_IDLE_FIDGET,
+                                        AV_SEQ_WALK,
+                                        AV_SEQ_RUN,
+                                        AV_SEQ_BACK,
+                                        AV_SEQ_BACK_LEFT,
+                                        AV_SEQ_BACK_RIGHT,
+                                        AV_SEQ_SIDE_LEFT,
+                                        AV_SEQ_SIDE_RIGHT,
+                                        AV_SEQ_TURN_LEFT,
+                                        AV_SEQ_TURN_RIGHT,
+                                        AV_SEQ_PICK_UP,
+                                        AV_SEQ_GET_UP,
+                                        AV_SEQ_CAST_SELF_LOOP,
+                                        AV_SEQ_CAST_OTHER_LOOP,
+                                        AV_SEQ_CAST_SELF,
+                                        AV_SEQ_CAST_OTHER,
+                                        AV_SEQ_FLINCH,
+                                        AV_SEQ_KNOCKED_DOWN,
+                                        AV_SEQ_LIE,
+                                        AV_SEQ_DIE,
+                                        AV_SEQ_SIT,
+                                        AV_SEQ_SIT_DOWN,
+                                        AV_SEQ_STAND_UP};
     for (const Sex sex : {MALE, FEMALE}) {
         const HModel body = Load(BodyFileId(sex));
         for (const u32 key : KEYS) GetAttachPoint(body, key);
-        for (const u32 base : BASES) GetSequenceIndex(body, AvSeqKey(base, 'u'));
+        for (const u32 base : SEQUENCES) GetSequenceIndex(body, AvSeqKey(base, 'u'));
         for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIP_SYNC, AV_SEQ_EMOTE_DANCE}) GetSequenceIndex(body, id);
         for (const char letter : {'u', 'w', 'h', 'b', 'c', 'r', 'a'}) {
             GetSequenceIndex(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
@@ -79,10 +79,10 @@ TEST_F(CharacterModelTest, HasRequiredSequencesAndAttachPoints) {
 TEST_F(CharacterModelTest, HasAttackSequenceForEachWeaponClass) {
     const HModel body = Load(BodyFileId(MALE));
     CAvAnimData * const data = AvAnimDataGet(body, false);
-    for (u32 held = ANIM_CLASS_UNARMED + 1; held < ANIM_CLASSES; ++held)
-        EXPECT_NE(AvAnimDataResolve(data, static_cast<AvAnimClass>(held), ANIM_ATTACK).id,
+    for (u32 weaponClass = ANIM_CLASS_UNARMED + 1; weaponClass < ANIM_CLASSES; ++weaponClass)
+        EXPECT_NE(AvAnimDataResolve(data, static_cast<AvAnimClass>(weaponClass), ANIM_ATTACK).id,
                   AvSeqKey(AV_SEQ_ATTACK, 'u'))
-            << held;
+            << weaponClass;
     AvAnimDataRelease(data);
     AvAnimDataShutdown();
     HandleClose(body);
@@ -90,29 +90,33 @@ TEST_F(CharacterModelTest, HasAttackSequenceForEachWeaponClass) {
 
 // A foot on the ground moves backwards relative to the body as fast as the body moves forwards, in each direction.
 TEST_F(CharacterModelTest, FeetDoNotSlide) {
-    static constexpr f32 STEP = 1.0f / 120, SIDE = 0.70710678f;
+    static constexpr f32 STEP = 1.0f / 120, DIAGONAL = 0.70710678f;
     static constexpr struct {
         u32 base;
         f32 speed;
         Coord2f heading;
-    } GAITS[] = {{AV_SEQ_WALK, SPEED_WALK, {0, 1}},          {AV_SEQ_RUN, SPEED_RUN, {0, 1}},
-                 {AV_SEQ_BACK, SPEED_BACK, {0, -1}},         {AV_SEQ_SIDE_RIGHT, SPEED_SIDE, {1, 0}},
-                 {AV_SEQ_SIDE_LEFT, SPEED_SIDE, {-1, 0}},    {AV_SEQ_BACK_LEFT, SPEED_BACK, {-SIDE, -SIDE}},
-                 {AV_SEQ_RUN_RIGHT, SPEED_RUN, {SIDE, SIDE}}};
+    } GAITS[] = {{AV_SEQ_WALK, SPEED_WALK, {0, 1}},
+                 {AV_SEQ_RUN, SPEED_RUN, {0, 1}},
+                 {AV_SEQ_BACK, SPEED_BACK, {0, -1}},
+                 {AV_SEQ_SIDE_RIGHT, SPEED_SIDE, {1, 0}},
+                 {AV_SEQ_SIDE_LEFT, SPEED_SIDE, {-1, 0}},
+                 {AV_SEQ_BACK_LEFT, SPEED_BACK, {-DIAGONAL, -DIAGONAL}},
+                 {AV_SEQ_RUN_RIGHT, SPEED_RUN, {DIAGONAL, DIAGONAL}}};
     for (const Sex sex : {MALE, FEMALE}) {
         const HModel body = Load(BodyFileId(sex));
         for (const auto & gait : GAITS) {
             ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_NO_BLEND);
             for (const u32 foot : {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
                 std::vector<f32> speeds;
-                Coord3f before = GetAttachPoint(body, foot);
+                Coord3f previousPosition = GetAttachPoint(body, foot);
                 for (u32 i = 0; i < 130; ++i) {
                     ModelAnimate(body, STEP, nullptr, 0);
-                    const Coord3f now = GetAttachPoint(body, foot), way = (now - before) * (1 / STEP);
-                    EXPECT_LT(now.z, 2) << "sinks into the ground";
-                    if (now.z > -0.35f && before.z > -0.35f)
-                        speeds.push_back(-way.x * gait.heading.x - way.y * gait.heading.y);
-                    before = now;
+                    const Coord3f position = GetAttachPoint(body, foot),
+                                  velocity = (position - previousPosition) * (1 / STEP);
+                    EXPECT_LT(position.z, 2) << "sinks into the ground";
+                    if (position.z > -0.35f && previousPosition.z > -0.35f)
+                        speeds.push_back(-velocity.x * gait.heading.x - velocity.y * gait.heading.y);
+                    previousPosition = position;
                 }
                 ASSERT_GT(speeds.size(), 20u);
                 std::sort(speeds.begin(), speeds.end());
@@ -226,10 +230,10 @@ TEST_F(CharacterModelTest, BeardsHaveHairColour) {
 }
 
 TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
-    constexpr u32 MOMENTS = 8, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    constexpr u32 TIMES_PER_SEQUENCE = 8, COLORS[] = {0xFFE0A47C, 0xFF302018};
     constexpr Trade TRADES_WITH_SKIRTS[] = {TRADES, ASHES, STORMS, FRINGES,
                                             LETTERS};  // TRADES: an ordinary robe
-    BeginSheet(2 * MOMENTS, std::size(TRADES_WITH_SKIRTS) * SEXES);
+    BeginSheet(2 * TIMES_PER_SEQUENCE, std::size(TRADES_WITH_SKIRTS) * SEXES);
     for (const Trade trade : TRADES_WITH_SKIRTS)
         for (const Sex sex : {MALE, FEMALE}) {
             const HModel person = LoadDressed(sex, ROBE, 1, 2);
@@ -240,9 +244,9 @@ TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
             for (const u32 gait : {AV_SEQ_WALK, AV_SEQ_RUN}) {
                 const u32 index = GetSequenceIndex(person, AvSeqKey(gait, 'u'));
                 const f32 seconds = ModelSeqGetInfo(person, index).seconds;
-                for (u32 i = 0; i < MOMENTS; ++i) {
+                for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
                     ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-                    ModelAnimate(person, seconds * static_cast<f32>(i) / MOMENTS, nullptr, 0);
+                    ModelAnimate(person, seconds * static_cast<f32>(i) / TIMES_PER_SEQUENCE, nullptr, 0);
                     DrawCell(person, 84, {1, 0.4f, -0.1f});
                 }
             }
@@ -253,15 +257,15 @@ TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
 
 // Renders an archer from the left, in the first row with an arrow, in the second without.
 TEST_F(CharacterModelTest, ArrowPointsForwards) {
-    constexpr u32 BOW = 5, MOMENTS = 8, DRAWN = 3, MIDDLE = 100;
-    BeginSheet(MOMENTS, 2);
+    constexpr u32 BOW = 5, TIMES_PER_SEQUENCE = 8, DRAWN_CELL = 3, MIDDLE = 100;
+    BeginSheet(TIMES_PER_SEQUENCE, 2);
     for (const bool hasArrow : {true, false}) {
         const HModel archer = LoadDressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFileId(BOW)),
                      arrow = Load(AV_FILE_ARROW_IN_HAND);
         ModelLink(archer, ModelGetAttachKey(bow), bow, 0);
         if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow, 0);
         const u32 shot = GetSequenceIndex(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
-        for (u32 i = 0; i < MOMENTS; ++i) {
+        for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
             ModelSeqPlayIndex(archer, shot, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
             ModelAnimate(archer, 0.18f * static_cast<f32>(i), nullptr, 0);
             DrawCell(archer, 84, {1, -0.2f, -0.1f});
@@ -269,12 +273,13 @@ TEST_F(CharacterModelTest, ArrowPointsForwards) {
         for (const HModel model : {archer, bow, arrow}) HandleClose(model);
     }
     WriteSheet("models_archers");
-    u32 behind = 0, ahead = 0;  // pixels of the arrow
+    u32 pixelsBehindHand = 0, pixelsAheadOfHand = 0;  // pixels of the arrow
     for (u32 y = 0; y < 260; ++y)
         for (u32 x = 0; x < 200; ++x)
-            if (Pixel(DRAWN, x, y) != Pixel(DRAWN + MOMENTS, x, y)) ++(x < MIDDLE ? behind : ahead);
-    EXPECT_GT(ahead, 20u);
-    EXPECT_GT(ahead, behind * 3) << "pixels behind the hand";
+            if (Pixel(DRAWN_CELL, x, y) != Pixel(DRAWN_CELL + TIMES_PER_SEQUENCE, x, y))
+                ++(x < MIDDLE ? pixelsBehindHand : pixelsAheadOfHand);
+    EXPECT_GT(pixelsAheadOfHand, 20u);
+    EXPECT_GT(pixelsAheadOfHand, pixelsBehindHand * 3) << "pixels behind the hand";
 }
 
 class FaceRenderTest : public CharacterModelTest {
@@ -365,24 +370,24 @@ TEST_F(CharacterModelTest, CapesHangDown) {
     static constexpr u32 CLIPS[] = {AvSeqKey(AV_SEQ_PICK_UP, 'u'),  AvSeqKey(AV_SEQ_IDLE, 'u'),
                                     AvSeqKey(AV_SEQ_RUN, 'u'),      AvSeqKey(AV_SEQ_FLINCH, 'u'),
                                     AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), AvSeqKey(AV_SEQ_ATTACK, 'w')};
-    constexpr u32 MOMENTS = 12, COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
+    constexpr u32 TIMES_PER_SEQUENCE = 12, COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
     constexpr f32 STEP = 1.0f / 60, MAX_RADIUS = 36;  // around the feet; the cape is 47 long
-    BeginSheet(MOMENTS, 2 * ArrayLength(CLIPS));
+    BeginSheet(TIMES_PER_SEQUENCE, 2 * ArrayLength(CLIPS));
     for (const Sex sex : {MALE, FEMALE})
         for (const u32 clip : CLIPS) {
             const HModel person = LoadDressed(sex, sex ? ROBE : LEATHER, 1, 2);
             ModelSetSkin(person, SLOT_CAPE, ToPath(CapeFileId(sex)).c_str(), 2, COLORS);
             TArray<HGrModel> renderables;
-            const auto pass = [&](u32 steps) {
+            const auto animate = [&](u32 steps) {
                 for (; steps; --steps) {
                     renderables.Clear();
                     ModelAnimate(person, STEP, &renderables, 0);
                 }
             };
-            pass(90);
+            animate(90);
             ModelSeqPlay(person, clip, MODEL_PLAY_ONCE);
-            for (u32 i = 0; i < MOMENTS; ++i) {
-                pass(6);
+            for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
+                animate(6);
                 DrawCell(person, 92, {-0.8f, -0.7f, -0.2f});
                 if (clip == CLIPS[0])
                     EXPECT_LT(GrModelsGetExtent(renderables.Count(), renderables.Data(), {0, 0}).radius,
@@ -396,11 +401,11 @@ TEST_F(CharacterModelTest, CapesHangDown) {
 
 // In icons of staffs and wands, the glow is added to the wood and does not cover it.
 TEST_F(CharacterModelTest, GlowDoesNotHideWoodInIcons) {
-    constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, SEEN = 0x28;
+    constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, MIN_VISIBLE_RED = 0x28;
     for (const u32 type : {STAFF, WAND}) {
         const HandleOwner<HFile> file(
             FileOpenArchiveId(nullptr, WeaponFileId(type), CPS_ICON_STREAM, FILE_OPEN_READ));
-        u32 bytes, levels, wood = 0, all = 0;
+        u32 bytes, levels, visibleTexels = 0, opaqueTexels = 0;
         const void * data = FileLock(file, &bytes);
         ImgBits image;
         GrFormat format;
@@ -411,10 +416,10 @@ TEST_F(CharacterModelTest, GlowDoesNotHideWoodInIcons) {
         for (u32 i = 0; i < dims.x * dims.y; ++i) {
             const u32 texel = MemLoad<u32>(image[0] + 4 * i);
             if (texel >> 24 < OPAQUE) continue;
-            ++all;
-            wood += (texel >> 16 & 0xFF) > SEEN;
+            ++opaqueTexels;
+            visibleTexels += (texel >> 16 & 0xFF) > MIN_VISIBLE_RED;
         }
         GrImageFree(image);
-        EXPECT_GT(wood, all / 2) << type;
+        EXPECT_GT(visibleTexels, opaqueTexels / 2) << type;
     }
 }

@@ -49,15 +49,15 @@ TEST_F(ThingModelTest, MonstersHaveCombatSequencesAndSounds) {
             GetSequenceIndex(monster, AvSeqKey(base, 'u'));
         const f32 hitTime = GetExecuteTime(monster, AvSeqKey(AV_SEQ_ATTACK, 'u'));
         EXPECT_TRUE(hitTime > 0.3f && hitTime < 0.7f) << hitTime;
-        TArray<Coord3f> faces, streaks;
+        TArray<Coord3f> faces;
         ModelGetAttachPoints(monster, AV_ATTACH_PORTRAIT, &faces, nullptr);
         EXPECT_EQ(faces.Count(), 1u);
         for (const u32 key : {AV_ATTACH_CHEST, AV_ATTACH_HEAD, AV_ATTACH_GROUND})
             GetAttachPoint(monster, key);
-        const f32 alive = GetAttachPoint(monster, AV_ATTACH_HEAD).z;
+        const f32 headHeight = GetAttachPoint(monster, AV_ATTACH_HEAD).z;
         ModelSeqPlay(monster, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
         ModelAnimate(monster, 10, nullptr, 0);
-        EXPECT_GT(GetAttachPoint(monster, AV_ATTACH_HEAD).z, alive * 0.7f)
+        EXPECT_GT(GetAttachPoint(monster, AV_ATTACH_HEAD).z, headHeight * 0.7f)
             << "the dead monster is still upright";
         TArray<u32> sounds;
         for (const u32 key : AV_SOUND_PAINS) ModelGetSoundFiles(monster, key, &sounds);
@@ -72,17 +72,20 @@ TEST_F(ThingModelTest, FlinchDoesNotStopFeet) {
     std::vector<u32> bodies = {BodyFileId(MALE), BodyFileId(FEMALE)};
     bodies.insert(bodies.end(), std::begin(MONSTERS), std::end(MONSTERS));
     for (const u32 file : bodies) {
-        const HModel one = Load(file), other = Load(file);
-        for (const HModel body : {one, other})
+        const HModel flinchingModel = Load(file), runningModel = Load(file);
+        for (const HModel body : {flinchingModel, runningModel})
             ModelSeqPlay(body, AvSeqKey(AV_SEQ_RUN, 'u'), MODEL_PLAY_NO_BLEND);
-        ModelSeqPlayLayered(one, GetSequenceIndex(one, AvSeqKey(AV_SEQ_FLINCH, 'u')), 0.05f, 0.2f, 0.5f);
+        ModelSeqPlayLayered(flinchingModel, GetSequenceIndex(flinchingModel, AvSeqKey(AV_SEQ_FLINCH, 'u')),
+                            0.05f, 0.2f, 0.5f);
         for (u32 i = 0; i < 10; ++i) {
-            for (const HModel body : {one, other}) ModelAnimate(body, 0.02f, nullptr, 0);
+            for (const HModel body : {flinchingModel, runningModel}) ModelAnimate(body, 0.02f, nullptr, 0);
             for (const u32 foot : FEET)
-                EXPECT_LT(MathLengthSq3(GetAttachPoint(one, foot) - GetAttachPoint(other, foot)), 1)
+                EXPECT_LT(
+                    MathLengthSq3(GetAttachPoint(flinchingModel, foot) - GetAttachPoint(runningModel, foot)),
+                    1)
                     << file << ' ' << i;
         }
-        for (const HModel body : {one, other}) HandleClose(body);
+        for (const HModel body : {flinchingModel, runningModel}) HandleClose(body);
     }
 }
 
@@ -97,8 +100,9 @@ TEST_F(ThingModelTest, GadgetsItemsAndProjectilesHaveSequences) {
         }
         HandleClose(gadget);
     }
-    static constexpr u32 LYING[] = {ITEM_POUCH, ITEM_COINS, ITEM_BOTTLE, WeaponFileId(27), WeaponFileId(24)};
-    for (const u32 file : LYING) {
+    static constexpr u32 GROUND_ITEMS[] = {ITEM_POUCH, ITEM_COINS, ITEM_BOTTLE, WeaponFileId(27),
+                                           WeaponFileId(24)};
+    for (const u32 file : GROUND_ITEMS) {
         const HModel item = Load(file);
         ModelSeqPlay(item, AV_SEQ_ITEM, MODEL_PLAY_NO_BLEND);
         ModelAnimate(item, 0, nullptr, 0);
@@ -106,20 +110,20 @@ TEST_F(ThingModelTest, GadgetsItemsAndProjectilesHaveSequences) {
         HandleClose(item);
     }
     for (const u32 file : {PROJECTILE_ARROW, PROJECTILE_FIRE, PROJECTILE_STONE, PROJECTILE_GLEAM}) {
-        const HModel missile = Load(file);
-        GetSequenceIndex(missile, AV_SEQ_PROJECTILE);
-        HandleClose(missile);
+        const HModel projectile = Load(file);
+        GetSequenceIndex(projectile, AV_SEQ_PROJECTILE);
+        HandleClose(projectile);
     }
 }
 
 // Characters must have the attach point that an effect requests.
 TEST_F(ThingModelTest, EffectsAttachToCharacters) {
-    const HModel man = Load(BodyFileId(MALE));
+    const HModel character = Load(BodyFileId(MALE));
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
         GetSequenceIndex(effect, AV_SEQ_FIRST);
         const u32 key = ModelGetAttachKey(effect);
-        if (key && key != AV_ATTACH_BOTH_HANDS) GetAttachPoint(man, key);
+        if (key && key != AV_ATTACH_BOTH_HANDS) GetAttachPoint(character, key);
         EXPECT_TRUE(key || !(ModelGetFlags(effect) & MDL_FLAG_BEAM))
             << file << " is a beam without an attach point";
         HandleClose(effect);
@@ -131,7 +135,7 @@ TEST_F(ThingModelTest, EffectsAttachToCharacters) {
             << file << " does not follow its agent";
         HandleClose(effect);
     }
-    HandleClose(man);
+    HandleClose(character);
 }
 
 TEST_F(ThingModelTest, RendersProps) {
@@ -167,38 +171,39 @@ TEST_F(ThingModelTest, LevelsOfDetailLookAlike) {
 
 // Most of a stall seen from above is its awning, a thin sheet with white stripes.
 TEST_F(ThingModelTest, ThinSheetsAreLitOnTheirVisibleSide) {
-    constexpr u32 SIDE = 200, BRIGHT = 0x60;
+    constexpr u32 SIDE = 200, MIN_BRIGHTNESS = 0x60;
     BeginSheet(1, 1);
     const HModel stall = Load(PROP_STALL);
     DrawCell(stall, GetCellHeight(stall), {0, 0.1f, -1});
     HandleClose(stall);
     WriteSheet("models_awning");
-    u32 bright = 0;
-    for (u32 at = 0; at < SIDE * SIDE; ++at) bright += (Pixel(0, at % SIDE, at / SIDE) >> 8 & 0xFF) > BRIGHT;
-    EXPECT_GT(bright, SIDE * SIDE / 10);
+    u32 brightPixels = 0;
+    for (u32 pixel = 0; pixel < SIDE * SIDE; ++pixel)
+        brightPixels += (Pixel(0, pixel % SIDE, pixel / SIDE) >> 8 & 0xFF) > MIN_BRIGHTNESS;
+    EXPECT_GT(brightPixels, SIDE * SIDE / 10);
 }
 
 // Smaller mipmap levels mix the boughs' texels with the holes between them, which must not make the tree transparent.
 TEST_F(ThingModelTest, PineKeepsBoughsAtDistance) {
     constexpr f32 FAR_SCALE = 4;
     BeginSheet(2, 1);
-    const HModel fir = Load(PROP_PINE);
-    for (const f32 scale : {1.0f, FAR_SCALE}) DrawCell(fir, GetCellHeight(fir) * scale, {-0.6f, 1, -0.1f});
-    HandleClose(fir);
+    const HModel pine = Load(PROP_PINE);
+    for (const f32 scale : {1.0f, FAR_SCALE}) DrawCell(pine, GetCellHeight(pine) * scale, {-0.6f, 1, -0.1f});
+    HandleClose(pine);
     WriteSheet("models_firs");
     EXPECT_GT(CountCoveredPixels(1) * FAR_SCALE * FAR_SCALE, CountCoveredPixels(0) * 0.8f);
 }
 
 TEST_F(ThingModelTest, RendersMonsters) {  // six sequences at four times each
-    static constexpr u32 CLIPS[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
-                                    AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};
+    static constexpr u32 SEQUENCES[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
+                                        AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};
     BeginSheet(12, 2 * std::size(MONSTERS));
     for (const u32 file : MONSTERS) {
         const HModel monster = Load(file);
         const f32 size = GetCellHeight(monster);
-        for (const u32 clip : CLIPS)
+        for (const u32 sequence : SEQUENCES)
             for (u32 i = 0; i < 4; ++i) {
-                const u32 index = GetSequenceIndex(monster, AvSeqKey(clip, 'u'));
+                const u32 index = GetSequenceIndex(monster, AvSeqKey(sequence, 'u'));
                 ModelSeqPlayIndex(monster, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
                 ModelAnimate(monster, ModelSeqGetInfo(monster, index).seconds * static_cast<f32>(i) / 3.01f,
                              nullptr, 0);

@@ -1,4 +1,4 @@
-// mp3measured.cpp - written by tools/mp3/measure.py, which tells how these are found.
+// mp3measured.cpp - written by tools/mp3/measure.py, which describes the method.
 #include "engine/sound/mp3/mp3tables.h"
 
 // clang-format off
