@@ -15,7 +15,7 @@ struct Bench {
     void (*proc)();
 };
 
-static bool s_hasFailed, s_hasMeasured;  // the one benchmark that this process runs
+static bool s_hasFailed, s_hasMeasured;  // of this process's only benchmark
 
 static std::vector<Bench> & Benches() {
     static std::vector<Bench> s_benches;
@@ -32,58 +32,58 @@ f64 BenchMaxSeconds() {
     return seconds ? std::atof(seconds) : 0.2;
 }
 
-static f64 Seconds(const std::function<void()> & proc, u64 calls) {
+static f64 MeasureSeconds(const std::function<void()> & proc, u64 calls) {
     const auto start = std::chrono::steady_clock::now();
     for (u64 i = 0; i < calls; ++i) proc();
     return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
 }
 
-// How many calls make a turn long enough for the clock.
-static u64 TurnCalls(const std::function<void()> & proc, f64 turn) {
+// Returns how many calls take at least roundSeconds, so that the clock is exact enough.
+static u64 CountCallsPerRound(const std::function<void()> & proc, f64 roundSeconds) {
     u64 calls = 1;
     for (;;) {
-        const f64 taken = Seconds(proc, calls);
-        if (taken >= turn || calls >= u64{1} << 40) return calls;
-        calls = taken < turn / 16 ? calls * 8 : calls * 2;
+        const f64 elapsedSeconds = MeasureSeconds(proc, calls);
+        if (elapsedSeconds >= roundSeconds || calls >= u64{1} << 40) return calls;
+        calls = elapsedSeconds < roundSeconds / 16 ? calls * 8 : calls * 2;
     }
 }
 
-static void PrintLine(const char * name, f64 ours, f64 reference, f64 ratio, f64 aim) {
+static void PrintLine(const char * name, f64 ours, f64 reference, f64 ratio, f64 target) {
     const bool isMeasured = std::isfinite(ratio) && ratio > 0;
     s_hasFailed |= !isMeasured;
     s_hasMeasured = true;
-    std::printf("%-36s %10.4g %10.4g %7.2f %6.2f%s\n", name, ours, reference, ratio, aim,
-                isMeasured && ratio < aim ? "  behind" : "");
+    std::printf("%-36s %10.4g %10.4g %7.2f %6.2f%s\n", name, ours, reference, ratio, target,
+                isMeasured && ratio < target ? "  below target" : "");
     std::fflush(stdout);
 }
 
-void BenchReport(const char * name, f64 ours, f64 reference, f64 aim) {
-    PrintLine(name, ours, reference, ours / reference, aim);
+void BenchReport(const char * name, f64 ours, f64 reference, f64 target) {
+    PrintLine(name, ours, reference, ours / reference, target);
 }
 
-void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours,
+void BenchCompare(const char * name, f64 target, const std::function<void()> & ours,
                   const std::function<void()> & reference) {
     const f64 budget = BenchMaxSeconds();
-    const f64 turn = budget / 40;
-    const u64 oursCalls = TurnCalls(ours, turn);
-    const u64 referenceCalls = TurnCalls(reference, turn);
-    f64 oursBest = 1e9, referenceBest = 1e9;
-    for (f64 spent = 0; spent < budget;) {
-        const f64 a = Seconds(ours, oursCalls);
-        const f64 b = Seconds(reference, referenceCalls);
-        oursBest = std::min(oursBest, a / static_cast<f64>(oursCalls));
+    const f64 roundSeconds = budget / 40;
+    const u64 ourCalls = CountCallsPerRound(ours, roundSeconds);
+    const u64 referenceCalls = CountCallsPerRound(reference, roundSeconds);
+    f64 ourBest = 1e9, referenceBest = 1e9;
+    for (f64 elapsed = 0; elapsed < budget;) {
+        const f64 a = MeasureSeconds(ours, ourCalls);
+        const f64 b = MeasureSeconds(reference, referenceCalls);
+        ourBest = std::min(ourBest, a / static_cast<f64>(ourCalls));
         referenceBest = std::min(referenceBest, b / static_cast<f64>(referenceCalls));
-        spent += a + b;
+        elapsed += a + b;
     }
-    PrintLine(name, oursBest * 1e9, referenceBest * 1e9, referenceBest / oursBest, aim);
+    PrintLine(name, ourBest * 1e9, referenceBest * 1e9, referenceBest / ourBest, target);
 }
 
-// No benchmark meets the threads, devices or heap that another one left behind.
-static bool RunAlone(const Bench & bench) {
+// A process of its own protects each benchmark from the threads, devices and heap of the others.
+static bool RunInOwnProcess(const Bench & bench) {
     const pid_t child = fork();
     if (!child) {
-        // The client always has several threads. With one alone, the library's heap, locks and pointers skip their
-        // atomic operations.
+        // The client always has several threads. In a process that never had a second one, the C library's heap, locks and
+        // shared pointers skip their atomic operations.
         std::thread([] {}).join();
         bench.proc();
         std::exit(s_hasFailed || !s_hasMeasured);
@@ -93,17 +93,17 @@ static bool RunAlone(const Bench & bench) {
 }
 
 int main(int argc, char ** argv) {
-    const char * wanted = argc > 1 ? argv[1] : "";
-    bool isAnyRun = false, isAnyFailed = false;
+    const char * requested = argc > 1 ? argv[1] : "";
+    bool hasRun = false, hasFailed = false;
     for (const Bench & bench : Benches()) {
-        if (!strcasestr(bench.name, wanted)) continue;
-        isAnyRun = true;
-        if (RunAlone(bench)) continue;
+        if (!strcasestr(bench.name, requested)) continue;
+        hasRun = true;
+        if (RunInOwnProcess(bench)) continue;
         std::fprintf(stderr, "./bench: %s failed\n", bench.name);
-        isAnyFailed = true;
+        hasFailed = true;
     }
-    if (isAnyRun) return isAnyFailed;
-    std::fprintf(stderr, "./bench: no benchmark '%s'. There are:", wanted);
+    if (hasRun) return hasFailed;
+    std::fprintf(stderr, "./bench: no benchmark '%s'. Available:", requested);
     for (const Bench & bench : Benches()) std::fprintf(stderr, " %s", bench.name);
     std::fputc('\n', stderr);
     return 1;

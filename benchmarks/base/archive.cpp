@@ -1,4 +1,4 @@
-// The data archive beside what its users would do without it.
+// Compares the data archive with ordinary files and with SQLite.
 #include "base/archive/exearchive.h"
 #include "base/compress/cmp.h"
 #include "base/os/exe/ops.h"
@@ -21,7 +21,7 @@ constexpr u32 FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
 
 class BenchFolder {
 public:
-    BenchFolder() : m_path("/var/tmp/bench-archive-XXXXXX") {  // a disk, where /tmp may be memory
+    BenchFolder() : m_path("/var/tmp/bench-archive-XXXXXX") {  // on a disk: /tmp may be in memory
         if (!mkdtemp(m_path.data())) std::abort();
     }
     ~BenchFolder() { std::filesystem::remove_all(m_path); }
@@ -36,7 +36,7 @@ private:
     std::string m_path;
 };
 
-static std::vector<u8> Noise(u32 bytes) {
+static std::vector<u8> MakeNoise(u32 bytes) {
     std::vector<u8> data(bytes);
     u64 state = 88172645463325252u;
     for (u8 & byte : data) {
@@ -46,17 +46,17 @@ static std::vector<u8> Noise(u32 bytes) {
     return data;
 }
 
-static std::vector<u8> Prose(u32 bytes) {
+static std::vector<u8> MakeText(u32 bytes) {
     static const char * const WORDS[] = {"the ",   "river ", "of ",    "stone ", "and ",
                                          "light ", "runs ",  "under ", "a ",     "gate "};
-    std::vector<u8> data = Noise(bytes), text;
+    std::vector<u8> data = MakeNoise(bytes), text;
     for (usize i = 0; text.size() < bytes; ++i)
         for (const char * c = WORDS[data[i] % 10]; *c; ++c) text.push_back(static_cast<u8>(*c));
     text.resize(bytes);
     return text;
 }
 
-static void Put(ExeArchive * archive, u32 fileId, const std::vector<u8> & content, u32 flags) {
+static void WriteFile(ExeArchive * archive, u32 fileId, const std::vector<u8> & content, u32 flags) {
     ExeStream * opened = nullptr;
     if (!ExeArchiveWrite(archive, fileId, 0, content.data(), static_cast<u32>(content.size()), flags,
                          &opened))
@@ -64,7 +64,7 @@ static void Put(ExeArchive * archive, u32 fileId, const std::vector<u8> & conten
     ExeArchiveCloseStream(&opened);
 }
 
-static void Get(HArchive archive, u32 fileId) {
+static void ReadFile(HArchive archive, u32 fileId) {
     const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
     u32 bytes;
     const void * content = FileLock(file, &bytes);
@@ -79,12 +79,12 @@ BENCH(ArchiveRead) {
     const int plain = open(folder.File("plain").c_str(), O_RDWR | O_CREAT, 0600);
     for (const auto & [name, bytes] :
          {std::pair{"archive_read_64k", 1u << 16}, {"archive_read_1m", 1u << 20}}) {
-        const std::vector<u8> content = Noise(bytes);
-        Put(FileGetObject(archive), bytes, content, EXE_WRITE_RAW);
+        const std::vector<u8> content = MakeNoise(bytes);
+        WriteFile(FileGetObject(archive), bytes, content, EXE_WRITE_RAW);
         ExeArchiveCommit(FileGetObject(archive));
         if (pwrite(plain, content.data(), bytes, 0) != bytes) std::abort();
         BenchCompare(
-            name, 0.8, [&] { Get(archive, bytes); },
+            name, 0.8, [&] { ReadFile(archive, bytes); },
             [&] {
                 void * data = std::malloc(bytes);
                 if (pread(plain, data, bytes, 0) != bytes) std::abort();
@@ -96,7 +96,7 @@ BENCH(ArchiveRead) {
     HandleClose(archive);
 }
 
-// Calls a second, by that many threads; each counts on from its own number.
+// Returns calls per second by several threads. Each call gets a different number.
 template <class T>
 static f64 Rate(u32 threads, const T & call) {
     std::atomic<u32> done = 0;
@@ -119,14 +119,14 @@ BENCH(ArchiveReaders) {
     const BenchFolder folder;
     const HArchive archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
     FileSetAutoCommit(archive, false);
-    for (u32 i = 1; i <= FILES; ++i) Put(FileGetObject(archive), i, Prose(100000 + i), 0);
+    for (u32 i = 1; i <= FILES; ++i) WriteFile(FileGetObject(archive), i, MakeText(100000 + i), 0);
     ExeArchiveCommit(FileGetObject(archive));
-    const auto read = [&](u32 at) { Get(archive, 1 + at % FILES); };
+    const auto read = [&](u32 at) { ReadFile(archive, 1 + at % FILES); };
     const f64 one = Rate(1, read);
     BenchReport("archive_4_readers", Rate(4, read), one, 3);
 
-    // The same on a machine that has other things to do: four threads that only unpack.
-    const std::vector<u8> content = Prose(100000);
+    // Compares with four threads that only decompress, since a busy machine also limits these.
+    const std::vector<u8> content = MakeText(100000);
     std::vector<u8> packed(content.size());
     u32 bytes = static_cast<u32>(packed.size());
     CmpCompress(packed.data(), &bytes, content.data(), bytes);
@@ -146,19 +146,20 @@ constexpr u32 FILL_BYTES = 20000;
 
 enum class Keep {
     TOGETHER,  // all files in one commit
-    EACH,      // as a client does with files that arrive one by one: a power cut may cost the latest alone
+    EACH,      // as for downloads: a power failure costs only the last files
 };
 
 static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content, Keep keep) {
     const HArchive archive = FileOpenArchive(folder.Path("fill.dat").c_str(), FLAGS);
     FileSetAutoCommit(archive, keep == Keep::EACH);
-    for (u32 i = 1; i <= FILL_FILES; ++i) Put(FileGetObject(archive), i, content, EXE_WRITE_RAW);
+    for (u32 i = 1; i <= FILL_FILES; ++i) WriteFile(FileGetObject(archive), i, content, EXE_WRITE_RAW);
     if (!ExeArchiveCommit(FileGetObject(archive))) std::abort();
     HandleClose(archive);
-    while (!FileDeletePath(folder.Path("fill.dat").c_str())) std::this_thread::yield();  // until it is closed
+    while (!FileDeletePath(folder.Path("fill.dat").c_str()))
+        std::this_thread::yield();  // fails until a worker has closed it
 }
 
-static void FillPlain(const BenchFolder & folder, const std::vector<u8> & content) {  // as dd does it
+static void WriteSequentially(const BenchFolder & folder, const std::vector<u8> & content) {  // like dd
     const int file = open(folder.File("dd").c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
     for (u32 i = 0; i < FILL_FILES; ++i)
         if (write(file, content.data(), FILL_BYTES) != FILL_BYTES) std::abort();
@@ -191,33 +192,32 @@ static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & conte
 }
 
 static std::atomic<u64> s_written;
-static ExeOps s_plainOps;
+static ExeOps s_originalOps;
 
 static const ExeOps * CountingOps() {
     static ExeOps counting;
-    counting = s_plainOps = ExeOpsGet();
+    counting = s_originalOps = ExeOpsGet();
     counting.fileWrite = [](IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags,
                             void * user) {
         s_written += bytes;
-        return s_plainOps.fileWrite(file, offset, buffer, bytes, flags, user);
+        return s_originalOps.fileWrite(file, offset, buffer, bytes, flags, user);
     };
     return &counting;
 }
 
-// Files that come one by one into an archive of that many, each committed by itself: their bytes beside all that
-// is written.
+// Adds files one by one, each with its own commit, to an archive that has `files` files. Compares their size with all bytes written.
 static void ReportTrickle(const char * name, const BenchFolder & folder, u32 files) {
     constexpr u32 COUNT = 100;
-    const std::vector<u8> content = Noise(FILL_BYTES);
+    const std::vector<u8> content = MakeNoise(FILL_BYTES);
     ExeOpsSet(CountingOps());
     const HArchive archive = FileOpenArchive(folder.Path("trickle.dat").c_str(), FLAGS);
     FileSetAutoCommit(archive, false);
-    for (u32 i = 1; i <= files; ++i) Put(FileGetObject(archive), i, {1}, EXE_WRITE_RAW);
+    for (u32 i = 1; i <= files; ++i) WriteFile(FileGetObject(archive), i, {1}, EXE_WRITE_RAW);
     ExeArchiveCommit(FileGetObject(archive));
     FileSetAutoCommit(archive, true);
     s_written = 0;
     for (u32 i = 1; i <= COUNT; ++i) {
-        Put(FileGetObject(archive), files + i, content, EXE_WRITE_RAW);
+        WriteFile(FileGetObject(archive), files + i, content, EXE_WRITE_RAW);
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
     }
     ExeArchiveCommit(FileGetObject(archive));
@@ -235,10 +235,10 @@ BENCH(ArchiveTrickle) {
 
 BENCH(ArchiveFill) {
     const BenchFolder folder;
-    const std::vector<u8> content = Noise(FILL_BYTES);
+    const std::vector<u8> content = MakeNoise(FILL_BYTES);
     BenchCompare(
         "archive_fill_dd", 0.6, [&] { FillArchive(folder, content, Keep::TOGETHER); },
-        [&] { FillPlain(folder, content); });
+        [&] { WriteSequentially(folder, content); });
     for (const auto & [name, keep] :
          {std::pair{"archive_fill_sqlite", Keep::TOGETHER}, {"archive_fill_sqlite_each", Keep::EACH}})
         BenchCompare(

@@ -1,4 +1,4 @@
-// Opening an archive of 250,000 files, beside reading its two tables.
+// Compares opening an archive of 250,000 files with only reading its two tables.
 #include "base/archive/arstore.h"
 #include "bench.h"
 #include <cstdio>
@@ -9,7 +9,7 @@
 constexpr u32 FILES = 250000;
 constexpr u32 FILE_BYTES = 20000;
 
-struct StoreFile {  // its streams are holes
+struct StoreFile {  // stream contents are not written, to save time
     int file;
 };
 
@@ -37,18 +37,19 @@ static void FinishCommit(ArchiveStore * store) {
 }
 
 BENCH(ArchiveOpen) {
-    // An archive is opened once, in a young process: both sides pay for fresh pages in every turn.
-    constexpr int FRESH_FROM_BYTES = 128 << 10;
-    mallopt(M_MMAP_THRESHOLD, FRESH_FROM_BYTES);
+    // The client opens its archive once, shortly after its start. So large blocks come from mmap here, and both sides pay for new
+    // pages in each round.
+    constexpr int MIN_MMAP_BYTES = 128 << 10;
+    mallopt(M_MMAP_THRESHOLD, MIN_MMAP_BYTES);
     char path[] = "/tmp/bench-archive-XXXXXX";
-    StoreFile on = {mkstemp(path)};
+    StoreFile storeFile = {mkstemp(path)};
     unlink(path);
-    ArchiveStore * store = ArchiveStoreOpen(0, true, IO, &on);
+    ArchiveStore * store = ArchiveStoreOpen(0, true, IO, &storeFile);
     FinishCommit(store);
     ArchiveSetAutoCommit(store, false);
     static const u8 content[FILE_BYTES] = {};
     for (u32 i = 0; i < FILES; ++i) {
-        const u32 id = 1 + i * 7919 % FILES;  // downloaded in any order
+        const u32 id = 1 + i * 7919 % FILES;  // in random order, like downloads
         ArchiveWriteStream(store, id, 0, content, FILE_BYTES, 0, 0);
         if (i % 10 == 0) ArchiveWriteStream(store, id, 0, content, FILE_BYTES - 600, 0, 0);
     }
@@ -56,12 +57,12 @@ BENCH(ArchiveOpen) {
     FinishCommit(store);
     const MftEntry tables[] = {store->entries[INDEX_MFT], store->entries[INDEX_DIRECTORY]};
     const u64 end = ArchiveStoreClose(store);
-    if (ftruncate(on.file, static_cast<off_t>(end))) std::abort();
+    if (ftruncate(storeFile.file, static_cast<off_t>(end))) std::abort();
 
     BenchCompare(
         "archive_open_250k", 0.33,
         [&] {
-            ArchiveStore * opened = ArchiveStoreOpen(end, false, IO, &on);
+            ArchiveStore * opened = ArchiveStoreOpen(end, false, IO, &storeFile);
             if (!opened || !ArchiveFindStream(opened, FILES, 0)) std::abort();
             ArchiveStoreClose(opened);
         },
@@ -69,9 +70,9 @@ BENCH(ArchiveOpen) {
             void * data[ArrayLength(tables)];
             for (u32 i = 0; i < ArrayLength(tables); ++i) {
                 data[i] = MemAlloc(tables[i].size);
-                if (!Read(&on, tables[i].offset, data[i], tables[i].size)) std::abort();
+                if (!Read(&storeFile, tables[i].offset, data[i], tables[i].size)) std::abort();
             }
             for (void * table : data) MemFree(table);
         });
-    close(on.file);
+    close(storeFile.file);
 }

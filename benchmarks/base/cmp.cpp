@@ -15,7 +15,7 @@ static void Append(Bytes * bytes, const std::filesystem::path & path) {
     bytes->insert(bytes->end(), std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
 }
 
-// Text that every Debian has, and this program: sizes as most stored files have them.
+// Sample data of typical sizes: text that each Debian system has, and this program.
 static Bytes TextFile() {
     Bytes text;
     for (const auto * name : {"GPL-3", "LGPL-2.1", "MPL-2.0", "Apache-2.0", "GFDL-1.3"})

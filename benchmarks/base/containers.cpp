@@ -46,7 +46,7 @@ BENCH(Hash) {
             hash.Add(&node);
             map.emplace(node.id, &node);
         }
-        std::minstd_rand random;  // so many that the processor cannot learn their branches by heart
+        std::minstd_rand random;  // enough keys to defeat the CPU's branch prediction
         for (u32 i = 0; i < 100000; ++i) keys.push_back(nodes[random() % count].id);
         BenchCompare(("hash_find_" + std::to_string(count)).c_str(), 1.5,
                      [&] {
@@ -93,7 +93,7 @@ BENCH(Handle) {
         [] { DoNotOptimize(std::make_shared<Thing>()); });
 
     constexpr u32 CALLS = 10000000;
-    constexpr f64 WANTED_NS = 2;
+    constexpr f64 TARGET_NS = 2;
     const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < CALLS; ++i) {
         HThing handle = kept;
@@ -101,6 +101,6 @@ BENCH(Handle) {
         DoNotOptimize(HandleGetObject<CThing>(handle, KEY)->value);
     }
     const std::chrono::duration<f64, std::nano> taken = std::chrono::steady_clock::now() - start;
-    BenchReport("handle_lookups_per_ns", CALLS / taken.count(), 1 / WANTED_NS, 1);
+    BenchReport("handle_lookups_per_ns", CALLS / taken.count(), 1 / TARGET_NS, 1);
     HandleClose(kept);
 }

@@ -1,4 +1,4 @@
-#define OPENSSL_SUPPRESS_DEPRECATED  // RC4 is old; that is what is measured
+#define OPENSSL_SUPPRESS_DEPRECATED  // RC4 is deprecated
 #include "base/crypt/bignum.h"
 #include "base/crypt/cptapi.h"
 #include "bench.h"

@@ -30,7 +30,7 @@ BENCH(Clock) {
         });
 }
 
-// Ten thousand timers set for now, and run.
+// Sets 10,000 timers that are due immediately, and runs them.
 BENCH(Timers) {
     static constexpr u32 TIMERS = 10000;
     static u32 s_runs;
@@ -85,14 +85,14 @@ struct BenchFile {
     }
 };
 
-struct RoundTrip {  // one thread asks another, and sleeps until it has answered
+struct RoundTrip {  // a thread wakes another, and sleeps until it replies
     std::mutex mutex;
     std::condition_variable changed;
     u32 turn = 0;
-    bool isOver = false;
+    bool isEnding = false;
     std::thread thread{[this] {
         std::unique_lock lock(mutex);
-        while (!isOver) {
+        while (!isEnding) {
             if (turn == 1) {
                 turn = 0;
                 changed.notify_all();
@@ -103,7 +103,7 @@ struct RoundTrip {  // one thread asks another, and sleeps until it has answered
     ~RoundTrip() {
         {
             std::lock_guard lock(mutex);
-            isOver = true;
+            isEnding = true;
         }
         changed.notify_all();
         thread.join();
@@ -120,9 +120,11 @@ BENCH(Files) {
     static constexpr u32 PART = 65536;
     static constexpr u32 PARTS = BenchFile::BYTES / PART;
     static constexpr u32 PASSES = 8;
-    static constexpr u32 BY_WORKERS_MS = 60000;  // who waits with a limit leaves the work to the workers
+    static constexpr u32 BY_WORKERS_MS =
+        60000;  // with a time limit, IoWait leaves the work to the worker threads
     BenchFile bench;
-    std::vector<u8> other(BenchFile::BYTES);  // each path has its buffer in the caches of its own processor
+    std::vector<u8> other(
+        BenchFile::BYTES);  // separate buffers, since the two run on different CPUs with their own caches
     BenchCompare(
         "file_requests_64k", 0.95,
         [&] {
@@ -154,7 +156,7 @@ BENCH(Files) {
 
 // --- sockets ---
 
-// A peer that sends without end, or sends back what it gets.
+// A server that sends endlessly, or echoes all data.
 class BenchPeer {
 public:
     explicit BenchPeer(bool isEcho) {
@@ -192,33 +194,33 @@ static f64 SecondsSince(std::chrono::steady_clock::time_point start) {
     return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
 }
 
-static cpu_set_t OwnProcessors() {
-    cpu_set_t processors;
-    sched_getaffinity(0, sizeof(processors), &processors);
-    return processors;
+static cpu_set_t GetCpuAffinity() {
+    cpu_set_t cpus;
+    sched_getaffinity(0, sizeof(cpus), &cpus);
+    return cpus;
 }
 
-static void RunOn(const cpu_set_t & processors) { sched_setaffinity(0, sizeof(processors), &processors); }
+static void SetCpuAffinity(const cpu_set_t & cpus) { sched_setaffinity(0, sizeof(cpus), &cpus); }
 
 struct BenchClient {
-    cpu_set_t processors = OwnProcessors();  // the socket thread follows its caller there
+    cpu_set_t cpus = GetCpuAffinity();  // for the socket thread, too
     std::atomic<u64> received{0};
-    std::atomic<u32> trips{0};
-    std::atomic<bool> isOver{false};
+    std::atomic<u32> roundTrips{0};
+    std::atomic<bool> isEnding{false};
     bool isEcho;
 
     static bool Notify(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
         if (code == SOCKET_CONNECTED) *user = block->connect.user;
         BenchClient * const client = reinterpret_cast<BenchClient *>(*user);
         if (code == SOCKET_CONNECTED) {
-            RunOn(client->processors);
+            SetCpuAffinity(client->cpus);
             IoSocketSetNagle(socket, false);
         }
         if (code == SOCKET_RECEIVED) {
             block->data.consumed = block->data.bytes;
             client->received += block->data.bytes;
-            ++client->trips;
-            if (client->isOver) return false;
+            ++client->roundTrips;
+            if (client->isEnding) return false;
             if (client->isEcho) IoSocketWrite(socket, "x", 1);
         }
         if (code == SOCKET_DISCONNECTED) {
@@ -229,7 +231,7 @@ struct BenchClient {
     }
 };
 
-// Gives bytes or round trips a second.
+// Returns bytes or round trips per second.
 static f64 MeasureSocket(bool isEcho, f64 seconds) {
     BenchPeer peer(isEcho);
     BenchClient client;
@@ -239,11 +241,11 @@ static f64 MeasureSocket(bool isEcho, f64 seconds) {
                     BenchClient::Notify, reinterpret_cast<uptr>(&client), "x", 1, 0, 0);
     while (!client.received) std::this_thread::yield();
     const auto start = std::chrono::steady_clock::now();
-    const u64 before = isEcho ? client.trips.load() : client.received.load();
+    const u64 before = isEcho ? client.roundTrips.load() : client.received.load();
     std::this_thread::sleep_for(std::chrono::duration<f64>(seconds));
-    const u64 after = isEcho ? client.trips.load() : client.received.load();
+    const u64 after = isEcho ? client.roundTrips.load() : client.received.load();
     const f64 rate = static_cast<f64>(after - before) / SecondsSince(start);
-    client.isOver = true;
+    client.isEnding = true;
     while (client.received) std::this_thread::yield();
     return rate;
 }
@@ -267,21 +269,21 @@ static f64 MeasureRaw(bool isEcho, f64 seconds) {
     return rate;
 }
 
-// They take turns as in BenchCompare, and the best turn of each counts. Both ends of a round trip share a processor:
-// the raw one is fastest so, and no waking of another processor hides what ours adds.
-static void CompareSockets(const char * name, bool isEcho, f64 aim) {
+// Alternates as BenchCompare does, and takes the best round of each. Both ends of a round trip share a CPU: that is fastest for raw
+// sockets, and the delay of waking another CPU does not hide our own overhead.
+static void CompareSockets(const char * name, bool isEcho, f64 target) {
     static constexpr u32 TURNS = 64;
-    const cpu_set_t all = OwnProcessors();
+    const cpu_set_t all = GetCpuAffinity();
     f64 ours = 0, raw = 0;
     for (u32 turn = 0; turn < TURNS; ++turn) {
         cpu_set_t one = {};
         CPU_SET(sched_getcpu(), &one);
-        if (isEcho) RunOn(one);
+        if (isEcho) SetCpuAffinity(one);
         ours = std::max(ours, MeasureSocket(isEcho, BenchMaxSeconds() / TURNS));
         raw = std::max(raw, MeasureRaw(isEcho, BenchMaxSeconds() / TURNS));
-        RunOn(all);
+        SetCpuAffinity(all);
     }
-    BenchReport(name, ours, raw, aim);
+    BenchReport(name, ours, raw, target);
 }
 
 BENCH(Sockets) {

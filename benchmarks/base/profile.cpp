@@ -4,10 +4,10 @@
 #include <malloc.h>
 #include <string>
 
-// The chat filter's list of words, a megabyte of it.
+// Parses a chat filter list of 1 MB.
 BENCH(ProfileParse) {
-    // GLib keeps its memory from one round to the next. Ours would go back to the system, and be the only
-    // one to pay for fresh pages.
+    // GLib reuses its memory in the next round. Without these settings, ours would return to the system, and only our side would
+    // pay for new pages.
     constexpr int KEPT_BYTES = 32 << 20;
     mallopt(M_TRIM_THRESHOLD, KEPT_BYTES);
     mallopt(M_MMAP_THRESHOLD, KEPT_BYTES);

@@ -74,7 +74,7 @@ BENCH(CritSect) {
     static CritSect s_section;
     std::recursive_mutex mutex;
     std::thread([] {
-    }).join();  // while it has one thread alone, the library's mutex needs no atomic operation
+    }).join();  // in a process with a single thread, the C library's mutex skips its atomic operations
     BenchCompare(
         "CritSectEnter_Leave", 1 / 1.1,
         [&] {

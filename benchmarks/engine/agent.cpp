@@ -1,4 +1,4 @@
-// People on their way: what a frame costs.
+// The time per frame for moving agents.
 #include "engine/agent/agent.h"
 #include "bench.h"
 #include "engine/agent/agmsg.h"
@@ -6,10 +6,10 @@
 #include <chrono>
 #include <vector>
 
-// 300 who all walk, and their predictions held to the server's: a twentieth of a frame.
+// 300 walking agents, whose predicted positions are corrected by the server's, in at most 1/20 of a frame.
 BENCH(Agents) {
     constexpr u32 AGENTS = 300, FRAME_MS = 16, TICK_FRAMES = 3, WARM_FRAMES = 1000;
-    constexpr f64 WANTED_SECONDS = 0.05 * 0.016;
+    constexpr f64 TARGET_SECONDS = 0.05 * 0.016;
     auto random = [state = 1u](u32 range) mutable {
         state = state * 1664525 + 1013904223;
         return static_cast<f32>((state >> 8) % range) - static_cast<f32>(range / 2);
@@ -42,5 +42,5 @@ BENCH(Agents) {
     }
     const auto middle = frames.begin() + static_cast<i64>(frames.size() / 2);
     std::nth_element(frames.begin(), middle, frames.end());
-    BenchReport("agents_frames_per_s", 1 / *middle, 1 / WANTED_SECONDS, 1);
+    BenchReport("agents_frames_per_s", 1 / *middle, 1 / TARGET_SECONDS, 1);
 }

@@ -1,4 +1,4 @@
-// benchframes.h - an interface without a screen: the device swallows everything.
+// benchframes.h - starts the frame system on a device that draws nothing.
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/frame/draw/frcontent.h"

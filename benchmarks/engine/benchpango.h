@@ -1,4 +1,4 @@
-// benchpango.h - a text that Pango breaks into lines, to compare with.
+// benchpango.h - a text laid out by Pango, as reference.
 #pragma once
 #include <pango/pangocairo.h>
 

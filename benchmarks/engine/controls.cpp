@@ -8,7 +8,7 @@
 #include <chrono>
 #include <string>
 
-// A page of marked-up text, read and broken into lines, beside Pango.
+// Parses a page of marked-up text and breaks it into lines. Reference: Pango.
 BENCH(Markup) {
     static constexpr char OURS[] =
         "The <b>quick</b> brown fox <c=#FF8000>jumps</c> over the <u>lazy dog</u>; so it was told. ";
@@ -24,23 +24,23 @@ BENCH(Markup) {
     BenchFramesStart();
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
     CtlMarkup markup;
-    CtlMarkupLayout places;
+    CtlMarkupLayout positions;
 
     const BenchPango pango;
     BenchCompare(
         "markup_2000", 2,
         [&] {
             markup.Read(text, {}, {});
-            CtlMarkupCalcLayout(markup, frame, {400, 1e5f}, {}, &places);
-            DoNotOptimize(places.size);
+            CtlMarkupCalcLayout(markup, frame, {400, 1e5f}, {}, &positions);
+            DoNotOptimize(positions.size);
         },
         [&] { DoNotOptimize(pango.Height(theirs.c_str(), 400, true)); });
 }
 
-// A chat gets a line more, and loses its oldest.
+// Adds a line to a full chat, which drops its oldest one.
 BENCH(ChatLine) {
     constexpr u32 LINES = 512;
-    constexpr f64 WANTED = 2e-3;
+    constexpr f64 TARGET = 2e-3;
     constexpr char16_t TEXT[] =
         u"<a=1>Maren</a>: <quote>who comes along to the salt pans, and brings a rope that holds?";
     BenchFramesStart();
@@ -63,12 +63,12 @@ BENCH(ChatLine) {
         FrameLayoutPass();
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
-    BenchReport("chat_lines_per_second", 1 / best, 1 / WANTED, 1);
+    BenchReport("chat_lines_per_second", 1 / best, 1 / TARGET, 1);
 }
 
-// A letter typed into the middle of a long text, up to the models of what is seen.
+// Types a character into the middle of a long text, including the new models of the visible part.
 BENCH(EditKey) {
-    constexpr f64 WANTED = 2e-3;
+    constexpr f64 TARGET = 2e-3;
     BenchFramesStart();
     const FrameId edit = FrameCreate(FRAME_ROOT, CTL_EDIT_STYLE_MULTILINE, 0, CtlEditProc);
     FrameSetRect(edit, {0, 0}, {300, 200});
@@ -84,5 +84,5 @@ BENCH(EditKey) {
         FrameContentUpdate(0.016f);
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
-    BenchReport("edit_keys_per_second", 1 / best, 1 / WANTED, 1);
+    BenchReport("edit_keys_per_second", 1 / best, 1 / TARGET, 1);
 }

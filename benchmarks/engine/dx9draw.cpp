@@ -1,4 +1,4 @@
-// What the device back end adds to the device's own work, on a device that does none.
+// The overhead of the device back end, measured on a device that does nothing.
 #include "../../tests/engine/gr/dx9/fakecore.cpp"  // a core that serves the back end
 #include "bench.h"
 #include "engine/gr/dx9/dx9context.h"
@@ -10,13 +10,13 @@
 #include <unordered_map>
 
 const u32 DRAWS = 5000;
-const f64 DRAW_BUDGET = 200;  // nanoseconds
+const f64 DRAW_BUDGET = 200;  // ns per draw
 
 struct BenchScene {
     FakeCore core;
     Commands commands;
     DxDeviceContext * context = nullptr;
-    u32 quad = 0, plain = 0, lit = 0, collage = 0;
+    u32 quad = 0, unlit = 0, lit = 0, collage = 0;
 
     BenchScene() {
         DeviceRecordStart();
@@ -27,7 +27,7 @@ struct BenchScene {
         core.Execute(&commands);
         context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
         collage = core.AddCollage({core.AddTexture({64, 64}, GR_FORMAT_ARGB8888, 7)});
-        plain = core.AddShader({FakePlainPass()});
+        unlit = core.AddShader({FakePlainPass()});
         lit = core.AddShader({FakePlainPass(GR_TEXOP_MODULATE), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)},
                              GR_SHADER_CULL_CCW | GR_SHADER_LIT);
         quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
@@ -39,7 +39,7 @@ struct BenchScene {
         DeviceRecordStop();
     }
 
-    // A frame of one batch; several models: each draw has another place.
+    // Draws a frame with one batch. With several models, each draw has another transform.
     void BuildFrame(Commands * frame, u32 shader, u32 flags, bool severalModels) {
         FakeBatch batch(frame);
         batch.Collage(collage);
@@ -50,15 +50,15 @@ struct BenchScene {
     }
 };
 
-// Nanoseconds a call, the best of many.
+// Returns the fastest of many calls, in nanoseconds.
 static f64 Measure(const std::function<void()> & proc) {
     f64 best = 1e9;
     for (f64 spent = 0; spent < BenchMaxSeconds();) {
         const u64 start = HostCounter();
         proc();
-        const f64 taken = static_cast<f64>(HostCounter() - start);
-        best = std::min(best, taken);
-        spent += taken / HOST_COUNTER_FREQUENCY;
+        const f64 elapsedNs = static_cast<f64>(HostCounter() - start);
+        best = std::min(best, elapsedNs);
+        spent += elapsedNs / HOST_COUNTER_FREQUENCY;
     }
     return best;
 }
@@ -68,36 +68,37 @@ BENCH(Dx9Draws) {
     auto frame = [&](const char * name, u32 shader, u32 flags, bool severalModels, u32 draws) {
         Commands records;
         scene.BuildFrame(&records, shader, flags, severalModels);
-        const f64 taken = Measure([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / draws;
-        BenchReport(name, DRAW_BUDGET / taken, 1, 1);
+        const f64 elapsedNs = Measure([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / draws;
+        BenchReport(name, DRAW_BUDGET / elapsedNs, 1, 1);
     };
-    frame("dx9_draw_unchanged_per_200ns", scene.plain, GR_SHADER_CULL_NONE, false, DRAWS);
-    frame("dx9_draw_new_transform_per_200ns", scene.plain, GR_SHADER_CULL_NONE, true, DRAWS);
+    frame("dx9_draw_unchanged_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, false, DRAWS);
+    frame("dx9_draw_new_transform_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, true, DRAWS);
     frame("dx9_draw_two_passes_per_200ns", scene.lit, GR_SHADER_CULL_CCW | GR_SHADER_LIT, true, DRAWS * 2);
 }
 
-// Passes in turn: calls of the device, beside sending every state of every pass.
+// Alternates between passes, and counts device calls. Reference: setting each state in each pass.
 BENCH(Dx9StateCalls) {
     BenchScene scene;
     const u32 passes = 64;
-    u32 sent = 0;
+    u32 callCount = 0;
     for (u32 i = 0; i < passes; i++) {
         bool last = false;
         DeviceRecordClear();
-        ShaderBeginPass(scene.context, i % 2 ? scene.plain : scene.lit, 0, &last);
-        if (i > 1) sent += DeviceRecordCount();
+        ShaderBeginPass(scene.context, i % 2 ? scene.unlit : scene.lit, 0, &last);
+        if (i > 1) callCount += DeviceRecordCount();
     }
     DeviceRecordClear();
     ShaderStateReset(scene.context);
-    const u32 all = DeviceRecordCount() / DX_DEVICE_STAGES * 2 * (passes - 2);  // the two stages in use
-    BenchReport("dx9_state_calls_saved", all, std::max(sent, 1u), 3);
+    const u32 referenceCallCount =
+        DeviceRecordCount() / DX_DEVICE_STAGES * 2 * (passes - 2);  // the two stages in use
+    BenchReport("dx9_state_calls_saved", referenceCallCount, std::max(callCount, 1u), 3);
 }
 
 BENCH(Dx9Buffers) {
     BenchScene scene;
     const u32 count = 200;
     static void * s_blocks[count];
-    mallopt(M_TRIM_THRESHOLD, 64 << 20);  // the heap at its best: it keeps its pages
+    mallopt(M_TRIM_THRESHOLD, 64 << 20);  // the heap keeps its pages
     BenchCompare(
         "dx9_buffer_allocate_200", 2,
         [&] {
@@ -116,23 +117,23 @@ struct SortTriangle {
     u16 indices[3];
 };
 
-// Other depths in every call, or the processor learns the reference's branches by heart.
+// Depths change in each call, since the CPU's branch prediction would favour the reference.
 BENCH(Dx9TriangleSort) {
     for (const u32 triangles : {1000u, 20000u}) {
         const u32 vertices = 20000, scenes = 64;
         std::vector<u16> indices(triangles * 3), work;
         std::vector<f32> depths(vertices * 2);
         std::vector<SortTriangle> reference(triangles);
-        u32 turn = 0;
-        auto next = [&] { return &depths[++turn % scenes * (vertices / scenes)]; };
+        u32 callIndex = 0;
+        auto nextDepths = [&] { return &depths[++callIndex % scenes * (vertices / scenes)]; };
         for (u32 i = 0; i < indices.size(); i++) indices[i] = static_cast<u16>(HashU32(i) % vertices);
         for (u32 i = 0; i < depths.size(); i++) depths[i] = static_cast<f32>(HashU32(i) >> 8);
         auto ours = [&] {
             work = indices;
-            BufferSortTriangles(0x40000, triangles * 3, work.data(), next());
+            BufferSortTriangles(0x40000, triangles * 3, work.data(), nextDepths());
         };
-        auto plain = [&] {
-            const f32 * depth = next();
+        auto sortReference = [&] {
+            const f32 * depth = nextDepths();
             for (u32 i = 0; i < triangles; i++) {
                 const u16 * t = &indices[i * 3];
                 reference[i] = {depth[t[0]] + depth[t[1]] + depth[t[2]], {t[0], t[1], t[2]}};
@@ -143,11 +144,11 @@ BENCH(Dx9TriangleSort) {
             for (const SortTriangle & t : reference) work.insert(work.end(), t.indices, t.indices + 3);
         };
         BenchCompare(triangles == 1000 ? "dx9_triangle_sort_1000" : "dx9_triangle_sort_20000", 2.5, ours,
-                     plain);
+                     sortReference);
     }
 }
 
-// All that decides on a vertex program, as a plain map would be keyed by it.
+// The state that a vertex shader depends on, as key of an ordinary map.
 struct WholeKey {
     u32 keyWord, format, count;
     u32 coords[SHADER_MAX_STAGES];

@@ -1,4 +1,4 @@
-// The whole way of a draw, from the core's records to OpenGL, beside bare OpenGL.
+// The complete path of a draw, from the core's commands to OpenGL. Reference: direct OpenGL calls.
 #include "../../tests/engine/gr/dx9/fakecore.h"  // its bodies come with dx9draw.cpp
 #include "bench.h"
 #include "engine/gr/dx9/dx9context.h"
@@ -10,10 +10,10 @@
 
 const u32 GL_DRAWS = 5000;
 
-// Before anybody loads OpenGL: a player's first start has no programs from the last one.
+// Runs before OpenGL is loaded. The first start of the game has no cached shaders either.
 static const int s_withoutCache = setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
 
-// Quads behind the viewer: what counts is the way to OpenGL, not the pixels.
+// The quads are behind the camera, so that no pixels are drawn.
 struct GlScene {
     FakeCore core;
     u32 collage, shader, quad;
@@ -49,15 +49,15 @@ static GLuint Link(const char * vertexText, const char * pixelText) {
     return program;
 }
 
-// By hand, with the states that the last batch has left behind.
+// Draws by direct calls, with the state that the last batch has set.
 static void DrawBare(bool moves) {
     GLint program = 0;
     glGetIntegerv(GL_CURRENT_PROGRAM, &program);
-    const GLint place = glGetUniformLocation(static_cast<GLuint>(program), "c");
+    const GLint position = glGetUniformLocation(static_cast<GLuint>(program), "c");
     f32 matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -5, 0, 0, 0, 1};
     for (u32 i = 0; i < GL_DRAWS; i++) {
         matrix[3] = static_cast<f32>(i);
-        if (moves) glUniform4fv(place, 4, matrix);
+        if (moves) glUniform4fv(position, 4, matrix);
         glDrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
     }
     glFinish();
@@ -78,7 +78,7 @@ BENCH(Dx9OverOpenGl) {
     }
 }
 
-// A program for a lit, textured material: written, read again and translated, beside the driver's linking.
+// Generates, decodes and translates the shader of a lit, textured material. Reference: the driver's linking.
 BENCH(Dx9Programs) {
     GlScene scene;
     TArray<u32> tokens;
@@ -99,14 +99,14 @@ BENCH(Dx9Programs) {
         [&] { glDeleteProgram(Link(vertexText.c_str(), pixelText.c_str())); });
 }
 
-// Geometry that is drawn for the first time, in the format that it is stored in.
+// Draws geometry for the first time, in its stored format.
 BENCH(Dx9StaticGeometry) {
     DeviceRecordStart();
     DeviceRecordKeep(false, false);
     {
         FakeCore core;
         core.Start(64, 64);
-        g_ddi.convertVertices = DdiConvertVertices;  // the core's own
+        g_ddi.convertVertices = DdiConvertVertices;  // the core's function
         Commands commands;
         HWindow window = nullptr;
         const u32 quads = 1000, quad = core.AddQuad(-1, -1, 1, 1, 0);

@@ -1,4 +1,4 @@
-// How evenly the event loop paces frames, and what its waiting costs.
+// How evenly the event loop paces frames, and the CPU time of its waiting.
 #include "engine/event/event.h"
 #include "base/os/exe/ops.h"
 #include "bench.h"
@@ -25,12 +25,12 @@ static void Measure() {
     const f64 seconds = Seconds() - start, busySeconds = BusySeconds() - busy;
     const f64 rate = s_ticks / seconds;
     BenchReport("event_frames_per_s", std::min<f64>(rate, RATE * RATE / rate), RATE,
-                0.99);  // neither fewer nor more
+                0.99);  // fewer and more frames both count as errors
     BenchReport("event_waits_per_busy_s", s_ticks / busySeconds, 1 / SPIN_SECONDS, 0.8);
     EventQuit();
 }
 
-// As in the program: a worker runs the loop, the main thread waits.
+// As in the game, a worker thread runs the loop, and the main thread waits.
 BENCH(Pacing) {
     EventContextCreateInteractive(
         [](const EventHdr *, const void *) {

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <string>
 
-// An interface of windows, rows and cells: 2000 frames with three models each, on a device that swallows everything.
+// An interface of windows, rows and cells: 2000 frames with three models each, on a device that draws nothing.
 class BenchInterface {
 public:
     BenchInterface() {
@@ -45,7 +45,7 @@ private:
     FrameId m_last = FRAME_NONE;
 };
 
-static f64 Best(const std::function<void()> & work) {  // seconds
+static f64 MeasureBest(const std::function<void()> & work) {  // seconds
     f64 best = 1e9;
     for (const auto end = std::chrono::steady_clock::now() + std::chrono::duration<f64>(BenchMaxSeconds());
          std::chrono::steady_clock::now() < end;) {
@@ -57,7 +57,7 @@ static f64 Best(const std::function<void()> & work) {  // seconds
 }
 
 BENCH(FrameTextChanges) {
-    constexpr f64 WANTED = 1e-3;
+    constexpr f64 TARGET = 1e-3;
     BenchInterface interface;
     f64 best = 1e9;
     for (u32 i = 0; i < 200; ++i) {
@@ -70,20 +70,20 @@ BENCH(FrameTextChanges) {
         FrameCacheDraw(0);
         GrDeviceEndFrame(nullptr);
     }
-    BenchReport("frames_text_changes_per_second", 1 / best, 1 / WANTED, 1);
+    BenchReport("frames_text_changes_per_second", 1 / best, 1 / TARGET, 1);
 }
 
 BENCH(FrameLayoutAll) {
-    constexpr f64 WANTED = 3e-3;
+    constexpr f64 TARGET = 3e-3;
     BenchInterface interface;
-    const f64 best = Best([] {
+    const f64 best = MeasureBest([] {
         FrameRelayoutAll();
         FrameLayoutPass();
     });
-    BenchReport("frames_layouts_per_second", 1 / best, 1 / WANTED, 1);
+    BenchReport("frames_layouts_per_second", 1 / best, 1 / TARGET, 1);
 }
 
-// Breaking a page of text into lines, beside Pango.
+// Breaks a page of text into lines. Reference: Pango.
 BENCH(FrameTextLines) {
     static constexpr u32 CHARS = 2000;
     static constexpr char WORDS[] =

@@ -10,7 +10,7 @@
 #include <mutex>
 #include <vector>
 
-// A device that swallows everything, a camera, and things before it.
+// A device that draws nothing, a camera, and models in its view.
 struct BenchWorld {
     static constexpr u32 MATERIALS = 40;
 
@@ -31,8 +31,8 @@ struct BenchWorld {
         }
     }
 
-    // Submodels, ten to a model, spread over the view.
-    std::vector<HGrModel> Models(u32 count) {
+    // Ten submodels per model, spread over the view.
+    std::vector<HGrModel> CreateModels(u32 count) {
         static constexpr u32 PARTS = 10;
         std::vector<HGrModel> models;
         for (u32 i = 0; i < count / PARTS; ++i) {
@@ -56,21 +56,21 @@ private:
     HGrMaterial m_materials[MATERIALS];
 };
 
-static BenchWorld & World() {
+static BenchWorld & GetWorld() {
     static BenchWorld world;
     return world;
 }
 
 BENCH(DrawModels) {
     static constexpr u32 COUNT = 10000;
-    const std::vector<HGrModel> models = World().Models(COUNT);
+    const std::vector<HGrModel> models = GetWorld().CreateModels(COUNT);
     std::vector<std::pair<u64, u64>> keys(COUNT), sorted;
     u64 state = 1;
     for (auto & key : keys) {
         state = state * 0x5851F42D4C957F2D + 1;
         key = {state, state >> 32};
     }
-    // Collected, culled, sorted and written, in twice the time of sorting as many keys.
+    // Collects, culls, sorts and writes the draws, in at most twice the time of sorting as many keys.
     BenchCompare(
         "draw_10000_submodels", 0.5,
         [&] {
@@ -86,7 +86,7 @@ BENCH(DrawModels) {
 
 BENCH(IdLookUps) {
     static constexpr u32 COUNT = 1000;
-    World();
+    GetWorld();
     std::mutex lock;
     const u32 state = GrTransformCurrentState()->Id();
     BenchCompare(
@@ -102,9 +102,9 @@ BENCH(IdLookUps) {
         });
 }
 
-static constexpr f64 WANTED_BOUNDS = 50e6;  // a second
+static constexpr f64 TARGET_BOUNDS_PER_SECOND = 50e6;
 
-// `work` handles `count` bounds.
+// Reports bounds per second. `work` processes `count` of them.
 static void ReportBounds(const char * name, u32 count, const std::function<void()> & work) {
     f64 best = 0;
     for (u32 round = 0; round < 300; ++round) {
@@ -113,12 +113,12 @@ static void ReportBounds(const char * name, u32 count, const std::function<void(
         const std::chrono::duration<f64> spent = std::chrono::steady_clock::now() - start;
         best = std::max(best, count / spent.count());
     }
-    BenchReport(name, best, WANTED_BOUNDS, 1);
+    BenchReport(name, best, TARGET_BOUNDS_PER_SECOND, 1);
 }
 
 BENCH(Culling) {
     static constexpr u32 COUNT = 10000;
-    World();
+    GetWorld();
     std::vector<GrBound> bounds;
     for (u32 i = 0; i < COUNT; ++i) {
         const f32 x = static_cast<f32>(i * 7919 % 60000) - 30000, z = static_cast<f32>(i * 104729 % 50000);
@@ -133,7 +133,7 @@ BENCH(Culling) {
     });
 }
 
-// Two hundred bones that all move: a matrix and a bound each.
+// Updates matrix and bounds of 200 moving bones.
 BENCH(Bones) {
     static constexpr u32 BONES = 200;
     struct Vertex {

@@ -6,7 +6,7 @@
 #include <chrono>
 #include <vector>
 
-static f64 Best(u32 rounds, const std::function<void()> & work) {  // seconds
+static f64 MeasureBest(u32 rounds, const std::function<void()> & work) {  // seconds
     f64 best = 1e9;
     for (u32 i = 0; i < rounds; ++i) {
         const auto start = std::chrono::steady_clock::now();
@@ -16,9 +16,9 @@ static f64 Best(u32 rounds, const std::function<void()> & work) {  // seconds
     return best;
 }
 
-// Sixteen thousand particles moved, sorted and written in a millisecond.
+// Moves, sorts and writes 16,000 particles, in at most 1 ms.
 BENCH(Particles) {
-    static constexpr f64 WANTED = 16000 / 1e-3;
+    static constexpr f64 TARGET = 16000 / 1e-3;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     GrCloud cloud({0, 1, {}, {0, 0, -1}, 0.1f, {100, 100}, GR_CLOUD_QUAD_GEOMETRY});
     cloud.AddRef();
@@ -29,7 +29,7 @@ BENCH(Particles) {
     std::vector<u16> indices(cloud.GetIndexCount());
     const GrMatrix world = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
     const u32 count = cloud.Particles().Count();
-    const f64 seconds = Best(300, [&] {
+    const f64 seconds = MeasureBest(300, [&] {
         cloud.Update(1e-4f, 0, nullptr);
         GrDynasetOutput out = {cloud.GetVertexCount(),
                                vertices.data(),
@@ -42,13 +42,13 @@ BENCH(Particles) {
                                false};
         cloud.OutputVertices(&out);
     });
-    BenchReport("particles_per_second", count / seconds, WANTED, 1);
+    BenchReport("particles_per_second", count / seconds, TARGET, 1);
 }
 
-// Five hundred constraints in fifteen passes within 50 us.
+// Solves 500 cloth constraints in 15 passes, in at most 50 us.
 BENCH(Cloth) {
     static constexpr u32 SIDE = 16, PASSES = 15;
-    static constexpr f64 WANTED = 500 * PASSES / 50e-6;
+    static constexpr f64 TARGET = 500 * PASSES / 50e-6;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     std::vector<GrClothConstraint> constraints;
     std::vector<f32> vertices;
@@ -70,7 +70,7 @@ BENCH(Cloth) {
     GrModelResetTransform(model, 0);
     GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
     const f64 seconds =
-        Best(2000, [&] { GrClothSimulate(cloth, 1.0f / 30, PASSES, model, 0, {1, -10, 3}, 1); });
+        MeasureBest(2000, [&] { GrClothSimulate(cloth, 1.0f / 30, PASSES, model, 0, {1, -10, 3}, 1); });
     BenchReport("cloth_constraints_per_second", static_cast<f64>(constraints.size()) * PASSES / seconds,
-                WANTED, 1);
+                TARGET, 1);
 }

@@ -12,8 +12,8 @@ static constexpr char THEIRS[] = "The quick brown fox jumps over the lazy dog; s
 static constexpr u32 CHARS = std::size(TEXT) - 1;
 static constexpr i32 WIDTH = 1024, HEIGHT = 21;
 
-// A line as a model, its pixels with their shadow in a texture, beside the same pixels by Cairo, which keeps its letters
-// drawn, too.
+// Creates the model of a text line, whose pixels and shadow are in a texture. Reference: the same pixels drawn by Cairo, which also
+// caches its glyphs.
 BENCH(TextLine) {
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     const HGrFont font = GrFontCreateDefault();
@@ -42,13 +42,13 @@ BENCH(TextLine) {
     cairo_destroy(cairo);
     cairo_surface_destroy(line);
 
-    static constexpr f64 WANTED = 1 / 20e-6;
+    static constexpr f64 TARGET = 1 / 20e-6;
     f64 best = 1e9;
     for (u32 i = 0; i < 2000; ++i) {
         const auto start = std::chrono::steady_clock::now();
         build();
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
-    BenchReport("text_lines_per_second", 1 / best, WANTED, 1);
+    BenchReport("text_lines_per_second", 1 / best, TARGET, 1);
     HandleClose(font);
 }

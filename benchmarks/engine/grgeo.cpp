@@ -24,13 +24,13 @@ static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
     return vertices;
 }
 
-// What only moves components around, beside copying the larger of the two arrays: all of both is touched.
+// Conversions that only move components. Reference: copying the larger array.
 BENCH(VertexCopies) {
     const std::vector<u8> source = MakeVertices(0x0F05, 1);
     std::vector<u8> dest(source.size()), copy(source.size());
-    const auto compare = [&](const char * name, GrFvf to, GrFvf from, f64 aim) {
+    const auto compare = [&](const char * name, GrFvf to, GrFvf from, f64 target) {
         BenchCompare(
-            name, aim,
+            name, target,
             [&] {
                 ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, false);
                 DoNotOptimize(dest[0]);
@@ -44,17 +44,17 @@ BENCH(VertexCopies) {
     compare("vertices_drop_normal", 0x0101, 0x0105, 0.7);
     compare("vertices_add_normal", 0x0305, 0x0301, 0.7);
     compare("vertices_drop_texcoords", 0x0105, 0x0305, 0.7);
-    compare("vertices_uncommon", 0x010D, 0x0305, 0.05);  // nobody asks for them every frame
+    compare("vertices_uncommon", 0x010D, 0x0305, 0.05);  // not used in every frame
 }
 
-// Position and normal through the matrix of their group.
+// Transforms positions and normals by the matrices of their groups.
 BENCH(Skinning) {
     static constexpr u32 GROUPS = 40;
     static constexpr GrFvf FROM = 0x0307, TO = 0x0305;
     const std::vector<u8> source = MakeVertices(FROM, GROUPS);
     std::vector<u8> dest(source.size());
     const std::vector<GrMatrix> palette(GROUPS, GrMatrixRayFrame({1, 2, 3}, {0, 0.6f, 0.8f}, {1, 0, 0}));
-    using Matrix = Eigen::Matrix4f;  // with three rows it uses no vector instructions
+    using Matrix = Eigen::Matrix4f;  // with 3 rows, Eigen uses no vector instructions
     std::vector<Matrix, Eigen::aligned_allocator<Matrix>> matrices(GROUPS, Matrix::Identity());
     for (Matrix & matrix : matrices)
         for (u32 i = 0; i < 12; ++i) matrix(i / 4, i % 4) = palette[0].m[i / 4][i % 4];
@@ -70,9 +70,10 @@ BENCH(Skinning) {
             for (u32 i = 0; i < VERTICES; ++i, in += GrFvfGetStride(FROM), out += GrFvfGetStride(TO)) {
                 const Matrix & m = matrices[in[12]];
                 const f32 *p = reinterpret_cast<const f32 *>(in), *n = p + 4;
-                const Eigen::Vector4f place = m.col(0) * p[0] + m.col(1) * p[1] + m.col(2) * p[2] + m.col(3);
+                const Eigen::Vector4f position =
+                    m.col(0) * p[0] + m.col(1) * p[1] + m.col(2) * p[2] + m.col(3);
                 const Eigen::Vector4f normal = m.col(0) * n[0] + m.col(1) * n[1] + m.col(2) * n[2];
-                std::memcpy(out, place.data(), 16);  // what follows overwrites the fourth
+                std::memcpy(out, position.data(), 16);  // the next component overwrites the fourth float
                 std::memcpy(out + 12, normal.data(), 16);
                 std::memcpy(out + 24, in + 28, 16);
             }
@@ -80,9 +81,9 @@ BENCH(Skinning) {
         });
 }
 
-// The ground under a place: a piece of terrain within ten microseconds.
+// Finds the ground height in a piece of terrain, in at most 10 us.
 BENCH(GroundRay) {
-    static constexpr f64 WANTED = 1 / 10e-6;
+    static constexpr f64 TARGET = 1 / 10e-6;
     static constexpr u32 SIDE = 64;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     std::vector<Coord3f> vertices;
@@ -105,5 +106,5 @@ BENCH(GroundRay) {
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
         if (distance == 1000) std::abort();
     }
-    BenchReport("ground_rays_per_second", 1 / best, WANTED, 1);
+    BenchReport("ground_rays_per_second", 1 / best, TARGET, 1);
 }

@@ -25,7 +25,7 @@ namespace {
 
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
-// Hills, edges and grain, as painted textures have them.
+// Smooth areas, edges and noise, as in painted textures.
 std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
     std::vector<u32> pixels(dims.x * dims.y);
     u32 grain = 1;
@@ -62,19 +62,18 @@ void Blt(Level & dest, const Level & source, u32 flags = 0, const u32 * palette 
            flags);
 }
 
-// A path that has a form for whole cache lines is measured once more as on most players' processors, which end at
-// AVX2. All other paths use no more than that anywhere.
-void Compare(const std::string & name, bool hasLinesForm, f64 aim, const std::function<void()> & ours,
+// Paths with an AVX-512 version are measured a second time without it, since most players' CPUs have only AVX2.
+void Compare(const std::string & name, bool hasAvx512Version, f64 target, const std::function<void()> & ours,
              const std::function<void()> & reference) {
-    BenchCompare(name.c_str(), aim, ours, reference);
-    if (!hasLinesForm) return;
+    BenchCompare(name.c_str(), target, ours, reference);
+    if (!hasAvx512Version) return;
     using namespace libyuv;
     constexpr int YUV_ALL = -1, YUV_UP_TO_AVX2 = kCpuHasSSE2 | kCpuHasSSSE3 | kCpuHasSSE41 | kCpuHasSSE42 |
                                                  kCpuHasAVX | kCpuHasAVX2 | kCpuHasERMS | kCpuHasFMA3 |
                                                  kCpuHasF16C | kCpuHasX86;
     ImgCpuSetLimit(IMG_CPU_AVX2);
     MaskCpuFlags(YUV_UP_TO_AVX2);
-    BenchCompare((name + "_avx2").c_str(), aim, ours, reference);
+    BenchCompare((name + "_avx2").c_str(), target, ours, reference);
     MaskCpuFlags(YUV_ALL);
     ImgCpuSetLimit(IMG_CPU_AVX512);
 }
@@ -109,7 +108,7 @@ BENCH(ImgPacked) {
                 c.yuv(source.bytes.data(), sourcePitch, dest.bytes.data(), destPitch, CACHED.x, CACHED.y);
             });
     }
-    // Where memory is the limit: against copying as many bytes.
+    // Limited by memory bandwidth. Reference: copying as many bytes.
     for (GrFormat format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
         Level source(Paint(BIG), BIG), dest(format, BIG);
         usize bytes = (source.bytes.size() + dest.bytes.size()) / 2;
@@ -138,7 +137,7 @@ BENCH(ImgBlend) {
 }
 
 BENCH(ImgMips) {
-    constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // as textures are
+    constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // typical texture sizes
     for (bool opaque : {true, false}) {
         Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
         u8 * levels[2] = {source.bytes.data(), dest.bytes.data()};
@@ -152,7 +151,7 @@ BENCH(ImgMips) {
     }
 }
 
-// Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
+// Decodes, filters and encodes. Reference: the encoder alone. A ratio of 0.87 means 15 % more time.
 BENCH(ImgBlockMipsAndBlends) {
     constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
@@ -185,34 +184,34 @@ BENCH(ImgPalette) {
     u32 palettes[2][256];
     for (u32 i = 0; i < 512; i++) palettes[i / 256][i % 256] = 0xFF000000 | (i * 2654435761u >> 8);
     constexpr Coord2u SMALL = {16, 16};
-    const std::vector<u32> picture = Paint(SMALL);
-    Level source(picture, SMALL), dest(GR_FORMAT_P8, SMALL);
-    std::vector<u8> nearest(picture.size());
+    const std::vector<u32> image = Paint(SMALL);
+    Level source(image, SMALL), dest(GR_FORMAT_P8, SMALL);
+    std::vector<u8> nearest(image.size());
     BenchCompare(
         "img_to_p8_small", 50, [&] { Blt(dest, source, 0, palettes[0]); },
-        [&] {  // each pixel by itself
-            for (u32 pixel = 0; pixel < picture.size(); pixel++) {
-                u32 color = picture[pixel], least = ~0u;
+        [&] {  // without vector instructions
+            for (u32 pixel = 0; pixel < image.size(); pixel++) {
+                u32 color = image[pixel], bestSeconds = ~0u;
                 for (u32 i = 0; i < 256; i++) {
                     i32 b = static_cast<i32>(color & 255) - static_cast<i32>(palettes[0][i] & 255);
                     i32 g = static_cast<i32>(color >> 8 & 255) - static_cast<i32>(palettes[0][i] >> 8 & 255);
                     i32 r =
                         static_cast<i32>(color >> 16 & 255) - static_cast<i32>(palettes[0][i] >> 16 & 255);
                     u32 distance = static_cast<u32>(r * r + g * g + b * b);
-                    if (distance < least) least = distance, nearest[pixel] = static_cast<u8>(i);
+                    if (distance < bestSeconds) bestSeconds = distance, nearest[pixel] = static_cast<u8>(i);
                 }
             }
             DoNotOptimize(nearest.data());
         });
 
-    constexpr f64 WANTED = 1000;  // a picture with a palette of its own costs no more than a millisecond
+    constexpr f64 TARGET = 1000;  // at most 1 ms per image with its own palette
     u32 count = 0;
     f64 seconds = 0;
     for (const auto start = std::chrono::steady_clock::now(); seconds < BenchMaxSeconds(); ++count) {
         ImgPalDestroyInverse(ImgPalCreateInverse(palettes[count % 2]));
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     }
-    BenchReport("img_inverse_palettes_per_s", count / seconds, WANTED, 1);
+    BenchReport("img_inverse_palettes_per_s", count / seconds, TARGET, 1);
 }
 
 BENCH(ImgFlips) {
@@ -272,11 +271,11 @@ BENCH(ImgDxt) {
 
 BENCH(ImgYtex) {
     constexpr Coord2u DIMS = {1024, 1024};
-    std::vector<u32> picture = Paint(DIMS, false);
-    for (u32 i = 0; i < picture.size(); i++)  // a leaf on nothing
-        if (i % 1024 < 300 || i / 1024 > 800) picture[i] = 0;
+    std::vector<u32> image = Paint(DIMS, false);
+    for (u32 i = 0; i < image.size(); i++)  // a leaf on a transparent background
+        if (i % 1024 < 300 || i / 1024 > 800) image[i] = 0;
     Level blocks(GR_FORMAT_DXT5, DIMS);
-    Blt(blocks, Level(picture, DIMS));
+    Blt(blocks, Level(image, DIMS));
     u8 * bits[2] = {blocks.bytes.data(), nullptr};
     TArray<u8> file;
     GrImageEncode(&file, u"ytex", bits, nullptr, GR_FORMAT_DXT5, DIMS, 1);
@@ -307,7 +306,7 @@ BENCH(ImgScale) {
     std::vector<u32> source = Paint(FROM, false), dest(TO.x * TO.y);
     BenchCompare(
         "img_bicubic_half", 4, [&] { ImgScale(dest.data(), TO, source.data(), FROM, 1); },
-        [&] {  // one pixel after the other
+        [&] {  // without vector instructions
             constexpr f32 W[4] = {-0.125f, 0.625f, 0.625f, -0.125f};
             for (u32 y = 0; y < TO.y; y++)
                 for (u32 x = 0; x < TO.x; x++) {

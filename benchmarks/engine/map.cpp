@@ -1,4 +1,4 @@
-// A wild area of ten chunks a side: ways across it, against A* on the tiles of the same ground, and what one sees of it.
+// An explorable area of 10 x 10 chunks: path searches, compared with A* on its tiles, line of sight, visibility and frames.
 #include "base/rtl/prop.h"
 #include "bench.h"
 #include "engine/gr/core/grdev.h"
@@ -16,7 +16,7 @@
 
 static constexpr MapParams AREA = {{-15360, -15360, 15360, 15360}, 0, {}};
 
-static f32 Height(u32 x, u32 y) {  // a third of it is too steep to walk on
+static f32 Height(u32 x, u32 y) {  // a third of the ground is too steep to walk on
     const f32 hill = std::sin(static_cast<f32>(x) / 7) * std::cos(static_cast<f32>(y) / 9) +
                      0.4f * std::sin(static_cast<f32>(x + 2 * y) / 4);
     return -700 + 330 * hill;
@@ -54,7 +54,7 @@ static PathState * LoadHills() {
     return path;
 }
 
-// As one would write it first: eight neighbours, a heap, the straight distance as the guess.
+// A simple implementation: eight neighbours, a heap, and the straight distance as heuristic.
 static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i to) {
     struct Entry {
         f32 total;
@@ -94,27 +94,28 @@ BENCH(PathAcrossTheMap) {
     if (!path) return;
     Coord2u dims;
     const u8 * tiles = PathQueryTileMap(path, &dims);
-    std::vector<Coord2i> places;  // free ones near the border
-    for (const Coord2i & wanted : {Coord2i{14, 14}, {300, 20}, {20, 300}, {305, 305}, {160, 12}, {12, 160}}) {
+    std::vector<Coord2i> positions;  // walkable positions near the border
+    for (const Coord2i & requested :
+         {Coord2i{14, 14}, {300, 20}, {20, 300}, {305, 305}, {160, 12}, {12, 160}}) {
         for (i32 i = 0; i < 90; ++i) {
-            const Coord2i each = {std::min(wanted.x + i % 10, 319), std::min(wanted.y + i / 10, 319)};
+            const Coord2i each = {std::min(requested.x + i % 10, 319), std::min(requested.y + i / 10, 319)};
             const MapPos pos = {-15360 + 96 * (static_cast<f32>(each.x) + 0.5f),
                                 15360 - 96 * (static_cast<f32>(each.y) + 0.5f)};
             if (!tiles[static_cast<u32>(each.y) * dims.x + static_cast<u32>(each.x)] ||
                 !PathIsPositionOpen(path, pos))
                 continue;
-            places.push_back(each);
+            positions.push_back(each);
             break;
         }
     }
-    const auto place = [&](u32 i) {
-        return MapPos{-15360 + 96 * (static_cast<f32>(places[i].x) + 0.5f),
-                      15360 - 96 * (static_cast<f32>(places[i].y) + 0.5f)};
+    const auto position = [&](u32 i) {
+        return MapPos{-15360 + 96 * (static_cast<f32>(positions[i].x) + 0.5f),
+                      15360 - 96 * (static_cast<f32>(positions[i].y) + 0.5f)};
     };
-    // Each from all to all others
+    // Paths between all pairs
     const auto forAll = [&](const auto & find) {
-        for (u32 from = 0; from < places.size(); ++from)
-            for (u32 to = 0; to < places.size(); ++to)
+        for (u32 from = 0; from < positions.size(); ++from)
+            for (u32 to = 0; to < positions.size(); ++to)
                 if (from != to) find(from, to);
     };
     BenchCompare(
@@ -123,17 +124,19 @@ BENCH(PathAcrossTheMap) {
             forAll([&](u32 from, u32 to) {
                 u32 count;
                 MapPos points[64];
-                PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
+                PathQueryPath(path, position(from), position(to), 1e6f, 64, &count, points);
                 DoNotOptimize(count);
             });
         },
         [&] {
-            forAll([&](u32 from, u32 to) { DoNotOptimize(TileWay(tiles, dims, places[from], places[to])); });
+            forAll([&](u32 from, u32 to) {
+                DoNotOptimize(TileWay(tiles, dims, positions[from], positions[to]));
+            });
         });
     PathDestroy(path);
 }
 
-// --- What stands between two points: 2000 boxes, in a tree as a map has it, or all in its root.
+// --- line of sight with 2000 boxes. Reference: the same boxes without a tree
 
 static constexpr f32 BOX = 60;
 
@@ -142,7 +145,7 @@ static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32>
     constexpr u32 FEW = 5;
     const bool isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
     const f32 split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
-    const u32 place = nodes->Count();
+    const u32 position = nodes->Count();
     MsWrite(nodes, SightNodeHeader{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
     for (const u32 box : here)
         if (!isCut) MsWrite(nodes, box);
@@ -154,7 +157,7 @@ static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32>
         }
         Rect2f part = rect;
         (isY ? half ? part.y0 : part.y1 : half ? part.x0 : part.x1) = split;
-        MemStore(nodes->Data() + place + half * sizeof(u32), nodes->Count());
+        MemStore(nodes->Data() + position + half * sizeof(u32), nodes->Count());
         WriteNode(boxes, inside, part, depth + 1, nodes);
     }
 }
@@ -191,7 +194,7 @@ static StSight * MakeSight(bool isTree) {
     return SightLoad({file.Data(), file.Count()});
 }
 
-BENCH(MapSight) {  // as far as a bow shoots
+BENCH(MapSight) {  // lines as long as the range of a bow
     StSight *tree = MakeSight(true), *heap = MakeSight(false);
     auto look = [at = 0u](const StSight * sight) mutable {
         const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
@@ -206,14 +209,14 @@ BENCH(MapSight) {  // as far as a bow shoots
     SightDestroy(tree), SightDestroy(heap);
 }
 
-BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run anew
+BENCH(MapVisibility) {  // each step leads to another cell, so that all rays are calculated again
     constexpr f64 FRAME = 0.016;
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     TerrainRecord * terrain = MakeGround();
     MapRecord map;
     PropContextSet(context);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // the camera wants one
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // needed by the camera
     map.params = AREA;
     map.terrain = terrain;
     PropSet(PROP_MAP, reinterpret_cast<uptr>(&map));
@@ -233,7 +236,7 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run
     PropContextDestroy(context);
 }
 
-BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
+BENCH(MapFrames) {  // the camera crosses the map; nothing is drawn
     constexpr f64 FRAME = 0.016;
     constexpr u32 FRAMES = 3000;
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);

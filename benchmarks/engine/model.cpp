@@ -12,7 +12,7 @@
 static constexpr u32 BONES = 24, KEYS = 8, SEQUENCES = 2;
 static constexpr f64 FRAME = 0.016;  // seconds
 
-class BenchFile {  // a model file on the disk while it lives
+class BenchFile {  // a temporary model file
 public:
     explicit BenchFile(const MdlFile & file) {
         TArray<u8> bytes;
@@ -35,13 +35,13 @@ private:
     const int m_length = std::snprintf(m_name, sizeof(m_name), "/tmp/bench%d.%u", getpid(), s_count++);
 };
 
-static f32 Random() {  // the same numbers each time
+static f32 Random() {  // the same sequence in each run
     static u32 s_state = 1;
     s_state = s_state * 1664525 + 1013904223;
     return static_cast<f32>(s_state >> 8) / 8388608.0f - 1;
 }
 
-// A person's bones, and a mesh of as many groups.
+// A skeleton as of a character, and a mesh with a group per bone.
 static void FillPerson(MdlFile * file, bool moves) {
     file->header.linkScale = 1;
     for (u32 i = 0; i < BONES; ++i)
@@ -75,7 +75,7 @@ static void FillPerson(MdlFile * file, bool moves) {
     }
 }
 
-// What one writes with Eigen for the same: the keys of two sequences, a mix of both, a product a bone.
+// The same with Eigen: interpolates two sequences, blends them, and multiplies a matrix per bone.
 struct EigenPerson {
     std::vector<Eigen::Affine3f> matrices = std::vector<Eigen::Affine3f>(BONES);
 
@@ -92,16 +92,16 @@ struct EigenPerson {
         for (u32 i = 0; i < BONES; ++i) {
             const Eigen::Quaternionf turn = Sample(file, i, time).slerp(0.5f, Sample(file, BONES + i, time));
             const Coord3f & p = file.bones.Data()[i].position;
-            const Eigen::Vector3f place(p.x, p.y, p.z);
+            const Eigen::Vector3f position(p.x, p.y, p.z);
             const Eigen::Affine3f own =
-                Eigen::Translation3f(place) * turn * Eigen::Translation3f(Eigen::Vector3f(-place));
+                Eigen::Translation3f(position) * turn * Eigen::Translation3f(Eigen::Vector3f(-position));
             const u32 parent = file.bones.Data()[i].parent;
             matrices[i] = parent == MDL_NONE ? own : matrices[parent] * own;
         }
     }
 };
 
-static f64 Best(u32 rounds, const std::function<void()> & work) {  // seconds
+static f64 MeasureBest(u32 rounds, const std::function<void()> & work) {  // seconds
     f64 best = 1e9;
     for (u32 i = 0; i < rounds; ++i) {
         const auto start = std::chrono::steady_clock::now();
@@ -111,18 +111,18 @@ static f64 Best(u32 rounds, const std::function<void()> & work) {  // seconds
     return best;
 }
 
-// A hundred people in five pieces of clothes, all fading from one movement to another.
+// 100 characters with five pieces of clothes each, all blending between two sequences.
 BENCH(People) {
     static constexpr u32 PEOPLE = 100, CLOTHES = 5;
-    static constexpr f64 SHARE = 0.12;  // of a frame
+    static constexpr f64 TARGET_FRAME_FRACTION = 0.12;  // of a frame
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     MdlFile file, clothes;
     FillPerson(&file, true);
     FillPerson(&clothes, false);
-    const BenchFile person(file), coat(clothes);
+    const BenchFile character(file), coat(clothes);
     std::vector<HModel> models;
     for (u32 i = 0; i < PEOPLE; ++i) {
-        models.push_back(ModelLoad(person.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
+        models.push_back(ModelLoad(character.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
         for (u32 slot = 0; slot < CLOTHES; ++slot)
             ModelSetSkin(models.back(), slot, coat.Path().c_str(), 0, nullptr);
     }
@@ -147,14 +147,14 @@ BENCH(People) {
             DoNotOptimize(eigen.matrices[BONES - 1]);
         }
     });
-    BenchReport("people_a_frame", PEOPLE / Best(500, ours) * FRAME * SHARE, PEOPLE, 1);
+    BenchReport("people_a_frame", PEOPLE / MeasureBest(500, ours) * FRAME * TARGET_FRAME_FRACTION, PEOPLE, 1);
     for (const HModel model : models) HandleClose(model);
     ModelShutdown();
 }
 
 BENCH(Props) {
     static constexpr u32 PROPS = 1000;
-    static constexpr f64 SHARE = 0.02;
+    static constexpr f64 TARGET_FRAME_FRACTION = 0.02;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     MdlFile file;
     FillPerson(&file, false);
@@ -163,11 +163,11 @@ BENCH(Props) {
     for (u32 i = 0; i < PROPS; ++i)
         models.push_back(ModelLoad(prop.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
     TArray<HGrModel> renderables;
-    const f64 seconds = Best(2000, [&] {
+    const f64 seconds = MeasureBest(2000, [&] {
         renderables.Clear();
         for (const HModel model : models) ModelAnimate(model, 0.016f, &renderables, 0);
     });
-    BenchReport("still_props_a_frame", PROPS / seconds * FRAME * SHARE, PROPS, 1);
+    BenchReport("still_props_a_frame", PROPS / seconds * FRAME * TARGET_FRAME_FRACTION, PROPS, 1);
     for (const HModel model : models) HandleClose(model);
     ModelShutdown();
 }

@@ -1,4 +1,4 @@
-// Ten seconds of music, 128 kbit/s in stereo, beside the decoder of a well-known player.
+// Decodes 10 s of stereo music at 128 kbit/s. Reference: mpg123.
 #include "bench.h"
 #include "engine/sound/mp3/mp3api.h"
 #include "testlib/mp3reference.h"

@@ -1,4 +1,4 @@
-// What plays in a busy square: what a frame costs.
+// The time per frame for the sounds of a busy square.
 #include "engine/sound/sound.h"
 #include "bench.h"
 #include "host/system/file.h"
@@ -11,9 +11,9 @@
 #include <fstream>
 #include <thread>
 
-// 60 sounds, 100 that stand around and of which the nearest are heard, and 20 scripts: a fiftieth of a frame.
+// 60 sounds, 100 positional ones of which only the nearest play, and 20 scripts, in at most 1/50 of a frame.
 BENCH(Sounds) {
-    constexpr f64 WANTED_SECONDS = 0.02 * 0.016;
+    constexpr f64 TARGET_SECONDS = 0.02 * 0.016;
     constexpr u32 SOUNDS = 60, PLACES = 100, SCRIPTS = 20;
     const auto folder = std::filesystem::temp_directory_path() / "thalvenar-bench-sound";
     std::filesystem::create_directories(folder);
@@ -42,7 +42,7 @@ BENCH(Sounds) {
         sounds.push_back(SndPlay3d(tone.c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING,
                                    {static_cast<f32>(i) * 50, 0, 0}, 20));
     for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(script.c_str(), SND_TYPE_EFFECT));
-    // At the game's own pace: a frame that follows at once has nothing to do.
+    // Waits as between real frames: without that, the next frame would have nothing to do.
     std::vector<f64> frames;
     for (u32 i = 0; i < 100; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(16));
@@ -55,5 +55,5 @@ BENCH(Sounds) {
     for (const HSound sound : sounds) HandleClose(sound);
     SndDestroy();
     std::filesystem::remove_all(folder);
-    BenchReport("sounds_frames_per_s", 1 / frames[50], 1 / WANTED_SECONDS, 1);
+    BenchReport("sounds_frames_per_s", 1 / frames[50], 1 / TARGET_SECONDS, 1);
 }

@@ -1,4 +1,4 @@
-// The ground: what it costs while somebody runs over it, and its questions against plain loops.
+// Terrain: the time per frame while the camera moves, and queries compared with simple loops.
 #include "base/rtl/prop.h"
 #include "bench.h"
 #include "engine/map/terrain/tex/trnblock.h"
@@ -11,7 +11,7 @@
 
 static constexpr f64 FRAME = 0.016;  // seconds
 
-static f32 Random() {  // 0 to 1, the same numbers each time
+static f32 Random() {  // 0 to 1, the same sequence in each run
     static u32 s_state = 1;
     s_state = s_state * 1664525 + 1013904223;
     return static_cast<f32>(s_state >> 8) / 16777216.0f;
@@ -57,7 +57,7 @@ BENCH(TerrainAltitude) {
     TrnDestroy(terrain);
 }
 
-// Every triangle of the tiles below the line, row by row.
+// Reference: tests all triangles of the tiles below the line, row by row.
 static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, const Coord3f & to) {
     GrRectu tiles;
     f32 first = 2;
@@ -67,7 +67,7 @@ static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, con
             &tiles))
         return first;
     const Coord2f origin = terrain.CornerPosition(0, 0);
-    const auto columnAt = [&](f32 y) {  // where the line has come that far
+    const auto columnAt = [&](f32 y) {  // the tile column where the line reaches this y
         const f32 part = std::clamp((y - from.y) / (to.y - from.y), 0.0f, 1.0f);
         return static_cast<u32>(std::max((from.x + part * (to.x - from.x) - origin.x) / 96, 0.0f));
     };
@@ -151,7 +151,7 @@ BENCH(TerrainBlocks) {
         });
 }
 
-BENCH(TerrainRun) {  // somebody runs and turns; the frame that takes 99 of 100
+BENCH(TerrainRun) {  // the camera moves and turns; reports the 99th percentile
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     PropContextSet(context);
     TerrainRecord * terrain = MakeHills(20, TRN_FOR_VIEW);

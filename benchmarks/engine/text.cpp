@@ -1,4 +1,4 @@
-// A sentence with a number, a plural and a name, beside the message formatter that other programs use for that.
+// Decodes a sentence with a number, a plural and a name. Reference: ICU's message formatter.
 #include "base/archive/file.h"
 #include "bench.h"
 #include "tools/compile/textcompile.h"

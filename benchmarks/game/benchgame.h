@@ -1,17 +1,17 @@
-// benchgame.h - the whole game, played by code on a device that draws nothing.
+// benchgame.h - runs the complete game on a device that draws nothing.
 //
-// What counts is the processor's time of the thread that plays: the machine may be busy, and without a graphics card
-// the pictures would hide all else.
+// Measurements use the CPU time of the client's thread, because the machine may be busy. Without a GPU, software rendering would
+// outweigh everything else.
 #pragma once
 #include "testlib/devicerecord.h"
 #include "testlib/player/town.h"
 #include <ctime>
 #include <malloc.h>
 
-inline void DrawNothing() {  // before there is a player
+inline void UseNoDrawDevice() {  // before there is a player
     DeviceRecordStart();
     DeviceRecordKeep(false, false);
-    // Else the program warns of a card that it does not know.
+    // Otherwise the program warns about an unknown GPU.
     DeviceRecordGetAdapter().identifier.VendorId = 0;
 }
 
@@ -29,14 +29,14 @@ inline f64 WallSeconds() {
 
 inline f64 HeapBytes() {
     const struct mallinfo2 info = mallinfo2();
-    return static_cast<f64>(info.uordblks + info.hblkhd);  // maps and pictures lie in the second
+    return static_cast<f64>(info.uordblks + info.hblkhd);  // hblkhd: large blocks such as maps and images
 }
 
 template <class Proc>
-inline f64 SecondsOf(const Proc & proc) {
+inline f64 MeasureSeconds(const Proc & proc) {
     const f64 start = ThreadSeconds();
     proc();
     return ThreadSeconds() - start;
 }
 
-u64 HeapCalls();  // of this thread
+u64 HeapCalls();  // heap allocations of this thread so far

@@ -1,6 +1,6 @@
-// gameframes.h - what pictures of the whole client cost its event thread, while nothing is drawn.
+// gameframes.h - measures the complete client's frames on its event thread, with a device that draws nothing.
 //
-//     QuietPlayer player;                               // his device takes all that it is told, and draws nothing
+//     NoDrawPlayer player;
 //     BenchReport(..., 1 / Percentile(FrameTimes(player, 600), 50), ...);
 #pragma once
 #include "engine/gr/core/grqueue.h"
@@ -17,19 +17,19 @@ struct NoDisplay {
     NoDisplay() {
         DeviceRecordStart();
         DeviceRecordKeep(false, false);
-        DeviceRecordGetAdapter().identifier = {};  // nobody warns of an unknown card
+        DeviceRecordGetAdapter().identifier = {};  // avoids the warning about an unknown GPU
     }
 };
-class QuietPlayer : NoDisplay, public Player {
+class NoDrawPlayer : NoDisplay, public Player {
 public:
-    explicit QuietPlayer(const PlayerOptions & options = {}) : Player(options) {}
+    explicit NoDrawPlayer(const PlayerOptions & options = {}) : Player(options) {}
 };
 
-inline void SetDrawingAside() {  // from now on the device is told nothing, either
+inline void DisableBackEnd() {  // also skips the translation of draws to device calls
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
 }
 
-inline f64 ThreadSeconds() {  // others may keep the machine busy
+inline f64 ThreadSeconds() {  // CPU time of this thread, which does not depend on other load
     timespec time = {};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
@@ -41,18 +41,18 @@ f64 Percentile(std::vector<T> values, usize percent) {
     return static_cast<f64>(values[values.size() * percent / 100]);
 }
 
-// The seconds of each picture, with what happens before it: `before` gets its number.
+// Returns the seconds that each frame takes, including a call of `before` with the frame's number.
 template <class Proc>
-std::vector<f64> FrameTimes(Player & player, u32 frames, Proc before) {
+std::vector<f64> MeasureFrames(Player & player, u32 frames, Proc startBytes) {
     std::vector<f64> times;
     for (u32 i = 0; i < frames; ++i) {
         const f64 start = ThreadSeconds();
-        before(i);
+        startBytes(i);
         player.StepFrame();
         times.push_back(ThreadSeconds() - start);
     }
     return times;
 }
-inline std::vector<f64> FrameTimes(Player & player, u32 frames) {
-    return FrameTimes(player, frames, [](u32) {});
+inline std::vector<f64> MeasureFrames(Player & player, u32 frames) {
+    return MeasureFrames(player, frames, [](u32) {});
 }

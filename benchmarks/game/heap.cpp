@@ -1,4 +1,4 @@
-// Counts what each thread asks of the heap.
+// Counts heap allocations per thread, by replacing the C library's functions.
 #include "benchgame.h"
 #include <cstdlib>
 

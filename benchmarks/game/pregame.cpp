@@ -1,4 +1,4 @@
-// The screens before the game, while the player looks at them.
+// Frames of the screens before the game.
 #include "bench.h"
 #include "gameframes.h"
 #include "qv/const/constchar.h"
@@ -15,19 +15,19 @@ static void LogIn(Player & player) {
     player.Wait(3000);
 }
 
-static void Report(const char * name, f64 seconds, f64 share) {  // of a frame
-    BenchReport(name, 1 / seconds, 1 / (share * FRAME_SECONDS), 1);
+static void Report(const char * name, f64 seconds, f64 fraction) {  // of a frame
+    BenchReport(name, 1 / seconds, 1 / (fraction * FRAME_SECONDS), 1);
 }
 
 BENCH(Login) {
-    QuietPlayer player;
+    NoDrawPlayer player;
     player.Wait(5000);
-    Report("login_frames_per_s", Percentile(FrameTimes(player, 600), 50), 0.03);
+    Report("login_frames_per_s", Percentile(MeasureFrames(player, 600), 50), 0.03);
 }
 
 BENCH(CharSelectScreen) {
     constexpr u32 CHARACTERS = 8;
-    QuietPlayer player;
+    NoDrawPlayer player;
     player.Servers().Run([&] {
         PeerAccount & account = *player.Servers().Accounts().Find("player@sandbox.invalid");
         while (account.characters.size() < CHARACTERS) {
@@ -38,29 +38,29 @@ BENCH(CharSelectScreen) {
     });
     LogIn(player);
     if (UiCharSlotsCountCharacters() != CHARACTERS) return;
-    Report("select_8_frames_per_s", Percentile(FrameTimes(player, 600), 50), 0.15);
+    Report("select_8_frames_per_s", Percentile(MeasureFrames(player, 600), 50), 0.15);
 }
 
 // --- A new character's looks: as many colours as the page has room for ------------------------------------
 
 // The linker puts this in the place of the client's own (references.cmake).
-static bool s_areColorsMany;
-ConstBodyColors OwnHairColors(u32 race) asm("__real__Z24ConstColorHairGetChoicesj");
+static bool s_hasManyColors;
+ConstBodyColors OriginalHairColors(u32 race) asm("__real__Z24ConstColorHairGetChoicesj");
 ConstBodyColors ManyHairColors(u32 race) asm("__wrap__Z24ConstColorHairGetChoicesj");
 ConstBodyColors ManyHairColors(u32 race) {
     constexpr u32 COLORS = 16;
     static ConstBodyColor s_colors[COLORS];
-    const ConstBodyColors own = OwnHairColors(race);
-    if (!s_areColorsMany) return own;
+    const ConstBodyColors own = OriginalHairColors(race);
+    if (!s_hasManyColors) return own;
     for (u32 i = 0; i < COLORS; ++i) s_colors[i] = own.colors[i % own.count];
     return {s_colors, COLORS};
 }
 
-// After a change of the skin, the heads that show colours of the hair are dressed anew, one a picture.
+// After a change of the skin colour, the heads that show hair colours are composed again, one per frame.
 BENCH(Heads) {
-    constexpr u32 REFILLS = 20, FRAMES = 24, SKINS = 8, FIRST_HEAD = 1;
-    QuietPlayer player;
-    s_areColorsMany = true;
+    constexpr u32 CHANGES = 20, FRAMES = 24, SKINS = 8, FIRST_HEAD = 1;
+    NoDrawPlayer player;
+    s_hasManyColors = true;
     LogIn(player);
     player.Click("Create");
     player.Click("Next");
@@ -68,13 +68,13 @@ BENCH(Heads) {
     player.Click("StepLook");
     player.Wait(1000);
     std::vector<f64> slowest;
-    for (u32 i = 0; i < REFILLS; ++i) {
+    for (u32 i = 0; i < CHANGES; ++i) {
         player.Hover("SkinColor");
         player.Wait(500);
         player.Click(FrameGetChild(player.Find("SkinColor"), FIRST_HEAD + i % SKINS));
         player.Wait(500);
         player.Hover("HairColor");
-        slowest.push_back(Percentile(FrameTimes(player, FRAMES), 99));
+        slowest.push_back(Percentile(MeasureFrames(player, FRAMES), 99));
     }
     Report("heads_slowest_frame", Percentile(slowest, 50), 0.5);
 }

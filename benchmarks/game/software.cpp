@@ -1,4 +1,4 @@
-// Who has no graphics card sees the town by the processor alone, at first with the settings that the game chooses for him.
+// Frames of the town without a GPU, with the settings that the game chooses initially.
 #include "bench.h"
 #include "benchgame.h"
 #include "testlib/player/skipdraws.h"
@@ -6,15 +6,15 @@
 
 BENCH(Software) {
     constexpr u32 FRAMES = 100;
-    constexpr f64 WANTED_RATE = 45;  // on eight processors
+    constexpr f64 TARGET_FRAMES_PER_SECOND = 45;  // with eight CPU cores
     Player player({.screen = {1280, 800}});
     EnterTown(player);
     TestSkipDraws(false);
-    const auto frames = [&] {
+    const auto measureFrames = [&] {
         const auto start = std::chrono::steady_clock::now();
         for (u32 i = 0; i < FRAMES; ++i) player.StepFrame();
         return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     };
-    frames();
-    BenchReport("town_software_frames_per_s", FRAMES / frames(), WANTED_RATE, 1);
+    measureFrames();
+    BenchReport("town_software_frames_per_s", FRAMES / measureFrames(), TARGET_FRAMES_PER_SECOND, 1);
 }

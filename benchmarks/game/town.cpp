@@ -1,4 +1,4 @@
-// A frame of the whole game in a full town, the windows over it, and the memory that it takes.
+// Frames of the complete game in a crowded town with open windows, and its memory.
 #include "bench.h"
 #include "benchgame.h"
 #include "qv/agentview/avapi.h"
@@ -14,47 +14,48 @@ static f64 Percentile(std::vector<T> values, usize percent) {
     return static_cast<f64>(values[values.size() * percent / 100]);
 }
 
-static void EnterFullTown(Player & player, const char16_t * crowd) {
+static void EnterCrowdedTown(Player & player, const char16_t * crowd) {
     EnterTown(player);
     CommSendChat(crowd, 0);
-    AvSetNameMask(AV_TYPE_CHAR);  // everybody's name is seen
+    AvSetNameMask(AV_TYPE_CHAR);  // shows all names
     player.Wait(3000);
 }
 
-static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds, bool countsHeap) {
-    constexpr u32 WARM_FRAMES = 1000, LEAST_FRAMES = 300;  // until everybody's clothes have come
-    constexpr f64 WANTED_CALLS = 50, WANTED_BYTES = 300e6;
-    f64 before = 0;
-    DrawNothing();
-    Player player({.onServersReady = [&] { before = HeapBytes(); }});
-    EnterFullTown(player, crowd);
+static void Measure(const std::string & name, const char16_t * crowd, f64 targetSeconds, bool countsHeap) {
+    constexpr u32 WARM_UP_FRAMES = 1000, MIN_FRAMES = 300;  // WARM_FRAMES: until all clothes are loaded
+    constexpr f64 TARGET_HEAP_CALLS = 50, TARGET_BYTES = 300e6;
+    f64 startBytes = 0;
+    UseNoDrawDevice();
+    Player player({.onServersReady = [&] { startBytes = HeapBytes(); }});
+    EnterCrowdedTown(player, crowd);
     for (const u32 window : {'I', 'K', 'H'}) player.PressKey(window);
     player.Wait(1000);
     std::vector<f64> frames;
     std::vector<u64> calls;
-    f64 spent = 0;
-    for (u32 i = 0; i < WARM_FRAMES + LEAST_FRAMES || spent < BenchMaxSeconds(); ++i) {
-        const u64 callsBefore = HeapCalls();
-        const f64 seconds = SecondsOf([&] { player.StepFrame(); });
-        if (i < WARM_FRAMES) continue;
-        calls.push_back(HeapCalls() - callsBefore);
+    f64 totalSeconds = 0;
+    for (u32 i = 0; i < WARM_UP_FRAMES + MIN_FRAMES || totalSeconds < BenchMaxSeconds(); ++i) {
+        const u64 previousCalls = HeapCalls();
+        const f64 seconds = MeasureSeconds([&] { player.StepFrame(); });
+        if (i < WARM_UP_FRAMES) continue;
+        calls.push_back(HeapCalls() - previousCalls);
         frames.push_back(seconds);
-        spent += seconds;
+        totalSeconds += seconds;
     }
-    BenchReport((name + "_frames_per_s").c_str(), 1 / Percentile(frames, 50), 1 / wantedSeconds, 1);
-    BenchReport((name + "_slowest_hundredth").c_str(), 1 / Percentile(frames, 99), 1 / (2 * wantedSeconds),
+    BenchReport((name + "_frames_per_s").c_str(), 1 / Percentile(frames, 50), 1 / targetSeconds, 1);
+    BenchReport((name + "_slowest_hundredth").c_str(), 1 / Percentile(frames, 99), 1 / (2 * targetSeconds),
                 1);
     if (!countsHeap) return;
     BenchReport((name + "_frames_a_heap_call").c_str(), 1 / std::max(Percentile(calls, 50), 1.0),
-                1 / WANTED_CALLS, 1);
-    BenchReport((name + "_towns_a_gigabyte").c_str(), 1e9 / (HeapBytes() - before), 1e9 / WANTED_BYTES, 1);
+                1 / TARGET_HEAP_CALLS, 1);
+    BenchReport((name + "_towns_a_gigabyte").c_str(), 1e9 / (HeapBytes() - startBytes), 1e9 / TARGET_BYTES,
+                1);
 }
 
-constexpr f64 WANTED_SECONDS = 0.004;
-BENCH(Town200) { Measure("town_200", u"/crowd 200", WANTED_SECONDS, true); }
-BENCH(Town400) { Measure("town_400", u"/crowd 400", 2.2 * WANTED_SECONDS, false); }
+constexpr f64 TARGET_SECONDS = 0.004;
+BENCH(Town200) { Measure("town_200", u"/crowd 200", TARGET_SECONDS, true); }
+BENCH(Town400) { Measure("town_400", u"/crowd 400", 2.2 * TARGET_SECONDS, false); }
 
-// What opening a window adds to the frames in which it comes; the slowest of all counts.
+// The time that opening a window adds to the next frames. Reports the slowest window.
 BENCH(Windows) {
     constexpr GmWindow WINDOWS[] = {GM_WINDOW_ATTRIBUTES,   GM_WINDOW_TOURNAMENT,  GM_WINDOW_DECK_BUILDER,
                                     GM_WINDOW_FRIENDS,      GM_WINDOW_GUILD,       GM_WINDOW_HELP,
@@ -64,23 +65,23 @@ BENCH(Windows) {
                                     GM_WINDOW_SCORES,       GM_WINDOW_WEAPON_SETS, GM_WINDOW_MINIONS};
     constexpr const char16_t * SERVICES[] = {u"/merchant 0", u"/merchant 3", u"/service 0", u"/service 1",
                                              u"/service 2",  u"/service 3",  u"/service 4"};
-    constexpr u32 COMING = 20;  // frames
-    constexpr f64 WANTED_SECONDS = 3 / 60.0;
-    DrawNothing();
+    constexpr u32 OPENING_FRAMES = 20;
+    constexpr f64 TARGET_SECONDS = 3 / 60.0;
+    UseNoDrawDevice();
     Player player;
     EnterTown(player);
     player.Wait(1000);
     const auto frames = [&] {
-        for (u32 i = 0; i < COMING; ++i) player.StepFrame();
+        for (u32 i = 0; i < OPENING_FRAMES; ++i) player.StepFrame();
     };
     f64 slowest = 0;
     const auto measure = [&](const auto & open) {
-        const f64 usual = SecondsOf(frames);
-        const f64 took = SecondsOf([&] {
+        const f64 idleSeconds = MeasureSeconds(frames);
+        const f64 openSeconds = MeasureSeconds([&] {
             open();
             frames();
         });
-        slowest = std::max(slowest, took - usual);
+        slowest = std::max(slowest, openSeconds - idleSeconds);
     };
     for (const GmWindow window : WINDOWS) {
         measure([&] { GmViewOpenWindow(GameView(), window); });
@@ -93,6 +94,6 @@ BENCH(Windows) {
             GmViewCloseWindow(GameView(), window);
         player.Wait(500);
     }
-    measure([&] { player.PressKey('M'); });  // the world
-    BenchReport("windows_opened_per_s", 1 / slowest, 1 / WANTED_SECONDS, 1);
+    measure([&] { player.PressKey('M'); });  // the world map
+    BenchReport("windows_opened_per_s", 1 / slowest, 1 / TARGET_SECONDS, 1);
 }

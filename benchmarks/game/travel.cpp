@@ -1,4 +1,4 @@
-// Whoever travels all evening leaves nothing behind: handles, frames and memory after many travels, against a few.
+// Detects leaks: compares handles, frames and memory after many journeys with those after a few.
 #include "base/rtl/handle.h"
 #include "bench.h"
 #include "benchgame.h"
@@ -6,16 +6,16 @@
 #include "qv/ui/game/chat/gmchat.h"
 
 static u32 CountFrames(const Frame & frame) {
-    if (FrameHasClass(frame.id, GmChatProc)) return 1;  // it keeps what was said
+    if (FrameHasClass(frame.id, GmChatProc)) return 1;  // the chat keeps its messages
     u32 count = 1;
     for (const Frame * child : frame.children) count += CountFrames(*child);
     return count;
 }
 
 BENCH(Travels) {
-    constexpr u32 FEW = 6, MANY = 50;  // both end in the town
-    constexpr f64 MOST_MEMORY = 1.02;
-    DrawNothing();
+    constexpr u32 FEW = 6, MANY = 50;  // even numbers, so that both end in the town
+    constexpr f64 MAX_GROWTH = 1.02;
+    UseNoDrawDevice();
     Player player;
     EnterTown(player);
     u32 handles = 0, frames = 0;
@@ -31,6 +31,6 @@ BENCH(Travels) {
         }
         BenchReport("handles_after_travels", handles, HandleCount(), 1);
         BenchReport("frames_after_travels", frames, CountFrames(*FrameRoot()), 1);
-        BenchReport("memory_after_travels", bytes * MOST_MEMORY, now, 1);
+        BenchReport("memory_after_travels", bytes * MAX_GROWTH, now, 1);
     }
 }

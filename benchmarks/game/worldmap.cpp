@@ -1,4 +1,4 @@
-// The map of a world full of places, while the player drags it, and the map window full of markers.
+// Dragging a world map with many locations, and the map window with many markers.
 #include "base/os/input/osinput.h"
 #include "bench.h"
 #include "gameframes.h"
@@ -12,29 +12,29 @@
 
 constexpr u32 FIRST_PLACE = 600, WORLD = 0;
 
-// Behind those that the sandbox has. The linker puts these readers in the place of the client's (references.cmake).
+// Additional missions, after those of the sandbox. The linker replaces the client's functions (references.cmake).
 static std::vector<ConstMission> s_places;
 static std::vector<u32> s_world;
 
-const ConstMission & OwnMissionGet(u32 map) asm("__real__Z15ConstMissionGetj");
+const ConstMission & OriginalMissionGet(u32 map) asm("__real__Z15ConstMissionGetj");
 const ConstMission & FullMissionGet(u32 map) asm("__wrap__Z15ConstMissionGetj");
 const ConstMission & FullMissionGet(u32 map) {
-    return map - FIRST_PLACE < s_places.size() ? s_places[map - FIRST_PLACE] : OwnMissionGet(map);
+    return map - FIRST_PLACE < s_places.size() ? s_places[map - FIRST_PLACE] : OriginalMissionGet(map);
 }
 
-ConstSpan OwnWorldGetMissions(u32 world) asm("__real__Z21ConstWorldGetMissionsj");
+ConstSpan OriginalWorldGetMissions(u32 world) asm("__real__Z21ConstWorldGetMissionsj");
 ConstSpan FullWorldGetMissions(u32 world) asm("__wrap__Z21ConstWorldGetMissionsj");
 ConstSpan FullWorldGetMissions(u32 world) {
-    if (world != WORLD || s_world.empty()) return OwnWorldGetMissions(world);
+    if (world != WORLD || s_world.empty()) return OriginalWorldGetMissions(world);
     return {s_world.data(), static_cast<u32>(s_world.size())};
 }
 
 static void FillWorld(u32 places) {
     const ConstRect & bounds = ConstWorldGet(WORLD).bounds;
-    for (const u32 map : OwnWorldGetMissions(WORLD)) s_world.push_back(map);
+    for (const u32 map : OriginalWorldGetMissions(WORLD)) s_world.push_back(map);
     while (s_world.size() < places) {
         const i32 number = static_cast<i32>(s_places.size());
-        ConstMission place = OwnMissionGet(TOWN);
+        ConstMission place = OriginalMissionGet(TOWN);
         place.location = {number * 619 % bounds.x1, number * 367 % bounds.y1};
         s_world.push_back(FIRST_PLACE + static_cast<u32>(s_places.size()));
         s_places.push_back(place);
@@ -47,12 +47,12 @@ static void FillWorld(u32 places) {
 
 BENCH(WorldMap) {
     constexpr u32 PLACES = 200, FRAMES = 600;
-    constexpr f64 WANTED = 0.002,
-                  WANTED_WITH_DETAILS = 0.006;  // the slowest are those to which a picture comes
-    QuietPlayer player;
+    constexpr f64 TARGET_SECONDS = 0.002,
+                  TARGET_SLOWEST_SECONDS = 0.006;  // the slowest frames load an image
+    NoDrawPlayer player;
     EnterTown(player);
     FillWorld(PLACES);
-    SetDrawingAside();
+    DisableBackEnd();
     player.PressKey('M');
     player.Wait(2000);
     const auto mouse = [](u32 type, f32 x, f32 y, u32 button) {
@@ -62,18 +62,18 @@ BENCH(WorldMap) {
     mouse(OS_INPUT_MOUSE_MOVE, 0, 1, 0);
     mouse(OS_INPUT_BUTTON_DOWN, 0, 1, FRAME_BUTTON_RIGHT);
     player.StepFrame();
-    const std::vector<f64> times = FrameTimes(player, FRAMES, [&](u32 frame) {  // around the world
+    const std::vector<f64> times = MeasureFrames(player, FRAMES, [&](u32 frame) {  // drags in a circle
         const f32 turn = static_cast<f32>(frame) / 100;
         mouse(OS_INPUT_MOUSE_MOVE, std::sin(turn), std::cos(turn), 0);
     });
-    BenchReport("world_map_frames_per_s", 1 / Percentile(times, 50), 1 / WANTED, 1);
-    BenchReport("world_map_slowest_hundredth", 1 / Percentile(times, 99), 1 / WANTED_WITH_DETAILS, 1);
+    BenchReport("world_map_frames_per_s", 1 / Percentile(times, 50), 1 / TARGET_SECONDS, 1);
+    BenchReport("world_map_slowest_hundredth", 1 / Percentile(times, 99), 1 / TARGET_SLOWEST_SECONDS, 1);
 }
 
 BENCH(MapMarkers) {
     constexpr u32 MARKERS = 50, FRAMES = 200, FIRST_MARKER = 100, TEAMS = 8;
-    constexpr f64 WANTED = 0.001;
-    QuietPlayer player;
+    constexpr f64 TARGET_SECONDS = 0.001;
+    NoDrawPlayer player;
     EnterTown(player);
     GmViewOpenWindow(GameView(), GM_WINDOW_MAP);
     u32 cursor = 0;
@@ -87,13 +87,14 @@ BENCH(MapMarkers) {
             .flags = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED,
             .image = known.image});
     player.Wait(1000);
-    const f64 atRest = Percentile(FrameTimes(player, FRAMES), 50);
+    const f64 idleSeconds = Percentile(MeasureFrames(player, FRAMES), 50);
     MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
-    const auto explore = [&](u32 frame) {  // he has come a little farther
+    const auto explore = [&](u32 frame) {  // as if the player had explored a little more
         explored.words.items[frame % MAP_EXPLORED_WORDS] = ~0u;
         TopicHarness::Receive(explored);
     };
-    const f64 exploring = Percentile(FrameTimes(player, FRAMES, explore), 50);
-    BenchReport("map_50_markers_shown_per_s", 1 / std::max(exploring - atRest, 1e-6), 1 / WANTED, 1);
+    const f64 exploreSeconds = Percentile(MeasureFrames(player, FRAMES, explore), 50);
+    BenchReport("map_50_markers_shown_per_s", 1 / std::max(exploreSeconds - idleSeconds, 1e-6),
+                1 / TARGET_SECONDS, 1);
 }

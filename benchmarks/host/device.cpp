@@ -11,7 +11,7 @@ namespace {
 
 constexpr u32 DRAWS = 1000;
 
-// One triangle behind the viewer: what is measured is the way to OpenGL, not the pixels.
+// One triangle behind the camera, so that no pixels are drawn.
 struct Drawing {
     IDirect3D9 * object = nullptr;
     IDirect3DDevice9 * device = nullptr;
@@ -22,7 +22,7 @@ struct Drawing {
 
     Drawing() {
         setenv("SDL_VIDEODRIVER", "offscreen", 0);
-        setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);  // a player's first start has none
+        setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);  // the first start of the game has no cached shaders
         window = HostWindowCreate(
             {u"", HOST_WINDOW_PLAIN, {0, 0, 256, 256}, true, true, HostWindowDefaultProc, nullptr});
         object = Direct3DCreate9(D3D_SDK_VERSION);
@@ -87,7 +87,7 @@ GLuint Link(const std::string & vertexText, const std::string & pixelText) {
     return program;
 }
 
-// The same drawing by hand: constants in a buffer of 256 bytes.
+// The same draw by direct calls, with constants in a buffer of 256 bytes.
 struct Reference {
     GLuint program;
     GLuint buffer;
@@ -153,7 +153,7 @@ BENCH(DeviceDraws) {
         });
 }
 
-// As a scene draws: each time another texture, other vertices, another place and another colour.
+// As in a scene: each draw has another texture, vertex buffer, transform and colour.
 BENCH(DeviceScene) {
     const Drawing drawing;
     IDirect3DDevice9 * device = drawing.device;
@@ -178,7 +178,7 @@ BENCH(DeviceScene) {
     drawing.Draw();
     GLint program;
     glGetIntegerv(GL_CURRENT_PROGRAM, &program);
-    const GLint place = glGetUniformLocation(static_cast<GLuint>(program), "c");
+    const GLint position = glGetUniformLocation(static_cast<GLuint>(program), "c");
     const GLint factor = glGetUniformLocation(static_cast<GLuint>(program), "fogColor");
     BenchCompare(
         "device_draw_scene", 1 / 1.5,
@@ -200,7 +200,7 @@ BENCH(DeviceScene) {
                 glBindTexture(GL_TEXTURE_2D, bareTextures[i & 1]);
                 glBindBuffer(GL_ARRAY_BUFFER, bareBuffers[i & 1]);
                 glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 12, nullptr);
-                glUniform4fv(place, 4, constants[0]);
+                glUniform4fv(position, 4, constants[0]);
                 glUniform4f(factor, static_cast<f32>(i), 0, 0, 0);
                 drawing.DrawBare();
             }
@@ -215,7 +215,7 @@ BENCH(DeviceScene) {
     glDeleteBuffers(2, bareBuffers);
 }
 
-// From the memory that the back end has filled.
+// Uploads from memory that the back end has filled.
 static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u32 bytes) {
     constexpr u32 EDGE = 512;
     const Drawing drawing;
@@ -258,10 +258,10 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
     texture->Release();
 }
 
-// As a card takes them: the processor gets them unpacked.
+// GPUs read these formats directly. Software renderers need unpacked pixels.
 BENCH(DeviceTextures) {
     const Drawing drawing;
-    glGetString(GL_RENDERER);  // epoxy looks its functions up at their first call
+    glGetString(GL_RENDERER);  // epoxy resolves functions at their first call
     static const auto s_getString = epoxy_glGetString;
     epoxy_glGetString = [](GLenum name) {
         return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
@@ -271,7 +271,7 @@ BENCH(DeviceTextures) {
     epoxy_glGetString = s_getString;
 }
 
-// Reading a program and writing it for OpenGL must not be felt beside the driver's own work.
+// Decoding a shader and translating it to GLSL must take little time compared with the driver's compilation.
 BENCH(DevicePrograms) {
     const Drawing drawing;
     const ShaderAssembled program = ShaderAssemble(R"(vs_1_1
@@ -304,7 +304,7 @@ BENCH(DevicePrograms) {
         [&] { glDeleteProgram(Link(vertexText, pixelText)); });
 }
 
-// What ours does beyond the swap is one copy.
+// In addition to the swap, our device copies the frame once.
 BENCH(DevicePresent) {
     const Drawing drawing;
     drawing.device->EndScene();

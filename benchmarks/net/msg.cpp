@@ -18,10 +18,10 @@ static bool OnMove(const Move & message) {
     return true;
 }
 
-// What a crowded town says in one frame may take 3 % of it.
+// Decrypts and decodes the messages of a crowded town for one frame, in at most 3 % of it.
 BENCH(Decode) {
     constexpr u32 MESSAGES = 2000, READ_BYTES = 2920;
-    constexpr f64 SHARE = 0.03, FRAME_NS = 16e6;
+    constexpr f64 TARGET_FRAME_FRACTION = 0.03, FRAME_NS = 16e6;
     const MsgDef defs[] = {MsgReceived<OnMove>()};
     MsgChannelRegister(0, 0, defs, 1, defs, 1);
     const MsgChannel & channel = *MsgChannelFind(0, 0);
@@ -48,7 +48,7 @@ BENCH(Decode) {
             best, std::chrono::duration<f64, std::nano>(std::chrono::steady_clock::now() - begin).count());
     }
     DoNotOptimize(s_handled);
-    BenchReport("decode_2000_moves_in_frame", 1 / best, 1 / (SHARE * FRAME_NS), 1);
+    BenchReport("decode_2000_moves_in_frame", 1 / best, 1 / (TARGET_FRAME_FRACTION * FRAME_NS), 1);
     HandleClose(encipher);
     HandleClose(decipher);
     MsgChannelUnregister(0, 0);

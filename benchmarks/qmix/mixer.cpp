@@ -1,4 +1,4 @@
-// What the mixer may take of a frame of the game, and how fast it reads samples at another speed.
+// The mixer's time per frame, and the speed of resampling.
 #include "bench.h"
 #include "host/audio/audio.h"
 #include "qmix/dsound/dsmodel.h"
@@ -11,7 +11,7 @@
 
 constexpr f64 FRAME = 0.016;  // seconds
 
-static f64 Seconds(const std::function<void()> & work) {  // of the fastest turn
+static f64 Seconds(const std::function<void()> & work) {  // of the fastest round
     using Clock = std::chrono::steady_clock;
     f64 best = 1;
     const auto start = Clock::now();
@@ -23,7 +23,7 @@ static f64 Seconds(const std::function<void()> & work) {  // of the fastest turn
     return best;
 }
 
-// 128 sounds around the listener, recorded at another speed than the device has.
+// 128 sounds around the listener, with another sample rate than the device.
 BENCH(Mixer) {
     constexpr u32 VOICES = 128, BLOCK = 1024;
     AudioSystem * system;
@@ -43,14 +43,14 @@ BENCH(Mixer) {
     AudioSystemCreateSound(system, samples.data(), MODE, &info, &sound);
     for (u32 i = 0; i < VOICES; ++i) {
         AudioChannel channel;
-        const Coord3f place = {static_cast<f32>(i) - 64, 0, 10};
+        const Coord3f position = {static_cast<f32>(i) - 64, 0, 10};
         AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel);
-        AudioChannelSet3DAttributes(channel, &place, nullptr);
+        AudioChannelSet3DAttributes(channel, &position, nullptr);
     }
     std::vector<i16> mixed(BLOCK * 2);
     f32 step = 0;
     const f64 mix = Seconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
-    const f64 both = Seconds([&] {  // a step of the listener moves all; the output mixes a block, too
+    const f64 both = Seconds([&] {  // moving the listener updates all sounds; includes mixing one block
         const Coord3f position = {step += 0.01f, 0, 0};
         AudioSystemSet3DListener(system, 0, &position, nullptr, nullptr, nullptr);
         AudioSystemUpdate(system);
@@ -91,7 +91,7 @@ BENCH(Resample) {
     src_delete(state);
 }
 
-// A room, while it sounds and while its tail dies away.
+// Reverb, with input and during its tail.
 BENCH(RoomReverb) {
     constexpr u32 BLOCK = 1024;
     AudioSystem * system;
@@ -114,7 +114,7 @@ BENCH(RoomReverb) {
     AudioSystemRelease(system);
 }
 
-// 60 sounds around the listener, in a hall, on the device of the old kind.
+// 60 sounds around the listener with reverb, on the device whose buffers play independently.
 BENCH(RoomDevice) {
     using namespace qmix;
     constexpr u32 VOICES = 60, BLOCK = 1024, RATE = 44100;
@@ -132,9 +132,9 @@ BENCH(RoomDevice) {
         buffers[i]->Lock(0, MONO.bytes, &data[0], &bytes[0], &data[1], &bytes[1]);
         std::fill_n(static_cast<i16 *>(data[0]), bytes[0] / 2, i16{1000});
         buffers[i]->Unlock(data[0], bytes[0], data[1], bytes[1]);
-        DsBuffer3D place;
-        place.position = {static_cast<f32>(i) - 30, 0, 10};
-        buffers[i]->Set3DParameters(place, false);
+        DsBuffer3D position;
+        position.position = {static_cast<f32>(i) - 30, 0, 10};
+        buffers[i]->Set3DParameters(position, false);
         buffers[i]->Play(DS_PLAY_LOOPING);
     }
     ReverbProperties room;
@@ -142,8 +142,8 @@ BENCH(RoomDevice) {
     room.room = room.roomHf = 0;
     const EaxReverb hall = EaxToReverb(room);
     buffers[0]->SetProperty(EAX3_LISTENER, EAX_ALL, &hall, sizeof(hall));
-    std::vector<f32> heard(BLOCK * 2);
-    const f64 block = Seconds([&] { HostAudioSimulatePlay(heard.data(), BLOCK, 2); });
+    std::vector<f32> receivedBytes(BLOCK * 2);
+    const f64 block = Seconds([&] { HostAudioSimulatePlay(receivedBytes.data(), BLOCK, 2); });
     BenchReport("room_device_blocks_of_60_voices_per_s", 1 / block, 1 / (0.08 * FRAME), 1);
     for (DsBuffer * const buffer : buffers) buffer->Release();
     device->Close();

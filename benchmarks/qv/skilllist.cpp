@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <chrono>
 
-// The deck builder opens with all that there is to learn, as it does when the order changes: six frames may pass.
+// Opens the deck builder's list with all skills of the game, in at most six frames.
 BENCH(SkillList) {
-    constexpr f64 WANTED = 6.0 / 60;
+    constexpr f64 TARGET = 6.0 / 60;
     constexpr u32 LEARNED = 1300;
     BenchFramesStart();
     PrefInit();
@@ -26,5 +26,5 @@ BENCH(SkillList) {
         FrameDestroy(list);
         FrameRecycleIds();
     }
-    BenchReport("skilllist_1300", 1 / best, 1 / WANTED, 1);
+    BenchReport("skilllist_1300", 1 / best, 1 / TARGET, 1);
 }

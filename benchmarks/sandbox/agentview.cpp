@@ -1,4 +1,4 @@
-// A crowd as it is seen: its lives, its bodies and what is around them, without the drawing.
+// Movement, animation and effects of a crowd, without drawing.
 #include "base/os/exe/ops.h"
 #include "bench.h"
 #include "benchmarks/sandbox/benchcontent.h"
@@ -18,9 +18,9 @@
 #include "sandbox/content/maps/files.h"
 #include <algorithm>
 
-// The same people as dots: a thirty-second of a frame.
+// The same crowd as dots on the compass, in at most 1/32 of a frame.
 static void MeasureCompass() {
-    constexpr f64 WANTED_SECONDS = 0.0005;
+    constexpr f64 TARGET_SECONDS = 0.0005;
     const CompassView view = {.disc = {0, 0, 200, 200}};
     CompassAgents agents;
     f64 spent = 0;
@@ -30,14 +30,14 @@ static void MeasureCompass() {
         agents.Update(view, {0, 1}, false, 0.016f);
         spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
     }
-    BenchReport("compass_people_frames_per_s", frames / spent, 1 / WANTED_SECONDS, 1);
+    BenchReport("compass_people_frames_per_s", frames / spent, 1 / TARGET_SECONDS, 1);
 }
 
-// 300 people who walk to and fro in the town, most of them in sight: a quarter of a frame.
+// 300 characters walk to and fro in the town, most of them visible, in at most a quarter of a frame.
 static void MeasureViews() {
-    constexpr u32 PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
+    constexpr u32 CHARACTERS = 300, MIN_VISIBLE = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
     constexpr f32 SECONDS = FRAME_MS / 1000.0f;
-    constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
+    constexpr f64 TARGET_SECONDS = 0.25 * 0.016;
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
@@ -54,7 +54,7 @@ static void MeasureViews() {
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, {}, {0, 0, -1});
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 48000, 4.0f / 3, GR_PERSPECTIVE_VERTICAL);
     AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
-    for (u32 id = 1; id <= PEOPLE; ++id) {
+    for (u32 id = 1; id <= CHARACTERS; ++id) {
         AgentApply(AgentAddMsg{
             .agent = id,
             .def = AGENT_DEF_CHAR,
@@ -75,7 +75,7 @@ static void MeasureViews() {
     for (; frames < 2 * WALK_FRAMES || spent < BenchMaxSeconds(); ++frames) {
         if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvanceMsg{.time = TICK_FRAMES * FRAME_MS});
         if (frames % WALK_FRAMES == 0)
-            for (u32 id = 1; id <= PEOPLE; ++id) {
+            for (u32 id = 1; id <= CHARACTERS; ++id) {
                 const MapPos at = AgentGetServerPosition(id);
                 const f32 way = frames / WALK_FRAMES % 2 ? -300 : 300;
                 AgentApply(AgentMoveToPointMsg{.agent = id, .position = {at.x, at.y + way}});
@@ -89,8 +89,8 @@ static void MeasureViews() {
         AvAnimate(SECONDS, &renderables, &first, &count);
         spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
     }
-    BenchReport("people_seen_frames_per_s", renderables.Count() < SEEN ? 0 : frames / spent,
-                1 / WANTED_SECONDS, 1);
+    BenchReport("people_seen_frames_per_s", renderables.Count() < MIN_VISIBLE ? 0 : frames / spent,
+                1 / TARGET_SECONDS, 1);
     MeasureCompass();
     AvShutdown();
     MapDestroy();
@@ -100,7 +100,7 @@ static void MeasureViews() {
 
 BENCH(AgentViews) {
     const BenchContent content;
-    PropContextSet(nullptr);  // events have one of their own
+    PropContextSet(nullptr);  // the event context has its own
     EventContextCreateInteractive(
         [](const EventHdr *, const void *) {
             MeasureViews();

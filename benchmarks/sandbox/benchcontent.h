@@ -1,4 +1,4 @@
-// benchcontent.h - the sandbox's archive, as the client reads it, while this lives.
+// benchcontent.h - opens the sandbox's data archive as the default archive.
 #pragma once
 #include "base/archive/file.h"
 #include "base/rtl/prop.h"
@@ -13,7 +13,8 @@ public:
         for (const char c :
              (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sandbox.dat").string())
             path += c == '/' ? u'\\' : static_cast<char16_t>(c);
-        m_archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);  // maps are prepared
+        m_archive = FileOpenArchive(
+            path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);  // write access: bloated maps are saved
         FileSetDefaultArchive(m_archive);
         PropContextSet(m_context);
     }

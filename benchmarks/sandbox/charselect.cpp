@@ -1,4 +1,4 @@
-// Eight characters on the select screen, each alive on his card: what a picture costs before the device draws it.
+// The animated portraits of eight characters on the selection screen, without drawing.
 #include "bench.h"
 #include "benchmarks/engine/benchframes.h"
 #include "benchmarks/sandbox/benchcontent.h"
@@ -10,7 +10,7 @@
 
 BENCH(CharSelect) {
     constexpr u32 CHARACTERS = 8, PICTURES = 300;
-    constexpr f64 WANTED_SECONDS = 0.016 * 0.15;  // a share of a frame
+    constexpr f64 TARGET_SECONDS = 0.016 * 0.15;  // 15 % of a frame
     constexpr f32 STEP = 1.0f / 60;
     const BenchContent content;
     BenchFramesStart();
@@ -25,7 +25,7 @@ BENCH(CharSelect) {
             figures[i]->EquipStarterItems(1, i);
             portraits[i].Make({256, 256});
         }
-        for (u32 picture = 0; picture < PICTURES; ++picture) {
+        for (u32 image = 0; image < PICTURES; ++image) {
             const u64 start = HostCounter();
             CpsUpdate(STEP);
             ModelTick(STEP);
@@ -39,5 +39,5 @@ BENCH(CharSelect) {
         }
     }
     CpsShutdown();
-    BenchReport("select_pictures_per_s", PICTURES / seconds, 1 / WANTED_SECONDS, 1);
+    BenchReport("select_pictures_per_s", PICTURES / seconds, 1 / TARGET_SECONDS, 1);
 }

@@ -1,4 +1,4 @@
-// Downloads beside what one would write for a single time: a loop that receives, hashes and writes.
+// The file client's downloads. Reference: a simple loop that receives, hashes and writes.
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
 #include "bench.h"
@@ -47,7 +47,7 @@ static std::u16string ToProgramPath(const std::string & path) {
     return inside;
 }
 
-class Archive {  // in that folder, with the keys of these servers beside it
+class Archive {  // a new archive in a folder, with the servers' keys
 public:
     Archive(const Peer & peer, const std::string & folder) {
         std::ofstream(folder + "/Qv.ini") << peer.GetConfig();
@@ -67,8 +67,8 @@ private:
     HArchive m_archive;
 };
 
-// All files with client and archive as the game has them, until the disk has them.
-static f64 ByTheClient(Peer & peer, const std::string & folder) {
+// Downloads all files as the game does, until they are on the disk.
+static f64 DownloadWithClient(Peer & peer, const std::string & folder) {
     const Archive archive(peer, folder);
     FileClientParam param = {.addr = peer.GetAddress(), .downloadsAll = true};
     NetConfigGetReleaseKey(&param.releaseKey);
@@ -118,7 +118,7 @@ static f64 ByALoop(const std::string & folder, const std::vector<std::vector<u8>
 }
 
 BENCH(Download) {
-    std::string folder = "/var/tmp/bench-download-XXXXXX";  // a disk, where /tmp may be memory
+    std::string folder = "/var/tmp/bench-download-XXXXXX";  // on a disk: /tmp may be in memory
     if (!mkdtemp(folder.data())) std::abort();
     {
         std::vector<std::vector<u8>> files;
@@ -127,46 +127,46 @@ BENCH(Download) {
         peer.Run([&] {
             for (u32 i = 0; i < FILES; ++i) peer.Files().Put(FIRST_ID + i, files[i]);
         });
-        const f64 client = ByTheClient(peer, folder), loop = ByALoop(folder, files);
+        const f64 client = DownloadWithClient(peer, folder), loop = ByALoop(folder, files);
         constexpr f64 MB = f64{FILES} * FILE_BYTES / 1e6;
         BenchReport("download_mb_per_s", MB / client, MB / loop, 0.5);
     }
     std::filesystem::remove_all(folder);
 }
 
-// What the event thread does for a download in each frame, while all of a large game comes: 6 % of the frame at most.
+// The event thread's time per frame during a large download, at most 6 % of the frame.
 BENCH(DownloadFrames) {
     constexpr u32 ALL = 100000, SMALL = 200, FRAMES = 300, FRAME_MS = 16;
-    constexpr f64 WANTED_SECONDS = 0.06 * 0.001 * FRAME_MS;
+    constexpr f64 TARGET_SECONDS = 0.06 * 0.001 * FRAME_MS;
     std::string folder = "/var/tmp/bench-frames-XXXXXX";
     if (!mkdtemp(folder.data())) std::abort();
     {
         Peer peer({});
-        std::vector<u32> wanted;
+        std::vector<u32> requested;
         std::vector<u8> data(SMALL);
         peer.Run([&] {
             for (u32 id = FIRST_ID; id < FIRST_ID + ALL; ++id) {
                 std::memcpy(data.data(), &id, sizeof(id));
                 peer.Files().Put(id, data, id == FIRST_ID ? FILE_SET_START : FILE_SET_BASE);
-                wanted.push_back(id);
+                requested.push_back(id);
             }
         });
         const Archive archive(peer, folder);
         GcSetAuthServer((u"127.0.0.1:" + Number(peer.GetPort())).c_str());
         if (!DnStart(false, false, false, false)) std::abort();
         DnRequestBaseFiles();
-        DnRequestManifest(ALL, wanted.data(), [](void *, bool) {}, nullptr);
+        DnRequestManifest(ALL, requested.data(), [](void *, bool) {}, nullptr);
         f64 all = 0;
         u32 frames = 0;
         do {
             DnProgress progress = {};
             all += Seconds([&] {
                 DnUpdate();
-                DnGetProgress(&progress);  // the window that shows it
+                DnGetProgress(&progress);  // as the progress display does
             });
             HostSleep(FRAME_MS);
         } while (++frames < FRAMES && DnIsBusy());
-        BenchReport("download_frames_per_s", frames / all, 1 / WANTED_SECONDS, 1);
+        BenchReport("download_frames_per_s", frames / all, 1 / TARGET_SECONDS, 1);
         DnShutdown();
     }
     std::filesystem::remove_all(folder);

@@ -1,4 +1,4 @@
-// The frontier on the world's map is traced anew when a town changes hands: within one frame, so that nothing stalls.
+// The world map's frontier is calculated again when a town changes its owner, in at most one frame.
 #include "bench.h"
 #include "qv/ui/game/map/mapfrontier.h"
 #include <chrono>

@@ -1,4 +1,4 @@
-// The sandbox's game must leave the processor to the client.
+// The sandbox's game server, which shares the CPU with the client.
 #include "bench.h"
 #include "engine/agent/agent.h"
 #include "net/msg/msgcodec.h"
@@ -8,16 +8,16 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include <chrono>
 
-// 200 people, all of them on their way, and one client who hears of each.
+// 200 walking characters, and one client that receives all their movements.
 BENCH(GameTick) {
     constexpr u32 WALKERS = 200, TICKS = 2000, TICK_MS = 50;
-    constexpr f64 WANTED_SECONDS = 0.002;
+    constexpr f64 TARGET_SECONDS = 0.002;
     PeerGame game;
     GameCharacter character;
     GamePlayer player;
-    usize heard = 0;
+    usize receivedBytes = 0;
     player.character = &character;
-    player.output = [&](const std::vector<u8> & data) { heard += data.size(); };
+    player.output = [&](const std::vector<u8> & data) { receivedBytes += data.size(); };
     game.Enter(&player, {.map = 5});
     game.Show(&player);
     GameAddCrowd(*player.instance, WALKERS);
@@ -30,17 +30,16 @@ BENCH(GameTick) {
         game.Tick(TICK_MS);
     }
     const std::chrono::duration<f64> seconds = std::chrono::steady_clock::now() - start;
-    DoNotOptimize(heard);
-    BenchReport("game_ticks_of_200_per_s", TICKS / seconds.count(), 1 / WANTED_SECONDS, 1);
+    DoNotOptimize(receivedBytes);
+    BenchReport("game_ticks_of_200_per_s", TICKS / seconds.count(), 1 / TARGET_SECONDS, 1);
     game.Leave(&player);
 }
 
-// What a client is told of 200 characters and 500 items when he enters, through its decoder and its state: a quarter of a
-// frame.
+// A client decodes and stores all messages about 200 characters and 500 items when it enters a map, in at most a quarter of a frame.
 BENCH(CharEntry) {
     constexpr u32 PEOPLE = 200, ITEMS = 500, ROUNDS = 20;
-    constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
-    std::vector<std::vector<u8>> told;
+    constexpr f64 TARGET_SECONDS = 0.25 * 0.016;
+    std::vector<std::vector<u8>> messages;
     {
         PeerGame game;
         GameCharacter character;
@@ -49,12 +48,12 @@ BENCH(CharEntry) {
         player.output = [&](const std::vector<u8> & data) {
             const u32 number = data[0] | data[1] << 8;
             for (const Topic topic : {TOPIC_CHCLI, TOPIC_ITCLI, TOPIC_ITCLIINV})
-                if (number - TopicMsgId(topic, 0) < 64) return told.push_back(data);
-            if (number < 0x40) told.push_back(data);
+                if (number - TopicMsgId(topic, 0) < 64) return messages.push_back(data);
+            if (number < 0x40) messages.push_back(data);
         };
         game.Enter(&player, {.map = 5});
         GameAddCrowd(*player.instance, PEOPLE);
-        GameInventory & has = GameGetInventory(player);  // as if he had all of them already
+        GameInventory & has = GameGetInventory(player);  // fills the character's bags
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot) has.AddBag(slot, 25, 0);
         for (u32 item = 0; item < ITEMS; ++item)
             has.things.push_back({.id = GameNewItemId(),
@@ -69,15 +68,16 @@ BENCH(CharEntry) {
     CharCliStart();
     AgentSetWorldBounds({-6000, -6000, 6000, 6000});
     MsgDecoder decoder;
-    f64 least = 1e9;
+    f64 bestSeconds = 1e9;
     for (u32 round = 0; round < ROUNDS; ++round) {
         const auto start = std::chrono::steady_clock::now();
-        for (const auto & data : told)
+        for (const auto & data : messages)
             decoder.Receive(*MsgChannelFind(MSG_PROTOCOL_GAME, 0), static_cast<u32>(data.size()), data.data(),
                             0);
-        least = std::min(least, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+        bestSeconds = std::min(bestSeconds,
+                               std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
         AgentRemoveAll();
         TopicsClear();
     }
-    BenchReport("entries_of_200_characters_500_items_per_s", 1 / least, 1 / WANTED_SECONDS, 1);
+    BenchReport("entries_of_200_characters_500_items_per_s", 1 / bestSeconds, 1 / TARGET_SECONDS, 1);
 }

@@ -1,4 +1,4 @@
-// The wild area with all that stands and grows there: what a frame of it costs, and how fast one sees what is in the way.
+// Frames of the explorable map with all props and plants, and line-of-sight queries.
 #include "base/rtl/owner.h"
 #include "base/services/riff.h"
 #include "bench.h"
@@ -34,7 +34,7 @@ private:
 };
 }  // namespace
 
-BENCH(WildFrames) {  // somebody runs along the road; nothing is drawn
+BENCH(WildFrames) {  // the camera follows the road; nothing is drawn
     constexpr f64 FRAME = 0.016;
     constexpr u32 FRAMES = 3000;
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
@@ -61,8 +61,8 @@ BENCH(WildFrames) {  // somebody runs along the road; nothing is drawn
     BenchReport("wilds_frames_of_frame/8", FRAMES / seconds, 8 / FRAME, 1);
 }
 
-// The same things in one heap, as without a tree.
-static TArray<u8> WithoutTree(MsReader sight) {
+// The same props in a flat list, as reference for the tree.
+static TArray<u8> MakeFlatList(MsReader sight) {
     TArray<u8> flat;
     MsReader nodes, placements, models;
     MsWrite(&flat, sight.Get<u32>());
@@ -71,23 +71,23 @@ static TArray<u8> WithoutTree(MsReader sight) {
     MsChunkRead(&sight, SIGHT_CHUNK_PLACEMENTS, &placements);
     MsChunkRead(&sight, SIGHT_CHUNK_MODELS, &models);
     const u32 count = placements.Left() / sizeof(SightPlacement),
-              place = MsChunkWriteBegin(&flat, SIGHT_CHUNK_NODES);
+              position = MsChunkWriteBegin(&flat, SIGHT_CHUNK_NODES);
     MsWrite(&flat, SightNodeHeader{{0, 0}, 0, count});
     for (u32 i = 0; i < count; ++i) MsWrite(&flat, i);
-    MsChunkWriteEnd(&flat, place);
+    MsChunkWriteEnd(&flat, position);
     MsChunkWrite(&flat, SIGHT_CHUNK_PLACEMENTS, placements.Data(), placements.Left());
     MsChunkWrite(&flat, SIGHT_CHUNK_MODELS, models.Data(), models.Left());
     MsChunkWrite(&flat, MS_TAG_END, nullptr, 0);
     return flat;
 }
 
-BENCH(LineOfSight) {  // from the camera to whom it follows, and from archers to their targets
+BENCH(LineOfSight) {  // used for the camera and for projectiles
     const Wilds wilds;
     const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_NO_COPY, wilds.bloated.Count(), wilds.bloated.Data()));
     u32 bytes;
     const void * data =
         RiffLockChunk(file, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, MAP_CHUNK_SIGHT), &bytes);
-    const TArray<u8> flat = WithoutTree({data, bytes});
+    const TArray<u8> flat = MakeFlatList({data, bytes});
     StSight * tree = SightLoad({data, bytes});
     StSight * heap = SightLoad({flat.Data(), flat.Count()});
     const auto ask = [](const StSight * sight) {

@@ -1,4 +1,4 @@
-// A fight as the skill bars see it: the player's own and those of seven heroes, on which everything moves.
+// The skill bars of the player and seven heroes during a fight, with all their animations.
 #include "bench.h"
 #include "benchcontent.h"
 #include "benchmarks/engine/benchframes.h"
@@ -11,7 +11,7 @@
 BENCH(SkillBars) {
     constexpr u32 BARS = 8, SLOTS = 8, FRAMES = 400;
     constexpr f32 STEP = 0.016f, SIDE = 56;
-    constexpr f64 WANTED = 1e-3;  // a sixteenth of a picture's time
+    constexpr f64 TARGET = 1e-3;  // 1/16 of a frame
     BenchContent content;
     BenchFramesStart();
     for (u32 i = 0; i < BARS * SLOTS; ++i) {
@@ -35,5 +35,5 @@ BENCH(SkillBars) {
         FrameRecycleIds();
     }
     std::ranges::sort(times);
-    BenchReport("skill_bar_pictures_per_second", 1 / times[FRAMES * 95 / 100], 1 / WANTED, 1);
+    BenchReport("skill_bar_pictures_per_second", 1 / times[FRAMES * 95 / 100], 1 / TARGET, 1);
 }
