@@ -165,7 +165,7 @@ static void RepeatEdges(Picture * picture, Coord2u at, Coord2u dims) {
 
 Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
     const Coord2u cell = art.CellDims();
-    const u32 unseen = art.cut == SkinCut::OWN ? 0 : 1;
+    const u32 unseen = art.cut == SkinCut::CUSTOM ? 0 : 1;
     Canvas canvas(art.dims.x, art.dims.y);
     for (u32 i = 0; i < art.cells; ++i) {
         const CanvasCell clip(&canvas, i, cell.x, cell.y);

@@ -324,7 +324,7 @@ static void DoDisguise(GamePlayer & player, const std::string & profession) {
     const u32 kind = static_cast<u32>(std::atoi(profession.c_str()));
     if (!player.agent || kind >= CHAR_PROFESSIONS) return;
     CharDisguiseMsg tell = {.agent = player.agent,
-                            .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
+                            .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
     for (const u32 piece : ARMOUR) {
         tell.items.items[tell.items.count++] = piece;
         tell.dyes.items[tell.dyes.count++] = PEWTER;

@@ -145,7 +145,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
             BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
         return Sum(instance, target);
     }
-    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.controller;
+    const bool isUpkeep = row.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
     const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
     effects.buffs.push_back(buff);
     instance.Broadcast(Describe(instance, buff));

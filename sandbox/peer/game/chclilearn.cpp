@@ -103,7 +103,7 @@ void GameSendSkills(GamePlayer & player) {
     const std::vector<u32> skills = GameGetLearnedSkills(player);
     for (usize done = 0;;) {
         LearnedSkillsMsg tell = {.isFirst = !done};
-        while (done < skills.size() && tell.skills.count < LearnedSkillsMsg::MOST)
+        while (done < skills.size() && tell.skills.count < LearnedSkillsMsg::MAX_SKILLS)
             tell.skills.items[tell.skills.count++] = skills[done++];
         tell.isLast = done == skills.size();
         player.Send(tell);

@@ -35,7 +35,7 @@ static Coord2u BlocksOf(const GamePlayer & player) {
 static void TellWords(GamePlayer & player, u32 first, u32 count) {
     const Walked & walked = player.states.Get<Walked>();
     for (const u32 end = first + count; first < end; first += MAP_EXPLORED_WORDS) {
-        MapExploredMsg tell = {.first = first};
+        MapExploredMsg tell = {.firstWord = first};
         tell.words.count = std::min(end - first, MAP_EXPLORED_WORDS);
         std::copy_n(walked.words.begin() + first, tell.words.count, tell.words.items);
         player.Send(tell);

@@ -25,12 +25,13 @@ static MapPos Believe(GamePlayer & player, const GameAgent & agent, const MapPos
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
-    const f32 speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
+    const f32 speed = ask.moveCode >= 7 ? SIDEWAYS : ask.moveCode >= 4 ? BACKWARD : 1;
     MapPos from = {ask.position.x, ask.position.y, ask.plane};
     GameAgent * const agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y});
     if (agent) from = Believe(player, *agent, from);
     if (agent)
-        GameWalkBy(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
+        GameWalkBy(*player.instance, *agent, from, ask.direction, speed,
+                   ask.moveCode - 1 < 8 ? ask.moveCode : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {

@@ -66,7 +66,7 @@ static void OnView(GamePlayer & player) {
     for (u32 set = 0; set < PROGRESS_SETS; ++set) Tell(player, set);
     const bool isThere =
         player.instance->place.map == GAME_BREAKWATER_OUTPOST;  // elsewhere it changes nothing
-    player.Send(ProgressModesMsg{.hasHard = isThere && GameMayGoHard(player)});
+    player.Send(ProgressModesMsg{.hasHardMode = isThere && GameMayGoHard(player)});
 }
 
 static void DoPlace(GamePlayer & player, const std::string & arguments) {

@@ -164,7 +164,7 @@ static void TellQuest(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
     QuestMsg tell = {.quest = QUEST_FIRST + row,
                      .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
-                     .place = PlaceOf(player, row)};
+                     .position = PlaceOf(player, row)};
     GameCopyText(tell.category, Words(quest.category));
     GameCopyText(tell.name, Words(quest.name));
     player.Send(tell);
@@ -222,7 +222,7 @@ static void Begin(GamePlayer & player, u32 row) {
     Of(player).active = row;
     TellQuest(player, row);
     const QuestPosition place = PlaceOf(player, row);
-    player.Send(QuestActiveMsg{.quest = QUEST_FIRST + row, .place = place});
+    player.Send(QuestActiveMsg{.quest = QUEST_FIRST + row, .position = place});
     if (std::isfinite(place.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     Save(player);
     TellMarkers(player);
@@ -236,7 +236,7 @@ static void Advance(GamePlayer & player, u32 row) {
         GameSendSystemText(player, quest.beasts + (": " + std::to_string(progress)) + " of " +
                                        std::to_string(quest.count));
     if (IsDone(Of(player), row)) {
-        player.Send(QuestDoneMsg{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
+        player.Send(QuestDoneMsg{.quest = QUEST_FIRST + row, .position = PlaceOf(player, row)});
         GameSendSystemText(player, Utf8(quest.name) + " is complete. Return to " + Utf8(quest.giver) + ".");
     }
     TellDetail(player, row);
@@ -252,8 +252,8 @@ static void End(GamePlayer & player, u32 row) {
     if (running.active == row)
         running.active = running.progress.empty() ? QUEST_COUNT : running.progress.begin()->first;
     if (running.active < QUEST_COUNT)
-        player.Send(
-            QuestActiveMsg{.quest = QUEST_FIRST + running.active, .place = PlaceOf(player, running.active)});
+        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + running.active,
+                                   .position = PlaceOf(player, running.active)});
     Save(player);
     TellMarkers(player);
 }
@@ -334,7 +334,7 @@ static void OnView(GamePlayer & player) {
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + active, .place = PlaceOf(player, active)});
+        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + active, .position = PlaceOf(player, active)});
     Save(player);
 }
 

@@ -19,7 +19,7 @@ void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
 void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience) {
     constexpr u32 BOTH_AIMS = 3;
     RewardMsg tell = {.kind = REWARD_MISSION,
-                      .gained = BOTH_AIMS,
+                      .newGoals = BOTH_AIMS,
                       .notes = {},
                       .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
     GameCopyText(tell.notes, Words(why.c_str()));
@@ -39,7 +39,7 @@ static void DoReward(GamePlayer & player, const std::string & kind) {
         tell.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};
     } else if (kind == "mission") {
         tell.kind = REWARD_MISSION;
-        tell.gained = BOTH_AIMS;
+        tell.newGoals = BOTH_AIMS;
     } else if (kind == "progress") {
         tell.kind = REWARD_PROGRESS;
     }

@@ -48,7 +48,7 @@ static const GameAgent * Find(GamePlayer & player, const char16_t * calling) {
 
 constexpr char16_t TRAINER[] = u"Trainer";
 static void TalkToTrainer(GamePlayer & player) {
-    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
+    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lotSize = 1};
     const std::vector<u32> skills = GameGetLearnableSkills(player);
     const GameAgent * const trainer = Find(player, TRAINER);
     if (skills.empty() && trainer)
@@ -107,7 +107,7 @@ static void TellSkills(GamePlayer & player, u32 profession) {
 }
 static void TalkToUnlocker(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
-        GameVendorOffer(player, {.service = service, .lot = 1});
+        GameVendorOffer(player, {.service = service, .lotSize = 1});
     TellSkills(player, GameGetProfessions(player).primary);
     TellHeroes(player);
     TellItems(player, 0);
@@ -121,11 +121,12 @@ static u32 HiredBy(GamePlayer & player) {
 }
 static void TalkToClerk(GamePlayer & player) {
     if (!GameGuildIsMember(player))
-        return GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
-    GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
+        return GameVendorOffer(player,
+                               {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lotSize = 1});
+    GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lotSize = 1});
     if (!GameGuildHired(player)) return;  // there is no hall yet that they could work in
     GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
-                             .lot = 1,
+                             .lotSize = 1,
                              .offeredGuildServices = GAME_HIRED,
                              .ownedGuildServices = HiredBy(player)});
 }
@@ -135,7 +136,8 @@ constexpr char16_t ENVOY[] = u"Salt Court";
 static void TalkToEnvoy(GamePlayer & player) {
     const GameAgent * const envoy = Find(player, ENVOY);
     if (!envoy || !GameGuildCanChooseFaction(player))
-        return GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = SALT_COURT});
+        return GameVendorOffer(player,
+                               {.service = SERVICE_GUILD_FACTION, .lotSize = 1, .faction = SALT_COURT});
     GameSay(player, *envoy,
             "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
             {{DIALOG_ASK, "We want to support the Salt Court.",
@@ -146,7 +148,7 @@ static void TalkToEnvoy(GamePlayer & player) {
              {DIALOG_BYE, "Not yet."}});
 }
 static void TalkToRegistrar(GamePlayer & player) {
-    GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
+    GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
     GameVendorTrade(player, TRADER_SCROLLS, 1,
                     {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
 }

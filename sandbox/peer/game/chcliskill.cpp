@@ -75,8 +75,9 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
             bar->SetSlot(HALF * isHelp + counts[isHelp]++, skill, 0);
         }
     // What only works after another one stands behind it: a newcomer begins with the first.
-    std::stable_partition(bar->slots, bar->slots + HALF,
-                          [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
+    std::stable_partition(bar->slots, bar->slots + HALF, [](const GameSkillBar::Slot & slot) {
+        return !ConstSkillGet(slot.skill).requiredConditions;
+    });
     return bar;
 }
 

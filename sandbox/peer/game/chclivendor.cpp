@@ -347,9 +347,9 @@ void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initial
         goods.items.items[goods.items.count++] = GameVendorGood(player, thing, SERVICE_TRADE_BUY);
         goods.prices.items[goods.prices.count++] = QuoteOf(player, thing.def, true);
     }
-    GameVendorOffer(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lot = lot});
+    GameVendorOffer(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lotSize = lot});
     player.Send(goods);
-    GameVendorOffer(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lot = lot});
+    GameVendorOffer(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lotSize = lot});
 }
 
 static void Trade(GamePlayer & player, const Deal & deal) {
@@ -388,7 +388,7 @@ static void OnTransactWhole(GamePlayer & player, const ServiceTransactStacks & a
 
 static ServiceOfferMsg Goods(GamePlayer & player, CharService service,
                              std::initializer_list<GameItem> things) {
-    ServiceOfferMsg offer = {.service = service, .factor = Of(player).factor, .lot = 1};
+    ServiceOfferMsg offer = {.service = service, .priceFactor = Of(player).factor, .lotSize = 1};
     for (const GameItem & thing : things)
         offer.items.items[offer.items.count++] = GameVendorGood(player, thing, service);
     return offer;
@@ -404,7 +404,7 @@ static void TalkToMerchant(GamePlayer & player) {
                                    {.def = GAME_ITEM_BOW},
                                    {.def = GAME_ITEM_SHIELD},
                                    {.def = GAME_ITEM_HOOD}}));
-    GameVendorOffer(player, {.service = SERVICE_SELL, .lot = 1});
+    GameVendorOffer(player, {.service = SERVICE_SELL, .lotSize = 1});
 }
 
 static void TalkToSmith(GamePlayer & player) {
@@ -418,7 +418,7 @@ static void TalkToSmith(GamePlayer & player) {
                                    {.def = GAME_ITEM_PLATE_BOOTS},
                                    {.def = GAME_ITEM_STEEL_SWORD},
                                    {.def = GAME_ITEM_NINE_LANTERNS}}));
-    GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lot = 1});
+    GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lotSize = 1});
     GameVendorTrade(player, TRADER_RARE_MATERIALS, 1, {{.def = GAME_ITEM_AMBER}});
 }
 
@@ -430,7 +430,7 @@ static void TalkToCollector(GamePlayer & player) {
                                    {.def = GAME_ITEM_SCYTHE},
                                    {.def = GAME_ITEM_SPEAR},
                                    {.def = GAME_ITEM_WAND}});
-    offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 6});
+    offer.trophyItem = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 6});
     GameCopyText(
         offer.text,
         TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "

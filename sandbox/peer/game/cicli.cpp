@@ -22,38 +22,38 @@ void GamePlayCinematic(GameInstance & here, const GameAgent & hero, const GameCi
         const Coord2f eye = {at.x + from.x, at.y + from.y};
         const f32 z = std::min(GameGetGroundZ(here, eye), GameGetGroundZ(here, at)) + from.z;
         here.Broadcast(
-            SceneCameraMsg{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
+            CinematicCameraMsg{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isSmooth = isGlide});
     };
     look(0, {-30, -760, -330}, false);  // along the street
     look(5, {-110, -210, -90}, true);
     look(5.1f, {140, 160, -80}, false);
     look(11, {500, 600, -500}, true);
     const auto tell = [&](f32 time, const char16_t * words) {
-        SceneTextMsg text = {.time = time, .ms = 4500};
+        CinematicTextMsg text = {.time = time, .ms = 4500};
         GameCopyText(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
         here.Broadcast(text);
     };
     tell(1, scene.lines[0]);
     tell(6, scene.lines[1]);
-    SceneTitleMsg title = {.time = 2, .ms = 5000};
+    CinematicTitleMsg title = {.time = 2, .ms = 5000};
     GameCopyText(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GameCopyText(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     here.Broadcast(title);
-    const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
-        here.Broadcast(
-            SceneActMsg{.time = time, .act = what, .agent = hero.id, .value = value, .seconds = seconds});
+    const auto act = [&](f32 time, CinematicAction what, u32 value, f32 seconds) {
+        here.Broadcast(CinematicActionMsg{
+            .time = time, .action = what, .agent = hero.id, .value = value, .seconds = seconds});
     };
-    act(0, SCENE_ACT_BARS, 1, 0);
-    act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
-    act(0, SCENE_ACT_APPEAR, 0, 0);  // he steps out of the mist
-    act(0, SCENE_ACT_APPEAR, 100, 3);
-    act(1, SCENE_ACT_VOICE, SOUND_LINES, 0);
-    act(3, SCENE_ACT_LAYER, AV_SEQ_EMOTE_WAVE, 0);
-    act(6, SCENE_ACT_VOICE, SOUND_LINES + 1, 0);
-    act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
-    act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
-    act(END, SCENE_ACT_END, 0, 0);
-    here.Broadcast(SceneBeginMsg{});
+    act(0, CINEMATIC_BARS, 1, 0);
+    act(0, CINEMATIC_FADE_IN, 0, 1.5f);
+    act(0, CINEMATIC_SET_VISIBILITY, 0, 0);  // he steps out of the mist
+    act(0, CINEMATIC_SET_VISIBILITY, 100, 3);
+    act(1, CINEMATIC_VOICE, SOUND_LINES, 0);
+    act(3, CINEMATIC_LAYER, AV_SEQ_EMOTE_WAVE, 0);
+    act(6, CINEMATIC_VOICE, SOUND_LINES + 1, 0);
+    act(6, CINEMATIC_ANIMATION, AV_SEQ_EMOTE_CHEER, 0);
+    act(END - 1, CINEMATIC_FADE_OUT, BLACK, 0.8f);
+    act(END, CINEMATIC_END, 0, 0);
+    here.Broadcast(CinematicBeginMsg{});
     SceneVotes & votes = here.states.Get<SceneVotes>();
     votes = {{}, {}, true, votes.serial + 1};
     for (GamePlayer * player : here.players) {
@@ -79,13 +79,13 @@ static void DoScene(GamePlayer & player, const std::string &) {
 
 static void Count(GameInstance & here, SceneVotes & votes) {
     if (!votes.isRunning || votes.skippers.empty()) return;
-    here.Broadcast(SceneSkipVotesMsg{.count = static_cast<u32>(votes.skippers.size()),
-                                     .total = static_cast<u32>(votes.audience.size())});
+    here.Broadcast(CinematicSkipVotesMsg{.count = static_cast<u32>(votes.skippers.size()),
+                                         .total = static_cast<u32>(votes.audience.size())});
     if (votes.skippers.size() < votes.audience.size()) return;
     votes.isRunning = false;
-    here.Broadcast(SceneStopMsg{});
+    here.Broadcast(CinematicStopMsg{});
 }
-static void OnSkip(GamePlayer & player, const SceneSkip &) {
+static void OnSkip(GamePlayer & player, const CinematicSkip &) {
     SceneVotes & votes = player.instance->states.Get<SceneVotes>();
     if (!std::ranges::count(votes.audience, &player) || std::ranges::count(votes.skippers, &player)) return;
     votes.skippers.push_back(&player);

@@ -87,7 +87,8 @@ static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent,
         target && target->type == GAME_AGENT_CHARACTER && (target == &agent || target->team == agent.team);
     switch (skillData.target) {
     case SKILL_TARGET_FOE:
-        return target && GameIsFoe(agent, *target) && MeetsTargetConditions(*target, skillData.combo);
+        return target && GameIsFoe(agent, *target) &&
+               MeetsTargetConditions(*target, skillData.requiredConditions);
     case SKILL_TARGET_ALLY: return isAlly && !target->IsDead();
     case SKILL_TARGET_OTHER_ALLY: return isAlly && target != &agent && !target->IsDead();
     case SKILL_TARGET_DEAD_ALLY: return isAlly && target->IsDead();
@@ -370,7 +371,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
 
 // The AI uses skills that cost health or energy upkeep only on command.
 static bool IsUsedOnlyOnCommand(const ConstSkill & skillData) {
-    return skillData.sacrifice || skillData.numbers[2].low == SKILL_IS_UPKEEP;
+    return skillData.sacrifice || skillData.valueRanges[2].low == SKILL_IS_UPKEEP;
 }
 
 // Uses the best skill, those with a target in range first. An agent still walking to a target when the interval has
@@ -410,8 +411,9 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
         }
         std::ranges::stable_sort(
             candidates, {}, [&](const Candidate & candidate) {  // combo skills before others
-                return std::pair{candidate.isOutOfRange,
-                                 !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).combo};
+                return std::pair{
+                    candidate.isOutOfRange,
+                    !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).requiredConditions};
             });
         bool lacksEnergy = false;
         for (const Candidate & candidate : candidates) {

@@ -139,9 +139,9 @@ const SkillBehaviour & GetSkillBehaviour(u32 skill) {
 
 u32 GetSkillValue(const ConstSkill & skillData, u32 valueIndex, u32 rank) {
     constexpr u32 CONSTANTS[] = {1, 6};
-    return valueIndex < INDEX_OF_CONSTANT_1
-               ? SkillScaleValue(rank, skillData.numbers[valueIndex].low, skillData.numbers[valueIndex].high)
-               : CONSTANTS[valueIndex - INDEX_OF_CONSTANT_1];
+    return valueIndex < INDEX_OF_CONSTANT_1 ? SkillScaleValue(rank, skillData.valueRanges[valueIndex].low,
+                                                              skillData.valueRanges[valueIndex].high)
+                                            : CONSTANTS[valueIndex - INDEX_OF_CONSTANT_1];
 }
 
 }  // namespace

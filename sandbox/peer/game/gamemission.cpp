@@ -78,12 +78,12 @@ u32 CountBeasts(GameInstance & instance) {  // whom a shut gate keeps out is dri
 
 bool IsHard(const GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
-    return party && party->state & PARTY_HAS_MODE;
+    return party && party->state & PARTY_IS_HARD_MODE;
 }
 
 // Along the dam and through the gate, which is open. On the harder way they are as strong as who leads.
 void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
-    const u32 more = party.state & PARTY_HAS_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
+    const u32 more = party.state & PARTY_IS_HARD_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
     constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {

@@ -22,7 +22,7 @@ struct GamePartyGroup {
     GameInstanceKey place;        // where they are, or are going
     u32 gate = 0;                 // GamePlayer::gate of who comes after them
     u32 call = 0;                 // the number of their journey there; 0: they have come together there
-    u32 mode = 0;                 // PARTY_HAS_MODE, if they have chosen it
+    u32 mode = 0;                 // PARTY_IS_HARD_MODE, if they have chosen it
     std::vector<Member> members;  // who stands before others leads them
 };
 struct GameParty {

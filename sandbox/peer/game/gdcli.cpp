@@ -67,12 +67,12 @@ static std::array<MapPropMsg, 3> GateActs(bool isShut, u32 playFlags) {
     };
     constexpr u32 GATEWAY = 0;  // the layer
     const u32 sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    const auto act = [](MapAct what, u32 value, u32 more) {
-        return MapPropMsg{.prop = TOWN_GATE, .act = what, .value = value, .more = more};
+    const auto act = [](MapPropAction what, u32 value, u32 more) {
+        return MapPropMsg{.prop = TOWN_GATE, .action = what, .value = value, .extra = more};
     };
-    return {act(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
-            act(MAP_ACT_PLANE, GATEWAY, !isShut),
-            act(MAP_ACT_LINE_OF_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
+    return {act(MAP_PROP_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
+            act(MAP_PROP_PLANE, GATEWAY, !isShut),
+            act(MAP_PROP_LINE_OF_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
 static void SetGate(GameInstance & instance, bool isShut) {
@@ -110,8 +110,8 @@ static void OnView(GamePlayer & player) {
     }
 }
 
-static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0) {
-    instance.Broadcast(GadgetActMsg{.agent = agent, .act = act, .value = value});
+static void Act(GameInstance & instance, u32 agent, GadgetAction act, u32 value = 0) {
+    instance.Broadcast(GadgetActionMsg{.agent = agent, .action = act, .value = value});
 }
 
 // Nobody walks on through the wood, or stands in it: no way would lead out.
@@ -129,7 +129,7 @@ static void KeepApart(GameInstance & instance) {
 void GameMoveGate(GameInstance & instance, bool isShut) {
     TownGate & gate = GateOf(instance);
     gate.movedMs = GameGetWorld(instance).nowMs;
-    Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+    Act(instance, gate.lever, isShut ? GADGET_ACTIVATE : GADGET_IDLE,
         isShut ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
     SetGate(instance, isShut);
     if (isShut) KeepApart(instance);
@@ -150,10 +150,10 @@ static void OnUse(GamePlayer & player, const CharUseGadget &) {
 // It opens, and closes by itself.
 static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
     if (!instance.states.Get<Gadgets>().open.insert(agent).second) return;
-    Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
+    Act(instance, agent, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
     GameRunAfter(instance, ms, [=, where = &instance] {
         where->states.Get<Gadgets>().open.erase(agent);
-        Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_ANIMATE_RETURN);
+        Act(*where, agent, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
 
@@ -184,12 +184,12 @@ static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
     const Coord2f to = target ? GamePredictPosition(instance, *target, SECONDS)
                               : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + USUAL};
     const u32 shot = ++s_lastShot;
-    Act(instance, catapult.id, GADGET_ACT_LAUNCH);
+    Act(instance, catapult.id, GADGET_LAUNCH);
     instance.Broadcast(GadgetProjectileMsg{
-        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
+        .agent = catapult.id, .projectileId = shot, .seconds = SECONDS, .effect = missile, .target = to});
     const u32 from = catapult.id, struck = target ? target->id : 0;
     GameRunAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
-        here->Broadcast(GadgetProjectileHitMsg{.agent = from, .shot = shot});
+        here->Broadcast(GadgetProjectileHitMsg{.agent = from, .projectileId = shot});
         GameAgent * const one = GameFindAgent(*here, struck);
         if (!one || one->IsDead()) return;
         const bool burns = missile == GAME_EFFECT_FIREBALL;
@@ -217,7 +217,7 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 static void TellLever(GamePlayer & seer, const GameAgent & agent) {
     if (agent.type == GAME_AGENT_GADGET && agent.ownerData == GADGET_KIND_LEVER &&
         GameIsGateShut(*seer.instance))
-        seer.Send(GadgetActMsg{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
+        seer.Send(GadgetActionMsg{.agent = agent.id, .action = GADGET_ACTIVATE});
 }
 
 static void OnInstance(GameInstance & instance) {

@@ -90,7 +90,7 @@ static void TellOwn(GamePlayer & player) {
     OwnGuildMsg tell = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
     if (const GameGuild * const guild = GuildOf(player)) {
         tell.guild = guild->id, tell.rank = RankOf(player);
-        tell.wins = guild->wins, tell.rating = guild->rating, tell.place = guild->place;
+        tell.wins = guild->wins, tell.rating = guild->rating, tell.ladderRank = guild->place;
         for (const GameGuild & ally : All().all) {
             if (ally.leader != guild->leader) continue;
             tell.factionAmount += ally.points;
@@ -348,7 +348,7 @@ static void TellBanners(GamePlayer & player) {
     GameCopyText(tell.name, guild->name.c_str());
     player.Send(tell);
     for (u32 banner = 1; banner <= ISLE_BANNERS; ++banner)
-        player.Send(MapPropMsg{.prop = banner, .act = MAP_ACT_TEAM_COLOR, .value = tell.team});
+        player.Send(MapPropMsg{.prop = banner, .action = MAP_PROP_TEAM_COLOR, .value = tell.team});
 }
 
 static void OnView(GamePlayer & player) {

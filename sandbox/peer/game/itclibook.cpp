@@ -40,7 +40,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
     if (!page) return GameSendRefusal(player, REFUSED_NO_ROOM);
     book->color &= ~(1u << ask.page);
     GameOnItemChanged(player, *book);
-    GameMoveItem(player, page->id, ask.bag, ask.place);
+    GameMoveItem(player, page->id, ask.bag, ask.slot);
 }
 
 static void OnAct(GamePlayer & player, const BookAction & ask) {

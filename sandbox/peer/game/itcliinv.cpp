@@ -245,7 +245,7 @@ static void TellPlace(GamePlayer & player, const GameItem & thing) {
                                     .isActive = GameIsItemActive(player, thing)});
     } else if (thing.bag < ITEM_BAGS) {
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bag = thing.bag, .place = thing.place});
+            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bagSlot = thing.bag, .slot = thing.place});
     } else {
         player.Send(ItemRemovedFromSlotMsg{.item = thing.id});
     }
@@ -565,12 +565,12 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameItem * const thing = GameFindItem(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
     if (!thing || bag >= ITEM_BAGS || !MayPutInto(player, bag) || IsBagInUse(has, ask.item)) return;
-    if (ask.place == ITEM_ANY_SLOT)
+    if (ask.slot == ITEM_ANY_SLOT)
         for (GameItem & other : has.In(bag))
             if (other.bag == bag && CanMerge(*thing, other) &&
                 Merge(player, thing->id, other, thing->quantity))
                 return;
-    const u32 place = PlaceFor(has, *thing, bag, ask.place);
+    const u32 place = PlaceFor(has, *thing, bag, ask.slot);
     if (place == ITEM_ANY_SLOT || !SuitsBag(*thing, bag, place))
         return GameSendRefusal(player, REFUSED_STACK);
     GameItem * const other = has.At(bag, place);
@@ -581,7 +581,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
 }
 
 void GameMoveItem(GamePlayer & player, u32 item, u32 bagId, u32 place) {
-    OnMove(player, {.item = item, .bag = bagId, .place = place});
+    OnMove(player, {.item = item, .bag = bagId, .slot = place});
 }
 
 static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
@@ -591,7 +591,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     if (!thing || thing->bag == ITEM_BAGS || bag >= ITEM_BAGS || !ask.quantity ||
         ask.quantity > thing->quantity)
         return;
-    const u32 place = PlaceFor(has, *thing, bag, ask.place);
+    const u32 place = PlaceFor(has, *thing, bag, ask.slot);
     GameItem * const other = has.At(bag, place);
     if (place == ITEM_ANY_SLOT || !MayLie(player, *thing, {.bag = bag, .place = place}) ||
         (other && !CanMerge(*thing, *other)))
@@ -605,7 +605,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
 
 static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameEquip(player, ask.item); }
 static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
-    TakeOff(player, 0, ask.slot, GameGetInventory(player).SlotOf(ask.bag), ask.place);
+    TakeOff(player, 0, ask.equipSlot, GameGetInventory(player).SlotOf(ask.bag), ask.slot);
 }
 static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & ask) {
     if (const GameCharRef who = GameToCharRef(player, ask.agent); who.kind == GameCharRef::HERO)
@@ -613,7 +613,7 @@ static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & ask) {
 }
 static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
     if (const GameCharRef who = GameToCharRef(player, ask.agent); who.kind == GameCharRef::HERO)
-        TakeOff(player, who.hero, ask.slot, GameGetInventory(player).SlotOf(ask.bag), ask.place);
+        TakeOff(player, who.hero, ask.equipSlot, GameGetInventory(player).SlotOf(ask.bag), ask.slot);
 }
 
 static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
@@ -674,7 +674,7 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
     std::swap(has.bags[ask.from], has.bags[ask.to]);
     for (GameItem & thing : has.things)
         if (isMoved(thing)) thing.bag = otherOf(thing);
-    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = ask.from, .other = ask.to});
+    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = ask.from, .otherSlot = ask.to});
 }
 
 // An empty one is an item again. False: something lies in it, or it is his backpack.
@@ -698,7 +698,7 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     GameInventory & has = GameGetInventory(player);
     GameItem * const thing = has.Find(ask.item);
     const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.place;
+    u32 place = ask.slot;
     if (!thing || !IsBagInUse(has, ask.item) || bag >= ITEM_BAGS || has.bags[bag].item == ask.item) return;
     if (place == ITEM_ANY_SLOT) place = has.FindFreeSlot(bag);
     const Spot spot = {.bag = bag, .place = place};
@@ -717,7 +717,7 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
     for (const u32 item : waiting)
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
             if (const GameItem * const thing = has.Find(item); thing && thing->bag == BAG_AUXILIARY)
-                OnMove(player, {.item = item, .bag = has.bags[bag].id, .place = ITEM_ANY_SLOT});
+                OnMove(player, {.item = item, .bag = has.bags[bag].id, .slot = ITEM_ANY_SLOT});
 }
 
 // Refused: no kit here is for that.

@@ -23,7 +23,8 @@ static u16 RowOf(const GameItem & thing) {  // older servers did not keep it
 static void Tell(GamePlayer & player, u32 inventory) {
     PvpEquipmentMsg tell = {.inventory = inventory};
     for (const GameItem & thing : GameGetInventory(player).things) {
-        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpEquipmentMsg::MOST) continue;
+        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpEquipmentMsg::MAX_PIECES)
+            continue;
         PvpPiece & piece = tell.pieces.items[tell.pieces.count++];
         constexpr u32 A_DYE = 0xF;  // templates have room for one of a mix
         piece = {.slot = static_cast<u8>(thing.worn),

@@ -139,7 +139,7 @@ void OnView(GamePlayer & player) {
     for (const GameItem & thing : has.storage->things) {
         GameSendItem(player, thing);
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bag = thing.bag, .place = thing.place});
+            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bagSlot = thing.bag, .slot = thing.place});
     }
     player.Send(StorageGoldMsg{.gold = has.storage->gold});
 }

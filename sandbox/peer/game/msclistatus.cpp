@@ -58,7 +58,7 @@ static void DoHintEnd(GamePlayer & player, const std::string & slot) {
 }
 static void DoPopup(GamePlayer & player, const std::string & place) {
     constexpr int LAST = STATUS_POPUPS - 1;
-    StatusPopupMsg tell = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
+    StatusPopupMsg tell = {.position = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
                            .ms = 6000};
     GameCopyText(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
     player.Send(tell);

@@ -240,7 +240,7 @@ static void Unlock(GameParty & party) {
 static void FollowLeader(GameParty & party) {
     const bool isDecided = !GameIsOutpost(party.instance->place.map);
     const u32 mode = isDecided || GameMayGoHard(*party.players[0]) ? party.partyGroup->mode : 0;
-    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_HAS_MODE}) | mode;
+    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_IS_HARD_MODE}) | mode;
     if (state != party.state) GamePartySetState(party, state);
 }
 
@@ -351,7 +351,7 @@ bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
     });
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
-    GameSendParty(party, PartyInviteMsg{.party = other, .invite = invite, .isGone = isGone});
+    GameSendParty(party, PartyInviteMsg{.party = other, .invite = invite, .isRemoved = isGone});
 }
 static void EndInvite(GameInstance & instance, u32 from, u32 to) {
     if (!In(instance).invites.erase({from, to})) return;
@@ -405,7 +405,7 @@ static void Take(GameParty & party, GamePlayer & player) {
     while (++place != party.players.end()) {
         GamePlayer & behind = **place;
         TellAbout(party, PartyMemberRemovedMsg{
-                             .party = party.id, .member = PARTY_MEMBER_PLAYER, .which = behind.number});
+                             .party = party.id, .member = PARTY_MEMBER_PLAYER, .memberId = behind.number});
         TellAbout(party, Describe(party, behind));
         if (const u32 called = As(behind).called)
             GameSendParty(party, PartyCalledTargetMsg{.player = behind.number, .agent = called});
@@ -415,7 +415,7 @@ static void Take(GameParty & party, GamePlayer & player) {
 static GameParty Drop(GameParty & party, GamePlayer & player) {
     GameParty his;
     const auto gone = [&](PartyMember member, u32 which) {
-        TellAbout(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .which = which});
+        TellAbout(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .memberId = which});
     };
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
@@ -479,7 +479,7 @@ static void Move(GamePlayer & player, GameParty & to) {
             const u32 others = one == from.id ? other : one;
             player.Send(PartyInviteMsg{.party = others,
                                        .invite = one == from.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
-                                       .isGone = true});
+                                       .isRemoved = true});
             player.Send(PartyRemovedMsg{.party = others});
         }
     const GameParty his = Drop(from, player);
@@ -540,14 +540,15 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
     GameParty * const party = GameGetParty(player);
     if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
         return;
-    TellAbout(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
+    TellAbout(*party,
+              PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .memberId = agent});
     Refresh(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
     GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agent))
         TellAbout(*party, PartyMemberRemovedMsg{
-                              .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
+                              .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .memberId = agent});
 }
 
 void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
@@ -844,7 +845,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 gate, 
         !call && first.peer &&
         (first.refusal || first.peer->FindPlace(*first.account, *first.character, target, &place));
     if (!call && !isRefused) {
-        party.partyGroup->mode = party.state & PARTY_HAS_MODE;
+        party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
         SetOut(*party.partyGroup, place, gate);
     }
     for (GamePlayer * player : players) {
@@ -1007,7 +1008,7 @@ static void DropHenchman(GameParty & party, u32 agent) {
     if (!std::erase_if(party.henchmen, [=](const auto & one) { return one.agent == agent; })) return;
     GameRemoveFollower(*party.instance, agent);
     TellAbout(party,
-              PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agent});
+              PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .memberId = agent});
     Refresh(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
@@ -1022,8 +1023,8 @@ bool GamePartyMakeRoom(GameParty & party, u32 more) {
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameMayGoHard(player)) return;
-    party->partyGroup->mode = ask.isOn ? PARTY_HAS_MODE : 0;
-    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->partyGroup->mode);
+    party->partyGroup->mode = ask.isOn ? PARTY_IS_HARD_MODE : 0;
+    GamePartySetState(*party, (party->state & ~PARTY_IS_HARD_MODE) | party->partyGroup->mode);
     GameListingRefresh(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
@@ -1089,7 +1090,7 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the party leader can do this.");
-    if (const std::u16string why = ask.asksFirst ? AskWhoIsMissing(*party) : u""; !why.empty()) {
+    if (const std::u16string why = ask.needsConfirmation ? AskWhoIsMissing(*party) : u""; !why.empty()) {
         PartyFormationRefusedMsg tell = {.code = 2};
         GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);

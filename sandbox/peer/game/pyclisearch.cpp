@@ -70,7 +70,9 @@ static Search & In(GameInstance & instance) { return instance.states.Get<Search>
 
 static PartyListingRequestsMsg DescribeAsks(GameInstance & instance, u32 own, u32 other) {
     const auto & asks = In(instance).asks;
-    return {.listing = other, .theyAsk = asks.contains({other, own}), .weAsk = asks.contains({own, other})};
+    return {.listing = other,
+            .theyRequested = asks.contains({other, own}),
+            .weRequested = asks.contains({own, other})};
 }
 static void TellAsks(GameInstance & instance, u32 a, u32 b) {
     for (const auto & [own, other] : {std::pair(a, b), std::pair(b, a)})
@@ -116,7 +118,7 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     const GameProfessions professions = GameGetProfessions(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
     listing.level = GameGetLevel(leader);
-    const bool isHard = its->state & PARTY_HAS_MODE && instance.place.map == GAME_BREAKWATER_OUTPOST;
+    const bool isHard = its->state & PARTY_IS_HARD_MODE && instance.place.map == GAME_BREAKWATER_OUTPOST;
     listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // elsewhere it changes nothing
     Post(instance, listing);
 }
@@ -236,7 +238,7 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
     known = listing;
     GameListingRefresh(here, party->id);
     if (isNew) TellOwnListing(*party);
-    if (ask.asks) OnAsk(player, {.listing = ask.asks});
+    if (ask.joinListing) OnAsk(player, {.listing = ask.joinListing});
     if (!isNew) return;  // other words, or another category
     for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
         if (WRITTEN[row].manner == ASKS)

@@ -13,27 +13,27 @@ struct Account {
     std::vector<AccountFeature> used;
 };
 
-static u32 CountUsed(const std::vector<AccountFeature> & used, u32 feature) {
+static u32 CountUsed(const std::vector<AccountFeature> & usedFeatures, u32 feature) {
     u32 count = 0;
-    for (const AccountFeature & one : used)
-        if (one.feature == feature) count += one.count;
+    for (const AccountFeature & entry : usedFeatures)
+        if (entry.feature == feature) count += entry.count;
     return count;
 }
 
-static void OnUsed(const AccountUsageMsg & message) {
-    const auto isKnown = [](const AccountFeature & one) { return one.feature - 1 < ACCOUNT_FEATURES; };
+static void OnUsage(const AccountUsageMsg & message) {
+    const auto isKnown = [](const AccountFeature & entry) { return entry.feature - 1 < ACCOUNT_FEATURES; };
     if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return;
-    const std::vector<AccountFeature> now(message.used.begin(), message.used.end());
-    const std::vector<AccountFeature> before = std::exchange(TopicState<Account>().used, now);
+    const std::vector<AccountFeature> newUsage(message.used.begin(), message.used.end());
+    const std::vector<AccountFeature> previousUsage = std::exchange(TopicState<Account>().used, newUsage);
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)
-        if (CountUsed(before, feature) != CountUsed(now, feature))
+        if (CountUsed(previousUsage, feature) != CountUsed(newUsage, feature))
             FrameBroadcast(AccountFeatureChanged{feature});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsed>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsage>()};
 const TopicMessages ACCTCLI_MESSAGES = {.received = RECEIVED};
 
-// --- what the login server tells
+// --- events of the login server ---
 
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
@@ -48,11 +48,11 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 void AcctCliStart() { EventSetHandler(EVENT_APP, OnAppEvent); }
 void AcctCliStop() { EventRemoveHandler(EVENT_APP, OnAppEvent); }
 
-// --- what is known
+// --- queries ---
 
 u32 AcctCliGetFeatureCount(u32 feature) { return GcGetAccountFeatureCount(feature); }
 
 u32 AcctCliFeatureGetAvailable(u32 feature) {
-    const u32 held = AcctCliGetFeatureCount(feature);
-    return held - std::min(held, CountUsed(TopicState<Account>().used, feature));
+    const u32 count = AcctCliGetFeatureCount(feature);
+    return count - std::min(count, CountUsed(TopicState<Account>().used, feature));
 }

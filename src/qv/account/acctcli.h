@@ -1,19 +1,19 @@
-// acctcli.h - what the account may use, and how often.
+// acctcli.h - the account's features: what it may use, and how often.
 //
-// The account holds so many of each feature, by its login; the game server tells how many of them are used up. A change
-// of either is AccountFeatureChanged, or AccountChanged when everything may be different.
+// The login server sends how many of each feature the account has; the game server sends how many are used up.
+// AccountFeatureChanged reports changes of one feature, AccountChanged a possible change of all.
 #pragma once
 #include "qv/state/topictypes.h"
 
-void AcctCliStart();  // by MissionCliStart
+void AcctCliStart();  // called by MissionCliStart
 void AcctCliStop();
 
-u32 AcctCliGetFeatureCount(u32 feature);      // how many it has
-u32 AcctCliFeatureGetAvailable(u32 feature);  // of these, not used yet
+u32 AcctCliGetFeatureCount(u32 feature);      // how many the account has
+u32 AcctCliFeatureGetAvailable(u32 feature);  // how many are not used yet
 
-// --- Events
+// --- events ---
 
 struct AccountFeatureChanged {
     u32 feature;
 };
-struct AccountChanged {};  // its chapters, or what it may do
+struct AccountChanged {};  // the account's chapters or permissions have changed

@@ -1,12 +1,12 @@
-// acctclitemplate.h - templates: skill bars and equipment that the player has saved, as files and as codes
-// that he can pass on.
+// acctclitemplate.h - templates: skill bars and equipment that the player has saved as files, and can share as codes.
 //
-// A template is a text file with one code, anywhere below the folder of its type. Its name is the file's without ".txt".
-// Folders are told by their path below that folder, with a backslash at both ends; the first one is "\". Each template and
-// each folder has a number that nothing else gets as long as the program runs.
+// A template is a text file with one code, in or below the folder of its type. Its name is the file name without
+// ".txt". Paths of folders are relative to the type's folder, with a backslash at both ends; the type's folder itself
+// is "\". Each template and folder has an id, which is not reused while the program runs.
 //
-// A code is letters, digits, '-' and '_', six bits each. The first one has the version and the type; the fields behind it
-// stand in acctclitemplate.cpp. Codes come from other players: what is out of range is no code.
+// A code consists of letters, digits, '-' and '_', with six bits each. It begins with the version and the type;
+// acctclitemplate.cpp defines the other fields. Codes come from other players, so values out of range make a code
+// invalid.
 #pragma once
 #include "qv/state/topictypes.h"
 #include <string>
@@ -29,15 +29,15 @@ struct TemplateSkills {
     u32 secondary = 0;
     u32 attribCount = 0;
     TemplateAttrib attribs[TEMPLATE_ATTRIBS] = {};
-    u32 skills[TEMPLATE_SKILL_SLOTS] = {};  // 0: the slot is empty
+    u32 skills[TEMPLATE_SKILL_SLOTS] = {};  // 0: empty
     bool operator==(const TemplateSkills &) const = default;
 };
 
 constexpr u32 TEMPLATE_PIECES = 7;
 constexpr u32 TEMPLATE_UNLOCKS = 3;
 struct TemplatePiece {
-    u32 slot = 0;  // that it is worn in
-    u32 item = 0;  // a PvP item; 0: what is worn there, with other upgrades
+    u32 slot = 0;  // equipment slot
+    u32 item = 0;  // a PvP item; 0: the item that is already equipped, with other upgrades
     u32 unlockCount = 0;
     u32 unlocks[TEMPLATE_UNLOCKS] = {};
     u32 dye = 0;
@@ -49,57 +49,58 @@ struct TemplateEquipment {
     bool operator==(const TemplateEquipment &) const = default;
 };
 
-struct TemplateBuild {  // either of them
+struct TemplateBuild {  // contains one of both, depending on the type
     TemplateType type = TEMPLATE_NONE;
     TemplateSkills skills;
     TemplateEquipment equipment;
     bool operator==(const TemplateBuild &) const = default;
 };
 
-// --- codes
+// --- codes ---
 
-TemplateType AcctCliTemplateCodeGetType(const char16_t * code);  // NONE: it is no code
+TemplateType AcctCliTemplateCodeGetType(const char16_t * code);  // TEMPLATE_NONE: invalid code
 bool AcctCliTemplateDecode(const char16_t * code, TemplateBuild * build);
 std::u16string AcctCliTemplateEncode(const TemplateBuild & build);
 
-// An attribute or skill is of that profession.
+// True if an attribute or skill belongs to the secondary profession.
 bool AcctCliTemplateUsesSecondary(const TemplateSkills & skills);
 
-// --- files
+// --- files ---
 
 enum TemplateResult : u32 {
     TEMPLATE_BAD_CODE,
-    TEMPLATE_BAD_NAME,  // nothing is left of it without the characters that no file can have
-    TEMPLATE_BAD_FILE,  // it cannot be read, written or deleted
+    TEMPLATE_BAD_NAME,  // contains no characters that are allowed in file names
+    TEMPLATE_BAD_FILE,  // the file cannot be read, written or deleted
     TEMPLATE_DONE,
-    TEMPLATE_EXISTS,  // another one has that name
+    TEMPLATE_EXISTS,  // another template has this name
 };
 
-// Once, until they are cleared. Says what has gone, and TemplatesReady.
+// Reads the folder, unless it was already read since AcctCliTemplateClear. Sends TemplateRemoved, TemplateChanged and
+// TemplatesReady.
 void AcctCliTemplateLoad(TemplateType type);
-// The next Load looks at the disk again; until then all stays known.
+// The next AcctCliTemplateLoad reads the folder again; until then, the known templates stay.
 void AcctCliTemplateClear(TemplateType type);
 bool AcctCliTemplateIsReady(TemplateType type);
 
-std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of its type
+std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of this type
 
-// What lies in a folder itself, in the order of their numbers. A walk begins with 0; false ends it.
+// List the direct content of a folder, sorted by id. Start with id 0; false at the end.
 bool AcctCliTemplateNextFolder(TemplateType type, const char16_t * folder, u32 * id);
 bool AcctCliTemplateNext(TemplateType type, const char16_t * folder, u32 * id);
 const char16_t * AcctCliTemplateFolderGetPath(u32 id);
-TemplateType AcctCliTemplateGetType(u32 id);  // NONE: it is gone
+TemplateType AcctCliTemplateGetType(u32 id);  // TEMPLATE_NONE: deleted
 const char16_t * AcctCliTemplateGetName(u32 id);
 TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build);
 
-// `name` is as the player typed it, and may lead into folders below `folder`.
+// `name` is the player's input, and may include subfolders of `folder`.
 TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * name,
                                    const TemplateBuild & build);
-// Which one a save under that name replaces; 0: none.
+// The template that would be overwritten by saving under this name; 0: none.
 u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateDelete(u32 id);
 
-// --- Events
+// --- events ---
 
 struct TemplateAdded {
     u32 templateId;

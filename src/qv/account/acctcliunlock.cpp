@@ -18,27 +18,27 @@ struct Unlocks {
 };
 
 template <usize N>
-static void Read(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
+static void ReadBits(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
     constexpr u32 BITS = 32;
     for (u32 i = 0; i < N; ++i) bits->set(i, i / BITS < words.count && words.items[i / BITS] >> i % BITS & 1);
 }
 
-static void OnAll(const AllUnlocksMsg & message) {
+static void OnAllUnlocks(const AllUnlocksMsg & message) {
     if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return;
     Unlocks & state = TopicState<Unlocks>();
     if (message.kind == UNLOCK_SKILL) {
-        Read(message.words, &state.skills);
+        ReadBits(message.words, &state.skills);
         FrameBroadcast(SkillUnlocksReplaced{});
     } else {
-        Read(message.words, &state.items);
+        ReadBits(message.words, &state.items);
         state.hasItems = true;
         FrameBroadcast(PvpUnlocksReady{});
     }
 }
 
-static void OnOne(const UnlockMsg & message) {
-    constexpr u32 TERMS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
-    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < TERMS[message.kind])) return;
+static void OnUnlock(const UnlockMsg & message) {
+    constexpr u32 COUNTS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
+    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < COUNTS[message.kind])) return;
     const u32 number = message.number;
     switch (message.kind) {
     case UNLOCK_ITEM:
@@ -57,7 +57,7 @@ static void OnOne(const UnlockMsg & message) {
     }
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAllUnlocks>(), MsgReceived<OnUnlock>()};
 const TopicMessages ACCTCLIUNLOCK_MESSAGES = {{}, RECEIVED};
 
 bool AcctCliIsSkillUnlocked(u32 skill) { return skill < SKILLS && TopicState<Unlocks>().skills.test(skill); }

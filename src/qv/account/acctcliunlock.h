@@ -1,17 +1,17 @@
-// acctcliunlock.h - what the account has unlocked for all its characters: heroes, items, skills, maps. Of heroes and maps
-// there are events alone: the topics of heroes and of places know which there are.
+// acctcliunlock.h - what the account has unlocked for all its characters: heroes, items, skills and maps. For heroes
+// and maps there are only events, because other topics store which ones are available.
 #pragma once
 #include "qv/state/topictypes.h"
 
 bool AcctCliIsSkillUnlocked(u32 skill);
 bool AcctCliIsPvpUnlocked(u32 unlock);  // a row of ConstItemPvpGetUnlock
-bool AcctCliPvpUnlocksReady();          // false: the server has not told yet; PvpUnlocksReady will
+bool AcctCliPvpUnlocksReady();          // false: not received yet; PvpUnlocksReady follows
 
-u32 AcctCliGetHeroClass(u32 hero);  // how an unlocked one looks (chcli.h); 0: it is not known
+u32 AcctCliGetHeroClass(u32 hero);  // the class with the hero's appearance (chcli.h); 0: unknown
 
 bool AcctCliGetUnlockDescription(u32 unlock, const CodedChar ** title, const CodedChar ** text);
 
-// --- Events
+// --- events ---
 
 struct HeroUnlocked {
     u32 hero;

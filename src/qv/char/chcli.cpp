@@ -23,9 +23,9 @@
 
 static CharState & State() { return CharGetState(); }
 
-constexpr u32 OWNER_KIND = 0xF0000000;
-static PlayerId PlayerOf(u32 owner) {
-    return PlayerId{(owner & OWNER_KIND) == CHAR_OWNER_PLAYER ? owner & ~OWNER_KIND : 0};
+constexpr u32 OWNER_KIND_MASK = 0xF0000000;
+static PlayerId OwnerToPlayer(u32 owner) {
+    return PlayerId{(owner & OWNER_KIND_MASK) == CHAR_OWNER_PLAYER ? owner & ~OWNER_KIND_MASK : 0};
 }
 
 static const CodedChar * AsCoded(const std::u16string & text) {
@@ -34,98 +34,103 @@ static const CodedChar * AsCoded(const std::u16string & text) {
 
 // --- agents -------------------------------------------------------------------------------------------
 
-static u32 OwnAgent() {  // who watches sees with the eyes of whom he watches
+// In observer mode, the agent that the player watches.
+static u32 GetOwnAgent() {
     return MissionCliIsObserver() ? AvGetFocusAgent() : CharCliPlayerGetAgent(MissionCliGetPlayerId());
 }
 
 static void RefreshAllegiance(u32 agent) {
-    const CharAllegiance now = CharCliAgentGetAllegiance(agent);
-    if (AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) != now) AvCharSetAllegiance(agent, now);
+    const CharAllegiance allegiance = CharCliAgentGetAllegiance(agent);
+    if (AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) != allegiance)
+        AvCharSetAllegiance(agent, allegiance);
 }
-static void OnTeam(u32 agent) {
-    if (agent != OwnAgent()) return RefreshAllegiance(agent);
-    std::vector<u32> agents;  // to whom he stands otherwise now
+static void OnTeamChanged(u32 agent) {
+    if (agent != GetOwnAgent()) return RefreshAllegiance(agent);
+    std::vector<u32> agents;
     for (const auto & [id, known] : State().chars) agents.push_back(id);
     for (const u32 id : agents) RefreshAllegiance(id);
 }
 
-static void Dress(u32 agent, const KnownChar & known) {
+static void EquipAll(u32 agent, const KnownChar & known) {
     for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
-        if (known.worn[slot]) AvCharEquip(agent, slot, known.worn[slot]);
+        if (known.equippedItems[slot]) AvCharEquip(agent, slot, known.equippedItems[slot]);
 }
 
-static void Show(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+static void CreateView(u32 agent) {
+    const KnownChar * const known = State().FindChar(agent);
     if (!known) return;
     const u32 owner = known->owner;
-    const PlayerId player = PlayerOf(owner);
-    if (KnownPlayer * of = State().FindPlayer(player)) of->agent = agent;
+    const PlayerId player = OwnerToPlayer(owner);
+    if (KnownPlayer * playerState = State().FindPlayer(player)) playerState->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
-    Dress(agent, *known);
-    const u32 own = OwnAgent();
-    if (agent == own) return OnTeam(agent);
-    if (!own) return;  // those whom he finds there
+    EquipAll(agent, *known);
+    const u32 own = GetOwnAgent();
+    if (agent == own) return OnTeamChanged(agent);
+    if (!own) return;  // was already there when the player arrived: no fade
     constexpr u32 FADE_MS = 500;
     AvCharFadeTo(agent, 0, 0);
     AvCharFadeTo(agent, 1, FADE_MS);
 }
 
-static void Forget(u32 agent) {
+static void RemoveChar(u32 agent) {
     AvDestroyChar(agent);
     CharState & state = State();
-    if (const KnownChar * known = state.Find(agent)) {
-        for (const u32 item : known->worn) ItemCliMarkUnused(item);
-        if (KnownPlayer * player = state.FindPlayer(PlayerOf(known->owner)); player && player->agent == agent)
+    if (const KnownChar * known = state.FindChar(agent)) {
+        for (const u32 item : known->equippedItems) ItemCliMarkUnused(item);
+        if (KnownPlayer * player = state.FindPlayer(OwnerToPlayer(known->owner));
+            player && player->agent == agent)
             player->agent = 0;
     }
     if (state.controlled == agent) state.controlled = 0;
     state.chars.erase(agent);
     CharCliForgetEffects(agent);
-    if (CharCliHeroGetByAgent(agent)) return;  // he may come back into sight, and these are told once
+    // Heroes can become visible again, but their skills and attributes are sent only once.
+    if (CharCliHeroGetByAgent(agent)) return;
     CharCliForgetSkillBar(agent);
     CharCliForgetAttribs(agent);
 }
 
 static void TakeControl(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     if (!TOPIC_CHECK(known)) return;
-    const bool isOwn = PlayerOf(known->owner) == MissionCliGetPlayerId();
-    if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);  // a friend's eyes
+    const bool isOwn = OwnerToPlayer(known->owner) == MissionCliGetPlayerId();
+    // A dead player watches a party member.
+    if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);
     if (!MissionCliIsObserver()) State().controlled = agent;
     FrameBroadcast(PlayerControlGained{});
     FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
     AvSetFocus(agent);
-    if (MissionCliIsObserver()) OnTeam(agent);
+    if (MissionCliIsObserver()) OnTeamChanged(agent);
 }
 
-static void OnAgent(const AgentNotifyMsg & msg) {
+static void OnAgentNotice(const AgentNotifyMsg & msg) {
     constexpr u32 IS_CONTROLLED = 1;
     switch (msg.code) {
-    case NOTIFY_CREATE: return Show(msg.targetAgent);
-    case NOTIFY_DESTROY: return Forget(msg.targetAgent);
+    case NOTIFY_CREATE: return CreateView(msg.targetAgent);
+    case NOTIFY_DESTROY: return RemoveChar(msg.targetAgent);
     case NOTIFY_SERVER_EVENT:
         if (msg.param & IS_CONTROLLED) TakeControl(msg.targetAgent);
         return;
-    case NOTIFY_TEAM_CHANGED: return OnTeam(msg.targetAgent);
+    case NOTIFY_TEAM_CHANGED: return OnTeamChanged(msg.targetAgent);
     default:
-        if (msg.targetAgent == State().controlled) CharMoveOnNotice(msg.code, msg.param);
+        if (msg.targetAgent == State().controlled) CharMoveOnAgentNotice(msg.code, msg.param);
     }
 }
 
 void CharCliStart() {
-    AgentSetClassFactory(AGENT_DEF_CHAR, [](u32 agent, u32 ownerData, AgentClient * client) {
-        State().chars[agent] = {ownerData};
-        client->notify = OnAgent;
+    AgentSetClassFactory(AGENT_DEF_CHAR, [](u32 agent, u32 owner, AgentClient * client) {
+        State().chars[agent] = {owner};
+        client->notify = OnAgentNotice;
     });
 }
 
-// --- what is told -------------------------------------------------------------------------------------
+// --- messages ---------------------------------------------------------------------------------------------
 
 static void OnClass(const CharClassMsg & message) {
-    constexpr usize MOST = 10000;
+    constexpr usize MAX_CLASSES = 10000;
     CharState & state = State();
-    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OWNER_CLASS &&
-                     TopicHasSpace(state.classes, message.classId, MOST) &&
+    if (!TOPIC_CHECK((message.classId & OWNER_KIND_MASK) == CHAR_OWNER_CLASS &&
+                     TopicHasSpace(state.classes, message.classId, MAX_CLASSES) &&
                      message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
                      std::isfinite(message.scale) && TopicIsValidText(message.name)))
         return;
@@ -161,37 +166,38 @@ static void OnPlayer(const CharPlayerMsg & message) {
                               known.partySize});
     if (!known.agent) return;
     const u32 agent = known.agent;
-    const bool looksOther = previous.data.appearance != message.appearance;
-    if (looksOther) AvCharRedye(agent);
-    // A title is a man's or a woman's.
-    if (looksOther || previous.name != known.name || previous.isTagHidden != known.isTagHidden)
+    const bool hasNewAppearance = previous.data.appearance != message.appearance;
+    if (hasNewAppearance) AvCharRedye(agent);
+    // Titles have male and female forms.
+    if (hasNewAppearance || previous.name != known.name || previous.isTagHidden != known.isTagHidden)
         AvNameChanged(agent);
 }
 
-static void OnPlayerGone(const CharPlayerRemovedMsg & message) {
+static void OnPlayerRemoved(const CharPlayerRemovedMsg & message) {
     State().players.erase(message.player);
     CharCliForgetTitle(message.player);
 }
 
 static void OnName(const CharNameMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
+    KnownChar * const known = State().FindChar(message.agent);
     if (!TOPIC_CHECK(known && TopicIsValidText(message.name))) return;
     known->name = message.name;
     AvNameChanged(message.agent);
 }
 
 static void OnStatus(const CharStatusMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
-    if (!known && AvIsCharKnown(message.agent))  // a friend who is out of sight
+    KnownChar * const known = State().FindChar(message.agent);
+    if (!known && AvIsCharKnown(message.agent))  // a party member out of sight
         return AvCharStatus(message.agent, message.status);
     if (!TOPIC_CHECK(known)) return;
     const bool isFirst = !known->status;
     known->status = message.status;
     if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) {
-        if (AgentValidate(message.agent)) AgentStop(message.agent, 0);  // the server may not know that he ran
-        CharMoveYield();
+        // Stops a movement that the server may not know about.
+        if (AgentValidate(message.agent)) AgentStop(message.agent, 0);
+        CharMoveYieldToServer();
     }
-    // Who is found dead lies there; who dies now falls when the blow lands.
+    // Characters that were dead before they became visible show no death animation. Others die when the attack hits.
     (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
 }
 
@@ -206,16 +212,16 @@ static void OnAttackInterval(const CharAttackIntervalMsg & message) {
         AvCharSetAttackInterval(message.agent, message.seconds, 1);
 }
 
-static void OnWorn(const CharEquippedMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
+static void OnEquipped(const CharEquippedMsg & message) {
+    KnownChar * const known = State().FindChar(message.agent);
     if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return;
-    ItemCliMarkUnused(std::exchange(known->worn[message.slot], message.item));
+    ItemCliMarkUnused(std::exchange(known->equippedItems[message.slot], message.item));
     message.item ? AvCharEquip(message.agent, message.slot, message.item)
                  : AvCharUnequip(message.agent, message.slot);
 }
 
 static void OnProfessions(const CharProfessionsMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
+    KnownChar * const known = State().FindChar(message.agent);
     const u32 primary = message.primary, secondary = message.secondary;
     if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
     known->professions[0] = primary;
@@ -227,29 +233,31 @@ static void OnProfessions(const CharProfessionsMsg & message) {
 }
 
 static void OnBundle(const CharBundleMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
+    KnownChar * const known = State().FindChar(message.agent);
     if (!TOPIC_CHECK(known)) return;
-    const bool hadOne = std::exchange(known->bundle, message.value);
+    const bool hadBundle = std::exchange(known->bundle, message.value);
     if (message.value)
         FrameBroadcast(BundlePickedUp{message.agent});
-    else if (hadOne)
+    else if (hadBundle)
         FrameBroadcast(BundleDropped{message.agent});
 }
 
 static void OnDisguise(const CharDisguiseMsg & message) {
-    KnownChar * const known = State().Find(message.agent);
+    KnownChar * const known = State().FindChar(message.agent);
     if (!TOPIC_CHECK(known)) return;
     known->disguise.reset();
-    if (message.look) {
-        CharModelOverride & disguise = known->disguise.emplace(CharModelOverride{.look = message.look});
+    if (message.appearance) {
+        CharModelOverride & disguise =
+            known->disguise.emplace(CharModelOverride{.appearance = message.appearance});
         std::copy(message.items.begin(), message.items.end(), disguise.items);
         std::copy(message.dyes.begin(), message.dyes.end(), disguise.dyes);
     }
     AvCharRedye(message.agent);
-    if (!message.look) Dress(message.agent, *known);  // his own clothes were not on him
+    if (!message.appearance)
+        EquipAll(message.agent, *known);  // the disguise has replaced the visible clothes
 }
 
-static void OnParty(const CharPartySizeMsg & message) {
+static void OnPartySize(const CharPartySizeMsg & message) {
     KnownPlayer * const player = State().FindPlayer(message.player);
     if (!TOPIC_CHECK(player)) return;
     player->partySize = message.size;
@@ -257,12 +265,12 @@ static void OnParty(const CharPartySizeMsg & message) {
     FrameBroadcast(PlayerPartyChanged{message.player});
 }
 
-static void OnShot(const CharProjectileMsg & message) {
+static void OnProjectile(const CharProjectileMsg & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
         AvCharProjectile(message.agent, message.projectileId, message.seconds, message.effect,
                          {message.target.x, message.target.y, message.plane});
 }
-static void OnShotHits(const CharProjectileHitMsg & message) {
+static void OnProjectileHit(const CharProjectileHitMsg & message) {
     AvCharProjectileHit(message.agent, message.projectileId, message.value);
 }
 static void OnMapEffect(const CharMapEffectMsg & message) {
@@ -284,13 +292,13 @@ static void OnStatue(const CharStatueMsg & message) {
         AvGetMapKind() == AV_MAP_NONE)
         return;
     const MapPos at = {message.position.x, message.position.y};
-    TArray<CpsSummaryItem> worn;
-    for (const u32 item : message.items) worn.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
+    TArray<CpsSummaryItem> items;
+    for (const u32 item : message.items) items.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
     AvMannequinPlace(message.statue, AvMapPoint(at), MathNormalizeCopy2(message.facing));
-    if (worn.IsEmpty())
+    if (items.IsEmpty())
         AvMannequinClear(message.statue);
     else
-        AvMannequinSet(message.statue, message.appearance, worn.Count(), worn.Data());
+        AvMannequinSet(message.statue, message.appearance, items.Count(), items.Data());
 }
 
 static void OnPrefs(const CharPrefsMsg & message) {
@@ -303,72 +311,73 @@ static constexpr MsgDef SENT[] = {MsgSent<CharAttack>(),     MsgSent<CharFollow>
                                   MsgSent<CharSavePrefs>(),  MsgSent<CharDropBundle>(),
                                   MsgSent<CharWatchAgent>(), MsgSent<CharWatchPlayer>()};
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnClass>(),     MsgReceived<OnPlayer>(),     MsgReceived<OnPlayerGone>(),
+    MsgReceived<OnClass>(),     MsgReceived<OnPlayer>(),     MsgReceived<OnPlayerRemoved>(),
     MsgReceived<OnName>(),      MsgReceived<CharOnUpdate>(), MsgReceived<CharOnUpdateFloat>(),
     MsgReceived<OnStatus>(),    MsgReceived<OnStat>(),       MsgReceived<OnAttackInterval>(),
-    MsgReceived<OnWorn>(),      MsgReceived<OnShot>(),       MsgReceived<OnShotHits>(),
+    MsgReceived<OnEquipped>(),  MsgReceived<OnProjectile>(), MsgReceived<OnProjectileHit>(),
     MsgReceived<OnMapEffect>(), MsgReceived<OnPrefs>(),      MsgReceived<OnProfessions>(),
-    MsgReceived<OnBundle>(),    MsgReceived<OnParty>(),      MsgReceived<OnDisguise>(),
+    MsgReceived<OnBundle>(),    MsgReceived<OnPartySize>(),  MsgReceived<OnDisguise>(),
     MsgReceived<OnStatue>(),    MsgReceived<OnNumber>(),     MsgReceived<CharMoveOnControl>(),
 };
 const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- who is there -------------------------------------------------------------------------------------
+// --- characters -------------------------------------------------------------------------------------------
 
 u32 CharCliAgentGetControlled() { return State().controlled; }
 
 const CodedChar * CharCliAgentGetName(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     if (!known) return nullptr;
     if (!known->name.empty()) return AsCoded(known->name);
-    if (const KnownPlayer * player = State().FindPlayer(PlayerOf(known->owner)))
+    if (const KnownPlayer * player = State().FindPlayer(OwnerToPlayer(known->owner)))
         return TextEncode(TEXT_PLAIN, {{TEXT_STR1, player->name.c_str()}});
     const auto found = State().classes.find(known->owner);
     return found == State().classes.end() ? nullptr : AsCoded(found->second.name);
 }
 
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
-    constexpr u32 ANIMAL = 0x616E696D;  // "anim"
+    constexpr u32 TEAM_ANIMALS = 0x616E696D;  // "anim"
     const u32 team = AgentGetTeamToken(agent);
-    if (team != AgentGetTeamToken(OwnAgent()))
-        return team == ANIMAL ? CHAR_ANIMAL : TeamTokenIsNonTeam(team) ? CHAR_NEUTRAL : CHAR_ENEMY;
-    const KnownChar * const known = State().Find(agent);
+    if (team != AgentGetTeamToken(GetOwnAgent()))
+        return team == TEAM_ANIMALS ? CHAR_ANIMAL : TeamTokenIsNonTeam(team) ? CHAR_NEUTRAL : CHAR_ENEMY;
+    const KnownChar * const known = State().FindChar(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
     const u32 flags = charClass ? charClass->flags : 0;
-    if (!known || PlayerOf(known->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO)) return CHAR_SELF;
+    if (!known || OwnerToPlayer(known->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO))
+        return CHAR_SELF;
     return flags & CHAR_CLASS_NEUTRAL ? CHAR_NEUTRAL : flags & CHAR_CLASS_MINION ? CHAR_MINION : CHAR_ALLY;
 }
 
 const CharClass * CharCliClassGetData(u32 classId) {
-    if (PlayerOf(classId)) return CharCliPlayerGetClassData(PlayerOf(classId));
+    if (OwnerToPlayer(classId)) return CharCliPlayerGetClassData(OwnerToPlayer(classId));
     const auto found = State().classes.find(classId);
     return found == State().classes.end() ? nullptr : &found->second.data;
 }
 const CharClass * CharCliAgentGetClassData(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     return known ? CharCliClassGetData(known->owner) : nullptr;
 }
 
-static u32 ProfessionOf(u32 agent, u32 which, u32 CharClass::* ofClass) {
-    const KnownChar * const known = State().Find(agent);
+static u32 GetProfession(u32 agent, u32 index, u32 CharClass::* classProfession) {
+    const KnownChar * const known = State().FindChar(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
-    if (known && known->professions[which] < CHAR_PROFESSIONS) return known->professions[which];
-    return charClass ? charClass->*ofClass : PROFESSION_NONE;
+    if (known && known->professions[index] < CHAR_PROFESSIONS) return known->professions[index];
+    return charClass ? charClass->*classProfession : PROFESSION_NONE;
 }
-u32 CharCliAgentGetProfessionPrimary(u32 agent) { return ProfessionOf(agent, 0, &CharClass::profession); }
-u32 CharCliAgentGetProfessionSecondary(u32 agent) { return ProfessionOf(agent, 1, &CharClass::secondary); }
+u32 CharCliAgentGetProfessionPrimary(u32 agent) { return GetProfession(agent, 0, &CharClass::profession); }
+u32 CharCliAgentGetProfessionSecondary(u32 agent) { return GetProfession(agent, 1, &CharClass::secondary); }
 
 u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
-    const KnownChar * const known = State().Find(agent);
-    return known && hand <= CPS_SLOT_OFF_HAND ? known->worn[hand] : 0;
+    const KnownChar * const known = State().FindChar(agent);
+    return known && hand <= CPS_SLOT_OFF_HAND ? known->equippedItems[hand] : 0;
 }
 bool CharCliIsItemEquipped(u32 item) {
-    return std::ranges::any_of(State().chars, [=](const auto & one) {
-        return std::ranges::find(one.second.worn, item) != std::end(one.second.worn);
+    return std::ranges::any_of(State().chars, [=](const auto & entry) {
+        return std::ranges::find(entry.second.equippedItems, item) != std::end(entry.second.equippedItems);
     });
 }
 const CharModelOverride * CharCliAgentGetModelOverride(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     return known && known->disguise ? &*known->disguise : nullptr;
 }
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot) {
@@ -380,16 +389,16 @@ u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot) {
     return disguise && slot < ArrayLength(disguise->dyes) ? disguise->dyes[slot] : 0;
 }
 u32 CharCliAgentGetBundle(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     return known ? known->bundle : 0;
 }
 bool CharCliAgentIsDead(u32 agent) {
-    const KnownChar * const known = State().Find(agent);
+    const KnownChar * const known = State().FindChar(agent);
     return known && known->status.value_or(0) & CHAR_STATUS_DEAD;
 }
 bool CharCliIsAlive() { return State().controlled && !CharCliAgentIsDead(State().controlled); }
 bool CharCliAgentIsMinion(u32 agent) {
-    return State().Find(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
+    return State().FindChar(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
 bool TeamTokenIsNonTeam(u32 teamToken) {  // "nonc" and "nonn"
     return teamToken == 0x6E6F6E63 || teamToken == 0x6E6F6E6E;
@@ -434,22 +443,27 @@ bool CharCliGetOwnTagHidden() {
 // --- orders -------------------------------------------------------------------------------------------
 
 template <class Record>
-static bool Order(const Record & order) {
+static bool SendOrder(const Record & order) {
     if (!CharCliIsAlive()) return false;
-    CharMoveYield();
+    CharMoveYieldToServer();
     if constexpr (requires { order.agent; }) CharMoveLookAt(order.agent);
     return TopicSend(order);
 }
-bool CharCliAttack(u32 agent, bool calls) {
-    return MissionCliGetMap() == MISSION_MAP_GAME && Order(CharAttack{.agent = agent, .isCalled = calls});
+bool CharCliAttack(u32 agent, bool isCalled) {
+    return MissionCliGetMap() == MISSION_MAP_GAME &&
+           SendOrder(CharAttack{.agent = agent, .isCalled = isCalled});
 }
-bool CharCliFollow(u32 agent) { return Order(CharFollow{.agent = agent}); }
-bool CharCliTalkTo(u32 agent, bool calls) { return Order(CharTalk{.agent = agent, .isCalled = calls}); }
-bool CharCliPickUp(u32 agent, bool calls) { return Order(CharPickUp{.agent = agent, .isCalled = calls}); }
-bool CharCliUseGadget(u32 agent, bool calls) {
-    return Order(CharUseGadget{.agent = agent, .isCalled = calls});
+bool CharCliFollow(u32 agent) { return SendOrder(CharFollow{.agent = agent}); }
+bool CharCliTalkTo(u32 agent, bool isCalled) {
+    return SendOrder(CharTalk{.agent = agent, .isCalled = isCalled});
 }
-bool CharCliCancelAction() { return Order(CharCancelAction{}); }
+bool CharCliPickUp(u32 agent, bool isCalled) {
+    return SendOrder(CharPickUp{.agent = agent, .isCalled = isCalled});
+}
+bool CharCliUseGadget(u32 agent, bool isCalled) {
+    return SendOrder(CharUseGadget{.agent = agent, .isCalled = isCalled});
+}
+bool CharCliCancelAction() { return SendOrder(CharCancelAction{}); }
 bool CharCliBundleDrop() { return CharCliAgentGetBundle(State().controlled) && TopicSend(CharDropBundle{}); }
 bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
 bool CharCliFocusPlayer(PlayerId player) { return TopicSend(CharWatchPlayer{.player = player}); }

@@ -1,39 +1,42 @@
-// chcliattrib.h - attributes: points spent on what a character is good at, the player's own or a hero.
+// chcliattrib.h - attributes, which the player raises with attribute points, for the own character and for heroes.
 //
-// A change shows at once, and is applied again to whatever the server answers meanwhile. What a step costs follows from
-// the table below alone. Records are good until the next message or request.
+// A change is visible immediately. Until the server has answered it, the client applies it again to each state that
+// the server sends. The cost of a level depends only on the table below. Records are valid until the next message or
+// request.
 #pragma once
 #include "qv/state/topictypes.h"
 
 struct AttribRecord {
     u32 attribute;
-    u32 base;      // that points were spent for
-    i32 level;     // with all that adds to it and takes from it
-    u32 refund;    // points, of the last step
-    u32 nextCost;  // ATTRIB_NO_COST: it cannot rise
+    u32 base;      // the level that was bought with points
+    i32 level;     // including all bonuses and penalties
+    u32 refund;    // points returned for the last level
+    u32 nextCost;  // ATTRIB_NO_COST: cannot be raised
 };
 constexpr u32 ATTRIB_NO_COST = ~0u;
 constexpr u32 ATTRIB_MAX_BASE = 12;
 
-constexpr u32 CharAttribGetCost(u32 base) {  // of the step up from there
+constexpr u32 CharAttribGetCost(u32 base) {  // of the next level
     constexpr u32 COSTS[ATTRIB_MAX_BASE] = {1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20};
     return base < ATTRIB_MAX_BASE ? COSTS[base] : ATTRIB_NO_COST;
 }
 
-const AttribRecord * CharCliAttribGet(u32 agent, u32 attribute);       // null: unknown
-const AttribRecord * CharCliAgentAttribNext(u32 agent, u32 * cursor);  // begins with 0; null ends it
+const AttribRecord * CharCliAttribGet(u32 agent, u32 attribute);  // null: unknown
+// Start with cursor 0; returns null at the end.
+const AttribRecord * CharCliAgentAttribNext(u32 agent, u32 * cursor);
 
 u32 CharCliAttribGetPointsAvail(u32 agent);
-u32 CharCliAttribGetTotal(u32 agent);  // of all points, spent or not
+u32 CharCliAttribGetTotal(u32 agent);  // spent and unspent points
 
-bool CharCliAttribIncrease(u32 agent, u32 attribute);  // these two by one step; false: he cannot
+// Both change the attribute by one level; false: not possible.
+bool CharCliAttribIncrease(u32 agent, u32 attribute);
 bool CharCliAttribDecrease(u32 agent, u32 attribute);
-// The server decides.
+// Sets all attributes at once; the server decides whether that is possible.
 bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * bases);
 
-void CharCliForgetAttribs(u32 agent);  // of chcli.cpp: he has gone
+void CharCliForgetAttribs(u32 agent);  // when a character is removed
 
-// --- Events
+// --- events ---
 
 struct AttribRemoved {
     u32 agent, attrib;

@@ -21,41 +21,42 @@ struct Buffs {
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
     std::unordered_map<u32, Effects> agents;
-    std::unordered_map<u32, u32> owners;  // by buff: on whom it lies
-    u32 done = 0;
-    u32 left = 0;
+    std::unordered_map<u32, u32> owners;  // by buff id: the agent that has it
+    u32 objectivesDone = 0;
+    u32 objectivesLeft = 0;
 };
 
-constexpr usize MOST_AGENTS = 1000, MOST_EFFECTS = 200;
+constexpr usize MAX_AGENTS = 1000, MAX_EFFECTS = 200;
 
 }  // namespace
 
 static Buffs & State() { return TopicState<Buffs>(); }
-static Effects * Find(u32 agent) {
+static Effects * FindEffects(u32 agent) {
     const auto found = State().agents.find(agent);
     return found == State().agents.end() ? nullptr : &found->second;
 }
-static Effects * Need(u32 agent) {  // null: the server makes no sense
+static Effects * FindOrAddEffects(u32 agent) {  // null: the message is invalid
     if (!TOPIC_CHECK(agent && agent < AGENT_IDS)) return nullptr;
-    if (!Find(agent) && !TOPIC_CHECK(State().agents.size() < MOST_AGENTS)) return nullptr;
+    if (!FindEffects(agent) && !TOPIC_CHECK(State().agents.size() < MAX_AGENTS)) return nullptr;
     return &State().agents[agent];
 }
 
-// --- what the server tells --------------------------------------------------------------------------------
+// --- messages -------------------------------------------------------------------------------------------------
 
-static bool IsTime(f32 seconds) { return std::isfinite(seconds) && seconds >= 0; }
+static bool IsValidDuration(f32 seconds) { return std::isfinite(seconds) && seconds >= 0; }
 
 template <class T>
 static auto FindBuff(std::vector<T> & buffs, u32 buff) {
-    return std::find_if(buffs.begin(), buffs.end(), [=](const T & one) { return one.buff == buff; });
+    return std::find_if(buffs.begin(), buffs.end(), [=](const T & entry) { return entry.buff == buff; });
 }
 
 static void OnBuff(const BuffMsg & message) {
-    if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff && IsTime(message.seconds)))
+    if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff &&
+                     IsValidDuration(message.seconds)))
         return;
-    Effects * effects = Need(message.agent);
+    Effects * effects = FindOrAddEffects(message.agent);
     if (!effects ||
-        !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MOST_EFFECTS))
+        !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
         return;
     const BuffTarget buff = {message.skill,  message.level,   message.buff,
                              message.source, message.seconds, ExeTimeGetMs()};
@@ -64,16 +65,17 @@ static void OnBuff(const BuffMsg & message) {
     FrameBroadcast(BuffAdded{message.agent, &buff});
 }
 
-static BuffTarget * FindOwned(u32 buff, u32 * agent) {
+static BuffTarget * FindOwnedBuff(u32 buff, u32 * agent) {
     const auto owner = State().owners.find(buff);
     if (!TOPIC_CHECK(owner != State().owners.end())) return nullptr;
     *agent = owner->second;
-    return &*FindBuff(Find(*agent)->buffs, buff);
+    return &*FindBuff(FindEffects(*agent)->buffs, buff);
 }
 
 static void OnRenewed(const BuffRenewedMsg & message) {
     u32 agent = 0;
-    BuffTarget * buff = TOPIC_CHECK(IsTime(message.seconds)) ? FindOwned(message.buff, &agent) : nullptr;
+    BuffTarget * buff =
+        TOPIC_CHECK(IsValidDuration(message.seconds)) ? FindOwnedBuff(message.buff, &agent) : nullptr;
     if (!buff) return;
     buff->level = message.level;
     buff->seconds = message.seconds;
@@ -83,8 +85,8 @@ static void OnRenewed(const BuffRenewedMsg & message) {
 
 static void OnRemoved(const BuffRemovedMsg & message) {
     const auto owner = State().owners.find(message.buff);
-    if (owner == State().owners.end()) return;  // it went with him
-    std::vector<BuffTarget> & buffs = Find(owner->second)->buffs;
+    if (owner == State().owners.end()) return;  // removed together with its agent
+    std::vector<BuffTarget> & buffs = FindEffects(owner->second)->buffs;
     buffs.erase(FindBuff(buffs, message.buff));
     State().owners.erase(message.buff);
     FrameBroadcast(BuffRemoved{message.buff});
@@ -92,9 +94,9 @@ static void OnRemoved(const BuffRemovedMsg & message) {
 
 static void OnUpkeep(const BuffUpkeepMsg & message) {
     if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff)) return;
-    Effects * effects = Need(message.agent);
+    Effects * effects = FindOrAddEffects(message.agent);
     if (!effects || !TOPIC_CHECK(FindBuff(effects->upkeeps, message.buff) == effects->upkeeps.end() &&
-                                 effects->upkeeps.size() < MOST_EFFECTS))
+                                 effects->upkeeps.size() < MAX_EFFECTS))
         return;
     const BuffSource upkeep = {message.skill, message.value, message.buff, message.target};
     effects->upkeeps.push_back(upkeep);
@@ -102,7 +104,7 @@ static void OnUpkeep(const BuffUpkeepMsg & message) {
 }
 
 static void OnUpkeepEnded(const BuffUpkeepEndedMsg & message) {
-    Effects * effects = Find(message.agent);
+    Effects * effects = FindEffects(message.agent);
     if (!TOPIC_CHECK(effects)) return;
     const auto found = FindBuff(effects->upkeeps, message.buff);
     if (!TOPIC_CHECK(found != effects->upkeeps.end())) return;
@@ -111,14 +113,15 @@ static void OnUpkeepEnded(const BuffUpkeepEndedMsg & message) {
 }
 
 static void OnMorale(const BuffMoraleMsg & message) {
-    constexpr u32 MOST = 999;
-    Effects * effects = TOPIC_CHECK(message.percent <= MOST) ? Need(message.agent) : nullptr;
+    constexpr u32 MAX_PERCENT = 999;
+    Effects * effects =
+        TOPIC_CHECK(message.percent <= MAX_PERCENT) ? FindOrAddEffects(message.agent) : nullptr;
     if (effects && std::exchange(effects->morale, message.percent) != message.percent)
         FrameBroadcast(MoraleChanged{message.agent, message.percent});
 }
 
 static void OnCounter(const BuffCounterMsg & message) {
-    Effects * effects = Need(message.agent);
+    Effects * effects = FindOrAddEffects(message.agent);
     if (!effects) return;
     effects->hasCounter = message.hasCounter;
     effects->counter = message.value;
@@ -126,33 +129,33 @@ static void OnCounter(const BuffCounterMsg & message) {
 }
 
 static void OnObjective(const BuffObjectiveMsg & message) {
-    State().done = message.done;
-    State().left = message.left;
+    State().objectivesDone = message.done;
+    State().objectivesLeft = message.left;
     FrameBroadcast(ObjectiveCountChanged{message.done, message.left});
 }
 
-// --- what is known ----------------------------------------------------------------------------------------
+// --- queries --------------------------------------------------------------------------------------------------
 
 std::span<const BuffTarget> CharCliAgentGetBuffs(u32 agent) {
-    const Effects * effects = Find(agent);
+    const Effects * effects = FindEffects(agent);
     return effects ? std::span<const BuffTarget>(effects->buffs) : std::span<const BuffTarget>();
 }
 std::span<const BuffSource> CharCliAgentGetUpkeeps(u32 agent) {
-    const Effects * effects = Find(agent);
+    const Effects * effects = FindEffects(agent);
     return effects ? std::span<const BuffSource>(effects->upkeeps) : std::span<const BuffSource>();
 }
 u32 CharCliAgentGetMorale(u32 agent) {
-    const Effects * effects = Find(agent);
+    const Effects * effects = FindEffects(agent);
     return effects ? effects->morale : MORALE_NEUTRAL;
 }
 bool CharCliAgentGetCounter(u32 agent, u32 * value) {
-    const Effects * effects = Find(agent);
+    const Effects * effects = FindEffects(agent);
     if (!effects || !effects->hasCounter) return false;
     *value = effects->counter;
     return true;
 }
-u32 CharCliMissionGetObjectiveDone() { return State().done; }
-u32 CharCliMissionGetObjectiveLeft() { return State().left; }
+u32 CharCliMissionGetObjectiveDone() { return State().objectivesDone; }
+u32 CharCliMissionGetObjectiveLeft() { return State().objectivesLeft; }
 
 void CharCliForgetEffects(u32 agent) {
     for (const BuffTarget & buff : CharCliAgentGetBuffs(agent)) State().owners.erase(buff.buff);

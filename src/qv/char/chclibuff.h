@@ -1,19 +1,20 @@
-// chclibuff.h - effects on characters, what they keep up themselves, their morale, and counters.
+// chclibuff.h - effects on characters, effects that they maintain on others, morale, and counters.
 //
-// An effect lies on its target; who has to keep it up has it as an upkeep too. Spans are good until the next event.
+// An effect belongs to its target as a buff. A caster who has to maintain it also has it as an upkeep. Spans are
+// valid until the next event.
 #pragma once
 #include "qv/state/topictypes.h"
 #include <span>
 
-struct BuffTarget {  // an effect on somebody
+struct BuffTarget {  // an effect on its target
     u32 skill;
-    u32 level;  // above 99: 100 more than it is, as the one that holds is the last of all
+    u32 level;  // 100 added: this one's level counts, if the target has several buffs of the same skill
     u32 buff;
-    u32 source;   // who brought it
-    f32 seconds;  // 0: it stays
+    u32 source;   // the agent that caused it
+    f32 seconds;  // 0: unlimited
     u32 startMs;
 };
-struct BuffSource {  // an effect that somebody keeps up
+struct BuffSource {  // an effect that an agent maintains
     u32 skill;
     u32 value;
     u32 buff;
@@ -24,15 +25,15 @@ constexpr u32 MORALE_NEUTRAL = 100;
 std::span<const BuffTarget> CharCliAgentGetBuffs(u32 agent);
 std::span<const BuffSource> CharCliAgentGetUpkeeps(u32 agent);
 u32 CharCliAgentGetMorale(u32 agent);                 // percent
-bool CharCliAgentGetCounter(u32 agent, u32 * value);  // false: he has none
+bool CharCliAgentGetCounter(u32 agent, u32 * value);  // false: no counter
 u32 CharCliMissionGetObjectiveDone();
 u32 CharCliMissionGetObjectiveLeft();
 
-bool CharCliBuffDrop(u32 buff);  // an upkeep of his own
+bool CharCliBuffDrop(u32 buff);  // ends an upkeep of the player's character
 
-void CharCliForgetEffects(u32 agent);  // of chcli.cpp: he has gone
+void CharCliForgetEffects(u32 agent);  // when a character is removed
 
-// --- Events
+// --- events ---
 
 struct CounterChanged {
     u32 agent, value;

@@ -1,4 +1,4 @@
-// chclicall.h - calls to the team: "I am attacking ...".
+// chclicall.h - calls, which announce something to the team: "I am attacking ...".
 #pragma once
 #include "qv/state/topictypes.h"
 
@@ -16,9 +16,9 @@ enum CharCall : u32 {
     CHAR_CALL_TARGET = 10,
 };
 
-// All while the player holds the key for it.
+// The player makes these calls by clicking while a modifier key is held.
 bool CharCliCallTarget(CharCall call, u32 agent);
-bool CharCliCallUpkeep(u32 agent, u32 buff);   // that the agent keeps up
-bool CharCliCallEffect(u32 agent, u32 skill);  // that lies on him
-bool CharCliCallSkill(u32 agent, u32 skill);   // that he uses
+bool CharCliCallUpkeep(u32 agent, u32 buff);   // an effect that the agent maintains
+bool CharCliCallEffect(u32 agent, u32 skill);  // an effect on the agent
+bool CharCliCallSkill(u32 agent, u32 skill);   // a skill in use
 bool CharCliCallWeaponSet(u32 agent, u32 mainHand, u32 offHand);

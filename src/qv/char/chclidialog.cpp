@@ -16,14 +16,14 @@ struct Notice {
 };
 struct Notices {
     static constexpr Topic TOPIC = TOPIC_CHCLIDIALOG;
-    static constexpr usize MOST = 64;
+    static constexpr usize MAX_NOTICES = 64;
 
-    std::deque<Notice> all;
+    std::deque<Notice> notices;
 };
 
 }  // namespace
 
-// --- what arrives
+// --- messages ---
 
 static void OnDialog(const DialogMsg & message) {
     if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsValidText(message.text))) return;
@@ -49,16 +49,16 @@ static void OnSpeech(const DialogSpeechMsg & message) {
 
 static void OnNotice(const DialogNoticeMsg & message) {
     if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
-    std::deque<Notice> & all = TopicState<Notices>().all;
-    if (message.replacesOthers) all.clear();
-    if (all.size() == Notices::MOST) all.pop_front();
-    all.push_back({message.text, message.isTitle != 0, message.replacesOthers != 0});
+    std::deque<Notice> & notices = TopicState<Notices>().notices;
+    if (message.replacesOthers) notices.clear();
+    if (notices.size() == Notices::MAX_NOTICES) notices.pop_front();
+    notices.push_back({message.text, message.isTitle != 0, message.replacesOthers != 0});
     FrameBroadcast(
         NoticeAdded{TopicCodedText(message.text), message.isTitle != 0, message.replacesOthers != 0});
 }
 
-static void OnNoticesGone(const DialogNoticesRemovedMsg &) {
-    TopicState<Notices>().all.clear();
+static void OnNoticesRemoved(const DialogNoticesRemovedMsg &) {
+    TopicState<Notices>().notices.clear();
     FrameBroadcast(NoticesCleared{});
 }
 
@@ -71,12 +71,13 @@ static void OnCredits(const DialogCreditsMsg & message) { FrameBroadcast(Credits
 
 static constexpr MsgDef SENT[] = {MsgSent<DialogAnswer>(), MsgSent<DialogAnswerGadget>(),
                                   MsgSent<DialogVote>()};
-static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnDialog>(),      MsgReceived<OnButton>(), MsgReceived<OnSpeech>(), MsgReceived<OnNotice>(),
-    MsgReceived<OnNoticesGone>(), MsgReceived<OnVote>(),   MsgReceived<OnCredits>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDialog>(),         MsgReceived<OnButton>(),
+                                      MsgReceived<OnSpeech>(),         MsgReceived<OnNotice>(),
+                                      MsgReceived<OnNoticesRemoved>(), MsgReceived<OnVote>(),
+                                      MsgReceived<OnCredits>()};
 const TopicMessages CHCLIDIALOG_MESSAGES = {SENT, RECEIVED};
 
-// --- what the player does
+// --- requests and queries ---
 
 bool CharCliSendDialog(u32 answer) { return CharCliIsAlive() && TopicSend(DialogAnswer{.answer = answer}); }
 bool CharCliSendGadgetAnswer(u32 answer) {
@@ -91,9 +92,9 @@ bool CharCliVoteKick(const char16_t * player, u32 reason) {
 }
 
 bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice) {
-    const std::deque<Notice> & all = TopicState<Notices>().all;
-    if (*cursor >= all.size()) return false;
-    const Notice & next = all[(*cursor)++];
+    const std::deque<Notice> & notices = TopicState<Notices>().notices;
+    if (*cursor >= notices.size()) return false;
+    const Notice & next = notices[(*cursor)++];
     *notice = {TopicCodedText(next.text.c_str()), next.isTitle, next.replacesOthers};
     return true;
 }

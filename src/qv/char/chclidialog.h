@@ -1,13 +1,13 @@
-// chclidialog.h - talks with townsfolk and things, what people say by themselves, notices of the server, and votes.
+// chclidialog.h - dialogues with NPCs and gadgets, speech, notices of the server, and votes to kick a player.
 //
-// A talk is one text and the answers to it: DialogOpened, then DialogButtonAdded for each. The player gives one answer,
-// and the server says the next thing, or that the talk is over (DialogOpened without a text).
+// A dialogue shows one text and its answers: DialogOpened, then DialogButtonAdded for each answer. The player chooses
+// an answer, and the server sends the next text, or ends the dialogue by DialogOpened without a text.
 #pragma once
 #include "qv/state/topictypes.h"
 
-// What an answer is about: its picture. Those without a name here have pictures too.
+// The subject of an answer, which determines its icon. Kinds without a name here have icons, too.
 enum DialogKind : u32 {
-    DIALOG_ASK = 0,  // for more about it
+    DIALOG_ASK = 0,  // asks for more information
     DIALOG_QUEST,
     DIALOG_QUEST_DONE,
     DIALOG_SHOP,
@@ -18,20 +18,20 @@ enum DialogKind : u32 {
     DIALOG_FIGHT,
     DIALOG_YES,
     DIALOG_NO,
-    DIALOG_LINK,    // the text itself holds it
-    DIALOG_FOOTER,  // a button at the window's edge, without a picture
+    DIALOG_LINK,    // the text contains the link
+    DIALOG_FOOTER,  // a button without an icon at the lower edge of the window
     DIALOG_BYE = 15,
     DIALOG_CRAFT = 16,
     DIALOG_GOLD = 21,
     DIALOG_HERO = 23,
     DIALOG_MARK = 26,
-    DIALOG_SKILL = 27,     // DialogButtonAdded::extra: which one
-    DIALOG_WEB_PAGE = 28,  // opens this page of the web first (UiOpenUrlId)
+    DIALOG_SKILL = 27,     // DialogButtonAdded::extra: the skill
+    DIALOG_WEB_PAGE = 28,  // opens the web page DialogButtonAdded::extra first (UiOpenUrlId)
     DIALOG_KINDS,
 };
 
-// False: there is no server, or the character is dead.
-bool CharCliSendDialog(u32 answer);  // to a person,
+// Both return false if there is no server, or the character is dead.
+bool CharCliSendDialog(u32 answer);  // to an NPC
 bool CharCliSendGadgetAnswer(u32 answer);
 
 struct CharNotice {
@@ -39,22 +39,22 @@ struct CharNotice {
     bool isTitle;
     bool replacesOthers;
 };
-bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice);  // from 0; false: no more
+bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice);  // start with cursor 0; false: no more
 
-enum CharVote : u32 {  // why somebody shall go
+enum CharVote : u32 {  // reasons to kick a player
     CHAR_VOTE_LEECH = 3,
     CHAR_VOTES = 6,
 };
 bool CharCliVoteKick(const char16_t * player, u32 reason);
 
-// --- Events
+// --- events ---
 
 struct AgentSpoke {
     u32 agent;
     const CodedChar * speaker;
     const CodedChar * text;
     u32 ms;
-    bool isSpeech;  // or a remark
+    bool isSpeech;  // else a remark
 };
 struct VoteOpened {
     bool canReport;
@@ -68,7 +68,7 @@ struct DialogButtonAdded {
     const CodedChar * text;
     u32 answer, extra;
 };
-struct DialogOpened {  // no text: closed
+struct DialogOpened {  // text null: the dialogue has ended
     u32 agent;
     const CodedChar * text;
     bool isGadget = false;

@@ -9,14 +9,14 @@ struct Display {
 };
 }  // namespace
 
-static void OnTell(const DisplayFlagsMsg & message) {
+static void OnFlags(const DisplayFlagsMsg & message) {
     u32 & flags = TopicState<Display>().flags;
     const u32 changed = flags ^ message.flags;
     flags = message.flags;
     if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
 }
 static constexpr MsgDef SENT[] = {MsgSent<DisplaySetFlags>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFlags>()};
 const TopicMessages CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
 
 u32 CharCliGetDisplayFlags() { return TopicState<Display>().flags; }

@@ -15,9 +15,9 @@
 
 namespace {
 
-constexpr usize MOST_PETS = 256;
+constexpr usize MAX_PETS = 256;
 
-struct Pool {
+struct PoolEntry {
     HeroData data = {};
     bool isDisabled = false;
 };
@@ -28,9 +28,9 @@ struct Pet {
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
-    std::vector<Pool> pool;          // as they came
-    std::vector<ActiveHero> active;  // likewise
-    std::map<u32, Pet> pets;         // by their agents
+    std::vector<PoolEntry> pool;     // in the order of arrival
+    std::vector<ActiveHero> active;  // in the order of arrival
+    std::map<u32, Pet> pets;         // by agent
     u32 limit = 0;
 };
 
@@ -38,9 +38,10 @@ struct Heroes {
 
 static Heroes & State() { return TopicState<Heroes>(); }
 
-static Pool * FindInPool(u32 hero) {
+static PoolEntry * FindInPool(u32 hero) {
     auto & pool = State().pool;
-    const auto found = std::ranges::find_if(pool, [=](const Pool & one) { return one.data.hero == hero; });
+    const auto found =
+        std::ranges::find_if(pool, [=](const PoolEntry & entry) { return entry.data.hero == hero; });
     return found == pool.end() ? nullptr : &*found;
 }
 static ActiveHero * FindActive(u32 agent) {
@@ -53,16 +54,16 @@ static Pet * FindPet(u32 agent) {
     return found == State().pets.end() ? nullptr : &found->second;
 }
 
-// --- what the server tells ------------------------------------------------------------------------------
+// --- messages -----------------------------------------------------------------------------------------------
 
 static void OnPool(const HeroPoolMsg & message) {
     if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
         return;
-    Pool * known = FindInPool(message.hero);
+    PoolEntry * known = FindInPool(message.hero);
     const bool isNew = !known;
     if (isNew) known = &State().pool.emplace_back();
-    const Pool previous = *known;
+    const PoolEntry previous = *known;
     HeroData & data = known->data;
     data = {.hero = message.hero,
             .agent = previous.data.agent,
@@ -76,60 +77,60 @@ static void OnPool(const HeroPoolMsg & message) {
     std::copy(message.items.begin(), message.items.end(), data.items);
     std::copy(message.dyes.begin(), message.dyes.end(), data.dyes);
     known->isDisabled = message.isDisabled;
-    const Pool now = *known;
+    const PoolEntry updated = *known;
     if (isNew) {
-        FrameBroadcast(HeroAddedToPool{&now.data});
-    } else if (previous.isDisabled != now.isDisabled) {
-        if (now.isDisabled)
-            FrameBroadcast(HeroDisabled{now.data.hero});
+        FrameBroadcast(HeroAddedToPool{&updated.data});
+    } else if (previous.isDisabled != updated.isDisabled) {
+        if (updated.isDisabled)
+            FrameBroadcast(HeroDisabled{updated.data.hero});
         else
-            FrameBroadcast(HeroEnabled{now.data.hero});
+            FrameBroadcast(HeroEnabled{updated.data.hero});
     }
-    if (!isNew) FrameBroadcast(HeroAppearanceChanged{now.data.hero, now.data.agent});
+    if (!isNew) FrameBroadcast(HeroAppearanceChanged{updated.data.hero, updated.data.agent});
 }
 
 static void Deactivate(u32 hero) {
     auto & active = State().active;
     const auto found = std::ranges::find(active, hero, &ActiveHero::hero);
     if (found == active.end()) return;
-    const ActiveHero gone = *found;
+    const ActiveHero removed = *found;
     active.erase(found);
-    if (Pool * const known = FindInPool(hero)) known->data.agent = 0;
-    if (!AgentValidate(gone.agent)) {  // nobody will see him go
-        CharCliForgetSkillBar(gone.agent);
-        CharCliForgetAttribs(gone.agent);
+    if (PoolEntry * const known = FindInPool(hero)) known->data.agent = 0;
+    if (!AgentValidate(removed.agent)) {  // not visible, so no agent's removal will clean up
+        CharCliForgetSkillBar(removed.agent);
+        CharCliForgetAttribs(removed.agent);
     }
-    FrameBroadcast(HeroDeactivated{gone.hero, gone.agent});
+    FrameBroadcast(HeroDeactivated{removed.hero, removed.agent});
 }
 static void OnActive(const HeroActiveMsg & message) {
-    Pool * const known = FindInPool(message.hero);
+    PoolEntry * const known = FindInPool(message.hero);
     if (!TOPIC_CHECK(known && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
         return;
     Deactivate(message.hero);
-    if (Pool * const still = FindInPool(message.hero)) still->data.agent = message.agent;
-    const ActiveHero entry = {.hero = message.hero,
-                              .agent = message.agent,
-                              .inventory = message.inventory,
-                              .mode = message.mode,
-                              .target = 0};
-    State().active.push_back(entry);
-    FrameBroadcast(HeroActivated{&entry});
+    if (PoolEntry * const inPool = FindInPool(message.hero)) inPool->data.agent = message.agent;
+    const ActiveHero hero = {.hero = message.hero,
+                             .agent = message.agent,
+                             .inventory = message.inventory,
+                             .mode = message.mode,
+                             .target = 0};
+    State().active.push_back(hero);
+    FrameBroadcast(HeroActivated{&hero});
 }
 static void OnInactive(const HeroInactiveMsg & message) { Deactivate(message.hero); }
 
-static void OnPoolGone(const HeroPoolRemovedMsg & message) {
+static void OnPoolRemoved(const HeroPoolRemovedMsg & message) {
     Deactivate(message.hero);
-    if (std::erase_if(State().pool, [&](const Pool & one) { return one.data.hero == message.hero; }))
+    if (std::erase_if(State().pool, [&](const PoolEntry & entry) { return entry.data.hero == message.hero; }))
         FrameBroadcast(HeroDisabled{message.hero});
 }
 
+// A pet with a locked target keeps its previous mode, and returns to it afterwards.
 static void OnMode(const HeroModeMsg & message) {
     if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return;
     if (ActiveHero * const hero = FindActive(message.agent)) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
-    } else if (Pet * const pet = FindPet(message.agent);
-               pet && !pet->data.target) {  // it keeps the mode for afterwards
+    } else if (Pet * const pet = FindPet(message.agent); pet && !pet->data.target) {
         pet->data.mode = message.mode;
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }
@@ -148,7 +149,7 @@ static void OnLimit(const HeroLimitMsg & message) { State().limit = message.limi
 static void OnPet(const PetMsg & message) {
     auto & pets = State().pets;
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
-                     TopicIsValidText(message.name) && TopicHasSpace(pets, message.agent, MOST_PETS)))
+                     TopicIsValidText(message.name) && TopicHasSpace(pets, message.agent, MAX_PETS)))
         return;
     Pet & pet = pets[message.agent];
     pet.name = message.name;
@@ -160,14 +161,14 @@ static void OnPet(const PetMsg & message) {
     FrameBroadcast(PetAgentChanged{message.agent});
     FrameBroadcast(PetChanged{message.agent});
 }
-static void OnPetGone(const PetRemovedMsg & message) {
+static void OnPetRemoved(const PetRemovedMsg & message) {
     if (State().pets.erase(message.agent)) FrameBroadcast(PetRemoved{message.agent});
 }
 
 static void OnStylist(const HeroStylistOpenedMsg &) { FrameBroadcast(StylistOpened{}); }
-static void OnRegister(const HeroRegisterOpenedMsg &) { FrameBroadcast(MercenariesOpened{}); }
+static void OnMercenaryRegister(const HeroRegisterOpenedMsg &) { FrameBroadcast(MercenariesOpened{}); }
 
-// --- what is known --------------------------------------------------------------------------------------
+// --- queries ------------------------------------------------------------------------------------------------
 
 const ActiveHero * CharCliHeroEnum(u32 * cursor) {
     const auto & active = State().active;
@@ -181,15 +182,15 @@ const HeroData * CharCliHeroPoolEnum(u32 * cursor) {
     return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;
 }
 const HeroData * CharCliHeroDataGet(u32 hero) {
-    const Pool * const known = FindInPool(hero);
+    const PoolEntry * const known = FindInPool(hero);
     return known ? &known->data : nullptr;
 }
 bool CharCliHeroIsDisabled(u32 hero) {
-    const Pool * const known = FindInPool(hero);
+    const PoolEntry * const known = FindInPool(hero);
     return known && known->isDisabled;
 }
 
-static const PetData * Tell(Pet & pet) {
+static const PetData * GetWithName(Pet & pet) {
     pet.data.name = pet.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(pet.name.c_str());
     return &pet.data;
 }
@@ -197,11 +198,11 @@ const PetData * CharCliPetEnum(u32 * cursor) {
     const auto next = State().pets.upper_bound(*cursor);
     if (next == State().pets.end()) return nullptr;
     *cursor = next->first;
-    return Tell(next->second);
+    return GetWithName(next->second);
 }
 const PetData * CharCliPetGet(u32 agent) {
     Pet * const pet = FindPet(agent);
-    return pet ? Tell(*pet) : nullptr;
+    return pet ? GetWithName(*pet) : nullptr;
 }
 
 // --- requests -------------------------------------------------------------------------------------------
@@ -237,7 +238,7 @@ bool CharCliHeroCancelSkill(u32 agent, u32 slot) {
 
 bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.appearance = appearance}); }
 
-// Who is in the party leaves it first: he comes back as somebody else.
+// A hero in the party leaves it first, because the new mercenary has another appearance.
 static bool SetMercenary(u32 hero, u32 voice) {
     if (!VERIFY(hero >= ConstCharMercenaryHero(0) && hero < ConstCharMercenaryHero(MERCENARIES)))
         return false;
@@ -255,8 +256,16 @@ static constexpr MsgDef SENT[] = {
     MsgSent<HeroSetMercenary>(),
 };
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnPool>(),     MsgReceived<OnActive>(),  MsgReceived<OnInactive>(), MsgReceived<OnMode>(),
-    MsgReceived<OnTarget>(),   MsgReceived<OnLimit>(),   MsgReceived<OnPet>(),      MsgReceived<OnPetGone>(),
-    MsgReceived<OnPoolGone>(), MsgReceived<OnStylist>(), MsgReceived<OnRegister>(),
+    MsgReceived<OnPool>(),
+    MsgReceived<OnActive>(),
+    MsgReceived<OnInactive>(),
+    MsgReceived<OnMode>(),
+    MsgReceived<OnTarget>(),
+    MsgReceived<OnLimit>(),
+    MsgReceived<OnPet>(),
+    MsgReceived<OnPetRemoved>(),
+    MsgReceived<OnPoolRemoved>(),
+    MsgReceived<OnStylist>(),
+    MsgReceived<OnMercenaryRegister>(),
 };
 const TopicMessages CHCLIHERO_MESSAGES = {SENT, RECEIVED};

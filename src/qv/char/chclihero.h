@@ -1,19 +1,19 @@
-// chclihero.h - heroes, pets and mercenaries, and the stylist who changes looks.
+// chclihero.h - heroes, pets and mercenaries, and the stylist, who changes the player's appearance.
 //
-// The pool holds all heroes of the character; those in his party are activated, in an order of their own.
+// The pool contains all heroes of the character. Heroes in the party are active, in an order of their own.
 #pragma once
 #include "qv/state/topictypes.h"
 
-struct ActiveHero {  // an activated one
+struct ActiveHero {  // a hero in the party
     u32 hero;
     u32 agent;
     u32 inventory;
     u32 mode;    // 0 fight, 1 guard, 2 avoid
-    u32 target;  // locked on it; 0: none
+    u32 target;  // the locked target; 0: none
 };
 struct HeroData {
     u32 hero;
-    u32 agent;  // 0: not activated
+    u32 agent;  // 0: not active
     u32 level;
     u32 primary;
     u32 secondary;
@@ -21,7 +21,8 @@ struct HeroData {
     u32 flags;
     bool hasName;
     char16_t name[20];
-    u32 items[5];  // these two: what a mercenary wears, as CharModelOverride has it
+    // Items and dyes of a mercenary, in the format of CharModelOverride.
+    u32 items[5];
     u32 dyes[5];
 };
 struct PetData {
@@ -33,34 +34,34 @@ struct PetData {
     u32 target;
 };
 
-// A walk begins with a cursor of 0; null ends it.
+// Start with cursor 0; null at the end.
 const ActiveHero * CharCliHeroEnum(u32 * cursor);
 u32 CharCliHeroGetCount();
-u32 CharCliHeroLimit();  // the most of them in a party here
+u32 CharCliHeroLimit();  // the maximum number of heroes in a party on this map
 const ActiveHero * CharCliHeroGetByAgent(u32 agent);
 const HeroData * CharCliHeroPoolEnum(u32 * cursor);
 const HeroData * CharCliHeroDataGet(u32 hero);
-bool CharCliHeroIsDisabled(u32 hero);  // he cannot come along now
+bool CharCliHeroIsDisabled(u32 hero);  // cannot join the party at the moment
 const PetData * CharCliPetEnum(u32 * cursor);
-const PetData * CharCliPetGet(u32 agent);  // null: it is not one of his
+const PetData * CharCliPetGet(u32 agent);  // null: not a pet
 
-// Requests. False: nothing was sent. A hero in the party is named by his agent.
+// Requests return false if nothing was sent. Heroes in the party are identified by their agents.
 constexpr u32 CHAR_AI_MODES = 3;
-bool CharCliHeroAddToParty(u32 hero);     // these two in towns alone
-bool CharCliHeroKickFromParty(u32 hero);  // HEROES: all
+bool CharCliHeroAddToParty(u32 hero);     // only in towns
+bool CharCliHeroKickFromParty(u32 hero);  // only in towns; HEROES: all heroes
 bool CharCliHeroSetAiMode(u32 agent, u32 mode);
-bool CharCliHeroLockTarget(u32 agent, u32 target);  // 0: he chooses himself
+bool CharCliHeroLockTarget(u32 agent, u32 target);  // 0: the hero chooses
 bool CharCliHeroDropBundle(u32 agent);
-bool CharCliHeroToggleSkill(u32 agent, u32 slot);           // whether he may use it by himself
-bool CharCliHeroUseSkill(u32 agent, u32 slot, u32 target);  // these two not in towns
-bool CharCliHeroCancelSkill(u32 agent, u32 slot);
+bool CharCliHeroToggleSkill(u32 agent, u32 slot);           // whether the hero may use the skill on its own
+bool CharCliHeroUseSkill(u32 agent, u32 slot, u32 target);  // not in towns
+bool CharCliHeroCancelSkill(u32 agent, u32 slot);           // not in towns
 
-bool CharCliSetAppearance(u32 appearance);  // of the player's own; the stylist has been paid
-// A copy of the player's character becomes one of his heroes, and goes again.
+bool CharCliSetAppearance(u32 appearance);  // the player's own; the stylist has already been paid
+// A mercenary is a hero that copies the player's character.
 bool CharCliMercenaryCreate(u32 hero, u32 voice);
 bool CharCliMercenaryRelease(u32 hero);
 
-// --- Events
+// --- events ---
 
 struct HeroActivated {
     const ActiveHero * hero;

@@ -15,37 +15,38 @@ namespace {
 struct Learned {
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
 
-    std::map<u32, u32> copies;  // by skill
-    std::map<u32, u32> coming;  // a list that is not complete yet
+    std::map<u32, u32> copies;          // by skill
+    std::map<u32, u32> incomingCopies;  // a list whose end has not arrived yet
 };
 
 Learned & State() { return TopicState<Learned>(); }
 bool IsSkill(u32 skill) { return skill && skill < SKILLS; }
 
-constexpr u32 MOST_COPIES = 32;
+constexpr u32 MAX_COPIES = 32;
 
 }  // namespace
 
-// --- what the server tells --------------------------------------------------------------------------------
+// --- messages -------------------------------------------------------------------------------------------------
 
 static void OnSkills(const LearnedSkillsMsg & message) {
     Learned & state = State();
-    if (message.isFirst) state.coming.clear();
+    if (message.isFirst) state.incomingCopies.clear();
     for (const u32 skill : message.skills)
-        if (TOPIC_CHECK(IsSkill(skill) && state.coming[skill] < MOST_COPIES)) ++state.coming[skill];
+        if (TOPIC_CHECK(IsSkill(skill) && state.incomingCopies[skill] < MAX_COPIES))
+            ++state.incomingCopies[skill];
     if (!message.isLast) return;
-    state.copies = std::move(state.coming);
-    state.coming.clear();
+    state.copies = std::move(state.incomingCopies);
+    state.incomingCopies.clear();
     FrameBroadcast(SkillsReplaced{});
 }
 
-static void OnSkill(const LearnedSkillChangedMsg & message) {
+static void OnSkillChanged(const LearnedSkillChangedMsg & message) {
     if (!TOPIC_CHECK(IsSkill(message.skill))) return;
     std::map<u32, u32> & copies = State().copies;
     const auto found = copies.find(message.skill);
     const u32 count = found == copies.end() ? 0 : found->second;
     if (message.isLearned) {
-        if (!TOPIC_CHECK(count < MOST_COPIES)) return;
+        if (!TOPIC_CHECK(count < MAX_COPIES)) return;
         copies[message.skill] = count + 1;
         FrameBroadcast(SkillLearned{message.skill, count});
     } else if (TOPIC_CHECK(count)) {
@@ -57,7 +58,7 @@ static void OnSkill(const LearnedSkillChangedMsg & message) {
     }
 }
 
-static void OnCapture(const LearnCaptureOfferMsg & message) {
+static void OnCaptureOffer(const LearnCaptureOfferMsg & message) {
     if (!message.bosses.count) {
         FrameBroadcast(SkillCaptureEnded{});
         return;
@@ -70,18 +71,19 @@ static void OnCapture(const LearnCaptureOfferMsg & message) {
                                        message.skills.items});
 }
 
-static void OnPlace(const LearnPlaceOfferMsg & message) {
+static void OnPlacementOffer(const LearnPlaceOfferMsg & message) {
     if (TOPIC_CHECK(IsSkill(message.skill) && message.agent < AGENT_IDS))
         FrameBroadcast(SkillPlacementOffered{message.skill, message.agent, message.isOwned != 0});
 }
 
-static void OnTome(const LearnTomeOfferMsg & message) {
+static void OnTomeOffer(const LearnTomeOfferMsg & message) {
     if (TOPIC_CHECK(message.item && message.profession < CHAR_PROFESSIONS))
         FrameBroadcast(TomeOffered{message.item, message.profession, message.isElite != 0});
 }
 
-static void OnDeck(const SealedDeckMsg & message) {
-    if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return;  // and keeps what he chose of it
+static void OnSealedDeck(const SealedDeckMsg & message) {
+    // Keep the choices that the player has made for this deck.
+    if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return;
     PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
     PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
     for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
@@ -89,7 +91,7 @@ static void OnDeck(const SealedDeckMsg & message) {
     FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
 }
 
-// --- what is known, and what the player asks for -----------------------------------------------------------
+// --- queries and requests -------------------------------------------------------------------------------------
 
 u32 CharCliSkillGetInventoryCount(u32 skill) {
     const auto & copies = State().copies;
@@ -103,7 +105,7 @@ u32 CharCliSkillNextLearned(u32 skill) {
 }
 
 u32 CharCliAgentGetSecondaryBits(u32 agent) {
-    const KnownChar * known = CharGetState().Find(agent);
+    const KnownChar * known = CharGetState().FindChar(agent);
     return known ? known->secondaryChoices : 0;
 }
 bool CharCliAgentSetSecondary(u32 agent, u32 profession) {
@@ -119,7 +121,7 @@ bool ItemCliUseTome(u32 item, u32 skill) { return TopicSend(LearnUseTome{.item =
 static constexpr MsgDef SENT[] = {MsgSent<LearnPlaceInSlot>(), MsgSent<LearnSetSecondary>(),
                                   MsgSent<LearnCapture>(), MsgSent<LearnCaptureNothing>(),
                                   MsgSent<LearnUseTome>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),  MsgReceived<OnSkill>(),
-                                      MsgReceived<OnCapture>(), MsgReceived<OnPlace>(),
-                                      MsgReceived<OnTome>(),    MsgReceived<OnDeck>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),       MsgReceived<OnSkillChanged>(),
+                                      MsgReceived<OnCaptureOffer>(), MsgReceived<OnPlacementOffer>(),
+                                      MsgReceived<OnTomeOffer>(),    MsgReceived<OnSealedDeck>()};
 const TopicMessages CHCLILEARN_MESSAGES = {SENT, RECEIVED};

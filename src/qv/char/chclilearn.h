@@ -1,23 +1,23 @@
-// chclilearn.h - learned skills and second professions: what a character may put on his bar.
+// chclilearn.h - learned skills and secondary professions.
 //
-// A skill can be learned several times; each copy is one on the bar.
+// A skill can be learned several times; each copy can fill one slot of the skill bar.
 #pragma once
 #include "qv/state/topictypes.h"
 
-u32 CharCliSkillGetInventoryCount(u32 skill);  // how many copies the character has learned
-u32 CharCliSkillNextLearned(u32 skill);        // the next higher one; 0: the first, and none
+u32 CharCliSkillGetInventoryCount(u32 skill);  // how often the character has learned it
+u32 CharCliSkillNextLearned(u32 skill);        // the next higher id; start with 0; returns 0 at the end
 
-u32 CharCliAgentGetSecondaryBits(u32 agent);  // professions that he may choose from, a bit each
+u32 CharCliAgentGetSecondaryBits(u32 agent);  // available secondary professions, one bit each
 bool CharCliAgentSetSecondary(u32 agent, u32 profession);
 
-// Answers to what is offered.
+// --- answers to offers ---
 constexpr u32 SKILL_PLACE_LATER = ~0u;
 bool CharCliSkillPlaceLearned(u32 slot);
 bool CharCliSkillCapture(u32 skill);
 bool CharCliSkillCaptureCancel();
 bool ItemCliUseTome(u32 item, u32 skill);
 
-// --- Events
+// --- events ---
 
 struct SkillLearned {
     u32 skill, copy;

@@ -13,7 +13,7 @@
 #include <map>
 #include <vector>
 
-constexpr MapPoint NOWHERE = {INFINITY, INFINITY, 0};
+constexpr MapPoint NO_FLAG = {INFINITY, INFINITY, 0};
 
 namespace {
 
@@ -31,28 +31,28 @@ struct MapKnowledge {
 
 }  // namespace
 
-static bool IsSomewhere(const MapPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+static bool HasPosition(const MapPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
-// Of a point or of the one that means nowhere; no number is neither.
-static bool IsFlagPoint(const Coord2f & point) {
+// True for finite points, and for infinite ones, which remove a flag. False for NaN.
+static bool IsValidFlagPoint(const Coord2f & point) {
     return TopicIsValidPoint(point) || (std::isinf(point.x) && std::isinf(point.y));
 }
 
-// --- Messages ---------------------------------------------------------------------------------------
+// --- messages ---------------------------------------------------------------------------------------
 
-static Coord2u WorldBlocks() {
-    constexpr u32 BLOCKS = 16;  // of a picture
+static Coord2u GetWorldBlocks() {
+    constexpr u32 BLOCKS_PER_CHUNK = 16;
     const ConstWorld & world = ConstWorldGet(MissionCliGetMapWorld());
-    return {world.chunks.x * BLOCKS, world.chunks.y * BLOCKS};
+    return {world.chunks.x * BLOCKS_PER_CHUNK, world.chunks.y * BLOCKS_PER_CHUNK};
 }
 
 static void OnExplored(const MapExploredMsg & message) {
-    const Coord2u dims = WorldBlocks();
+    const Coord2u dims = GetWorldBlocks();
     const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
-    if (!TOPIC_CHECK(message.first + count <= words)) return;
+    if (!TOPIC_CHECK(message.firstWord + count <= words)) return;
     std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
     explored.resize(words);
-    std::copy_n(message.words.items, count, explored.begin() + message.first);
+    std::copy_n(message.words.items, count, explored.begin() + message.firstWord);
     FrameBroadcast(ExploredChanged{});
 }
 
@@ -72,12 +72,12 @@ static void OnMarker(const MapMarkerMsg & message) {
     FrameBroadcast(MarkerChanged{message.marker});
 }
 
-static void OnMarkerGone(const MapMarkerRemovedMsg & message) {
+static void OnMarkerRemoved(const MapMarkerRemovedMsg & message) {
     if (TopicState<MapKnowledge>().markers.erase(message.marker))
         FrameBroadcast(MarkerChanged{message.marker});
 }
 
-// The party's is flag 0; heroes count from 1, in their own order.
+// Flag 0 is the party's. Heroes have 1 and above, in party order.
 static u32 FlagNumber(u32 agent) {
     if (!agent) return 0;
     u32 cursor = 0, number = 1;
@@ -88,9 +88,9 @@ static u32 FlagNumber(u32 agent) {
 
 static void OnFlag(const MapFlagMsg & message) {
     const u32 number = FlagNumber(message.agent);
-    if (!TOPIC_CHECK(IsFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
+    if (!TOPIC_CHECK(IsValidFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
     const MapPoint point = {message.point.x, message.point.y, message.plane};
-    if (IsSomewhere(point)) {
+    if (HasPosition(point)) {
         TopicState<MapKnowledge>().flags[message.agent] = point;
         AvFlagPlace(number, {point.x, point.y, point.plane});
     } else {
@@ -103,31 +103,33 @@ static void OnFlag(const MapFlagMsg & message) {
         FrameBroadcast(PartyFlagMoved{point});
 }
 
-static Coord2i KnotOf(u32 word) { return {static_cast<i16>(word & 0xFFFF), static_cast<i16>(word >> 16)}; }
+static Coord2i UnpackKnot(u32 word) {
+    return {static_cast<i16>(word & 0xFFFF), static_cast<i16>(word >> 16)};
+}
 
-static void OnDrawn(const MapDrawingMsg & message) {
+static void OnDrawing(const MapDrawingMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return;
     if (CommIsAgentIgnored(message.agent)) return;
     Coord2i knots[MAX_DRAW_KNOTS];
-    for (u32 i = 0; i < message.knots.count; ++i) knots[i] = KnotOf(message.knots.items[i]);
+    for (u32 i = 0; i < message.knots.count; ++i) knots[i] = UnpackKnot(message.knots.items[i]);
     FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});
 }
 
 static void OnPing(const MapPingMsg & message) {
-    const Coord2i knot = KnotOf(message.knot);
+    const Coord2i knot = UnpackKnot(message.knot);
     FrameBroadcast(MinimapPinged{knot.x, knot.y, message.color});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(), MsgSent<MapDraw>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnExplored>(),   MsgReceived<OnMarker>(),
-                                      MsgReceived<OnMarkerGone>(), MsgReceived<OnFlag>(),
-                                      MsgReceived<OnDrawn>(),      MsgReceived<OnPing>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnExplored>(),      MsgReceived<OnMarker>(),
+                                      MsgReceived<OnMarkerRemoved>(), MsgReceived<OnFlag>(),
+                                      MsgReceived<OnDrawing>(),       MsgReceived<OnPing>()};
 const TopicMessages CHCLIMAP_MESSAGES = {SENT, RECEIVED};
 
-// --- What is known ----------------------------------------------------------------------------------
+// --- queries ----------------------------------------------------------------------------------------
 
 Coord2u CharCliMapGetDims() {
-    return TopicState<MapKnowledge>().explored.empty() ? Coord2u{} : WorldBlocks();
+    return TopicState<MapKnowledge>().explored.empty() ? Coord2u{} : GetWorldBlocks();
 }
 const u32 * CharCliMapGetBits(u32 * words) {
     const std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
@@ -152,15 +154,15 @@ bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
 }
 bool CharCliMarkerSelect(u32 marker) { return TopicSend(LearnCapture{.skill = marker}); }
 
-static MapPoint FlagOf(u32 agent) {
+static MapPoint GetFlag(u32 agent) {
     const auto & flags = TopicState<MapKnowledge>().flags;
     const auto found = flags.find(agent);
-    return found == flags.end() ? NOWHERE : found->second;
+    return found == flags.end() ? NO_FLAG : found->second;
 }
-MapPoint CharCliPartyFlagGet() { return FlagOf(0); }
-MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? FlagOf(agent) : NOWHERE; }
+MapPoint CharCliPartyFlagGet() { return GetFlag(0); }
+MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? GetFlag(agent) : NO_FLAG; }
 
-// --- What the player asks for -----------------------------------------------------------------------
+// --- requests ---------------------------------------------------------------------------------------
 
 bool CharCliPartyFlagSet(const MapPoint & point) {
     return MissionCliGetMap() == MISSION_MAP_GAME &&

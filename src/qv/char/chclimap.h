@@ -1,34 +1,34 @@
-// chclimap.h - what is known of the map: where the character has been, markers, flags that tell where somebody shall stand,
-// and lines that players draw for each other.
+// chclimap.h - the map: explored area, markers, flags at which the party or a hero waits, and lines that players draw
+// on the compass.
 //
-// Places lie in units of the game. Knots of lines count 96 units each, as the pixels of the world's map do; the blocks of
-// what is explored have 32 x 32 of them.
+// Positions are in map units. The knots of drawn lines are in units of 96, one pixel of the world map each. The
+// explored area consists of blocks of 32 x 32 such pixels.
 #pragma once
 #include "qv/state/topictypes.h"
 
-constexpr u32 MAP_MARKER_SHOWN_UNEXPLORED = 1;  // also where nobody has been
+constexpr u32 MAP_MARKER_SHOWN_UNEXPLORED = 1;  // also in unexplored areas
 constexpr u32 MAP_MARKER_SHOWN = 2;
 
 struct MapMarker {
     u32 marker;
     MapPoint point;
     f32 altitude;
-    u32 color;               // of a team
+    u32 color;               // a team's colour
     u32 flags;               // MAP_MARKER_...
-    u32 image;               // a file
-    const CodedChar * name;  // until the marker changes; may be null
+    u32 image;               // a file id
+    const CodedChar * name;  // valid until the marker changes; may be null
 };
-constexpr u32 MAP_MARKERS = 4096;  // their numbers are below it
+constexpr u32 MAP_MARKERS = 4096;  // upper limit of marker ids
 constexpr u32 MAX_DRAW_KNOTS = 16;
 constexpr u32 MAP_BLOCK_PIXELS = 32;
 
-Coord2u CharCliMapGetDims();                 // in blocks of the world; 0: nobody has said anything yet
-const u32 * CharCliMapGetBits(u32 * words);  // bit x + y * width; may be null
+Coord2u CharCliMapGetDims();                 // in blocks of the world; 0: not received yet
+const u32 * CharCliMapGetBits(u32 * words);  // one bit per block, at x + y * width; may be null
 bool CharCliMarkerGet(u32 marker, MapMarker * out);
-bool CharCliMarkerEnum(u32 * cursor, MapMarker * out);  // begins with a cursor of 0
-bool CharCliMarkerSelect(u32 marker);                   // an observer goes there
+bool CharCliMarkerEnum(u32 * cursor, MapMarker * out);  // start with cursor 0
+bool CharCliMarkerSelect(u32 marker);                   // for observers: travels to the marker
 
-// Flags stand on game maps alone. An infinite point takes one away.
+// Flags exist only on explorable maps. An infinite point means no flag.
 MapPoint CharCliPartyFlagGet();
 MapPoint CharCliHeroFlagGet(u32 agent);
 bool CharCliPartyFlagSet(const MapPoint & point);
@@ -36,10 +36,10 @@ bool CharCliHeroFlagSet(u32 agent, const MapPoint & point);
 
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots);  // at most MAX_DRAW_KNOTS
 
-// --- Events
+// --- events ---
 
 struct ExploredChanged {};
-struct MarkerChanged {  // or removed
+struct MarkerChanged {  // changed or removed
     u32 marker;
 };
 struct MinimapDrawn {

@@ -1,28 +1,29 @@
-// chclimove.h - walking: what the player's keys and clicks make of his character.
+// chclimove.h - movement of the player's character, by keys and clicks.
 //
-// The character walks at once, along a path of the client's own, and the server is told. It is stopped when
-// there is no path.
+// The character starts to move immediately, along a path that the client finds, while the server is notified. Without
+// a path it stops.
 //
-// An order or a skill takes the lead from the player, and a way to a thing does: the keys that he holds mean nothing then,
-// until he touches one.
+// An order, a skill, or walking to an object takes control from the player: keys that are already held are ignored
+// until the player presses or releases one.
 #pragma once
 #include "qv/state/topictypes.h"
 
-// direction is a unit vector; forward and strafe are -1, 0 or 1 and say how fast he goes that way.
+// direction: a unit vector; forward and strafe: -1, 0 or 1, which determine the speed.
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends);
 void CharCliGoToPoint(const MapPoint & point);    // along a path
-void CharCliMoveToPoint(const MapPoint & point);  // at once: game masters
-void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops
+void CharCliMoveToPoint(const MapPoint & point);  // teleports; for game masters
+void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops turning
 void CharCliReportPosition();
-void CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
-Coord2f CharCliGetControlledFacing();        // where he is led, also along a wall; 0, 0 without a character
-bool CharCliControlledIsLocked();            // he cannot walk now
-bool CharCliIsAutoMoving();                  // he moves, and not by the player's keys
-bool CharCliAcceptsMoveInput();              // and may walk
-void CharCliResumeMoveInput();               // the player touches a key
-bool CharCliIsSkillPending();                // that he has asked for, and has touched no key since
-void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
+void CharCliSetFacing(const Coord2f & facing);  // sent to the server after a short delay
+// The direction of the input, also along a wall; 0, 0 without a character.
+Coord2f CharCliGetControlledFacing();
+bool CharCliControlledIsLocked();            // cannot move at the moment
+bool CharCliIsAutoMoving();                  // moves, but not by the player's keys
+bool CharCliAcceptsMoveInput();              // true while the player's keys control the character
+void CharCliResumeMoveInput();               // the player has pressed or released a key
+bool CharCliIsSkillPending();                // a skill was requested, and no key touched since
+void CharCliSetCameraHidden(bool isHidden);  // the camera is so close that the character is not drawn
 
-// --- Events
+// --- events ---
 
-struct MoveInputSuspended {};  // an order leads him from here on, or he cannot walk now
+struct MoveInputSuspended {};  // the server moves the character from now on, or it cannot move

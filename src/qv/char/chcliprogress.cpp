@@ -13,9 +13,9 @@ struct Progress {
     static constexpr Topic TOPIC = TOPIC_CHCLIPROGRESS;
 
     std::vector<u32> sets[PROGRESS_SETS];
-    bool hasHard = false;
+    bool hasHardMode = false;
 
-    u32 Get(ProgressSet set, u32 index, u32 bits = 1) const {
+    u32 GetBits(ProgressSet set, u32 index, u32 bits = 1) const {
         const std::vector<u32> & words = sets[set];
         const u32 bit = index * bits;
         return bit / 32 < words.size() ? words[bit / 32] >> bit % 32 & ((1u << bits) - 1) : 0;
@@ -29,35 +29,35 @@ static void OnSet(const ProgressSetMsg & message) {
     const u32 * words = message.words.items;
     TopicState<Progress>().sets[message.set].assign(words, words + message.words.count);
 }
-static void OnModes(const ProgressModesMsg & message) {
-    TopicState<Progress>().hasHard = message.hasHard;
+static void OnPartyModes(const ProgressModesMsg & message) {
+    TopicState<Progress>().hasHardMode = message.hasHardMode;
     FrameBroadcast(PartyModesChanged{});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnModes>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnPartyModes>()};
 const TopicMessages CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
 
 bool CharCliMapIsUnlocked(u32 map) {
-    return map < MISSIONS && TopicState<Progress>().Get(PROGRESS_UNLOCKED, map);
+    return map < MISSIONS && TopicState<Progress>().GetBits(PROGRESS_UNLOCKED, map);
 }
 bool CharCliMapIsCleared(u32 map) {
-    return map < MISSIONS && TopicState<Progress>().Get(PROGRESS_CLEARED, map);
+    return map < MISSIONS && TopicState<Progress>().GetBits(PROGRESS_CLEARED, map);
 }
 
 u32 CharCliMissionGetProgress(u32 map, bool isHard) {
     return map < MISSIONS
-               ? TopicState<Progress>().Get(isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS, map, 2)
+               ? TopicState<Progress>().GetBits(isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS, map, 2)
                : 0;
 }
-bool CharCliMissionGoalWasDone(u32 map, MissionGoal aim, bool isHard) {
-    const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + aim;
-    return map < MISSIONS && TopicState<Progress>().Get(static_cast<ProgressSet>(set), map);
+bool CharCliMissionGoalWasDone(u32 map, MissionGoal goal, bool isHard) {
+    const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + goal;
+    return map < MISSIONS && TopicState<Progress>().GetBits(static_cast<ProgressSet>(set), map);
 }
 bool CharCliMissionWasDone(u32 map) {
     return CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, false) ||
            CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, true);
 }
 bool CharCliQuestWasDone(u32 quest) {
-    return quest < QUESTS && TopicState<Progress>().Get(PROGRESS_QUESTS, quest);
+    return quest < QUESTS && TopicState<Progress>().GetBits(PROGRESS_QUESTS, quest);
 }
-bool CharCliHasPartyModes() { return TopicState<Progress>().hasHard; }
+bool CharCliHasPartyModes() { return TopicState<Progress>().hasHardMode; }

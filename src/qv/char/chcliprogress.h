@@ -1,4 +1,4 @@
-// chcliprogress.h - missions that the character has done, and places that he may travel to.
+// chcliprogress.h - missions that the character has completed, and maps that can be travelled to.
 #pragma once
 #include "qv/state/topictypes.h"
 
@@ -8,13 +8,13 @@ enum MissionGoal : u32 {
 };
 
 bool CharCliMapIsUnlocked(u32 map);
-bool CharCliMapIsCleared(u32 map);                            // of all foes, on the harder way
+bool CharCliMapIsCleared(u32 map);                            // all foes were defeated in hard mode
 u32 CharCliMissionGetProgress(u32 map, bool isHard = false);  // 0 to 3
-bool CharCliMissionGoalWasDone(u32 map, MissionGoal aim, bool isHard);
-bool CharCliMissionWasDone(u32 map);  // in either mode
+bool CharCliMissionGoalWasDone(u32 map, MissionGoal goal, bool isHard);
+bool CharCliMissionWasDone(u32 map);  // in normal or hard mode
 bool CharCliQuestWasDone(u32 quest);
-bool CharCliHasPartyModes();  // he may choose the harder way
+bool CharCliHasPartyModes();  // hard mode is available
 
-// --- Events
+// --- events ---
 
 struct PartyModesChanged {};

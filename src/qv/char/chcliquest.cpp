@@ -14,8 +14,8 @@ struct Quest {
     std::u16string category, name;
     u32 flags = 0;
     QuestMarker marker = {};
-    std::u16string description, objectives, location;  // these and the map: its detail
-    u32 map = MISSIONS;
+    std::u16string description, objectives, location;  // details
+    u32 map = MISSIONS;                                // of the quest giver
 };
 struct KnownObjective {
     u32 id;
@@ -32,32 +32,32 @@ struct Quests {
 
 }  // namespace
 
-static Quest * Find(u32 quest) {
+static Quest * FindQuest(u32 quest) {
     auto & quests = TopicState<Quests>().quests;
     const auto found = quests.find(quest);
     return found == quests.end() ? nullptr : &found->second;
 }
 static KnownObjective * FindObjective(u32 objective) {
-    auto & all = TopicState<Quests>().objectives;
-    const auto found = std::find_if(all.begin(), all.end(),
-                                    [=](const KnownObjective & each) { return each.id == objective; });
-    return found == all.end() ? nullptr : &*found;
+    auto & objectives = TopicState<Quests>().objectives;
+    const auto found = std::find_if(objectives.begin(), objectives.end(),
+                                    [=](const KnownObjective & known) { return known.id == objective; });
+    return found == objectives.end() ? nullptr : &*found;
 }
 
-// --- messages
+// --- messages ---
 
-static bool IsPlace(const QuestPosition & place) {
-    const Coord2f & point = place.point;
-    return place.map <= MISSIONS &&
+static bool IsValidPosition(const QuestPosition & position) {
+    const Coord2f & point = position.point;
+    return position.map <= MISSIONS &&
            (TopicIsValidPoint(point) || (std::isinf(point.x) && std::isinf(point.y)));
 }
-static QuestMarker MarkerAt(u32 quest, const QuestPosition & place, u32 flags) {
-    return {quest, {place.point.x, place.point.y, place.plane}, place.map, flags};
+static QuestMarker MakeMarker(u32 quest, const QuestPosition & position, u32 flags) {
+    return {quest, {position.point.x, position.point.y, position.plane}, position.map, flags};
 }
 
 static void OnQuest(const QuestMsg & message) {
     auto & quests = TopicState<Quests>().quests;
-    if (!TOPIC_CHECK(message.quest < QUESTS && IsPlace(message.place)) ||
+    if (!TOPIC_CHECK(message.quest < QUESTS && IsValidPosition(message.position)) ||
         !TOPIC_CHECK(TopicIsValidText(message.category) && TopicIsValidText(message.name)) ||
         !TOPIC_CHECK(quests.size() < MAX_QUESTS_IN_LOG || quests.contains(message.quest)))
         return;
@@ -66,12 +66,12 @@ static void OnQuest(const QuestMsg & message) {
     quest.category = message.category;
     quest.name = message.name;
     quest.flags = (message.flags & ~QUEST_HAS_DETAIL) | (quest.flags & QUEST_HAS_DETAIL);
-    quest.marker = MarkerAt(message.quest, message.place, quest.flags);
+    quest.marker = MakeMarker(message.quest, message.position, quest.flags);
     FrameBroadcast(QuestAdded{quest.marker, isNew});
 }
 
-static void OnDetail(const QuestDetailMsg & message) {
-    Quest * quest = Find(message.quest);
+static void OnQuestDetail(const QuestDetailMsg & message) {
+    Quest * quest = FindQuest(message.quest);
     if (!TOPIC_CHECK(quest && message.map <= MISSIONS) ||
         !TOPIC_CHECK(TopicIsValidText(message.location) && TopicIsValidText(message.objectives) &&
                      TopicIsValidText(message.description)))
@@ -84,35 +84,36 @@ static void OnDetail(const QuestDetailMsg & message) {
     FrameBroadcast(QuestDetailChanged{message.quest});
 }
 
-static void OnGone(const QuestRemovedMsg & message) {
+static void OnQuestRemoved(const QuestRemovedMsg & message) {
     Quests & state = TopicState<Quests>();
     if (!state.quests.erase(message.quest)) return;
     if (state.active == message.quest) state.active = QUESTS;
     FrameBroadcast(QuestRemoved{message.quest});
 }
 
-static void OnActive(const QuestActiveMsg & message) {
-    Quest * quest = Find(message.quest);
-    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
+static void OnQuestActivated(const QuestActiveMsg & message) {
+    Quest * quest = FindQuest(message.quest);
+    if (!TOPIC_CHECK(quest && IsValidPosition(message.position))) return;
     TopicState<Quests>().active = message.quest;
-    quest->marker = MarkerAt(message.quest, message.place, quest->flags);
+    quest->marker = MakeMarker(message.quest, message.position, quest->flags);
     FrameBroadcast(QuestActivated{quest->marker});
 }
 
-static void OnDone(const QuestDoneMsg & message) {
-    Quest * quest = Find(message.quest);
-    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
+static void OnQuestDone(const QuestDoneMsg & message) {
+    Quest * quest = FindQuest(message.quest);
+    if (!TOPIC_CHECK(quest && IsValidPosition(message.position))) return;
     quest->flags |= QUEST_IS_DONE;
-    quest->marker = MarkerAt(message.quest, message.place, quest->flags);
+    quest->marker = MakeMarker(message.quest, message.position, quest->flags);
     FrameBroadcast(QuestDone{quest->marker});
 }
 
 static void OnObjective(const ObjectiveMsg & message) {
-    auto & all = TopicState<Quests>().objectives;
+    auto & objectives = TopicState<Quests>().objectives;
     if (!TOPIC_CHECK(TopicIsValidText(message.text) && *message.text) ||
-        !TOPIC_CHECK(!FindObjective(message.objective)) || !TOPIC_CHECK(all.size() < MAX_QUESTS_IN_LOG))
+        !TOPIC_CHECK(!FindObjective(message.objective)) ||
+        !TOPIC_CHECK(objectives.size() < MAX_QUESTS_IN_LOG))
         return;
-    all.push_back({message.objective, message.flags, message.text});
+    objectives.push_back({message.objective, message.flags, message.text});
     FrameBroadcast(ObjectiveAdded{message.objective, TopicCodedText(message.text), message.flags});
 }
 static void OnObjectiveDone(const ObjectiveDoneMsg & message) {
@@ -130,13 +131,13 @@ static void OnObjectiveText(const ObjectiveTextMsg & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<QuestAbandon>(), MsgSent<QuestDetailRequest>(),
                                   MsgSent<QuestClearActive>(), MsgSent<QuestSetActive>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnQuest>(),         MsgReceived<OnDetail>(),
-                                      MsgReceived<OnGone>(),          MsgReceived<OnActive>(),
-                                      MsgReceived<OnDone>(),          MsgReceived<OnObjective>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnQuest>(),         MsgReceived<OnQuestDetail>(),
+                                      MsgReceived<OnQuestRemoved>(),  MsgReceived<OnQuestActivated>(),
+                                      MsgReceived<OnQuestDone>(),     MsgReceived<OnObjective>(),
                                       MsgReceived<OnObjectiveDone>(), MsgReceived<OnObjectiveText>()};
 const TopicMessages CHCLIQUEST_MESSAGES = {SENT, RECEIVED};
 
-// --- quests
+// --- quests ---
 
 i32 CharCliQuestEnum(u32 * cursor) {
     const auto & quests = TopicState<Quests>().quests;
@@ -147,14 +148,14 @@ i32 CharCliQuestEnum(u32 * cursor) {
 }
 
 bool CharCliQuestGetInfo(u32 id, QuestInfo * info) {
-    const Quest * quest = Find(id);
+    const Quest * quest = FindQuest(id);
     if (!quest) return false;
     *info = {TopicCodedText(quest->category.c_str()), TopicCodedText(quest->name.c_str()), quest->flags};
     return true;
 }
 
 bool CharCliQuestGetDetail(u32 id, QuestDetail * detail) {
-    const Quest * quest = Find(id);
+    const Quest * quest = FindQuest(id);
     if (!quest || !(quest->flags & QUEST_HAS_DETAIL)) return false;
     *detail = {TopicCodedText(quest->description.c_str()), TopicCodedText(quest->objectives.c_str()),
                TopicCodedText(quest->location.c_str()), quest->map};
@@ -162,19 +163,19 @@ bool CharCliQuestGetDetail(u32 id, QuestDetail * detail) {
 }
 
 bool CharCliQuestGetActive(QuestMarker * marker) {
-    const Quest * quest = Find(TopicState<Quests>().active);
+    const Quest * quest = FindQuest(TopicState<Quests>().active);
     if (quest) *marker = quest->marker;
     return quest != nullptr;
 }
 
 bool CharCliQuestRequestDetail(u32 quest) {
-    return Find(quest) && TopicSend(QuestDetailRequest{.quest = quest});
+    return FindQuest(quest) && TopicSend(QuestDetailRequest{.quest = quest});
 }
-bool CharCliQuestAbandon(u32 quest) { return Find(quest) && TopicSend(QuestAbandon{.quest = quest}); }
+bool CharCliQuestAbandon(u32 quest) { return FindQuest(quest) && TopicSend(QuestAbandon{.quest = quest}); }
 
-// The maps hear of it also when nobody knows yet where it leads: they showed the way of another.
+// Broadcast even if the quest has no position yet, because the maps still show the previous quest's marker.
 void CharCliQuestSetActive(u32 id) {
-    const Quest * quest = Find(id);
+    const Quest * quest = FindQuest(id);
     if (!quest) return;
     TopicState<Quests>().active = id;
     TopicSend(QuestSetActive{.quest = id});
@@ -186,11 +187,11 @@ void CharCliQuestClearActive() {
     FrameBroadcast(ActiveQuestCleared{});
 }
 
-// --- objectives
+// --- objectives ---
 
 i32 CharCliObjectiveEnum(u32 * cursor) {
-    const auto & all = TopicState<Quests>().objectives;
-    return *cursor < all.size() ? static_cast<i32>(all[(*cursor)++].id) : -1;
+    const auto & objectives = TopicState<Quests>().objectives;
+    return *cursor < objectives.size() ? static_cast<i32>(objectives[(*cursor)++].id) : -1;
 }
 
 bool CharCliObjectiveGet(u32 id, Objective * out) {

@@ -1,29 +1,29 @@
-// chcliquest.h - quests of the character, and the objectives of the mission that he is in.
+// chcliquest.h - the character's quests, and the objectives of the current mission.
 //
-// The server tells of each quest by name; what it says, and what is to be done, comes when somebody asks for it. One quest
-// can be the active one: its marker shows on the maps.
+// The server sends the names of all quests, and the details of a quest on request. One quest can be active: its
+// marker is shown on the maps.
 #pragma once
 #include "qv/state/topictypes.h"
 
 enum QuestFlag : u32 {
-    QUEST_HAS_DETAIL = 0x1,       // the client's own
-    QUEST_IS_DONE = 0x2,          // but for the reward
-    QUEST_IS_GUIDE = 0x4,         // comes before the others
-    QUEST_NOT_ABANDONABLE = 0x8,  // it cannot be given up
-    QUEST_IS_MAP_BOUND = 0x10,    // goes with this map
+    QUEST_HAS_DETAIL = 0x1,  // set by the client
+    QUEST_IS_DONE = 0x2,     // all objectives are complete; the reward is waiting
+    QUEST_IS_GUIDE = 0x4,    // listed first
+    QUEST_NOT_ABANDONABLE = 0x8,
+    QUEST_IS_MAP_BOUND = 0x10,  // ends with the visit to this map
     QUEST_IS_STORY = 0x20,
-    QUEST_IS_REGIONAL = 0x40,  // its category is a whole land's
+    QUEST_IS_REGIONAL = 0x40,  // its category is a region
 };
 
-struct QuestInfo {
+struct QuestInfo {               // texts are null if there are none
     const CodedChar * category;  // null, as all of these: none
     const CodedChar * name;
     u32 flags;
 };
 struct QuestDetail {
     const CodedChar * description;
-    const CodedChar * objectives;  // each begins with "{s}", or with "{sc}" when it is done
-    const CodedChar * location;    // who gave it
+    const CodedChar * objectives;  // each begins with "{s}", or with "{sc}" if it is complete
+    const CodedChar * location;    // of the NPC who gave the quest
     u32 map;                       // MISSIONS: none
 };
 
@@ -33,11 +33,12 @@ struct QuestMarker {
     u32 map, flags;
 };
 
-// A walk begins with a cursor of 0; -1 ends it. Quests come by their numbers.
+// Start with cursor 0; -1 at the end. Sorted by id.
 i32 CharCliQuestEnum(u32 * cursor);
 bool CharCliQuestGetInfo(u32 quest, QuestInfo * info);
-bool CharCliQuestGetDetail(u32 quest, QuestDetail * detail);  // false: ask for it; QuestDetailChanged tells
-bool CharCliQuestGetActive(QuestMarker * marker);             // false: none is active
+// False: not received; QuestDetailChanged follows a request.
+bool CharCliQuestGetDetail(u32 quest, QuestDetail * detail);
+bool CharCliQuestGetActive(QuestMarker * marker);  // false: no quest is active
 
 bool CharCliQuestRequestDetail(u32 quest);
 bool CharCliQuestAbandon(u32 quest);
@@ -52,20 +53,20 @@ struct Objective {
     const CodedChar * text;
     u32 flags;
 };
-i32 CharCliObjectiveEnum(u32 * cursor);  // in the order in which they came
+i32 CharCliObjectiveEnum(u32 * cursor);  // in the order of arrival
 bool CharCliObjectiveGet(u32 objective, Objective * out);
 
-// --- Events
+// --- events ---
 
 struct QuestAdded {
     QuestMarker marker;
-    bool isNew = true;  // else he had it already, and something of it has changed
+    bool isNew = true;  // false: a known quest has changed
 };
 struct QuestDetailChanged {
     u32 quest;
 };
-struct ActiveQuestCleared {};  // none is active
-struct QuestMarkerChanged {    // of the active one
+struct ActiveQuestCleared {};
+struct QuestMarkerChanged {  // of the active quest
     QuestMarker marker;
 };
 struct QuestRemoved {

@@ -3,20 +3,21 @@
 #include "qv/state/topic.h"
 #include <algorithm>
 
-static bool IsSound(const RewardMsg & message) {
-    constexpr u32 BOTH_AIMS = 3;
+static bool IsValid(const RewardMsg & message) {
+    constexpr u32 BOTH_GOALS = 3;
     for (const RewardLine & line : message.lines) {
-        const bool isSimple = line.medal == REWARD_NO_MEDAL;
-        if (!line.medal || (isSimple ? message.lines.count > 1 : line.medal >= REWARD_MEDALS)) return false;
+        const bool hasNoMedal = line.medal == REWARD_NO_MEDAL;
+        if (!line.medal || (hasNoMedal ? message.lines.count > 1 : line.medal >= REWARD_MEDALS)) return false;
     }
     if (message.kind == REWARD_MEDAL && (!message.medal || message.medal >= REWARD_MEDALS)) return false;
-    if (message.kind == REWARD_MISSION && (!message.gained || (message.gained | message.held) > BOTH_AIMS))
+    if (message.kind == REWARD_MISSION &&
+        (!message.newGoals || (message.newGoals | message.previousGoals) > BOTH_GOALS))
         return false;
     return message.kind < REWARDS && TopicIsValidText(message.notes);
 }
 
 static void OnReward(const RewardMsg & message) {
-    if (!TOPIC_CHECK(IsSound(message))) return;
+    if (!TOPIC_CHECK(IsValid(message))) return;
     const auto isEmpty = [](const RewardLine & line) {
         return line.medal == REWARD_NO_MEDAL && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
     };
@@ -26,7 +27,7 @@ static void OnReward(const RewardMsg & message) {
     case REWARD_EARNED: FrameBroadcast(RewardEarned{reward}); break;
     case REWARD_EARNED_LOGGED: FrameBroadcast(RewardEarnedLogged{reward}); break;
     case REWARD_MEDAL: FrameBroadcast(MissionMedal{reward, message.medal}); break;
-    case REWARD_MISSION: FrameBroadcast(MissionDone{reward, message.held, message.gained}); break;
+    case REWARD_MISSION: FrameBroadcast(MissionDone{reward, message.previousGoals, message.newGoals}); break;
     case REWARD_PROGRESS: FrameBroadcast(ProgressReward{reward}); break;
     }
 }

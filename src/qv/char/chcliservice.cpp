@@ -20,13 +20,13 @@ struct Account {
 
 }  // namespace
 
-// --- messages
+// --- messages ---
 
 static void OnHeroes(const ServiceHeroesMsg & message) {
-    const auto isSound = [](const HeroOffer & offer) {
+    const auto isValid = [](const HeroOffer & offer) {
         return offer.hero && offer.hero < HEROES && offer.profession < CHAR_PROFESSIONS;
     };
-    if (TOPIC_CHECK(std::all_of(message.heroes.begin(), message.heroes.end(), isSound)))
+    if (TOPIC_CHECK(std::all_of(message.heroes.begin(), message.heroes.end(), isValid)))
         FrameBroadcast(ServiceHeroes{SERVICE_UNLOCK_HERO, message.heroes.count, message.heroes.items});
 }
 static void OnItems(const ServiceItemsMsg & message) {
@@ -51,14 +51,14 @@ static void OnAccountName(const AccountNameMsg & message) {
     if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return;
     std::optional<AccountName> & data = TopicState<Account>().data;
     const bool isNew = !data;
-    AccountName told = {};
-    StrCopy(told.name, TopicCleanName(message.name).c_str(), ArrayLength(told.name));
-    std::copy_n(message.values.items, ACCOUNT_VALUES, told.values);
-    const AccountName before = std::exchange(data, told).value_or(told);
-    if (isNew) FrameBroadcast(AccountNameCreated{&told});
-    if (StrCmp(before.name, told.name)) FrameBroadcast(AccountNameChanged{&told});
-    if (!std::equal(before.values, std::end(before.values), told.values))
-        FrameBroadcast(AccountValuesChanged{&told});
+    AccountName newData = {};
+    StrCopy(newData.name, TopicCleanName(message.name).c_str(), ArrayLength(newData.name));
+    std::copy_n(message.values.items, ACCOUNT_VALUES, newData.values);
+    const AccountName previous = std::exchange(data, newData).value_or(newData);
+    if (isNew) FrameBroadcast(AccountNameCreated{&newData});
+    if (StrCmp(previous.name, newData.name)) FrameBroadcast(AccountNameChanged{&newData});
+    if (!std::equal(previous.values, std::end(previous.values), newData.values))
+        FrameBroadcast(AccountValuesChanged{&newData});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<GuildBuyService>(), MsgSent<GuildDonateFaction>(),
@@ -69,7 +69,7 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnHeroes>(), MsgReceived<OnIte
                                       MsgReceived<OnAccountName>()};
 const TopicMessages CHCLISERVICE_MESSAGES = {SENT, RECEIVED};
 
-// --- the account
+// --- the account ---
 
 const AccountName * CharCliGetAccountNameData() {
     const std::optional<AccountName> & data = TopicState<Account>().data;
@@ -77,12 +77,12 @@ const AccountName * CharCliGetAccountNameData() {
 }
 
 bool CharCliSetAccountName(const char16_t * name) {
-    AccountSetName ask;
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    return CharCliIsAlive() && TopicSend(ask);
+    AccountSetName request;
+    StrCopy(request.name, name, ArrayLength(request.name));
+    return CharCliIsAlive() && TopicSend(request);
 }
 
-// --- guilds
+// --- guilds ---
 
 bool CharCliGuildBuyService(u32 service, u32 gold) {
     return VERIFY(service < GUILD_SERVICES) && CharCliIsAlive() &&
@@ -92,10 +92,10 @@ bool CharCliGuildDonateFaction(u32 faction, u32 amount) {
     return CharCliIsAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
 }
 bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag) {
-    GuildRegister ask = {.gold = gold};
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    StrCopy(ask.tag, tag, ArrayLength(ask.tag));
-    return CharCliIsAlive() && TopicSend(ask);
+    GuildRegister request = {.gold = gold};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    StrCopy(request.tag, tag, ArrayLength(request.tag));
+    return CharCliIsAlive() && TopicSend(request);
 }
 bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard) {
     return CharCliIsAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});

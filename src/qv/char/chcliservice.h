@@ -1,15 +1,14 @@
-// chcliservice.h - services of townsfolk that are no trade: skills, unlocks, guilds, names.
+// chcliservice.h - services of NPCs other than trade: skills, unlocks, guilds and names.
 //
-// They are offered as merchants' services are (chclivendor.h), and answered by the same events. Which heroes, skills
-// or upgrades can be unlocked comes as lists of their own; the player's answers to a talk ask for them
-// (chclidialog.h).
+// They are offered and answered like the services of merchants (chclivendor.h). Lists of heroes, skills and upgrades
+// that can be unlocked are sent separately, when the player chooses such an answer in a dialogue (chclidialog.h).
 #pragma once
 #include "qv/state/topictypes.h"
 
-// --- the account's name, and what belongs to it
+// --- account name and values ---
 
 constexpr u32 PUBLIC_NAME_CHARS = 20;
-constexpr u32 ACCOUNT_REWARD_POINTS = 5;  // among the values; the others are the server's own
+constexpr u32 ACCOUNT_REWARD_POINTS = 5;  // index into the values; the others are only for the server
 constexpr u32 ACCOUNT_VALUES = 6;
 
 struct AccountName {
@@ -17,36 +16,35 @@ struct AccountName {
     u32 values[ACCOUNT_VALUES];
 };
 
-const AccountName * CharCliGetAccountNameData();  // null: it has none
+const AccountName * CharCliGetAccountNameData();  // null: not received
 bool CharCliSetAccountName(const char16_t * name);
 
-// --- skills and unlocks
+// --- skills and unlocks ---
 
 struct HeroOffer {
     u32 hero;
     u8 profession;
     u8 isUnlocked;
     u16 zero;
-    u32 model[2];  // its file and a dye; or 0, and a class (CharCliClassGetData)
+    u32 model[2];  // a model's file and dye; or 0 and a class (CharCliClassGetData)
 };
 
-constexpr u32 CharCliSkillPrice(u32 learned) {  // gold, for the next one
+constexpr u32 CharCliSkillPrice(u32 learnedCount) {  // the price of the next skill in gold
     constexpr u32 PRICES[] = {50,  60,  70,  80,  90,  100, 125, 150, 175, 200, 250,
                               300, 350, 400, 475, 550, 625, 700, 800, 900, 1000};
     constexpr u32 LAST = sizeof PRICES / sizeof *PRICES - 1;
-    return PRICES[learned < LAST ? learned : LAST];
+    return PRICES[learnedCount < LAST ? learnedCount : LAST];
 }
 
-// Answers to the one who offers: what they ask for comes as an event.
-constexpr u32 SERVICE_ANSWER_LEARN = 0x0A000000;         // | a skill
-constexpr u32 SERVICE_ANSWER_UNLOCK_HERO = 0x0E000000;   // | a hero
-constexpr u32 SERVICE_ANSWER_LIST_ITEMS = 0x0F000000;    // | an ItemType: ServiceItems
-constexpr u32 SERVICE_ANSWER_UNLOCK_SKILL = 0x10000000;  // | a skill
-constexpr u32 ServiceAnswerListSkills(u32 profession) {
-    return (profession | 0x1000) << 16;
-}  // ServiceSkills
+// Dialogue answers for these services. The result arrives as an event.
+constexpr u32 SERVICE_ANSWER_LEARN = 0x0A000000;         // | skill
+constexpr u32 SERVICE_ANSWER_UNLOCK_HERO = 0x0E000000;   // | hero
+constexpr u32 SERVICE_ANSWER_LIST_ITEMS = 0x0F000000;    // | ItemType; the server sends ServiceItems
+constexpr u32 SERVICE_ANSWER_UNLOCK_SKILL = 0x10000000;  // | skill
+// The server sends ServiceSkills.
+constexpr u32 ServiceAnswerListSkills(u32 profession) { return (profession | 0x1000) << 16; }
 
-// --- guilds. False: it was not sent
+// --- guilds. False: nothing was sent ---
 
 struct GuildTabard;  // gldcli.h
 
@@ -55,7 +53,7 @@ bool CharCliGuildDonateFaction(u32 faction, u32 amount);
 bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag);
 bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard);
 
-// --- Events
+// --- events ---
 
 struct AccountNameCreated {
     const AccountName * name;

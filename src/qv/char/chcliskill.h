@@ -1,45 +1,47 @@
-// chcliskill.h - skill bars: eight slots of the player, his heroes, and whomever he watches.
+// chcliskill.h - skill bars with eight slots: of the player, of heroes, and of observed characters.
 //
-// A skill may be there several times: its copy tells which. What the player changes is seen at once; when the server has
-// answered the last change, its bar is the one that holds. How far a skill is, only the server decides.
+// A skill can be on the bar several times; its copy number distinguishes them. Changes by the player are visible
+// immediately. When the server has answered the last change, its version of the bar is authoritative. Adrenaline,
+// recharge and activation are only changed by the server.
 #pragma once
 #include "qv/state/topictypes.h"
 
 constexpr u32 SKILL_SLOTS = 8;
-constexpr u32 SKILL_RECHARGE_ENDLESS = 0x7FFFFFFF;  // until something else ends it
+constexpr u32 SKILL_RECHARGE_ENDLESS = 0x7FFFFFFF;  // until another event ends it
 
-void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);  // 0: the slot is empty
-u32 CharCliSkillGetIconFile(u32 skill);                                    // 0: there is none
-u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot);                        // 25 a strike
-u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot);                        // 0: it is ready
+void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);  // skill 0: the slot is empty
+u32 CharCliSkillGetIconFile(u32 skill);                                    // 0: none
+u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot);                        // 25 per strike
+u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot);                        // 0: ready
 bool CharCliSkillIsCasting(u32 agent, u32 slot);
-bool CharCliSkillIsPending(u32 agent, u32 slot);         // he is about to use it
-bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot);  // a hero does not use it by himself
-bool CharCliSkillCanTarget(u32 kind, u32 agent);         // SkillTarget
+bool CharCliSkillIsPending(u32 agent, u32 slot);         // ordered, but not started
+bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot);  // the hero does not use it on its own
+bool CharCliSkillCanTarget(u32 kind, u32 agent);         // kind: a SkillTarget
 
-// Requests. False: not here, not now, or there is no server.
-bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls);
-bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy);  // in towns alone
+// Requests return false if they are not possible at the moment, or there is no server.
+bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool isCalled);
+bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy);  // only in towns
 bool CharCliSkillSwapHotKeys(u32 agent, u32 slot, u32 otherSlot);
-bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills);  // in towns alone
+bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills);  // only in towns
 
-void CharCliForgetSkillBar(u32 agent);  // of chcli.cpp: he has gone
+void CharCliForgetSkillBar(u32 agent);  // when a character is removed
 
-// --- Events
+// --- events ---
 //
-// One cast is told twice. The bars tell what the server says of a slot: SkillPending, while he is about to use it, and
-// SkillCasting. What is seen of anybody, also without a bar, is told as it is shown: SkillActivating, then SkillExecuted or
-// SkillInterrupted (avchar.h), or SkillCanceled when he gave it up. A skill that takes no time is SkillUsed alone.
+// Each use of a skill is reported twice. SkillPending and SkillCasting describe the slot of a skill bar, as sent by
+// the server. SkillActivating, followed by SkillExecuted, SkillInterrupted (avchar.h) or SkillCanceled, describes
+// what is visible, also for characters without a known skill bar. A skill without activation time only sends
+// SkillUsed.
 
 struct SkillCanceled {
     u32 agent, skill;
 };
-struct SkillUsed {  // without an activation
+struct SkillUsed {  // without activation time
     u32 agent, skill;
 };
 struct AdrenalineGained {
     u32 agent;
-    f32 amount;
+    f32 seconds;  // until it is lost
 };
 struct AdrenalineChanged {
     u32 agent;

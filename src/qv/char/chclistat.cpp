@@ -16,24 +16,24 @@ struct Stats {
 
 static Stats & State() { return TopicState<Stats>(); }
 
-// --- messages
+// --- messages ---
 
-static void Set(u32 stat, u32 value) {
+static void SetStat(u32 stat, u32 value) {
     if (std::exchange(State().values[stat], value) != value) FrameBroadcast(StatChanged{stat});
 }
 
-// On entering. What was nothing before is not news: nobody has gained a level by it.
-static void OnAll(const AllStatsMsg & message) {
+// Initial values are no change: without this test, each arrival would announce a new level.
+static void OnAllStats(const AllStatsMsg & message) {
     if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return;
-    u32 before[CHAR_STATS];
-    std::copy_n(State().values, CHAR_STATS, before);
+    u32 previous[CHAR_STATS];
+    std::copy_n(State().values, CHAR_STATS, previous);
     std::copy_n(message.values.items, CHAR_STATS, State().values);
     for (u32 stat = 0; stat < CHAR_STATS; ++stat)
-        if (before[stat] && before[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
+        if (previous[stat] && previous[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
 }
 
-static void OnOne(const StatMsg & message) {
-    if (TOPIC_CHECK(message.stat < CHAR_STATS)) Set(message.stat, message.value);
+static void OnStat(const StatMsg & message) {
+    if (TOPIC_CHECK(message.stat < CHAR_STATS)) SetStat(message.stat, message.value);
 }
 
 static void OnFactionMax(const StatFactionMaxMsg & message) {
@@ -45,20 +45,20 @@ static void OnFactionMax(const StatFactionMaxMsg & message) {
     FrameBroadcast(FactionMaxDChanged{});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAllStats>(), MsgReceived<OnStat>(),
                                       MsgReceived<OnFactionMax>()};
 const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
-// --- levels
+// --- levels ---
 
-void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term) {
+void CharCliGetLevelRange(u32 experience, u32 * first, u32 * end) {
     constexpr u32 NO_END = 0xFFFFFFFF;
     const u32 step = CharGetExperienceStep(experience), next = CharLevelGetExperience(step + 1);
     *first = CharLevelGetExperience(step);
-    *term = next > *first ? next : NO_END;
+    *end = next > *first ? next : NO_END;
 }
 
-// --- what others ask
+// --- queries ---
 
 u32 CharCliStatGet(CharStat stat) { return VERIFY(stat < CHAR_STATS) ? State().values[stat] : 0; }
 

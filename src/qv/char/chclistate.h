@@ -1,4 +1,5 @@
-// chclistate.h - what is known of the instance's characters. For the files of this folder that tell of them alone.
+// chclistate.h - the state of the instance's characters. Only for the files of this folder that handle their
+// messages.
 #pragma once
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
@@ -14,20 +15,20 @@ struct KnownClass {
 };
 struct KnownPlayer {
     CharClass data;
-    std::u16string name;      // as it is shown, with a guild's tag
-    std::u16string charName;  // without
+    std::u16string name;      // for display, with the guild tag
+    std::u16string charName;  // without the guild tag
     bool isPvp;
     bool isTagHidden;
     u32 agent = 0;
     u32 partySize = 0;
 };
-struct KnownChar {             // an agent
-    u32 owner;                 // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, and a number
-    std::u16string name = {};  // coded; in place of that of his class
-    u32 worn[CPS_SLOTS] = {};
-    std::optional<u32> status = {};                             // told already
-    u32 professions[2] = {CHAR_PROFESSIONS, CHAR_PROFESSIONS};  // told, or those of his class
-    u32 secondaryChoices = 0;                                   // a bit each
+struct KnownChar {             // one per agent
+    u32 owner;                 // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, plus a number
+    std::u16string name = {};  // coded; replaces the class's name
+    u32 equippedItems[CPS_SLOTS] = {};
+    std::optional<u32> status = {};                             // empty: not received yet
+    u32 professions[2] = {CHAR_PROFESSIONS, CHAR_PROFESSIONS};  // CHAR_PROFESSIONS: the class's own
+    u32 secondaryChoices = 0;                                   // one bit per profession
     u32 bundle = 0;
     std::optional<CharModelOverride> disguise = {};
 };
@@ -38,16 +39,16 @@ struct CharState {
     std::unordered_map<u32, KnownClass> classes;
     std::unordered_map<PlayerId, KnownPlayer> players;
     std::unordered_map<u32, KnownChar> chars;
-    u32 controlled = 0;  // an agent
+    u32 controlled = 0;  // the agent that the player controls
 
-    // What was told of the next update.
-    u32 skillOfDamage = 0;
-    u32 emoteKind = 0;  // CHAR_UPDATE_EMOTE_...; 0: a plain one
+    // Parameters for the next update, which updates of other kinds have set.
+    u32 damageSkill = 0;
+    u32 emoteKind = 0;  // CHAR_UPDATE_EMOTE_...; 0: an ordinary emote
     u32 emoteRank = 0;
     u32 emoteFlags = 0;
     u32 emoteVariant = 0;
 
-    KnownChar * Find(u32 agent) { return FindIn(&chars, agent); }
+    KnownChar * FindChar(u32 agent) { return FindIn(&chars, agent); }
     KnownPlayer * FindPlayer(PlayerId player) { return FindIn(&players, player); }
 
 private:
@@ -59,14 +60,15 @@ private:
 };
 inline CharState & CharGetState() { return TopicState<CharState>(); }
 
-// Updates become what is seen (chcliupdate.cpp).
+// Shows updates of characters (chcliupdate.cpp).
 void CharOnUpdate(const CharUpdateMsg & update);
 void CharOnUpdateFloat(const CharUpdateFloatMsg & update);
 
-// The player's own character (chclimove.cpp).
-void CharMoveOnNotice(u32 code, u32 value);  // AgentNotifyCode
-void CharMoveYield();                        // the server leads him from here on: MoveInputSuspended
-void CharMoveLookAt(u32 agent);              // whom he strikes or speaks to, unless the player turns him
-void CharMoveOnAsk();                        // for a skill
-void CharMoveOnAnswer(bool isPending);       // ... from the server: whether it leads him there
+// --- movement of the player's own character (chclimove.cpp) ---
+void CharMoveOnAgentNotice(u32 code, u32 value);  // code: an AgentNotifyCode
+void CharMoveYieldToServer();  // the server moves the character from now on; sends MoveInputSuspended
+// Turns to the target of an attack or a conversation, unless the player is turning.
+void CharMoveLookAt(u32 agent);
+void CharMoveOnSkillRequest();               // the player has requested a skill
+void CharMoveOnSkillAnswer(bool isPending);  // isPending: the server moves the character into range
 void CharMoveOnControl(const CharControlMsg & message);

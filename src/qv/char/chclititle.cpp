@@ -23,12 +23,12 @@ struct Titles {
 
     std::map<u32, Title> titles;
     std::unordered_map<u32, Tier> tiers;
-    std::unordered_map<PlayerId, u32> shown;  // a tier
+    std::unordered_map<PlayerId, u32> displayedTiers;
 };
 
 }  // namespace
 
-// --- messages
+// --- messages ---
 
 static void OnTier(const TitleTierMsg & message) {
     if (!TOPIC_CHECK(message.tier && message.tier < TITLE_TIERS) ||
@@ -38,8 +38,8 @@ static void OnTier(const TitleTierMsg & message) {
     tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicCodedText(message.name))};
 }
 
-// Windows divide by what lies between two tiers.
-static bool IsWay(const TitleMsg & message) {
+// Windows divide by the distance between the two tiers.
+static bool HasValidRange(const TitleMsg & message) {
     const auto & tiers = TopicState<Titles>().tiers;
     return tiers.contains(message.tier) && message.points >= message.tierPoints &&
            (message.nextTierPoints == TITLE_NO_POINTS ||
@@ -47,7 +47,7 @@ static bool IsWay(const TitleMsg & message) {
 }
 
 static void OnTitle(const TitleMsg & message) {
-    if (!TOPIC_CHECK(message.title < CONST_TITLES) || !TOPIC_CHECK(IsWay(message)) ||
+    if (!TOPIC_CHECK(message.title < CONST_TITLES) || !TOPIC_CHECK(HasValidRange(message)) ||
         !TOPIC_CHECK(TopicIsValidText(message.label) && *message.label && TopicIsValidText(message.name) &&
                      *message.name))
         return;
@@ -65,25 +65,26 @@ static void OnTitle(const TitleMsg & message) {
     FrameBroadcast(TitleChanged{message.title});
 }
 
-static void OnShown(const TitleShownMsg & message) {
+static void OnTitleShown(const TitleShownMsg & message) {
     Titles & state = TopicState<Titles>();
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS) ||
         !TOPIC_CHECK(!message.tier || state.tiers.contains(message.tier)))
         return;
     if (message.tier)
-        state.shown[message.player] = message.tier;
+        state.displayedTiers[message.player] = message.tier;
     else
-        state.shown.erase(message.player);
-    if (const u32 agent = CharCliPlayerGetAgent(message.player))
-        AvNameChanged(agent);  // it stands under his name
+        state.displayedTiers.erase(message.player);
+    // The title is displayed below the character's name.
+    if (const u32 agent = CharCliPlayerGetAgent(message.player)) AvNameChanged(agent);
     FrameBroadcast(DisplayedTitleChanged{message.player, message.tier});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<TitleShow>(), MsgSent<TitleHide>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTier>(), MsgReceived<OnTitle>(), MsgReceived<OnShown>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTier>(), MsgReceived<OnTitle>(),
+                                      MsgReceived<OnTitleShown>()};
 const TopicMessages CHCLITITLE_MESSAGES = {SENT, RECEIVED};
 
-// --- what is known
+// --- queries ---
 
 const TitleRecord * CharCliTitleGet(u32 title) {
     const auto & titles = TopicState<Titles>().titles;
@@ -104,14 +105,14 @@ i32 CharCliTitleNext(u32 * cursor) {
     return static_cast<i32>(next->first);
 }
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player) {
-    const auto & shown = TopicState<Titles>().shown;
-    const auto found = shown.find(player);
-    return found == shown.end() ? 0 : found->second;
+    const auto & displayedTiers = TopicState<Titles>().displayedTiers;
+    const auto found = displayedTiers.find(player);
+    return found == displayedTiers.end() ? 0 : found->second;
 }
 
-void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().shown.erase(player); }
+void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().displayedTiers.erase(player); }
 
-// --- texts
+// --- texts ---
 
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
     constexpr TextId TEXT_TENTHS{33145};  // %num1%.%num2%
@@ -124,14 +125,14 @@ const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool hasRank) {
     constexpr TextId TEXT_RANKED{33146};  // %str1% (%str2%)
     const TitleTier * tier = CharCliTitleTierGet(id);
     if (!tier) return nullptr;
-    const CodedChar * about = TextEncode(isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE);
-    return hasRank ? TextAppend(about, TEXT_RANKED,
+    const CodedChar * gender = TextEncode(isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE);
+    return hasRank ? TextAppend(gender, TEXT_RANKED,
                                 {{TEXT_CODED1, tier->name},
                                  {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
-                   : TextConcat(about, tier->name);
+                   : TextConcat(gender, tier->name);
 }
 
-// --- what the player asks for
+// --- requests ---
 
 bool CharCliTitleSetDisplayed(u32 title) {
     return CharCliTitleGet(title) && TopicSend(TitleShow{.title = title});

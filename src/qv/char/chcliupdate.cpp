@@ -1,4 +1,4 @@
-// What happens to characters, as it is shown. Some updates only prepare the next one.
+// Displays the updates of characters. Some updates only set parameters of the next one.
 #include "engine/agent/agent.h"
 #include "engine/frame/frame.h"
 #include "qv/agentview/avchar.h"
@@ -11,16 +11,16 @@
 
 constexpr f32 STAGGER_SECONDS = 0.4f;
 
-static bool IsSound(u32 agent, u32 other) { return agent && agent < AGENT_IDS && other < AGENT_IDS; }
+static bool AreAgentIdsValid(u32 agent, u32 other) { return agent && agent < AGENT_IDS && other < AGENT_IDS; }
 
-static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
+static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags) {
     const u32 rank = state.emoteRank;
     switch (std::exchange(state.emoteKind, 0)) {
     case CHAR_UPDATE_EMOTE_OF_PROFESSION: return AvCharProfessionEmote(agent, rank);
     case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);
     case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);
     default:
-        AvCharEmote(agent, {sequence, std::exchange(state.emoteFlags, 0) | moreFlags,
+        AvCharEmote(agent, {sequence, std::exchange(state.emoteFlags, 0) | extraFlags,
                             std::exchange(state.emoteVariant, 0)});
     }
 }
@@ -28,8 +28,8 @@ static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
 void CharOnUpdate(const CharUpdateMsg & update) {
     const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
-    if (!TOPIC_CHECK(IsSound(agent, other))) return;
-    const auto faces = [&] {  // the server turns all others
+    if (!TOPIC_CHECK(AreAgentIdsValid(agent, other))) return;
+    const auto turnToTarget = [&] {  // the server turns all other characters.
         if (agent == state.controlled) CharMoveLookAt(other);
     };
     switch (update.kind) {
@@ -40,7 +40,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
     case CHAR_UPDATE_ACTION_STOP: AvCharStop(agent); break;
     case CHAR_UPDATE_ATTACK:
-        faces();
+        turnToTarget();
         AvCharAttack(agent, other);
         break;
     case CHAR_UPDATE_AURA:
@@ -48,17 +48,15 @@ void CharOnUpdate(const CharUpdateMsg & update) {
         break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
-    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL:
-        state.skillOfDamage = TOPIC_CHECK(value < SKILLS) ? value : 0;
-        break;
+    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL: state.damageSkill = TOPIC_CHECK(value < SKILLS) ? value : 0; break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
     case CHAR_UPDATE_BIND_COMPOSITE: AvCharBindComposite(agent); break;
     case CHAR_UPDATE_PENDING_ATTACK: AvCharSetPendingAttack(agent); break;
     case CHAR_UPDATE_BEAM_EFFECT: AvCharEffectGhost(agent, other, value); break;
     case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, agent, value); break;
-    case CHAR_UPDATE_EMOTE: Emote(state, agent, value, 0); break;
-    case CHAR_UPDATE_EMOTE_LOOPED: Emote(state, agent, value, AV_EMOTE_REPEAT); break;
+    case CHAR_UPDATE_EMOTE: PlayEmote(state, agent, value, 0); break;
+    case CHAR_UPDATE_EMOTE_LOOPED: PlayEmote(state, agent, value, AV_EMOTE_REPEAT); break;
     case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
     case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;
     case CHAR_UPDATE_EMOTE_OF_PROFESSION:
@@ -93,7 +91,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_ATTACK_SKILL_STOP: AvCharStopFlash(agent); break;
     case CHAR_UPDATE_ATTACK_SKILL_BEGIN:
         if (!TOPIC_CHECK(value < SKILLS)) break;
-        faces();
+        turnToTarget();
         AvCharSkillAttack(agent, other, value);
         break;
     case CHAR_UPDATE_INSTANT_SKILL:
@@ -104,7 +102,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_SKILL_STOP: AvCharSkillEnd(agent); break;
     case CHAR_UPDATE_SKILL_BEGIN:
         if (!TOPIC_CHECK(value < SKILLS)) break;
-        faces();
+        turnToTarget();
         AvCharSkillActivate(agent, other, value);
         break;
     case CHAR_UPDATE_TEAM_COLOR: AvCharSetTeamColor(agent, value); break;
@@ -123,14 +121,14 @@ void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
     const u32 agent = update.agent, other = update.other;
     const f32 value = update.value;
     CharState & state = CharGetState();
-    if (!TOPIC_CHECK(IsSound(agent, other) && std::isfinite(value))) return;
-    const auto damage = [&](u32 hit) {
-        AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.skillOfDamage, 0), hit);
+    if (!TOPIC_CHECK(AreAgentIdsValid(agent, other) && std::isfinite(value))) return;
+    const auto showDamage = [&](u32 hitFlags) {
+        AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.damageSkill, 0), hitFlags);
     };
     switch (update.kind) {
-    case CHAR_UPDATE_DAMAGE: damage(0); break;
-    case CHAR_UPDATE_CRITICAL_DAMAGE: damage(AV_HIT_HEAVY); break;
-    case CHAR_UPDATE_DAMAGE_SILENT: damage(AV_HIT_SILENT); break;
+    case CHAR_UPDATE_DAMAGE: showDamage(0); break;
+    case CHAR_UPDATE_CRITICAL_DAMAGE: showDamage(AV_HIT_HEAVY); break;
+    case CHAR_UPDATE_DAMAGE_SILENT: showDamage(AV_HIT_SILENT); break;
     case CHAR_UPDATE_CURRENT_ENERGY: AvCharSetStatShown(agent, AV_STAT_ENERGY, value); break;
     case CHAR_UPDATE_CURRENT_HEALTH: AvCharSetStatShown(agent, AV_STAT_HEALTH, value); break;
     case CHAR_UPDATE_ENERGY_RATE: AvCharShownRate(agent, AV_STAT_ENERGY, value); break;
@@ -142,7 +140,7 @@ void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
         break;
     case CHAR_UPDATE_HEALING:
     case CHAR_UPDATE_HEALING_SILENT:
-        AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.skillOfDamage, 0),
+        AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.damageSkill, 0),
                          update.kind == CHAR_UPDATE_HEALING_SILENT);
         break;
     case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;

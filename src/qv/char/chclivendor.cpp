@@ -9,24 +9,25 @@
 #include <algorithm>
 #include <cmath>
 
-// --- messages
+// --- messages ---
 
 static bool IsService(u32 service) {
-    constexpr u32 NONE = 7;
-    return service < CHAR_SERVICES && service != NONE;
+    constexpr u32 UNUSED = 7;
+    return service < CHAR_SERVICES && service != UNUSED;
 }
 
 static bool AreItemsKnown(const MsgArray<u32, SERVICE_ITEMS> & items) {
     return std::all_of(items.begin(), items.end(), ItemCliValidate);
 }
 
-// What windows compute with and index by, for the service that it is about.
-static bool IsSound(const ServiceOfferMsg & offer) {
+// Validates the values that windows use for calculations and as indices, depending on the service.
+static bool IsValid(const ServiceOfferMsg & offer) {
     switch (offer.service) {
     case SERVICE_BUY:
-    case SERVICE_CRAFT: return AreItemsKnown(offer.items) && std::isfinite(offer.factor) && offer.factor >= 0;
+    case SERVICE_CRAFT:
+        return AreItemsKnown(offer.items) && std::isfinite(offer.priceFactor) && offer.priceFactor >= 0;
     case SERVICE_COLLECT:
-        return AreItemsKnown(offer.items) && (!offer.trophy || ItemCliValidate(offer.trophy));
+        return AreItemsKnown(offer.items) && (!offer.trophyItem || ItemCliValidate(offer.trophyItem));
     case SERVICE_GUILD_FACTION: return offer.faction < 2;
     case SERVICE_LEARN_SKILL:
         return offer.flags.count == offer.items.count &&
@@ -39,9 +40,9 @@ static bool IsSound(const ServiceOfferMsg & offer) {
 static void OnOffer(const ServiceOfferMsg & message) {
     if (!TOPIC_CHECK(IsService(message.service)) ||
         !TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) ||
-        !TOPIC_CHECK(TopicIsValidText(message.text) && IsSound(message)))
+        !TOPIC_CHECK(TopicIsValidText(message.text) && IsValid(message)))
         return;
-    constexpr u32 GUILD = (1u << GUILD_SERVICES) - 1;
+    constexpr u32 ALL_GUILD_SERVICES = (1u << GUILD_SERVICES) - 1;
     SkillOffer skills[SERVICE_ITEMS];
     for (u32 i = 0; i < std::min(message.items.count, message.flags.count); ++i)
         skills[i] = {message.items.items[i], message.flags.items[i]};
@@ -49,15 +50,15 @@ static void OnOffer(const ServiceOfferMsg & message) {
                                 .agent = message.agent,
                                 .price = message.price,
                                 .isNew = message.isNew != 0,
-                                .factor = message.factor,
+                                .priceFactor = message.priceFactor,
                                 .count = message.items.count,
                                 .items = message.items.items,
                                 .text = TopicCodedText(message.text),
-                                .trophy = message.trophy,
+                                .trophyItem = message.trophyItem,
                                 .trader = message.trader,
-                                .lot = std::max(message.lot, 1u),
-                                .offeredGuildServices = message.offeredGuildServices & GUILD,
-                                .ownedGuildServices = message.ownedGuildServices & GUILD,
+                                .lotSize = std::max(message.lotSize, 1u),
+                                .offeredGuildServices = message.offeredGuildServices & ALL_GUILD_SERVICES,
+                                .ownedGuildServices = message.ownedGuildServices & ALL_GUILD_SERVICES,
                                 .faction = message.faction,
                                 .skills = skills};
     FrameBroadcast(ServiceOffered{&offer});
@@ -86,10 +87,10 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(), MsgReceived<OnRefu
                                       MsgReceived<OnGoods>(), MsgReceived<OnQuote>()};
 const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 
-// --- what the player asks for. The dead do no business.
+// --- requests. Dead characters cannot trade ---
 
 template <class Message>
-static void Put(Message & message, const TransactSide & give, const TransactSide & want) {
+static void CopySides(Message & message, const TransactSide & give, const TransactSide & want) {
     message.goldGiven = give.gold;
     message.goldWanted = want.gold;
     message.given.count = give.count;
@@ -98,18 +99,18 @@ static void Put(Message & message, const TransactSide & give, const TransactSide
     std::copy_n(want.items, want.count, message.wanted.items);
 }
 
-static bool PutQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {
+static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {
     dest.count = side.count;
     for (u32 i = 0; i < side.count; ++i) {
         const u32 quantity = side.hasQuantities ? side.quantities[i] : 1;
-        if (!VERIFY(quantity <= 0xFF)) return false;  // another number would arrive
+        if (!VERIFY(quantity <= 0xFF)) return false;  // would be truncated
         dest.items[i] = static_cast<u8>(quantity);
     }
     return true;
 }
 
-// Whole stacks are given without saying how many.
-static bool IsPart(const TransactSide & give) {
+// Complete stacks are sent without quantities.
+static bool HasPartialStacks(const TransactSide & give) {
     for (u32 i = 0; give.hasQuantities && i < give.count; ++i)
         if (give.quantities[i] != ItemCliGetQuantity(give.items[i])) return true;
     return false;
@@ -118,24 +119,24 @@ static bool IsPart(const TransactSide & give) {
 bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want) {
     if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
         return false;
-    if (!IsPart(give) && !want.hasQuantities) {
-        ServiceTransactStacks ask = {.service = service};
-        Put(ask, give, want);
-        return TopicSend(ask);
+    if (!HasPartialStacks(give) && !want.hasQuantities) {
+        ServiceTransactStacks request = {.service = service};
+        CopySides(request, give, want);
+        return TopicSend(request);
     }
-    ServiceTransact ask = {.service = service};
-    Put(ask, give, want);
-    return PutQuantities(give, ask.givenQuantities) && PutQuantities(want, ask.wantedQuantities) &&
-           TopicSend(ask);
+    ServiceTransact request = {.service = service};
+    CopySides(request, give, want);
+    return CopyQuantities(give, request.givenQuantities) && CopyQuantities(want, request.wantedQuantities) &&
+           TopicSend(request);
 }
 
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
                           const TransactSide & want) {
     if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
         return false;
-    ServiceQuoteRequest ask = {.service = service, .isForList = isForList};
-    Put(ask, give, want);
-    return TopicSend(ask);
+    ServiceQuoteRequest request = {.service = service, .isForList = isForList};
+    CopySides(request, give, want);
+    return TopicSend(request);
 }
 
 bool CharCliTransactCancel(CharService service) { return TopicSend(ServiceCancelQuote{.service = service}); }

@@ -1,8 +1,8 @@
-// chclivendor.h - merchants: what they offer, what they ask, and deals with them.
+// chclivendor.h - merchants: their offers, prices, and transactions.
 //
-// Who talks to a merchant hears one ServiceOffered for each thing that this one does; the first has isNew. A request is
-// answered by ServiceDone or ServiceRefused of the same service. Traders have no fixed prices: they are asked for a quote
-// (ServiceQuote), which holds until it is bought or given back.
+// When the player talks to a merchant, the server sends a ServiceOffered event for each service; the first one has
+// isNew. The server answers each request with ServiceDone or ServiceRefused for the same service. Traders have no
+// fixed prices: the player requests a quote (ServiceQuote), which is valid until it is accepted or returned.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "qv/state/topictypes.h"
@@ -10,7 +10,7 @@
 enum CharService : u32 {
     SERVICE_ACCOUNT_NAME,
     SERVICE_BUY,
-    SERVICE_COLLECT,  // trophies against things
+    SERVICE_COLLECT,  // exchanges trophies for items
     SERVICE_CRAFT,
     SERVICE_CUSTOMIZE,
     SERVICE_GUILD_SERVICES,
@@ -27,26 +27,26 @@ enum CharService : u32 {
     CHAR_SERVICES,
 };
 
-enum VendorError : u32 {  // why a merchant does not do it; other numbers say no more than that
+enum VendorError : u32 {  // reasons of a refusal; other values are unspecific
     VENDOR_ACCOUNT_NAME_TAKEN = 1,
-    VENDOR_BAD_NAME = 2,  // of the account, of a guild, or its tag
+    VENDOR_BAD_NAME = 2,  // of the account, a guild, or a guild tag
     VENDOR_TOO_FAR = 3,
     VENDOR_NO_GOLD = 5,
     VENDOR_INVENTORY_FULL = 6,
-    VENDOR_ITEMS_MISSING = 7,  // of what the player gives
+    VENDOR_ITEMS_MISSING = 7,  // the player does not have the offered items
     VENDOR_NOT_FOR_SALE = 8,
-    VENDOR_ALREADY_SOLD = 9,  // somebody else has it
+    VENDOR_ALREADY_SOLD = 9,  // another player has bought it
     VENDOR_SOLD_OUT = 10,
     VENDOR_PRICE_CHANGED = 11,
-    VENDOR_TAG_TAKEN = 12,  // these two: of a guild
-    VENDOR_NAME_TAKEN = 14,
-    VENDOR_ALREADY_OWNED = 15,  // learned, unlocked, or the guild's already
+    VENDOR_TAG_TAKEN = 12,      // guild tag
+    VENDOR_NAME_TAKEN = 14,     // guild name
+    VENDOR_ALREADY_OWNED = 15,  // by the player, the account or the guild
     VENDOR_NO_POINTS = 17,
-    VENDOR_RANK_TOO_LOW = 18,  // in the guild
+    VENDOR_RANK_TOO_LOW = 18,  // of the player in the guild
     VENDOR_NO_CHAPTER = 19,
 };
 
-enum TraderKind : u32 {  // what a trader deals in
+enum TraderKind : u32 {  // what a trader sells and buys
     TRADER_DYES = 10,
     TRADER_MATERIALS = 11,
     TRADER_KIND_14 = 14,
@@ -59,40 +59,40 @@ struct SkillOffer {
     u32 skill;
     u32 flags;
 };
-struct ServiceOffer {  // its arrays are good while it is told
+struct ServiceOffer {  // arrays are valid during the event
     u32 service;
     u32 agent;   // the merchant
-    u32 price;   // to customize, to found a guild, for its cape
-    bool isNew;  // the first one of another merchant
+    u32 price;   // for customizing an item, founding a guild, or a guild cape
+    bool isNew;  // the first offer of another merchant
 
-    f32 factor = 1;  // to buy: on the value of things
+    f32 priceFactor = 1;  // for SERVICE_BUY: multiplies the value of items
     u32 count = 0;
-    const u32 * items = nullptr;       // to buy, to craft, and rewards
-    const CodedChar * text = nullptr;  // these two: of who collects
-    u32 trophy = 0;                    // as many as he wants of it; 0: he gives it for nothing
-    u32 trader = 0;                    // TraderKind
-    u32 lot = 1;                       // so many pieces go together
-    u32 offeredGuildServices = 0;      // a bit for each guild service,
-    u32 ownedGuildServices = 0;        // and those that the guild has
+    const u32 * items = nullptr;       // for SERVICE_BUY, SERVICE_CRAFT and SERVICE_COLLECT
+    const CodedChar * text = nullptr;  // for SERVICE_COLLECT
+    u32 trophyItem = 0;            // the item to collect, with the required quantity; 0: the reward is free
+    u32 trader = 0;                // TraderKind
+    u32 lotSize = 1;               // items are traded in lots of this size
+    u32 offeredGuildServices = 0;  // one bit per guild service
+    u32 ownedGuildServices = 0;    // one bit per guild service that the guild already has
     u32 faction = 0;
     const SkillOffer * skills = nullptr;  // `count` of them
 };
 
-// What one piece costs at a merchant of that factor; SERVICE_NO_PRICE: nothing can come of these numbers.
+// The price of one item. SERVICE_NO_PRICE: the result would be out of range.
 constexpr u32 SERVICE_NO_PRICE = ~0u;
-inline u32 CharServiceGetPrice(f32 factor, u32 value) {  // the sandbox's merchants count by it too
-    constexpr f32 MOST = 4000000000.0f;
-    const f32 price = 2 * factor * static_cast<f32>(value);
-    return price >= 0 && price < MOST ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
+inline u32 CharServiceGetPrice(f32 priceFactor, u32 value) {  // also used by the sandbox's merchants
+    constexpr f32 MAX_PRICE = 4000000000.0f;
+    const f32 price = 2 * priceFactor * static_cast<f32>(value);
+    return price >= 0 && price < MAX_PRICE ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
 }
 
-constexpr u32 TRANSACT_ITEMS = 16;  // on each side
+constexpr u32 TRANSACT_ITEMS = 16;  // per side
 struct TransactSide {
     u32 gold = 0;
     u32 count = 0;
     u32 items[TRANSACT_ITEMS] = {};
-    u32 quantities[TRANSACT_ITEMS] = {};  // up to 255
-    bool hasQuantities = false;           // else all of each
+    u32 quantities[TRANSACT_ITEMS] = {};  // at most 255
+    bool hasQuantities = false;           // false: complete stacks
 
     void Add(u32 item) { items[count++] = item; }
     void Add(u32 item, u32 quantity) {
@@ -102,13 +102,13 @@ struct TransactSide {
     }
 };
 
-// These say whether the request was sent.
+// All return whether the request was sent.
 bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want);
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
                           const TransactSide & want);
-bool CharCliTransactCancel(CharService service);  // no quote is wanted any more
+bool CharCliTransactCancel(CharService service);  // withdraws a request for a quote
 
-// --- Events
+// --- events ---
 
 struct ServiceOffered {
     const ServiceOffer * offer;

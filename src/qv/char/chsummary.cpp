@@ -5,13 +5,13 @@
 #include <cstring>
 #include <tuple>
 
-// --- as it is stored ------------------------------------------------------------------------------------
+// --- stored format --------------------------------------------------------------------------------------
 
 namespace {
 
 constexpr u32 VERSION = 6;
-constexpr u32 BYTES_APPEARANCE_ALONE = 8;  // of characters who have not left a place yet
-constexpr u32 BYTES_NONE = 1;              // of those who were never dressed
+constexpr u32 BYTES_APPEARANCE_ALONE = 8;  // characters who have never left a map
+constexpr u32 BYTES_NONE = 1;              // a single 0: no data yet
 
 #pragma pack(push, 1)
 struct StoredItem {
@@ -25,7 +25,7 @@ struct Stored {
     NetKey hall;
     u32 map;
     u32 location;
-    u32 facts;  // see below
+    u32 flags;  // PVP, COSTUME_SHOWN and the shifted values below
     u8 itemCount;
 };
 #pragma pack(pop)
@@ -33,11 +33,11 @@ static_assert(sizeof(Stored) == 37 && sizeof(StoredItem) == 5);
 static_assert(sizeof(Stored) + CpsSummary::ITEMS * sizeof(StoredItem) <= CHARACTER_SUMMARY_BYTES);
 
 constexpr u32 PVP = 0x1, COSTUME_SHOWN = 0x2;
-constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;  // 4, 4 and 8 bits
+constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;  // widths: 4, 4 and 8 bits
 
 }  // namespace
 
-static u32 Profession(u32 appearance) {
+static u32 GetProfession(u32 appearance) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
 }
 
@@ -52,11 +52,11 @@ static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
     summary->hall = stored.hall;
     summary->map = stored.map;
     summary->location = stored.location;
-    summary->isPvp = (stored.facts & PVP) != 0;
-    summary->isCostumeShown = (stored.facts & COSTUME_SHOWN) != 0;
-    summary->chapter = stored.facts >> CHAPTER_SHIFT & 15;
-    summary->secondary = stored.facts >> SECONDARY_SHIFT & 15;
-    summary->level = stored.facts >> LEVEL_SHIFT & 255;
+    summary->isPvp = (stored.flags & PVP) != 0;
+    summary->isCostumeShown = (stored.flags & COSTUME_SHOWN) != 0;
+    summary->chapter = stored.flags >> CHAPTER_SHIFT & 15;
+    summary->secondary = stored.flags >> SECONDARY_SHIFT & 15;
+    summary->level = stored.flags >> LEVEL_SHIFT & 255;
     summary->itemCount = stored.itemCount;
     for (u32 i = 0; i < stored.itemCount; ++i) {
         StoredItem item;
@@ -76,7 +76,8 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
         std::memcpy(&read.appearance, from, sizeof read.appearance);
     else if (!Decode(from, bytes, &read))
         return false;
-    if (Profession(read.appearance) >= CHAR_PROFESSIONS || read.secondary >= CHAR_PROFESSIONS) return false;
+    if (GetProfession(read.appearance) >= CHAR_PROFESSIONS || read.secondary >= CHAR_PROFESSIONS)
+        return false;
     *summary = read;
     return true;
 }
@@ -89,7 +90,7 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_B
                            .hall = summary.hall,
                            .map = summary.map,
                            .location = summary.location,
-                           .facts = (summary.isPvp ? PVP : 0) | (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
+                           .flags = (summary.isPvp ? PVP : 0) | (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
                                     bits(summary.chapter, 15, CHAPTER_SHIFT) |
                                     bits(summary.secondary, 15, SECONDARY_SHIFT) |
                                     bits(summary.level, 255, LEVEL_SHIFT),
@@ -104,32 +105,32 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_B
     return static_cast<u32>(sizeof stored + count * sizeof(StoredItem));
 }
 
-// --- how he is now --------------------------------------------------------------------------------------
+// --- updates --------------------------------------------------------------------------------------------
 
 static bool HasSameItems(const CharSummary & a, const CharSummary & b) {
     return std::equal(a.items, a.items + a.itemCount, b.items, b.items + b.itemCount,
-                      [](const CpsSummaryItem & one, const CpsSummaryItem & other) {
-                          return one.compositeId == other.compositeId && one.color == other.color &&
-                                 one.material == other.material;
+                      [](const CpsSummaryItem & itemA, const CpsSummaryItem & itemB) {
+                          return itemA.compositeId == itemB.compositeId && itemA.color == itemB.color &&
+                                 itemA.material == itemB.material;
                       });
 }
 
-bool CharSummaryUpdate(CharSummary * summary, const CharSummary & now, bool hasLocation) {
-    CharSummary next = now;
-    next.itemCount = std::min(now.itemCount, CpsSummary::ITEMS);
-    if (now.isPvp && now.chapter == 1) next.chapter = 0;
+bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool hasLocation) {
+    CharSummary next = current;
+    next.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
+    if (current.isPvp && current.chapter == 1) next.chapter = 0;
     const bool isRemembered =
-        now.map >= MISSIONS || !(ConstMissionGet(now.map).flags & MISSION_NOT_REMEMBERED);
+        current.map >= MISSIONS || !(ConstMissionGet(current.map).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {
         next.hall = summary->hall;
         next.map = summary->map;
         next.location = summary->location;
     }
-    const auto facts = [](const CharSummary & s) {
+    const auto toTuple = [](const CharSummary & s) {
         return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondary, s.isCostumeShown, s.map,
                           s.location);
     };
-    if (facts(*summary) == facts(next) && summary->hall == next.hall && HasSameItems(*summary, next))
+    if (toTuple(*summary) == toTuple(next) && summary->hall == next.hall && HasSameItems(*summary, next))
         return false;
     *summary = next;
     return true;

@@ -1,7 +1,7 @@
-// chsummary.h - what the list of characters knows of one who is not in the game: how he looks, and where he was last.
+// chsummary.h - the record from which the character list shows a character before the game: appearance and last
+// location.
 //
-// The login server keeps it as a few bytes for each character. The client writes them whenever he leaves a place, and
-// reads them before the game.
+// The login server stores a few bytes per character. The client writes them whenever the character leaves a map.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/composite/cps.h"
@@ -11,12 +11,12 @@ struct CharSummary {
 
     u32 appearance = 0;  // CharAppearance
     u32 chapter = 1;     // 0: none
-    NetKey hall = {};    // of the guild hall where he was last; all zero: he was elsewhere
+    NetKey hall = {};    // the guild hall where the character was last; all zero: elsewhere
     u32 itemCount = 0;
     CpsSummaryItem items[CpsSummary::ITEMS] = {};
     u32 level = 0;
-    u32 map = 0;                   // where he was last; 0: nowhere yet
-    u32 location = LOCATION_NONE;  // the district there
+    u32 map = 0;                   // the last map; 0: none yet
+    u32 location = LOCATION_NONE;  // the last district
     bool isPvp = false;
     u32 secondary = 0;  // profession; 0: none
     bool isCostumeShown = false;
@@ -24,9 +24,10 @@ struct CharSummary {
     bool HasHall() const { return hall != NetKey{}; }
 };
 
-bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary);  // false: it is as it was made
-u32 CharSummaryWrite(const CharSummary & summary,
-                     u8 (&data)[CHARACTER_SUMMARY_BYTES]);  // gives the bytes written
+// False: invalid; *summary has the default values.
+bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary);
+// Returns the number of bytes written.
+u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_BYTES]);
 
-// Takes over how he is now. False: nothing has changed, and nothing need be sent. hasLocation: also where he is.
-bool CharSummaryUpdate(CharSummary * summary, const CharSummary & now, bool hasLocation);
+// Returns false if nothing has changed, so that nothing needs to be sent. hasLocation: also updates the location.
+bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool hasLocation);

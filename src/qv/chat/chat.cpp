@@ -16,10 +16,10 @@
 
 const TopicMessages CHAT_MESSAGES = {};
 
-// --- lines
+// --- formatting ---
 
-constexpr TextId TEXT_LINE{1643};           // %str1% the sender, %str2% what he says
-constexpr TextId TEXT_LINE_OBSERVED{1644};  // to the team, heard by somebody who watches the match
+constexpr TextId TEXT_LINE{1643};           // %str1%: sender, %str2%: text
+constexpr TextId TEXT_LINE_OBSERVED{1644};  // a team's message, as seen by an observer
 constexpr TextId TEXT_LINE_ALLIES{36304};
 constexpr TextId TEXT_LINE_WHISPERED{1645};
 constexpr TextId TEXT_NAME_AND_SUFFIX{2067};
@@ -53,9 +53,9 @@ void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
     if (chars) *end = 0;
 }
 
-// --- the log
+// --- the log ---
 
-struct NameBefore {
+struct NameLess {
     bool operator()(const std::u16string & a, const std::u16string & b) const {
         return StrCmpI(a.c_str(), b.c_str()) < 0;
     }
@@ -73,59 +73,59 @@ struct ChatLog {
     };
     struct Edit {
         std::deque<std::u16string> history;
-        u32 at = 0;  // lines back from the newest; 0: none is shown
-        std::u16string message, name, writer;
-        bool messageHadFocus = false, nameHadFocus = false;
+        u32 historyIndex = 0;  // lines back from the newest; 0: none displayed
+        std::u16string message, recipient, writer;
+        bool messageHadFocus = false, recipientHadFocus = false;
         std::deque<std::u16string> whispers;  // the last one first
-        std::set<std::u16string, NameBefore> whisperedTo;
+        std::set<std::u16string, NameLess> whisperedTo;
     };
 
     bool isOpen = false;
     bool isReady = false;
     std::deque<Line> lines;
-    std::deque<Line> waiting;
+    std::deque<Line> heldBack;
     Edit edit;
 };
 
 static ChatLog & Log() { return TopicState<ChatLog>(); }
 static ChatLog::Edit & Edit() { return Log().edit; }
 
-static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
+static void AppendLimited(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
     if (lines->size() == CHAT_LOG_SIZE) lines->pop_front();
     lines->push_back(std::move(line));
 }
 
 void ChatLogOpen() {
     Log().isOpen = true;
-    Log().waiting.clear();
-    for (ChatLog::Line & line : Log().lines)
-        line.isNew = false;  // it was said before he went to his characters
+    Log().heldBack.clear();
+    for (ChatLog::Line & line : Log().lines) line.isNew = false;  // from before the character selection
     const std::u16string writer = MissionCliGetCharacterName();
     if (std::exchange(Edit().writer, writer) == writer) return;
-    ChatEditSaveMessage(u"", false);  // what another one has not sent is not said by him
+    // Another character's unsent message and whisper partners do not apply.
+    ChatEditSaveMessage(u"", false);
     ChatEditSaveName(u"", false);
-    Edit().whispers.clear();  // nor to whom he spoke
+    Edit().whispers.clear();
 }
 
 void ChatLogClose() {
     Log().isOpen = Log().isReady = false;
-    Log().waiting.clear();
+    Log().heldBack.clear();
 }
 
-void ChatLogSetReady(bool ready) {
-    constexpr u64 READ = 5 * TIME_UNITS_PER_SECOND;  // what stood so long he has read
+void ChatLogSetReady(bool isReady) {
+    constexpr u64 READING_TIME = 5 * TIME_UNITS_PER_SECOND;  // long enough to have been read
     ChatLog & log = Log();
-    if (std::exchange(log.isReady, ready) == ready) return;
-    if (!ready) {
+    if (std::exchange(log.isReady, isReady) == isReady) return;
+    if (!isReady) {
         const u64 now = TimeGetRealTime();
-        for (ChatLog::Line & line : log.lines) line.isNew = line.time + READ > now;
+        for (ChatLog::Line & line : log.lines) line.isNew = line.time + READING_TIME > now;
         return;
     }
-    for (ChatLog::Line & line : log.waiting) {
+    for (ChatLog::Line & line : log.heldBack) {
         line.isNew = true;
-        Keep(&log.lines, std::move(line));
+        AppendLimited(&log.lines, std::move(line));
     }
-    log.waiting.clear();
+    log.heldBack.clear();
 }
 
 void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
@@ -133,20 +133,20 @@ void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
     if (!log.isOpen || channel == CHAT_ERROR || !text) return;
     ChatLog::Line line = {channel, TimeGetRealTime(), {}};
     TextBufferSet(&line.text, text);
-    Keep(log.isReady ? &log.lines : &log.waiting, std::move(line));
+    AppendLimited(log.isReady ? &log.lines : &log.heldBack, std::move(line));
 }
 
 void ChatLogClearAll() {
     Log().lines.clear();
-    Log().waiting.clear();
+    Log().heldBack.clear();
     Edit() = {};
 }
 
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
     const ChatLog & log = Log();
     if (*cursor >= log.lines.size()) return false;
-    const ChatLog::Line & kept = log.lines[(*cursor)++];
-    *line = {kept.channel, kept.time, kept.text.Data(), kept.isNew};
+    const ChatLog::Line & stored = log.lines[(*cursor)++];
+    *line = {stored.channel, stored.time, stored.text.Data(), stored.isNew};
     return true;
 }
 
@@ -168,55 +168,55 @@ bool ChatLogIsFiltered(ChatChannel channel) {
     return pref < PREF_FLAGS && PrefGetFlag(pref);
 }
 
-// --- what the player writes
+// --- input history and unsent text ---
 
 void ChatEditAddHistory(const char16_t * line) {
     constexpr u32 HISTORY = 50;
     if (!line[0]) return;
     Edit().history.emplace_front(line);
     if (Edit().history.size() > HISTORY) Edit().history.pop_back();
-    Edit().at = 0;
+    Edit().historyIndex = 0;
 }
 
 const char16_t * ChatEditHistoryUp() {
     ChatLog::Edit & edit = Edit();
-    return edit.at < edit.history.size() ? edit.history[edit.at++].c_str() : nullptr;
+    return edit.historyIndex < edit.history.size() ? edit.history[edit.historyIndex++].c_str() : nullptr;
 }
 
 const char16_t * ChatEditHistoryDown() {
     ChatLog::Edit & edit = Edit();
-    if (edit.at) --edit.at;
-    return edit.at ? edit.history[edit.at - 1].c_str() : nullptr;
+    if (edit.historyIndex) --edit.historyIndex;
+    return edit.historyIndex ? edit.history[edit.historyIndex - 1].c_str() : nullptr;
 }
 
-void ChatEditResetHistory() { Edit().at = 0; }
+void ChatEditResetHistory() { Edit().historyIndex = 0; }
 
 void ChatEditSaveMessage(const char16_t * text, bool hadFocus) {
     Edit().message = text;
     Edit().messageHadFocus = hadFocus;
 }
 void ChatEditSaveName(const char16_t * name, bool hadFocus) {
-    Edit().name = name;
-    Edit().nameHadFocus = hadFocus;
+    Edit().recipient = name;
+    Edit().recipientHadFocus = hadFocus;
 }
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]) {
     StrCopy(text, Edit().message.c_str(), ArrayLength(text));
     return Edit().messageHadFocus;
 }
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
-    StrCopy(name, Edit().name.c_str(), ArrayLength(name));
-    return Edit().nameHadFocus;
+    StrCopy(name, Edit().recipient.c_str(), ArrayLength(name));
+    return Edit().recipientHadFocus;
 }
 
-// --- names
+// --- whisper partners and other names ---
 
-void ChatEditAddWhisper(const char16_t * shown, bool isToHim) {
+void ChatEditAddWhisper(const char16_t * displayedName, bool isSentByPlayer) {
     constexpr u32 WHISPERS = 8;
     auto & names = Edit().whispers;
     char16_t name[CHAT_NAME_CHARS];
-    ChatCopyWithoutSuffix(name, shown, ArrayLength(name));
+    ChatCopyWithoutSuffix(name, displayedName, ArrayLength(name));
     if (!name[0]) return;
-    if (isToHim) Edit().whisperedTo.emplace(name);
+    if (isSentByPlayer) Edit().whisperedTo.emplace(name);
     std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
     names.emplace_front(name);
     if (names.size() > WHISPERS) names.pop_back();
@@ -229,17 +229,17 @@ const char16_t * ChatEditGetLastWhisperName() {
 }
 
 void ChatEditGetNameSet(TArray<char16_t> * names) {
-    std::set<std::u16string, NameBefore> set(Edit().whispers.begin(), Edit().whispers.end());
+    std::set<std::u16string, NameLess> set(Edit().whispers.begin(), Edit().whispers.end());
     const auto add = [&](const char16_t * name) {
         if (name && name[0] && StrCmpI(name, MissionCliGetCharacterName()) && !CommIsIgnored(name))
             set.emplace(name);
     };
     u32 cursor = 0;
-    while (const FriendRecord * each = FriendEnum(&cursor)) add(each->characterName);
+    while (const FriendRecord * entry = FriendEnum(&cursor)) add(entry->characterName);
     cursor = 0;
-    while (const GuildMember * each = GuildCliNextMember(&cursor)) add(each->characterName);
-    for (u32 i = 0; const PartyPlayer * each = PartyCliGetPlayer(0, i); ++i)
-        add(CharCliPlayerGetCharName(each->player));
+    while (const GuildMember * entry = GuildCliNextMember(&cursor)) add(entry->characterName);
+    for (u32 i = 0; const PartyPlayer * entry = PartyCliGetPlayer(0, i); ++i)
+        add(CharCliPlayerGetCharName(entry->player));
     names->Clear();
     for (const std::u16string & name : set) names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
 }

@@ -1,12 +1,12 @@
-// chat.h - what was said, and what the player is writing.
+// chat.h - the chat history, and the state of the chat window's text field.
 //
-// The log keeps the last 512 lines as coded strings, so that a new chat window begins with them and a change of language
-// changes them too. Lines that come before the game is on the screen wait.
+// The log stores the last 512 messages as coded strings, so that new chat windows can show them, and a change of
+// language also changes old messages. Messages that arrive before the game is on the screen are held back until then.
 //
-// The edit memory keeps what the chat window would forget when it is made anew on each map: the unsent line, the name of
-// whom it is for, lines that were sent, people who were whispered with, and the names that complete what is typed.
+// The rest is what the chat window would lose when it is recreated for each map: the unsent message and its
+// recipient, sent lines, recent whisper partners, and names for auto-completion.
 //
-// Both stay until the account logs out, and belong to the event thread.
+// Both are kept until the account logs out, and belong to the event thread.
 #pragma once
 #include "base/rtl/array.h"
 #include "qv/comm/comm.h"
@@ -14,55 +14,56 @@
 
 constexpr u32 CHAT_LOG_SIZE = 512;
 
-// The line as the log shows it; the sender's name is its link 1. What a player wrote is no markup.
+// The message as the log displays it; link 1 is the sender's name. Text written by players is not parsed as markup.
 const CodedChar * ChatGetLine(const ChatAgentLine & line);
 const CodedChar * ChatGetLine(const ChatNamedLine & line);
 const CodedChar * ChatGetLine(const ChatPlayerLine & line);
 
 // --- the log ---
 
-void ChatLogOpen();                // a character enters the game: lines that still wait are dropped
-void ChatLogClose();               //
-void ChatLogSetReady(bool ready);  // the game is on the screen
+void ChatLogOpen();  // when a character enters the game; discards messages that are still held back
+void ChatLogClose();
+void ChatLogSetReady(bool isReady);  // true once the game is on the screen
 void ChatLogAppend(ChatChannel channel, const CodedChar * text);
-void ChatLogClearAll();  // the account logs out: what was written is forgotten too
+void ChatLogClearAll();  // at logout; also forgets the player's own input
 
 struct ChatLogLine {
     ChatChannel channel;
     u64 time;  // real time
     const CodedChar * text;
-    bool isNew;  // no window has shown it, or none long enough for him to read it
+    bool isNew;  // not displayed yet, or too briefly to be read
 };
-// The oldest first, from a cursor of 0; false: no more.
+// Start with cursor 0, the oldest message; false: no more.
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line);
 
-PrefFlag ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
+// The preference that hides this channel; PREF_FLAGS: none.
+PrefFlag ChatLogFilterPref(ChatChannel channel);
 bool ChatLogIsFiltered(ChatChannel channel);
-void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and says in chat where
+void ChatLogDump();  // writes all visible messages to a file "qv001.txt", and reports its path in the chat
 
-// A notice of a file that was made for him: %str1%, of %num1% characters.
+// Reports a file that was created for the player. The text takes %str1%, the path, and %num1%, its length.
 void ChatPostFileNotice(TextId text, const char16_t * path);
 
-// --- the edit memory ---
+// --- text field ---
 
 constexpr u32 CHAT_EDIT_CHARS = 122;
 
 void ChatEditAddHistory(const char16_t * line);
-const char16_t * ChatEditHistoryUp();    // an older line; null: there is none
-const char16_t * ChatEditHistoryDown();  // a newer one; null: there is none
+const char16_t * ChatEditHistoryUp();    // an older line; null: none
+const char16_t * ChatEditHistoryDown();  // a newer line; null: none
 void ChatEditResetHistory();
 
 void ChatEditSaveMessage(const char16_t * text, bool hadFocus);
 void ChatEditSaveName(const char16_t * name, bool hadFocus);
-bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // gives whether it had the focus
+bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // returns whether the field had the focus
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]);
 
-void ChatEditAddWhisper(const char16_t * name, bool isToHim);
-bool ChatEditHasWhisperedTo(const char16_t * name);  // the player has whispered to him
-const char16_t * ChatEditGetLastWhisperName();       // null: nobody yet
+void ChatEditAddWhisper(const char16_t * name, bool isSentByPlayer);
+bool ChatEditHasWhisperedTo(const char16_t * name);  // by the player
+const char16_t * ChatEditGetLastWhisperName();       // null: none
 
-// Names for the line that names somebody: each terminated, one behind the other, in order and once.
+// Names for auto-completion: null-terminated, one after the other, sorted and without duplicates.
 void ChatEditGetNameSet(TArray<char16_t> * names);
 
-// "Maren Tal [Owl]" is Maren Tal.
+// "Maren Tal [Owl]" becomes "Maren Tal".
 void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars);

@@ -1,4 +1,4 @@
-// The log as a text file, for whoever wants to keep what was said.
+// Writes the chat log to a text file.
 #include "base/os/system/appinfo.h"
 #include "base/os/system/ostime.h"
 #include "base/os/system/path.h"
@@ -14,18 +14,18 @@
 constexpr TextId TEXT_DUMP_WRITTEN{27300};  // %str1%: the file, of %num1% characters
 constexpr TextId TEXT_DUMP_FAILED{27301};
 
-// Its lines may have to wait for their sentences: the last one writes the file.
+// Lines are decoded asynchronously; the last one to be decoded writes the file.
 struct ChatDump {
     struct Line {
         ChatDump * dump;
         u64 time;
         std::u16string text;
     };
-    std::deque<Line> lines;  // they stay where they are
-    u32 missing = 1;         // one for who asks for them
+    std::deque<Line> lines;  // a deque, so that addresses stay valid
+    u32 pendingLines = 1;    // plus one for ChatLogDump itself
 };
 
-// Without the tags. Behind "<quote>" stands what somebody wrote, as he wrote it.
+// Removes all tags. Text after "<quote>" was written by a player and is kept unchanged.
 static std::u16string StripMarkup(const char16_t * text) {
     constexpr char16_t QUOTE[] = u"<quote>";
     std::u16string plain;
@@ -40,7 +40,7 @@ static std::u16string StripMarkup(const char16_t * text) {
     return plain;
 }
 
-static HostFile * OpenNew(char16_t (&path)[MAX_PATH]) {
+static HostFile * CreateUniqueFile(char16_t (&path)[MAX_PATH]) {
     constexpr u32 NUMBERS = 1000;
     char16_t folder[MAX_PATH], name[16];
     OsGetDataFolder(folder, MAX_PATH);
@@ -55,7 +55,7 @@ static HostFile * OpenNew(char16_t (&path)[MAX_PATH]) {
     return nullptr;
 }
 
-static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
+static bool WriteToFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     std::u16string text;
     for (const ChatDump::Line & line : dump.lines) {
         char16_t time[32];
@@ -66,49 +66,49 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     }
     std::string narrow(StrUtf8Bytes(text.c_str()), 0);
     const u32 bytes = StrToUtf8(narrow.data(), text.c_str(), static_cast<u32>(narrow.size()));
-    HostFile * file = OpenNew(path);
+    HostFile * file = CreateUniqueFile(path);
     const bool isWritten = file && HostFileWrite(file, 0, narrow.data(), bytes);
     if (file) HostFileClose(file);
     if (file && !isWritten) HostPathDelete(path);
     return isWritten;
 }
 
-// Pictures of the screen are shown around: nobody learns from one the name of his account on this machine.
+// Replaces the home folder by "~", because players share screenshots, which should not reveal the user name.
 void ChatPostFileNotice(TextId text, const char16_t * path) {
     char16_t folder[MAX_PATH];
-    std::u16string place = PathGetNative(path).Data();
+    std::u16string displayPath = PathGetNative(path).Data();
     if (HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) {
         const std::u16string home = PathGetNative(folder).Data();
-        if (place.starts_with(home + u'/')) place.replace(0, home.size(), u"~");
+        if (displayPath.starts_with(home + u'/')) displayPath.replace(0, home.size(), u"~");
     }
-    CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, place.c_str()},
-                                                     {TEXT_NUM1, static_cast<u32>(place.size())}}));
+    CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, displayPath.c_str()},
+                                                     {TEXT_NUM1, static_cast<u32>(displayPath.size())}}));
 }
 
-static void Release(ChatDump * dump) {
-    if (--dump->missing) return;
+static void OnLineDecoded(ChatDump * dump) {
+    if (--dump->pendingLines) return;
     const std::unique_ptr<ChatDump> owned(dump);
     char16_t path[MAX_PATH] = {};
-    const bool isWritten = Write(*dump, path);
+    const bool isWritten = WriteToFile(*dump, path);
     if (isWritten) return ChatPostFileNotice(TEXT_DUMP_WRITTEN, path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DUMP_FAILED));
 }
 
 void ChatLogDump() {
     auto * dump = new ChatDump;
-    ChatLogLine kept;
-    for (u32 cursor = 0; ChatLogGetNext(&cursor, &kept);) {
-        if (ChatLogIsFiltered(kept.channel)) continue;
-        dump->lines.push_back({dump, kept.time, {}});
-        ++dump->missing;
+    ChatLogLine stored;
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &stored);) {
+        if (ChatLogIsFiltered(stored.channel)) continue;
+        dump->lines.push_back({dump, stored.time, {}});
+        ++dump->pendingLines;
         TextDecode(
-            kept.text,
+            stored.text,
             [](void * param, const char16_t * text) {
                 auto * line = static_cast<ChatDump::Line *>(param);
                 line->text = StripMarkup(text);
-                Release(line->dump);
+                OnLineDecoded(line->dump);
             },
             &dump->lines.back());
     }
-    Release(dump);
+    OnLineDecoded(dump);
 }

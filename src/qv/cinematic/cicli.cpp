@@ -18,38 +18,38 @@ struct CameraKey {
     Coord3f eye;
     Coord3f target;
     f32 fov;
-    bool isGlide;
+    bool isSmooth;
 };
-struct SceneRow {
+struct TimedAction {
     f32 time;
-    std::function<void()> happen;
+    std::function<void()> run;
 };
-struct SceneLayer {  // of an agent
+struct AnimationLayer {
     u32 agent;
     u32 sequence;
 };
-struct Scene {
+struct CinematicState {
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
-    std::vector<SceneRow> rows;  // these two are in order once it runs
-    std::vector<CameraKey> keys;
-    std::vector<SceneLayer> held;  // that last until they are ended, or the scene is
-    std::vector<u32> speakers;     // who may still be talking when it is skipped
-    usize next = 0;                // row
+    std::vector<TimedAction> actions;          // sorted by time once the cinematic has started
+    std::vector<CameraKey> cameraKeys;         // sorted by time once the cinematic has started
+    std::vector<AnimationLayer> loopedLayers;  // active until they are stopped, or the cinematic ends
+    std::vector<u32> speakers;  // agents that may still be speaking when the cinematic is skipped
+    usize nextAction = 0;       // index into `actions`
     f32 time = 0;
-    f32 end = 0;
+    f32 duration = 0;  // seconds
     bool isRunning = false;
-    bool isSkipping = false;  // this player has asked for it
+    bool isSkipping = false;  // this player has voted to skip
 };
-static Scene & State() { return TopicState<Scene>(); }
+static CinematicState & State() { return TopicState<CinematicState>(); }
 
-// --- it runs ------------------------------------------------------------------------------------------
+// --- playback -----------------------------------------------------------------------------------------
 
-static void Begin() {
-    Scene & state = State();
-    const auto earlier = [](const auto & a, const auto & b) { return a.time < b.time; };
-    std::stable_sort(state.rows.begin(), state.rows.end(), earlier);
-    std::stable_sort(state.keys.begin(), state.keys.end(), earlier);
+static void Start() {
+    CinematicState & state = State();
+    const auto isEarlier = [](const auto & a, const auto & b) { return a.time < b.time; };
+    std::stable_sort(state.actions.begin(), state.actions.end(), isEarlier);
+    std::stable_sort(state.cameraKeys.begin(), state.cameraKeys.end(), isEarlier);
     state.isRunning = true;
     AvCinematicBegin();
     if (MapIsCreated()) MapCinematicBegin();
@@ -57,10 +57,10 @@ static void Begin() {
 }
 
 void CinematicCliStop() {
-    const Scene scene = std::exchange(State(), {});
-    if (!scene.isRunning) return;
-    for (const SceneLayer & layer : scene.held) AvCharLayerStop(layer.agent, layer.sequence);
-    for (const u32 agent : scene.speakers) AvCharLipSyncStop(agent);
+    const CinematicState cinematic = std::exchange(State(), {});
+    if (!cinematic.isRunning) return;
+    for (const AnimationLayer & layer : cinematic.loopedLayers) AvCharLayerStop(layer.agent, layer.sequence);
+    for (const u32 agent : cinematic.speakers) AvCharLipSyncStop(agent);
     if (MapIsCreated()) MapCinematicEnd();
     AvCinematicEnd();
     FrameBroadcast(CinematicEnded{});
@@ -69,148 +69,151 @@ void CinematicCliStop() {
 void CinematicCliTick(f32 seconds) {
     if (!State().isRunning) return;
     State().time += seconds;
-    // Who hears of a row may end the scene.
-    while (State().isRunning && State().next < State().rows.size()) {
-        const SceneRow & row = State().rows[State().next];
-        if (row.time > State().time) return;
-        ++State().next;
-        const auto happen = row.happen;
-        happen();
+    // An action's listeners may end the cinematic.
+    while (State().isRunning && State().nextAction < State().actions.size()) {
+        const TimedAction & action = State().actions[State().nextAction];
+        if (action.time > State().time) return;
+        ++State().nextAction;
+        const auto run = action.run;
+        run();
     }
-    if (State().isRunning && State().time >= State().end) CinematicCliStop();
+    if (State().isRunning && State().time >= State().duration) CinematicCliStop();
 }
 
 bool CinematicCliIsRunning() { return State().isRunning; }
 bool CinematicCliRequestSkip() {
-    Scene & state = State();
-    if (!state.isRunning || state.isSkipping || !TopicSend(SceneSkip{})) return false;
+    CinematicState & state = State();
+    if (!state.isRunning || state.isSkipping || !TopicSend(CinematicSkip{})) return false;
     state.isSkipping = true;
     FrameBroadcast(CinematicSkipRequested{});
     return true;
 }
 
-// --- its camera ---------------------------------------------------------------------------------------
+// --- camera -------------------------------------------------------------------------------------------
 
-constexpr f32 USUAL_FOV = 1.3089969f;  // 75 degrees
+constexpr f32 DEFAULT_FOV = 1.3089969f;  // 75 degrees
 
-static CameraKey WithoutKeys() {  // the player's own character
+static CameraKey GetDefaultCamera() {  // looks at the player's own character
     const Coord3f at = AvGetPosition(AvGetFocusAgent());
-    return {0, at + Coord3f{-300, -300, -250}, at, USUAL_FOV, false};
+    return {0, at + Coord3f{-300, -300, -250}, at, DEFAULT_FOV, false};
 }
 
 bool CinematicCliGetCamera(CinematicCamera * camera) {
-    const Scene & state = State();
+    const CinematicState & state = State();
     if (!state.isRunning) return false;
-    const auto next = std::find_if(state.keys.begin(), state.keys.end(),
+    const auto next = std::find_if(state.cameraKeys.begin(), state.cameraKeys.end(),
                                    [&](const CameraKey & key) { return key.time > state.time; });
-    const CameraKey here = next != state.keys.begin() ? next[-1]
-                           : state.keys.empty()       ? WithoutKeys()
-                                                      : state.keys.front();
-    *camera = {here.eye, here.target, here.fov, state.time >= state.end, here.isGlide};
-    if (next == state.keys.begin() || next == state.keys.end() || !next->isGlide) return true;
-    const f32 way = (state.time - here.time) / (next->time - here.time);
-    const f32 share = way * way * (3 - 2 * way);  // gently away, and gently there
-    camera->eye = here.eye + (next->eye - here.eye) * share;
-    camera->target = here.target + (next->target - here.target) * share;
-    camera->fov = here.fov + (next->fov - here.fov) * share;
+    const CameraKey previous = next != state.cameraKeys.begin() ? next[-1]
+                               : state.cameraKeys.empty()       ? GetDefaultCamera()
+                                                                : state.cameraKeys.front();
+    *camera = {previous.eye, previous.target, previous.fov, state.time >= state.duration, previous.isSmooth};
+    if (next == state.cameraKeys.begin() || next == state.cameraKeys.end() || !next->isSmooth) return true;
+    const f32 progress = (state.time - previous.time) / (next->time - previous.time);
+    const f32 fraction = progress * progress * (3 - 2 * progress);  // eases in and out
+    camera->eye = previous.eye + (next->eye - previous.eye) * fraction;
+    camera->target = previous.target + (next->target - previous.target) * fraction;
+    camera->fov = previous.fov + (next->fov - previous.fov) * fraction;
     return true;
 }
 
-// --- what is told -------------------------------------------------------------------------------------
+// --- messages -----------------------------------------------------------------------------------------
 
-// A scene that runs ends when the next one is told.
-static bool CanAdd(f32 time) {
-    constexpr f32 LONGEST = 3600;
-    constexpr usize MOST = 10000;
-    if (!TOPIC_CHECK(time >= 0 && time <= LONGEST)) return false;
+// Ends a running cinematic, because the server has begun to send the next one. False: the entry is invalid.
+static bool PrepareToAdd(f32 time) {
+    constexpr f32 MAX_SECONDS = 3600;
+    constexpr usize MAX_ENTRIES = 10000;
+    if (!TOPIC_CHECK(time >= 0 && time <= MAX_SECONDS)) return false;
     if (State().isRunning) CinematicCliStop();
-    Scene & state = State();
-    if (!TOPIC_CHECK(state.rows.size() + state.keys.size() < MOST)) return false;
-    state.end = std::max(state.end, time);
+    CinematicState & state = State();
+    if (!TOPIC_CHECK(state.actions.size() + state.cameraKeys.size() < MAX_ENTRIES)) return false;
+    state.duration = std::max(state.duration, time);
     return true;
 }
-static void Add(f32 time, std::function<void()> happen) {
-    if (CanAdd(time)) State().rows.push_back({time, std::move(happen)});
+static void AddAction(f32 time, std::function<void()> run) {
+    if (PrepareToAdd(time)) State().actions.push_back({time, std::move(run)});
 }
 
-static bool IsPoint(const Coord3f & p) {
-    constexpr f32 WORLD = 1000000;
-    return std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && std::abs(p.z) <= WORLD;
+static bool IsValidPoint(const Coord3f & p) {
+    constexpr f32 MAX_COORDINATE = 1000000;
+    return std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
+           std::abs(p.z) <= MAX_COORDINATE;
 }
 
-static void OnCamera(const SceneCameraMsg & message) {
-    constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
-    const bool isUsual = message.fov == 0;
-    if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
-                     (isUsual || (message.fov >= NARROWEST && message.fov < WIDEST))))
+static void OnCamera(const CinematicCameraMsg & message) {
+    constexpr f32 MIN_FOV = 0.01f, MAX_FOV = 3;
+    const bool isDefaultFov = message.fov == 0;
+    if (!TOPIC_CHECK(IsValidPoint(message.eye) && IsValidPoint(message.target) &&
+                     (isDefaultFov || (message.fov >= MIN_FOV && message.fov < MAX_FOV))))
         return;
-    if (CanAdd(message.time))
-        State().keys.push_back({message.time, message.eye, message.target, isUsual ? USUAL_FOV : message.fov,
-                                message.isGlide != 0});
+    if (PrepareToAdd(message.time))
+        State().cameraKeys.push_back({message.time, message.eye, message.target,
+                                      isDefaultFov ? DEFAULT_FOV : message.fov, message.isSmooth != 0});
 }
 
-static void OnText(const SceneTextMsg & message) {
+static void OnText(const CinematicTextMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.text)))
-        Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
+        AddAction(message.time, [text = std::u16string(message.text), ms = message.ms] {
             FrameBroadcast(CinematicText{TopicCodedText(text.c_str()), ms});
         });
 }
 
-static void OnTitle(const SceneTitleMsg & message) {
+static void OnTitle(const CinematicTitleMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.title) && TopicIsValidText(message.subtitle)))
-        Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
-                           ms = message.ms] {
+        AddAction(message.time, [title = std::u16string(message.title),
+                                 subtitle = std::u16string(message.subtitle), ms = message.ms] {
             FrameBroadcast(
                 CinematicTitle{TopicCodedText(title.c_str()), TopicCodedText(subtitle.c_str()), ms});
         });
 }
 
-static void Act(const SceneActMsg & act) {
+static void PlayAction(const CinematicActionMsg & action) {
     constexpr u32 PLAIN_MATERIAL = 7;
-    constexpr f32 LONGEST_FADE = 60;
-    const bool isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
-    switch (act.act) {
-    case SCENE_ACT_BARS: return FrameBroadcast(CinematicBars{act.value != 0});
-    case SCENE_ACT_FADE_OUT: return FrameBroadcast(CinematicFadeOut{act.seconds, act.value, PLAIN_MATERIAL});
-    case SCENE_ACT_FADE_IN: return FrameBroadcast(CinematicFadeIn{act.seconds});
-    case SCENE_ACT_CLIP:
-        if (isThere) AvCharPlaySpecial(act.agent, act.value, act.isHeld, 0);
+    constexpr f32 MAX_FADE_SECONDS = 60;
+    const bool isVisible = AvGetType(action.agent) == AV_TYPE_CHAR;
+    switch (action.action) {
+    case CINEMATIC_BARS: return FrameBroadcast(CinematicBars{action.value != 0});
+    case CINEMATIC_FADE_OUT:
+        return FrameBroadcast(CinematicFadeOut{action.seconds, action.value, PLAIN_MATERIAL});
+    case CINEMATIC_FADE_IN: return FrameBroadcast(CinematicFadeIn{action.seconds});
+    case CINEMATIC_ANIMATION:
+        if (isVisible) AvCharPlaySpecial(action.agent, action.value, action.isLooped, 0);
         return;
-    case SCENE_ACT_CLIP_END:
-        if (isThere) AvCharEndSpecial(act.agent);
+    case CINEMATIC_ANIMATION_END:
+        if (isVisible) AvCharEndSpecial(action.agent);
         return;
-    case SCENE_ACT_VOICE: {
-        const FilePath path(act.value);
-        if (!isThere) return;
-        State().speakers.push_back(act.agent);
-        return AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
+    case CINEMATIC_VOICE: {
+        const FilePath path(action.value);
+        if (!isVisible) return;
+        State().speakers.push_back(action.agent);
+        return AvCharPlayVoice(action.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
     }
-    case SCENE_ACT_LAYER:
-        if (act.isHeld) State().held.push_back({act.agent, act.value});
-        return AvCharLayerPlay(act.agent, act.value, !act.isHeld);
-    case SCENE_ACT_LAYER_END: return AvCharLayerStop(act.agent, act.value);
-    case SCENE_ACT_APPEAR:
-        return AvCharFadeTo(act.agent, 0.01f * static_cast<f32>(std::min(act.value, 100u)),
-                            static_cast<u32>(std::min(act.seconds, LONGEST_FADE) * 1000));
+    case CINEMATIC_LAYER:
+        if (action.isLooped) State().loopedLayers.push_back({action.agent, action.value});
+        return AvCharLayerPlay(action.agent, action.value, !action.isLooped);
+    case CINEMATIC_LAYER_END: return AvCharLayerStop(action.agent, action.value);
+    case CINEMATIC_SET_VISIBILITY:
+        return AvCharFadeTo(action.agent, 0.01f * static_cast<f32>(std::min(action.value, 100u)),
+                            static_cast<u32>(std::min(action.seconds, MAX_FADE_SECONDS) * 1000));
     default: return CinematicCliStop();
     }
 }
-static void OnAct(const SceneActMsg & message) {
-    if (TOPIC_CHECK(message.act <= SCENE_ACT_END && message.seconds >= 0 && std::isfinite(message.seconds)))
-        Add(message.time, [message] { Act(message); });
+static void OnAction(const CinematicActionMsg & message) {
+    if (TOPIC_CHECK(message.action <= CINEMATIC_END && message.seconds >= 0 &&
+                    std::isfinite(message.seconds)))
+        AddAction(message.time, [message] { PlayAction(message); });
 }
 
-static void OnBegin(const SceneBeginMsg &) {
-    if (State().isRunning) CinematicCliStop();  // ... and this one has no rows
-    Begin();
+static void OnStart(const CinematicBeginMsg &) {
+    if (State().isRunning) CinematicCliStop();  // a cinematic without any actions
+    Start();
 }
-static void OnStop(const SceneStopMsg &) { CinematicCliStop(); }
-static void OnVotes(const SceneSkipVotesMsg & message) {
+static void OnStop(const CinematicStopMsg &) { CinematicCliStop(); }
+static void OnVotes(const CinematicSkipVotesMsg & message) {
     if (State().isRunning) FrameBroadcast(CinematicSkipVotes{message.count, message.total});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};
+static constexpr MsgDef SENT[] = {MsgSent<CinematicSkip>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnCamera>(), MsgReceived<OnText>(),  MsgReceived<OnTitle>(),
-                                      MsgReceived<OnAct>(),    MsgReceived<OnBegin>(), MsgReceived<OnStop>(),
+                                      MsgReceived<OnAction>(), MsgReceived<OnStart>(), MsgReceived<OnStop>(),
                                       MsgReceived<OnVotes>()};
 const TopicMessages CICLI_MESSAGES = {SENT, RECEIVED};

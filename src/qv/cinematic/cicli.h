@@ -1,26 +1,26 @@
-// cicli.h - scenes: the server sends what happens when, and the client plays it.
+// cicli.h - cinematics, which the server sends as a list of timed actions, and the client plays.
 //
-// While one runs, the game view shows what its camera sees, and the interface is hidden. A scene ends by itself, when
-// enough players have skipped it, when another one begins, or with the game connection; each one that has begun also
-// ends, with CinematicEnded.
+// Meanwhile, the game view shows the cinematic's camera, and the interface is hidden. A cinematic ends by itself,
+// when enough players have voted to skip it, when another one starts, or with the game connection. Each cinematic
+// that has started also sends CinematicEnded.
 #pragma once
 #include "qv/state/topictypes.h"
 
 struct CinematicCamera {
     Coord3f eye;
     Coord3f target;
-    f32 fov;  // radians; never 0
+    f32 fov;  // radians, greater than 0
     bool hasEnded;
     bool isSmooth;  // false: a cut
 };
 
 bool CinematicCliIsRunning();
-bool CinematicCliRequestSkip();                        // false: none runs
-bool CinematicCliGetCamera(CinematicCamera * camera);  // where it stands now; false: no scene
-void CinematicCliTick(f32 seconds);                    // each frame
-void CinematicCliStop();                               // the game connection ends
+bool CinematicCliRequestSkip();                        // false: no cinematic is running
+bool CinematicCliGetCamera(CinematicCamera * camera);  // the current camera; false: no cinematic is running
+void CinematicCliTick(f32 seconds);                    // every frame
+void CinematicCliStop();                               // at the end of the game connection
 
-// --- Events
+// --- events ---
 
 struct CinematicSkipVotes {
     u32 count, total;

@@ -9,18 +9,18 @@
 #include "qv/state/topic.h"
 #include <algorithm>
 
-// --- lines that arrive
+// --- received messages ---
 
 static bool IsChannel(u32 channel) { return channel < COMM_TYPES; }
 
-static u32 CategoryOf(const char16_t * name) {
+static u32 GetFriendCategory(const char16_t * name) {
     const FriendRecord * known = name[0] ? FriendFindByName(name) : nullptr;
     return known ? known->category : FRIEND_NONE;
 }
 bool CommIsIgnored(const char16_t * name) {
-    char16_t bare[CHAT_NAME_CHARS] = {};
-    if (name) ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
-    return CategoryOf(bare) == FRIEND_IGNORED;
+    char16_t nameWithoutTag[CHAT_NAME_CHARS] = {};
+    if (name) ChatCopyWithoutSuffix(nameWithoutTag, name, ArrayLength(nameWithoutTag));
+    return GetFriendCategory(nameWithoutTag) == FRIEND_IGNORED;
 }
 
 bool CommIsAgentIgnored(u32 agent) {
@@ -28,12 +28,13 @@ bool CommIsAgentIgnored(u32 agent) {
     return known && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{known->id - CHAR_OWNER_PLAYER}));
 }
 
-// Who wants no whispers of strangers hears his friends, and answers.
+// The option to ignore strangers still allows whispers from friends, and from players to whom the player has
+// whispered.
 static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
-    char16_t bare[CHAT_NAME_CHARS] = {};
+    char16_t nameWithoutTag[CHAT_NAME_CHARS] = {};
     if (channel != CHAT_WHISPER || !PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS)) return false;
-    ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
-    return CategoryOf(bare) != FRIEND_FRIEND && !ChatEditHasWhisperedTo(bare);
+    ChatCopyWithoutSuffix(nameWithoutTag, name, ArrayLength(nameWithoutTag));
+    return GetFriendCategory(nameWithoutTag) != FRIEND_FRIEND && !ChatEditHasWhisperedTo(nameWithoutTag);
 }
 
 static void OnNotice(const ChatNoticeMsg & message) {
@@ -61,7 +62,7 @@ static void OnNamedLine(const ChatNamedMsg & message) {
 static void OnPlayerLine(const ChatPlayerMsg & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return;
     const char16_t * const name = CharCliPlayerGetName(message.player);
-    if (!name || CommIsIgnored(name)) return;  // of whom nobody knows who he is, neither
+    if (!name || CommIsIgnored(name)) return;  // also if the player is unknown
     FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel),
                                   TopicCleanLine(message.text).c_str(), message.player});
 }
@@ -71,10 +72,10 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnNotice>(), MsgReceived<OnAge
                                       MsgReceived<OnNamedLine>(), MsgReceived<OnPlayerLine>()};
 const TopicMessages COMM_MESSAGES = {SENT, RECEIVED};
 
-// --- lines that leave
+// --- sent messages ---
 
-// A whisper is a double quote, the name, a comma, and the text.
-static void NoteWhisper(const char16_t * line) {
+// A whisper consists of a double quote, the name, a comma, and the text.
+static void RememberWhisper(const char16_t * line) {
     char16_t name[CHAT_NAME_CHARS];
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;
@@ -86,7 +87,7 @@ bool CommSendChat(const char16_t * line, u32 target) {
     ChatSay message = {.target = target};
     StrCopy(message.text, line, ArrayLength(message.text));
     if (!TopicSend(message)) return false;
-    NoteWhisper(line);
+    RememberWhisper(line);
     return true;
 }
 
@@ -98,11 +99,11 @@ TextId CommErrorTextId(u32 error) {
     static constexpr struct {
         u32 error;
         TextId text;
-    } TEXTS[] = {{2, TextId{1646}},  {118, TextId{1646}}, {23, TextId{501}}, {28, TextId{715}},
-                 {31, TextId{1275}}, {36, TextId{499}},   {37, TextId{500}}, {52, TextId{1922}},
-                 {53, TextId{1920}}, {54, TextId{1921}}};
-    constexpr TextId OTHERS{1268};
-    for (const auto & row : TEXTS)
+    } ERROR_TEXTS[] = {{2, TextId{1646}},  {118, TextId{1646}}, {23, TextId{501}}, {28, TextId{715}},
+                       {31, TextId{1275}}, {36, TextId{499}},   {37, TextId{500}}, {52, TextId{1922}},
+                       {53, TextId{1920}}, {54, TextId{1921}}};
+    constexpr TextId TEXT_OTHER_ERROR{1268};
+    for (const auto & row : ERROR_TEXTS)
         if (row.error == error) return row.text;
-    return OTHERS;
+    return TEXT_OTHER_ERROR;
 }

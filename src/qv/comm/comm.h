@@ -1,21 +1,21 @@
-// comm.h - lines of chat: what the player sends, and what reaches him.
+// comm.h - chat messages, sent and received.
 //
-// Every line that arrives becomes an event, one of four: a notice, the words of an agent, those of a player here, those of
-// somebody elsewhere. Windows of the client post their own notices in the same way. What was said: chat.h.
+// Each received message becomes one of four events: a notice, or the words of an agent, of a player in this instance,
+// or of a player elsewhere. Windows of the client post their own notices in the same way. chat.h stores the history.
 #pragma once
 #include "engine/text/text.h"
 #include "qv/state/topictypes.h"
 
 enum ChatChannel : u32 {
     CHAT_ALLIANCE,
-    CHAT_ALLIES,  // the other parties of a team
+    CHAT_ALLIES,  // the allied parties of a team
     CHAT_SERVER,
-    CHAT_ALL,  // who is near
+    CHAT_ALL,  // players nearby
     CHAT_EMOTE,
     CHAT_WARNING,
-    CHAT_LOCAL,   // townsfolk
-    CHAT_ERROR,   // shown in the middle of the screen, and never kept
-    CHAT_ADVICE,  //
+    CHAT_LOCAL,   // NPCs
+    CHAT_ERROR,   // displayed in the middle of the screen, and not stored
+    CHAT_ADVICE,  // displayed in the middle of the screen
     CHAT_GUILD,
     CHAT_NOTICE,
     CHAT_TEAM,
@@ -25,20 +25,21 @@ enum ChatChannel : u32 {
     COMM_TYPES,
 };
 
-// The line begins with the sign of its channel, or with '/' for a command about the target. False: there is no server.
+// The line begins with the prefix of its channel, or with '/' for a command about the target. False: no game server.
 bool CommSendChat(const char16_t * line, u32 target);
 
-void CommPostCodedText(ChatChannel channel, const CodedChar * text);  // ChatNotice
+void CommPostCodedText(ChatChannel channel, const CodedChar * text);  // sends ChatNotice
 
-// Nobody hears him: no lines, and nothing else that he writes or asks for. A name may have its guild's tag; null: no.
+// Nothing that an ignored player writes or requests is displayed. The name may include a guild tag; null: not
+// ignored.
 bool CommIsIgnored(const char16_t * name);
-bool CommIsAgentIgnored(u32 agent);  // of a player
+bool CommIsAgentIgnored(u32 agent);  // false unless the agent is a player's
 
-TextId CommErrorTextId(u32 error);  // of a server's answer (net/const/netresult.h)
+TextId CommErrorTextId(u32 error);  // for a NetResult
 
-// --- Events
+// --- events ---
 //
-// What players wrote, their names too, is plain text: whoever shows it makes it a parameter.
+// Texts and names of players are plain text: pass them as parameters when you build a coded string.
 
 struct ChatNotice {
     ChatChannel channel;

@@ -1,13 +1,13 @@
-// const.h - the game's constant tables: what the program itself knows of skills, places, items and names.
+// const.h - the game's constant tables: built-in data on skills, maps, items and names.
 //
-// Each table has a header of its own. Short ones stand beside it in code. The rows of the others stand in a folder
-// of the table's name, src/qv/const/skill/*.csv, one file a topic: whoever needs rows brings a file, and changes
-// nobody else's. tools/table/main.cpp tells how such a file is written; a row given twice, or one that the record
-// cannot hold, stops the build with its file and line.
+// Each table has a header of its own. Short tables are written in its source file. The rows of the others are in a
+// folder with the table's name, for example src/qv/const/skill/*.csv. Rows can be added as a new file, without
+// editing the existing ones. tools/table/main.cpp describes the format; a duplicate row, or one that does not fit the
+// record, stops the build with its file and line.
 //
-// Rows are records with named fields. What a row does not say is the field's default, and so is all of a row that
-// no file has. Ids are checked where they arrive (from servers, files, other players); one that is out of range here
-// is a fault of the caller, and reads as such an empty row. Nothing is ever null. Any thread may read.
+// Rows are records with named fields. Missing fields have their default value, and so do rows that are in no file.
+// Ids from servers, files and other players are checked on arrival; an id out of range here is a fault of the caller,
+// and returns an empty row. Functions never return null references. Any thread may read the tables.
 #pragma once
 #include "engine/text/text.h"
 
@@ -17,7 +17,7 @@ const Row & ConstRow(const Row (&rows)[ROWS], u32 id) {
     return VERIFY(id < ROWS) ? rows[id] : EMPTY;
 }
 
-struct ConstSpan {  // some ids of a table
+struct ConstSpan {  // a list of row ids
     const u32 * ids = nullptr;
     u32 count = 0;
     constexpr explicit operator bool() const { return count != 0; }
@@ -25,7 +25,7 @@ struct ConstSpan {  // some ids of a table
     const u32 * end() const { return ids + count; }
 };
 
-// The rows of a table by what they belong to. `groupOf` gives a row's group, or GROUPS for none.
+// Groups the rows of a table. `groupOf` returns a row's group, or GROUPS for none.
 template <u32 GROUPS, u32 ROWS>
 struct ConstGroups {
     u32 ids[ROWS] = {};

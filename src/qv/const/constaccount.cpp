@@ -2,7 +2,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 
-// --- features
+// --- features ---
 
 static constexpr ConstAccountFeature FEATURE_ROWS[ACCOUNT_FEATURES + 1] = {
 #include <table/feature.inc>
@@ -24,30 +24,30 @@ static constexpr ConstContent CONTENT_ROWS[] = {
 #include <table/content.inc>
 };
 
-// A table's rows follow each other, from a round number on.
+// The rows of each table are contiguous and begin at a round number.
 static constexpr struct {
     u32 first;
     u32 count;
-} CONTENT_PLACES[CONTENT_TABLES] = {{0, 45}, {50, 5}, {60, 3}, {70, 10}};
+} CONTENT_RANGES[CONTENT_TABLES] = {{0, 45}, {50, 5}, {60, 3}, {70, 10}};
 
 bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount & account,
                              ConstContentProc proc, void * param) {
     if (!VERIFY(table < CONTENT_TABLES)) return false;
-    const auto meets = [](u64 wanted, u64 has) { return !wanted || wanted & has; };
-    bool any = false;
-    for (u32 i = 0; i < CONTENT_PLACES[table].count; ++i) {
-        const u32 at = CONTENT_PLACES[table].first + i;
-        if (at >= ArrayLength(CONTENT_ROWS) || CONTENT_ROWS[at].ownedText == TEXT_NONE) continue;
-        const ConstContent & row = CONTENT_ROWS[at];
-        if (meets(row.territories, u64{1} << (account.territory & 31)) &&
-            meets(row.accountTypes, u64{1} << (account.accountType & 31)) &&
-            meets(row.access, account.access) && meets(row.access2, account.access2))
-            any |= proc(row, param);
+    const auto matches = [](u64 mask, u64 value) { return !mask || mask & value; };
+    bool isAnyTrue = false;
+    for (u32 i = 0; i < CONTENT_RANGES[table].count; ++i) {
+        const u32 index = CONTENT_RANGES[table].first + i;
+        if (index >= ArrayLength(CONTENT_ROWS) || CONTENT_ROWS[index].ownedText == TEXT_NONE) continue;
+        const ConstContent & row = CONTENT_ROWS[index];
+        if (matches(row.territories, u64{1} << (account.territory & 31)) &&
+            matches(row.accountTypes, u64{1} << (account.accountType & 31)) &&
+            matches(row.access, account.access) && matches(row.access2, account.access2))
+            isAnyTrue |= proc(row, param);
     }
-    return any;
+    return isAnyTrue;
 }
 
-// --- agreements
+// --- licence agreements ---
 
 const ConstEula & ConstEulaGet(u32 territory) {
     static constexpr u32 A = 144741, B = 144742, C = 350944, D = 156332;
@@ -63,16 +63,16 @@ const ConstEula & ConstEulaGet(u32 territory) {
     return ConstRow(ROWS, territory);
 }
 
-// --- countries
+// --- countries and US states ---
 
-struct ConstPlace {
+struct ConstNamedCode {
     const char16_t * code = nullptr;
     const char16_t * name = nullptr;
 };
-static constexpr ConstPlace COUNTRY_ROWS[COUNTRIES] = {
+static constexpr ConstNamedCode COUNTRY_ROWS[COUNTRIES] = {
 #include <table/country.inc>
 };
-static constexpr ConstPlace US_STATE_ROWS[US_STATES] = {
+static constexpr ConstNamedCode US_STATE_ROWS[US_STATES] = {
 #include <table/usstate.inc>
 };
 static_assert(COUNTRY_ROWS[COUNTRIES - 1].code && US_STATE_ROWS[US_STATES - 1].code);
@@ -90,9 +90,9 @@ const char16_t * ConstUsStateGetCode(u32 state) {
     return state < US_STATES ? US_STATE_ROWS[state].code : nullptr;
 }
 
-// --- weeks
+// --- weekly rotations ---
 
-static u32 Week() {
+static u32 GetWeek() {
     constexpr u32 FIRST_MINUTE = 222660, MINUTES = 7 * 24 * 60;
     const u32 now = TimeGetMinutes();
     return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES : 0;
@@ -100,12 +100,12 @@ static u32 Week() {
 
 u32 ConstWeeklyRotationA() {
     static constexpr u32 VALUES[] = {12, 130, 25, 24, 131, 129, 23, 132, 128};
-    return VALUES[Week() % ArrayLength(VALUES)];
+    return VALUES[GetWeek() % ArrayLength(VALUES)];
 }
 
 u32 ConstWeeklyRotationB() {
     static constexpr u32 VALUES[] = {28, 9, 14, 92, 6, 30};
-    return VALUES[Week() % ArrayLength(VALUES)];
+    return VALUES[GetWeek() % ArrayLength(VALUES)];
 }
 
 u32 ConstAudienceFlag(const char16_t * word) {

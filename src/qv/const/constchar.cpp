@@ -23,24 +23,24 @@ const ConstAttrib & ConstAttribGet(u32 attribute) { return ConstRow(ATTRIB_ROWS,
 const ConstHero & ConstHeroGet(u32 hero) { return ConstRow(HERO_ROWS, hero); }
 TextId ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameText; }
 
-// --- bodies
+// --- appearance ---
 
 static constexpr struct {
     u32 shift;
     u32 bits;
 } SLOTS[CHAR_APPEARANCES] = {{15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
 
-static constexpr u32 MaskOf(u32 slot) { return (1u << SLOTS[slot].bits) - 1; }
+static constexpr u32 GetMask(u32 slot) { return (1u << SLOTS[slot].bits) - 1; }
 
 u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance) {
-    constexpr u32 SIGN = 8;
+    constexpr u32 SIGN_BIT = 8;
     if (!VERIFY(slot < CHAR_APPEARANCES)) return 0;
-    const u32 value = appearance >> SLOTS[slot].shift & MaskOf(slot);
-    return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN) - SIGN : value;
+    const u32 value = appearance >> SLOTS[slot].shift & GetMask(slot);
+    return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN_BIT) - SIGN_BIT : value;
 }
 
 u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
-    return VERIFY(slot < CHAR_APPEARANCES) ? (value & MaskOf(slot)) << SLOTS[slot].shift : 0;
+    return VERIFY(slot < CHAR_APPEARANCES) ? (value & GetMask(slot)) << SLOTS[slot].shift : 0;
 }
 
 u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race) {
@@ -57,7 +57,7 @@ u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race) {
     }
 }
 
-// --- factions, markers
+// --- factions, markers ---
 
 TextId ConstCharGetFactionName(u32 faction) {
     static constexpr TextId NAMES[CONST_FACTIONS] = {TextId{25431}, TextId{25432}, TextId{25433},

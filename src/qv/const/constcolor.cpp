@@ -4,7 +4,7 @@
 
 static constexpr f32 DEGREE = 3.14159265f / 180;
 
-// --- teams
+// --- teams ---
 
 static constexpr struct {
     GrColorAdjustment shift;
@@ -20,18 +20,18 @@ static constexpr struct {
     {{.saturation = 0, .value = 0.8f}, 0xFFB0B0B0, 0xFFE2E2E2},                          // grey
 };
 
-static const auto & Team(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0]; }
+static const auto & GetTeam(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0]; }
 
-const GrColorAdjustment & ConstColorGetTeamShift(u32 team) { return Team(team).shift; }
-u32 ConstColorGetTeamColor(u32 team) { return Team(team).color; }
-u32 ConstColorGetTeamColorLight(u32 team) { return Team(team).light; }
+const GrColorAdjustment & ConstColorGetTeamShift(u32 team) { return GetTeam(team).shift; }
+u32 ConstColorGetTeamColor(u32 team) { return GetTeam(team).color; }
+u32 ConstColorGetTeamColorLight(u32 team) { return GetTeam(team).light; }
 
-// --- guilds
+// --- guilds ---
 
 GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color) {
     static constexpr struct {
-        f32 darkest;
-        f32 brightest;
+        f32 minBrightness;
+        f32 maxBrightness;
         f32 hue;
         f32 saturation;
     } ROWS[COLOR_COUNT_GUILD] = {
@@ -45,17 +45,17 @@ GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color) {
     if (!VERIFY(color.color < COLOR_COUNT_GUILD && color.brightness < COLOR_COUNT_GUILD_BRIGHTNESS))
         return {};
     const auto & row = ROWS[color.color];
-    const f32 share = static_cast<f32>(color.brightness) / (COLOR_COUNT_GUILD_BRIGHTNESS - 1);
-    return {.brightness = row.darkest + (row.brightest - row.darkest) * share,
+    const f32 fraction = static_cast<f32>(color.brightness) / (COLOR_COUNT_GUILD_BRIGHTNESS - 1);
+    return {.brightness = row.minBrightness + (row.maxBrightness - row.minBrightness) * fraction,
             .hue = row.hue * DEGREE,
             .saturation = row.saturation};
 }
 
-// --- things
+// --- items ---
 
 static constexpr ConstItemColor ITEM_COLOR_ROWS[ITEM_COLORS] = {
     {TEXT_EMPTY, 0, 1, 1},
-    {TextId{25400}, 0, 1, 1},          // as it was made
+    {TextId{25400}, 0, 1, 1},          // undyed
     {TextId{25401}, 2, 1, 0.9f},       // madder
     {TextId{25402}, 32, 1, 1},         // amber
     {TextId{25403}, 118, 0.8f, 0.7f},  // moss
@@ -81,13 +81,12 @@ bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags) {
     return packed == (itemFlags & ITEM_FLAG_DYEABLE ? 0 : ITEM_COLOR_NEUTRAL);
 }
 
-// Several dyes mix: hues as directions, since 350 and 10 degrees meet at 0.
+// Mixes up to four dyes. Hues are added as vectors, because the mean of 350 and 10 degrees is 0.
 static GrColorAdjustment MixDyes(u32 packed) {
     f32 x = 0, y = 0, saturation = 0, value = 0, count = 0;
     for (; packed; packed >>= 4) {
         const u32 color = packed & 15;
-        if (!color || color >= ITEM_COLORS)
-            continue;  // others' things may be dyed in colours of later versions
+        if (!color || color >= ITEM_COLORS) continue;  // from a newer version of the game
         const ConstItemColor & row = ITEM_COLOR_ROWS[color];
         x += std::cos(row.hue * DEGREE) * row.saturation;
         y += std::sin(row.hue * DEGREE) * row.saturation;
@@ -115,9 +114,9 @@ GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
             .value = 1 + static_cast<f32>(value) * 0.01f};
 }
 
-// --- people
+// --- hair and skin ---
 
-// None is a skin's: who draws both by chance is not bald.
+// Hair and skin colours never match, because a random character with both would look bald.
 static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
     {{0xFF2A1D14, true},
      {0xFF4A2F1B, true},
@@ -171,9 +170,9 @@ static constexpr ConstBodyColor SKIN[CONST_RACES][8] = {
      {0xFFD8AA80, false}},
 };
 
-static ConstBodyColors Colors(const ConstBodyColor (&rows)[CONST_RACES][8], u32 race) {
+static ConstBodyColors GetColors(const ConstBodyColor (&rows)[CONST_RACES][8], u32 race) {
     return {rows[race < CONST_RACES ? race : 0], 8};
 }
 
-ConstBodyColors ConstColorHairGetChoices(u32 race) { return Colors(HAIR, race); }
-ConstBodyColors ConstColorSkinGetChoices(u32 race) { return Colors(SKIN, race); }
+ConstBodyColors ConstColorHairGetChoices(u32 race) { return GetColors(HAIR, race); }
+ConstBodyColors ConstColorSkinGetChoices(u32 race) { return GetColors(SKIN, race); }

@@ -1,20 +1,20 @@
-// constcolor.h - the colours that people, their things, teams and guilds are told apart by.
+// constcolor.h - the colours of teams, guilds, items, hair and skin.
 //
-// Colours of teams, guilds and dyes are adjustments: what makes red art theirs (GrTextureAdjustColor). Hair and skin
-// are plain colours, by which the grey art of bodies is multiplied.
+// Colours of teams, guilds and dyes are adjustments that are applied to red textures (GrTextureAdjustColor). Hair and
+// skin have plain colours, which are multiplied with grey textures.
 #pragma once
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/const/const.h"
 
-// --- teams
+// --- teams ---
 
-constexpr u32 CONST_TEAMS = 7;  // numbered from 1; the last one stands for all others
+constexpr u32 CONST_TEAMS = 7;  // numbered from 1; the last one also represents all further teams
 
 const GrColorAdjustment & ConstColorGetTeamShift(u32 team);
 u32 ConstColorGetTeamColor(u32 team);       // ARGB
 u32 ConstColorGetTeamColorLight(u32 team);  // for text
 
-// --- guilds: a hue, and how bright it is
+// --- guilds: a hue and a brightness ---
 
 constexpr u32 COLOR_COUNT_GUILD = 16;
 constexpr u32 COLOR_COUNT_GUILD_BRIGHTNESS = 16;
@@ -27,11 +27,12 @@ constexpr u32 ConstColorGuildPack(const GuildColor & color) { return color.color
 constexpr GuildColor ConstColorGuildUnpack(u32 packed) { return {packed >> 4 & 15, packed & 15}; }
 GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color);
 
-// --- things
+// --- items ---
 
-constexpr u32 ITEM_COLORS = 14;                // of dyes; 0: none
-constexpr u32 ITEM_COLOR_NEUTRAL = 57400;      // of things that take no dye
-constexpr u32 ITEM_FLAG_DYEABLE = 0x20000000;  // then a packed colour is up to four dyes, four bits each
+constexpr u32 ITEM_COLORS = 14;            // dye colours; 0: none
+constexpr u32 ITEM_COLOR_NEUTRAL = 57400;  // of items that cannot be dyed
+// A packed colour contains up to four dyes, with four bits each.
+constexpr u32 ITEM_FLAG_DYEABLE = 0x20000000;
 
 struct ConstItemColor {
     TextId nameText;
@@ -40,20 +41,20 @@ struct ConstItemColor {
     f32 value;
 };
 const ConstItemColor & ConstItemColorGet(u32 color);
-u32 ConstItemColorGetChoice(u32 index);  // what a new character chooses from; 0 behind the last
+u32 ConstItemColorGetChoice(u32 index);  // the choices for new characters; 0 after the last one
 bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags);
 GrColorAdjustment ConstItemColorGetShift(u32 packed, u32 itemFlags);
 
-// Of effects: a hundredth of the full circle, and changes in percent.
+// For effects. hue: hundredths of a full circle; saturation and value: changes in percent.
 GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value);
 
-// --- people
+// --- hair and skin ---
 
 constexpr u32 CONST_RACES = 3;
 
 struct ConstBodyColor {
     u32 argb;
-    bool isCommon;  // random appearances use it
+    bool isCommon;  // used for random appearances
 };
 struct ConstBodyColors {
     const ConstBodyColor * colors;

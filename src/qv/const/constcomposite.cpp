@@ -1,14 +1,14 @@
 #include "qv/const/constcomposite.h"
 #include "engine/model/mdlfile.h"
 
-// What one hears when their wearer moves or is hit.
+// Determine the sounds when the wearer moves or is hit.
 static constexpr u32 SOUND_PLATE = MDL_FLAG_METAL, SOUND_LEATHER = 0x800, SOUND_CLOTH = 0x4000;
 
 static constexpr ConstComposite COMPOSITE_ROWS[CPS_COMPOSITES] = {
 #include <table/composite.inc>
 };
 
-// Ids arrive from other players' items, and may be of later versions.
+// Ids arrive with other players' items, and may belong to newer versions of the game.
 const ConstComposite & ConstCompositeGet(u32 compositeId) {
     return COMPOSITE_ROWS[compositeId < CPS_COMPOSITES ? compositeId : 0];
 }

@@ -1,7 +1,7 @@
-// constcomposite.h - bodies, and the clothes and weapons that people are put together from.
+// constcomposite.h - bodies, clothes and weapons, from which characters are composed.
 //
-// A composite's id stands in items, in the character list and in what new characters get. One row serves every
-// profession: dyes tell their clothes apart.
+// Composite ids are used by items, the character list, and the initial equipment of new characters. All professions
+// share the same rows; their clothes differ by dye.
 #pragma once
 #include "qv/const/const.h"
 
@@ -24,33 +24,35 @@ enum ConstCompositeKind : u32 {
     COMPOSITE_NONE,
     COMPOSITE_WEAPON,
     COMPOSITE_CLOTHES,
-    COMPOSITE_HEADGEAR = 17,  // these two: the character list shows them when asked to
+    // The character list shows headgear and costumes only if requested.
+    COMPOSITE_HEADGEAR = 17,
     COMPOSITE_COSTUME_HEAD = 19,
     COMPOSITE_COSTUME,
 };
 
-constexpr u32 COMPOSITE_PIECES = 4;  // torso, legs, feet, hands; what is one piece alone has the first
+// Torso, legs, feet, hands; composites with a single piece use the first one.
+constexpr u32 COMPOSITE_PIECES = 4;
 struct ConstCompositeFiles {
     u32 pieces[COMPOSITE_PIECES];
 };
 struct ConstComposite {
     ConstCompositeKind kind = COMPOSITE_NONE;
     CpsSlot slot = CPS_SLOTS;
-    u32 profession = 0;  // that alone wears it; 0: all do
-    u32 flags = 0;       // what it sounds like, as those of models
+    u32 profession = 0;  // the only one that can wear it; 0: all
+    u32 flags = 0;       // sounds, as flags of models
     bool hidesHair = false;
     ConstCompositeFiles men = {};
     ConstCompositeFiles women = {};
 };
-const ConstComposite & ConstCompositeGet(u32 compositeId);  // kind 0: there is none
+const ConstComposite & ConstCompositeGet(u32 compositeId);  // kind COMPOSITE_NONE: unknown
 
-constexpr u32 CONST_FACES = 5;  // of each sex
+constexpr u32 CONST_FACES = 5;  // per sex
 constexpr u32 CONST_HAIR_STYLES = 5;
 struct ConstBody {
-    u32 file;  // the bones and how they move
+    u32 file;  // skeleton and animations
     u32 cape;
     u32 faces[CONST_FACES];
     u32 hairStyles[CONST_HAIR_STYLES];
-    ConstCompositeFiles skin;  // where nothing is worn
+    ConstCompositeFiles skin;  // visible where no clothes cover the body
 };
 const ConstBody & ConstBodyGet(bool isWoman);

@@ -6,10 +6,10 @@ static constexpr ConstCredits ROWS[CONST_CREDITS] = {
 };
 
 const ConstCredits * ConstCreditsNext(u32 chapter, u32 * cursor) {
-    u32 at = *cursor;
-    if (!at)
-        while (at < CONST_CREDITS && ROWS[at].chapter != chapter) ++at;
-    if (at >= CONST_CREDITS || ROWS[at].chapter != chapter) return nullptr;
-    *cursor = at + 1;
-    return &ROWS[at];
+    u32 index = *cursor;
+    if (!index)
+        while (index < CONST_CREDITS && ROWS[index].chapter != chapter) ++index;
+    if (index >= CONST_CREDITS || ROWS[index].chapter != chapter) return nullptr;
+    *cursor = index + 1;
+    return &ROWS[index];
 }

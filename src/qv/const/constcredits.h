@@ -1,4 +1,4 @@
-// constcredits.h - who made the game, by chapter.
+// constcredits.h - the game's credits, by chapter.
 #pragma once
 #include "qv/const/const.h"
 
@@ -12,5 +12,6 @@ struct ConstCredits {
     TextId pairedText = TEXT_NONE;
 };
 
-// The next row of a chapter, null behind the last. Start with a cursor of 0; then it is the row's number plus one.
+// The next row of a chapter; null after the last one. Start with cursor 0; afterwards it is the index of the next
+// row.
 const ConstCredits * ConstCreditsNext(u32 chapter, u32 * cursor);

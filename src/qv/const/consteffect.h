@@ -1,4 +1,4 @@
-// consteffect.h - what the world shows around people and things: effects, auras, glows and streaks, by their ids.
+// consteffect.h - visual effects, auras, glows and trails, by id.
 #pragma once
 #include "qv/const/const.h"
 
@@ -8,8 +8,8 @@ constexpr u32 CONST_GLOWS = 64;
 constexpr u32 STREAK_CLASSES = 12;  // 0: none
 
 struct ConstEffect {
-    u32 file = 0;         // of its model
-    u32 fileVariant = 0;  // where the server's region has its own; 0: the same
+    u32 file = 0;         // model file
+    u32 fileVariant = 0;  // the variant for the server's region; 0: the same file
 };
 const ConstEffect & ConstEffectGet(u32 effect);
 
@@ -25,11 +25,12 @@ struct ConstGlow {
 };
 const ConstGlow & ConstGlowGet(u32 glow);
 
-struct ConstStreak {  // the ribbon that a swung weapon or a missile leaves
+struct ConstStreak {  // the trail of a swung weapon or a projectile
     u32 nodes;
     f32 fadeSeconds;
     u32 file;  // 0: plain
-    i8 hue;    // these three as ConstColorGetDyeShift takes them
+    // Parameters of ConstColorGetDyeShift.
+    i8 hue;
     i8 saturation;
     i8 value;
     u8 alpha;

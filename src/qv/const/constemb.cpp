@@ -7,8 +7,8 @@ struct ConstTextRow {
     OsTranslations translations;
 };
 
-// Folders are named after the product: its name is the same in all languages. The names of the two web sites
-// are also file names, so they contain no "/".
+// Folders are named after the product, so its name is the same in all languages. The names of the web sites are also
+// file names, so they must not contain "/".
 static constexpr ConstTextRow TEXTS[] = {
     {CONST_TEXT_STILL_RUNNING,
      {

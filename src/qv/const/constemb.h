@@ -1,10 +1,10 @@
-// constemb.h - texts that are built in: for when there is no content yet, or none any more.
+// constemb.h - texts that are compiled into the program, for errors while no content is available.
 #pragma once
 #include "host/types.h"
 
 enum ConstEmbText : u32 {
     CONST_TEXT_STILL_RUNNING = 11,
-    CONST_TEXT_INSTALL_FIRST = 27,  // fifteen, in the order of InText
+    CONST_TEXT_INSTALL_FIRST = 27,  // fifteen texts, in the order of InText
     CONST_TEXT_PRODUCT = 52,
     CONST_TEXT_YES,
     CONST_TEXT_NO,

@@ -1,6 +1,6 @@
 #include "qv/const/constguild.h"
 
-// Painted with the skin's other pictures, one file each; ids of our own.
+// One file per emblem.
 u32 ConstGuildGetEmblem(u32 emblem) { return 2200000 + (emblem < GUILD_EMBLEMS ? emblem : 0); }
 
 u32 ConstGuildGetServiceCost(u32 service) {

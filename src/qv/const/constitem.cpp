@@ -28,17 +28,17 @@ const ConstBook & ItemBookDefGet(u32 book) { return ConstRow(BOOK_ROWS, book); }
 
 const ConstBookPage * ItemBookPageGet(u32 book, u32 page) {
     const ConstBook & row = ItemBookDefGet(book);
-    const u32 at = row.pageStart + page;
-    return page < ITEM_BOOK_PAGES && at < row.pageTerm && at < ArrayLength(BOOK_PAGE_ROWS)
-               ? &BOOK_PAGE_ROWS[at]
+    const u32 index = row.firstPage + page;
+    return page < ITEM_BOOK_PAGES && index < row.endPage && index < ArrayLength(BOOK_PAGE_ROWS)
+               ? &BOOK_PAGE_ROWS[index]
                : nullptr;
 }
 
-// --- what new characters get
+// --- equipment of new characters ---
 
 struct ConstStarter {
     u32 profession = PROFESSION_NONE;
-    u32 items[STARTERS] = {};  // composites
+    u32 items[STARTERS] = {};  // composite ids
     u32 color = 0;
 };
 static constexpr ConstStarter STARTER_ROWS[] = {
@@ -56,7 +56,7 @@ u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 
     return 0;
 }
 
-// --- kinds
+// --- item types ---
 
 u32 ItemCliTypeGetEquipSlot(u32 type) {
     constexpr struct {

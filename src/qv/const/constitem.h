@@ -1,16 +1,15 @@
-// constitem.h - items: what they are made of and how, what new characters get, and the sets that players of fights
-// against each other put together.
+// constitem.h - item types, materials and formulas, the equipment of new characters, PvP equipment, and books.
 #pragma once
 #include "qv/const/const.h"
 
-// --- what kinds there are, and where they are worn
+// --- item types and equipment slots ---
 
-enum ItemType : u32 {  // those that windows tell apart
+enum ItemType : u32 {  // only types that windows distinguish
     ITEM_TYPE_AXE = 2,
     ITEM_TYPE_BAG = 3,
     ITEM_TYPE_BOOTS = 4,
     ITEM_TYPE_BOW = 5,
-    ITEM_TYPE_BUNDLE = 6,  // carried in both hands
+    ITEM_TYPE_BUNDLE = 6,
     ITEM_TYPE_CHEST = 7,
     ITEM_TYPE_UPGRADE = 8,
     ITEM_TYPE_USABLE = 9,
@@ -23,7 +22,7 @@ enum ItemType : u32 {  // those that windows tell apart
     ITEM_TYPE_KEY = 18,
     ITEM_TYPE_LEGS = 19,
     ITEM_TYPE_COIN = 20,
-    ITEM_TYPE_TARGET = 21,  // used on a thing in the world
+    ITEM_TYPE_TARGET = 21,  // used on an object in the world
     ITEM_TYPE_WAND = 22,
     ITEM_TYPE_SHIELD = 24,
     ITEM_TYPE_STAFF = 26,
@@ -35,9 +34,9 @@ enum ItemType : u32 {  // those that windows tell apart
     ITEM_TYPE_SPEAR = 36,
     ITEM_TYPE_COSTUME_HEAD = 44,
     ITEM_TYPE_COSTUME = 45,
-    ITEM_TYPES = 46,  // none
+    ITEM_TYPES = 46,  // no type
 };
-enum ItemEquipSlot : u32 {  // as CpsSlot
+enum ItemEquipSlot : u32 {  // in the order of CpsSlot
     EQUIP_MAIN_HAND,
     EQUIP_OFF_HAND,
     EQUIP_CHEST,
@@ -49,21 +48,21 @@ enum ItemEquipSlot : u32 {  // as CpsSlot
     EQUIP_COSTUME_HEAD,
     ITEM_EQUIP_SLOTS,
 };
-u32 ItemCliTypeGetEquipSlot(u32 type);  // ITEM_EQUIP_SLOTS: nowhere
+u32 ItemCliTypeGetEquipSlot(u32 type);  // ITEM_EQUIP_SLOTS: cannot be equipped
 
-// --- materials
+// --- materials ---
 
-constexpr u32 ITEM_ELEMENTS = 41;    // materials; as an id: none
+constexpr u32 ITEM_ELEMENTS = 41;    // as an id: none
 constexpr u32 ITEM_FORMULAS = 1498;  // as an id: none
 constexpr u32 ITEM_PVP_ITEMS = 340;
 constexpr u32 ITEM_PVP_UNLOCKS = 390;
 
 struct ConstElement {
     TextId nameText = TEXT_UNKNOWN;
-    u32 flags = 0x4;           // ELEMENT_NOT_STORED
-    u32 line = ITEM_ELEMENTS;  // of the storage's page
+    u32 flags = 0x4;                 // ELEMENT_NOT_STORED
+    u32 storageRow = ITEM_ELEMENTS;  // on the storage's page for materials
 };
-constexpr u32 ELEMENT_IS_RARE = 0x1;  // its tip says so
+constexpr u32 ELEMENT_IS_RARE = 0x1;  // shown in the material's tip
 constexpr u32 ELEMENT_NOT_STORED = 0x4;
 const ConstElement & ConstItemGetElement(u32 element);
 
@@ -71,11 +70,11 @@ struct ConstFormulaPart {
     u32 element = 0;
     u32 count = 0;
 };
-struct ConstFormula {  // for one item
+struct ConstFormula {  // the materials to craft one item
     f32 scale = 1;
     u32 gold = 0;
     u32 skillPoints = 0;
-    ConstFormulaPart parts[4] = {};  // up to the first without a count
+    ConstFormulaPart parts[4] = {};  // ends with the first part without a count
 };
 const ConstFormula & ConstItemGetFormula(u32 formula);
 
@@ -90,10 +89,10 @@ enum ConstStarterType : u32 {
     STARTERS,
 };
 constexpr ConstStarterType STARTER_CLOTHES[] = {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS};
-// A composite's id, 0 for none; `color` gets its dye.
+// Returns a composite id, or 0 for none. `color` receives the dye.
 u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 * color);
 
-// --- for fights between players
+// --- PvP equipment ---
 
 struct ConstPvpItem {
     u32 file = 0;
@@ -102,9 +101,9 @@ struct ConstPvpItem {
     u32 itemType = 0;
     u32 profession = 11;  // CHAR_PROFESSIONS: any
     u32 chapter = 0;
-    u32 kinds = 0;       // of upgrades that fit
-    u32 flags = 0;       // as those of items
-    u32 attribute = 51;  // ATTRIBUTES: it asks for none
+    u32 kinds = 0;       // upgrades that fit (PVP_PREFIX etc.)
+    u32 flags = 0;       // item flags
+    u32 attribute = 51;  // ATTRIBUTES: no requirement
     u32 attributeRank = 0;
     bool isUsed = true;
 };
@@ -114,10 +113,10 @@ struct ConstPvpUnlock {
     u32 file = 0;
     TextId nameText = TEXT_UNKNOWN;
     TextId descriptionText = TEXT_EMPTY;
-    u32 itemType = 0;  // that it goes onto
+    u32 itemType = 0;  // the item type that it fits
     u32 profession = 11;
     u32 chapter = 0;
-    u32 kind = 0;  // PVP_PREFIX and so on
+    u32 kind = 0;  // PVP_PREFIX, PVP_SUFFIX or PVP_INSCRIPTION
     u32 flags = 0;
     u32 sortKey = 0;
     bool isHidden = false;
@@ -128,13 +127,13 @@ constexpr u32 PVP_SUFFIX = 0x100000;
 constexpr u32 PVP_INSCRIPTION = 0x4000000;
 const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row);
 
-// --- books
+// --- books ---
 
 constexpr u32 ITEM_BOOKS = 33;  // as an id: none
 constexpr u32 ITEM_BOOK_PAGES = 18;
 
 struct ConstBookPage {
-    u32 itemDef = ~0u;  // what it is outside of the book; ~0: nothing
+    u32 itemDef = ~0u;  // the item that a removed page becomes; ~0: none
     u32 flags = 0;      // BOOK_PAGE_...
     u32 file = 0;
     TextId titleText = TEXT_EMPTY;
@@ -142,18 +141,18 @@ struct ConstBookPage {
     TextId bodyText = TEXT_EMPTY;
     TextId noteText = TEXT_EMPTY;
 };
-constexpr u32 BOOK_PAGE_IS_COMPOSITE = 0x1;  // its picture
+constexpr u32 BOOK_PAGE_IS_COMPOSITE = 0x1;  // `file` is a composite id
 constexpr u32 BOOK_PAGE_IS_SMALL = 0x2;
 constexpr u32 BOOK_PAGE_IS_REMOVABLE = 0x4;
 
 struct ConstBook {
-    u32 type = 4;  // 0 to 3; 4: there is none
+    u32 type = 4;  // 0 to 3; 4: unused row
     u32 flags = 0;
     TextId contentsText = TEXT_NONE;
     u32 coverFile = 0;
-    u32 pageStart = 0;  // among the pages of all books
-    u32 pageTerm = 0;
+    u32 firstPage = 0;  // index into the pages of all books
+    u32 endPage = 0;
 };
 constexpr u32 BOOK_HAS_ACTION = 0x2;
 const ConstBook & ItemBookDefGet(u32 book);
-const ConstBookPage * ItemBookPageGet(u32 book, u32 page);  // null: it has none there
+const ConstBookPage * ItemBookPageGet(u32 book, u32 page);  // null: no such page

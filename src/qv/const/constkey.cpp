@@ -1,7 +1,7 @@
 #include "qv/const/constkey.h"
 
 const u32 * ConstKeyGetDefaultMap() {
-    // Rows of ten. 116 and a key's own code mean the same: nothing.
+    // Rows of ten. Both 116 and a key's own code mean that the key has no function.
     static constexpr u32 MAP[OS_KEYS] = {
         137, 148, 208, 160, 147, 5,   6,   7,   8,   175,  //
         158, 11,  12,  149, 195, 192, 174, 161, 190, 19,   //
@@ -21,24 +21,27 @@ const u32 * ConstKeyGetDefaultMap() {
 
 struct ConstKey {
     TextId nameText = TEXT_NONE;
-    u32 number = 0;  // that the name counts: party members, heroes, sets; 0: none
+    // The number in the name, for example of a party member, a hero or a weapon set; 0: none.
+    u32 number = 0;
     TextId descriptionText = TEXT_EMPTY;
 };
 static constexpr ConstKey KEY_ROWS[CONST_KEY_TERM] = {
-// codes of keys, then actions
+// key codes, then actions
 #include <table/key.inc>
 };
 
-static const CodedChar * Numbered(TextId text, u32 number) { return TextEncode(text, {{TEXT_NUM1, number}}); }
+static const CodedChar * EncodeWithNumber(TextId text, u32 number) {
+    return TextEncode(text, {{TEXT_NUM1, number}});
+}
 
 const CodedChar * ConstKeyGetName(u32 key) {
     const ConstKey & row = ConstRow(KEY_ROWS, key);
-    if (row.nameText != TEXT_NONE) return Numbered(row.nameText, row.number);
-    const char16_t typed[] = {key < OS_KEYS ? OsKeyToChar(key) : u'\0', 0};
-    return typed[0] ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, typed}}) : TextEncode(TEXT_UNKNOWN);
+    if (row.nameText != TEXT_NONE) return EncodeWithNumber(row.nameText, row.number);
+    const char16_t character[] = {key < OS_KEYS ? OsKeyToChar(key) : u'\0', 0};
+    return character[0] ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, character}}) : TextEncode(TEXT_UNKNOWN);
 }
 
 const CodedChar * ConstKeyGetDescription(u32 action) {
     if (!VERIFY(action >= CONST_KEY_FIRST && action < CONST_KEY_TERM)) return nullptr;
-    return Numbered(KEY_ROWS[action].descriptionText, KEY_ROWS[action].number);
+    return EncodeWithNumber(KEY_ROWS[action].descriptionText, KEY_ROWS[action].number);
 }

@@ -1,7 +1,7 @@
-// constkey.h - what keys can do, how keys and actions are called, and which key does what until the player decides.
+// constkey.h - actions that keys can trigger, the names of keys and actions, and the default key map.
 //
-// A key map has a slot for each key code of the input layer (OsKey). It holds an action; anything below
-// CONST_KEY_FIRST means that the key does nothing.
+// A key map has an entry for each key code of the input layer (OsKey). The entry is an action; values below
+// CONST_KEY_FIRST mean that the key has no function.
 #pragma once
 #include "base/os/input/osinput.h"
 #include "qv/const/const.h"
@@ -17,7 +17,7 @@ enum ConstKeyAction : u32 {
     CONST_KEY_WEAPON_SET_NEXT,
     CONST_KEY_LOG_OUT,
     CONST_KEY_CHAT,
-    CONST_KEY_SHOW_FOES = 137,  // names, while it is held
+    CONST_KEY_SHOW_FOES = 137,  // shows names while held
     CONST_KEY_OPEN_ATTRIBUTES,
     CONST_KEY_OPEN_INVENTORY,
     CONST_KEY_OPEN_WORLD_MAP,
@@ -28,7 +28,7 @@ enum ConstKeyAction : u32 {
     CONST_KEY_STRAFE_LEFT,
     CONST_KEY_STRAFE_RIGHT,
     CONST_KEY_TARGET_NEAREST_FOE,
-    CONST_KEY_CALL,  // shows friends' names, and calls what is clicked, while it is held
+    CONST_KEY_CALL,  // while held, shows allies' names, and clicks call targets
     CONST_KEY_TARGET_NEXT_FOE,
     CONST_KEY_TARGET_PARTY1,
     CONST_KEY_TARGET_PARTY8 = 157,
@@ -53,15 +53,15 @@ enum ConstKeyAction : u32 {
     CONST_KEY_OPEN_ALL_BAGS,
     CONST_KEY_OPEN_FRIENDS,
     CONST_KEY_OPEN_GUILD,
-    CONST_KEY_ALTERNATE_LANGUAGE,  // shows the other one, while it is held
+    CONST_KEY_ALTERNATE_LANGUAGE,  // shows the alternative language while held
     CONST_KEY_TARGET_NEAREST_FRIEND,
     CONST_KEY_OPEN_SCORE,
     CONST_KEY_REPLY,
     CONST_KEY_OPEN_PARTY,
     CONST_KEY_COMMAND_LINE,
-    CONST_KEY_CUSTOMIZE_LAYOUT,  // where the windows stand
+    CONST_KEY_CUSTOMIZE_LAYOUT,  // the positions of the windows
     CONST_KEY_OPEN_OBSERVE,
-    CONST_KEY_TARGET_NEAREST_ITEM,  // or what can be used
+    CONST_KEY_TARGET_NEAREST_ITEM,  // or usable object
     CONST_KEY_TARGET_NEXT_ITEM,
     CONST_KEY_TARGET_PREVIOUS_ITEM,
     CONST_KEY_TARGET_PARTY9,
@@ -72,7 +72,7 @@ enum ConstKeyAction : u32 {
     CONST_KEY_BUNDLE_DROP,
     CONST_KEY_ZOOM_IN,
     CONST_KEY_ZOOM_OUT,
-    CONST_KEY_SUPPRESS_ACTION,  // a click only targets, while it is held
+    CONST_KEY_SUPPRESS_ACTION,  // while held, clicks only select a target
     CONST_KEY_TEMPLATES1,
     CONST_KEY_TEMPLATES5 = 213,
     CONST_KEY_COMMAND_HENCHMEN,
@@ -103,7 +103,7 @@ enum ConstKeyAction : u32 {
     CONST_KEY_HERO_WINDOW7 = 297,
     CONST_KEY_TERM,  // as an action: none
 
-    // From here on no key can be bound; menus and other devices ask for these.
+    // The following actions cannot be bound to keys. They are triggered by menus and other devices.
     CONST_KEY_TARGET_OR_NEXT = 300,
     CONST_KEY_CAMERA_LOOK_AT,
     CONST_KEY_TARGET_OR_WINDOWS_CLEAR,
@@ -113,6 +113,6 @@ enum ConstKeyAction : u32 {
     CONST_KEY_TARGET_LEFT,
 };
 
-const u32 * ConstKeyGetDefaultMap();                   // OS_KEYS of them
-const CodedChar * ConstKeyGetName(u32 key);            // a key's code, or an action
-const CodedChar * ConstKeyGetDescription(u32 action);  // from CONST_KEY_FIRST, below CONST_KEY_TERM
+const u32 * ConstKeyGetDefaultMap();                   // has OS_KEYS entries
+const CodedChar * ConstKeyGetName(u32 key);            // key: a key code, or an action
+const CodedChar * ConstKeyGetDescription(u32 action);  // from CONST_KEY_FIRST up to CONST_KEY_TERM - 1

@@ -10,18 +10,18 @@ static constexpr ConstWorld WORLD_ROWS[WORLDS] = {
 const ConstMission & ConstMissionGet(u32 map) { return ConstRow(MISSION_ROWS, map); }
 const ConstWorld & ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, world); }
 
-// --- worlds
+// --- worlds ---
 
-static constexpr ConstGroups<WORLDS, MISSIONS> SHOWN([](u32 map) {
+static constexpr ConstGroups<WORLDS, MISSIONS> VISIBLE_MISSIONS([](u32 map) {
     const ConstMission & row = MISSION_ROWS[map];
-    const bool hasPlace = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
-    return hasPlace && row.nameText != TEXT_NONE ? row.world : WORLDS;
+    const bool hasLocation = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
+    return hasLocation && row.nameText != TEXT_NONE ? row.world : WORLDS;
 });
 
-ConstSpan ConstWorldGetMissions(u32 world) { return SHOWN.Get(world); }
+ConstSpan ConstWorldGetMissions(u32 world) { return VISIBLE_MISSIONS.Get(world); }
 
-// Ids of our own: a thousand a world and kind, row by row from the top left.
-static u32 TileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
+// Each world has a thousand file ids per kind of image, row by row from the top left.
+static u32 GetTileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
     constexpr u32 FIRST = 2100000, WORLDS_WITH_MAPS = 7;
     if (!VERIFY(world < WORLDS && tile.x < tiles.x && tile.y < tiles.y) || world >= WORLDS_WITH_MAPS)
         return 0;
@@ -29,16 +29,16 @@ static u32 TileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
 }
 
 u32 ConstWorldMapGetChunkFile(u32 world, Coord2u chunk) {
-    return TileFile(world, chunk, ConstWorldGet(world).chunks, 0);
+    return GetTileFile(world, chunk, ConstWorldGet(world).chunks, 0);
 }
 u32 ConstWorldMapGetParchmentFile(u32 world, Coord2u tile) {
-    return TileFile(world, tile, ConstWorldGet(world).parchments, 1);
+    return GetTileFile(world, tile, ConstWorldGet(world).parchments, 1);
 }
 u32 ConstWorldMapGetSatelliteFile(u32 world, Coord2u tile) {
-    return TileFile(world, tile, ConstWorldGet(world).satellites, 2);
+    return GetTileFile(world, tile, ConstWorldGet(world).satellites, 2);
 }
 
-// --- chapters
+// --- chapters ---
 
 static constexpr struct ConstChapter {
     TextId name = TEXT_UNKNOWN;
@@ -56,7 +56,7 @@ TextId ConstChapterGetLabel(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter
 TextId ConstChapterGetCampaignName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).campaign; }
 u32 ConstChapterGetPort(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).port; }
 
-// --- texts
+// --- texts ---
 
 TextId ConstMissionGetCategoryName(u32 category) {
     static constexpr u32 TEXTS[MISSION_CATEGORIES] = {2663, 2664, 2665,  2666,  2667,

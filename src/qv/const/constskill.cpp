@@ -10,13 +10,13 @@ static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 
 const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill); }
 
-static u32 Linked(u32 skill, bool isVersion) {
+static u32 GetVersion(u32 skill, bool wantsBase) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool isOther = isVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
-    return skill && row.linked < SKILLS && isOther ? row.linked : skill;
+    const bool isOtherWanted = wantsBase == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
+    return skill && row.otherVersion < SKILLS && isOtherWanted ? row.otherVersion : skill;
 }
-u32 ConstSkillGetPvpVersion(u32 skill) { return Linked(skill, false); }
-u32 ConstSkillGetBaseVersion(u32 skill) { return Linked(skill, true); }
+u32 ConstSkillGetPvpVersion(u32 skill) { return GetVersion(skill, false); }
+u32 ConstSkillGetBaseVersion(u32 skill) { return GetVersion(skill, true); }
 
 u32 ConstSkillGetEnergyCost(u32 cost) {
     static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
@@ -38,8 +38,8 @@ u32 ConstSkillWeaponFromItemType(u32 itemType) {
         {ITEM_TYPE_DAGGERS, SKILL_WEAPON_DAGGERS}, {ITEM_TYPE_SCYTHE, SKILL_WEAPON_SCYTHE},
         {ITEM_TYPE_SPEAR, SKILL_WEAPON_SPEAR},
     };
-    for (const auto & each : WEAPONS)
-        if (each.itemType == itemType) return each.weapon;
+    for (const auto & entry : WEAPONS)
+        if (entry.itemType == itemType) return entry.weapon;
     return 0;
 }
 
@@ -55,14 +55,15 @@ u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_H
     u32 conflicts = 0, limited = 0;
     for (u32 slot = SKILL_HOTKEYS; slot--;) {
         if (!bar[slot]) continue;
-        const ConstSkill & held = ConstSkillGet(bar[slot]);
-        const u32 both = added.flags & held.flags;
+        const ConstSkill & slotSkill = ConstSkillGet(bar[slot]);
+        const u32 commonFlags = added.flags & slotSkill.flags;
         const bool isSame = bar[slot] == skill && !(added.flags & SKILL_MULTIPLE_COPIES);
-        const bool isSecondElite = both & SKILL_ELITE && slot != hotKey;
-        const bool isFourth = both & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limited >= 3;
-        const bool isExcluded = (added.type == SKILL_TYPE_OATH && held.type == SKILL_TYPE_VOW) ||
-                                (added.type == SKILL_TYPE_VOW && held.type == SKILL_TYPE_OATH);
-        if (isSame || isSecondElite || isFourth || isExcluded) conflicts |= 1u << slot;
+        const bool isSecondElite = commonFlags & SKILL_ELITE && slot != hotKey;
+        const bool isFourthLimited =
+            commonFlags & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limited >= 3;
+        const bool isExcluded = (added.type == SKILL_TYPE_OATH && slotSkill.type == SKILL_TYPE_VOW) ||
+                                (added.type == SKILL_TYPE_VOW && slotSkill.type == SKILL_TYPE_OATH);
+        if (isSame || isSecondElite || isFourthLimited || isExcluded) conflicts |= 1u << slot;
     }
     return conflicts;
 }

@@ -13,9 +13,9 @@ static constexpr ConstGroups<STORE_CATEGORIES, STORE_ENTRIES> CATEGORIES([](u32 
 
 ConstSpan StoreGetCategory(u32 category) { return CATEGORIES.Get(category); }
 
-// --- what an account gets
+// --- features of the account ---
 
-enum ShopFeature : u32 {  // whose numbers mean something else to an account
+enum ShopFeature : u32 {  // features whose numbers differ in the account
     SHOP_NAME_AND_FACE = 89,
     SHOP_COMPANION,
     SHOP_NAME,
@@ -29,7 +29,7 @@ enum ShopFeature : u32 {  // whose numbers mean something else to an account
 
 StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
     constexpr u32 NAMES = 89, PANES = 100, FACES = 101, BUILDS = 102, MERCENARIES = 119;
-    constexpr u32 MOST_PANES = 9, CLOTHES_BEHIND = 100;
+    constexpr u32 MAX_PANES = 9, CLOTHES_OFFSET = 100;
     switch (feature) {
     case SHOP_NAME_AND_FACE: return {{{NAMES, 1}, {FACES, 1}}};
     case SHOP_COMPANION: return {{{MERCENARIES, 1}}};
@@ -38,17 +38,18 @@ StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
     case SHOP_BUILD: return {{{BUILDS, 1}}};
     case SHOP_PANE: return {{{PANES, 1}}};
     case SHOP_THREE_PANES: return {{{PANES, 3}}};
-    case SHOP_ALL_PANES: return {{{PANES, MOST_PANES}}};
-    default: return {{{feature < SHOP_FIRST_CLOTHES ? feature : feature + CLOTHES_BEHIND, 1}}};
+    case SHOP_ALL_PANES: return {{{PANES, MAX_PANES}}};
+    default: return {{{feature < SHOP_FIRST_CLOTHES ? feature : feature + CLOTHES_OFFSET, 1}}};
     }
 }
 
-u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature)) {
-    if (feature == SHOP_THREE_PANES) return 0;  // each pane counts alone
-    u32 owned = ~0u;
-    for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
-        if (gain.count) owned = std::min(owned, countOf(gain.feature) / gain.count);
-    return owned;
+u32 StoreCountOwned(u32 feature, u32 (*countAccountFeature)(u32 accountFeature)) {
+    if (feature == SHOP_THREE_PANES) return 0;  // panes are counted individually
+    u32 timesOwned = ~0u;
+    for (const StoreAccountFeature & granted : StoreGetAccountFeatures(feature))
+        if (granted.count)
+            timesOwned = std::min(timesOwned, countAccountFeature(granted.feature) / granted.count);
+    return timesOwned;
 }
 
 u32 StoreGetBaseProduct(u32 product) {

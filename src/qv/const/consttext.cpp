@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-// --- texts
+// --- texts ---
 
 static constexpr bool HasTexts(u32 language) { return language <= 10 || language == 17; }
 
@@ -29,18 +29,18 @@ static constexpr auto SECURE_TEXTS = [] {
 
 const u32 * ConstTextGetStringTable() { return SECURE_TEXTS.data(); }
 
-// --- letters
+// --- fonts ---
 
 static constexpr u32 SETS[CONST_FONT_SETS] = {0, 1, 6, 7, 8};
 
-// Font 0 sets the interface's scale, so no language may have a height of its own.
+// The height of font 0 determines the interface scale, so it must not depend on the language.
 static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
     {15, 17, 19, 21, 24, 27, 30, 34},  // body, controls
     {15, 17, 19, 21, 24, 27, 30, 34},  // emphasis, titles of windows
     {17, 19, 22, 24, 27, 30, 34, 38},  // title bar
     {19, 22, 24, 27, 30, 34, 38, 43},  // first header
     {21, 24, 27, 30, 34, 38, 42, 48},  // second header, the larger one
-    {21, 24, 27, 30, 34, 38, 42, 48},  // captions of films
+    {21, 24, 27, 30, 34, 38, 42, 48},  // subtitles of cinematics
     {24, 27, 30, 34, 38, 43, 48, 54},  // second line of banners
     {36, 41, 46, 50, 58, 65, 72, 82},  // banners
 };
@@ -76,7 +76,7 @@ static constexpr ConstFontRange RANGES[CONST_FONT_SLOTS] = {
 
 const ConstFontRange * ConstFontRanges() { return RANGES; }
 
-// --- styles
+// --- styles ---
 
 static constexpr ConstTextStyle STYLES[CONST_STYLES] = {
     {0, 0, 240, 240, 240, u"Body"},

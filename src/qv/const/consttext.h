@@ -1,53 +1,55 @@
-// consttext.h - which files of the archive hold the interface's texts and letters, and the styles of its text.
+// consttext.h - the archive files with the interface's texts and fonts, and the text styles.
 //
-// The interface's start hands these rows to the text system and to the frames; whoever makes content writes the
-// files that they name.
+// At start-up, these tables are passed to the text system and to the frames. The content builder uses them to write
+// the files.
 #pragma once
 #include "host/types.h"
 
-// --- texts: TEXTS_PER_FILE to a file, the same number in each language
+// --- texts: CONST_TEXTS_PER_FILE per file, with the same ids in all languages ---
 
-constexpr u32 CONST_TEXTS = 100298;  // ids end below it
+constexpr u32 CONST_TEXTS = 100298;  // upper limit of text ids
 constexpr u32 CONST_TEXTS_PER_FILE = 1024;
-constexpr u32 CONST_TEXT_FILES = 99;  // of a language
+constexpr u32 CONST_TEXT_FILES = 99;  // per language
 constexpr u32 CONST_LANGUAGES = 18;
 
 constexpr u32 ConstTextFileId(u32 language, u32 file) { return 1000000 + 100 * language + file; }
 
-const u32 * ConstTextFileIds(u32 language);  // CONST_TEXT_FILES of them; all 0 where a language has no texts
+const u32 * ConstTextFileIds(u32 language);  // CONST_TEXT_FILES ids; all 0 for a language without texts
 
-// A byte for each language whose texts are whole: players choose among them. Without this file they choose among all.
+// One byte for each language with a complete translation: players can choose these. Without this file, all languages
+// can be chosen.
 constexpr u32 CONST_COMPLETE_LANGUAGES_FILE = 1002000;
 
-// Names that a server reveals: stored enciphered, each with its own key, which comes with the text's id.
+// Names that the server reveals. They are stored encrypted, each with its own key, which is sent with the text's id.
 constexpr u32 CONST_TEXT_SECURE_FIRST = 97 * CONST_TEXTS_PER_FILE,
               CONST_TEXT_SECURE_TERM = CONST_TEXT_SECURE_FIRST + 64;
 
-const u32 * ConstTextGetStringTable();  // a bit for each text: whether it is enciphered
+const u32 * ConstTextGetStringTable();  // one bit per text: whether it is encrypted
 
-// --- letters
+// --- fonts ---
 
 constexpr u32 CONST_FONTS = 8;
-constexpr u32 CONST_FONT_SIZE_OPTIONS = 3;  // sizes that a player has;
-constexpr u32 CONST_FONT_SCALES = 8;        // on a large screen the next ones
-constexpr u32 CONST_FONT_SETS = 5;          // of languages
-constexpr u32 CONST_FONT_SLOTS = 13;        // ranges of characters, a file each
-constexpr u32 CONST_FONT_OWN_SLOTS = 5;     // these each font has for itself
+constexpr u32 CONST_FONT_SIZE_OPTIONS = 3;  // that the player can choose from
+constexpr u32 CONST_FONT_SCALES = 8;        // includes larger ones for large screens
+constexpr u32 CONST_FONT_SETS = 5;          // groups of languages
+constexpr u32 CONST_FONT_SLOTS = 13;        // character ranges, with one file each
+constexpr u32 CONST_FONT_OWN_SLOTS = 5;     // the first slots, which each font has for itself
 
 constexpr u32 ConstFontFileId(u32 scale, u32 font, u32 slot) {
     return 2000000 + 1000 * scale + 100 * font + slot;
 }
 
-// East Asian letters are many: all fonts of one height share them. Higher ones draw those of this height larger.
+// East Asian characters are shared by all fonts of the same height, because there are many. Above this height, the
+// font is scaled.
 constexpr u32 CONST_FONT_SHARED_HEIGHT = 30;
 constexpr u32 ConstFontSharedFileId(u32 height, u32 slot) { return 2010000 + 100 * height + slot; }
 
-struct ConstFontRange {  // both included
+struct ConstFontRange {  // both inclusive
     u32 first;
     u32 last;
 };
 struct ConstFont {
-    u32 set;  // the language, or 0 for all that have no set of their own
+    u32 set;  // a language, or 0 for all languages without a set of their own
     u32 scale;
     u32 font;
     u32 flags;
@@ -55,17 +57,19 @@ struct ConstFont {
     u32 files[CONST_FONT_SLOTS];  // 0: none
 };
 
-const ConstFont * ConstFontGet(u32 index);  // below CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS
-const ConstFontRange * ConstFontRanges();   // CONST_FONT_SLOTS of them
+// Index: below CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS.
+const ConstFont * ConstFontGet(u32 index);
+const ConstFontRange * ConstFontRanges();  // CONST_FONT_SLOTS ranges
 u32 ConstFontHeight(u32 font, u32 scale);
 
-// --- styles
+// --- styles ---
 
 enum ConstTextStyleId : u32 {
     CONST_STYLE_BODY,
     CONST_STYLE_EMPHASIS,
     CONST_STYLE_DEEMPHASIS,
-    CONST_STYLE_LABEL,  // the next three show a hot key
+    // Labels of buttons with an access key.
+    CONST_STYLE_LABEL,
     CONST_STYLE_LABEL_DISABLED,
     CONST_STYLE_LABEL_HOVERED,
     CONST_STYLE_TITLE,
@@ -74,7 +78,8 @@ enum ConstTextStyleId : u32 {
     CONST_STYLE_BANNER_SUB,
     CONST_STYLE_BANNER,
     CONST_STYLE_CINEMATIC,
-    CONST_STYLE_PAGE,  // these three are dark, for light pages
+    // Dark text for bright pages.
+    CONST_STYLE_PAGE,
     CONST_STYLE_PAGE_HEADER_1,
     CONST_STYLE_PAGE_HEADER_2,
     CONST_STYLES,
@@ -85,6 +90,6 @@ struct ConstTextStyle {
     u8 red;
     u8 green;
     u8 blue;
-    const char16_t * tag;  // by which marked-up text chooses it, or null
+    const char16_t * tag;  // the tag that selects this style in marked-up text, or null
 };
 const ConstTextStyle * ConstTextStyleGet(u32 style);

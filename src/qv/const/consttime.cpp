@@ -4,7 +4,7 @@
 
 constexpr TextId TEXT_MINUTES_SECONDS{31896};
 constexpr TextId TEXT_HOURS_MINUTES_SECONDS{31895};
-constexpr TextId TEXT_SECOND_FIRST{25600};  // seven, in the order of TimeUnit
+constexpr TextId TEXT_SECOND_FIRST{25600};  // seven texts, in the order of TimeUnit
 constexpr TextId TEXT_CLOCK_AM{25610};
 constexpr TextId TEXT_CLOCK_PM{25611};
 constexpr TextId TEXT_CLOCK{25612};
@@ -15,13 +15,13 @@ constexpr TextId TEXT_MONTH_SHORT_FIRST{25582};
 constexpr TextId TEXT_TICKET_FIRST{25620};
 constexpr TextId TEXT_ROUND_FIRST{25652};
 
-static constexpr TextId After(TextId first, u32 count) { return TextId{first + count}; }
+static constexpr TextId AddToId(TextId first, u32 count) { return TextId{first + count}; }
 
 namespace {
 struct Digits {
     char16_t text[12];
-    Digits(u32 number, bool hasTwo) {
-        if (hasTwo)
+    Digits(u32 number, bool hasTwoDigits) {
+        if (hasTwoDigits)
             StrPrintf(text, ArrayLength(text), u"%02u", number);
         else
             StrPrintf(text, ArrayLength(text), u"%u", number);
@@ -39,7 +39,7 @@ const CodedChar * ConstTimeFormatDuration(u32 seconds) {
 
 const CodedChar * ConstTimeFormatElapsed(u32 seconds) {
     const TimeUnitCount elapsed = TimeToUnitCount(seconds);
-    return TextEncode(After(TEXT_SECOND_FIRST, elapsed.unit), {{TEXT_NUM1, elapsed.count}});
+    return TextEncode(AddToId(TEXT_SECOND_FIRST, elapsed.unit), {{TEXT_NUM1, elapsed.count}});
 }
 
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
@@ -48,11 +48,11 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
         TimeToDesc(time, &desc);
     else
         TimeToLocalDesc(time, &desc);
-    const bool hasMarker = format & TIME_FORMAT_AM_PM && !(format & TIME_FORMAT_24_HOURS);
-    const u32 hour = static_cast<u32>(desc.hour), half = hour % 12 ? hour % 12 : 12;
-    const Digits hours(hasMarker ? half : hour, format & TIME_FORMAT_LEADING_ZERO);
+    const bool isAmPm = format & TIME_FORMAT_AM_PM && !(format & TIME_FORMAT_24_HOURS);
+    const u32 hour = static_cast<u32>(desc.hour), hour12 = hour % 12 ? hour % 12 : 12;
+    const Digits hours(isAmPm ? hour12 : hour, format & TIME_FORMAT_LEADING_ZERO);
     const Digits minutes(static_cast<u32>(desc.minute), true);
-    return TextEncode(!hasMarker  ? TEXT_CLOCK
+    return TextEncode(!isAmPm     ? TEXT_CLOCK
                       : hour < 12 ? TEXT_CLOCK_AM
                                   : TEXT_CLOCK_PM,
                       {{TEXT_STR1, hours.text}, {TEXT_STR2, minutes.text}});
@@ -71,13 +71,13 @@ const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
 
 TextId ConstMonthGetName(u32 month, bool isShort) {
     if (!VERIFY(month - 1 < 12)) return TEXT_UNKNOWN;
-    return After(isShort ? TEXT_MONTH_SHORT_FIRST : TEXT_MONTH_FIRST, month - 1);
+    return AddToId(isShort ? TEXT_MONTH_SHORT_FIRST : TEXT_MONTH_FIRST, month - 1);
 }
 
 TextId ConstTournamentGetTicketName(u32 ticket) {
-    return VERIFY(ticket < TOURNAMENT_TICKETS) ? After(TEXT_TICKET_FIRST, ticket) : TEXT_UNKNOWN;
+    return VERIFY(ticket < TOURNAMENT_TICKETS) ? AddToId(TEXT_TICKET_FIRST, ticket) : TEXT_UNKNOWN;
 }
 
 TextId ConstTournamentFormatRound(u32 round) {
-    return VERIFY(round < 5) ? After(TEXT_ROUND_FIRST, round) : TEXT_UNKNOWN;
+    return VERIFY(round < 5) ? AddToId(TEXT_ROUND_FIRST, round) : TEXT_UNKNOWN;
 }

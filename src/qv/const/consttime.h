@@ -3,11 +3,11 @@
 #include "base/os/system/ostime.h"
 #include "qv/const/const.h"
 
-const CodedChar * ConstTimeFormatDuration(u32 seconds);  // 04:30, from an hour on 1:04:30
-const CodedChar * ConstTimeFormatElapsed(u32 seconds);   // "3 days": the largest unit that fits
+const CodedChar * ConstTimeFormatDuration(u32 seconds);  // "04:30"; from one hour on "1:04:30"
+const CodedChar * ConstTimeFormatElapsed(u32 seconds);   // "3 days": in the largest suitable unit
 
-// Real time, by the user's clock. `format`: TIME_FORMAT_...
-constexpr u32 CONST_TIME_IS_LOCAL = 8;  // the time is already what the clock shall say
+// `time` is in UTC, and shown in the user's time zone. `format`: TIME_FORMAT_... flags.
+constexpr u32 CONST_TIME_IS_LOCAL = 8;  // `time` is already local
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format);
 
 enum ConstDateFormat : u32 {
@@ -16,10 +16,10 @@ enum ConstDateFormat : u32 {
 };
 const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format);
 
-TextId ConstMonthGetName(u32 month, bool isShort);  // 1 to 12
+TextId ConstMonthGetName(u32 month, bool isShort);  // month: 1 to 12
 
-// --- tournaments
+// --- tournaments ---
 
 constexpr u32 TOURNAMENT_TICKETS = 32;
 TextId ConstTournamentGetTicketName(u32 ticket);
-TextId ConstTournamentFormatRound(u32 round);  // its kind, 0 to 4
+TextId ConstTournamentFormatRound(u32 round);  // round: a kind of rounds, 0 to 4

@@ -1,9 +1,9 @@
-// constupgrade.h - which things an upgrade can be put into. Client and servers go by the same rule.
+// constupgrade.h - rules for which items an upgrade fits. Used by client and servers.
 #pragma once
 #include "qv/const/constitem.h"
 #include <algorithm>
 
-constexpr u32 UPGRADE_TARGET_ARMOUR = 0;  // in place of a type: any piece of it
+constexpr u32 UPGRADE_TARGET_ARMOUR = 0;  // instead of an item type: all pieces of armour
 
 inline bool ConstUpgradeFits(u32 target, u32 type) {
     const u32 slot = ItemCliTypeGetEquipSlot(type);
@@ -11,18 +11,19 @@ inline bool ConstUpgradeFits(u32 target, u32 type) {
                                            : target < ITEM_TYPES && target == type;
 }
 
-// Of what is made for matches, targets are also groups of types. type: ITEM_TYPES, all fit; UPGRADE_TARGET_ARMOUR, those for it.
+// PvP upgrades can also target groups of item types. type ITEM_TYPES: any upgrade fits; UPGRADE_TARGET_ARMOUR:
+// upgrades for armour.
 inline bool ConstUpgradeFitsPvp(u32 target, u32 type) {
     constexpr struct {
         u8 items[7];
-        u8 targets[3];  // besides the same
+        u8 targets[3];  // in addition to the item's own type
     } GROUPS[] = {
         {{2, 5, 15, 27, 32, 35, 36}, {37, 38, 40}},
         {{4, 7, 13, 16, 19}, {}},
         {{12, 24, 39}, {39, 40}},
         {{22, 26}, {37, 40, 41}},
     };
-    constexpr u32 ARMOUR = 1;  // a target of 0 is any piece of it
+    constexpr u32 ARMOUR = 1;  // index of the group that target 0 belongs to
     if (type == ITEM_TYPES || type == target) return true;
     for (u32 i = 0; i < ArrayLength(GROUPS); ++i)
         if (type && std::ranges::count(GROUPS[i].items, type))

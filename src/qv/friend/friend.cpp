@@ -16,89 +16,91 @@ struct Friends {
     static constexpr Topic TOPIC = TOPIC_FRIEND;
     static constexpr bool IS_PERSISTENT = true;
 
-    std::map<u32, FriendRecord> all;  // by their numbers: in the order in which they came
+    std::map<u32, FriendRecord> records;  // by id, in the order of arrival
     u32 lastId = 0;
-    FriendStatus status = FRIEND_OFFLINE;  // the player's own
+    FriendStatus status = FRIEND_OFFLINE;  // the player's own status
 };
 
-constexpr u32 MOST = 400;  // whatever a server says
-constexpr u32 MOST_MET = 50;
+constexpr u32 MAX_FRIENDS = 400;
+constexpr u32 MAX_PER_LOCAL_LIST = 50;
 
-bool IsLocal(FriendCategory category) { return category >= FRIEND_MET; }
+bool IsLocalList(FriendCategory category) { return category >= FRIEND_MET; }
 
 }  // namespace
 
 static Friends & State() { return TopicState<Friends>(); }
 
-// --- what is known
+// --- queries ---
 
 const FriendRecord * FriendEnum(u32 * cursor) {
-    const auto next = State().all.upper_bound(*cursor);
-    if (next == State().all.end()) return nullptr;
+    const auto next = State().records.upper_bound(*cursor);
+    if (next == State().records.end()) return nullptr;
     *cursor = next->first;
     return &next->second;
 }
 
-template <class Is>
-static FriendRecord * Find(Is is) {
-    for (auto & [id, record] : State().all)
-        if (is(record)) return &record;
+template <class Predicate>
+static FriendRecord * FindRecord(Predicate matches) {
+    for (auto & [id, record] : State().records)
+        if (matches(record)) return &record;
     return nullptr;
 }
 const FriendRecord * FriendGet(u32 friendId) {
-    const auto found = State().all.find(friendId);
-    return found == State().all.end() ? nullptr : &found->second;
+    const auto found = State().records.find(friendId);
+    return found == State().records.end() ? nullptr : &found->second;
 }
-// Whoever was only met may be on one of the server's lists too, by another character: that one counts.
+// A player on a local list may also be on one of the server's, with another character. The server's entry has
+// priority.
 const FriendRecord * FriendFindByName(const char16_t * name) {
-    const auto isCalled = [=](const FriendRecord & one) {
-        return !StrCmpI(one.accountName, name) || !StrCmpI(one.characterName, name) ||
-               !StrCmpI(one.hiddenName, name);
+    const auto hasName = [=](const FriendRecord & record) {
+        return !StrCmpI(record.accountName, name) || !StrCmpI(record.characterName, name) ||
+               !StrCmpI(record.hiddenName, name);
     };
-    const FriendRecord * listed =
-        Find([=](const FriendRecord & one) { return !IsLocal(one.category) && isCalled(one); });
-    return listed ? listed : Find(isCalled);
+    const FriendRecord * listed = FindRecord(
+        [=](const FriendRecord & record) { return !IsLocalList(record.category) && hasName(record); });
+    return listed ? listed : FindRecord(hasName);
 }
 const FriendRecord * FriendFindByAccount(const NetKey & account) {
     if (account == NetKey{}) return nullptr;
-    return Find([&](const FriendRecord & one) { return one.account == account; });
+    return FindRecord([&](const FriendRecord & record) { return record.account == account; });
 }
 u32 FriendCountInCategory(FriendCategory category) {
     return static_cast<u32>(std::ranges::count_if(
-        State().all, [=](const auto & one) { return one.second.category == category; }));
+        State().records, [=](const auto & record) { return record.second.category == category; }));
 }
 FriendStatus FriendGetStatus() { return State().status; }
 
-// --- changes
+// --- changes ---
 
-static FriendRecord & Add() {
+static FriendRecord & AddRecord() {
     const u32 id = ++State().lastId;
-    return State().all[id] = {.friendId = id};
+    return State().records[id] = {.friendId = id};
 }
 
-static void Remove(u32 friendId) {
-    if (!State().all.contains(friendId)) return;
+static void RemoveRecord(u32 friendId) {
+    if (!State().records.contains(friendId)) return;
     FrameBroadcast(FriendRemoved{friendId});
-    State().all.erase(friendId);
+    State().records.erase(friendId);
 }
 
-// Whoever was met and is a friend now goes from one list into the other.
+// A player from a local list who becomes a friend moves to the server's list.
 static void OnFriend(const FriendMsg & message) {
-    if (GcIsSwitchingAccounts()) return;  // it is about the previous one's
-    const bool isKnown = message.category == FRIEND_FRIEND || message.category == FRIEND_IGNORED;
-    if (!TOPIC_CHECK(isKnown && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
+    if (GcIsSwitchingAccounts()) return;  // belongs to the previous account
+    const bool isServerList = message.category == FRIEND_FRIEND || message.category == FRIEND_IGNORED;
+    if (!TOPIC_CHECK(isServerList && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
         !TOPIC_CHECK(!(message.account == NetKey{})))
         return;
     const std::u16string name = TopicCleanName(message.name),
                          character = TopicCleanName(message.characterName);
-    FriendRecord * record = Find([&](const FriendRecord & one) { return one.account == message.account; });
+    FriendRecord * record =
+        FindRecord([&](const FriendRecord & known) { return known.account == message.account; });
     if (!record)
-        record = Find([&](const FriendRecord & one) {
-            return IsLocal(one.category) && !StrCmpI(one.accountName, name.c_str());
+        record = FindRecord([&](const FriendRecord & known) {
+            return IsLocalList(known.category) && !StrCmpI(known.accountName, name.c_str());
         });
     const bool isNew = !record;
-    if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return;
-    if (isNew) record = &Add();
+    if (isNew && !TOPIC_CHECK(State().records.size() < MAX_FRIENDS)) return;
+    if (isNew) record = &AddRecord();
     const FriendCategory previousCategory = record->category;
     const FriendStatus previousStatus = record->status;
     record->category = static_cast<FriendCategory>(message.category);
@@ -115,15 +117,15 @@ static void OnFriend(const FriendMsg & message) {
         FrameBroadcast(FriendChanged{record, previousCategory, previousStatus});
 }
 
-static void OnGone(const FriendRemovedMsg & message) {
-    if (const FriendRecord * record = FriendFindByAccount(message.account)) Remove(record->friendId);
+static void OnFriendRemoved(const FriendRemovedMsg & message) {
+    if (const FriendRecord * record = FriendFindByAccount(message.account)) RemoveRecord(record->friendId);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<FriendListRequest>(),   MsgSent<FriendSetStatusRequest>(),
                                   MsgSent<FriendAddRequest>(),    MsgSent<FriendMoveRequest>(),
                                   MsgSent<FriendRemoveRequest>(), MsgSent<FriendRenameRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFriend>(),
-                                      MsgReceived<OnGone>(),
+                                      MsgReceived<OnFriendRemoved>(),
                                       MsgReceived<GcOnReply<ResultMsg<FriendListRequest::ID>>>(),
                                       MsgReceived<GcOnReply<ResultMsg<FriendSetStatusRequest::ID>>>(),
                                       MsgReceived<GcOnReply<ResultMsg<FriendAddRequest::ID>>>(),
@@ -132,22 +134,23 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFriend>(),
                                       MsgReceived<GcOnReply<ResultMsg<FriendRenameRequest::ID>>>()};
 const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 
-// --- requests
+// --- requests ---
 
-static constexpr GcRequestKind QUIET = {GC_REQUEST_NONE, 0, nullptr};
-static constexpr GcRequestKind HEARD = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
+static constexpr GcRequestKind NO_EVENT = {GC_REQUEST_NONE, 0, nullptr};
+static constexpr GcRequestKind WITH_EVENT = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
 
-static GcFriendResult Done(const char16_t * name, bool isRename = false) {
-    GcFriendResult done = {.result = 0, .isRename = isRename, .name = {}};
-    StrCopy(done.name, name, ArrayLength(done.name));
-    return done;
+static GcFriendResult MakeResult(const char16_t * name, bool isRename = false) {
+    GcFriendResult result = {.result = 0, .isRename = isRename, .name = {}};
+    StrCopy(result.name, name, ArrayLength(result.name));
+    return result;
 }
 
 static void AddLocally(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
     if (FriendFindByName(characterName)) return;
-    if (FriendCountInCategory(category) >= MOST_MET)
-        Remove(Find([=](const FriendRecord & one) { return one.category == category; })->friendId);
-    FriendRecord & record = Add();
+    if (FriendCountInCategory(category) >= MAX_PER_LOCAL_LIST)
+        RemoveRecord(
+            FindRecord([=](const FriendRecord & record) { return record.category == category; })->friendId);
+    FriendRecord & record = AddRecord();
     record.category = category;
     record.status = FRIEND_UNKNOWN;
     StrCopy(record.accountName, friendName, ArrayLength(record.accountName));
@@ -157,15 +160,15 @@ static void AddLocally(const char16_t * characterName, const char16_t * friendNa
 
 void FriendAdd(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
     if (!VERIFY(category < FRIEND_CATEGORIES) || !characterName[0]) return;
-    if (IsLocal(category)) return AddLocally(characterName, friendName, category);
-    FriendAddRequest ask = {.category = category};
-    StrCopy(ask.characterName, characterName, ArrayLength(ask.characterName));
-    StrCopy(ask.friendName, friendName, ArrayLength(ask.friendName));
-    GcTransact(HEARD, ask, Done(friendName));
+    if (IsLocalList(category)) return AddLocally(characterName, friendName, category);
+    FriendAddRequest request = {.category = category};
+    StrCopy(request.characterName, characterName, ArrayLength(request.characterName));
+    StrCopy(request.friendName, friendName, ArrayLength(request.friendName));
+    GcTransact(WITH_EVENT, request, MakeResult(friendName));
 }
 
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
-    if (VERIFY(IsLocal(category)))
+    if (VERIFY(IsLocalList(category)))
         FriendAdd(characterName, friendName ? friendName : characterName, category);
 }
 
@@ -174,54 +177,56 @@ void FriendMove(u32 friendId, FriendCategory category) {
     if (!record || record->category == category) return;
     const FriendRecord copy = *record;
     if (copy.account == NetKey{}) return FriendAdd(copy.characterName, copy.accountName, category);
-    GcTransact(HEARD, FriendMoveRequest{.category = category, .account = copy.account},
-               Done(copy.accountName));
+    GcTransact(WITH_EVENT, FriendMoveRequest{.category = category, .account = copy.account},
+               MakeResult(copy.accountName));
 }
 
 void FriendRemove(u32 friendId) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record) return;
-    if (IsLocal(record->category)) return Remove(friendId);
-    GcTransact(HEARD, FriendRemoveRequest{.account = record->account}, Done(record->accountName));
+    if (IsLocalList(record->category)) return RemoveRecord(friendId);
+    GcTransact(WITH_EVENT, FriendRemoveRequest{.account = record->account}, MakeResult(record->accountName));
 }
 
 void FriendRename(u32 friendId, const char16_t * name) {
     const FriendRecord * record = FriendGet(friendId);
-    if (!record || IsLocal(record->category)) return;
-    FriendRenameRequest ask = {.account = record->account};
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    GcTransact(HEARD, ask, Done(name, true));
+    if (!record || IsLocalList(record->category)) return;
+    FriendRenameRequest request = {.account = record->account};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    GcTransact(WITH_EVENT, request, MakeResult(name, true));
 }
 
-static void TellStatus() { GcTransact(QUIET, FriendSetStatusRequest{.status = State().status}, GcResult{}); }
+static void SendStatus() {
+    GcTransact(NO_EVENT, FriendSetStatusRequest{.status = State().status}, GcResult{});
+}
 
 void FriendSetStatus(FriendStatus status) {
     if (!VERIFY(status < FRIEND_STATUSES)) return;
     State().status = status;
-    if (GcIsLoginConnected()) TellStatus();
+    if (GcIsLoginConnected()) SendStatus();
 }
 
-// --- life
+// --- start and events ---
 
-static void OnDone(const GcFriendResult & done) {
-    if (done.isRename) return FrameBroadcast(FriendRenamed{done.name, done.result});
-    if (done.result == NET_SUCCESS) return;  // what has changed was told
-    CommPostCodedText(CHAT_ERROR, TextEncode(CommErrorTextId(done.result), {{TEXT_STR1, done.name}}));
-    FrameBroadcast(FriendFailed{done.result});
+static void OnResult(const GcFriendResult & result) {
+    if (result.isRename) return FrameBroadcast(FriendRenamed{result.name, result.result});
+    if (result.result == NET_SUCCESS) return;  // FriendMsg has already reported the change
+    CommPostCodedText(CHAT_ERROR, TextEncode(CommErrorTextId(result.result), {{TEXT_STR1, result.name}}));
+    FrameBroadcast(FriendFailed{result.result});
 }
 
-// While the connection to the login server was lost, nobody told how they fared, nor them how he does.
+// After each login: changes may have been missed while the connection was lost, in both directions.
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
-    if (event->code == GC_EVENT_FRIEND_RESULT) OnDone(*reinterpret_cast<const GcFriendResult *>(event + 1));
+    if (event->code == GC_EVENT_FRIEND_RESULT) OnResult(*reinterpret_cast<const GcFriendResult *>(event + 1));
     if (event->code != GC_EVENT_SESSION_ACTIVE) return;
-    GcTransact(QUIET, FriendListRequest{}, GcResult{});
-    TellStatus();
+    GcTransact(NO_EVENT, FriendListRequest{}, GcResult{});
+    SendStatus();
 }
 
 void FriendListStart() { EventSetHandler(EVENT_APP, OnAppEvent); }
 void FriendListStop() { EventRemoveHandler(EVENT_APP, OnAppEvent); }
 
 void FriendClearAll() {
-    while (!State().all.empty()) Remove(State().all.begin()->first);
+    while (!State().records.empty()) RemoveRecord(State().records.begin()->first);
 }

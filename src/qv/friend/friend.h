@@ -1,7 +1,8 @@
-// friend.h - friends, people to ignore, and who was met of late.
+// friend.h - lists of friends, ignored players, and players met recently.
 //
-// The login server keeps the first two lists, and tells how those on them fare. The others are kept here until the program
-// ends. What the player asks of the server ends in one event: the friend has come, gone or changed, or FriendFailed.
+// The login server stores the first two lists, and sends the status of everyone on them. The other lists only exist
+// until the program ends. Each request to the server results in one event: FriendAdded, FriendRemoved, FriendChanged,
+// or FriendFailed.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
@@ -10,7 +11,7 @@ enum FriendCategory : u32 {
     FRIEND_NONE,
     FRIEND_FRIEND,
     FRIEND_IGNORED,
-    FRIEND_MET,  // from here on kept by the client
+    FRIEND_MET,  // this and the following lists only exist in the client
     FRIEND_TRADED,
     FRIEND_CATEGORIES,
 };
@@ -20,7 +21,7 @@ enum FriendStatus : u32 {
     FRIEND_BUSY,
     FRIEND_AWAY,
     FRIEND_UNKNOWN,
-    FRIEND_STATUSES = FRIEND_UNKNOWN,  // that a player can choose
+    FRIEND_STATUSES = FRIEND_UNKNOWN,  // the number of statuses that a player can choose
 };
 struct FriendRecord {
     FriendCategory category;
@@ -28,32 +29,33 @@ struct FriendRecord {
     NetKey account;
     char16_t accountName[20];
     char16_t characterName[20];  // may be empty
-    char16_t hiddenName[20];     // of his character while he wants to be seen as offline: nobody is shown it
+    char16_t hiddenName[20];     // the character of a friend who appears offline; must not be displayed
     u32 friendId;
-    u32 map;  // where the character is; 0: nobody knows
+    u32 map;  // of the character; 0: unknown
 };
 
-// Records hold until the friend changes or goes.
-const FriendRecord * FriendEnum(u32 * cursor);                 // from 0; null: no more
-const FriendRecord * FriendGet(u32 friendId);                  // these three: null: there is none
-const FriendRecord * FriendFindByName(const char16_t * name);  // of the account or the character, in any case
+// Records are valid until the friend changes or is removed.
+const FriendRecord * FriendEnum(u32 * cursor);  // start with cursor 0; null: no more
+const FriendRecord * FriendGet(u32 friendId);   // null: unknown
+// An account's or a character's name, ignoring case; null: unknown.
+const FriendRecord * FriendFindByName(const char16_t * name);
 const FriendRecord * FriendFindByAccount(const NetKey & account);
 u32 FriendCountInCategory(FriendCategory category);
 
 void FriendAdd(const char16_t * characterName, const char16_t * friendName, FriendCategory category);
 void FriendMove(u32 friendId, FriendCategory category);
 void FriendRemove(u32 friendId);
-void FriendRename(u32 friendId, const char16_t * name);  // FriendRenamed
+void FriendRename(u32 friendId, const char16_t * name);  // FriendRenamed follows
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category);
 
-FriendStatus FriendGetStatus();  // these two: the player's own
+FriendStatus FriendGetStatus();  // the player's own status
 void FriendSetStatus(FriendStatus status);
 
-void FriendListStart();  // from the first screen to the last: hears of logins
+void FriendListStart();  // at start-up and exit: handles logins
 void FriendListStop();
-void FriendClearAll();  // before another account logs in
+void FriendClearAll();  // before the login of another account
 
-// --- Events
+// --- events ---
 
 struct FriendAdded {
     const FriendRecord * friendRecord;

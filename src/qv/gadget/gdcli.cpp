@@ -20,14 +20,14 @@ struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
 
     std::unordered_map<u32, KnownGadget> kinds;
-    std::unordered_map<u32, u32> agents;            // their kinds
-    std::unordered_map<u32, std::u16string> names;  // of agents
+    std::unordered_map<u32, u32> agents;            // by agent
+    std::unordered_map<u32, std::u16string> names;  // by agent, instead of the kind's
 };
 static Gadgets & State() { return TopicState<Gadgets>(); }
 
 // --- agents -------------------------------------------------------------------------------------------
 
-static void OnAgent(const AgentNotifyMsg & msg) {
+static void OnAgentNotice(const AgentNotifyMsg & msg) {
     const u32 agent = msg.targetAgent;
     Gadgets & state = State();
     const auto found = state.agents.find(agent);
@@ -43,7 +43,7 @@ void GadgetCliStart() {
     for (const AgentDef def : {AGENT_DEF_GADGET, AGENT_DEF_GADGET_2})
         AgentSetClassFactory(def, [](u32 agent, u32 ownerData, AgentClient * client) {
             State().agents[agent] = ownerData;
-            client->notify = OnAgent;
+            client->notify = OnAgentNotice;
         });
 }
 
@@ -61,12 +61,12 @@ const CodedChar * GadgetCliGetName(u32 agent) {
     return data ? data->name : nullptr;
 }
 
-// --- what is told of them -----------------------------------------------------------------------------
+// --- gadget messages ----------------------------------------------------------------------------------
 
 static void OnKind(const GadgetKindMsg & message) {
-    constexpr usize MOST = 10000;
+    constexpr usize MAX_KINDS = 10000;
     auto & kinds = State().kinds;
-    if (!TOPIC_CHECK(TopicHasSpace(kinds, message.gadget, MOST) && message.percent &&
+    if (!TOPIC_CHECK(TopicHasSpace(kinds, message.gadget, MAX_KINDS) && message.percent &&
                      TopicIsValidText(message.name)))
         return;
     const bool isNew = !kinds.contains(message.gadget);
@@ -74,8 +74,8 @@ static void OnKind(const GadgetKindMsg & message) {
     kind.name = message.name;
     kind.data = {message.model, message.flags, message.percent,
                  kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
-    for (const auto & [agent, of] : State().agents)
-        if (isNew && of == message.gadget) AvCreateGadget(agent, of);  // it was there first
+    for (const auto & [agent, gadget] : State().agents)
+        if (isNew && gadget == message.gadget) AvCreateGadget(agent, gadget);  // the agent came first
 }
 
 static void OnName(const GadgetNameMsg & message) {
@@ -84,35 +84,35 @@ static void OnName(const GadgetNameMsg & message) {
     AvNameChanged(message.agent);
 }
 
-static void OnAct(const GadgetActMsg & message) {
+static void OnAction(const GadgetActionMsg & message) {
     const u32 agent = message.agent, value = message.value;
-    switch (message.act) {
-    case GADGET_ACT_ACTIVATE: AvGadgetActivate(agent, value); break;
-    case GADGET_ACT_IDLE: AvGadgetIdle(agent, value); break;
-    case GADGET_ACT_LAUNCH: AvGadgetLaunch(agent); break;
-    case GADGET_ACT_DISABLE: AvGadgetSetDisabled(agent, value); break;
-    case GADGET_ACT_TEAM: AvGadgetSetTeam(agent, value); break;
-    case GADGET_ACT_TEAM_COLOR: AvGadgetSetTeamColor(agent, value); break;
-    default: TOPIC_CHECK(!"something that gadgets do");
+    switch (message.action) {
+    case GADGET_ACTIVATE: AvGadgetActivate(agent, value); break;
+    case GADGET_IDLE: AvGadgetIdle(agent, value); break;
+    case GADGET_LAUNCH: AvGadgetLaunch(agent); break;
+    case GADGET_DISABLE: AvGadgetSetDisabled(agent, value); break;
+    case GADGET_SET_TEAM: AvGadgetSetTeam(agent, value); break;
+    case GADGET_SET_TEAM_COLOR: AvGadgetSetTeamColor(agent, value); break;
+    default: TOPIC_CHECK(!"a known action of gadgets");
     }
 }
 
-static void OnShot(const GadgetProjectileMsg & message) {
+static void OnProjectile(const GadgetProjectileMsg & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
-        AvGadgetProjectile(message.agent, message.shot, message.seconds, message.effect,
+        AvGadgetProjectile(message.agent, message.projectileId, message.seconds, message.effect,
                            {message.target.x, message.target.y, message.plane});
 }
-static void OnShotHits(const GadgetProjectileHitMsg & message) {
-    AvGadgetProjectileHit(message.agent, message.shot, message.damageKind);
+static void OnProjectileHit(const GadgetProjectileHitMsg & message) {
+    AvGadgetProjectileHit(message.agent, message.projectileId, message.damageKind);
 }
 
 // --- the map ------------------------------------------------------------------------------------------
 
-// Banners have the tabard of the team's first party, everything else its colour.
-static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
+// Banners display the tabard of the team's first party. All other textures get the team's colour.
+static void PaintTeamTexture(HGrTexture texture, u32 team, bool isBanner) {
     const u32 party = MissionCliGetTeamPartyId(team, 0);
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
-    const GuildTabard * const tabard = isSecond ? MissionCliGetPartyTabard(party) : nullptr;
+    const GuildTabard * const tabard = isBanner ? MissionCliGetPartyTabard(party) : nullptr;
     if (tabard)
         CpsPaintEmblem(texture, true, teamColor, tabard);
     else if (teamColor)
@@ -122,17 +122,17 @@ static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
 static void OnProp(const MapPropMsg & message) {
     const u32 prop = message.prop, value = message.value;
     if (!MapIsCreated()) return;
-    switch (message.act) {
-    case MAP_ACT_ANIMATION: MapSetPropAnimation(prop, value, message.more); break;
-    case MAP_ACT_TEAM_COLOR: MapSetPropTeamColor(prop, value, PaintTeam); break;
-    case MAP_ACT_RESTORE:
+    switch (message.action) {
+    case MAP_PROP_ANIMATION: MapSetPropAnimation(prop, value, message.extra); break;
+    case MAP_PROP_TEAM_COLOR: MapSetPropTeamColor(prop, value, PaintTeamTexture); break;
+    case MAP_PROP_RESTORE:
         if (TOPIC_CHECK(value < MODEL_BLITS)) MapPropRestoreBlit(prop, value);
         break;
-    case MAP_ACT_PLANE: MapSetPropPlaneEnabled(prop, value, message.more); break;
-    case MAP_ACT_LINE_OF_SIGHT:
+    case MAP_PROP_PLANE: MapSetPropPlaneEnabled(prop, value, message.extra); break;
+    case MAP_PROP_LINE_OF_SIGHT:
         if (TOPIC_CHECK(value == 1 || value == 2)) MapSetSightState(prop, value);
         break;
-    default: TOPIC_CHECK(!"something that changes in a map");
+    default: TOPIC_CHECK(!"a known change of a prop");
     }
 }
 
@@ -168,8 +168,8 @@ static void OnFireworks(const MapFireworksMsg & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnKind>(),      MsgReceived<OnName>(),     MsgReceived<OnAct>(),
-    MsgReceived<OnShot>(),      MsgReceived<OnShotHits>(), MsgReceived<OnProp>(),
-    MsgReceived<OnPropColor>(), MsgReceived<OnWeather>(),  MsgReceived<OnFireworks>(),
+    MsgReceived<OnKind>(),       MsgReceived<OnName>(),          MsgReceived<OnAction>(),
+    MsgReceived<OnProjectile>(), MsgReceived<OnProjectileHit>(), MsgReceived<OnProp>(),
+    MsgReceived<OnPropColor>(),  MsgReceived<OnWeather>(),       MsgReceived<OnFireworks>(),
 };
 const TopicMessages GDCLI_MESSAGES = {{}, RECEIVED};

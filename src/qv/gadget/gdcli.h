@@ -1,18 +1,17 @@
-// gdcli.h - gadgets: doors, chests, signs and other things that can be used; and all that changes in the map
-// itself.
+// gdcli.h - gadgets: doors, chests, signs and other usable objects; and changes of the map itself.
 //
-// What they do is shown by the agent views and the map. Here is only kept what they are.
+// Agent views and the map display all changes. Only the gadgets' properties are stored here.
 #pragma once
 #include "qv/state/topictypes.h"
 
-void GadgetCliStart();  // from the first screen on: hears of agents that are gadgets
+void GadgetCliStart();  // at start-up: creates gadgets for agents of this type
 
 struct GadgetData {
-    u32 model;    // a file
+    u32 model;    // a file id
     u32 flags;    // 2, 4: can be selected
-    u32 percent;  // its size
+    u32 percent;  // scale
     const CodedChar * name;
 };
 
 const GadgetData * GadgetCliGetData(u32 gadget);  // null: unknown
-const CodedChar * GadgetCliGetName(u32 agent);    // its own, or that of its kind
+const CodedChar * GadgetCliGetName(u32 agent);    // the gadget's own name, or its kind's

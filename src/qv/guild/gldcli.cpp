@@ -23,7 +23,7 @@ struct Guilds {
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
     bool hasData = false;
-    u32 own = 0, rank = 0;
+    u32 ownGuild = 0, rank = 0;
     GuildSummary summary = {};
     std::map<u32, GuildRecord> guilds;
     std::map<u32, GuildMember> members;
@@ -32,25 +32,25 @@ struct Guilds {
     std::u16string motd, motdAuthor;
 };
 
-constexpr usize MOST_GUILDS = 2048, MOST_MEMBERS = 1024, MOST_INVITATIONS = 256, MOST_HISTORY = 1024;
+constexpr usize MAX_GUILDS = 2048, MAX_MEMBERS = 1024, MAX_INVITATIONS = 256, MAX_HISTORY = 1024;
 
 Guilds & State() { return TopicState<Guilds>(); }
 
 template <class Map>
-auto * Find(Map & map, u32 key) {
+auto * FindInMap(Map & map, u32 key) {
     const auto found = map.find(key);
     return found == map.end() ? nullptr : &found->second;
 }
 template <class Map>
-auto * Next(Map & map, u32 * cursor) {
+auto * GetNextInMap(Map & map, u32 * cursor) {
     const auto found = map.upper_bound(*cursor);
     if (found == map.end()) return decltype(&found->second)(nullptr);
     *cursor = found->first;
     return &found->second;
 }
 template <class Map>
-bool HasPlace(const Map & map, u32 key, usize most) {
-    return key && key < GUILD_FIRST_RESERVED_ID && TopicHasSpace(map, key, most);
+bool HasSpace(const Map & map, u32 key, usize maxSize) {
+    return key && key < GUILD_FIRST_RESERVED_ID && TopicHasSpace(map, key, maxSize);
 }
 
 template <usize N>
@@ -60,71 +60,74 @@ void CopyName(char16_t (&to)[N], const char16_t * from) {
 
 }  // namespace
 
-bool GuildTabardIsSound(const GuildTabard & tabard) {
+bool GuildTabardIsValid(const GuildTabard & tabard) {
     return ConstGuildIsDesignValid(tabard.pattern, tabard.variant, tabard.emblem);
 }
 
-// --- What the server tells --------------------------------------------------------------------------
+// --- messages ---------------------------------------------------------------------------------------
 
-// Over each head the guild's tag is written as one's own, as an ally's or as a stranger's.
-static void RenamePlayers() {
+// Names above players include the guild tag, whose colour depends on the guild's relation to the player's.
+static void RefreshPlayerNames() {
     TArray<u32> agents;
     AvEnumAgents(AV_MASK_PLAYERS, &agents);
     for (const u32 agent : agents) AvNameChanged(agent);
 }
 
-// The guild itself came before this, with its allies; who is in it comes after.
-static void OnOwn(const OwnGuildMsg & message) {
+// The server sends the guild and its allies before this message, and the members after it.
+static void OnOwnGuild(const OwnGuildMsg & message) {
     Guilds & state = State();
-    const GuildRecord * record = Find(state.guilds, message.guild);
+    const GuildRecord * record = FindInMap(state.guilds, message.guild);
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
         !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
         return;
-    const u32 hallBefore = GuildCliGetHallMap();
-    const u32 before = std::exchange(state.own, message.guild),
-              rankBefore = std::exchange(state.rank, message.rank);
-    const bool isNews = !std::exchange(state.hasData, true) || before != message.guild;
+    const u32 previousHall = GuildCliGetHallMap();
+    const u32 previousGuild = std::exchange(state.ownGuild, message.guild),
+              previousRank = std::exchange(state.rank, message.rank);
+    const bool isNewGuild = !std::exchange(state.hasData, true) || previousGuild != message.guild;
     const GuildSummary previous = state.summary;
     state.summary = {
-        message.wins,    message.rating,        message.place,  static_cast<i32>(message.territory),
+        message.wins,    message.rating,        message.ladderRank, static_cast<i32>(message.territory),
         message.faction, message.factionAmount, message.hallMap};
-    if (!message.guild || (before && before != message.guild))
+    if (!message.guild || (previousGuild && previousGuild != message.guild))
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
     if (!message.guild)
         for (auto & [id, guild] : state.guilds) guild.role = GUILD_NOT_ALLIED;
-    if (isNews) RenamePlayers();
+    if (isNewGuild) RefreshPlayerNames();
     if (!message.guild) {
-        if (isNews) FrameBroadcast(GuildCleared{});
-    } else if (isNews) {
+        if (isNewGuild) FrameBroadcast(GuildCleared{});
+    } else if (isNewGuild) {
         FrameBroadcast(GuildLoaded{record->name, record->tag, GuildCliGetTabard(message.guild)});
     } else {
-        if (rankBefore != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
+        if (previousRank != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
         if (previous.faction != message.faction || previous.factionAmount != message.factionAmount)
             FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
-        if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
+        if (previousHall != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
 }
 
-// Nobody says when a guild of passers-by is not seen any more.
-static void MakePlace(u32 guild) {
+// The server does not report when the guilds of other players are no longer visible. So one of them is removed when
+// space is needed.
+static void EvictForeignGuild(u32 guild) {
     auto & guilds = State().guilds;
-    if (TopicHasSpace(guilds, guild, MOST_GUILDS)) return;
-    const auto isForeign = [](const auto & one) { return one.first != State().own && !one.second.role; };
+    if (TopicHasSpace(guilds, guild, MAX_GUILDS)) return;
+    const auto isForeign = [](const auto & entry) {
+        return entry.first != State().ownGuild && !entry.second.role;
+    };
     if (const auto found = std::ranges::find_if(guilds, isForeign); found != guilds.end())
         guilds.erase(found);
 }
 
 static void OnGuild(const GuildMsg & message) {
     Guilds & state = State();
-    MakePlace(message.guild);
-    if (!TOPIC_CHECK(HasPlace(state.guilds, message.guild, MOST_GUILDS)) ||
+    EvictForeignGuild(message.guild);
+    if (!TOPIC_CHECK(HasSpace(state.guilds, message.guild, MAX_GUILDS)) ||
         !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
-                     GuildTabardIsSound(message.tabard)))
+                     GuildTabardIsValid(message.tabard)))
         return;
-    const u32 hallBefore = GuildCliGetHallMap();
+    const u32 previousHall = GuildCliGetHallMap();
     GuildRecord & guild = state.guilds[message.guild];
-    const GuildRecord before = guild;
+    const GuildRecord previous = guild;
     guild = {.guild = message.guild,
              .status = message.status,
              .faction = message.faction,
@@ -134,30 +137,30 @@ static void OnGuild(const GuildMsg & message) {
              .key = message.key,
              .tabard = message.tabard};
     CopyName(guild.name, message.name), CopyName(guild.tag, message.tag);
-    const GuildRecord now = guild;
-    if (before.role != now.role) RenamePlayers();
-    if (!before.guild) {
-        if (now.role) FrameBroadcast(AllyChanged{&now});
+    const GuildRecord updated = guild;
+    if (previous.role != updated.role) RefreshPlayerNames();
+    if (!previous.guild) {
+        if (updated.role) FrameBroadcast(AllyChanged{&updated});
         return;
     }
-    if (before.role && !now.role) FrameBroadcast(AllyRemoved{now.guild});
-    if (now.role) FrameBroadcast(AllyChanged{&now});
-    if (before.status != now.status) FrameBroadcast(GuildStatusChanged{now.guild, now.status});
-    if (std::memcmp(&before.tabard, &now.tabard, sizeof now.tabard))
-        FrameBroadcast(GuildTabardChanged{now.guild});
+    if (previous.role && !updated.role) FrameBroadcast(AllyRemoved{updated.guild});
+    if (updated.role) FrameBroadcast(AllyChanged{&updated});
+    if (previous.status != updated.status) FrameBroadcast(GuildStatusChanged{updated.guild, updated.status});
+    if (std::memcmp(&previous.tabard, &updated.tabard, sizeof updated.tabard))
+        FrameBroadcast(GuildTabardChanged{updated.guild});
     const bool isRenamed =
-        !std::ranges::equal(before.name, now.name) || !std::ranges::equal(before.tag, now.tag);
-    if (now.guild == State().own && isRenamed) FrameBroadcast(GuildNameChanged{});
-    if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
-    FrameBroadcast(GuildDataChanged{now.guild});
+        !std::ranges::equal(previous.name, updated.name) || !std::ranges::equal(previous.tag, updated.tag);
+    if (updated.guild == State().ownGuild && isRenamed) FrameBroadcast(GuildNameChanged{});
+    if (previousHall != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
+    FrameBroadcast(GuildDataChanged{updated.guild});
 }
 
 static void OnMember(const GuildMemberMsg & message) {
     Guilds & state = State();
-    if (!TOPIC_CHECK(HasPlace(state.members, message.member, MOST_MEMBERS)) ||
+    if (!TOPIC_CHECK(HasSpace(state.members, message.member, MAX_MEMBERS)) ||
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
         return;
-    const GuildMember * known = Find(state.members, message.member);
+    const GuildMember * known = FindInMap(state.members, message.member);
     const u32 previousStatus = known ? known->status : u32{FRIEND_OFFLINE};
     GuildMember member = {.member = message.member,
                           .rank = message.rank,
@@ -175,13 +178,13 @@ static void OnMember(const GuildMemberMsg & message) {
     else
         FrameBroadcast(GuildMemberAdded{&member});
 }
-static void OnMemberGone(const GuildMemberRemovedMsg & message) {
+static void OnMemberRemoved(const GuildMemberRemovedMsg & message) {
     if (State().members.erase(message.member)) FrameBroadcast(GuildMemberRemoved{message.member});
 }
 
 static void OnInvitation(const GuildInvitationMsg & message) {
     Guilds & state = State();
-    if (!TOPIC_CHECK(HasPlace(state.invitations, message.index, MOST_INVITATIONS)) ||
+    if (!TOPIC_CHECK(HasSpace(state.invitations, message.index, MAX_INVITATIONS)) ||
         !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
         return;
     if (CommIsIgnored(message.inviter)) return;
@@ -197,7 +200,7 @@ static void OnInvitation(const GuildInvitationMsg & message) {
     state.invitations[message.index] = invitation;
     FrameBroadcast(GuildInvited{&invitation});
 }
-static void OnInvitationGone(const GuildInvitationRemovedMsg & message) {
+static void OnInvitationRemoved(const GuildInvitationRemovedMsg & message) {
     if (State().invitations.erase(message.index)) FrameBroadcast(GuildInviteRemoved{message.index});
 }
 
@@ -208,11 +211,11 @@ static void OnMotd(const GuildMotdMsg & message) {
 static void OnHistory(const GuildHistoryMsg & message) {
     std::vector<HistoryEntry> & history = State().history;
     if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
-    if (history.size() == MOST_HISTORY) history.erase(history.begin());
+    if (history.size() == MAX_HISTORY) history.erase(history.begin());
     history.push_back({message.time, message.text});
     FrameBroadcast(GuildHistoryAdded{message.time, TopicCodedText(message.text)});
 }
-static void OnAnswer(const GuildResultMsg & message) {
+static void OnResult(const GuildResultMsg & message) {
     FrameBroadcast(GuildRequestCompleted{message.transaction, message.result});
 }
 
@@ -225,16 +228,18 @@ static constexpr MsgDef SENT[] = {
     MsgSent<GuildPromoteRequest>(),     MsgSent<GuildSetMotdRequest>(),
     MsgSent<GuildCancelInviteRequest>()};
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnOwn>(),        MsgReceived<OnGuild>(),      MsgReceived<OnMember>(),
-    MsgReceived<OnMemberGone>(), MsgReceived<OnInvitation>(), MsgReceived<OnInvitationGone>(),
-    MsgReceived<OnMotd>(),       MsgReceived<OnHistory>(),    MsgReceived<OnAnswer>()};
+    MsgReceived<OnOwnGuild>(),      MsgReceived<OnGuild>(),      MsgReceived<OnMember>(),
+    MsgReceived<OnMemberRemoved>(), MsgReceived<OnInvitation>(), MsgReceived<OnInvitationRemoved>(),
+    MsgReceived<OnMotd>(),          MsgReceived<OnHistory>(),    MsgReceived<OnResult>()};
 const TopicMessages GLDCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- Guilds -----------------------------------------------------------------------------------------
+// --- guilds -----------------------------------------------------------------------------------------
 
 bool GuildCliHasData() { return State().hasData; }
-u32 GuildCliGetPlayerGuildId() { return State().own; }
-const GuildRecord * GuildCliGet(u32 guild) { return Find(State().guilds, guild ? guild : State().own); }
+u32 GuildCliGetPlayerGuildId() { return State().ownGuild; }
+const GuildRecord * GuildCliGet(u32 guild) {
+    return FindInMap(State().guilds, guild ? guild : State().ownGuild);
+}
 bool GuildCliIsKnown(u32 guild) { return GuildCliGet(guild) != nullptr; }
 const char16_t * GuildCliGetName(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
@@ -253,9 +258,9 @@ const GuildTabard * GuildCliGetTabard(u32 guild) {
     return record && record->status >= GUILD_STATUS_TABARD ? &record->tabard : nullptr;
 }
 bool GuildCliGetHallKey(u8 (*key)[16]) {
-    const GuildRecord * own = GuildCliGet(0);
-    if (!own || own->status < GUILD_STATUS_HALL) return false;
-    std::ranges::copy(own->key.bytes, *key);
+    const GuildRecord * ownGuild = GuildCliGet(0);
+    if (!ownGuild || ownGuild->status < GUILD_STATUS_HALL) return false;
+    std::ranges::copy(ownGuild->key.bytes, *key);
     return true;
 }
 u32 GuildCliGetHallMap() {
@@ -264,7 +269,7 @@ u32 GuildCliGetHallMap() {
 GuildSummary GuildCliGetSummary() { return State().summary; }
 
 const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor) {
-    while (const GuildRecord * guild = Next(State().guilds, cursor))
+    while (const GuildRecord * guild = GetNextInMap(State().guilds, cursor))
         if (guild->role) return guild;
     return nullptr;
 }
@@ -278,15 +283,15 @@ bool GuildCliIsAlly(u32 guild) {
     return record && record->role >= GUILD_ALLY;
 }
 bool GuildCliIsAllianceLeader() {
-    const GuildRecord * own = GuildCliGet(0);
-    return own && own->role == GUILD_ALLY_LEADER && State().rank == GUILD_LEADER;
+    const GuildRecord * ownGuild = GuildCliGet(0);
+    return ownGuild && ownGuild->role == GUILD_ALLY_LEADER && State().rank == GUILD_LEADER;
 }
 
-// --- Members and invitations ------------------------------------------------------------------------
+// --- members and invitations ------------------------------------------------------------------------
 
-u32 GuildCliGetPlayerRank() { return State().own ? State().rank : 0; }
-const GuildMember * GuildCliGetMember(u32 member) { return Find(State().members, member); }
-const GuildMember * GuildCliNextMember(u32 * cursor) { return Next(State().members, cursor); }
+u32 GuildCliGetPlayerRank() { return State().ownGuild ? State().rank : 0; }
+const GuildMember * GuildCliGetMember(u32 member) { return FindInMap(State().members, member); }
+const GuildMember * GuildCliNextMember(u32 * cursor) { return GetNextInMap(State().members, cursor); }
 u32 GuildCliCountFullMembers() {
     return static_cast<u32>(std::ranges::count_if(
         State().members, [](const auto & member) { return member.second.rank >= GUILD_MEMBER; }));
@@ -300,12 +305,14 @@ const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time) {
     return TopicCodedText(history[index].text.c_str());
 }
 
-const GuildInvitation * GuildCliGetInvitation(u32 index) { return Find(State().invitations, index); }
-const GuildInvitation * GuildCliNextInvitation(u32 * cursor) { return Next(State().invitations, cursor); }
+const GuildInvitation * GuildCliGetInvitation(u32 index) { return FindInMap(State().invitations, index); }
+const GuildInvitation * GuildCliNextInvitation(u32 * cursor) {
+    return GetNextInMap(State().invitations, cursor);
+}
 
-// --- What the player asks for -----------------------------------------------------------------------
+// --- requests ---------------------------------------------------------------------------------------
 
-static u32 RankNeeded(GuildRequest request) {
+static u32 GetRequiredRank(GuildRequest request) {
     switch (request) {
     case GUILD_DEMOTE:
     case GUILD_SET_LEADER:
@@ -332,15 +339,15 @@ static bool SendName(Message message, const char16_t * name) {
 }
 
 bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t * name, u32 number) {
-    enum : u32 {
+    enum Invitee : u32 {
         GUILD,
         MEMBER,
         GUEST
-    };  // kinds of invitations that are sent
+    };
     if (!VERIFY(request && request < GUILD_REQUESTS)) return false;
     const bool isAnswer = request == GUILD_ACCEPT_ALLIANCE || request == GUILD_ACCEPT_MEMBERSHIP ||
                           request == GUILD_DECLINE_ALLIANCE || request == GUILD_DECLINE_MEMBERSHIP;
-    if (GuildCliGetPlayerRank() < RankNeeded(request)) {
+    if (GuildCliGetPlayerRank() < GetRequiredRank(request)) {
         FrameBroadcast(GuildRequestCompleted{transaction, GUILD_RESULT_RANK_TOO_LOW});
         return false;
     }
@@ -382,9 +389,9 @@ bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t *
 }
 
 bool GuildCliSetMotd(const char16_t * text) {
-    GuildSetMotdRequest ask = {};
+    GuildSetMotdRequest request = {};
     u32 length = 0;
     while (length + 1 < GUILD_MOTD_CHARS && text[length]) ++length;
-    std::copy_n(text, length, ask.text);
-    return TopicSend(ask);
+    std::copy_n(text, length, request.text);
+    return TopicSend(request);
 }

@@ -1,35 +1,35 @@
-// gldcli.h - the player's guild, its members and allies, and what is known of other guilds. Guild 0 is the player's own.
+// gldcli.h - the player's guild, its members and allies, and data on other guilds. Guild 0 is the player's own.
 //
-// A guild grows: with its status it gets a tabard, then a hall. The leaders of allied guilds have a role among them.
-// What the player asks for is a request with a number of his own; GuildRequestCompleted tells what became of it. What his rank
-// does not allow is answered at once, and never sent.
+// With a rising status, a guild receives a tabard, then a hall. Allied guilds have a role in their alliance. Each
+// request has a transaction number; GuildRequestCompleted reports its result. Requests that the player's rank does
+// not allow are refused immediately, without asking the server.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
 
-// Characters, with the terminator.
+// Sizes in characters, including the terminator.
 constexpr u32 GUILD_NAME_CHARS = 32, GUILD_TAG_CHARS = 8, GUILD_MEMBER_NAME_CHARS = 20,
               GUILD_MOTD_CHARS = 256;
 
-struct GuildTabard {  // as it is stored and sent; colours are packed (constcolor.h)
+struct GuildTabard {  // the stored and transmitted format; colours are packed (constcolor.h)
     u32 background;
     u32 patternColor;
     u32 emblemColor;
-    u32 pattern;  // below GUILD_PATTERNS
+    u32 pattern;
     u32 variant;  // below GUILD_PATTERN_VARIANTS
     u32 emblem;
     u32 flags;
 };
 static_assert(sizeof(GuildTabard) == 28);
-bool GuildTabardIsSound(const GuildTabard & tabard);  // what a server sent
+bool GuildTabardIsValid(const GuildTabard & tabard);  // for tabards that a server has sent
 
-// --- Guilds
+// --- guilds ---
 
-// No guild, member or invitation has a number from here on: lists use them.
+// Ids from here on are used by lists for entries of their own.
 constexpr u32 GUILD_FIRST_RESERVED_ID = ~0u - 15;
-constexpr u32 GUILD_STATUS_TABARD = 20, GUILD_STATUS_HALL = 40;  // from this status on
+constexpr u32 GUILD_STATUS_TABARD = 20, GUILD_STATUS_HALL = 40;  // minimum status
 constexpr u32 GUILD_NO_FACTION = 4;
-constexpr u32 GUILD_SHARES_HALL = 0x1;  // a flag: its hall belongs to others as well
+constexpr u32 GUILD_SHARES_HALL = 0x1;  // a flag: other guilds use the same hall
 
 enum GuildRole : u32 {  // in an alliance
     GUILD_NOT_ALLIED,
@@ -42,41 +42,41 @@ struct GuildRecord {
     char16_t name[GUILD_NAME_CHARS];
     char16_t tag[GUILD_TAG_CHARS];
     u32 status;
-    u32 faction;  // points that it has given
-    u32 flags;    // GUILD_IS_...
-    u32 role;     // a GuildRole
-    u64 joined;   // the alliance; 0: nobody knows
-    NetKey key;   // by which one travels to its hall
+    u32 faction;  // donated points
+    u32 flags;    // GUILD_SHARES_HALL
+    u32 role;     // GuildRole
+    u64 joined;   // when the guild joined the alliance; 0: unknown
+    NetKey key;   // for travel to the guild's hall
     GuildTabard tabard;
 };
-struct GuildSummary {  // of the player's own
+struct GuildSummary {  // of the player's own guild
     u32 wins;
     u32 rating;
-    u32 place;  // among all guilds; 0: none
+    u32 ladderRank;  // 0: none
     i32 territory;
-    u32 faction;        // whom the alliance stands by, or GUILD_NO_FACTION,
-    u32 factionAmount;  // and how much it has done for it
+    u32 faction;        // the faction that the alliance supports, or GUILD_NO_FACTION
+    u32 factionAmount;  // points that the alliance has earned for it
     u32 hallMap;
 };
 
-bool GuildCliHasData();                      // something was told, if only that he has none
+bool GuildCliHasData();                      // true once the server has sent the guild, or that there is none
 u32 GuildCliGetPlayerGuildId();              // 0: none
-const GuildRecord * GuildCliGet(u32 guild);  // null: nobody knows it
+const GuildRecord * GuildCliGet(u32 guild);  // null: unknown
 bool GuildCliIsKnown(u32 guild);
-const char16_t * GuildCliGetName(u32 guild);  // these two null when it is not known
-const char16_t * GuildCliGetTag(u32 guild);
-const GuildTabard * GuildCliGetTabard(u32 guild);  // null: it has none yet
+const char16_t * GuildCliGetName(u32 guild);       // null: unknown
+const char16_t * GuildCliGetTag(u32 guild);        // null: unknown
+const GuildTabard * GuildCliGetTabard(u32 guild);  // null: none yet
 u32 GuildCliGetStatus(u32 guild);
 bool GuildCliGetHallKey(u8 (*key)[16]);  // false: the player's guild has no hall
-u32 GuildCliGetHallMap();                // or MISSIONS
+u32 GuildCliGetHallMap();                // MISSIONS: no hall
 GuildSummary GuildCliGetSummary();
 
-const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);  // from 0; null: no more
-const GuildRecord * GuildCliGetAllianceLeader();              // or null
-bool GuildCliIsAlly(u32 guild);                               // whoever was only invited is none yet
-bool GuildCliIsAllianceLeader();                              // the player: leader of the guild that leads
+const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);  // start with cursor 0; null: no more
+const GuildRecord * GuildCliGetAllianceLeader();              // null: none
+bool GuildCliIsAlly(u32 guild);                               // false for guilds that are only invited
+bool GuildCliIsAllianceLeader();  // the player leads the guild that leads the alliance
 
-// --- Members
+// --- members ---
 
 enum GuildRank : u32 {
     GUILD_GUEST = 1,
@@ -89,30 +89,31 @@ enum GuildRank : u32 {
 struct GuildMember {
     u32 member;
     char16_t accountName[GUILD_MEMBER_NAME_CHARS];
-    char16_t characterName[GUILD_MEMBER_NAME_CHARS];  // of late
+    char16_t characterName[GUILD_MEMBER_NAME_CHARS];  // the last one
     char16_t inviter[GUILD_MEMBER_NAME_CHARS];
     char16_t note[64];
-    u32 rank;        // a GuildRank
-    u32 status;      // a FriendStatus
-    u64 since;       // he belongs to it, or was invited
-    u32 minutes;     // he was away when this came,
-    u32 receivedMs;  // by the process's clock
+    u32 rank;        // GuildRank
+    u32 status;      // FriendStatus
+    u64 since;       // date of joining, or of the invitation
+    u32 minutes;     // since the last login, at the time of receivedMs
+    u32 receivedMs;  // TimeGetMs
 };
 u32 GuildCliGetPlayerRank();  // 0: no guild
 const GuildMember * GuildCliGetMember(u32 member);
-const GuildMember * GuildCliNextMember(u32 * cursor);  // from 0; null: no more
-u32 GuildCliCountFullMembers();                        // from GUILD_MEMBER on
+const GuildMember * GuildCliNextMember(u32 * cursor);  // start with cursor 0; null: no more
+u32 GuildCliCountFullMembers();                        // rank GUILD_MEMBER or higher
 
-// --- What is said in it
+// --- messages within the guild ---
 
 struct GuildMotd {
-    const char16_t * text;  // both as they were typed
-    const char16_t * author;
+    const char16_t * text;    // plain text
+    const char16_t * author;  // plain text
 };
 GuildMotd GuildCliGetMotd();
-const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time);  // from the oldest; null: no more
+// Index 0 is the oldest entry; null: no more.
+const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time);
 
-// --- Invitations
+// --- invitations ---
 
 enum GuildInviteKind : u32 {
     GUILD_INVITE_ALLIANCE,
@@ -120,28 +121,28 @@ enum GuildInviteKind : u32 {
     GUILD_INVITE_MEMBER,
     GUILD_INVITE_KINDS,
 };
-struct GuildInvitation {  // to the player, or to his guild
+struct GuildInvitation {  // for the player, or for the player's guild
     u32 index;
-    u32 kind;  // a GuildInviteKind
+    u32 kind;  // GuildInviteKind
     char16_t guildName[GUILD_NAME_CHARS];
     char16_t guildTag[GUILD_TAG_CHARS];
     char16_t inviter[GUILD_MEMBER_NAME_CHARS];
-    NetKey key;  // of the guild's hall
+    NetKey key;  // for travel to the guild's hall
     bool isVisit;
     u64 sent;
-    u32 minutes;  // it was old when it came,
+    u32 minutes;  // age of the invitation at the time of receivedMs
     u32 receivedMs;
 };
 const GuildInvitation * GuildCliGetInvitation(u32 index);
 const GuildInvitation * GuildCliNextInvitation(u32 * cursor);
 
-// --- Requests
+// --- requests ---
 
 enum GuildRequest : u32 {
     GUILD_DEMOTE = 1,
     GUILD_SET_LEADER,
     GUILD_DISBAND,
-    GUILD_ACCEPT_ALLIANCE,  // or to be a guest
+    GUILD_ACCEPT_ALLIANCE,  // also accepts guest invitations
     GUILD_ACCEPT_MEMBERSHIP,
     GUILD_INVITE_GUILD,
     GUILD_DECLINE_ALLIANCE,
@@ -158,7 +159,7 @@ enum GuildRequest : u32 {
     GUILD_CANCEL_GUEST,
     GUILD_REQUESTS,
 };
-enum GuildResult : u32 {  // what becomes of a request
+enum GuildResult : u32 {
     GUILD_RESULT_DONE,
     GUILD_RESULT_UNKNOWN_GUILD = 3,
     GUILD_RESULT_OTHER_FACTION,
@@ -167,37 +168,37 @@ enum GuildResult : u32 {  // what becomes of a request
     GUILD_RESULT_TOO_SMALL,  // for an alliance, or for guests
     GUILD_RESULT_HAS_ALLIES = 10,
     GUILD_RESULT_BUSY,
-    GUILD_RESULT_UNKNOWN_PLAYER,  // has this name
-    GUILD_RESULT_ALLIED,          // when a guild shall be removed: it is not
+    GUILD_RESULT_UNKNOWN_PLAYER,  // no player has this name
+    GUILD_RESULT_ALLIED,          // the guild to remove is not an ally
     GUILD_RESULT_ALREADY_MEMBER,
-    GUILD_RESULT_IN_OTHER_GUILD,  // of a guild: it was invited already
+    GUILD_RESULT_IN_OTHER_GUILD,  // for guilds: already invited
     GUILD_RESULT_ALREADY_INVITED,
     GUILD_RESULT_NO_INVITATION,
     GUILD_RESULT_FULL,
     GUILD_RESULT_NOT_A_MEMBER,
-    GUILD_RESULT_IS_LEADER,  // the guild, or its alliance: he cannot leave
+    GUILD_RESULT_IS_LEADER,  // of the guild or the alliance, and cannot leave
     GUILD_RESULT_REFUSES_INVITES,
     GUILD_RESULT_ALLIANCE_FULL,
     GUILD_RESULT_NOT_ENOUGH_GOLD,
-    GUILD_RESULT_RANK_TOO_LOW = 25,     // his own is too low
-    GUILD_RESULT_TARGET_RANK_TOO_HIGH,  // the other one's
+    GUILD_RESULT_RANK_TOO_LOW = 25,     // the player's own rank
+    GUILD_RESULT_TARGET_RANK_TOO_HIGH,  // the other member's rank
     GUILD_RESULT_RANK_LIMIT = 29,
 };
 
-// name: of the member or the guild; number: of the invitation, or of the guild that is removed. False: nothing was sent.
+// name: a member or a guild; number: an invitation, or the guild to remove. Returns false if nothing was sent.
 bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);
-bool GuildCliSetMotd(const char16_t * text);  // a refusal is GuildRequestCompleted{0, ...}
+bool GuildCliSetMotd(const char16_t * text);  // a refusal is reported as GuildRequestCompleted{0, ...}
 
-// --- Events
+// --- events ---
 
-struct AllyChanged {  // or added
+struct AllyChanged {  // changed or added
     const GuildRecord * guild;
 };
 struct AllyRemoved {
     u32 guild;
 };
 struct AlliesCleared {};
-struct GuildLoaded {  // the player's own
+struct GuildLoaded {  // the player's own guild
     const char16_t * name;
     const char16_t * tag;
     const GuildTabard * tabard;

@@ -15,49 +15,49 @@
 namespace {
 
 struct Item {
-    ItemMsg tell;
+    ItemMsg data;
     TextBuffer name;
 };
 struct Items {
     static constexpr Topic TOPIC = TOPIC_ITCLI;
-    static constexpr usize MOST = 20000;
-    std::unordered_map<u32, Item> all;
-    std::unordered_map<u32, u32> agents;  // what lies on the ground
-    std::unordered_map<u32, u32> owners;  // of those agents, also before they come
-    std::unordered_set<u32> leftOver;     // nobody whom the player sees wears them, nor do they lie there
+    static constexpr usize MAX_ITEMS = 20000;
+    std::unordered_map<u32, Item> items;
+    std::unordered_map<u32, u32> agents;  // items on the ground, by agent
+    std::unordered_map<u32, u32> owners;  // by agent, also before the agent exists
+    std::unordered_set<u32> unused;       // neither in an inventory nor visible
 };
 
-const ItemMsg NOTHING = {.profession = 11,
-                         .formula = ITEM_NO_FORMULA,
-                         .element = ITEM_ELEMENTS,
-                         .usage = ITEM_USAGES,
-                         .target = ITEM_TYPES};
+const ItemMsg UNKNOWN_ITEM = {.profession = 11,
+                              .formula = ITEM_NO_FORMULA,
+                              .element = ITEM_ELEMENTS,
+                              .usage = ITEM_USAGES,
+                              .target = ITEM_TYPES};
 
-const Item * Find(u32 item) {
-    const auto & all = TopicState<Items>().all;
-    const auto at = all.find(item);
-    return at == all.end() ? nullptr : &at->second;
+const Item * FindItem(u32 item) {
+    const auto & items = TopicState<Items>().items;
+    const auto at = items.find(item);
+    return at == items.end() ? nullptr : &at->second;
 }
-const ItemMsg & Get(u32 item) {
-    const Item * known = Find(item);
-    return known ? known->tell : NOTHING;
+const ItemMsg & GetItemData(u32 item) {
+    const Item * known = FindItem(item);
+    return known ? known->data : UNKNOWN_ITEM;
 }
 
 }  // namespace
 
-// --- on the ground
+// --- items on the ground ---
 
-static void Show(u32 agent, u32 item) {
+static void CreateView(u32 agent, u32 item) {
     const auto & owners = TopicState<Items>().owners;
     AvCreateItem(agent, item);
     if (const auto owner = owners.find(agent); owner != owners.end()) AvItemSetOwner(agent, owner->second);
 }
 
-static void OnAgent(const AgentNotifyMsg & msg) {
+static void OnAgentNotice(const AgentNotifyMsg & msg) {
     auto & agents = TopicState<Items>().agents;
     const auto found = agents.find(msg.targetAgent);
     if (found == agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && Find(found->second)) Show(msg.targetAgent, found->second);
+    if (msg.code == NOTIFY_CREATE && FindItem(found->second)) CreateView(msg.targetAgent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
     ItemCliMarkUnused(found->second);
@@ -68,17 +68,17 @@ static void OnAgent(const AgentNotifyMsg & msg) {
 void ItemCliStart() {
     AgentSetClassFactory(AGENT_DEF_ITEM, [](u32 agent, u32 item, AgentClient * client) {
         TopicState<Items>().agents[agent] = item;
-        TopicState<Items>().leftOver.erase(item);
-        client->notify = OnAgent;
+        TopicState<Items>().unused.erase(item);
+        client->notify = OnAgentNotice;
     });
 }
 
-static bool IsAgent(u32 agent) { return agent < AGENT_IDS; }
+static bool IsAgentId(u32 agent) { return agent < AGENT_IDS; }
 
-static void OnLying(const ItemOnGroundMsg & message) {
+static void OnItemOnGround(const ItemOnGroundMsg & message) {
     Items & state = TopicState<Items>();
-    if (!TOPIC_CHECK(message.agent && IsAgent(message.agent) && IsAgent(message.maker) &&
-                     IsAgent(message.owner)))
+    if (!TOPIC_CHECK(message.agent && IsAgentId(message.agent) && IsAgentId(message.maker) &&
+                     IsAgentId(message.owner)))
         return;
     state.owners[message.agent] = message.owner;
     if (state.agents.contains(message.agent))
@@ -86,78 +86,81 @@ static void OnLying(const ItemOnGroundMsg & message) {
     else if (message.maker)
         AvItemBind(message.agent, message.maker);
 }
-static void OnTaken(const ItemPickedUpMsg & message) { AvItemBindPicker(message.agent, message.taker); }
+static void OnPickedUp(const ItemPickedUpMsg & message) { AvItemBindPicker(message.agent, message.taker); }
 
-// --- messages
+// --- messages ---
 
 void ItemCliMarkUnused(u32 item) {
-    if (Find(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().leftOver.insert(item);
+    if (FindItem(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().unused.insert(item);
 }
 
-// No server has to say when things of passers-by, or on the ground, are not seen any more. They may come back.
-static void MakePlace(u32 item) {
-    auto & [all, agents, owners, leftOver] = TopicState<Items>();
-    while (!leftOver.empty() && !TopicHasSpace(all, item, Items::MOST)) {
-        const u32 left = *leftOver.begin();
-        leftOver.erase(leftOver.begin());
-        if (!ItemCliGetInventoryId(left) && !CharCliIsItemEquipped(left)) all.erase(left);
+// The server does not report when other players' items or items on the ground are no longer visible, so they are kept
+// until space is needed.
+static void EvictUnusedItems(u32 newItem) {
+    auto & [items, agents, owners, unused] = TopicState<Items>();
+    while (!unused.empty() && !TopicHasSpace(items, newItem, Items::MAX_ITEMS)) {
+        const u32 candidate = *unused.begin();
+        unused.erase(unused.begin());
+        if (!ItemCliGetInventoryId(candidate) && !CharCliIsItemEquipped(candidate)) items.erase(candidate);
     }
 }
 
-static void OnTell(const ItemMsg & message) {
-    auto & all = TopicState<Items>().all;
-    MakePlace(message.item);
+static void OnItem(const ItemMsg & message) {
+    auto & items = TopicState<Items>().items;
+    EvictUnusedItems(message.item);
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
                      message.quantity <= MAX_ITEM_STACK && message.formula <= ITEM_NO_FORMULA &&
                      message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
                      message.target <= ITEM_TYPES && TopicIsValidText(message.name) &&
-                     TopicHasSpace(all, message.item, Items::MOST)))
+                     TopicHasSpace(items, message.item, Items::MAX_ITEMS)))
         return;
-    const bool isNew = !all.contains(message.item);
-    Item & item = all[message.item];
-    const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
-    item.tell = message;
+    const bool isNew = !items.contains(message.item);
+    Item & item = items[message.item];
+    const bool hasSameAppearance = item.data.file == message.file && item.data.color == message.color;
+    item.data = message;
     TextBufferSet(&item.name, TopicCodedText(message.name));
     if (!isNew) {
-        if (!looksSame) FrameBroadcast(ItemAppearanceChanged{message.item});
+        if (!hasSameAppearance) FrameBroadcast(ItemAppearanceChanged{message.item});
         FrameBroadcast(ItemChanged{message.item});
     }
-    for (const auto & [agent, lying] : TopicState<Items>().agents)
-        if (lying == message.item && isNew) {
-            Show(agent, lying);
-        } else if (lying == message.item) {
-            if (!looksSame) AvItemReload(agent);
+    // Items can arrive after their agents.
+    for (const auto & [agent, groundItem] : TopicState<Items>().agents)
+        if (groundItem == message.item && isNew) {
+            CreateView(agent, groundItem);
+        } else if (groundItem == message.item) {
+            if (!hasSameAppearance) AvItemReload(agent);
             AvNameChanged(agent);
         }
 }
 
 static void OnQuantity(const ItemQuantityMsg & message) {
-    auto & all = TopicState<Items>().all;
-    const auto at = all.find(message.item);
-    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= MAX_ITEM_STACK)) return;
-    at->second.tell.quantity = message.quantity;
+    auto & items = TopicState<Items>().items;
+    const auto at = items.find(message.item);
+    if (!TOPIC_CHECK(at != items.end() && message.quantity && message.quantity <= MAX_ITEM_STACK)) return;
+    at->second.data.quantity = message.quantity;
     FrameBroadcast(ItemChanged{message.item});
 }
 
-// Its place hears of it first, while it can still be read.
-static void OnGone(const ItemRemovedMsg & message) {
-    if (!TOPIC_CHECK(Find(message.item))) return;
-    ItemCliForgetPlace(message.item);
+// The event comes first, so that listeners can still read the item.
+static void OnItemRemoved(const ItemRemovedMsg & message) {
+    if (!TOPIC_CHECK(FindItem(message.item))) return;
+    ItemCliRemoveFromSlot(message.item);
     FrameBroadcast(ItemDestroyed{message.item});
-    TopicState<Items>().all.erase(message.item);
-    TopicState<Items>().leftOver.erase(message.item);
+    TopicState<Items>().items.erase(message.item);
+    TopicState<Items>().unused.erase(message.item);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>(), MsgReceived<OnQuantity>(), MsgReceived<OnGone>(),
-                                      MsgReceived<OnLying>(), MsgReceived<OnTaken>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnItem>(), MsgReceived<OnQuantity>(),
+                                      MsgReceived<OnItemRemoved>(), MsgReceived<OnItemOnGround>(),
+                                      MsgReceived<OnPickedUp>()};
 const TopicMessages ITCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- what it is
+// --- properties ---
 
-bool ItemCliValidate(u32 item) { return Find(item) != nullptr; }
+bool ItemCliValidate(u32 item) { return FindItem(item) != nullptr; }
 ItemData ItemCliGetData(u32 item) {
-    const ItemMsg & known = Get(item);
+    const ItemMsg & known = GetItemData(item);
     return {known.file,
             static_cast<u8>(known.type),
             static_cast<u8>(known.material),
@@ -165,87 +168,89 @@ ItemData ItemCliGetData(u32 item) {
             known.value,
             known.flags};
 }
-u32 ItemCliGetQuantity(u32 item) { return Get(item).quantity; }
-u32 ItemCliGetProfession(u32 item) { return Get(item).profession; }
-u32 ItemCliGetFormula(u32 item) { return Get(item).formula; }
-u32 ItemCliGetElement(u32 item) { return Get(item).element; }
-u32 ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
+u32 ItemCliGetQuantity(u32 item) { return GetItemData(item).quantity; }
+u32 ItemCliGetProfession(u32 item) { return GetItemData(item).profession; }
+u32 ItemCliGetFormula(u32 item) { return GetItemData(item).formula; }
+u32 ItemCliGetElement(u32 item) { return GetItemData(item).element; }
+u32 ItemCliGetUsageKind(u32 item) { return GetItemData(item).usage; }
 bool ItemCliIsUsedImmediately(u32 item) {
-    constexpr u32 AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
+    constexpr u32 IMMEDIATE_TYPES[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
     const u32 type = ItemCliGetData(item).type;
-    return std::ranges::count(AT_ONCE, type) ||
+    return std::ranges::count(IMMEDIATE_TYPES, type) ||
            (type == ITEM_TYPE_TOOL && ItemCliGetUsageKind(item) == ITEM_USAGE_IMMEDIATE);
 }
-u32 ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
-u32 ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
-bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
+u32 ItemCliGetItemDef(u32 item) { return GetItemData(item).flags & ITEM_IS_LOOT ? 0 : GetItemData(item).def; }
+u32 ItemCliGetLootDef(u32 item) { return GetItemData(item).flags & ITEM_IS_LOOT ? GetItemData(item).def : 0; }
+bool ItemCliGetMarkFlag(u32 item) { return GetItemData(item).flags & ITEM_MARKED; }
 
 u32 ItemCliGetDyeColor(u32 item, u32 * colors) {
-    constexpr u32 ONE = 0xF;
-    const u32 mix = Get(item).type == ITEM_TYPE_DYE ? Get(item).color : 0;
+    constexpr u32 COLOR_MASK = 0xF;
+    const u32 mix = GetItemData(item).type == ITEM_TYPE_DYE ? GetItemData(item).color : 0;
     if (colors) *colors = mix;
-    return mix ? mix & ONE : ITEM_NO_DYE_COLOR;
+    return mix ? mix & COLOR_MASK : ITEM_NO_DYE_COLOR;
 }
 
-// --- what it is for
+// --- use ---
 
 u32 ItemCliGetEquipMask(u32 item) {
-    const u32 slot = Find(item) ? ItemCliTypeGetEquipSlot(Get(item).type) : ITEM_EQUIP_SLOTS;
+    const u32 slot = FindItem(item) ? ItemCliTypeGetEquipSlot(GetItemData(item).type) : ITEM_EQUIP_SLOTS;
     return slot < ITEM_EQUIP_SLOTS ? 1u << slot : 0;
 }
 bool ItemCliIsEquippable(u32 item) { return ItemCliGetEquipMask(item) != 0; }
 u32 ItemCliComponentGetTargetType(u32 item) {
-    return Get(item).type == ITEM_TYPE_UPGRADE ? Get(item).target : u32{ITEM_TYPES};
+    return GetItemData(item).type == ITEM_TYPE_UPGRADE ? GetItemData(item).target : u32{ITEM_TYPES};
 }
 bool ItemCliComponentFits(u32 item, u32 component) {
-    return Find(item) && ConstUpgradeFits(ItemCliComponentGetTargetType(component), Get(item).type);
+    return FindItem(item) &&
+           ConstUpgradeFits(ItemCliComponentGetTargetType(component), GetItemData(item).type);
 }
 
-// --- texts. A modifier is a line, with its value or both of its halves
+// --- texts. Each modifier adds a line with its value, or with both halves of it ---
 
 namespace {
 
 enum ItemModifierKind : u32 {
     MODIFIER_FORMULA_SCALE = 42,
     MODIFIER_OWNED,
-    MODIFIER_PVP_UNLOCK,         // a row of them: an upgrade that matches know
-    MODIFIER_DAMAGE_KIND = 587,  // these two are for the views alone
-    MODIFIER_GRIP = 598,
+    MODIFIER_PVP_UNLOCK,         // a row of the PvP upgrades
+    MODIFIER_DAMAGE_KIND = 587,  // not part of the description
+    MODIFIER_GRIP = 598,         // not part of the description
     MODIFIER_UNLOCK_COST = 614,
 };
 constexpr struct {
     u32 kind;
     TextId text;
-    bool hasTwo;
-} LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},
-             {3, TextId{26212}, false}, {4, TextId{26213}, false},
-             {5, TextId{26214}, false}, {6, TextId{26215}, false},
-             {7, TextId{26216}, false}, {8, TextId{26217}, false},
-             {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
+    bool hasTwoValues;
+} MODIFIER_TEXTS[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},
+                      {3, TextId{26212}, false}, {4, TextId{26213}, false},
+                      {5, TextId{26214}, false}, {6, TextId{26215}, false},
+                      {7, TextId{26216}, false}, {8, TextId{26217}, false},
+                      {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
-const CodedChar * LineOf(const ItemModifier & modifier) {
-    constexpr u32 HALF = 8, LOW = 0xFF;
+const CodedChar * FormatModifier(const ItemModifier & modifier) {
+    constexpr u32 HALF_BITS = 8, LOW_MASK = 0xFF;
     constexpr TextId TEXT_UPGRADE{27496};
     if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
         const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
         return TextEncode(TEXT_UPGRADE, {{TEXT_CODED1, TextEncode(row.nameText)},
                                          {TEXT_CODED2, TextEncode(row.descriptionText)}});
     }
-    for (const auto & line : LINES) {
+    for (const auto & line : MODIFIER_TEXTS) {
         if (line.kind != modifier.kind) continue;
         const u32 value = modifier.value;
-        return line.hasTwo ? TextEncode(line.text, {{TEXT_NUM1, value & LOW}, {TEXT_NUM2, value >> HALF}})
-                           : TextEncode(line.text, {{TEXT_NUM1, value}});
+        return line.hasTwoValues
+                   ? TextEncode(line.text, {{TEXT_NUM1, value & LOW_MASK}, {TEXT_NUM2, value >> HALF_BITS}})
+                   : TextEncode(line.text, {{TEXT_NUM1, value}});
     }
     return nullptr;
 }
 
 }  // namespace
 
-u32 ItemCliGetModifier(u32 item, u32 kind, u32 none) {
-    for (const ItemModifier & modifier : Get(item).modifiers)
+u32 ItemCliGetModifier(u32 item, u32 kind, u32 defaultValue) {
+    for (const ItemModifier & modifier : GetItemData(item).modifiers)
         if (modifier.kind == kind) return modifier.value;
-    return none;
+    return defaultValue;
 }
 u32 ItemCliGetGrip(u32 item) { return ItemCliGetModifier(item, MODIFIER_GRIP, 0); }
 u32 ItemCliGetDamageKind(u32 item) { return ItemCliGetModifier(item, MODIFIER_DAMAGE_KIND, 14); }
@@ -261,42 +266,45 @@ bool ItemCliIsPlainSingle(u32 item) {
 }
 
 const CodedChar * ItemCliFormatQuantity(const CodedChar * name, u32 quantity) {
-    constexpr TextId TEXT_SOME{26218};
-    return quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
+    constexpr TextId TEXT_QUANTITY{26218};
+    return quantity > 1 ? TextEncode(TEXT_QUANTITY, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
 }
 const CodedChar * ItemCliGetName(u32 item) {
-    const Item * known = Find(item);
+    const Item * known = FindItem(item);
     return known ? known->name.Data() : nullptr;
 }
 
-static TextId HowItGoesOn(const ItemMsg & tool) {
-    constexpr TextId ANYTHING{27372}, ARMOUR{27374}, SWORD{27375};
-    if (tool.type != ITEM_TYPE_UPGRADE) return ANYTHING;
-    return tool.target == UPGRADE_TARGET_ARMOUR ? ARMOUR : tool.target == ITEM_TYPE_SWORD ? SWORD : ANYTHING;
+static TextId GetUseText(const ItemMsg & tool) {
+    constexpr TextId TEXT_ANY_TARGET{27372}, TEXT_ARMOUR{27374}, TEXT_SWORD{27375};
+    if (tool.type != ITEM_TYPE_UPGRADE) return TEXT_ANY_TARGET;
+    return tool.target == UPGRADE_TARGET_ARMOUR ? TEXT_ARMOUR
+           : tool.target == ITEM_TYPE_SWORD     ? TEXT_SWORD
+                                                : TEXT_ANY_TARGET;
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_OF_ONE{26226}, TEXT_USE{26223}, TEXT_FIRE{27373},
-        TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
-    const Item * known = Find(item);
+    constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_PER_ITEM{26226}, TEXT_USE_IMMEDIATELY{26223},
+        TEXT_FIRE_AT_TARGET{27373}, TEXT_SPLIT{27371}, TEXT_TWO_HANDED{26225};
+    const Item * known = FindItem(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
     if (!text) return true;
-    const CodedChar * all = nullptr;
-    const auto Add = [&](const CodedChar * line) {
-        if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
+    const CodedChar * description = nullptr;
+    const auto AddLine = [&](const CodedChar * line) {
+        if (line)
+            description = description ? TextConcat(TextAppend(description, TEXT_LINE_BREAK), line) : line;
     };
-    for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
-    if (known->tell.flags & ITEM_TWO_HANDED) Add(TextEncode(TEXT_TWO_HANDS));
-    if (known->tell.flags & ITEM_USABLE)
-        Add(TextEncode(ItemCliIsUsedImmediately(item)         ? TEXT_USE
-                       : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE
-                                                              : HowItGoesOn(known->tell)));
-    if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));
-    const TextId worth = !value && known->tell.quantity > 1 ? TEXT_VALUE_OF_ONE : TEXT_VALUE;
-    if (!value) value = known->tell.value;
-    if (value) Add(TextEncode(worth, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
-    *text = all;
+    for (const ItemModifier & modifier : known->data.modifiers) AddLine(FormatModifier(modifier));
+    if (known->data.flags & ITEM_TWO_HANDED) AddLine(TextEncode(TEXT_TWO_HANDED));
+    if (known->data.flags & ITEM_USABLE)
+        AddLine(TextEncode(ItemCliIsUsedImmediately(item)         ? TEXT_USE_IMMEDIATELY
+                           : known->data.type == ITEM_TYPE_TARGET ? TEXT_FIRE_AT_TARGET
+                                                                  : GetUseText(known->data)));
+    if (known->data.quantity > 1) AddLine(TextEncode(TEXT_SPLIT));
+    const TextId valueText = !value && known->data.quantity > 1 ? TEXT_VALUE_PER_ITEM : TEXT_VALUE;
+    if (!value) value = known->data.value;
+    if (value) AddLine(TextEncode(valueText, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
+    *text = description;
     return true;
 }
 
@@ -305,9 +313,9 @@ const CodedChar * ItemCliGetElementName(u32 element) {
 }
 
 const CodedChar * ItemCliFormatGold(u32 gold, u32) {
-    constexpr u32 PLATINUM = 1000;
+    constexpr u32 GOLD_PER_PLATINUM = 1000;
     constexpr TextId TEXT_GOLD{26220}, TEXT_PLATINUM{26221}, TEXT_BOTH{26222};
-    const u32 rest = gold % PLATINUM, platinum = gold / PLATINUM;
+    const u32 rest = gold % GOLD_PER_PLATINUM, platinum = gold / GOLD_PER_PLATINUM;
     if (!platinum) return TextEncode(TEXT_GOLD, {{TEXT_NUM1, rest}});
     return rest ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, rest}})
                 : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});

@@ -5,7 +5,7 @@
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/topic.h"
 
-// What the item's description does not say.
+// Modifiers that the item's description does not show.
 constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;
 
 static void OnOpened(const BookOpenedMsg & message) {
@@ -23,10 +23,10 @@ u32 ItemCliGetBook(u32 item) {
     return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
 }
 u32 ItemCliGetBookPages(u32 item) {
-    constexpr u32 HALF = 16, ALL = (1u << ITEM_BOOK_PAGES) - 1;
+    constexpr u32 HIGH_SHIFT = 16, ALL_PAGES = (1u << ITEM_BOOK_PAGES) - 1;
     return (ItemCliGetModifier(item, MODIFIER_PAGES, 0) | ItemCliGetModifier(item, MODIFIER_MORE_PAGES, 0)
-                                                              << HALF) &
-           ALL;
+                                                              << HIGH_SHIFT) &
+           ALL_PAGES;
 }
 
 bool ItemCliBookAction(u32 book) { return ItemCliValidate(book) && TopicSend(BookAction{.item = book}); }
@@ -36,5 +36,5 @@ bool ItemCliBookInsertPage(u32 book, u32 pageItem, u32 page) {
 }
 bool ItemCliBookRemovePage(u32 book, u32 page) {
     return ItemCliValidate(book) && page < ITEM_BOOK_PAGES &&
-           TopicSend(ItemMovePage{.item = book, .page = page, .place = ITEM_ANY_SLOT});
+           TopicSend(ItemMovePage{.item = book, .page = page, .slot = ITEM_ANY_SLOT});
 }

@@ -1,28 +1,28 @@
-// itclibook.h - books that can be opened, with pages that can be added. A page outside of its book is an item.
+// itclibook.h - books that can be opened, and pages that can be added to them. A removed page is an item.
 //
-// Pages count from 0 here (ItemBookPageGet). Requests say whether they were sent.
+// Pages are numbered from 0 (ItemBookPageGet). Requests return whether they were sent.
 #pragma once
 #include "qv/const/constitem.h"
 #include "qv/state/topictypes.h"
 
 enum BookType : u32 {
-    BOOK_TWO_PAGES,  // two pages side by side
-    BOOK_SCROLL,     // holds one at a time
+    BOOK_TWO_PAGES,  // displayed side by side
+    BOOK_SCROLL,     // displays one page at a time
     BOOK_ALBUM,
     BOOK_LETTER,
     BOOK_TYPES,
 };
 
-u32 ItemCliGetBook(u32 item);       // ITEM_BOOKS: it is none
-u32 ItemCliGetBookPages(u32 item);  // a bit for each that is in it
+u32 ItemCliGetBook(u32 item);       // ITEM_BOOKS: not a book
+u32 ItemCliGetBookPages(u32 item);  // one bit per page that the book contains
 
 bool ItemCliBookAction(u32 book);
 bool ItemCliBookInsertPage(u32 book, u32 pageItem, u32 page);
-bool ItemCliBookRemovePage(u32 book, u32 page);  // to wherever there is a place
+bool ItemCliBookRemovePage(u32 book, u32 page);  // moves the page into any free slot
 
-// --- Events
+// --- events ---
 
-struct BookClosed {  // a file, or 0
+struct BookClosed {  // sound: a file id, or 0
     u32 sound;
 };
 struct BookOpened {

@@ -11,99 +11,102 @@
 namespace {
 
 struct Bag {
-    u32 id = 0;  // 0: there is none
+    u32 id = 0;  // 0: no bag
     u32 item = 0;
     std::vector<u32> items;
 };
-struct Worn {
+struct EquippedItem {
     u32 item = 0;
     bool isActive = false;
 };
 struct Inventory {
     Bag bags[ITEM_BAGS];
-    Worn worn[ITEM_EQUIP_SLOTS];
+    EquippedItem equipped[ITEM_EQUIP_SLOTS];
     u32 gold = 0;
 };
-struct Place {  // of an item
+struct Location {  // of an item
     u32 inventory;
-    u32 bag = ITEM_BAGS;
-    u32 place = 0;
-    u32 slot = ITEM_EQUIP_SLOTS;
+    u32 bagSlot = ITEM_BAGS;
+    u32 slot = 0;
+    u32 equipSlot = ITEM_EQUIP_SLOTS;
 };
 struct Inventories {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
-    static constexpr usize MOST = 64;
-    std::unordered_map<u32, Inventory> all;
-    std::unordered_map<u32, Place> places;
+    static constexpr usize MAX_INVENTORIES = 64;
+    std::unordered_map<u32, Inventory> inventories;
+    std::unordered_map<u32, Location> locations;
     u32 player = 0;
 };
 
 Inventories & State() { return TopicState<Inventories>(); }
 
-Inventory * Find(u32 inventory) {
-    const auto at = State().all.find(inventory);
-    return at == State().all.end() ? nullptr : &at->second;
+Inventory * FindInventory(u32 inventory) {
+    const auto found = State().inventories.find(inventory);
+    return found == State().inventories.end() ? nullptr : &found->second;
 }
 Bag * FindBag(u32 inventory, u32 slot) {
-    Inventory * const known = Find(inventory);
+    Inventory * const known = FindInventory(inventory);
     return known && slot < ITEM_BAGS && known->bags[slot].id ? &known->bags[slot] : nullptr;
 }
-const Bag & OwnBag(u32 slot) {
+const Bag & GetOwnBag(u32 slot) {
     static const Bag NONE;
     const Bag * const bag = FindBag(State().player, slot);
     return bag ? *bag : NONE;
 }
 
-// It leaves where it lies; then whoever shows that place hears of it.
-void Take(u32 item) {
-    const auto at = State().places.find(item);
-    if (at == State().places.end()) return;
-    const Place place = at->second;
-    State().places.erase(at);
-    if (place.slot < ITEM_EQUIP_SLOTS) {
-        if (Inventory * inventory = Find(place.inventory)) inventory->worn[place.slot] = {};
-        FrameBroadcast(ItemUnequipped{place.inventory, item, place.slot});
+// Updates the state first, then notifies the windows.
+void RemoveFromSlot(u32 item) {
+    const auto found = State().locations.find(item);
+    if (found == State().locations.end()) return;
+    const Location location = found->second;
+    State().locations.erase(found);
+    if (location.equipSlot < ITEM_EQUIP_SLOTS) {
+        if (Inventory * inventory = FindInventory(location.inventory))
+            inventory->equipped[location.equipSlot] = {};
+        FrameBroadcast(ItemUnequipped{location.inventory, item, location.equipSlot});
         return;
     }
-    if (Bag * bag = FindBag(place.inventory, place.bag); bag && place.place < bag->items.size())
-        bag->items[place.place] = 0;
-    FrameBroadcast(ItemRemoved{place.inventory, item, place.bag, place.place});
+    if (Bag * bag = FindBag(location.inventory, location.bagSlot); bag && location.slot < bag->items.size())
+        bag->items[location.slot] = 0;
+    FrameBroadcast(ItemRemoved{location.inventory, item, location.bagSlot, location.slot});
 }
 
 }  // namespace
 
-void ItemCliForgetPlace(u32 item) { Take(item); }
+void ItemCliRemoveFromSlot(u32 item) { RemoveFromSlot(item); }
 
-// --- inventories and bags
+// --- inventories and bags ---
 
 static void OnInventory(const InventoryMsg & message) {
     Inventories & state = State();
-    if (!TOPIC_CHECK(message.inventory && (state.all.size() < Inventories::MOST || Find(message.inventory))))
+    if (!TOPIC_CHECK(message.inventory && (state.inventories.size() < Inventories::MAX_INVENTORIES ||
+                                           FindInventory(message.inventory))))
         return;
-    Inventory & told = state.all[message.inventory];
-    told.gold = message.gold;
+    Inventory & inventory = state.inventories[message.inventory];
+    inventory.gold = message.gold;
     if (message.isPlayer) state.player = message.inventory;
-    if (!message.isPlayer)  // a hero comes with all that he wears
-        for (const Worn & previous : std::to_array(told.worn))
-            if (previous.item) Take(previous.item);
+    if (!message.isPlayer)  // a hero's equipped items are sent next
+        for (const EquippedItem & previous : std::to_array(inventory.equipped))
+            if (previous.item) RemoveFromSlot(previous.item);
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
 }
 
-static void RemoveBag(u32 inventory, u32 slot) {  // with all that is in it
+static void RemoveBag(u32 inventory, u32 slot) {  // including its items
     Bag & bag = *FindBag(inventory, slot);
-    for (const u32 item : bag.items) State().places.erase(item);
+    for (const u32 item : bag.items) State().locations.erase(item);
     bag = {};
     FrameBroadcast(BagRemoved{inventory, slot});
 }
 
 static void OnBag(const BagMsg & message) {
-    if (!TOPIC_CHECK(Find(message.inventory) && message.slot < ITEM_BAGS && message.bag && message.size))
+    if (!TOPIC_CHECK(FindInventory(message.inventory) && message.slot < ITEM_BAGS && message.bag &&
+                     message.size))
         return;
     const Bag * const previous = FindBag(message.inventory, message.slot);
     const bool isSame = previous && previous->id == message.bag;
     if (previous && !isSame) RemoveBag(message.inventory, message.slot);
-    Bag & bag = Find(message.inventory)->bags[message.slot];
-    for (usize i = message.size; i < bag.items.size(); ++i) State().places.erase(bag.items[i]);
+    Bag & bag = FindInventory(message.inventory)->bags[message.slot];
+    for (usize i = message.size; i < bag.items.size(); ++i) State().locations.erase(bag.items[i]);
     bag.id = message.bag;
     bag.item = message.item;
     bag.items.resize(message.size);
@@ -113,60 +116,62 @@ static void OnBag(const BagMsg & message) {
         FrameBroadcast(BagPlaced{message.inventory, message.slot, message.item});
 }
 
-static void OnBagGone(const BagRemovedMsg & message) {
+static void OnBagRemoved(const BagRemovedMsg & message) {
     if (TOPIC_CHECK(FindBag(message.inventory, message.slot))) RemoveBag(message.inventory, message.slot);
 }
 
 static void OnBagsSwapped(const BagSwappedMsg & message) {
-    Inventory * const inventory = Find(message.inventory);
-    const u32 slots[] = {message.slot, message.other};
+    Inventory * const inventory = FindInventory(message.inventory);
+    const u32 slots[] = {message.slot, message.otherSlot};
     if (!TOPIC_CHECK(inventory && slots[0] < ITEM_BAGS && slots[1] < ITEM_BAGS && slots[0] != slots[1]))
         return;
     std::swap(inventory->bags[slots[0]], inventory->bags[slots[1]]);
     for (const u32 slot : slots)
         for (const u32 item : inventory->bags[slot].items)
-            if (item) State().places[item].bag = slot;
-    FrameBroadcast(BagsSwapped{message.inventory, message.slot, message.other});
+            if (item) State().locations[item].bagSlot = slot;
+    FrameBroadcast(BagsSwapped{message.inventory, message.slot, message.otherSlot});
 }
 
-// --- items
+// --- items ---
 
+// Listeners of RemoveFromSlot's events may change the bags, so the slot is checked again after each call.
 static void OnPlaced(const ItemPlacedMsg & message) {
-    const auto IsPlace = [&] {
-        const Bag * const bag = FindBag(message.inventory, message.bag);
-        return bag && message.place < bag->items.size();
+    const auto IsValidSlot = [&] {
+        const Bag * const bag = FindBag(message.inventory, message.bagSlot);
+        return bag && message.slot < bag->items.size();
     };
-    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsPlace())) return;
-    Take(message.item);
-    if (!IsPlace()) return;
-    if (const u32 other = FindBag(message.inventory, message.bag)->items[message.place]) Take(other);
-    if (!IsPlace()) return;
-    FindBag(message.inventory, message.bag)->items[message.place] = message.item;
-    State().places[message.item] = {message.inventory, message.bag, message.place};
-    FrameBroadcast(ItemPlaced{message.inventory, message.item, message.bag, message.place});
+    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsValidSlot())) return;
+    RemoveFromSlot(message.item);
+    if (!IsValidSlot()) return;
+    if (const u32 other = FindBag(message.inventory, message.bagSlot)->items[message.slot])
+        RemoveFromSlot(other);
+    if (!IsValidSlot()) return;
+    FindBag(message.inventory, message.bagSlot)->items[message.slot] = message.item;
+    State().locations[message.item] = {message.inventory, message.bagSlot, message.slot};
+    FrameBroadcast(ItemPlaced{message.inventory, message.item, message.bagSlot, message.slot});
 }
 
-static void OnWorn(const ItemEquippedMsg & message) {
-    if (!TOPIC_CHECK(ItemCliValidate(message.item) && Find(message.inventory) &&
+static void OnEquipped(const ItemEquippedMsg & message) {
+    if (!TOPIC_CHECK(ItemCliValidate(message.item) && FindInventory(message.inventory) &&
                      message.slot < ITEM_EQUIP_SLOTS))
         return;
-    Take(message.item);
-    if (const Inventory * inventory = Find(message.inventory);
-        inventory && inventory->worn[message.slot].item)
-        Take(inventory->worn[message.slot].item);
-    Inventory * const inventory = Find(message.inventory);
+    RemoveFromSlot(message.item);
+    if (const Inventory * inventory = FindInventory(message.inventory);
+        inventory && inventory->equipped[message.slot].item)
+        RemoveFromSlot(inventory->equipped[message.slot].item);
+    Inventory * const inventory = FindInventory(message.inventory);
     if (!inventory) return;
-    inventory->worn[message.slot] = {message.item, message.isActive != 0};
-    State().places[message.item] = {.inventory = message.inventory, .slot = message.slot};
+    inventory->equipped[message.slot] = {message.item, message.isActive != 0};
+    State().locations[message.item] = {.inventory = message.inventory, .equipSlot = message.slot};
     FrameBroadcast(ItemEquipped{message.inventory, message.item, message.slot, message.isActive != 0});
 }
 
-static void OnTaken(const ItemRemovedFromSlotMsg & message) {
-    if (TOPIC_CHECK(State().places.contains(message.item))) Take(message.item);
+static void OnRemovedFromSlot(const ItemRemovedFromSlotMsg & message) {
+    if (TOPIC_CHECK(State().locations.contains(message.item))) RemoveFromSlot(message.item);
 }
 
 static void OnGold(const InventoryGoldMsg & message) {
-    Inventory * const inventory = Find(message.inventory);
+    Inventory * const inventory = FindInventory(message.inventory);
     if (!TOPIC_CHECK(inventory)) return;
     inventory->gold = message.gold;
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
@@ -177,35 +182,38 @@ static constexpr MsgDef SENT[] = {
     MsgSent<ItemMoveTo>(),   MsgSent<ItemAcceptAll>(),     MsgSent<ItemMoveBag>(),  MsgSent<ItemSplit>(),
     MsgSent<ItemUse>(),      MsgSent<ItemMoveBagAsItem>(), MsgSent<CharEquip>(),    MsgSent<CharHeroEquip>(),
     MsgSent<CharUnequip>(),  MsgSent<CharHeroUnequip>()};
-static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnInventory>(), MsgReceived<OnBag>(),  MsgReceived<OnBagGone>(), MsgReceived<OnBagsSwapped>(),
-    MsgReceived<OnPlaced>(),    MsgReceived<OnWorn>(), MsgReceived<OnTaken>(),   MsgReceived<OnGold>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnInventory>(),       MsgReceived<OnBag>(),
+                                      MsgReceived<OnBagRemoved>(),      MsgReceived<OnBagsSwapped>(),
+                                      MsgReceived<OnPlaced>(),          MsgReceived<OnEquipped>(),
+                                      MsgReceived<OnRemovedFromSlot>(), MsgReceived<OnGold>()};
 const TopicMessages ITCLIINV_MESSAGES = {SENT, RECEIVED};
 
-// --- reading
+// --- queries ---
 
 u32 ItemCliInventoryGetPlayer() { return State().player; }
-u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown) {
-    const Inventory * const known = Find(inventory);
-    const Worn worn = known && slot < ITEM_EQUIP_SLOTS ? known->worn[slot] : Worn{};
-    if (isShown) *isShown = worn.isActive;
-    return worn.item;
+u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isActive) {
+    const Inventory * const known = FindInventory(inventory);
+    const EquippedItem equipped = known && slot < ITEM_EQUIP_SLOTS ? known->equipped[slot] : EquippedItem{};
+    if (isActive) *isActive = equipped.isActive;
+    return equipped.item;
 }
 
-static const Place * PlaceOf(u32 item) {
-    const auto at = State().places.find(item);
-    return at == State().places.end() ? nullptr : &at->second;
+static const Location * FindLocation(u32 item) {
+    const auto found = State().locations.find(item);
+    return found == State().locations.end() ? nullptr : &found->second;
 }
-u32 ItemCliGetInventoryId(u32 item) { return PlaceOf(item) ? PlaceOf(item)->inventory : 0; }
-u32 ItemCliGetEquippedSlot(u32 item) { return PlaceOf(item) ? PlaceOf(item)->slot : u32{ITEM_EQUIP_SLOTS}; }
-bool ItemCliIsInBag(u32 item) { return PlaceOf(item) && PlaceOf(item)->bag < ITEM_BAGS; }
+u32 ItemCliGetInventoryId(u32 item) { return FindLocation(item) ? FindLocation(item)->inventory : 0; }
+u32 ItemCliGetEquippedSlot(u32 item) {
+    return FindLocation(item) ? FindLocation(item)->equipSlot : u32{ITEM_EQUIP_SLOTS};
+}
+bool ItemCliIsInBag(u32 item) { return FindLocation(item) && FindLocation(item)->bagSlot < ITEM_BAGS; }
 
-std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most) {
+std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 maxCount) {
     std::vector<u32> items;
     for (u32 slot = BAG_BACKPACK; slot <= BAG_EQUIPMENT; ++slot)
         if (const Bag * const bag = FindBag(inventory, slot))
             std::ranges::copy_if(bag->items, std::back_inserter(items), [](u32 item) { return item != 0; });
-    if (items.size() > most) items.resize(most);
+    if (items.size() > maxCount) items.resize(maxCount);
     return items;
 }
 u32 ItemCliFindNextItemOfDef(u32 def, u32 previous) {
@@ -217,22 +225,22 @@ u32 ItemCliFindNextItemOfDef(u32 def, u32 previous) {
 }
 
 u32 ItemCliGetGold() {
-    const Inventory * const own = Find(State().player);
+    const Inventory * const own = FindInventory(State().player);
     return own ? own->gold : 0;
 }
 
-std::span<const u32> ItemCliGetBagItems(u32 bag) { return OwnBag(bag).items; }
+std::span<const u32> ItemCliGetBagItems(u32 bag) { return GetOwnBag(bag).items; }
 u32 ItemCliGetBagItemCount(u32 bag) {
     const auto items = ItemCliGetBagItems(bag);
     return static_cast<u32>(items.size() - static_cast<usize>(std::ranges::count(items, 0u)));
 }
-u32 ItemCliGetBagSize(u32 bag) { return static_cast<u32>(OwnBag(bag).items.size()); }
-u32 ItemCliGetBagId(u32 bag) { return OwnBag(bag).id; }
-u32 ItemCliGetBagContainer(u32 bag) { return OwnBag(bag).item; }
-bool ItemCliBagSlotHolds(u32 bag) { return OwnBag(bag).id != 0; }
+u32 ItemCliGetBagSize(u32 bag) { return static_cast<u32>(GetOwnBag(bag).items.size()); }
+u32 ItemCliGetBagId(u32 bag) { return GetOwnBag(bag).id; }
+u32 ItemCliGetBagContainer(u32 bag) { return GetOwnBag(bag).item; }
+bool ItemCliBagSlotHolds(u32 bag) { return GetOwnBag(bag).id != 0; }
 u32 ItemCliBagItemGetBag(u32 item, u32 * count) {
     for (u32 bag = 0; item && bag < ITEM_BAGS; ++bag) {
-        if (OwnBag(bag).item != item) continue;
+        if (GetOwnBag(bag).item != item) continue;
         if (count) *count = ItemCliGetBagItemCount(bag);
         return bag;
     }
@@ -240,31 +248,31 @@ u32 ItemCliBagItemGetBag(u32 item, u32 * count) {
     return ITEM_BAGS;
 }
 
-// --- requests
+// --- requests ---
 
-static bool IsThere(u32 item, u32 bag, u32 place) {
-    const Place * const at = PlaceOf(item);
-    return at && at->slot == ITEM_EQUIP_SLOTS && at->inventory == State().player && at->bag == bag &&
-           at->place == place;
+static bool IsInSlot(u32 item, u32 bag, u32 slot) {
+    const Location * const found = FindLocation(item);
+    return found && found->equipSlot == ITEM_EQUIP_SLOTS && found->inventory == State().player &&
+           found->bagSlot == bag && found->slot == slot;
 }
 
-bool ItemCliMoveItem(u32 item, u32 page, u32 bag, u32 place) {
+bool ItemCliMoveItem(u32 item, u32 page, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(ItemMovePage{.item = item, .page = page, .bag = id, .place = place});
+    return id && TopicSend(ItemMovePage{.item = item, .page = page, .bag = id, .slot = slot});
 }
-bool ItemCliMoveToBag(u32 item, u32 bag, u32 place) {
+bool ItemCliMoveToBag(u32 item, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && !IsThere(item, bag, place) && TopicSend(ItemMoveTo{.item = item, .bag = id, .place = place});
+    return id && !IsInSlot(item, bag, slot) && TopicSend(ItemMoveTo{.item = item, .bag = id, .slot = slot});
 }
-bool ItemCliSplitToBag(u32 item, u32 quantity, u32 bag, u32 place) {
+bool ItemCliSplitToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && quantity && quantity <= ItemCliGetQuantity(item) && !IsThere(item, bag, place) &&
-           TopicSend(ItemSplit{.item = item, .quantity = quantity, .bag = id, .place = place});
+    return id && quantity && quantity <= ItemCliGetQuantity(item) && !IsInSlot(item, bag, slot) &&
+           TopicSend(ItemSplit{.item = item, .quantity = quantity, .bag = id, .slot = slot});
 }
 bool ItemCliMoveBag(u32 from, u32 to) { return TopicSend(ItemMoveBag{.from = from, .to = to}); }
-bool ItemCliMoveBagItem(u32 item, u32 bag, u32 place) {
+bool ItemCliMoveBagItem(u32 item, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(ItemMoveBagAsItem{.item = item, .bag = id, .place = place});
+    return id && TopicSend(ItemMoveBagAsItem{.item = item, .bag = id, .slot = slot});
 }
 bool ItemCliEquipBag(u32 item, u32 slot) {
     return ItemCliGetData(item).type == ITEM_TYPE_BAG && TopicSend(ItemEquipBag{.item = item, .slot = slot});
@@ -277,14 +285,14 @@ bool ItemCliDestroyItem(u32 item) { return ItemCliValidate(item) && TopicSend(It
 bool ItemCliApplyItem(u32 item, u32 target) { return TopicSend(ItemApply{.item = item, .target = target}); }
 bool ItemCliUseItem(u32 item) { return ItemCliValidate(item) && TopicSend(ItemUse{.item = item}); }
 bool CharCliEquipItem(u32 item) { return ItemCliValidate(item) && TopicSend(CharEquip{.item = item}); }
-bool CharCliUnequipItem(u32 slot, u32 bag, u32 place) {
+bool CharCliUnequipItem(u32 equipSlot, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(CharUnequip{.slot = slot, .bag = id, .place = place});
+    return id && TopicSend(CharUnequip{.equipSlot = equipSlot, .bag = id, .slot = slot});
 }
 bool CharCliHeroEquipItem(u32 agent, u32 item) {
     return TopicSend(CharHeroEquip{.agent = agent, .item = item});
 }
-bool CharCliHeroUnequipItem(u32 agent, u32 slot, u32 bag, u32 place) {
+bool CharCliHeroUnequipItem(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
     const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(CharHeroUnequip{.agent = agent, .slot = slot, .bag = id, .place = place});
+    return id && TopicSend(CharHeroUnequip{.agent = agent, .equipSlot = equipSlot, .bag = id, .slot = slot});
 }

@@ -9,29 +9,30 @@ namespace {
 struct PvpItems {
     static constexpr Topic TOPIC = TOPIC_ITCLIPVP;
 
-    std::unordered_map<u32, TemplateEquipment> worn;  // by inventory
+    std::unordered_map<u32, TemplateEquipment> byInventory;
 };
 
-constexpr usize MOST_INVENTORIES = 100;
+constexpr usize MAX_INVENTORIES = 100;
 
 }  // namespace
 
-static bool IsPiece(const PvpPiece & piece) {
-    bool isSound = piece.slot < ITEM_EQUIP_SLOTS && piece.item < ITEM_PVP_ITEMS;
-    for (const u16 unlock : piece.unlocks) isSound = isSound && unlock < ITEM_PVP_UNLOCKS;
-    return isSound;
+static bool IsValidPiece(const PvpPiece & piece) {
+    bool isValid = piece.slot < ITEM_EQUIP_SLOTS && piece.item < ITEM_PVP_ITEMS;
+    for (const u16 unlock : piece.unlocks) isValid = isValid && unlock < ITEM_PVP_UNLOCKS;
+    return isValid;
 }
 
-static void OnWorn(const PvpEquipmentMsg & message) {
-    auto & worn = TopicState<PvpItems>().worn;
-    bool isSound = message.inventory && (worn.size() < MOST_INVENTORIES || worn.contains(message.inventory));
-    for (const PvpPiece & piece : message.pieces) isSound = isSound && IsPiece(piece);
-    if (!TOPIC_CHECK(isSound)) return;
-    TemplateEquipment & equipment = worn[message.inventory] = {};
-    for (const PvpPiece & told : message.pieces) {
+static void OnEquipment(const PvpEquipmentMsg & message) {
+    auto & byInventory = TopicState<PvpItems>().byInventory;
+    bool isValid = message.inventory &&
+                   (byInventory.size() < MAX_INVENTORIES || byInventory.contains(message.inventory));
+    for (const PvpPiece & piece : message.pieces) isValid = isValid && IsValidPiece(piece);
+    if (!TOPIC_CHECK(isValid)) return;
+    TemplateEquipment & equipment = byInventory[message.inventory] = {};
+    for (const PvpPiece & received : message.pieces) {
         TemplatePiece & piece = equipment.pieces[equipment.count++];
-        piece = {.slot = told.slot, .item = told.item, .dye = told.dye};
-        for (const u16 unlock : told.unlocks)
+        piece = {.slot = received.slot, .item = received.item, .dye = received.dye};
+        for (const u16 unlock : received.unlocks)
             if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
     }
     FrameBroadcast(PvpItemsReady{message.inventory});
@@ -54,14 +55,14 @@ bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank) {
 
 bool ItemCliPvpRequest(u32 inventory) {
     if (!inventory) return false;
-    TopicState<PvpItems>().worn.erase(inventory);
+    TopicState<PvpItems>().byInventory.erase(inventory);
     return TopicSend(PvpEquipmentRequest{.inventory = inventory});
 }
 
 const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory) {
-    const auto & worn = TopicState<PvpItems>().worn;
-    const auto found = worn.find(inventory);
-    return found == worn.end() ? nullptr : &found->second;
+    const auto & byInventory = TopicState<PvpItems>().byInventory;
+    const auto found = byInventory.find(inventory);
+    return found == byInventory.end() ? nullptr : &found->second;
 }
 
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
@@ -74,5 +75,5 @@ bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<PvpEquipmentRequest>(), MsgSent<PvpCreateItem>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnWorn>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnEquipment>()};
 const TopicMessages ITCLIPVP_MESSAGES = {SENT, RECEIVED};

@@ -1,24 +1,24 @@
-// itclipvp.h - equipment for matches, which the player puts together from what his account has unlocked.
+// itclipvp.h - PvP equipment, which players assemble from the account's unlocks.
 //
-// What an inventory wears of it comes when it is asked for: PvpItemsReady.
+// ItemCliPvpRequest asks for the PvP equipment of an inventory; PvpItemsReady announces it.
 #pragma once
 #include "qv/account/acctclitemplate.h"
 #include "qv/const/constitem.h"
 #include "qv/state/topictypes.h"
 
 bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const CodedChar ** text);
-// False: it asks for no attribute.
+// Returns false if the item requires no attribute.
 bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank);
 
 bool ItemCliPvpRequest(u32 inventory);
-const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory);  // null: it has not come yet
+const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory);  // null: not received yet
 
-constexpr u32 PVP_ITEM_EQUIP = 0;  // what becomes of a new one
+constexpr u32 PVP_ITEM_EQUIP = 0;  // what happens to a new item
 constexpr u32 PVP_ITEM_STORE = 255;
-// slot: that it goes into, or none.
+// piece.slot: the equipment slot for PVP_ITEM_EQUIP, or ITEM_EQUIP_SLOTS.
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode);
 
-// --- Events
+// --- events ---
 
 struct PvpItemsReady {
     u32 inventory;

@@ -12,14 +12,14 @@ struct WeaponSets {
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
-static void OnSet(const WeaponSetMsg & message) {
+static void OnSetChanged(const WeaponSetMsg & message) {
     const auto isItem = [](u32 item) { return !item || ItemCliValidate(item); };
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItem(message.mainHand) && isItem(message.offHand)))
         return;
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnTaken(const WeaponSetTakenMsg & message) {
+static void OnSetTaken(const WeaponSetTakenMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().active = message.set;
     FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
@@ -29,16 +29,17 @@ static void OnRefused(const WeaponSetRefusedMsg & message) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnTaken>(), MsgReceived<OnRefused>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetChanged>(), MsgReceived<OnSetTaken>(),
+                                      MsgReceived<OnRefused>()};
 const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 
 WeaponSet ItemCliGetWeaponSet(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS)) return {};
-    // That something has gone is heard before the set that it leaves.
-    const auto ifThere = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
-    WeaponSet held = {ifThere(State().sets[set].mainHand), ifThere(State().sets[set].offHand)};
-    if (held.mainHand && ItemCliGetData(held.mainHand).flags & ITEM_TWO_HANDED) held.offHand = 0;
-    return held;
+    // The server removes an item before it updates the set.
+    const auto ifKnown = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
+    WeaponSet weapons = {ifKnown(State().sets[set].mainHand), ifKnown(State().sets[set].offHand)};
+    if (weapons.mainHand && ItemCliGetData(weapons.mainHand).flags & ITEM_TWO_HANDED) weapons.offHand = 0;
+    return weapons;
 }
 u32 ItemCliGetActiveWeaponSet() { return State().active; }
 u32 ItemCliGetEquipSetMask(u32 item) {

@@ -29,9 +29,9 @@ u32 ItemCliGetStorageBagCount() {
     return bag - BAG_STORAGE;
 }
 
-// What would make or lose gold is a fault of the caller.
+// The sum must not change.
 bool ItemCliChangeGold(u32 gold, u32 storageGold) {
-    const u64 all = u64{ItemCliGetGold()} + ItemCliGetStorageGold();
-    return VERIFY(u64{gold} + storageGold == all) &&
+    const u64 total = u64{ItemCliGetGold()} + ItemCliGetStorageGold();
+    return VERIFY(u64{gold} + storageGold == total) &&
            TopicSend(StorageChangeGold{.gold = gold, .storageGold = storageGold});
 }

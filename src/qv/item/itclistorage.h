@@ -1,13 +1,13 @@
-// itclistorage.h - the account's storage: chests that all its characters share.
+// itclistorage.h - the account's storage, which all its characters share.
 #pragma once
 #include "qv/state/topictypes.h"
 
 u32 ItemCliGetStorageGold();
-u32 ItemCliGetStorageBagCount();  // up to the last one that there is
+u32 ItemCliGetStorageBagCount();  // including gaps before the last bag
 
-bool ItemCliChangeGold(u32 gold, u32 storageGold);  // of the character and of the storage, as they shall be
+bool ItemCliChangeGold(u32 gold, u32 storageGold);  // sets the gold of the character and of the storage
 
-// --- Events
+// --- events ---
 
 struct StorageOpened {
     u32 agent;

@@ -7,7 +7,7 @@
 
 namespace {
 
-struct Work {
+struct Operation {
     static constexpr Topic TOPIC = TOPIC_ITCLITOOL;
 
     enum Kind {
@@ -15,63 +15,63 @@ struct Work {
         SALVAGE,
         UPGRADE
     };
-    Kind underWay = NONE;
+    Kind pending = NONE;
     ItemOperation last = {};
 };
 
-Work & State() { return TopicState<Work>(); }
+Operation & State() { return TopicState<Operation>(); }
 
 template <class Record>
-bool Begin(Work::Kind kind, const ItemOperation & work, const Record & start) {
-    if (State().underWay || !TopicSend(start)) return false;
-    State() = {kind, work};
+bool StartOperation(Operation::Kind kind, const ItemOperation & operation, const Record & start) {
+    if (State().pending || !TopicSend(start)) return false;
+    State() = {kind, operation};
     return true;
 }
 template <class Record>
-bool GoOn(Work::Kind kind, const Record & answer) {
-    return State().underWay == kind && TopicSend(answer);
+bool SendStep(Operation::Kind kind, const Record & answer) {
+    return State().pending == kind && TopicSend(answer);
 }
-void End(Work::Kind kind) {
-    if (State().underWay == kind) State().underWay = Work::NONE;
+void EndOperation(Operation::Kind kind) {
+    if (State().pending == kind) State().pending = Operation::NONE;
 }
 
 }  // namespace
 
 const ItemOperation & ItemCliGetOperation() { return State().last; }
-bool ItemCliIsOperationPending() { return State().underWay != Work::NONE; }
+bool ItemCliIsOperationPending() { return State().pending != Operation::NONE; }
 
-// --- what arrives
+// --- messages ---
 
-static bool IsItem(u32 item) { return !item || ItemCliValidate(item); }
+static bool IsItemOrNone(u32 item) { return !item || ItemCliValidate(item); }
 
-static void OnOffer(const SalvageOfferMsg & message) {
-    State().underWay = Work::SALVAGE;  // also the next piece of a stack
-    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItem(message.component0) &&
-                     IsItem(message.component1) && IsItem(message.component2))) {
-        ItemCliSalvageCancel();  // nobody can answer it
+static void OnSalvageOffer(const SalvageOfferMsg & message) {
+    State().pending = Operation::SALVAGE;  // also for the next item of a stack
+    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItemOrNone(message.component0) &&
+                     IsItemOrNone(message.component1) && IsItemOrNone(message.component2))) {
+        ItemCliSalvageCancel();  // Windows cannot show an unknown item, so the player could not answer.
         return;
     }
     FrameBroadcast(
         SalvageOffered{message.item, {message.component0, message.component1, message.component2}});
 }
-static void OnEnded(const SalvageEndedMsg &) {
-    End(Work::SALVAGE);
+static void OnSalvageEnded(const SalvageEndedMsg &) {
+    EndOperation(Operation::SALVAGE);
     FrameBroadcast(SalvageEnded{});
 }
-static void OnAccept(const SalvagePromptMsg & message) {
-    if (message.isWhole)
+static void OnSalvagePrompt(const SalvagePromptMsg & message) {
+    if (message.destroysItem)
         FrameBroadcast(SalvageAcceptedWhole{});
     else
         FrameBroadcast(SalvageAccepted{});
 }
 static void OnUpgradeStarted(const UpgradeStartedMsg & message) {
-    ItemOperation & work = State().last;
-    work.present = TOPIC_CHECK(IsItem(message.present)) ? message.present : 0;
-    GoOn(Work::UPGRADE, UpgradeApply{.kind = work.kind, .component = work.tool});
+    ItemOperation & operation = State().last;
+    operation.present = TOPIC_CHECK(IsItemOrNone(message.present)) ? message.present : 0;
+    SendStep(Operation::UPGRADE, UpgradeApply{.kind = operation.kind, .component = operation.tool});
 }
 static void OnUpgradeReady(const UpgradeReadyMsg &) { FrameBroadcast(UpgradeReady{}); }
 static void OnUpgradeEnded(const UpgradeEndedMsg &) {
-    End(Work::UPGRADE);
+    EndOperation(Operation::UPGRADE);
     FrameBroadcast(UpgradeEnded{});
 }
 
@@ -80,36 +80,37 @@ static constexpr MsgDef SENT[] = {MsgSent<ItemDye>(),          MsgSent<SalvageSt
                                   MsgSent<SalvageMaterials>(), MsgSent<SalvageComponent>(),
                                   MsgSent<UpgradeStart>(),     MsgSent<UpgradeApply>(),
                                   MsgSent<UpgradeCancel>(),    MsgSent<UpgradeConfirm>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(),        MsgReceived<OnEnded>(),
-                                      MsgReceived<OnAccept>(),       MsgReceived<OnUpgradeStarted>(),
-                                      MsgReceived<OnUpgradeReady>(), MsgReceived<OnUpgradeEnded>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSalvageOffer>(),  MsgReceived<OnSalvageEnded>(),
+                                      MsgReceived<OnSalvagePrompt>(), MsgReceived<OnUpgradeStarted>(),
+                                      MsgReceived<OnUpgradeReady>(),  MsgReceived<OnUpgradeEnded>()};
 const TopicMessages ITCLITOOL_MESSAGES = {SENT, RECEIVED};
 
-// --- requests
+// --- requests ---
 
 bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes) {
     if (!ItemCliValidate(item) || !VERIFY(count && count <= ITEM_DYE_MIX_MAX)) return false;
-    ItemDye ask = {.item = item};
-    ask.dyes.count = count;
-    std::copy_n(dyes, count, ask.dyes.items);
-    return TopicSend(ask);
+    ItemDye request = {.item = item};
+    request.dyes.count = count;
+    std::copy_n(dyes, count, request.dyes.items);
+    return TopicSend(request);
 }
 bool ItemCliHasMaterials(u32 item) {
     return ItemCliGetFormula(item) != ITEM_NO_FORMULA && !(ItemCliGetData(item).flags & ITEM_NO_MATERIALS);
 }
 bool ItemCliSalvageStart(u32 tool, u32 item) {
-    return Begin(Work::SALVAGE, {.item = item, .tool = tool},
-                 SalvageStart{.inventory = ItemCliGetInventoryId(item), .tool = tool, .item = item});
+    return StartOperation(Operation::SALVAGE, {.item = item, .tool = tool},
+                          SalvageStart{.inventory = ItemCliGetInventoryId(item), .tool = tool, .item = item});
 }
-bool ItemCliSalvageCancel() { return GoOn(Work::SALVAGE, SalvageCancel{}); }
-bool ItemCliSalvageAccept() { return GoOn(Work::SALVAGE, SalvageAccept{}); }
-bool ItemCliSalvageMaterials() { return GoOn(Work::SALVAGE, SalvageMaterials{}); }
+bool ItemCliSalvageCancel() { return SendStep(Operation::SALVAGE, SalvageCancel{}); }
+bool ItemCliSalvageAccept() { return SendStep(Operation::SALVAGE, SalvageAccept{}); }
+bool ItemCliSalvageMaterials() { return SendStep(Operation::SALVAGE, SalvageMaterials{}); }
 bool ItemCliSalvageComponent(u32 index) {
-    return VERIFY(index < SALVAGE_COMPONENTS) && GoOn(Work::SALVAGE, SalvageComponent{.index = index});
+    return VERIFY(index < SALVAGE_COMPONENTS) &&
+           SendStep(Operation::SALVAGE, SalvageComponent{.index = index});
 }
 bool ItemCliUpgradeStart(u32 kind, u32 component, u32 item) {
-    return Begin(Work::UPGRADE, {.item = item, .tool = component, .kind = kind},
-                 UpgradeStart{.inventory = ItemCliGetInventoryId(item), .item = item});
+    return StartOperation(Operation::UPGRADE, {.item = item, .tool = component, .kind = kind},
+                          UpgradeStart{.inventory = ItemCliGetInventoryId(item), .item = item});
 }
-bool ItemCliUpgradeCancel() { return GoOn(Work::UPGRADE, UpgradeCancel{}); }
-bool ItemCliUpgradeConfirm() { return GoOn(Work::UPGRADE, UpgradeConfirm{}); }
+bool ItemCliUpgradeCancel() { return SendStep(Operation::UPGRADE, UpgradeCancel{}); }
+bool ItemCliUpgradeConfirm() { return SendStep(Operation::UPGRADE, UpgradeConfirm{}); }

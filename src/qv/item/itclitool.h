@@ -1,38 +1,39 @@
-// itclitool.h - what tools do to items: dye, salvage, upgrades. The server asks before something is lost.
+// itclitool.h - tools that modify items: dye, salvage, upgrades. The server asks before anything is lost.
 //
-// A salvage begins with ItemCliSalvageStart, and SalvageOffered says what can be had. The player takes a component or the
-// materials, or cancels; SalvageEnded closes it. An upgrade that would replace another one asks in the same way, with
-// UpgradeReady.
+// A salvage starts with ItemCliSalvageStart; SalvageOffered lists what can be extracted. The player chooses an
+// upgrade or the materials, or cancels; SalvageEnded follows. An upgrade that would replace another one needs a
+// confirmation, too (UpgradeReady).
 //
-// Only the start names the item: whatever is said afterwards is about the last one. So until one work has ended, no other
-// one begins, however late the server answers.
+// Only the first request names the item; the following messages refer to the current operation. So the next operation
+// cannot start before the server has ended the current one.
 #pragma once
 #include "qv/state/topictypes.h"
 
 struct ItemOperation {
     u32 item;
-    u32 tool;     // or the upgrade that it gets
-    u32 kind;     // these two of an upgrade: its place,
-    u32 present;  // and the one that has to go from there, or 0
+    u32 tool;  // the tool, or the upgrade component
+    // For upgrades: the slot of the upgrade, and the present upgrade in it, or 0.
+    u32 kind;
+    u32 present;
 };
-const ItemOperation & ItemCliGetOperation();  // the last one, also when it has ended
-bool ItemCliIsOperationPending();             // it has not
+const ItemOperation & ItemCliGetOperation();  // the last one, even after its end
+bool ItemCliIsOperationPending();             // true until the operation has ended
 
-bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes);  // 1 to 4
-bool ItemCliHasMaterials(u32 item);                          // to be salvaged
+bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes);  // count: 1 to 4
+bool ItemCliHasMaterials(u32 item);                          // can be salvaged for materials
 bool ItemCliSalvageStart(u32 tool, u32 item);
 bool ItemCliSalvageCancel();
-bool ItemCliSalvageAccept();  // also when it destroys the item
+bool ItemCliSalvageAccept();  // also if it destroys the item
 bool ItemCliSalvageMaterials();
 bool ItemCliSalvageComponent(u32 index);
 bool ItemCliUpgradeStart(u32 kind, u32 component, u32 item);
 bool ItemCliUpgradeCancel();
 bool ItemCliUpgradeConfirm();
 
-// --- Events
+// --- events ---
 
 struct SalvageOffered {
-    u32 item, components[3];  // of a stack the item is one piece
+    u32 item, components[3];  // item: one item of a stack
 };
 struct SalvageEnded {};
 struct SalvageAccepted {};

@@ -1,4 +1,4 @@
-// The map instance: what the server says of it, and how its map comes to stand.
+// The map instance: its description by the server, and the loading of its map.
 #include "qv/mission/mscli.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
@@ -19,48 +19,50 @@
 #include <string>
 #include <vector>
 
-static void OnFilesThere(void * user, bool isComplete);
+static void OnFilesReady(void * user, bool isComplete);
 
 struct Instance {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
 
     bool isKnown = false;
-    MissionInstanceMsg about = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
-    i64 serverAhead = 0;  // of our clock
+    MissionInstanceMsg description = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
+    i64 serverTimeOffset = 0;  // server time minus local time
     std::map<std::u16string, f32> values;
     std::vector<u32> files;
-    bool areFilesTold = false;
-    bool isFetching = false;
+    bool isFileListComplete = false;
+    bool isDownloading = false;
 
     ~Instance() {
-        if (isFetching) DnCancelManifest(OnFilesThere, nullptr);
+        if (isDownloading) DnCancelManifest(OnFilesReady, nullptr);
     }
 };
-static Instance & Here() { return TopicState<Instance>(); }
-static const MissionInstanceMsg & About() { return Here().about; }
+static Instance & State() { return TopicState<Instance>(); }
+static const MissionInstanceMsg & GetDescription() { return State().description; }
 
-// --- entering
+// --- entering an instance ---
 
-static u32 WhyNothingComes() { return DnHasDiskSpace() ? NET_NO_CONNECTION : NET_DISK_FULL; }
+static u32 GetDownloadError() { return DnHasDiskSpace() ? NET_NO_CONNECTION : NET_DISK_FULL; }
 
 static void LoadMap() {
-    const MissionInstanceMsg about = About();
-    MapLoad load = {about.mapFile, about.map,    about.kind,
-                    about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
-    if (about.mapFile) {
+    const MissionInstanceMsg description = GetDescription();
+    MapLoad load = {description.mapFile, description.map,
+                    description.kind,    description.spawn,
+                    description.facing,  (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
+    if (description.mapFile) {
         FrameBroadcast(load);
-        if (!load.isLoaded) return MissionTravelGiveUp(NET_NO_CONNECTION);  // a loading screen has no way out
+        // The loading screen has no way back.
+        if (!load.isLoaded) return MissionTravelGiveUp(NET_NO_CONNECTION);
     }
     MissionTravelArrived();
     TopicSend(MissionReady{});
 }
 
-static void OnFilesThere(void *, bool isComplete) {
-    Here().isFetching = false;
-    isComplete ? LoadMap() : MissionTravelGiveUp(WhyNothingComes());
+static void OnFilesReady(void *, bool isComplete) {
+    State().isDownloading = false;
+    isComplete ? LoadMap() : MissionTravelGiveUp(GetDownloadError());
 }
 
-static bool IsSound(const MissionInstanceMsg & message) {
+static bool IsValid(const MissionInstanceMsg & message) {
     const i32 territory = static_cast<i32>(message.territory);
     return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
            (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
@@ -69,71 +71,72 @@ static bool IsSound(const MissionInstanceMsg & message) {
 }
 
 static void OnInstance(const MissionInstanceMsg & message) {
-    Instance & here = Here();
-    if (!TOPIC_CHECK(!here.isKnown)) return;
-    if (!TOPIC_CHECK(IsSound(message))) {  // a place that only newer programs know
+    Instance & state = State();
+    if (!TOPIC_CHECK(!state.isKnown)) return;
+    if (!TOPIC_CHECK(IsValid(message))) {  // The map may only be known to a newer program version.
         MissionTravelGiveUp(NET_CLIENT_OUTDATED);
         return;
     }
-    here.isKnown = true;
-    here.about = message;
-    here.serverAhead = static_cast<i64>(message.time - TimeGetRealTime());
+    state.isKnown = true;
+    state.description = message;
+    state.serverTimeOffset = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
     EventSetMapId(message.map);
-    MissionTravelTaken();
-    MissionTravelTellLanguages();
+    MissionTravelAccepted();
+    MissionTravelSendLanguages();
 }
 
 static void OnValue(const MissionValueMsg & message) {
-    constexpr usize MOST = 1000;
-    auto & values = Here().values;
-    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasSpace(values, message.name, MOST))) return;
+    constexpr usize MAX_VALUES = 1000;
+    auto & values = State().values;
+    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasSpace(values, message.name, MAX_VALUES))) return;
     values[message.name] = message.value;
 }
 
-// Who arrives for the first time waits a little longer, and then sees people, and himself in his clothes.
-static void AddPeople(std::vector<u32> * files) {
+// At the first arrival, this takes slightly longer, but then all human characters and the player's own clothes are
+// visible immediately. These files are optional.
+static void AddCharacterFiles(std::vector<u32> * files) {
     CharacterSummary listed;
-    CharSummary own;
-    TArray<u32> worn, clothes;
+    CharSummary summary;
+    TArray<u32> compositeIds, clothes;
     for (const bool isWoman : {false, true}) {
         const ConstBody & body = ConstBodyGet(isWoman);
         files->push_back(body.file);
         files->insert(files->end(), std::begin(body.skin.pieces), std::end(body.skin.pieces));
     }
     if (!GcGetCharacterByName(nullptr, &listed) ||
-        !CharSummaryRead(listed.summaryBytes, listed.summary, &own))
+        !CharSummaryRead(listed.summaryBytes, listed.summary, &summary))
         return;
-    for (u32 i = 0; i < own.itemCount; ++i)
-        if (CpsItemIsValid(own.items[i].compositeId)) worn.Add(own.items[i].compositeId);
-    CpsGetManifestFiles(worn.Count(), worn.Data(), &clothes);
+    for (u32 i = 0; i < summary.itemCount; ++i)
+        if (CpsItemIsValid(summary.items[i].compositeId)) compositeIds.Add(summary.items[i].compositeId);
+    CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &clothes);
     files->insert(files->end(), clothes.begin(), clothes.end());
 }
 
-// Once: all that is seen lives in the map that they bring.
-static void OnFiles(const MissionFilesMsg & message) {
-    constexpr usize MOST = 100000;
-    Instance & here = Here();
-    if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return;
-    here.files.insert(here.files.end(), message.files.begin(), message.files.end());
+// Accepted only once per instance, because loading the files also creates the map, which contains everything visible.
+static void OnFileList(const MissionFilesMsg & message) {
+    constexpr usize MAX_FILES = 100000;
+    Instance & state = State();
+    if (!TOPIC_CHECK(state.isKnown && !state.isFileListComplete && state.files.size() < MAX_FILES)) return;
+    state.files.insert(state.files.end(), message.files.begin(), message.files.end());
     if (!message.isLast) return;
-    std::vector<u32> files = std::exchange(here.files, {});
-    const usize needed = files.size();
-    AddPeople(&files);
-    here.areFilesTold = here.isFetching = true;
-    DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr,
-                      static_cast<u32>(files.size() - needed));
+    std::vector<u32> files = std::exchange(state.files, {});
+    const usize requiredCount = files.size();
+    AddCharacterFiles(&files);
+    state.isFileListComplete = state.isDownloading = true;
+    DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesReady, nullptr,
+                      static_cast<u32>(files.size() - requiredCount));
 }
 
-// --- what is told later
+// --- later messages ---
 
 static void OnFlags(const MissionFlagsMsg & message) {
-    Here().about.flags = message.flags;
+    State().description.flags = message.flags;
     FrameBroadcast(PlayerFlagsChanged{});
 }
 
 static void OnDistrict(const MissionDistrictMsg & message) {
-    Here().about.district = message.district;
+    State().description.district = message.district;
     FrameBroadcast(DistrictChanged{message.district});
 }
 
@@ -144,7 +147,7 @@ static void OnText(const MissionTextMsg & message) {
 
 static void OnNotice(const MissionNoticeMsg &) { FrameBroadcast(NoticeRequested{}); }
 
-static void OnWantsSummary(const MissionSummaryMsg & message) {
+static void OnSummaryRequest(const MissionSummaryMsg & message) {
     if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryRequested{message.map, message.value});
 }
 
@@ -156,17 +159,17 @@ static void OnTravel(const MissionTravelMsg & message) {
 static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionSetLanguages>(),
                                   MsgSent<MissionLeave>()};
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnInstance>(), MsgReceived<OnValue>(),        MsgReceived<OnFiles>(),
-    MsgReceived<OnFlags>(),    MsgReceived<OnDistrict>(),     MsgReceived<OnText>(),
-    MsgReceived<OnNotice>(),   MsgReceived<OnWantsSummary>(), MsgReceived<OnTravel>(),
+    MsgReceived<OnInstance>(), MsgReceived<OnValue>(),          MsgReceived<OnFileList>(),
+    MsgReceived<OnFlags>(),    MsgReceived<OnDistrict>(),       MsgReceived<OnText>(),
+    MsgReceived<OnNotice>(),   MsgReceived<OnSummaryRequest>(), MsgReceived<OnTravel>(),
 };
 const TopicMessages MSCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- what is known
+// --- queries ---
 
-static const ConstMission & Row() {
-    static constexpr ConstMission NONE = {};
-    return About().map < MISSIONS ? ConstMissionGet(About().map) : NONE;
+static const ConstMission & GetMissionRow() {
+    static constexpr ConstMission NO_MISSION = {};
+    return GetDescription().map < MISSIONS ? ConstMissionGet(GetDescription().map) : NO_MISSION;
 }
 
 u32 MissionCliGetGameType(u32 map) {
@@ -176,34 +179,36 @@ u32 MissionCliGetGameType(u32 map) {
                : MISSION_GAME_PVM;
 }
 
-MissionMap MissionCliGetMap() { return static_cast<MissionMap>(About().kind); }
-u32 MissionCliGetMapId() { return About().map; }
-u32 MissionCliGetOwnMapId() { return About().ownMap; }
-u32 MissionCliGetMapType() { return Row().type; }
-u32 MissionCliGetMapWorld() { return Row().world; }
-u32 MissionCliGetMapFlags() { return Row().flags; }
-bool MissionCliIsChapter5Map() { return Row().chapter == 5; }
+MissionMap MissionCliGetMap() { return static_cast<MissionMap>(GetDescription().kind); }
+u32 MissionCliGetMapId() { return GetDescription().map; }
+u32 MissionCliGetOwnMapId() { return GetDescription().ownMap; }
+u32 MissionCliGetMapType() { return GetMissionRow().type; }
+u32 MissionCliGetMapWorld() { return GetMissionRow().world; }
+u32 MissionCliGetMapFlags() { return GetMissionRow().flags; }
+bool MissionCliIsChapter5Map() { return GetMissionRow().chapter == 5; }
 
-i32 MissionCliGetDistrict() { return Here().isKnown ? static_cast<i32>(About().district) : -1; }
-u32 MissionCliGetDistrictLanguage() { return Here().isKnown ? About().language : MISSION_NO_LANGUAGE; }
+i32 MissionCliGetDistrict() { return State().isKnown ? static_cast<i32>(GetDescription().district) : -1; }
+u32 MissionCliGetDistrictLanguage() {
+    return State().isKnown ? GetDescription().language : MISSION_NO_LANGUAGE;
+}
 
-// What is written in a guild's hall, and where all the world meets, nobody checks for its script.
+// In a guild's hall and in international districts, texts are not checked for their script.
 bool MissionCliIsScriptFreeDistrict() {
-    return Here().isKnown && (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
-                              static_cast<i32>(About().territory) == TERRITORY_INTERNATIONAL);
+    return State().isKnown && (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
+                               static_cast<i32>(GetDescription().territory) == TERRITORY_INTERNATIONAL);
 }
 
-PlayerId MissionCliGetPlayerId() { return About().player; }
-bool MissionCliIsObserver() { return About().flags & MISSION_IS_OBSERVER; }
-bool MissionCliIsGameMaster() { return About().flags & MISSION_IS_GAME_MASTER; }
-bool MissionCliIsDeveloper() { return About().flags & MISSION_IS_DEVELOPER; }
-bool MissionCliIsPvpMap() { return About().flags & MISSION_HAS_PVP_RULES; }
-bool MissionCliIsRegionVariant() { return About().flags & MISSION_IS_REGION_VARIANT; }
+PlayerId MissionCliGetPlayerId() { return GetDescription().player; }
+bool MissionCliIsObserver() { return GetDescription().flags & MISSION_IS_OBSERVER; }
+bool MissionCliIsGameMaster() { return GetDescription().flags & MISSION_IS_GAME_MASTER; }
+bool MissionCliIsDeveloper() { return GetDescription().flags & MISSION_IS_DEVELOPER; }
+bool MissionCliIsPvpMap() { return GetDescription().flags & MISSION_HAS_PVP_RULES; }
+bool MissionCliIsRegionVariant() { return GetDescription().flags & MISSION_IS_REGION_VARIANT; }
 
-f32 MissionCliGetNamedValue(const char16_t * name, f32 value) {
-    const auto & values = Here().values;
+f32 MissionCliGetNamedValue(const char16_t * name, f32 defaultValue) {
+    const auto & values = State().values;
     const auto found = values.find(name);
-    return found == values.end() ? value : found->second;
+    return found == values.end() ? defaultValue : found->second;
 }
 
-u64 MissionCliGetServerTime() { return TimeGetRealTime() + static_cast<u64>(Here().serverAhead); }
+u64 MissionCliGetServerTime() { return TimeGetRealTime() + static_cast<u64>(State().serverTimeOffset); }

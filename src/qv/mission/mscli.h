@@ -1,21 +1,21 @@
-// mscli.h - the map instance that the player is in, and the way to others.
+// mscli.h - the map instance that the player is in, and travel to others.
 //
-// Travel, step by step:
+// The steps of a travel:
 //
-// 1. MissionCliTravel asks the login server. A failure is TravelFailed. A game server can send the same
-// answer unasked: a portal, or the party's travel.
+// 1. MissionCliTravel sends a request to the login server. A failure is reported as TravelFailed. A game server can
+// also send the answer without a request: at a portal, or when the party travels.
 //
-// 2. From here until the new connection ends, MissionCliIsConnecting is true. TravelBegan: the loading screen
-// is shown, with the old map still there.
+// 2. TravelBegan shows the loading screen, while the old map still exists. From now on, until the new connection
+// ends, MissionCliIsConnecting returns true.
 //
-// 3. The old connection ends, and nothing more of it is handled. Every end of a game connection is one
-// GameLeft, never from inside a call or a message. It frees the old map and its views; only then the topics
-// are cleared.
+// 3. The old connection ends, and none of its remaining messages are handled. Each end of a game connection is
+// reported by one GameLeft event, never from inside a call or a message handler. Windows destroy the old map and its
+// views on this event; the topics are cleared afterwards.
 //
-// 4. The new server describes the instance and names its files. When they are there, MapLoad loads the map,
-// and the server is told.
+// 4. The new server describes the instance and lists its files. When they are available, MapLoad loads the map, and
+// the server is notified.
 //
-// 5. Agents arrive. When the player gets control, PlayerControlGained makes the game view.
+// 5. Agents arrive. When the player gains control, PlayerControlGained creates the game view.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
@@ -26,39 +26,38 @@ enum MissionMap : u32 {
     MISSION_MAPS,  // none
 };
 constexpr u32 MISSION_NO_MAP = 877;
-constexpr u32 MISSION_GUILD_HALL = 4;  // a type of map
 constexpr u32 MISSION_NO_LANGUAGE = 18;
 
-enum MissionGameType : u32 {  // what the login server is asked for
+enum MissionGameType : u32 {  // part of requests to the login server
     MISSION_GAME_PVM = 1,
     MISSION_GAME_PVP = 2,
-    MISSION_GAME_CREATION = 3,  // where characters are made; data: for fights between players alone
+    MISSION_GAME_CREATION = 3,  // character creation; data: 1 for a PvP character
 };
 
-constexpr i32 TERRITORY_UNCHANGED = -3;  // and TERRITORY_INTERNATIONAL, for a travel
+constexpr i32 TERRITORY_UNCHANGED = -3;  // like TERRITORY_INTERNATIONAL, for TravelTarget::territory
 
 struct TravelTarget {
     u32 gameType;
-    u32 map;  // 0: where the character was
+    u32 map;  // 0: the character's last map
     i32 territory;
-    u32 data;   // the district; 0: any
-    u32 value;  // its language; ~0: any
+    u32 data;   // district; 0: any
+    u32 value;  // language of the district; ~0: any
 };
 
-// From the first screen to the last: hears what the connections to the servers tell.
+// At start-up and exit: handle events of the server connections.
 void MissionCliStart();
 void MissionCliStop();
 
 MissionMap MissionCliGetMap();
 u32 MissionCliGetMapId();
-u32 MissionCliGetOwnMapId();  // where the player's character is, also while he watches others
+u32 MissionCliGetOwnMapId();  // differs from MissionCliGetMapId in observer mode
 u32 MissionCliGetMapType();
 u32 MissionCliGetMapWorld();
 u32 MissionCliGetMapFlags();
 u32 MissionCliGetGameType(u32 map);
 i32 MissionCliGetDistrict();            // -1: none
 u32 MissionCliGetDistrictLanguage();    // MISSION_NO_LANGUAGE: none
-bool MissionCliIsScriptFreeDistrict();  // chat may be in any script
+bool MissionCliIsScriptFreeDistrict();  // the chat accepts all scripts
 PlayerId MissionCliGetPlayerId();
 bool MissionCliIsObserver();
 bool MissionCliIsGameMaster();
@@ -66,23 +65,24 @@ bool MissionCliIsDeveloper();
 bool MissionCliIsPvpMap();
 bool MissionCliIsRegionVariant();
 bool MissionCliIsChapter5Map();
-f32 MissionCliGetNamedValue(const char16_t * name, f32 value);  // the second one when it has no such
+// Returns `defaultValue` if the value is unknown.
+f32 MissionCliGetNamedValue(const char16_t * name, f32 defaultValue);
 bool MissionCliGetServerAddress(NetAddr * address);
-u64 MissionCliGetServerTime();  // as TimeGetRealTime
+u64 MissionCliGetServerTime();  // in units of TimeGetRealTime
 void MissionCliTick(f32 seconds);
 
-// Travel.
+// --- travel ---
 bool MissionCliIsConnecting();
 void MissionCliTravel(const TravelTarget & target);
 void MissionCliTravelByKey(u32 kind, const NetKey & key);
 void MissionCliCancelTravel();
-bool MissionCliIsPartyTravel();                       // the party goes as one; else he leaves it
-void MissionCliOnLeave();                             // the game view has gone: leaves a game that stands
-bool MissionCliHasReconnect(const NetKey & account);  // he was cut off within the last ten minutes
+bool MissionCliIsPartyTravel();  // true if the whole party would travel; else the player leaves it
+void MissionCliOnLeave();  // when the game view is destroyed: leaves the game, if it was entered completely
+bool MissionCliHasReconnect(const NetKey & account);  // the connection was lost within the last ten minutes
 bool MissionCliReconnect();
 void MissionCliForgetReconnect();
 
-// What is known of the account; it stays over the end of a game.
+// --- the account; kept after the end of a game ---
 void MissionCliSetAccountKey(const NetKey & key);
 NetKey MissionCliGetAccountKey();
 void MissionCliSetCharacterName(const char16_t * name);
@@ -91,23 +91,23 @@ const char16_t * MissionCliGetCharacterName();
 const char16_t * MissionCliGetEmail();
 void MissionCliSetTextLanguage(u32 language);
 void MissionCliSetAudioLanguage(u32 language);
-u32 MissionCliGetPvmChapters();  // a bit each
+u32 MissionCliGetPvmChapters();  // one bit per chapter
 u32 MissionCliGetPvpChapters();
-u32 MissionCliGetChapterMask();  // of both
+u32 MissionCliGetChapterMask();  // PvE and PvP chapters together
 void MissionCliResetChapterMasks();
 
-// --- Events
+// --- events ---
 
 struct NoticeRequested {};
-struct PlayerFlagsChanged {};  // what the player may do here
-struct MapLoad {               // the map's files are there
+struct PlayerFlagsChanged {};  // permissions of the player in this instance
+struct MapLoad {               // the map's files are available
     u32 file;
     u32 map;
     u32 kind;  // 0 outpost, 1 game map
     Coord2f spawn;
     f32 facing;
     u32 connectFlags;
-    bool isLoaded = false;  // the answer
+    bool isLoaded = false;  // set by the listener
 };
 struct SummaryRequested {
     u32 map, value;
@@ -118,7 +118,7 @@ struct InstanceMessage {
 struct DistrictChanged {
     u32 district;
 };
-struct GameLeft {  // the connection has ended; 0: by us
+struct GameLeft {  // the connection has ended; code 0: by the client
     u32 code;
     NetAddr server = {};
 };
@@ -129,5 +129,5 @@ struct TravelBegan {
 struct TravelFailed {
     u32 code;
     NetAddr server = {};
-    bool wasDistrictChosen = false;  // another one may have room
+    bool wasDistrictChosen = false;  // another district may be available
 };

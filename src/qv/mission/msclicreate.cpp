@@ -11,15 +11,15 @@
 
 struct Creation {
     static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
-    u32 agent = 0;  // 0: no character is being made
+    u32 agent = 0;  // the preview figure; 0: no character creation
 };
 static Creation & State() { return TopicState<Creation>(); }
 
-// --- what the server tells
+// --- messages ---
 
 static void OnReady(const CreateReadyMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
-        return;  // who plays already would be thrown out in the end
+        return;  // a player in the game would be disconnected at the end
     State().agent = message.agent;
     MissionTravelArrived();
     FrameBroadcast(CreationReady{});
@@ -30,16 +30,16 @@ static void OnProfession(const CreateProfessionMsg & message) {
         FrameBroadcast(ProfessionsChanged{State().agent, message.profession, PROFESSION_NONE});
 }
 
-// Nothing more is to be done here: the client goes by itself.
-static void OnMade(const CreateDoneMsg & message) {
+// Character creation ends here, so the client disconnects.
+static void OnCreated(const CreateDoneMsg & message) {
     if (!TOPIC_CHECK(State().agent && message.name[0])) return;
-    CharCreated made = {.name = message.name,
-                        .map = message.map,
-                        .summaryBytes = message.summary.count,
-                        .summary = message.summary.items};
-    static_assert(sizeof made.key == sizeof message.key);
-    MemCopy(made.key, &message.key, sizeof made.key);
-    FrameBroadcast(made);
+    CharCreated created = {.name = message.name,
+                           .map = message.map,
+                           .summaryBytes = message.summary.count,
+                           .summary = message.summary.items};
+    static_assert(sizeof created.key == sizeof message.key);
+    MemCopy(created.key, &message.key, sizeof created.key);
+    FrameBroadcast(created);
     GcDisconnect();
 }
 
@@ -50,10 +50,10 @@ static void OnRefused(const CreateRefusedMsg & message) {
 static constexpr MsgDef SENT[] = {MsgSent<CreateSetProfession>(), MsgSent<CreateSetColor>(),
                                   MsgSent<CreateCharacter>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReady>(), MsgReceived<OnProfession>(),
-                                      MsgReceived<OnMade>(), MsgReceived<OnRefused>()};
+                                      MsgReceived<OnCreated>(), MsgReceived<OnRefused>()};
 const TopicMessages MSCLICREATE_MESSAGES = {SENT, RECEIVED};
 
-// --- requests
+// --- requests ---
 
 void MissionCliRequestCharCreate(bool isPvp) {
     MissionCliTravel({.gameType = MISSION_GAME_CREATION,
@@ -64,9 +64,9 @@ void MissionCliRequestCharCreate(bool isPvp) {
 }
 
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {
-    CreateCharacter ask = {.appearance = appearance};
-    StrCopy(ask.name, name, ArrayLength(ask.name));
-    return State().agent && TopicSend(ask);
+    CreateCharacter request = {.appearance = appearance};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    return State().agent && TopicSend(request);
 }
 
 u32 CharCliGetCreationAgent() { return State().agent; }

@@ -10,63 +10,64 @@ struct FeatBoards {
 
     struct List {
         std::vector<FeatEntry> entries;
-        std::vector<FeatEntry> coming;
-        bool isThere = false;
+        std::vector<FeatEntry> incoming;
+        bool hasEntries = false;
         u32 receivedMs = 0;
     };
     List lists[FEAT_BOARDS][FEAT_LISTS];
 };
 
-static FeatBoards::List & ListOf(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
-static bool IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
+static FeatBoards::List & GetList(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
+static bool IsValidList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
 
-static void OnBoard(const FeatBoardMsg & message) {
+static void OnBoardOpened(const FeatBoardMsg & message) {
     if (TOPIC_CHECK(message.board < FEAT_BOARDS))
         FrameBroadcast(FeatBoardOpened{message.agent, message.board});
 }
 
 static void OnEntry(const FeatEntryMsg & message) {
-    if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
-    auto & coming = ListOf(message.board, message.list).coming;
-    if (!message.rank) coming.clear();
-    if (!TOPIC_CHECK(message.rank == coming.size())) return;
+    if (!TOPIC_CHECK(IsValidList(message.board, message.list))) return;
+    auto & incoming = GetList(message.board, message.list).incoming;
+    if (!message.rank) incoming.clear();
+    if (!TOPIC_CHECK(message.rank == incoming.size())) return;
     FeatEntry entry = {message.score, TopicCleanName(message.name), {}};
-    for (std::u16string_view rest = message.others;
-         !rest.empty() && entry.others.size() < MAX_FEAT_PARTICIPANTS;) {
-        const usize end = std::min(rest.find(u'\n'), rest.size());
-        entry.others.push_back(TopicCleanName(std::u16string(rest.substr(0, end)).c_str()));
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+    for (std::u16string_view remaining = message.others;
+         !remaining.empty() && entry.others.size() < MAX_FEAT_PARTICIPANTS;) {
+        const usize end = std::min(remaining.find(u'\n'), remaining.size());
+        entry.others.push_back(TopicCleanName(std::u16string(remaining.substr(0, end)).c_str()));
+        remaining.remove_prefix(std::min(end + 1, remaining.size()));
     }
-    coming.push_back(std::move(entry));
+    incoming.push_back(std::move(entry));
 }
 
-static void OnList(const FeatListEndMsg & message) {
-    if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
-    FeatBoards::List & list = ListOf(message.board, message.list);
-    if (!message.count) list.coming.clear();
-    if (!TOPIC_CHECK(list.coming.size() == message.count)) return;
-    list.entries = std::exchange(list.coming, {});
-    list.isThere = true;
+static void OnListEnd(const FeatListEndMsg & message) {
+    if (!TOPIC_CHECK(IsValidList(message.board, message.list))) return;
+    FeatBoards::List & list = GetList(message.board, message.list);
+    if (!message.count) list.incoming.clear();
+    if (!TOPIC_CHECK(list.incoming.size() == message.count)) return;
+    list.entries = std::exchange(list.incoming, {});
+    list.hasEntries = true;
     list.receivedMs = ExeTimeGetMs();
     FrameBroadcast(FeatListReady{message.board, message.list});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<FeatListRequest>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBoard>(), MsgReceived<OnEntry>(), MsgReceived<OnList>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBoardOpened>(), MsgReceived<OnEntry>(),
+                                      MsgReceived<OnListEnd>()};
 const TopicMessages MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
 
 void MissionCliFeatRequest(u32 board, u32 list) {
-    constexpr i32 FRESH_MS = 60000;
-    if (!IsList(board, list)) return;
-    const FeatBoards::List & wanted = ListOf(board, list);
-    if (wanted.isThere && ExeTimeDiff(ExeTimeGetMs(), wanted.receivedMs) < FRESH_MS)
+    constexpr i32 MAX_AGE_MS = 60000;
+    if (!IsValidList(board, list)) return;
+    const FeatBoards::List & requested = GetList(board, list);
+    if (requested.hasEntries && ExeTimeDiff(ExeTimeGetMs(), requested.receivedMs) < MAX_AGE_MS)
         FrameBroadcast(FeatListReady{board, list});
     else
         TopicSend(FeatListRequest{.board = board, .list = list});
 }
 
 const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank) {
-    if (!IsList(board, list)) return nullptr;
-    const auto & entries = ListOf(board, list).entries;
+    if (!IsValidList(board, list)) return nullptr;
+    const auto & entries = GetList(board, list).entries;
     return rank < entries.size() ? &entries[rank] : nullptr;
 }

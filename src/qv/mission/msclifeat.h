@@ -1,13 +1,13 @@
-// msclifeat.h - boards of feats: who was best at something.
+// msclifeat.h - leaderboards of feats.
 //
-// A board has three lists. They are asked for, and arrive later (FeatListReady); what came within the last minute is not
-// asked for again.
+// A board has three lists. They are sent on request (FeatListReady). Lists that are less than a minute old are not
+// requested again.
 #pragma once
 #include "qv/state/topictypes.h"
 #include <string>
 #include <vector>
 
-constexpr u32 FEAT_BOARDS = 13;  // as a board: none
+constexpr u32 FEAT_BOARDS = 13;  // this value as a board: none
 constexpr u32 FEAT_LISTS = 3;
 constexpr u32 FEAT_NAME_CHARS = 32;
 constexpr u32 MAX_FEAT_PARTICIPANTS = 8;
@@ -15,14 +15,14 @@ constexpr u32 MAX_FEAT_PARTICIPANTS = 8;
 struct FeatEntry {
     u32 score;
     std::u16string name;
-    std::vector<std::u16string> others;  // who took part; mostly none
+    std::vector<std::u16string> others;  // other participants; usually none
     bool operator==(const FeatEntry &) const = default;
 };
 
 void MissionCliFeatRequest(u32 board, u32 list);
-const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank);  // from 0; null: no more
+const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank);  // rank from 0; null: no more
 
-// --- Events
+// --- events ---
 
 struct FeatBoardOpened {
     u32 agent, board;

@@ -19,41 +19,41 @@ namespace {
 struct Observe {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    std::vector<ObserveGame> games, coming;
-    u32 toCome = 0;
-    u32 askedMs = 0;
-    bool hasAsked = false;
+    std::vector<ObserveGame> games, incoming;
+    u32 remainingGames = 0;
+    u32 requestMs = 0;
+    bool hasRequested = false;
 };
 
 }  // namespace
 
 static Observe & State() { return TopicState<Observe>(); }
 
-static void TakeGames() {
+static void PublishIfComplete() {
     Observe & state = State();
-    if (state.toCome) return;
-    state.games = std::move(state.coming);
-    state.coming.clear();
+    if (state.remainingGames) return;
+    state.games = std::move(state.incoming);
+    state.incoming.clear();
     FrameBroadcast(ObserveListChanged{});
 }
-static void OnGames(const ObserveListMsg & message) {
-    State().toCome = message.count;
-    State().coming.clear();
-    TakeGames();
+static void OnList(const ObserveListMsg & message) {
+    State().remainingGames = message.count;
+    State().incoming.clear();
+    PublishIfComplete();
 }
 static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
     constexpr u32 COLORS = 8;
-    const bool isTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
-    ObserveTeam team = {color < COLORS ? color : 0, hasTabard && isTabard, tabard, {}};
+    const bool isValidTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
+    ObserveTeam team = {color < COLORS ? color : 0, hasTabard && isValidTabard, tabard, {}};
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }
 static void OnGame(const ObserveGameMsg & message) {
     Observe & state = State();
-    if (!TOPIC_CHECK(state.toCome)) return;
-    --state.toCome;
+    if (!TOPIC_CHECK(state.remainingGames)) return;
+    --state.remainingGames;
     if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= 2))
-        state.coming.push_back(
+        state.incoming.push_back(
             {message.key,
              message.map,
              message.minutes,
@@ -63,20 +63,20 @@ static void OnGame(const ObserveGameMsg & message) {
              {MakeTeam(message.colors.items[0], message.hasTabard.items[0], message.tabard1, message.name1),
               MakeTeam(message.colors.items[1], message.hasTabard.items[1], message.tabard2,
                        message.name2)}});
-    TakeGames();
+    PublishIfComplete();
 }
-static void OnAnswer(const ObserveResultMsg & message) { FrameBroadcast(ObserveAnswered{message.error}); }
+static void OnResult(const ObserveResultMsg & message) { FrameBroadcast(ObserveAnswered{message.error}); }
 
 bool MissionCliObserveRequestList() {
-    constexpr i32 FRESH_MS = 15000;
+    constexpr i32 MIN_INTERVAL_MS = 15000;
     Observe & state = State();
     const u32 now = ExeTimeGetMs();
-    if (state.hasAsked && ExeTimeDiff(now, state.askedMs) < FRESH_MS) {
+    if (state.hasRequested && ExeTimeDiff(now, state.requestMs) < MIN_INTERVAL_MS) {
         FrameBroadcast(ObserveListChanged{});
         return true;
     }
-    state.hasAsked = true;
-    state.askedMs = now;
+    state.hasRequested = true;
+    state.requestMs = now;
     return TopicSend(ObserveListRequest{});
 }
 u32 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
@@ -96,30 +96,30 @@ bool CharCliSetObserveFollow(bool follows) {
     return MissionCliIsObserver() && TopicSend(ObserveFollowRequest{.follows = follows});
 }
 
-// --- while he watches
+// --- while observing ---
 
-// The way from what he sees to the nearest of a party.
-static f32 WayTo(u32 party, const Coord3f & from) {
-    f32 least = std::numeric_limits<f32>::infinity();
+// The distance to the nearest player of the party.
+static f32 DistanceToParty(u32 party, const Coord3f & from) {
+    f32 minDistance = std::numeric_limits<f32>::infinity();
     for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(party, i); ++i) {
         const u32 agent = CharCliPlayerGetAgent(player->player);
         if (!AvValidate(agent)) continue;
         const Coord3f at = AvGetPosition(agent);
-        least = std::min(least, std::hypot(at.x - from.x, at.y - from.y));
+        minDistance = std::min(minDistance, std::hypot(at.x - from.x, at.y - from.y));
     }
-    return least;
+    return minDistance;
 }
 void CharCliObserverUpdateTeams() {
     const Coord3f from = AvGetPosition(AvGetFocusAgent());
     u32 count = 0;
-    const u32 * const all = MissionCliGetTeams(&count);
-    std::vector<u32> teams(all, all + count);
-    std::ranges::stable_sort(teams, {},
-                             [&](u32 team) { return WayTo(MissionCliGetTeamPartyId(team, 0), from); });
+    const u32 * const allTeams = MissionCliGetTeams(&count);
+    std::vector<u32> teams(allTeams, allTeams + count);
+    std::ranges::stable_sort(
+        teams, {}, [&](u32 team) { return DistanceToParty(MissionCliGetTeamPartyId(team, 0), from); });
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ObserveListRequest>(), MsgSent<ObserveGameRequest>(),
                                   MsgSent<ObserveFollowRequest>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnGames>(), MsgReceived<OnGame>(), MsgReceived<OnAnswer>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnList>(), MsgReceived<OnGame>(), MsgReceived<OnResult>()};
 const TopicMessages MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};

@@ -1,6 +1,6 @@
-// mscliobserve.h - matches of others, and watching them.
+// mscliobserve.h - observer mode: matches of other players, and how to watch them.
 //
-// The server lists what can be watched, when it is asked; for a quarter of a minute its last answer is good enough.
+// The server sends the list of matches on request; it is requested again after 15 seconds at the earliest.
 #pragma once
 #include "engine/text/text.h"
 #include "qv/guild/gldcli.h"
@@ -14,24 +14,24 @@ struct ObserveTeam {
 struct ObserveGame {
     u32 key;
     u32 map;
-    u32 minutes;  // it had run when it was listed
+    u32 minutes;  // duration when the list was sent
     u32 type;
     u32 event;  // ConstObserveGetEventText; 0: none
     u32 teamCount;
     ObserveTeam teams[2];
 };
 
-bool MissionCliObserveRequestList();  // answered by ObserveListChanged
+bool MissionCliObserveRequestList();  // ObserveListChanged follows
 u32 MissionCliObserveGetCount();
 const ObserveGame * MissionCliObserveGetByIndex(u32 index);
-const ObserveGame * MissionCliObserveFind(u32 key);  // null: it is over
-bool MissionCliObserveGame(u32 key);                 // travels there; a refusal is ObserveAnswered
+const ObserveGame * MissionCliObserveFind(u32 key);  // null: the match has ended
+bool MissionCliObserveGame(u32 key);  // travels to the match; ObserveAnswered reports a refusal
 
-// While he watches.
-bool CharCliSetObserveFollow(bool follows);  // the server chooses what he sees
-void CharCliObserverUpdateTeams();           // which are near what he sees: ObserveTeamsChanged
+// --- while observing ---
+bool CharCliSetObserveFollow(bool follows);  // whether the server chooses what the observer sees
+void CharCliObserverUpdateTeams();           // sorts the teams by distance: ObserveTeamsChanged
 
-// --- Events
+// --- events ---
 
 struct ObserveAnswered {
     u32 error;

@@ -12,7 +12,7 @@ struct Scores {
 
     struct Timer {
         u32 ms = 0;
-        u32 sinceMs = 0;
+        u32 startMs = 0;
         bool isBackwards = false;
     };
     Timer timers[SCORE_DISPLAYS];
@@ -21,7 +21,7 @@ struct Scores {
 };
 static Scores & State() { return TopicState<Scores>(); }
 
-// --- boxes
+// --- score boxes ---
 
 static void OnDisplay(const ScoreDisplayMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= CONST_TEAMS) ||
@@ -33,7 +33,7 @@ static void OnDisplay(const ScoreDisplayMsg & message) {
                                   message.team};
     FrameBroadcast(ScoreDisplayChanged{message.display, &display});
 }
-static void OnDisplayGone(const ScoreDisplayRemovedMsg & message) {
+static void OnDisplayRemoved(const ScoreDisplayRemovedMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS)) return;
     State().timers[message.display] = {};
     FrameBroadcast(ScoreDisplayRemoved{message.display});
@@ -46,13 +46,14 @@ static void OnTimer(const ScoreTimerMsg & message) {
 u32 MissionCliScoreGetTimerMs(u32 display) {
     if (display >= SCORE_DISPLAYS) return 0;
     const Scores::Timer & timer = State().timers[display];
-    const u32 passed = timer.sinceMs ? static_cast<u32>(ExeTimeDiff(ExeTimeGetMs(), timer.sinceMs)) : 0;
-    return timer.isBackwards ? timer.ms - std::min(passed, timer.ms) : timer.ms + passed;
+    const u32 elapsedMs = timer.startMs ? static_cast<u32>(ExeTimeDiff(ExeTimeGetMs(), timer.startMs)) : 0;
+    return timer.isBackwards ? timer.ms - std::min(elapsedMs, timer.ms) : timer.ms + elapsedMs;
 }
 bool MissionCliScoreIsInMatch() {
-    u32 leftMs = 0;
-    for (u32 display = 0; display < SCORE_DISPLAYS; ++display) leftMs |= MissionCliScoreGetTimerMs(display);
-    return MissionCliIsPvpMap() && leftMs;
+    u32 anyTimerMs = 0;
+    for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
+        anyTimerMs |= MissionCliScoreGetTimerMs(display);
+    return MissionCliIsPvpMap() && anyTimerMs;
 }
 
 static void OnSummary(const ScoreSummaryMsg & message) {
@@ -64,16 +65,16 @@ static void OnSummary(const ScoreSummaryMsg & message) {
     FrameBroadcast(ScoreSummaryShow{&summary});
 }
 
-// --- how they have grown
+// --- scores over time ---
 
 static void OnSamples(const ScoreSamplesMsg & message) {
-    constexpr usize MOST = 1 << 16;  // a day and a half
+    constexpr usize MAX_SAMPLES = 1 << 16;  // a day and a half of samples
     if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
         !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))
         return;
     Scores & state = State();
     std::vector<u8> & samples = state.samples[message.team][message.type];
-    if (!TOPIC_CHECK(samples.size() + message.samples.count <= MOST)) return;
+    if (!TOPIC_CHECK(samples.size() + message.samples.count <= MAX_SAMPLES)) return;
     samples.insert(samples.end(), message.samples.begin(), message.samples.end());
     const u32 count = static_cast<u32>(samples.size());
     if (std::ranges::find(state.teams, message.team) == state.teams.end()) {
@@ -83,7 +84,7 @@ static void OnSamples(const ScoreSamplesMsg & message) {
     FrameBroadcast(ScoreSampled{count});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplay>(), MsgReceived<OnDisplayGone>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplay>(), MsgReceived<OnDisplayRemoved>(),
                                       MsgReceived<OnTimer>(), MsgReceived<OnSummary>(),
                                       MsgReceived<OnSamples>()};
 const TopicMessages MSCLISCORE_MESSAGES = {{}, RECEIVED};

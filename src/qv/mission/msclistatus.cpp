@@ -12,7 +12,7 @@ namespace {
 
 struct Progress {
     ProgressEntry data = {};
-    u32 since = 0;  // when it had its fraction
+    u32 startMs = 0;  // when the server sent the fraction
     std::u16string caption, tip;
 };
 struct Status {
@@ -21,7 +21,7 @@ struct Status {
     bool hasClock = false;
     u32 clockFlags = 0;
     u32 clockMs = 0;
-    u32 clockSince = 0;
+    u32 clockStartMs = 0;
     std::map<u32, Progress> progress;
 };
 
@@ -29,7 +29,7 @@ struct Status {
 
 static Status & State() { return TopicState<Status>(); }
 
-// --- the clock
+// --- clock ---
 
 static void OnClock(const StatusClockMsg & message) {
     if (!TOPIC_CHECK(TopicIsValidText(message.text))) return;
@@ -37,27 +37,27 @@ static void OnClock(const StatusClockMsg & message) {
     state.hasClock = true;
     state.clockFlags = message.flags;
     state.clockMs = message.ms;
-    state.clockSince = TimeGetMs();
+    state.clockStartMs = TimeGetMs();
     FrameBroadcast(ClockSet{(message.flags & STATUS_CLOCK_FRAMED) != 0,
                             (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicCodedText(message.text)});
 }
 
-static void OnClockGone(const StatusClockRemovedMsg &) {
+static void OnClockRemoved(const StatusClockRemovedMsg &) {
     if (std::exchange(State().hasClock, false)) FrameBroadcast(ClockRemoved{});
 }
 
 bool MissionCliGetClockMs(u32 * ms) {
     const Status & state = State();
     if (!state.hasClock) return false;
-    const u32 passed = state.clockFlags & STATUS_CLOCK_PAUSED ? 0 : TimeGetMs() - state.clockSince;
+    const u32 elapsedMs = state.clockFlags & STATUS_CLOCK_PAUSED ? 0 : TimeGetMs() - state.clockStartMs;
     if (state.clockFlags & STATUS_CLOCK_COUNTDOWN)
-        *ms = state.clockMs - std::min(passed, state.clockMs);
+        *ms = state.clockMs - std::min(elapsedMs, state.clockMs);
     else
-        *ms = state.clockMs + passed;
+        *ms = state.clockMs + elapsedMs;
     return true;
 }
 
-// --- bars of progress
+// --- progress bars ---
 
 static void OnProgress(const StatusProgressMsg & message) {
     if (!TOPIC_CHECK(message.entry < PROGRESS_ENTRIES) || !TOPIC_CHECK(std::isfinite(message.fraction)) ||
@@ -68,7 +68,7 @@ static void OnProgress(const StatusProgressMsg & message) {
     Progress & entry = State().progress[message.entry];
     entry.caption = message.caption;
     entry.tip = message.tip;
-    entry.since = TimeGetMs();
+    entry.startMs = TimeGetMs();
     entry.data = {message.entry,
                   nullptr,
                   nullptr,
@@ -83,14 +83,14 @@ static void OnProgress(const StatusProgressMsg & message) {
         FrameBroadcast(ProgressChanged{message.entry});
 }
 
-static void OnProgressGone(const StatusProgressRemovedMsg & message) {
+static void OnProgressRemoved(const StatusProgressRemovedMsg & message) {
     if (!State().progress.contains(message.entry)) return;
     FrameBroadcast(ProgressRemoved{message.entry});
     State().progress.erase(message.entry);
 }
 
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
-    constexpr f32 MS = 1000;
+    constexpr f32 MS_PER_SECOND = 1000;
     const auto found = State().progress.find(entry);
     if (found == State().progress.end()) return false;
     const Progress & stored = found->second;
@@ -98,29 +98,31 @@ bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
     progress->caption =
         stored.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicCodedText(stored.caption.c_str());
     progress->tip = TopicCodedText(stored.tip.c_str());
-    const f32 seconds = static_cast<f32>(TimeGetMs() - stored.since) / MS;
+    const f32 seconds = static_cast<f32>(TimeGetMs() - stored.startMs) / MS_PER_SECOND;
     progress->fraction = std::clamp(stored.data.fraction + stored.data.rate * seconds, 0.0f, 1.0f);
     return true;
 }
 
-// --- what only events tell
+// --- messages that only cause events ---
 
 static void OnHint(const StatusHintMsg & message) {
-    constexpr u32 OF_CLIENT = 0x10000000;  // hints that the client makes itself
-    constexpr u32 MS = 1000, FADE_MS = 500;
-    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsValidText(message.text))) return;
+    constexpr u32 CLIENT_HINT_BIT = 0x10000000;  // set in the ids of the client's own hints
+    constexpr u32 MS_PER_SECOND = 1000, FADE_MS = 500;
+    if (!TOPIC_CHECK(!(message.hint & CLIENT_HINT_BIT)) || !TOPIC_CHECK(TopicIsValidText(message.text)))
+        return;
     FrameBroadcast(HintShow{message.hint, TopicCodedText(message.text), message.image,
-                            message.seconds ? message.seconds * MS + FADE_MS : 0, message.kind});
+                            message.seconds ? message.seconds * MS_PER_SECOND + FADE_MS : 0, message.kind});
 }
 
-static void OnHintGone(const StatusHintRemovedMsg & message) { FrameBroadcast(HintClear{message.hint}); }
+static void OnHintRemoved(const StatusHintRemovedMsg & message) { FrameBroadcast(HintClear{message.hint}); }
 
 static void OnPopup(const StatusPopupMsg & message) {
-    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsValidText(message.text))) return;
+    if (!TOPIC_CHECK(message.position < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsValidText(message.text)))
+        return;
     const HintPopup popup = {TopicCodedText(message.text), message.image, message.ms};
-    if (message.place == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
-    if (message.place == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
-    if (message.place == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});
+    if (message.position == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
+    if (message.position == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
+    if (message.position == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});
 }
 
 static void OnTitle(const StatusTitleMsg & message) {
@@ -144,9 +146,10 @@ static void OnPostEffect(const StatusPostEffectMsg & message) {
 }
 
 static void OnShake(const StatusShakeMsg & message) {
-    constexpr f32 MOST = 200, LONGEST = 600;  // beyond these nobody sees where he is
-    if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::abs(message.magnitude) <= MOST) ||
-        !TOPIC_CHECK(message.seconds <= LONGEST) || !TOPIC_CHECK(std::isfinite(message.period)) ||
+    constexpr f32 MAX_MAGNITUDE = 200, MAX_SECONDS = 600;  // stronger shakes would hide the character
+    if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) ||
+        !TOPIC_CHECK(std::abs(message.magnitude) <= MAX_MAGNITUDE) ||
+        !TOPIC_CHECK(message.seconds <= MAX_SECONDS) || !TOPIC_CHECK(std::isfinite(message.period)) ||
         !TOPIC_CHECK(TopicIsValidPoint(message.point)))
         return;
     if (message.kind == STATUS_SHAKE) FrameBroadcast(CameraShake{message.magnitude, message.seconds});
@@ -157,8 +160,8 @@ static void OnShake(const StatusShakeMsg & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnClock>(),        MsgReceived<OnClockGone>(), MsgReceived<OnProgress>(),
-    MsgReceived<OnProgressGone>(), MsgReceived<OnHint>(),      MsgReceived<OnHintGone>(),
-    MsgReceived<OnPopup>(),        MsgReceived<OnTitle>(),     MsgReceived<OnWait>(),
-    MsgReceived<OnPostEffect>(),   MsgReceived<OnShake>()};
+    MsgReceived<OnClock>(),           MsgReceived<OnClockRemoved>(), MsgReceived<OnProgress>(),
+    MsgReceived<OnProgressRemoved>(), MsgReceived<OnHint>(),         MsgReceived<OnHintRemoved>(),
+    MsgReceived<OnPopup>(),           MsgReceived<OnTitle>(),        MsgReceived<OnWait>(),
+    MsgReceived<OnPostEffect>(),      MsgReceived<OnShake>()};
 const TopicMessages MSCLISTATUS_MESSAGES = {{}, RECEIVED};

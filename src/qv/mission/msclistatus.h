@@ -1,4 +1,4 @@
-// msclistatus.h - what a mission shows on the screen: its clock, bars of progress, hints, labels, shakes.
+// msclistatus.h - a mission's status on the screen: clock, progress bars, hints, titles, camera shakes.
 #pragma once
 #include "qv/state/topictypes.h"
 
@@ -7,22 +7,22 @@ struct ProgressEntry {
     u32 entry;
     const CodedChar * caption;
     const CodedChar * tip;
-    i32 kind;  // so many arrows; below 0 they point back
-    f32 rate;  // a second
+    i32 kind;  // number of arrows that show the rate; negative: they point backwards
+    f32 rate;  // per second
     f32 fraction;
     u32 borderColor;
     u32 fillColor;
 };
 
-bool MissionCliGetClockMs(u32 * ms);  // false: there is no clock
+bool MissionCliGetClockMs(u32 * ms);  // false: no clock
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress);
 
-// --- Events
+// --- events ---
 
 struct TitleLabelShow {
     const CodedChar * title;
     const CodedChar * subtitle;
-    bool hasSubtitle;
+    bool isSubtitleLarge;
     f32 seconds;
     u32 color;
 };
@@ -62,9 +62,9 @@ struct HintShow {
 struct HintClear {
     u32 hint;
 };
-struct TournamentWait {  // without a text: it is over
+struct TournamentWait {  // text null: the waiting has ended
     const CodedChar * text;
-    u32 flags;  // 1 alert and formation, 2 start, 4 the tournament's window: its buttons
+    u32 flags;  // 1: alert and formation, 2: start, 4: the tournament window; selects the buttons
     u32 tournament;
     u32 seconds;
 };

@@ -23,17 +23,17 @@ struct Party {
 struct Teams {
     static constexpr Topic TOPIC = TOPIC_MSCLITEAM;
 
-    std::vector<u32> teams;      // in the order in which they came
-    std::vector<Party> parties;  // so are these
+    std::vector<u32> teams;      // in the order of arrival
+    std::vector<Party> parties;  // in the order of arrival
 };
 
-const Party * Find(u32 party) {
+const Party * FindParty(u32 party) {
     const std::vector<Party> & parties = TopicState<Teams>().parties;
     const auto found = std::ranges::find(parties, party, &Party::id);
     return found == parties.end() ? nullptr : &*found;
 }
 
-bool IsSound(const GuildTabard & tabard) {
+bool IsValid(const GuildTabard & tabard) {
     return tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS &&
            tabard.emblem < GUILD_EMBLEMS;
 }
@@ -41,11 +41,11 @@ bool IsSound(const GuildTabard & tabard) {
 }  // namespace
 
 static void OnParty(const TeamPartyMsg & message) {
-    constexpr usize MOST = 64;
+    constexpr usize MAX_PARTIES = 64;
     Teams & state = TopicState<Teams>();
     if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
-        !TOPIC_CHECK(!message.hasTabard || IsSound(message.tabard)) ||
-        !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
+        !TOPIC_CHECK(!message.hasTabard || IsValid(message.tabard)) ||
+        !TOPIC_CHECK(FindParty(message.party) || state.parties.size() < MAX_PARTIES))
         return;
     auto party = std::ranges::find(state.parties, message.party, &Party::id);
     if (party == state.parties.end()) party = state.parties.insert(party, Party{});
@@ -63,13 +63,13 @@ static void OnParty(const TeamPartyMsg & message) {
     FrameBroadcast(TeamPartyChanged{message.party});
 }
 
-static void OnGone(const TeamRemovedMsg & message) {
+static void OnTeamRemoved(const TeamRemovedMsg & message) {
     Teams & state = TopicState<Teams>();
     std::erase(state.teams, message.team);
     std::erase_if(state.parties, [&](const Party & party) { return party.team == message.team; });
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnGone>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnTeamRemoved>()};
 const TopicMessages MSCLITEAM_MESSAGES = {{}, RECEIVED};
 
 u32 MissionCliGetTeamCount() { return static_cast<u32>(TopicState<Teams>().teams.size()); }
@@ -84,26 +84,26 @@ u32 MissionCliGetTeamPartyId(u32 team, u32 index) {
 }
 
 const CodedChar * MissionCliGetTeamPartyName(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, known->name.c_str()}}) : nullptr;
 }
 u32 MissionCliGetTeamPartyRank(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known ? known->rank : 0;
 }
 u32 MissionCliGetPartyRating(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known ? known->rating : 0;
 }
 i32 MissionCliGetPartyKind(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known ? known->territory : PARTY_NO_KIND;
 }
 u32 MissionCliGetPartyTeamColor(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known ? known->color : 0;
 }
 const GuildTabard * MissionCliGetPartyTabard(u32 party) {
-    const Party * const known = Find(party);
+    const Party * const known = FindParty(party);
     return known && known->hasTabard ? &known->tabard : nullptr;
 }

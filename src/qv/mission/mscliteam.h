@@ -7,16 +7,16 @@ struct GuildTabard;
 constexpr i32 PARTY_NO_KIND = 7;
 
 u32 MissionCliGetTeamCount();
-const u32 * MissionCliGetTeams(u32 * count);        // until the next message
+const u32 * MissionCliGetTeams(u32 * count);        // valid until the next message
 u32 MissionCliGetTeamPartyId(u32 team, u32 index);  // 0: no more
 const CodedChar * MissionCliGetTeamPartyName(u32 party);
-u32 MissionCliGetTeamPartyRank(u32 party);  // these two 0: none
-u32 MissionCliGetPartyRating(u32 party);
-i32 MissionCliGetPartyKind(u32 party);       // the Territory that it comes from
+u32 MissionCliGetTeamPartyRank(u32 party);   // 0: none
+u32 MissionCliGetPartyRating(u32 party);     // 0: none
+i32 MissionCliGetPartyKind(u32 party);       // a Territory
 u32 MissionCliGetPartyTeamColor(u32 party);  // 1 to 7; 0: none
 const GuildTabard * MissionCliGetPartyTabard(u32 party);
 
-// --- Events
+// --- events ---
 
 struct TeamPartyChanged {
     u32 party;

@@ -1,7 +1,7 @@
-// msclitourn.h - tournaments: when they are, who takes part, and how they stand.
+// msclitourn.h - tournaments: schedule, parties and results.
 //
-// A tournament is played in several instances at the same time, numbered from 1. Its parties are asked for, an instance at
-// a time, and arrive later (TournamentPartiesReady, if anything has changed).
+// A tournament has several simultaneous instances, numbered from 1. The client requests the parties of one instance
+// at a time; TournamentPartiesReady follows if they have changed.
 #pragma once
 #include "engine/text/text.h"
 #include "qv/state/topictypes.h"
@@ -17,21 +17,21 @@ enum TournamentPeriod : u32 {
     TOURNAMENT_CANCELED,
     TOURNAMENT_PERIODS,
 };
-struct Tournament {  // times: seconds since 2001
+struct Tournament {  // times are in seconds since 2001
     u32 id;
     u32 isForGuilds;
     TextId name;
-    TextId description;  // with three parameters; TEXT_NONE: it has none
+    TextId description;  // takes three parameters; TEXT_NONE: none
     u32 startTime;
     u32 endTime;
     u32 registrationEnd;
     u32 roundCount;
     u32 roundKind;  // ConstTournamentFormatRound
-    u32 round;      // 0: before the first
+    u32 round;      // 0: not started
     u32 instanceCount;
     u32 minPartySize, maxPartySize;
     u32 prize;  // 0: none
-    u32 fee;    // tickets
+    u32 fee;    // in tickets
     u32 ticket;
     u32 period;  // TournamentPeriod
 };
@@ -44,25 +44,26 @@ struct TournamentScore {
 struct TournamentParty {
     std::u16string name;
     std::u16string tag;
-    i32 opponent;            // its index in the instance; -1: none
-    TournamentScore final;   // of the whole tournament,
-    TournamentScore rounds;  // and of those rounds in which all play
+    i32 opponent;            // index in the instance; -1: none
+    TournamentScore final;   // of the complete tournament
+    TournamentScore rounds;  // only rounds in which all parties play
     u32 seed;                // 0: none
-    bool isActive;           // it has not lost for good
+    bool isActive;           // not eliminated
     u32 rank;                // 0: none yet
     u32 status;
     bool operator==(const TournamentParty &) const = default;
 };
 
-std::vector<u32> MissionCliGetTournaments();  // by their ids
-// Null: there is none; until the next event, as parties.
+std::vector<u32> MissionCliGetTournaments();  // sorted by id
+// Null: unknown. Tournaments and parties are valid until the next event.
 const Tournament * MissionCliGetTournament(u32 tournament);
-u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // in which the player's party is; 0: none
+u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // the instance of the player's party; 0: none
 u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance);
 const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index);
-void MissionCliRequestTournamentInstance(u32 tournament, u32 instance);  // every two seconds at most
+// Sends at most one request every two seconds.
+void MissionCliRequestTournamentInstance(u32 tournament, u32 instance);
 
-// --- Events
+// --- events ---
 
 struct TournamentOpened {
     u32 agent, tournament;

@@ -19,25 +19,25 @@
 #include "qv/state/topic.h"
 #include <cstdlib>
 
-enum class Stage : u8 {  // of the way into a game
-    NOWHERE,
-    CONNECTING,  // here and on the next one nobody leaves
-    LOADING,     // from here on he can come back to it
-    THERE,
-    MAKING,  // a character, where nobody comes back to
+enum class Stage : u8 {  // the progress of entering a game
+    NONE,
+    CONNECTING,  // before IN_GAME, closing the view does not end the travel
+    LOADING,     // after a lost connection, the player can return from now on
+    IN_GAME,
+    CREATING_CHARACTER,  // without a way to return
 };
 
 struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
     static constexpr bool IS_PERSISTENT = true;
 
-    bool isAsking = false;           // the login server
-    bool wasDistrictChosen = false;  // by who asked last
-    Stage stage = Stage::NOWHERE;
-    u32 conns = 0;            // game connections whose end has not been heard of
-    u32 endResult = 0;        // not 0: why the last one ends
-    TravelServer place = {};  // the game that he is in, or on his way to
-    f32 sinceSaved = 0;       // seconds
+    bool isRequestPending = false;   // sent to the login server
+    bool wasDistrictChosen = false;  // by the last request
+    Stage stage = Stage::NONE;
+    u32 openConnections = 0;  // game connections whose end was not reported yet
+    u32 endResult = 0;        // the reason why the last connection will end; 0: the connection's own result
+    TravelServer destination = {};  // the current game server, or the one to connect to
+    f32 secondsSinceSave = 0;
 
     NetKey account = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
@@ -48,15 +48,15 @@ struct Travel {
     u32 pvmChapters = 0;
     u32 pvpChapters = 0;
 
-    bool IsOnTheWay() const { return stage == Stage::CONNECTING || stage == Stage::LOADING; }
-    bool IsTaken() const { return stage == Stage::LOADING || stage == Stage::THERE; }
+    bool IsTravelling() const { return stage == Stage::CONNECTING || stage == Stage::LOADING; }
+    bool CanReconnect() const { return stage == Stage::LOADING || stage == Stage::IN_GAME; }
 };
 static Travel & State() { return TopicState<Travel>(); }
 
-// --- the record of a lost connection
+// --- the reconnect record ---
 
-// With it one comes back into the game without a password. So it does not lie in the archive, which all who share the
-// program can read, but in a file of the user's own.
+// It allows a return to the game without a password. So it is a private file of the user, and not in the archive,
+// which all users of the program can read.
 static constexpr u64 RECONNECT_SECONDS = 600;
 
 struct ReconnectPath {
@@ -79,7 +79,7 @@ struct ReconnectRecord {
     u32 tokenA;
     u32 tokenB;
     u8 isUsed;
-    u32 crc;  // of all before
+    u32 crc;  // of all other fields
 };
 #pragma pack(pop)
 static_assert(sizeof(ReconnectRecord) == 73);
@@ -89,15 +89,15 @@ static u32 NowSeconds() { return static_cast<u32>(TimeGetSeconds()); }
 static void SaveReconnect() {
     Travel & state = State();
     ReconnectRecord record = {.account = state.account,
-                              .map = state.place.map,
+                              .map = state.destination.map,
                               .time = NowSeconds(),
-                              .server = state.place.server,
-                              .tokenA = state.place.tokenA,
-                              .tokenB = state.place.tokenB,
+                              .server = state.destination.server,
+                              .tokenA = state.destination.tokenA,
+                              .tokenB = state.destination.tokenB,
                               .isUsed = 1};
     record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
-    state.sinceSaved = 0;
-    // Each minute, on the thread that draws: it is not flushed, and a torn record counts as none.
+    state.secondsSinceSave = 0;
+    // Written every minute, on the thread that renders. So it is not flushed; an incomplete record is invalid.
     const HostFileOwner file =
         HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_PRIVATE);
     if (file) HostFileWrite(file, 0, &record, sizeof(record));
@@ -108,7 +108,7 @@ static bool LoadReconnect(ReconnectRecord * record) {
     return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
            record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
            static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
-               RECONNECT_SECONDS;  // clocks are put right
+               RECONNECT_SECONDS;  // in either direction, because the clock may have been adjusted
 }
 
 bool MissionCliHasReconnect(const NetKey & account) {
@@ -118,15 +118,16 @@ bool MissionCliHasReconnect(const NetKey & account) {
 
 void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
 
-// The way back leads to the last game that has taken him, from that moment on, until he leaves it by his own wish or it
-// wants him no more. To be called whenever that may have changed, with how the game has ended, or would end now.
-static void KeepWayBack(u32 result) {
+// The record refers to the last game that has accepted the player, until the player leaves it deliberately or is
+// refused. Call this whenever that may have changed, with the result by which the game has ended, or would end now.
+static void UpdateReconnectRecord(u32 result) {
     const Travel & state = State();
     ReconnectRecord record;
     if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
-    if (state.IsTaken()) return SaveReconnect();
+    if (state.CanReconnect()) return SaveReconnect();
     const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnect(&record) &&
-                           record.tokenA == state.place.tokenA && record.tokenB == state.place.tokenB;
+                           record.tokenA == state.destination.tokenA &&
+                           record.tokenB == state.destination.tokenB;
     if (isRefused) MissionCliForgetReconnect();
 }
 
@@ -137,77 +138,79 @@ bool MissionCliReconnect() {
     return true;
 }
 
-// --- travel
+// --- travel ---
 
-static void Ask(const GcTravelTarget & target) {
+static void RequestTravel(const GcTravelTarget & target) {
     Travel & state = State();
-    if (state.isAsking) return;
-    state.isAsking = true;
+    if (state.isRequestPending) return;
+    state.isRequestPending = true;
     state.wasDistrictChosen = target.district != 0;
     GcTravel(target);
 }
 
 void MissionCliTravel(const TravelTarget & target) {
-    const bool isCreation = target.gameType == MISSION_GAME_CREATION;  // its data is of another kind
-    Ask({.gameType = target.gameType,
-         .map = target.map,
-         .territory = static_cast<u32>(target.territory),
-         .district = isCreation ? 0 : target.data,
-         .language = target.value,
-         .data = isCreation ? target.data : 0});
+    const bool isCreation = target.gameType == MISSION_GAME_CREATION;  // creation uses `data` differently
+    RequestTravel({.gameType = target.gameType,
+                   .map = target.map,
+                   .territory = static_cast<u32>(target.territory),
+                   .district = isCreation ? 0 : target.data,
+                   .language = target.value,
+                   .data = isCreation ? target.data : 0});
 }
 
 void MissionCliTravelByKey(u32 kind, const NetKey & key) {
-    Ask({.gameType = kind, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .language = ~0u, .key = key});
+    RequestTravel(
+        {.gameType = kind, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .language = ~0u, .key = key});
 }
 
-// Only the way to the making of a character can be called off when it has begun: on any other he sees a loading screen.
+// Only the travel to character creation can be cancelled after it has begun. All others show a loading screen.
 void MissionCliCancelTravel() {
-    if (State().IsOnTheWay())
+    if (State().IsTravelling())
         GcDisconnect();
     else
         GcCancel(GC_REQUEST_TRAVEL);
 }
 
-// A loading screen has no way out, and a server that answers nothing but pings would keep him there for good.
-static void OnPatienceEnds(const EventHdr *, const void *) {
-    const bool isThere = !State().IsOnTheWay() && (CharCliAgentGetControlled() || MissionCliIsObserver());
-    if (State().conns && !isThere) MissionTravelGiveUp(NET_NO_CONNECTION);
+// The loading screen has no way back, so a server that only answers pings would block the player forever.
+static void OnServerTimeout(const EventHdr *, const void *) {
+    const bool isInGame = !State().IsTravelling() && (CharCliAgentGetControlled() || MissionCliIsObserver());
+    if (State().openConnections && !isInGame) MissionTravelGiveUp(NET_NO_CONNECTION);
 }
 
-static void AwaitServer(bool on) {
-    constexpr f32 PATIENCE_SECONDS = 180;
-    EventKillTimer(OnPatienceEnds, nullptr);
-    if (on) EventSetTimer(PATIENCE_SECONDS, OnPatienceEnds, nullptr);
+static void SetServerTimeout(bool on) {
+    constexpr f32 TIMEOUT_SECONDS = 180;
+    EventKillTimer(OnServerTimeout, nullptr);
+    if (on) EventSetTimer(TIMEOUT_SECONDS, OnServerTimeout, nullptr);
 }
 
-void MissionTravelFollow(u32 result, const TravelServer & place) {
+void MissionTravelFollow(u32 result, const TravelServer & destination) {
     Travel & state = State();
-    if (result == NET_LOGGED_IN_ELSEWHERE) {  // no refusal: the server ends his game next
+    if (result == NET_LOGGED_IN_ELSEWHERE) {  // not a refusal: the server will end the game next
         state.endResult = result;
         return;
     }
     if (result && state.stage == Stage::CONNECTING)
-        return MissionTravelGiveUp(result);  // that game wants him not
-    if (result) return FrameBroadcast(TravelFailed{result, place.server});
+        return MissionTravelGiveUp(result);  // the game refuses the player
+    if (result) return FrameBroadcast(TravelFailed{result, destination.server});
     state.stage = Stage::CONNECTING;
-    state.place = place;
+    state.destination = destination;
     state.endResult = 0;
-    FrameBroadcast(TravelBegan{place.map, MapIsCreated() && MapGetId() == place.map});
-    ++state.conns;
-    AwaitServer(true);
-    GcEnterGame(place.server, place.tokenA, place.tokenB);
+    FrameBroadcast(TravelBegan{destination.map, MapIsCreated() && MapGetId() == destination.map});
+    ++state.openConnections;
+    SetServerTimeout(true);
+    GcEnterGame(destination.server, destination.tokenA, destination.tokenB);
 }
 
-void MissionTravelTaken() {
-    AwaitServer(false);  // files may take their time
+void MissionTravelAccepted() {
+    SetServerTimeout(false);  // the download of files has no time limit
     State().stage = Stage::LOADING;
-    KeepWayBack(NET_CONNECTION_LOST);
+    UpdateReconnectRecord(NET_CONNECTION_LOST);
 }
 
 void MissionTravelArrived() {
-    State().stage = State().IsTaken() ? Stage::THERE : Stage::MAKING;
-    AwaitServer(State().IsTaken());  // his figure comes next, but for who is just being made
+    State().stage = State().CanReconnect() ? Stage::IN_GAME : Stage::CREATING_CHARACTER;
+    // The player's character must arrive next; character creation has none.
+    SetServerTimeout(State().CanReconnect());
 }
 
 void MissionTravelGiveUp(u32 result) {
@@ -217,19 +220,19 @@ void MissionTravelGiveUp(u32 result) {
     GcDisconnect();
 }
 
-// --- the end of a game
+// --- the end of a game ---
 
-// When he goes on to another game, the end of the previous one comes first.
+// On travel from one game to the next, this is called for the previous game first.
 static void OnGameEnded(const GcGameConnection & event) {
     Travel & state = State();
-    if (!state.conns) return;
-    const bool isLast = !--state.conns;
-    const u32 chosen = isLast ? std::exchange(state.endResult, 0) : 0;
-    const u32 result = chosen ? chosen : event.result;
+    if (!state.openConnections) return;
+    const bool isLast = !--state.openConnections;
+    const u32 ownResult = isLast ? std::exchange(state.endResult, 0) : 0;
+    const u32 result = ownResult ? ownResult : event.result;
     if (isLast) {
-        AwaitServer(false);
-        KeepWayBack(result);
-        state.stage = Stage::NOWHERE;
+        SetServerTimeout(false);
+        UpdateReconnectRecord(result);
+        state.stage = Stage::NONE;
     }
     CinematicCliStop();
     FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}, event.server});
@@ -238,8 +241,8 @@ static void OnGameEnded(const GcGameConnection & event) {
 
 static void OnTravelReply(const GcTravelReply & event) {
     const Travel & state = State();
-    State().isAsking = false;
-    if (event.result && state.IsOnTheWay()) return;  // a gate has taken him along meanwhile
+    State().isRequestPending = false;
+    if (event.result && state.IsTravelling()) return;  // a portal has already started another travel
     if (event.result)
         return FrameBroadcast(TravelFailed{event.result, event.server, state.wasDistrictChosen});
     MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
@@ -260,10 +263,10 @@ void MissionCliStart() {
     ItemCliStart();
 }
 void MissionCliStop() {
-    AwaitServer(false);
-    if (State().IsOnTheWay()) {  // he has closed the program: nobody waits for him
+    SetServerTimeout(false);
+    if (State().IsTravelling()) {  // the program is closing
         TopicSend(MissionLeave{});
-        KeepWayBack(NET_SUCCESS);
+        UpdateReconnectRecord(NET_SUCCESS);
     }
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);
@@ -271,21 +274,23 @@ void MissionCliStop() {
 
 void MissionCliOnLeave() {
     const Travel & state = State();
-    if (state.stage < Stage::THERE) return;
+    if (state.stage < Stage::IN_GAME) return;
     TopicSend(MissionLeave{});
     GcDisconnect();
-    KeepWayBack(NET_SUCCESS);  // at once: when the program ends, nobody hears of the game's end any more
+    // Immediately, because the end of the game is not reported any more when the program exits.
+    UpdateReconnectRecord(NET_SUCCESS);
 }
 
-// From the first step on the way until he has left: also all the time that he plays.
-bool MissionCliIsConnecting() { return State().stage != Stage::NOWHERE; }
+// True from the start of a travel until the player has left, including the whole game.
+bool MissionCliIsConnecting() { return State().stage != Stage::NONE; }
 
 bool MissionCliGetServerAddress(NetAddr * address) {
-    *address = State().conns ? State().place.server : NetAddr{};
+    *address = State().openConnections ? State().destination.server : NetAddr{};
     return address->family != 0;
 }
 
-// As by gates; but out there one may leave the others, if he does not lead them, and a match he leaves alone.
+// Like a travel by portal. But on explorable maps, a player who does not lead the party can leave it, and matches are
+// left alone.
 bool MissionCliIsPartyTravel() {
     if (MissionCliIsObserver() || MissionCliIsPvpMap()) return false;
     return PartyCliGetPlayerCount() > 1 && (MissionCliGetMap() == MISSION_MAP_OUTPOST || PartyCliIsLeader());
@@ -295,12 +300,12 @@ void MissionCliTick(f32 seconds) {
     constexpr f32 SAVE_SECONDS = 60;
     Travel & state = State();
     CinematicCliTick(seconds);
-    if (state.stage < Stage::THERE) return;
-    state.sinceSaved += seconds;
-    if (state.sinceSaved >= SAVE_SECONDS) KeepWayBack(NET_CONNECTION_LOST);
+    if (state.stage < Stage::IN_GAME) return;
+    state.secondsSinceSave += seconds;
+    if (state.secondsSinceSave >= SAVE_SECONDS) UpdateReconnectRecord(NET_CONNECTION_LOST);
 }
 
-// --- the account's side
+// --- the account ---
 
 void MissionCliSetAccountKey(const NetKey & key) { State().account = key; }
 NetKey MissionCliGetAccountKey() { return State().account; }
@@ -311,33 +316,33 @@ const char16_t * MissionCliGetCharacterName() { return State().character; }
 void MissionCliSetEmail(const char16_t * email) { StrCopy(State().email, email, ACCOUNT_NAME_CHARS); }
 const char16_t * MissionCliGetEmail() { return State().email; }
 
-void MissionTravelTellLanguages() {
+void MissionTravelSendLanguages() {
     TopicSend(MissionSetLanguages{.text = State().textLanguage, .audio = State().audioLanguage});
 }
 
 void MissionCliSetTextLanguage(u32 language) {
     State().textLanguage = language;
-    MissionTravelTellLanguages();
+    MissionTravelSendLanguages();
 }
 void MissionCliSetAudioLanguage(u32 language) {
     State().audioLanguage = language;
-    MissionTravelTellLanguages();
+    MissionTravelSendLanguages();
 }
 
-// What belongs to no campaign is open to whoever has any.
-static void FindChapters() {
+// Maps that belong to no campaign are available with any campaign.
+static void UpdateChapters() {
     Travel & state = State();
     if (std::exchange(state.areChaptersKnown, true)) return;
-    const auto withAny = [](u32 campaigns) { return campaigns ? campaigns | 1 : 0; };
-    state.pvmChapters = withAny(GcGetCampaigns());
-    state.pvpChapters = withAny(GcGetMatchCampaigns());
+    const auto addCommonMaps = [](u32 campaigns) { return campaigns ? campaigns | 1 : 0; };
+    state.pvmChapters = addCommonMaps(GcGetCampaigns());
+    state.pvpChapters = addCommonMaps(GcGetMatchCampaigns());
 }
 u32 MissionCliGetPvmChapters() {
-    FindChapters();
+    UpdateChapters();
     return State().pvmChapters;
 }
 u32 MissionCliGetPvpChapters() {
-    FindChapters();
+    UpdateChapters();
     return State().pvpChapters;
 }
 u32 MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }

@@ -1,18 +1,18 @@
-// mstravel.h - between the map instance and the way there: only for the files of this folder.
+// mstravel.h - the interface between mscli.cpp and mstravel.cpp, only for these two.
 //
-// mstravel.cpp asks for travel, follows the answer from one game server to the next, and keeps the record by which a
-// player who was cut off comes back. mscli.cpp handles what a server then says of its instance.
+// mstravel.cpp requests travel, connects to one game server after the other, and saves the record that lets a player
+// return after a lost connection. mscli.cpp handles the server's messages about the instance.
 #pragma once
 #include "qv/mission/mscli.h"
 
-struct TravelServer {  // where a place is kept for him
+struct TravelServer {  // a game server that expects the player
     NetAddr server;
     u32 tokenA;
     u32 tokenB;
     u32 map;
 };
 void MissionTravelFollow(u32 result, const TravelServer & server);  // result: a NetResult
-void MissionTravelTaken();                                          // that server has him now
-void MissionTravelArrived();                                        // the map stands
-void MissionTravelGiveUp(u32 result);                               // it cannot be entered
-void MissionTravelTellLanguages();
+void MissionTravelAccepted();                                       // that server has accepted the player
+void MissionTravelArrived();                                        // the map has loaded
+void MissionTravelGiveUp(u32 result);                               // the instance cannot be entered
+void MissionTravelSendLanguages();

@@ -1,9 +1,8 @@
-// pycli.h - parties: the player's own, which is number 0 wherever a party is asked for, and those that invite it, are
-// invited, or are watched. Who is in them, and what their leaders decide.
+// pycli.h - parties: the player's own, and those that have invited it, are invited by it, or are observed. Their
+// members, and the leaders' decisions.
 //
-// The first player of a party leads it. A party that asks the player's to join, and one that he has asked, is known by
-// its own number. Requests tell the server, and change nothing here: the answer is an event, or a refusal
-// (PartyRefused, FormationRefused).
+// Party 0 always means the player's own. The first player of a party is its leader. Requests only notify the server;
+// it answers with an event, or a refusal (PartyRefused, FormationRefused).
 #pragma once
 #include "engine/text/text.h"
 #include "net/const/loginmsg.h"
@@ -14,7 +13,7 @@ constexpr u32 PARTY_PLAYER_READY = 0x2;
 struct PartyPlayer {
     PlayerId player;
     u32 flags;
-    u32 called;  // the agent that he wants the others to attack
+    u32 calledTarget;  // the agent that the player has called as a target; 0: none
 };
 struct PartyHenchman {
     u32 agent;
@@ -30,10 +29,10 @@ struct PartyHero {
 };
 struct PartySlot {
     bool isPlayer;
-    u32 id;  // a player or an agent
+    u32 id;  // a PlayerId or an agent
 };
 
-// Missions that the leader can choose from, and whom to fight there; both have one at least.
+// The missions that the leader can choose from, and the possible opponents; at least one of each.
 struct MissionFoe {
     u32 value;
     TextId name;
@@ -46,58 +45,58 @@ struct MissionChoice {
     const MissionFoe * foes;
 };
 
-enum PartyRefusal : u32 {  // its text says why
+enum PartyRefusal : u32 {  // the message text has the details
     PARTY_REFUSED = 1,
-    PARTY_REFUSED_LISTING = 62,      // among those that look for others,
-    PARTY_REFUSED_DESCRIPTION = 72,  // or with these words
+    PARTY_REFUSED_LISTING = 62,      // in the party search
+    PARTY_REFUSED_DESCRIPTION = 72,  // because of its description
 };
 constexpr u32 FORMATION_ERROR = 8;
 
-// --- the player's own
+// --- the player's own party ---
 
 u32 PartyCliGetPartyId();  // 0: none
 bool PartyCliIsLeader();
-bool PartyCliIsLocked();            // it waits for its mission
-bool PartyCliIsMembershipLocked();  // nobody comes or goes any more
-bool PartyCliIsRedirectPending();   // it can follow others to another place
+bool PartyCliIsLocked();            // waiting for its mission
+bool PartyCliIsMembershipLocked();  // no players can join or leave
+bool PartyCliIsRedirectPending();   // can follow others to another map
 bool PartyCliGetModeFlag();
-bool PartyCliHasState();         // the server has begun something with it
-bool PartyCliIsObservedParty();  // ... those of the match that he watches are known
-u32 PartyCliGetCalledTarget();   // the last one; 0: none, here and below
-PlayerId PartyCliGetCaller();    // the player who called it
+bool PartyCliHasState();         // an activity of the party is pending on the server
+bool PartyCliIsObservedParty();  // in observer mode, when the parties of the match are known
+u32 PartyCliGetCalledTarget();   // the target that was called last; 0: none
+PlayerId PartyCliGetCaller();    // 0: none
 
-// --- any party's members
+// --- members of any party ---
 
 u32 PartyCliGetPlayerCount(u32 party = 0);
-const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);  // null: no more, as with the others
-bool PartyCliGetPlayerFlag(u32 party, PlayerId player);       // he is ready
+const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);  // null: no more
+bool PartyCliGetPlayerFlag(u32 party, PlayerId player);       // true: ready
 u32 PartyCliGetHenchmanCount(u32 party = 0);
 const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index);
 u32 PartyCliGetHeroCount(u32 party = 0);
 const PartyHero * PartyCliGetHero(u32 party, u32 index);
 u32 PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
 u32 PartyCliGetTeamAgent(u32 party, u32 index);
-u32 PartyCliGetExtraCount(u32 party = 0);  // of whom no more is known
+u32 PartyCliGetExtraCount(u32 party = 0);  // members that the server sends no details of
 bool PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
-bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index);  // index may be null, here and below
+bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index);  // index may be null
 bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index);
 bool PartyCliFindHero(u32 party, u32 agent, u32 * index);
 bool PartyCliFindSlotOfAgent(u32 agent, u32 * slot);
 bool PartyCliFindSlotOfPlayer(PlayerId player, u32 * slot);
 
-// --- invitations, by parties
+// --- invitations; both functions return an array of party ids ---
 
 const u32 * PartyCliGetInvitesIn(u32 * count);
 const u32 * PartyCliGetInvitesOut(u32 * count);
-bool PartyCliIsPlayerInvited(PlayerId player);  // with his party
+bool PartyCliIsPlayerInvited(PlayerId player);  // by an invitation to the player's party
 
-// --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
+// --- requests. They return false if nothing was sent, for example if only the leader may do it ---
 
-constexpr i32 PARTY_TIMEOUT_MS = 30000;  // for the answer to who wants to go: then one may ask again
+constexpr i32 PARTY_TIMEOUT_MS = 30000;  // for the answer to a travel request; then another one is possible
 
 bool PartyCliLock();
 bool PartyCliUnlock();
-bool PartyCliRequestParty();  // for others to play with or against
+bool PartyCliRequestParty();  // asks the server for allies or opponents
 bool PartyCliSetMode(bool isOn);
 bool PartyCliAcceptInvite(u32 party);
 bool PartyCliCancelInvite(u32 party);
@@ -106,22 +105,20 @@ bool PartyCliInviteAgent(u32 agent);
 bool PartyCliInvitePlayer(PlayerId player);
 bool PartyCliInviteByName(const char16_t * name);
 bool PartyCliLeave();
-bool PartyCliSendStateRequest();        // begins the mission
-bool PartyCliEnterMap(bool asksFirst);  // asksFirst: the server may still refuse for a reason to be overruled
+bool PartyCliSendStateRequest();                // starts the mission
+bool PartyCliEnterMap(bool needsConfirmation);  // true: the server may first ask whether to go anyway
 bool PartyCliEnterMission(u32 mission, u32 foe);
-bool PartyCliFollowRedirect();  // once
+bool PartyCliFollowRedirect();  // only once per offer
 bool PartyCliKickHenchman(u32 agent);
 bool PartyCliKickPlayer(PlayerId player);
 bool PartyCliSetReady(bool isReady);
 
-// Travel of all of them.
+// --- travel of the whole party ---
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags);
 bool PartyTravelByKey(const NetKey & key, u32 flags);
 bool PartyTravelBack(u32 flags);
 
-// --- Events
-//
-// Party 0 is the player's own.
+// --- events. Party 0 is the player's own ---
 
 struct OwnPartyChanged {
     u32 party;
@@ -183,7 +180,7 @@ struct PartyPlayerRemoved {
     u32 party;
     PlayerId player;
 };
-struct PartyPlayerReady {  // or no longer
+struct PartyPlayerReady {  // ready, or not ready any more
     u32 party;
     const PartyPlayer * player;
 };
@@ -191,25 +188,25 @@ struct PartyMembersLocked {
     bool isLocked;
 };
 struct ObservedPartiesReady {};
-struct RedirectNotice {  // no text: over
+struct RedirectNotice {  // text null: the notice has ended
     const CodedChar * text;
     bool hasStart;
     u32 seconds;
 };
-struct MissionsOffered {  // to enter
+struct MissionsOffered {  // missions that can be entered
     const MissionChoice * missions;
 };
-struct RedirectChanged {};    // it is offered, or no more
-struct PartyWaitingChanged {  // for the server: its window hides
+struct RedirectChanged {};    // an offer was made or withdrawn
+struct PartyWaitingChanged {  // true: the window is hidden while the server works
     bool isWaiting;
 };
-struct PartyInviteRemoved {  // 0 and 2 came in, 1 and 3 went out
+struct PartyInviteRemoved {  // kind: 0 and 2 received, 1 and 3 sent
     u32 party, kind;
 };
 struct PartyExtraCountChanged {
     u32 party;
 };
-struct FormationRefused {  // reason FORMATION_ERROR: else the text asks whether they go all the same
+struct FormationRefused {  // reason FORMATION_ERROR: final; else the text asks whether to go anyway
     u32 code, reason;
     const CodedChar * text;
 };

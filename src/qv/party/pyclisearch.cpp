@@ -11,39 +11,39 @@
 
 namespace {
 
-constexpr usize MOST = 1000;
+constexpr usize MAX_ENTRIES = 1000;
 
 struct Search {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
 
-    struct Asks {
-        bool they = false;
-        bool we = false;
+    struct Requests {
+        bool theyRequested = false;
+        bool weRequested = false;
     };
     std::map<u32, PartyListing> listings;
-    std::map<u32, Asks> asks;
+    std::map<u32, Requests> requests;
     std::vector<u32> henchmen;
     std::vector<PartyBattle> battles;
-    u32 battlesToCome = 0;
-    u32 own = 0;
+    u32 remainingBattles = 0;
+    u32 ownListing = 0;
 };
 
 }  // namespace
 
 static Search & State() { return TopicState<Search>(); }
 
-// --- what the server tells ------------------------------------------------------------------------------
+// --- messages -----------------------------------------------------------------------------------------------
 
-// What others wrote ends somewhere.
+// Ensures that a received text ends within its array.
 template <u32 N>
-static void Terminate(char16_t (&text)[N]) {
+static void TerminateText(char16_t (&text)[N]) {
     text[N - 1] = 0;
 }
 
-static u32 Compare(const PartyListing & a, const PartyListing & b) {
-    const std::u16string_view previous = a.description, now = b.description;
+static u32 GetChanges(const PartyListing & a, const PartyListing & b) {
+    const std::u16string_view previous = a.description, current = b.description;
     return (a.size != b.size || a.henchmen != b.henchmen ? PARTY_LISTING_CHANGED_SIZE : 0) |
-           (previous != now || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
+           (previous != current || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
            (a.category != b.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
 }
 
@@ -51,98 +51,99 @@ static void OnListing(const PartyListingMsg & message) {
     constexpr u32 CATEGORIES = 5;
     PartyListing listing = message.listing;
     auto & listings = State().listings;
-    Terminate(listing.description), Terminate(listing.leader);
+    TerminateText(listing.description), TerminateText(listing.leader);
     StrCopy(listing.leader, TopicCleanName(listing.leader).c_str(), ArrayLength(listing.leader));
     StrCopy(listing.description, TopicCleanLine(listing.description).c_str(),
             ArrayLength(listing.description));
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
-                     listing.secondary < CHAR_PROFESSIONS && TopicHasSpace(listings, listing.id, MOST)))
+                     listing.secondary < CHAR_PROFESSIONS &&
+                     TopicHasSpace(listings, listing.id, MAX_ENTRIES)))
         return;
     const auto [known, isNew] = listings.try_emplace(listing.id, listing);
     if (isNew) {
         FrameBroadcast(ListingAdded{&listing});
         return;
     }
-    const u32 changed = Compare(known->second, listing);
+    const u32 changed = GetChanges(known->second, listing);
     known->second = listing;
     FrameBroadcast(ListingChanged{&listing, changed});
 }
-static void OnListingGone(const PartyListingRemovedMsg & message) {
+static void OnListingRemoved(const PartyListingRemovedMsg & message) {
     if (!State().listings.erase(message.listing)) return;
-    State().asks.erase(message.listing);
+    State().requests.erase(message.listing);
     FrameBroadcast(ListingRemoved{message.listing});
 }
-static void OnOwn(const PartyOwnListingMsg & message) {
-    State().own = message.listing;
-    State().asks.clear();
+static void OnOwnListing(const PartyOwnListingMsg & message) {
+    State().ownListing = message.listing;
+    State().requests.clear();
     FrameBroadcast(OwnListingChanged{message.listing});
 }
-static void OnAsks(const PartyListingRequestsMsg & message) {
+static void OnRequests(const PartyListingRequestsMsg & message) {
     Search & state = State();
     if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
-    const bool isHeard = !CommIsIgnored(state.listings[message.listing].leader);
-    const Search::Asks now = {message.theyAsk != 0 && isHeard, message.weAsk != 0},
-                       previous = std::exchange(state.asks[message.listing], now);
-    if ((previous.they && !now.they) || (previous.we && !now.we))
+    const bool isRelevant = !CommIsIgnored(state.listings[message.listing].leader);
+    const Search::Requests current = {message.theyRequested != 0 && isRelevant, message.weRequested != 0},
+                           previous = std::exchange(state.requests[message.listing], current);
+    if ((previous.theyRequested && !current.theyRequested) || (previous.weRequested && !current.weRequested))
         FrameBroadcast(ListingRequestsCleared{message.listing});
-    if (now.they) FrameBroadcast(ListingRequestedUs{message.listing});
-    if (now.we) FrameBroadcast(ListingWeRequested{message.listing});
+    if (current.theyRequested) FrameBroadcast(ListingRequestedUs{message.listing});
+    if (current.weRequested) FrameBroadcast(ListingWeRequested{message.listing});
 }
 
 static void OnHenchman(const PartyHenchmanOfferMsg & message) {
     auto & henchmen = State().henchmen;
     const auto known = std::ranges::find(henchmen, message.agent);
-    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return;
-    if (message.isGone && known != henchmen.end()) {
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MAX_ENTRIES)) return;
+    if (message.isRemoved && known != henchmen.end()) {
         henchmen.erase(known);
         FrameBroadcast(HenchmanWithdrawn{message.agent});
-    } else if (!message.isGone && known == henchmen.end()) {
+    } else if (!message.isRemoved && known == henchmen.end()) {
         henchmen.push_back(message.agent);
         FrameBroadcast(HenchmanOffered{message.agent});
     }
 }
 
-static void TellBattles() {
-    if (!State().battlesToCome) FrameBroadcast(BattlesChanged{});
+static void PublishIfComplete() {
+    if (!State().remainingBattles) FrameBroadcast(BattlesChanged{});
 }
 static void OnBattles(const PartyBattleListMsg & message) {
     State().battles.clear();
-    State().battlesToCome = message.count;
-    TellBattles();
+    State().remainingBattles = message.count;
+    PublishIfComplete();
 }
 static void OnBattle(const PartyBattleMsg & message) {
     PartyBattle battle = message.battle;
     Search & state = State();
-    if (!TOPIC_CHECK(state.battlesToCome)) return;
-    --state.battlesToCome;
-    Terminate(battle.name);
-    // Types that nobody knows here are left out, and numbers that are taken: windows find a battle by its own.
+    if (!TOPIC_CHECK(state.remainingBattles)) return;
+    --state.remainingBattles;
+    TerminateText(battle.name);
+    // Unknown types are ignored, and duplicate ids too, because windows identify battles by them.
     if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES && !PartyCliGetBattle(battle.id)))
         state.battles.push_back(battle);
-    TellBattles();
+    PublishIfComplete();
 }
 
-// --- what is known --------------------------------------------------------------------------------------
+// --- queries ------------------------------------------------------------------------------------------------
 
 template <class Map>
-static const typename Map::mapped_type * Walk(const Map & map, u32 * cursor) {
+static const typename Map::mapped_type * GetNext(const Map & map, u32 * cursor) {
     const auto next = map.upper_bound(*cursor);
     if (next == map.end()) return nullptr;
     *cursor = next->first;
     return &next->second;
 }
-const PartyListing * PartyCliEnumSearchParties(u32 * cursor) { return Walk(State().listings, cursor); }
+const PartyListing * PartyCliEnumSearchParties(u32 * cursor) { return GetNext(State().listings, cursor); }
 const PartyListing * PartyCliGetSearchParty(u32 listing) {
     const auto found = State().listings.find(listing);
     return found == State().listings.end() ? nullptr : &found->second;
 }
-u32 PartyCliGetOwnSearchId() { return State().own; }
-static auto AsksOf(u32 listing) {
-    const auto found = State().asks.find(listing);
-    return found == State().asks.end() ? Search::Asks() : found->second;
+u32 PartyCliGetOwnSearchId() { return State().ownListing; }
+static auto GetRequests(u32 listing) {
+    const auto found = State().requests.find(listing);
+    return found == State().requests.end() ? Search::Requests() : found->second;
 }
-bool PartyCliSearchRequestedUs(u32 listing) { return AsksOf(listing).they; }
-bool PartyCliSearchWeRequested(u32 listing) { return AsksOf(listing).we; }
+bool PartyCliSearchRequestedUs(u32 listing) { return GetRequests(listing).theyRequested; }
+bool PartyCliSearchWeRequested(u32 listing) { return GetRequests(listing).weRequested; }
 u32 CharCliHenchmanEnum(u32 * cursor) {
     const auto & henchmen = State().henchmen;
     return *cursor < henchmen.size() ? henchmen[(*cursor)++] : 0;
@@ -158,14 +159,14 @@ const PartyBattle * PartyCliGetBattle(u32 battle) {
     return found == battles.end() ? nullptr : &*found;
 }
 
-// --- requests -------------------------------------------------------------------------------------------
+// --- requests -----------------------------------------------------------------------------------------------
 
 template <class Record>
 static bool SendAsLeader(const Record & record) {
     return PartyCliIsLeader() && TopicSend(record);
 }
-bool PartyCliPostListing(u32 category, const char16_t * description, u32 asks) {
-    PartyPostListing post = {.category = category, .asks = asks};
+bool PartyCliPostListing(u32 category, const char16_t * description, u32 joinListing) {
+    PartyPostListing post = {.category = category, .joinListing = joinListing};
     StrCopy(post.description, description, ArrayLength(post.description));
     return SendAsLeader(post);
 }
@@ -182,7 +183,8 @@ bool PartyCliStartBattle(u32 battle, const char16_t * name) {
 static constexpr MsgDef SENT[] = {MsgSent<PartyStartBattle>(),    MsgSent<PartyPostListing>(),
                                   MsgSent<PartyRemoveListing>(),  MsgSent<PartySearchRequest>(),
                                   MsgSent<PartySearchWithdraw>(), MsgSent<PartySetSearchMode>()};
-static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnListing>(),  MsgReceived<OnListingGone>(), MsgReceived<OnOwn>(),   MsgReceived<OnAsks>(),
-    MsgReceived<OnHenchman>(), MsgReceived<OnBattles>(),     MsgReceived<OnBattle>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnListing>(),    MsgReceived<OnListingRemoved>(),
+                                      MsgReceived<OnOwnListing>(), MsgReceived<OnRequests>(),
+                                      MsgReceived<OnHenchman>(),   MsgReceived<OnBattles>(),
+                                      MsgReceived<OnBattle>()};
 const TopicMessages PYCLISEARCH_MESSAGES = {SENT, RECEIVED};

@@ -1,11 +1,11 @@
-// pyclisearch.h - parties that look for others, henchmen on offer, and battles that a party can start.
+// pyclisearch.h - party search: listings of parties that look for members, available henchmen, and battles.
 //
-// A party that looks for others has a listing, which all parties in the towns of a map see; its number is that of the
-// party. The two sides of a joining each ask the other: when both have, they are one party.
+// A listing is visible to all parties in the towns of the same map; its id is the party's. To merge, both parties
+// request it from each other.
 #pragma once
 #include "qv/state/topictypes.h"
 
-constexpr u32 PARTY_LISTING_HARD = 0x1;  // its party plays in the harder mode
+constexpr u32 PARTY_LISTING_HARD = 0x1;  // in hard mode
 struct PartyListing {
     u32 id;
     u32 category;
@@ -16,37 +16,37 @@ struct PartyListing {
     u32 henchmen;
     char16_t description[32];
     char16_t leader[20];
-    u32 primary;  // his professions
+    u32 primary;  // the leader's professions
     u32 secondary;
     u32 level;
-    u32 order;  // in which it came
+    u32 order;  // in the order of arrival
 };
-constexpr u32 PARTY_LISTING_CHANGED_SIZE = 0x1;  // ListingChanged::changed
+constexpr u32 PARTY_LISTING_CHANGED_SIZE = 0x1;  // flags of ListingChanged::changed
 constexpr u32 PARTY_LISTING_CHANGED_DESCRIPTION = 0x2;
 constexpr u32 PARTY_LISTING_CHANGED_CATEGORY = 0x4;
 
-// A walk begins with a cursor of 0; null, or 0, ends it.
+// Start with cursor 0; returns null or 0 at the end.
 const PartyListing * PartyCliEnumSearchParties(u32 * cursor);
 const PartyListing * PartyCliGetSearchParty(u32 listing);
-u32 PartyCliGetOwnSearchId();                 // 0: it does not look for anybody
-bool PartyCliSearchRequestedUs(u32 listing);  // wants to join us,
-bool PartyCliSearchWeRequested(u32 listing);  // or we want to join it
-u32 CharCliHenchmanEnum(u32 * cursor);        // the agents of those who stand here
+u32 PartyCliGetOwnSearchId();                 // 0: the party has no listing
+bool PartyCliSearchRequestedUs(u32 listing);  // the other party wants to join
+bool PartyCliSearchWeRequested(u32 listing);  // the player's party wants to join
+u32 CharCliHenchmanEnum(u32 * cursor);        // the henchmen's agents
 
-// Requests, of the leader alone.
-// asks: a listing to join, or 0.
-bool PartyCliPostListing(u32 category, const char16_t * description, u32 asks);
+// --- requests; only the leader can send them ---
+// joinListing: the listing to join, or 0.
+bool PartyCliPostListing(u32 category, const char16_t * description, u32 joinListing);
 bool PartyCliRemoveListing();
-bool PartyCliSearchRequest(u32 listing);   // or agrees to what that one asked
-bool PartyCliSearchWithdraw(u32 listing);  // or declines
+bool PartyCliSearchRequest(u32 listing);   // sends a request, or accepts the other party's
+bool PartyCliSearchWithdraw(u32 listing);  // withdraws a request, or declines the other party's
 bool PartyCliSetSearchMode(u32 category);
 
 enum PartyBattleType : u32 {
     PARTY_BATTLE_RANDOM,
     PARTY_BATTLE_PRACTICE,
-    PARTY_BATTLE_NAMED_OPPONENT,  // a party with a name
-    PARTY_BATTLE_CHALLENGE,       // the leader names whom he wants to fight
-    PARTY_BATTLE_CHAMPION,        // whoever has won so many times
+    PARTY_BATTLE_NAMED_OPPONENT,  // against a party with this name
+    PARTY_BATTLE_CHALLENGE,       // the leader names the opponent
+    PARTY_BATTLE_CHAMPION,        // against a party with a certain number of wins
     PARTY_BATTLE_SCRIMMAGE,
     PARTY_BATTLE_TOURNAMENT,
     PARTY_BATTLE_TOURNAMENT_JOIN,
@@ -62,9 +62,9 @@ struct PartyBattle {
 };
 const PartyBattle * PartyCliEnumBattles(u32 * cursor);
 const PartyBattle * PartyCliGetBattle(u32 battle);
-bool PartyCliStartBattle(u32 battle, const char16_t * name = u"");  // of a locked party
+bool PartyCliStartBattle(u32 battle, const char16_t * name = u"");  // the party must be locked
 
-// --- Events
+// --- events ---
 
 struct HenchmanOffered {
     u32 agent;
@@ -72,7 +72,7 @@ struct HenchmanOffered {
 struct HenchmanWithdrawn {
     u32 agent;
 };
-struct BattlesChanged {};  // also registrations for tournaments
+struct BattlesChanged {};  // including tournament registrations
 struct ListingAdded {
     const PartyListing * listing;
 };

@@ -28,16 +28,17 @@ bool TopicSendRaw(u32 bytes, const void * record) {
     return conn != nullptr;
 }
 
-// --- records ---
+// --- state objects ---
 
 struct GameState {
     ~GameState() {
         Clear(false);
         Clear(true);
     }
-    void Clear(bool isKept) {  // later topics may ask earlier ones while they go
+    // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
+    void Clear(bool isPersistent) {
         for (u32 i = TOPICS; i--;)
-            if (const TopicSlot slot = std::exchange(slots[isKept][i], {}); slot.state)
+            if (const TopicSlot slot = std::exchange(slots[isPersistent][i], {}); slot.state)
                 slot.destroy(slot.state);
     }
 
@@ -54,13 +55,13 @@ static GameState * GetState() {
     return state;
 }
 
-TopicSlot & TopicGetSlot(Topic topic, bool isKept) { return GetState()->slots[isKept][topic]; }
+TopicSlot & TopicGetSlot(Topic topic, bool isPersistent) { return GetState()->slots[isPersistent][topic]; }
 
 void TopicsClear() { GetState()->Clear(false); }
 
 // --- checks ---
 
-bool TopicRefuse(const char * expression, const char * file, u32 line) {
+bool TopicReportInvalid(const char * expression, const char * file, u32 line) {
     LogMsgAt(LOG_ERROR, file, line, "A message of the server is ignored: %s (%s, %u)", expression, file,
              line);
     return false;
@@ -77,12 +78,12 @@ const CodedChar * TopicCodedText(const char16_t * text) {
 
 std::u16string TopicCleanName(const char16_t * name) {
     std::u16string plain = name;
-    std::erase_if(plain, [](char16_t one) { return one == u'<' || one < u' '; });
+    std::erase_if(plain, [](char16_t c) { return c == u'<' || c < u' '; });
     return plain;
 }
 
 std::u16string TopicCleanLine(const char16_t * text) {
     std::u16string line = text;
-    std::ranges::replace_if(line, [](char16_t one) { return one < u' '; }, u' ');
+    std::ranges::replace_if(line, [](char16_t c) { return c < u' '; }, u' ');
     return line;
 }

@@ -1,34 +1,36 @@
-// topic.h - what a topic of the game's state is made of: its own record, its messages, its checks.
+// topic.h - the common parts of all topics of the game's state: state objects, messages and checks.
 //
 //     struct WeaponSets {  // in itcliset.cpp
 //         static constexpr Topic TOPIC = TOPIC_ITCLISET;
 //         u32 active = 0;
 //     };
 //
-//     static void OnTaken(const WeaponSetTakenMsg & message) {
+//     static void OnSetTaken(const WeaponSetTakenMsg & message) {
 //         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
 //         TopicState<WeaponSets>().active = message.set;
 //         FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
 //     }
 //     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
-//     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTaken>()};
+//     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetTaken>()};
 //     const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 //
 //     bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }
 //
-// A handler checks the whole message, changes the state, then sends the event. A message that is not sound changes
-// nothing. A request tests its conditions and sends; the state changes when the server answers. Reading adds nothing: who
-// is not known has no name, no items, no skills.
+// Messages: a handler validates the complete message, changes the state, then broadcasts an event. An invalid message
+// changes nothing. A request checks its preconditions and sends; the state changes when the server answers. Getters
+// never create entries: an unknown character has no name, no items and no skills.
 //
-// An event is a struct at the end of the topic's header, broadcast to every frame that listens. It says that something has
-// changed: listeners ask the state for the rest, and may call it, close windows and broadcast in turn. So the sender holds
-// no pointer into a container across an event. What a thing's removal points to can still be read while its event runs.
-// Agents, players, items, skills and the like are named by their numbers, 0 is none.
+// Events: an event is a struct at the end of the topic's header, broadcast to every frame that listens. It says that the
+// state has changed; listeners read the details from the state. They may also change the state, close windows and
+// broadcast further events, so the sender must not hold pointers into containers while it broadcasts. What a removal
+// event points to stays readable until the event has been handled. Agents, players, items and skills are identified by
+// numbers; 0 is none.
 //
-// A topic's record is made when it is first wanted. It goes when a game connection has ended, after every window has heard
-// of that, and without events: the server tells everything anew. What IS_PERSISTENT stays until the program ends.
+// Lifetime: a topic's state object is created on first use. It is destroyed when a game connection has ended, after all
+// windows were notified of that, and without further events, since the next server sends everything again. A state
+// object with IS_PERSISTENT lives until the program ends.
 //
-// All of this belongs to the property context of the event thread.
+// All state belongs to the property context of the event thread.
 #pragma once
 #include "engine/agent/agrecord.h"
 #include "engine/frame/frame.h"
@@ -48,16 +50,16 @@ extern const TopicMessages * const TOPIC_MESSAGES[TOPICS];
 GAME_TOPICS(TOPIC)
 #undef TOPIC
 
-void TopicsRegister();  // start-up: all their messages
-void TopicsClear();     // the game connection has ended
+void TopicsRegister();  // start-up: registers the messages of all topics
+void TopicsClear();     // destroys all state objects that are not persistent
 
-// --- records ---
+// --- state objects ---
 
 struct TopicSlot {
     void * state = nullptr;
     void (*destroy)(void * state) = nullptr;
 };
-TopicSlot & TopicGetSlot(Topic topic, bool isKept);
+TopicSlot & TopicGetSlot(Topic topic, bool isPersistent);
 
 template <class T>
 constexpr bool TopicIsPersistent() {
@@ -66,7 +68,8 @@ constexpr bool TopicIsPersistent() {
     else
         return false;
 }
-template <class T>  // one kept and one other record a topic
+// Each topic can have one persistent and one other state object.
+template <class T>
 T & TopicState() {
     TopicSlot & slot = TopicGetSlot(T::TOPIC, TopicIsPersistent<T>());
     if (!slot.state) slot = {new T, [](void * state) { delete static_cast<T *>(state); }};
@@ -78,26 +81,27 @@ T & TopicState() {
 bool TopicSendRaw(u32 bytes, const void * record);
 
 template <class Record>
-bool TopicSend(const Record & record) {  // false: there is no game server
+bool TopicSend(const Record & record) {  // returns false without a game server
     return TopicSendRaw(sizeof(record), &record);
 }
 
-// What a server sent is checked with this, not with VERIFY: logged once a place, and false.
-#define TOPIC_CHECK(expression) ((expression) || TopicRefuse(#expression, __FILE__, __LINE__))
-bool TopicRefuse(const char * expression, const char * file, u32 line);
+// Checks data that a server has sent. Unlike VERIFY it is no fault of the client: it only logs an error and returns
+// false.
+#define TOPIC_CHECK(expression) ((expression) || TopicReportInvalid(#expression, __FILE__, __LINE__))
+bool TopicReportInvalid(const char * expression, const char * file, u32 line);
 
-bool TopicIsValidPoint(const Coord2f & point);  // finite
-bool TopicIsValidText(const char16_t * text);   // a coded string, or empty
-// Of such a one, until the frame ends; null when it is empty.
+bool TopicIsValidPoint(const Coord2f & point);  // neither infinite nor NaN
+bool TopicIsValidText(const char16_t * text);   // true for a coded string, and for an empty one
+// Returns a valid text with the agents' names filled in, until the frame ends; null if the text is empty.
 const CodedChar * TopicCodedText(const char16_t * text);
 
-// A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
+// For names and guild tags, which players choose: removes '<', which begins markup, and control characters.
 std::u16string TopicCleanName(const char16_t * name);
-// What somebody says or writes in a line is one line, whatever his client sends.
+// For chat lines and other single lines that players write: replaces line breaks and control characters by spaces.
 std::u16string TopicCleanLine(const char16_t * text);
 
-// Whatever a server says, a list has an end. News of what it holds are welcome when it is full, too.
+// Limits a container that servers fill: new keys only while there is space, updates of existing ones always.
 template <class Map, class Key>
-bool TopicHasSpace(const Map & map, const Key & key, usize most) {
-    return map.size() < most || map.contains(key);
+bool TopicHasSpace(const Map & map, const Key & key, usize maxSize) {
+    return map.size() < maxSize || map.contains(key);
 }

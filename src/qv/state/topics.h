@@ -1,60 +1,60 @@
 // topics.h - the list of all topics of the game's state.
 //
-// A topic is one subject that the client knows something about: the skill bars, the party, the trade. It has three files
-// of one name: its state, src/qv/FOLDER/NAME.{h,cpp}; its messages, src/qv/state/msg/NAME.h; and the sandbox's side of
-// it, sandbox/peer/game/NAME.cpp. topic.h has what they are made of.
+// A topic is one subject that the client keeps state about, for example the skill bars, the party or the trade. It
+// has three files of the same name: its state in src/qv/FOLDER/NAME.{h,cpp}, its messages in src/qv/state/msg/NAME.h,
+// and the sandbox's side in sandbox/peer/game/NAME.cpp. topic.h has their common parts.
 //
-// The place in this list gives a topic its messages' numbers: new ones go to the end.
+// The position in this list determines the numbers of a topic's messages: add new topics at the end.
 #pragma once
 #include "host/types.h"
 
 #define GAME_TOPICS(TOPIC)                                                                                   \
-    TOPIC(CHCLI)           /* char: who is there, and how he looks */                                        \
-    TOPIC(CHCLIMOVE)       /* char: walking */                                                               \
+    TOPIC(CHCLI)           /* char: characters and their appearance */                                       \
+    TOPIC(CHCLIMOVE)       /* char: movement */                                                              \
     TOPIC(CHCLISKILL)      /* char: skill bars */                                                            \
-    TOPIC(CHCLILEARN)      /* char: learned skills, second professions */                                    \
+    TOPIC(CHCLILEARN)      /* char: learned skills, secondary professions */                                 \
     TOPIC(CHCLIATTRIB)     /* char: attributes */                                                            \
     TOPIC(CHCLIBUFF)       /* char: effects, morale, counters */                                             \
     TOPIC(CHCLICALL)       /* char: calls to the team */                                                     \
-    TOPIC(CHCLIDISPLAY)    /* char: what of the armour is shown */                                           \
+    TOPIC(CHCLIDISPLAY)    /* char: visible pieces of armour */                                              \
     TOPIC(CHCLIHERO)       /* char: heroes, pets, mercenaries, the stylist */                                \
-    TOPIC(CHCLIMAP)        /* char: the explored map, markers, flags, drawing */                             \
+    TOPIC(CHCLIMAP)        /* char: explored map, markers, flags, drawings */                                \
     TOPIC(CHCLISTAT)       /* char: experience, level, factions */                                           \
     TOPIC(CHCLITITLE)      /* char: titles */                                                                \
     TOPIC(CHCLIQUEST)      /* char: quests and objectives */                                                 \
-    TOPIC(CHCLIPROGRESS)   /* char: missions done, places unlocked */                                        \
+    TOPIC(CHCLIPROGRESS)   /* char: completed missions, unlocked maps */                                     \
     TOPIC(CHCLIREWARD)     /* char: rewards, announcements */                                                \
-    TOPIC(CHCLIDIALOG)     /* char: talks with townsfolk, notices, votes */                                  \
+    TOPIC(CHCLIDIALOG)     /* char: NPC dialogues, notices, votes */                                         \
     TOPIC(CHCLIVENDOR)     /* char: merchants */                                                             \
-    TOPIC(CHCLISERVICE)    /* char: other services of townsfolk */                                           \
-    TOPIC(ACCTCLI)         /* account: what it may use */                                                    \
-    TOPIC(ACCTCLIUNLOCK)   /* account: what it has unlocked */                                               \
-    TOPIC(ACCTCLITEMPLATE) /* account: templates of skills and equipment */                                  \
-    TOPIC(ITCLI)           /* item: what there is, and its texts */                                          \
-    TOPIC(ITCLIINV)        /* item: bags, worn items, gold */                                                \
+    TOPIC(CHCLISERVICE)    /* char: other services of NPCs */                                                \
+    TOPIC(ACCTCLI)         /* account: features and their limits */                                          \
+    TOPIC(ACCTCLIUNLOCK)   /* account: unlocked skills, items, heroes, maps */                               \
+    TOPIC(ACCTCLITEMPLATE) /* account: skill and equipment templates */                                      \
+    TOPIC(ITCLI)           /* item: all known items and their texts */                                       \
+    TOPIC(ITCLIINV)        /* item: bags, equipped items, gold */                                            \
     TOPIC(ITCLISTORAGE)    /* item: the account's storage */                                                 \
     TOPIC(ITCLISET)        /* item: weapon sets */                                                           \
     TOPIC(ITCLITOOL)       /* item: dye, salvage, upgrades */                                                \
     TOPIC(ITCLIBOOK)       /* item: books */                                                                 \
-    TOPIC(ITCLIPVP)        /* item: equipment for matches */                                                 \
-    TOPIC(TRDCLI)          /* trade */                                                                       \
-    TOPIC(MSCLI)           /* mission: the map instance, and the way to others */                            \
-    TOPIC(MSCLICREATE)     /* mission: the making of a character */                                          \
-    TOPIC(MSCLISTATUS)     /* mission: clock, progress, hints, labels */                                     \
+    TOPIC(ITCLIPVP)        /* item: PvP equipment */                                                         \
+    TOPIC(TRDCLI)          /* trade with another player */                                                   \
+    TOPIC(MSCLI)           /* mission: the map instance, travel to others */                                 \
+    TOPIC(MSCLICREATE)     /* mission: character creation */                                                 \
+    TOPIC(MSCLISTATUS)     /* mission: clock, progress bars, hints, titles */                                \
     TOPIC(MSCLITEAM)       /* mission: teams */                                                              \
     TOPIC(MSCLISCORE)      /* mission: scores */                                                             \
     TOPIC(MSCLITOURN)      /* mission: tournaments */                                                        \
-    TOPIC(MSCLIFEAT)       /* mission: boards of feats */                                                    \
-    TOPIC(MSCLIOBSERVE)    /* mission: watching matches of others */                                         \
+    TOPIC(MSCLIFEAT)       /* mission: leaderboards of feats */                                              \
+    TOPIC(MSCLIOBSERVE)    /* mission: observer mode */                                                      \
     TOPIC(PYCLI)           /* party: members, invitations */                                                 \
-    TOPIC(PYCLISEARCH)     /* party: looking for others */                                                   \
+    TOPIC(PYCLISEARCH)     /* party: party search */                                                         \
     TOPIC(GLDCLI)          /* guild */                                                                       \
-    TOPIC(GLDCLITOWN)      /* guild: who holds which town */                                                 \
-    TOPIC(FRIEND)          /* friend: on the login connection */                                             \
-    TOPIC(COMM)            /* comm: lines of chat, in and out */                                             \
-    TOPIC(CHAT)            /* chat: what was said, and what is being written */                              \
-    TOPIC(CICLI)           /* cinematic: scenes */                                                           \
-    TOPIC(GDCLI)           /* gadget: things that can be used, and changes of the map */
+    TOPIC(GLDCLITOWN)      /* guild: owners of towns */                                                      \
+    TOPIC(FRIEND)          /* friend: friends list, on the login connection */                               \
+    TOPIC(COMM)            /* comm: chat messages, sent and received */                                      \
+    TOPIC(CHAT)            /* chat: history, and unsent text */                                              \
+    TOPIC(CICLI)           /* cinematic: cinematics */                                                       \
+    TOPIC(GDCLI)           /* gadget: usable objects, changes of the map */
 
 enum Topic : u32 {
 #define TOPIC(NAME) TOPIC_##NAME,
@@ -63,8 +63,8 @@ enum Topic : u32 {
     TOPICS,
 };
 
-// Message n of a topic, in either direction: 0 to 63. Some have numbers of their own, below all of these.
+// The id of message n (0 to 63) of a topic, in either direction. Requests with a fixed id have one below 256.
 constexpr u32 TopicMsgId(Topic topic, u32 n) {
-    constexpr u32 FIRST = 256, OF_ONE = 64;
-    return n < OF_ONE ? FIRST + OF_ONE * topic + n : throw "a topic has 64 messages";
+    constexpr u32 FIRST_ID = 256, IDS_PER_TOPIC = 64;
+    return n < IDS_PER_TOPIC ? FIRST_ID + IDS_PER_TOPIC * topic + n : throw "a topic has 64 messages";
 }

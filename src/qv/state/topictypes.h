@@ -1,10 +1,10 @@
-// topictypes.h - what the headers of topics share.
+// topictypes.h - types that the headers of several topics share.
 #pragma once
 #include "base/rtl/rtlmath.h"
 
-enum class CodedChar : char16_t;  // of a coded string (engine/text/text.h)
+enum class CodedChar : char16_t;  // a coded string (engine/text/text.h)
 
-// Who plays in this instance; 0: nobody. His agent has another number, a u32.
+// A player's number in this instance; 0: none. The player's agent has a number of its own, a u32.
 enum PlayerId : u32 {
 };
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-enum Request : u32 {
+enum PendingRequest : u32 {
     REQUEST_NONE,
     REQUEST_CANCEL,
     REQUEST_ADD,
@@ -28,35 +28,36 @@ struct Offer {
 struct Trade {
     static constexpr Topic TOPIC = TOPIC_TRDCLI;
 
-    Offer own, partner;
+    Offer ownOffer, partnerOffer;
     bool isAccepted = false;
     bool isLocked = false;
-    Request pending = REQUEST_NONE;
-    TradeItem what = {};  // it is about
-    u32 gold = 0;
+    PendingRequest pending = REQUEST_NONE;
+    TradeItem requestItem = {};  // of the pending request
+    u32 requestGold = 0;         // of the pending request
 };
 
 Trade & State() { return TopicState<Trade>(); }
 
-std::vector<TradeItem>::iterator FindOffered(u32 item) {
-    return std::ranges::find(State().own.items, item, &TradeItem::item);
+std::vector<TradeItem>::iterator FindOfferedItem(u32 item) {
+    return std::ranges::find(State().ownOffer.items, item, &TradeItem::item);
 }
 
 template <class Record>
-bool Ask(Request request, const Record & record, const TradeItem & what = {}, u32 gold = 0) {
+bool SendRequest(PendingRequest request, const Record & record, const TradeItem & requestItem = {},
+                 u32 gold = 0) {
     Trade & trade = State();
     if (trade.pending || !TopicSend(record)) return false;
     trade.pending = request;
-    trade.what = what;
-    trade.gold = gold;
+    trade.requestItem = requestItem;
+    trade.requestGold = gold;
     return true;
 }
 
 }  // namespace
 
-// --- what arrives
+// --- messages ---
 
-static void OnAsked(const TradeStartedMsg & message) {
+static void OnStarted(const TradeStartedMsg & message) {
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS)) return;
     State() = {};
     if (message.isInvited && CommIsIgnored(CharCliPlayerGetCharName(message.player))) {
@@ -68,18 +69,20 @@ static void OnAsked(const TradeStartedMsg & message) {
 }
 
 static void OnOffer(const TradeOfferMsg & message) {
-    const auto isSound = [](const TradeItem & one) { return ItemCliValidate(one.item) && one.quantity; };
-    if (!TOPIC_CHECK(std::ranges::all_of(message.items, isSound))) return;
-    State().partner = {message.gold, {message.items.begin(), message.items.end()}, true};
+    const auto isValidItem = [](const TradeItem & item) {
+        return ItemCliValidate(item.item) && item.quantity;
+    };
+    if (!TOPIC_CHECK(std::ranges::all_of(message.items, isValidItem))) return;
+    State().partnerOffer = {message.gold, {message.items.begin(), message.items.end()}, true};
     FrameBroadcast(TradePartnerSubmitted{});
 }
 
-static void OnChanges(const TradeOfferWithdrawnMsg &) {
-    State().partner = {};
+static void OnOfferWithdrawn(const TradeOfferWithdrawnMsg &) {
+    State().partnerOffer = {};
     State().isAccepted = false;
     FrameBroadcast(TradePartnerOfferWithdrawn{});
 }
-static void OnCount(const TradeItemCountMsg & message) {
+static void OnItemCount(const TradeItemCountMsg & message) {
     FrameBroadcast(TradePartnerItemCount{message.count});
 }
 static void OnLocked(const TradeLockedMsg &) {
@@ -87,46 +90,46 @@ static void OnLocked(const TradeLockedMsg &) {
     FrameBroadcast(TradeLocked{});
 }
 
-// Whoever shows one of the items hears that it is no longer on offer.
-static void Forget() {
-    const Trade over = std::exchange(State(), {});
-    for (const TradeItem & offered : over.own.items) FrameBroadcast(TradeItemRemoved{offered.item});
+// Notifies the windows that display the items of the player's offer.
+static void EndTrade() {
+    const Trade endedTrade = std::exchange(State(), {});
+    for (const TradeItem & item : endedTrade.ownOffer.items) FrameBroadcast(TradeItemRemoved{item.item});
 }
 static void OnEnded(const TradeEndedMsg &) {
     FrameBroadcast(TradeEnded{});
-    Forget();
+    EndTrade();
 }
 static void OnDone(const TradeDoneMsg &) {
     FrameBroadcast(TradeDone{});
-    Forget();
+    EndTrade();
 }
 
-static void Apply(Request request) {
+static void ApplyRequest(PendingRequest request) {
     Trade & trade = State();
     switch (request) {
     case REQUEST_ADD:
-        trade.own.items.push_back(trade.what);
-        return FrameBroadcast(TradeItemAdded{trade.what.item});
+        trade.ownOffer.items.push_back(trade.requestItem);
+        return FrameBroadcast(TradeItemAdded{trade.requestItem.item});
     case REQUEST_REMOVE:
-        trade.own.items.erase(FindOffered(trade.what.item));
-        return FrameBroadcast(TradeItemRemoved{trade.what.item});
+        trade.ownOffer.items.erase(FindOfferedItem(trade.requestItem.item));
+        return FrameBroadcast(TradeItemRemoved{trade.requestItem.item});
     case REQUEST_SUBMIT:
-        trade.own.gold = trade.gold;
-        trade.own.isSubmitted = true;
+        trade.ownOffer.gold = trade.requestGold;
+        trade.ownOffer.isSubmitted = true;
         return;
-    case REQUEST_CHANGE: trade.own.isSubmitted = false; return;
+    case REQUEST_CHANGE: trade.ownOffer.isSubmitted = false; return;
     case REQUEST_ACCEPT: trade.isAccepted = true; return;
-    case REQUEST_CANCEL_ACCEPT: trade.isAccepted = trade.own.isSubmitted = false; return;
-    case REQUEST_CANCEL: return Forget();
+    case REQUEST_CANCEL_ACCEPT: trade.isAccepted = trade.ownOffer.isSubmitted = false; return;
+    case REQUEST_CANCEL: return EndTrade();
     case REQUEST_NONE: return;
     }
 }
 
-static void OnAnswer(const TradeRequestResultMsg & message) {
-    const Request request = std::exchange(State().pending, REQUEST_NONE);
+static void OnResult(const TradeRequestResultMsg & message) {
+    const PendingRequest request = std::exchange(State().pending, REQUEST_NONE);
     if (!TOPIC_CHECK(request != REQUEST_NONE)) return;
     if (message.isDone) {
-        Apply(request);
+        ApplyRequest(request);
         FrameBroadcast(TradeAnswered{});
     } else {
         FrameBroadcast(TradeRefused{});
@@ -137,45 +140,51 @@ static constexpr MsgDef SENT[] = {MsgSent<TradeRequest>(),      MsgSent<TradeCan
                                   MsgSent<TradeAddItem>(),      MsgSent<TradeSubmit>(),
                                   MsgSent<TradeCancelAccept>(), MsgSent<TradeRemoveItem>(),
                                   MsgSent<TradeChangeOffer>(),  MsgSent<TradeAccept>()};
-static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnAsked>(), MsgReceived<OnEnded>(),  MsgReceived<OnOffer>(), MsgReceived<OnChanges>(),
-    MsgReceived<OnCount>(), MsgReceived<OnLocked>(), MsgReceived<OnDone>(),  MsgReceived<OnAnswer>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnStarted>(),   MsgReceived<OnEnded>(),
+                                      MsgReceived<OnOffer>(),     MsgReceived<OnOfferWithdrawn>(),
+                                      MsgReceived<OnItemCount>(), MsgReceived<OnLocked>(),
+                                      MsgReceived<OnDone>(),      MsgReceived<OnResult>()};
 const TopicMessages TRDCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- reading
+// --- queries ---
 
-TradeOffer TradeCliGetPlayerOffer() { return {State().own.gold, State().own.items}; }
-TradeOffer TradeCliGetPartnerOffer() { return {State().partner.gold, State().partner.items}; }
-bool TradeCliIsOffered(u32 item) { return FindOffered(item) != State().own.items.end(); }
+TradeOffer TradeCliGetPlayerOffer() { return {State().ownOffer.gold, State().ownOffer.items}; }
+TradeOffer TradeCliGetPartnerOffer() { return {State().partnerOffer.gold, State().partnerOffer.items}; }
+bool TradeCliIsOffered(u32 item) { return FindOfferedItem(item) != State().ownOffer.items.end(); }
 TradeStage TradeCliGetStage() {
     const Trade & trade = State();
-    return trade.isLocked          ? TRADE_LOCKED
-           : trade.isAccepted      ? TRADE_ACCEPTED
-           : trade.own.isSubmitted ? TRADE_SUBMITTED
-                                   : TRADE_EDIT;
+    return trade.isLocked               ? TRADE_LOCKED
+           : trade.isAccepted           ? TRADE_ACCEPTED
+           : trade.ownOffer.isSubmitted ? TRADE_SUBMITTED
+                                        : TRADE_EDIT;
 }
-bool TradeCliHasPartnerOffer() { return State().partner.isSubmitted; }
+bool TradeCliHasPartnerOffer() { return State().partnerOffer.isSubmitted; }
 bool TradeCliIsBusy() { return State().pending != REQUEST_NONE; }
 
-// --- requests
+// --- requests ---
 
 bool CharCliTradeRequest(u32 agent) { return TopicSend(TradeRequest{.agent = agent}); }
-bool TradeCliCancel() { return Ask(REQUEST_CANCEL, TradeCancel{}); }
+bool TradeCliCancel() { return SendRequest(REQUEST_CANCEL, TradeCancel{}); }
 bool TradeCliAddItem(u32 item, u32 quantity) {
     return !TradeCliIsOffered(item) && quantity && quantity <= ItemCliGetQuantity(item) &&
-           State().own.items.size() < TRADE_ITEMS &&
-           Ask(REQUEST_ADD, TradeAddItem{.item = item, .quantity = quantity}, {item, quantity});
+           State().ownOffer.items.size() < TRADE_ITEMS &&
+           SendRequest(REQUEST_ADD, TradeAddItem{.item = item, .quantity = quantity}, {item, quantity});
 }
 bool TradeCliRemoveItem(u32 item, u32 quantity) {
     return TradeCliIsOffered(item) &&
-           Ask(REQUEST_REMOVE, TradeRemoveItem{.item = item, .quantity = quantity}, {item, quantity});
+           SendRequest(REQUEST_REMOVE, TradeRemoveItem{.item = item, .quantity = quantity}, {item, quantity});
 }
 bool TradeCliSubmitOffer(u32 gold) {
-    return !State().own.isSubmitted && gold <= ItemCliGetGold() &&
-           Ask(REQUEST_SUBMIT, TradeSubmit{.gold = gold}, {}, gold);
+    return !State().ownOffer.isSubmitted && gold <= ItemCliGetGold() &&
+           SendRequest(REQUEST_SUBMIT, TradeSubmit{.gold = gold}, {}, gold);
 }
-bool TradeCliChangeOffer() { return State().own.isSubmitted && Ask(REQUEST_CHANGE, TradeChangeOffer{}); }
+bool TradeCliChangeOffer() {
+    return State().ownOffer.isSubmitted && SendRequest(REQUEST_CHANGE, TradeChangeOffer{});
+}
 bool TradeCliAccept() {
-    return State().own.isSubmitted && State().partner.isSubmitted && Ask(REQUEST_ACCEPT, TradeAccept{});
+    return State().ownOffer.isSubmitted && State().partnerOffer.isSubmitted &&
+           SendRequest(REQUEST_ACCEPT, TradeAccept{});
 }
-bool TradeCliCancelAccept() { return State().isAccepted && Ask(REQUEST_CANCEL_ACCEPT, TradeCancelAccept{}); }
+bool TradeCliCancelAccept() {
+    return State().isAccepted && SendRequest(REQUEST_CANCEL_ACCEPT, TradeCancelAccept{});
+}

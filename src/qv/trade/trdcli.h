@@ -1,7 +1,8 @@
-// trdcli.h - trade with another player: one request at a time, and both offers until it is over.
+// trdcli.h - trade with another player: both offers, and one pending request at a time.
 //
-// Each request ends in TradeAnswered or TradeRefused; until then there is no other. It says whether it was sent. The own
-// offer is what the server has accepted of it: after a refusal, whoever shows it reads it anew.
+// Each request ends with TradeAnswered or TradeRefused; until then, no other request can be sent. Requests return
+// whether they were sent. The own offer only contains what the server has accepted: after a refusal, windows must
+// read it again.
 #pragma once
 #include "qv/state/msg/trdcli.h"
 #include "qv/state/topictypes.h"
@@ -9,20 +10,20 @@
 
 struct TradeOffer {
     u32 gold = 0;
-    std::span<const TradeItem> items;  // good until the next event of the trade
+    std::span<const TradeItem> items;  // valid until the next event of the trade
 };
-TradeOffer TradeCliGetPlayerOffer();   // these two can be read until TradeDone has returned
-TradeOffer TradeCliGetPartnerOffer();  // empty until he has submitted it
+TradeOffer TradeCliGetPlayerOffer();   // readable until all listeners have handled TradeDone
+TradeOffer TradeCliGetPartnerOffer();  // empty until the partner has submitted it
 bool TradeCliIsOffered(u32 item);      // by the player
 enum TradeStage : u32 {
     TRADE_EDIT,
     TRADE_SUBMITTED,
     TRADE_ACCEPTED,
-    TRADE_LOCKED,  // nothing can be changed any more
+    TRADE_LOCKED,  // both players have accepted
 };
-TradeStage TradeCliGetStage();   // of the player's side
-bool TradeCliHasPartnerOffer();  // else he is still putting it together
-bool TradeCliIsBusy();           // a request has no answer yet
+TradeStage TradeCliGetStage();   // of the player's own side
+bool TradeCliHasPartnerOffer();  // false: the partner is still editing the offer
+bool TradeCliIsBusy();           // waiting for the answer to a request
 
 bool CharCliTradeRequest(u32 agent);
 bool TradeCliCancel();
@@ -33,7 +34,7 @@ bool TradeCliChangeOffer();
 bool TradeCliAccept();
 bool TradeCliCancelAccept();
 
-// --- Events
+// --- events ---
 
 struct TradeItemAdded {  // to the player's offer
     u32 item;
@@ -43,7 +44,7 @@ struct TradeItemRemoved {
 };
 struct TradeEnded {};
 struct TradePartnerSubmitted {};
-struct TradeDone {};  // both offers can still be read
+struct TradeDone {};  // both offers are still readable
 struct TradeRequested {
     u32 prompt;
     PlayerId player;

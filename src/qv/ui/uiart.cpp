@@ -35,7 +35,7 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
         return;
     }
     case SkinCut::CELLS:
-    case SkinCut::OWN: VERIFY(!"art that is drawn in another way"); return;
+    case SkinCut::CUSTOM: VERIFY(!"art that is drawn in another way"); return;
     }
 }
 

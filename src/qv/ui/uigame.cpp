@@ -680,7 +680,7 @@ void CGame::OnPlayerThere() {
 void CGame::RememberDistrict() {
     const u32 type = MissionCliGetMapType(), language = MissionCliGetDistrictLanguage();
     const i32 territory = GcGetTerritory();
-    if (MissionCliGetMap() != MISSION_MAP_OUTPOST || type == MISSION_GUILD_HALL ||
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST || type == MISSION_TYPE_GUILD_HALL ||
         type == MISSION_TYPE_CAPITAL || language >= DISTRICT_LANGUAGES || territory >= TERRITORIES)
         return;
     PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE, language);
@@ -755,7 +755,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     now.location = isHere ? CharSummary::LOCATION_NONE : location;
     now.hall = {};
     // A hall is entered by its guild's key: in that of others he is only a guest, and comes back to where he was.
-    const bool isInHall = isHere && MissionCliGetMapType() == MISSION_GUILD_HALL;
+    const bool isInHall = isHere && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
                      !GuildCliGetHallKey(&now.hall.bytes));

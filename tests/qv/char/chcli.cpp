@@ -1,4 +1,4 @@
-// Characters and how they walk, between a server and views of the test's own.
+// Characters and their movement, between a test server and fake views.
 #include "qv/char/chcli.h"
 #include "engine/agent/agent.h"
 #include "engine/agent/agrecord.h"
@@ -28,23 +28,23 @@
 
 constexpr u32 OWN = 5, OWN_TEAM = 1;
 
-class Chars : public testing::Test {
+class CharTest : public testing::Test {
 protected:
-    Chars() {
+    CharTest() {
         g_fakes = {};
         CharCliStart();
         AgentSetWorldBounds(MapGetRect());
         m_harness.Receive(AgentClockSetMsg{.time = 1000});
         CharPlayerMsg player = {.player = PlayerId{1}, .appearance = 3, .profession = 2, .level = 9};
-        Put(player.name, u"Maren Tal [Owl]");
+        CopyText(player.name, u"Maren Tal [Owl]");
         m_harness.Receive(player);
         Add(OWN, CHAR_OWNER_PLAYER + 1, OWN_TEAM);
         m_harness.Receive(AgentServerEventMsg{.agent = OWN, .param = 1});
     }
-    ~Chars() override { AgentRemoveAll(); }
+    ~CharTest() override { AgentRemoveAll(); }
 
     template <u32 N>
-    static void Put(char16_t (&dest)[N], const char16_t * text) {
+    static void CopyText(char16_t (&dest)[N], const char16_t * text) {
         std::copy(text, text + std::char_traits<char16_t>::length(text) + 1, dest);
     }
     void Add(u32 agent, u32 owner, u32 team, AgentDef def = AGENT_DEF_CHAR) {
@@ -61,13 +61,14 @@ protected:
                                       .pointTime = 1000});
     }
     void AddClass(u32 id, u32 flags) {
-        CharClassMsg tell = {.classId = CHAR_OWNER_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
+        CharClassMsg message = {
+            .classId = CHAR_OWNER_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
         const auto * name =
             reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Wolf"}}));
-        Put(tell.name, name);
-        m_harness.Receive(tell);
+        CopyText(message.name, name);
+        m_harness.Receive(message);
     }
-    void Pass(u32 ms) {  // on the server and here
+    void Pass(u32 ms) {  // for server and client
         constexpr u32 STEP = 25;
         for (u32 t = 0; t < ms; t += STEP) {
             m_harness.Receive(AgentClockAdvanceMsg{.time = STEP});
@@ -78,8 +79,8 @@ protected:
     TopicHarness m_harness;
 };
 
-// A server may answer each order, also the one to fight that goes with a target.
-TEST_F(Chars, PetsKeepTheirModeForAfterwards) {
+// The server may answer each order separately, including the mode that a target implies.
+TEST_F(CharTest, PetReturnsToItsModeAfterATarget) {
     constexpr u32 PET = 9, FOE = 12;
     m_harness.Receive(PetMsg{.agent = PET, .owner = OWN, .mode = 1});
     m_harness.Receive(HeroTargetMsg{.agent = PET, .target = FOE});
@@ -89,7 +90,7 @@ TEST_F(Chars, PetsKeepTheirModeForAfterwards) {
     EXPECT_EQ(CharCliPetGet(PET)->mode, 1u);
 }
 
-TEST_F(Chars, ComeAreKnownAndGo) {
+TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
     EXPECT_EQ(TakeCalls(), "Player 5 1; Focus 5; ");
     EXPECT_EQ(CharCliAgentGetControlled(), OWN);
     EXPECT_EQ(CharCliPlayerGetAgent(PlayerId{1}), OWN);
@@ -99,7 +100,8 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     AddClass(7, 0);
     Add(9, CHAR_OWNER_CLASS + 7, 2);
     m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 0, .item = 33});
-    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 20, .item = 33});  // ignored, as is nobody's
+    // Ignored: an invalid slot, and an unknown agent.
+    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 20, .item = 33});
     m_harness.Receive(CharEquippedMsg{.agent = 10, .slot = 0, .item = 33});
     m_harness.Receive(CharStatusMsg{.agent = 9, .status = CHAR_STATUS_DEAD});
     m_harness.Receive(CharStatusMsg{.agent = 9, .status = 0});
@@ -118,7 +120,8 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(CharCliAgentGetName(9), nullptr);
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 0u);
 
-    // Whoever has his number next has nothing else of him; what ended with him may still be told.
+    // An agent id can be reused: the new agent must not inherit anything, and messages about old effects can still
+    // arrive.
     Add(9, CHAR_OWNER_CLASS + 7, 2);
     u32 skill = 0, copy = 0;
     CharCliSkillGetHotKey(9, 0, &skill, &copy);
@@ -131,20 +134,20 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
 }
 
-// Over a comrade's head the tag is written in another way than over a stranger's.
-TEST_F(Chars, AreNamedAnewWhenThePlayerJoinsTheirGuild) {
+// Names include the guild tag, whose colour depends on the guild's relation to the player's.
+TEST_F(CharTest, NamesAreRefreshedWhenThePlayerChangesGuild) {
     constexpr u32 GUILD = 3;
     TakeCalls();
     g_fakes.known = 9;
     GuildMsg guild = {.guild = GUILD};
-    Put(guild.name, u"Quay Cats");
+    CopyText(guild.name, u"Quay Cats");
     const OwnGuildMsg none = {.faction = GUILD_NO_FACTION},
                       own = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
     m_harness.Receive(guild);
     m_harness.Receive(own);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
     m_harness.Receive(own);
-    EXPECT_EQ(TakeCalls(), "") << "his rating has changed";
+    EXPECT_EQ(TakeCalls(), "") << "only the rating has changed";
     m_harness.Receive(none);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
     guild.role = GUILD_ALLY;
@@ -152,8 +155,8 @@ TEST_F(Chars, AreNamedAnewWhenThePlayerJoinsTheirGuild) {
     EXPECT_EQ(TakeCalls(), "Name 9; ");
 }
 
-// He goes to a far flag, and comes back.
-TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
+// A hero can walk to a distant flag, out of sight, and return.
+TEST_F(CharTest, HeroKeepsSkillsAndAttributesOutOfSight) {
     constexpr u32 HERO = 1, AGENT = 9, SKILL = 6;
     const auto add = [&] { Add(AGENT, CHAR_OWNER_CLASS + 7, OWN_TEAM); };
     const auto remove = [&] {
@@ -173,26 +176,26 @@ TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
     m_harness.Receive(AllAttribsMsg{.agent = AGENT, .available = 5});
     remove();
     TakeCalls();
-    const CharStatusMsg dies = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
-    m_harness.Receive(dies);
-    EXPECT_EQ(TakeCalls(), "") << "of a stranger";
+    const CharStatusMsg deathMsg = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
+    m_harness.Receive(deathMsg);
+    EXPECT_EQ(TakeCalls(), "") << "an unknown agent";
     g_fakes.known = AGENT;
-    m_harness.Receive(dies);
+    m_harness.Receive(deathMsg);
     EXPECT_EQ(TakeCalls(), "Status 9 16; ");
     add();
     EXPECT_TRUE(CharCliHeroUseSkill(AGENT, 0, 0));
     EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 5u);
 
-    // He leaves out there: whoever has his number next has nothing of him.
+    // The hero leaves the party out of sight. A new agent with the same id must not inherit anything.
     remove();
     m_harness.Receive(HeroInactiveMsg{.hero = HERO});
     EXPECT_EQ(skill(), 0u);
     EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 0u);
 }
 
-TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
+TEST_F(CharTest, ReusedPlayerIdHasNoTitle) {
     TitleTierMsg tier = {.tier = 4};
-    Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(TextId{20})));
+    CopyText(tier.name, reinterpret_cast<const char16_t *>(TextEncode(TextId{20})));
     m_harness.Receive(tier);
     m_harness.Receive(CharPlayerMsg{.player = PlayerId{2}});
     m_harness.Receive(TitleShownMsg{.player = PlayerId{2}, .tier = 4});
@@ -201,56 +204,56 @@ TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(PlayerId{2}), 0u);
 }
 
-TEST_F(Chars, WhatServersNamedKeepsItsName) {
+TEST_F(CharTest, NamesOutliveTheTextBuffer) {
     constexpr TextId NAME{20}, OTHER{5000};
     TitleTierMsg tier = {.tier = 4};
-    Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    CopyText(tier.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
     m_harness.Receive(tier);
     TitleMsg title = {.title = 1, .points = 1, .tier = 4, .nextTierPoints = TITLE_NO_POINTS};
-    Put(title.label, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
-    Put(title.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    CopyText(title.label, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    CopyText(title.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
     m_harness.Receive(title);
     MapMarkerMsg marker = {.marker = 7};
-    Put(marker.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    CopyText(marker.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
     m_harness.Receive(marker);
 
-    TextBufferRecycle();  // the next frame has texts of its own
+    TextBufferRecycle();  // The next frame reuses the memory of all temporary texts.
     for (u32 i = 0; i < 100; ++i) TextEncode(OTHER);
-    MapMarker seen;
-    ASSERT_TRUE(CharCliTitleTierGet(4) && CharCliTitleGet(1) && CharCliMarkerGet(7, &seen));
-    for (const CodedChar * name :
-         {CharCliTitleTierGet(4)->name, CharCliTitleGet(1)->label, CharCliTitleGet(1)->name, seen.name})
+    MapMarker visibleMarker;
+    ASSERT_TRUE(CharCliTitleTierGet(4) && CharCliTitleGet(1) && CharCliMarkerGet(7, &visibleMarker));
+    for (const CodedChar * name : {CharCliTitleTierGet(4)->name, CharCliTitleGet(1)->label,
+                                   CharCliTitleGet(1)->name, visibleMarker.name})
         EXPECT_TRUE(TextIsSame(name, TextEncode(NAME)));
 }
 
-// A town is full for hours: what passers-by wore makes room for what the player finds.
-TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
-    constexpr u32 MOST = 20000, WORN = 33, KEPT = 34, CHANGED = 35, LAY = 36;
-    const auto tell = [&](u32 item) {
+// A town can be full for hours: items of players who have left are removed when space is needed.
+TEST_F(CharTest, UnusedItemsMakeSpaceForNewOnes) {
+    constexpr u32 MAX_ITEMS = 20000, UNUSED_EQUIPPED = 33, STILL_EQUIPPED = 34, REPLACED = 35, PICKED_UP = 36;
+    const auto message = [&](u32 item) {
         m_harness.Receive(ItemMsg{.item = item, .quantity = 1, .profession = 11});
         return ItemCliValidate(item);
     };
-    for (u32 item = 1; item <= MOST; ++item) ASSERT_TRUE(tell(item));
-    EXPECT_FALSE(tell(MOST + 1));
-    EXPECT_TRUE(tell(KEPT)) << "news of what is known";
+    for (u32 item = 1; item <= MAX_ITEMS; ++item) ASSERT_TRUE(message(item));
+    EXPECT_FALSE(message(MAX_ITEMS + 1));
+    EXPECT_TRUE(message(STILL_EQUIPPED)) << "known items can still be updated";
     AddClass(7, 0);
     for (const u32 agent : {9, 10}) Add(agent, CHAR_OWNER_CLASS + 7, 2);
     for (const u32 agent : {9, 10})
-        m_harness.Receive(CharEquippedMsg{.agent = agent, .slot = 0, .item = KEPT});
-    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 1, .item = WORN});
-    for (const u32 item : {CHANGED, 0u})
+        m_harness.Receive(CharEquippedMsg{.agent = agent, .slot = 0, .item = STILL_EQUIPPED});
+    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 1, .item = UNUSED_EQUIPPED});
+    for (const u32 item : {REPLACED, 0u})
         m_harness.Receive(CharEquippedMsg{.agent = 10, .slot = 1, .item = item});
     ItemCliStart();
-    Add(11, LAY, 0, AGENT_DEF_ITEM);
+    Add(11, PICKED_UP, 0, AGENT_DEF_ITEM);
     for (const u32 agent : {9, 11}) m_harness.Receive(AgentRemoveMsg{.agent = agent});
     Pass(100);
-    EXPECT_TRUE(ItemCliValidate(WORN)) << "he may come back";
-    EXPECT_TRUE(tell(MOST + 1) && tell(MOST + 2) && tell(MOST + 3));
-    EXPECT_FALSE(ItemCliValidate(WORN) || ItemCliValidate(CHANGED) || ItemCliValidate(LAY));
-    EXPECT_TRUE(ItemCliValidate(KEPT)) << "somebody else wears it";
+    EXPECT_TRUE(ItemCliValidate(UNUSED_EQUIPPED)) << "its owner may return";
+    EXPECT_TRUE(message(MAX_ITEMS + 1) && message(MAX_ITEMS + 2) && message(MAX_ITEMS + 3));
+    EXPECT_FALSE(ItemCliValidate(UNUSED_EQUIPPED) || ItemCliValidate(REPLACED) || ItemCliValidate(PICKED_UP));
+    EXPECT_TRUE(ItemCliValidate(STILL_EQUIPPED)) << "another character has it equipped";
 }
 
-TEST_F(Chars, ThingsThatAreToldLateAreSeenToo) {
+TEST_F(CharTest, GroundItemIsCreatedWhenItsDataArrivesLate) {
     ItemCliStart();
     TakeCalls();
     Add(11, 33, 0, AGENT_DEF_ITEM);
@@ -260,7 +263,7 @@ TEST_F(Chars, ThingsThatAreToldLateAreSeenToo) {
     EXPECT_EQ(TakeCalls(), "Item 11 33; ");
 }
 
-TEST_F(Chars, StandTowardsThePlayer) {
+TEST_F(CharTest, AllegianceFollowsTeamAndClass) {
     constexpr u32 ANIMAL = 0x616E696D, TOWN = 0x6E6F6E63, NONE = 0x6E6F6E6E;
     constexpr struct {
         u32 team, flags;
@@ -277,15 +280,15 @@ TEST_F(Chars, StandTowardsThePlayer) {
         Add(20 + i, CHAR_OWNER_CLASS + 20 + i, CASES[i].team);
         EXPECT_EQ(CharCliAgentGetAllegiance(20 + i), CASES[i].allegiance) << i;
     }
-    // He changes sides, and all others with him.
+    // When the player changes sides, so does everyone's allegiance.
     m_harness.Receive(AgentTeamTokenMsg{.agent = OWN, .teamToken = 2});
     Pass(100);
     EXPECT_EQ(CharCliAgentGetAllegiance(23), CHAR_ALLY);
     EXPECT_EQ(CharCliAgentGetAllegiance(24), CHAR_ENEMY);
 }
 
-// Every kind of update has its call; those that prepare another one show in that one's.
-TEST_F(Chars, UpdatesAreShown) {
+// Each kind of update has its call; updates that only set parameters are visible in the next one.
+TEST_F(CharTest, EachUpdateCallsTheView) {
     constexpr struct {
         u32 kind, other, value;
         const char * call;
@@ -384,33 +387,33 @@ TEST_F(Chars, UpdatesAreShown) {
     }
 }
 
-// --- walking
+// --- movement ---
 
-TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
-    EventSpy<MoveInputSuspended> stopped;
+TEST_F(CharTest, MovementStartsBeforeTheServerAnswers) {
+    EventSpy<MoveInputSuspended> inputSuspended;
     g_fakes.pathPoints = 3;
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
     ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
     AgentUpdate(100);
     EXPECT_GT(AgentGetPoint(OWN).x, 10) << "before the server has answered";
-    for (u32 i = 0; i < 20; ++i) {  // nobody corrects what the server has not refused yet
+    for (u32 i = 0; i < 20; ++i) {  // no corrections without a refusal by the server
         m_harness.Receive(AgentClockAdvanceMsg{.time = 50});
         AgentUpdate(50);
     }
     EXPECT_GT(AgentGetPoint(OWN).x, 150);
 
-    // Backward he is slower; without a way he stands.
-    EXPECT_EQ(stopped.TakeCount(), 0u);
+    // Moving backwards is slower. Without a path, the character stops.
+    EXPECT_EQ(inputSuspended.TakeCount(), 0u);
     g_fakes.pathPoints = 0;
     CharCliMoveDirection({0, 1}, 300, -1, 1, true);
-    CharMoveDirection last;
-    std::memcpy(&last, g_fakes.bodies.back().data(), sizeof(last));
-    EXPECT_EQ(last.code, 6u);
+    CharMoveDirection lastMove;
+    std::memcpy(&lastMove, g_fakes.bodies.back().data(), sizeof(lastMove));
+    EXPECT_EQ(lastMove.moveCode, 6u);
     EXPECT_EQ(AgentGetVelocity(OWN).x, 0);
-    EXPECT_EQ(stopped.TakeCount(), 0u) << "the key that he holds may find another way";
+    EXPECT_EQ(inputSuspended.TakeCount(), 0u) << "the pressed key may find another path";
 }
 
-TEST_F(Chars, TurnsAreToldWhenHeStands) {
+TEST_F(CharTest, TurnsAreSentWhileStanding) {
     g_fakes.sent.clear();
     CharCliSetRotation(1);
     CharCliSetRotation(1);
@@ -419,7 +422,7 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
     CharCliSetFacing({0, 3});
     CharCliSetFacing({0, -3});
     Pass(50);
-    EXPECT_EQ(g_fakes.sent.size(), 2u) << "the server hears of it a little later";
+    EXPECT_EQ(g_fakes.sent.size(), 2u) << "sent after a short delay";
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f);
     Pass(400);
     EXPECT_EQ(g_fakes.sent.size(), 3u);
@@ -427,15 +430,16 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
     constexpr u32 SOUTH = 9;
     AddClass(7, 0);
     Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
-    CharCliTalkTo(SOUTH, false);  // the server turns him to her
+    CharCliTalkTo(SOUTH, false);  // the server turns the player to her
     g_fakes.sent.clear();
     CharCliSetFacing({0, -3});
     Pass(400);
-    EXPECT_EQ(g_fakes.sent, std::vector<u32>{CharTurn::ID}) << "others still see him look at her";
+    EXPECT_EQ(g_fakes.sent, std::vector<u32>{CharTurn::ID})
+        << "other players still see the previous direction";
 }
 
-// The server turns all others.
-TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
+// The server turns all other characters.
+TEST_F(CharTest, PlayerTurnsToTheTarget) {
     constexpr u32 SOUTH = 9, NORTH = 10;
     AddClass(7, 0);
     Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
@@ -443,21 +447,21 @@ TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
     m_harness.Receive(AgentTeleportMsg{.agent = SOUTH, .position = {0, -300}});
     m_harness.Receive(AgentTeleportMsg{.agent = NORTH, .position = {0, 300}});
     CharCliTalkTo(SOUTH, false);
-    EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to whom he speaks";
+    EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to the conversation partner";
     m_harness.Receive(CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
-    EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "whom he strikes, who may have moved on";
+    EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "to the attack's target, which may have moved";
     m_harness.Receive(AgentMoveToPointMsg{.agent = OWN, .position = {500, 0}, .currentPlane = 0});
     Pass(1000);
     EXPECT_GT(AgentGetPoint(OWN).x, 100) << "the server still moves him";
 }
 
-TEST_F(Chars, OrdersNeedALivingCharacter) {
-    EventSpy<MoveInputSuspended> stopped;
+TEST_F(CharTest, OrdersNeedALivingPlayer) {
+    EventSpy<MoveInputSuspended> inputSuspended;
     EXPECT_TRUE(CharCliAttack(9, true));
     g_fakes.isExplorable = false;
-    EXPECT_FALSE(CharCliAttack(9, true)) << "nobody fights in a town";
+    EXPECT_FALSE(CharCliAttack(9, true)) << "no attacks in towns";
     EXPECT_TRUE(CharCliTalkTo(9, false));
-    EXPECT_EQ(stopped.TakeCount(), 2u);
+    EXPECT_EQ(inputSuspended.TakeCount(), 2u);
     m_harness.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
     EXPECT_FALSE(CharCliTalkTo(9, false));
     g_fakes.sent.clear();

@@ -1,16 +1,16 @@
-// fakes.h - the views, the map and the server of these tests: they write down what they are told.
+// fakes.h - replacements for views, map and server. They record all calls and messages.
 #pragma once
 #include "engine/map/map.h"
 #include <string>
 #include <vector>
 
 struct CharFakes {
-    std::string calls;                // of views: "Attack 5 7; "
-    std::vector<u32> sent;            // messages
-    std::vector<std::string> bodies;  // ... and their records
+    std::string calls;                // calls of agent views: "Attack 5 7; "
+    std::vector<u32> sent;            // ids of the sent messages
+    std::vector<std::string> bodies;  // contents of the sent messages
     u32 pathPoints = 1;
     bool isExplorable = true;
-    u32 known = 0;  // an agent of whom the views know, also while he is out of sight
+    u32 known = 0;  // an agent that the views know, even if it is out of sight
 };
 extern CharFakes g_fakes;
 std::string TakeCalls();

@@ -1,4 +1,5 @@
-// A player among strollers, whose server answers late: he goes where the keys say, and nothing jumps.
+// Movement of the player between moving NPCs, with a slow connection: the character follows the input and never
+// jumps.
 #include "engine/agent/agent.h"
 #include "fakes.h"
 #include "qv/char/chclimove.h"
@@ -10,31 +11,31 @@
 #include <cmath>
 #include <cstring>
 
-class Line {  // what is sent arrives later, in the order of sending
+class DelayedConnection {  // Delays messages, but keeps their order.
 public:
-    Line(u32 least, u32 jitter) : m_least(least), m_jitter(jitter) {}
+    DelayedConnection(u32 minDelay, u32 jitter) : m_minDelay(minDelay), m_jitter(jitter) {}
     void Send(u32 now, std::string data) {
-        m_last = std::max(m_last, now + m_least + m_random.Below(m_jitter));
+        m_last = std::max(m_last, now + m_minDelay + m_random.Below(m_jitter));
         m_waiting.push_back({m_last, std::move(data)});
     }
     template <class F>
-    void Deliver(u32 now, const F & take) {
+    void Deliver(u32 now, const F & receive) {
         while (!m_waiting.empty() && m_waiting.front().first <= now) {
             const std::string data = std::move(m_waiting.front().second);
             m_waiting.pop_front();
-            take(data);
+            receive(data);
         }
     }
 
 private:
-    u32 m_least, m_jitter, m_last = 0;
+    u32 m_minDelay, m_jitter, m_last = 0;
     TestRandom m_random;
     std::deque<std::pair<u32, std::string>> m_waiting;
 };
 
-class Walk : public testing::Test {
+class MovementTest : public testing::Test {
 protected:
-    Walk() {
+    MovementTest() {
         g_fakes = {};
         g_fakes.isExplorable = false;
         CharCliStart();
@@ -46,10 +47,10 @@ protected:
         m_player.output = [this](const std::vector<u8> & wire) {
             const u32 number = wire[0] | wire[1] << 8;
             if (number < 0x40 || number - TopicMsgId(TOPIC_CHCLI, 0) < 64)
-                m_down.Send(m_now, std::string(wire.begin(), wire.end()));
+                m_toClient.Send(m_now, std::string(wire.begin(), wire.end()));
         };
     }
-    ~Walk() override {
+    ~MovementTest() override {
         m_game.Leave(&m_player);
         AgentRemoveAll();
     }
@@ -64,7 +65,7 @@ protected:
         constexpr u32 FRAME_MS = 20, TICK_MS = 50;
         const u32 ticks = (m_now + FRAME_MS) / TICK_MS - m_now / TICK_MS;
         m_now += FRAME_MS;
-        m_up.Deliver(m_now, [&](const std::string & data) {
+        m_toServer.Deliver(m_now, [&](const std::string & data) {
             PeerMessage message;
             message.record.resize(data.size() / sizeof(u32));
             std::memcpy(message.record.data(), data.data(), data.size());
@@ -72,65 +73,69 @@ protected:
             m_game.Receive(&m_player, message);
         });
         if (ticks) m_game.Tick(TICK_MS);
-        m_down.Deliver(m_now, [&](const std::string & data) {
+        m_toClient.Deliver(m_now, [&](const std::string & data) {
             ASSERT_TRUE(m_decoder.Receive(*MsgChannelFind(MSG_PROTOCOL_GAME, 0),
                                           static_cast<u32>(data.size()), data.data(), 0));
         });
         AgentUpdate(FRAME_MS);
-        for (std::string & body : g_fakes.bodies) m_up.Send(m_now, std::move(body));
+        for (std::string & body : g_fakes.bodies) m_toServer.Send(m_now, std::move(body));
         g_fakes.bodies.clear();
     }
     void Run(u32 ms) {
         for (const u32 end = m_now + ms; m_now < end;) Frame();
     }
-    Coord2f Own() { return AgentGetPosition(CharCliAgentGetControlled()); }
-    Coord2f OwnAtServer() { return GameGetPosition(*m_player.instance, *GameFindPlayerAgent(m_player)); }
+    Coord2f GetOwnPosition() { return AgentGetPosition(CharCliAgentGetControlled()); }
+    Coord2f GetServerPosition() {
+        return GameGetPosition(*m_player.instance, *GameFindPlayerAgent(m_player));
+    }
 
     TopicHarness m_harness;
     MsgDecoder m_decoder;
-    Line m_up = {75, 25}, m_down = {75, 25};
+    DelayedConnection m_toServer = {75, 25}, m_toClient = {75, 25};
     u32 m_now = 0;
     GameCharacter m_character;
     GamePlayer m_player;
     PeerGame m_game;
 };
 
-class WalkOn : public Walk, public testing::WithParamInterface<u32> {};  // a map: the town, and outside
-INSTANTIATE_TEST_SUITE_P(Maps, WalkOn, testing::Values(5, 6));
+// Parameter: a map.
+class MovementOnMapTest : public MovementTest, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Maps, MovementOnMapTest, testing::Values(5, 6));
 
-TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
+TEST_P(MovementOnMapTest, PositionsMatchWithoutJumps) {
     constexpr f32 SPEED = 235, FRAME = 0.02f;
-    LogCapture lines;
+    LogCapture log;
     TestRandom random;
     Enter(GetParam());
-    const Coord2f start = Own();
-    for (u32 way = 0; way < 150; ++way) {
-        // Keys: a new direction now and then, and at once another one.
-        const u32 turns = 1 + random.Below(4);
-        for (u32 turn = 0; turn < turns; ++turn) {
-            const Coord2f from = Own();
+    const Coord2f start = GetOwnPosition();
+    for (u32 move = 0; move < 150; ++move) {
+        // Input: a new direction now and then, sometimes several in a row.
+        const u32 directionChanges = 1 + random.Below(4);
+        for (u32 change = 0; change < directionChanges; ++change) {
+            const Coord2f from = GetOwnPosition();
             f32 angle = random.Unit() * 6.28f;
-            const Coord2f back = {start.x - from.x, start.y - from.y};  // he does not go far
+            const Coord2f back = {start.x - from.x, start.y - from.y};  // stays near the start
             if (std::hypot(back.x, back.y) > 700) angle = std::atan2(back.y, back.x);
             const i32 forward = random.OneIn(5) ? -1 : 1, strafe = static_cast<i32>(random.Below(3)) - 1;
             CharCliMoveDirection({std::cos(angle), std::sin(angle)}, 768, forward, strafe, true);
             for (u32 frames = 5 + random.Below(80); frames--;) {
-                const Coord2f before = Own();
+                const Coord2f previous = GetOwnPosition();
                 Frame();
-                const Coord2f after = Own();
-                ASSERT_LT(std::hypot(after.x - before.x, after.y - before.y), SPEED * FRAME * 1.5f)
-                    << "a jump on way " << way;
+                const Coord2f current = GetOwnPosition();
+                ASSERT_LT(std::hypot(current.x - previous.x, current.y - previous.y), SPEED * FRAME * 1.5f)
+                    << "a jump in move " << move;
             }
         }
         CharCliReportPosition();
         Run(3000);
-        const Coord2f here = Own(), there = OwnAtServer();
-        EXPECT_LT(std::hypot(here.x - there.x, here.y - there.y), 1) << way;
+        const Coord2f clientPosition = GetOwnPosition(), serverPosition = GetServerPosition();
+        EXPECT_LT(std::hypot(clientPosition.x - serverPosition.x, clientPosition.y - serverPosition.y), 1)
+            << move;
     }
-    EXPECT_EQ(lines.Take(), "");
+    EXPECT_EQ(log.Take(), "");
 }
 
-TEST_F(Walk, WhoLiesOnTheGroundDoesNotTurn) {
+TEST_F(MovementTest, KnockedDownPlayerDoesNotTurn) {
     Enter(6);
     GameKnockDown(*m_player.instance, *GameFindPlayerAgent(m_player));
     Run(500);

@@ -20,46 +20,47 @@
 #include <filesystem>
 
 template <u32 N>
-static void Put(char16_t (&dest)[N], const char16_t * text) {
+static void CopyText(char16_t (&dest)[N], const char16_t * text) {
     StrCopy(dest, text, N);
 }
 
-static bool s_isBetweenAccounts;
-bool GcIsSwitchingAccounts() { return s_isBetweenAccounts; }
+static bool s_isSwitchingAccounts;
+bool GcIsSwitchingAccounts() { return s_isSwitchingAccounts; }
 
-static std::vector<u32> Numbers() {  // of the log's lines, which are texts without parameters
-    std::vector<u32> numbers;
+// The log's lines, which are texts without parameters.
+static std::vector<u32> GetLoggedTextIds() {
+    std::vector<u32> ids;
     ChatLogLine line;
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
-        numbers.push_back(static_cast<u32>(line.text[0]) - 0x100u);
-    return numbers;
+        ids.push_back(static_cast<u32>(line.text[0]) - 0x100u);
+    return ids;
 }
 
-TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
-    ChatLogAppend(CHAT_ALL, TextEncode(TextId{1}));  // not open yet
+TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsReady) {
+    ChatLogAppend(CHAT_ALL, TextEncode(TextId{1}));  // the log is not open yet
     ChatLogOpen();
     ChatLogAppend(CHAT_ALL, TextEncode(TextId{2}));
     ChatLogOpen();  // another character
     ChatLogAppend(CHAT_ALL, TextEncode(TextId{3}));
     ChatLogAppend(CHAT_ERROR, TextEncode(TextId{4}));
-    EXPECT_EQ(Numbers(), std::vector<u32>{});
+    EXPECT_EQ(GetLoggedTextIds(), std::vector<u32>{});
     ChatLogSetReady(true);
-    EXPECT_EQ(Numbers(), std::vector<u32>{3});
+    EXPECT_EQ(GetLoggedTextIds(), std::vector<u32>{3});
     TopicsClear();
     for (u32 i = 10; i < 10 + CHAT_LOG_SIZE; ++i) ChatLogAppend(CHAT_TEAM, TextEncode(TextId{i}));
-    EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
-    EXPECT_EQ(Numbers().front(), 10u);
+    EXPECT_EQ(GetLoggedTextIds().size(), CHAT_LOG_SIZE);
+    EXPECT_EQ(GetLoggedTextIds().front(), 10u);
     for (u32 i = 0; i < 3; ++i) ChatLogAppend(CHAT_ALL, TextEncode(TextId{5000 + i}));
-    EXPECT_EQ(Numbers().front(), 13u);
-    EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
+    EXPECT_EQ(GetLoggedTextIds().front(), 13u);
+    EXPECT_EQ(GetLoggedTextIds().size(), CHAT_LOG_SIZE);
     ChatEditAddWhisper(u"Maren Tal", true);
     ChatLogClearAll();
-    EXPECT_TRUE(Numbers().empty());
+    EXPECT_TRUE(GetLoggedTextIds().empty());
     EXPECT_FALSE(ChatEditGetLastWhisperName());
     PropDestroyDefault();
 }
 
-TEST(ChatLog, DumpsAreNewFiles) {
+TEST(ChatLog, EachDumpCreatesANewFile) {
     const TestFolder folder;
     OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     TestTexts texts("8\t%str1%\n1643\t<a=1>%str1%</a>: <quote>%str2%\n20\tThe [b]gate opens.");
@@ -85,7 +86,7 @@ TEST(ChatLog, DumpsAreNewFiles) {
     EXPECT_FALSE(std::filesystem::exists(folder.File("qv003.txt")));
 }
 
-TEST(ChatEdit, RemembersWhatWasWritten) {
+TEST(ChatEdit, HistoryAndUnsentTextAreKept) {
     for (const char16_t * line : {u"one", u"two", u"", u"three"}) ChatEditAddHistory(line);
     const auto text = [](const char16_t * line) { return line ? std::u16string(line) : u"-"; };
     EXPECT_EQ(text(ChatEditHistoryUp()), u"three");
@@ -97,11 +98,11 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
     ChatEditResetHistory();
     EXPECT_EQ(text(ChatEditHistoryUp()), u"three");
 
-    char16_t kept[CHAT_EDIT_CHARS];
+    char16_t saved[CHAT_EDIT_CHARS];
     ChatEditSaveMessage(u"half a sent", true);
     TopicsClear();
-    EXPECT_TRUE(ChatEditGetMessage(kept));
-    EXPECT_EQ(text(kept), u"half a sent");
+    EXPECT_TRUE(ChatEditGetMessage(saved));
+    EXPECT_EQ(text(saved), u"half a sent");
 
     for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditAddWhisper(name, true);
     EXPECT_EQ(text(ChatEditGetLastWhisperName()), u"maren tal");
@@ -109,84 +110,86 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
     ChatEditGetNameSet(&names);
     EXPECT_EQ(std::u16string(names.Data(), names.Count()), std::u16string(u"maren tal\0Oda Fen\0", 18));
 
-    MissionCliSetCharacterName(u"Bram Oddly");  // who plays next has whispered to nobody
+    MissionCliSetCharacterName(u"Bram Oddly");  // the next character has not whispered to anyone
     ChatLogOpen();
     EXPECT_FALSE(ChatEditGetLastWhisperName());
-    EXPECT_FALSE(ChatEditGetMessage(kept));
+    EXPECT_FALSE(ChatEditGetMessage(saved));
 
-    ChatCopyWithoutSuffix(kept, u"Maren Tal [Owl]", ArrayLength(kept));
-    EXPECT_EQ(text(kept), u"Maren Tal");
+    ChatCopyWithoutSuffix(saved, u"Maren Tal [Owl]", ArrayLength(saved));
+    EXPECT_EQ(text(saved), u"Maren Tal");
     PropDestroyDefault();
 }
 
-TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
+TEST(Comm, ValidMessagesBecomeEvents) {
     const TopicHarness harness;
     PrefInit();
-    EventSpy<ChatNotice> notices;
-    EventSpy<ChatAgentLine> agents;
-    EventSpy<ChatNamedLine> named;
-    EventSpy<ChatPlayerLine> players;
-    std::u16string said;
-    named.onEvent = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
+    EventSpy<ChatNotice> noticeLines;
+    EventSpy<ChatAgentLine> agentLines;
+    EventSpy<ChatNamedLine> namedLines;
+    EventSpy<ChatPlayerLine> playerLines;
+    std::u16string lastLine;
+    namedLines.onEvent = [&](const ChatNamedLine & line) {
+        lastLine = std::u16string(line.name) + u": " + line.text;
+    };
 
     ChatNamedMsg whisper = {.channel = CHAT_WHISPER};
-    Put(whisper.text, u"\x101 hello\nThe server ends");  // plain text, whatever it looks like, and one line
-    Put(whisper.name, u"Oda <Fen [Owl]");
+    CopyText(whisper.text, u"\x101 hello\nThe server ends");  // always plain text, and always a single line
+    CopyText(whisper.name, u"Oda <Fen [Owl]");
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 1u);
-    EXPECT_EQ(said, u"Oda Fen [Owl]: \x101 hello The server ends");
+    EXPECT_EQ(namedLines.TakeCount(), 1u);
+    EXPECT_EQ(lastLine, u"Oda Fen [Owl]: \x101 hello The server ends");
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
 
     ChatNoticeMsg notice = {.channel = CHAT_NOTICE};
-    Put(notice.text, u"\x105");
+    CopyText(notice.text, u"\x105");
     harness.Receive(notice);
-    EXPECT_EQ(notices.TakeCount(), 1u);
+    EXPECT_EQ(noticeLines.TakeCount(), 1u);
     ChatPlayerMsg player = {.channel = CHAT_ALL, .player = PlayerId{5}};
     harness.Receive(player);
-    EXPECT_EQ(players.TakeCount(), 0u) << "he may be one who is ignored";
+    EXPECT_EQ(playerLines.TakeCount(), 0u) << "an unknown player may be ignored";
     CharPlayerMsg arrived = {.player = PlayerId{5}};
-    Put(arrived.name, u"Tarn Ovelle");
+    CopyText(arrived.name, u"Tarn Ovelle");
     harness.Receive(arrived);
     harness.Receive(player);
-    EXPECT_EQ(players.TakeCount(), 1u);
+    EXPECT_EQ(playerLines.TakeCount(), 1u);
 
-    FriendMsg larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
-    Put(larkin.name, u"Larkin");
-    s_isBetweenAccounts = true;
-    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    EXPECT_FALSE(FriendFindByName(u"Larkin")) << "that was the previous account's";
-    s_isBetweenAccounts = false;
-    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    harness.Receive(player);  // which character he plays nobody knows
-    EXPECT_EQ(players.TakeCount(), 1u);
+    FriendMsg ignoredFriend = {.category = FRIEND_IGNORED, .account = {{7}}};
+    CopyText(ignoredFriend.name, u"Larkin");
+    s_isSwitchingAccounts = true;
+    harness.Receive(ignoredFriend, MSG_PROTOCOL_LOGIN);
+    EXPECT_FALSE(FriendFindByName(u"Larkin")) << "the message belongs to the previous account";
+    s_isSwitchingAccounts = false;
+    harness.Receive(ignoredFriend, MSG_PROTOCOL_LOGIN);
+    harness.Receive(player);  // the character of the ignored player is still unknown
+    EXPECT_EQ(playerLines.TakeCount(), 1u);
     FriendAddRecent(u"Loud Larkin", nullptr, FRIEND_MET);
-    Put(larkin.characterName, u"Loud Larkin");
-    harness.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    Put(whisper.name, u"loud larkin [Owl]");
+    CopyText(ignoredFriend.characterName, u"Loud Larkin");
+    harness.Receive(ignoredFriend, MSG_PROTOCOL_LOGIN);
+    CopyText(whisper.name, u"loud larkin [Owl]");
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 0u);
+    EXPECT_EQ(namedLines.TakeCount(), 0u);
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
-    Put(whisper.name, u"Oda Fen");
+    CopyText(whisper.name, u"Oda Fen");
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 0u);
+    EXPECT_EQ(namedLines.TakeCount(), 0u);
     ChatEditAddWhisper(u"Oda Fen", true);
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 1u) << "he answers";
-    FriendMsg wren = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
-    Put(wren.name, u"Wren Hallow");
-    Put(wren.characterName, u"Asha Reed");
-    harness.Receive(wren, MSG_PROTOCOL_LOGIN);
+    EXPECT_EQ(namedLines.TakeCount(), 1u) << "an answer is allowed";
+    FriendMsg hiddenFriend = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
+    CopyText(hiddenFriend.name, u"Wren Hallow");
+    CopyText(hiddenFriend.characterName, u"Asha Reed");
+    harness.Receive(hiddenFriend, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(std::u16string(FriendFindByName(u"Wren Hallow")->characterName), u"");
-    Put(whisper.name, u"Asha Reed");
+    CopyText(whisper.name, u"Asha Reed");
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 1u) << "a friend who hides himself is no stranger";
+    EXPECT_EQ(namedLines.TakeCount(), 1u) << "a friend who appears offline is no stranger";
     whisper.channel = CHAT_GUILD;
     harness.Receive(whisper);
-    EXPECT_EQ(named.TakeCount(), 1u);
+    EXPECT_EQ(namedLines.TakeCount(), 1u);
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 0);
 
-    // He asks for nothing either: no trade, no party, no guild.
+    // Requests of ignored players are filtered, too: trade, party and guild.
     EventSpy<TradeRequested> trades;
     EventSpy<ListingRequestedUs> listings;
     EventSpy<GuildInvited> guilds;
@@ -194,33 +197,33 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     listing.listing.id = 4;
     GuildInvitationMsg invitation = {.index = 1};
     for (const char16_t * name : {u"Tarn Ovelle", u"Loud Larkin"}) {
-        Put(arrived.name, name);
-        Put(listing.listing.leader, name);
-        Put(invitation.inviter, name);
-        Put(invitation.guildName, u"The Larks");
+        CopyText(arrived.name, name);
+        CopyText(listing.listing.leader, name);
+        CopyText(invitation.inviter, name);
+        CopyText(invitation.guildName, u"The Larks");
         harness.Receive(arrived);
         harness.Receive(TradeStartedMsg{.isInvited = true, .player = PlayerId{5}});
         harness.Receive(listing);
-        harness.Receive(PartyListingRequestsMsg{.listing = 4, .theyAsk = true});
+        harness.Receive(PartyListingRequestsMsg{.listing = 4, .theyRequested = true});
         harness.Receive(invitation);
-        const u32 heard = FriendFindByName(name) ? 0 : 1;
-        EXPECT_EQ(trades.TakeCount(), heard);
-        EXPECT_EQ(listings.TakeCount(), heard);
-        EXPECT_EQ(guilds.TakeCount(), heard);
+        const u32 expectedCount = FriendFindByName(name) ? 0 : 1;
+        EXPECT_EQ(trades.TakeCount(), expectedCount);
+        EXPECT_EQ(listings.TakeCount(), expectedCount);
+        EXPECT_EQ(guilds.TakeCount(), expectedCount);
     }
     FriendClearAll();
 
     notice.channel = COMM_TYPES;
     harness.Receive(notice);
     notice.channel = CHAT_NOTICE;
-    Put(notice.text, u"no code");
+    CopyText(notice.text, u"no code");
     harness.Receive(notice);
     player.player = PlayerId{70000};
     harness.Receive(player);
     ChatAgentMsg agent = {.channel = CHAT_LOCAL, .agent = 3};
-    Put(agent.text, u"\x105");
-    Put(agent.sender, u"\x105\1");
+    CopyText(agent.text, u"\x105");
+    CopyText(agent.sender, u"\x105\1");
     harness.Receive(agent);
-    EXPECT_EQ(notices.TakeCount() + players.TakeCount() + agents.TakeCount(), 0u);
-    EXPECT_FALSE(CommSendChat(u"!hello", 0));  // no server
+    EXPECT_EQ(noticeLines.TakeCount() + playerLines.TakeCount() + agentLines.TakeCount(), 0u);
+    EXPECT_FALSE(CommSendChat(u"!hello", 0));  // no game server
 }

@@ -1,4 +1,4 @@
-// What the constant tables promise to each other and to their readers.
+// Consistency of the constant tables.
 #include "qv/const/constaccount.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
@@ -29,7 +29,7 @@ static std::set<u32> EnglishTexts() {
     return ids;
 }
 
-TEST(Const, EveryNameHasItsText) {
+TEST(Const, EveryNameHasAnEnglishText) {
     const std::set<u32> texts = EnglishTexts();
     const auto check = [&](const char * table, u32 id, std::initializer_list<TextId> used) {
         for (const TextId text : used)
@@ -69,7 +69,7 @@ TEST(Const, EveryNameHasItsText) {
         check("feature", feature, {ConstAccountFeatureGetTextId(feature)});
 }
 
-TEST(Const, EveryActionIsNamedAndTheKeysDoSome) {
+TEST(Const, AllActionsHaveNamesAndDefaultKeysAreValid) {
     const CodedChar * const unknown = TextEncode(TEXT_UNKNOWN);
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action) {
         EXPECT_FALSE(TextIsSame(ConstKeyGetName(action), unknown)) << action;
@@ -90,7 +90,7 @@ TEST(Const, EveryActionIsNamedAndTheKeysDoSome) {
             << key;
 }
 
-TEST(Const, AnAppearanceKeepsItsSlotsApart) {
+TEST(Const, AppearanceSlotsDoNotOverlap) {
     u32 all = 0;
     for (u32 i = 0; i < CHAR_APPEARANCES; ++i) {
         const auto slot = static_cast<CharAppearance>(i);
@@ -103,9 +103,9 @@ TEST(Const, AnAppearanceKeepsItsSlotsApart) {
     EXPECT_EQ(all, ~0u);
 }
 
-TEST(Const, ABarHasNoPlaceForSkillsThatExcludeEachOther) {
-    constexpr u32 CUT = 1, ARC = 2, OATH = 5, VOW = 6, SHOT = 11,
-                  BREATH = 12;  // ARC and SHOT are elite, BREATH repeats
+TEST(Const, ExclusiveSkillsConflictOnASkillBar) {
+    // ARC and SHOT are elite; BREATH allows several copies.
+    constexpr u32 CUT = 1, ARC = 2, OATH = 5, VOW = 6, SHOT = 11, BREATH = 12;
     struct {
         u32 skill, hotKey;
         u32 bar[SKILL_HOTKEYS];
@@ -113,7 +113,7 @@ TEST(Const, ABarHasNoPlaceForSkillsThatExcludeEachOther) {
     } const CASES[] = {
         {CUT, 0, {}, 0},
         {CUT, 3, {CUT, ARC}, 0x1},
-        {ARC, 1, {SHOT, SHOT}, 0x1},  // the one in the place is replaced anyway
+        {ARC, 1, {SHOT, SHOT}, 0x1},  // the skill in slot 1 is replaced anyway
         {OATH, 0, {0, VOW, CUT}, 0x2},
         {VOW, 0, {OATH, 0, OATH}, 0x5},
         {BREATH, 0, {0, BREATH, BREATH}, 0},
@@ -125,12 +125,12 @@ TEST(Const, ABarHasNoPlaceForSkillsThatExcludeEachOther) {
     EXPECT_EQ(SkillScaleValue(5, 10, 25), 15u);
 }
 
-TEST(Const, ASealedDeckIsTheSameForAllWhoHaveItsSeed) {
-    TArray<u32> deck, again, ofOne;
+TEST(Const, SealedDeckDependsOnlyOnTheSeed) {
+    TArray<u32> deck, sameSeed, noSeed;
     ConstSealedDeckGenerate(&deck, 1234, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
-    ConstSealedDeckGenerate(&again, 1234, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
+    ConstSealedDeckGenerate(&sameSeed, 1234, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
     ASSERT_TRUE(deck.Count());
-    EXPECT_TRUE(std::equal(deck.begin(), deck.end(), again.begin(), again.end()));
+    EXPECT_TRUE(std::equal(deck.begin(), deck.end(), sameSeed.begin(), sameSeed.end()));
     EXPECT_EQ(std::set<u32>(deck.begin(), deck.end()).size(), deck.Count());
     for (u32 skill = 1; skill < 20; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
@@ -138,28 +138,28 @@ TEST(Const, ASealedDeckIsTheSameForAllWhoHaveItsSeed) {
                   std::find(deck.begin(), deck.end(), skill) != deck.end())
             << skill;
     }
-    ConstSealedDeckGenerate(&ofOne, 0, SEALED_DECK_COUNT, 0, 1);
-    EXPECT_TRUE(ofOne.IsEmpty());
+    ConstSealedDeckGenerate(&noSeed, 0, SEALED_DECK_COUNT, 0, 1);
+    EXPECT_TRUE(noSeed.IsEmpty());
 }
 
-TEST(Const, TimesAreWrittenAsTheUserWritesThem) {
+TEST(Const, TimesFollowTheUsersFormat) {
     const u64 time = DescToTime({2026, 3, 7, 0, 15, 4, 9});
-    const auto same = [](const CodedChar * text, u32 id, TextArgs args) {
+    const auto isSame = [](const CodedChar * text, u32 id, TextArgs args) {
         return TextIsSame(text, TextEncode(TextId{id}, args));
     };
-    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_AM_PM), 25611,
-                     {{TEXT_STR1, u"3"}, {TEXT_STR2, u"04"}}));
-    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_24_HOURS), 25612,
-                     {{TEXT_STR1, u"15"}, {TEXT_STR2, u"04"}}));
-    EXPECT_TRUE(same(ConstTimeFormatDuration(3599), 31896, {{TEXT_STR1, u"59"}, {TEXT_STR2, u"59"}}));
-    EXPECT_TRUE(same(ConstTimeFormatDuration(3600), 31895,
-                     {{TEXT_STR1, u"1"}, {TEXT_STR2, u"00"}, {TEXT_STR3, u"00"}}));
-    EXPECT_TRUE(same(ConstTimeFormatElapsed(2 * 86400 + 5), 25603, {{TEXT_NUM1, 2}}));
+    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_AM_PM), 25611,
+                       {{TEXT_STR1, u"3"}, {TEXT_STR2, u"04"}}));
+    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_24_HOURS), 25612,
+                       {{TEXT_STR1, u"15"}, {TEXT_STR2, u"04"}}));
+    EXPECT_TRUE(isSame(ConstTimeFormatDuration(3599), 31896, {{TEXT_STR1, u"59"}, {TEXT_STR2, u"59"}}));
+    EXPECT_TRUE(isSame(ConstTimeFormatDuration(3600), 31895,
+                       {{TEXT_STR1, u"1"}, {TEXT_STR2, u"00"}, {TEXT_STR3, u"00"}}));
+    EXPECT_TRUE(isSame(ConstTimeFormatElapsed(2 * 86400 + 5), 25603, {{TEXT_NUM1, 2}}));
 }
 
-TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
-    const ConstSpan shown = ConstWorldGetMissions(0);
-    EXPECT_TRUE(std::find(shown.begin(), shown.end(), ConstChapterGetPort(1)) != shown.end());
+TEST(Const, RowsAreGroupedByCategory) {
+    const ConstSpan visible = ConstWorldGetMissions(0);
+    EXPECT_TRUE(std::find(visible.begin(), visible.end(), ConstChapterGetPort(1)) != visible.end());
     for (u32 chapter = 0; chapter < CHAPTERS; ++chapter)
         if (const u32 port = ConstChapterGetPort(chapter); port != MISSIONS)
             EXPECT_NE(ConstMissionGet(port).nameText, TEXT_NONE) << chapter;
@@ -172,35 +172,35 @@ TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
     EXPECT_FALSE(ConstCreditsNext(5, &(cursor = 0)));
     while ((skill = StoreSkillNext(1, PROFESSION_SHIELDSWORN, skill)))
         EXPECT_EQ(ConstSkillGet(skill).profession, PROFESSION_SHIELDSWORN);
-    u32 lines = 0;
+    u32 lineCount = 0;
     auto count = [](const ConstContent &, void * param) { return ++*static_cast<u32 *>(param) == 1; };
-    EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, count, &lines));
-    EXPECT_EQ(lines, 2u);
+    EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, count, &lineCount));
+    EXPECT_EQ(lineCount, 2u);
     EXPECT_VERIFY(EXPECT_EQ(ConstSkillGet(SKILLS).nameText, TEXT_NONE));
     EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(MISSIONS).successor, MISSIONS));
 }
 
-TEST(Const, WhatTheShopSellsStandsOnTheAccountsPage) {
-    const auto lines = [](u64 access, u64 access2) {
+TEST(Const, ShopProductsAppearOnTheAccountPage) {
+    const auto countLines = [](u64 access, u64 access2) {
         u32 count = 0;
-        const auto note = [](const ConstContent &, void * param) {
+        const auto countLine = [](const ConstContent &, void * param) {
             return ++*static_cast<u32 *>(param) != 0;
         };
         for (const ConstContentTable table : {CONTENT_MAJOR, CONTENT_MINOR, CONTENT_BONUS})
-            ConstContentFeatureEnum(table, {0, 0, access, access2}, note, &count);
+            ConstContentFeatureEnum(table, {0, 0, access, access2}, countLine, &count);
         return count;
     };
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
-        const ConstStore & sold = ConstStoreGet(product);
-        bool isShown = !sold.isForSale || lines(sold.chapters, sold.extras) > 0;
-        for (const StoreAccountFeature & gain :
-             sold.feature ? StoreGetAccountFeatures(sold.feature) : StoreAccountFeatures{})
-            isShown |= gain.count && ConstContentFeatureGet(gain.feature).nameText != TEXT_NONE;
+        const ConstStore & entry = ConstStoreGet(product);
+        bool isShown = !entry.isForSale || countLines(entry.chapters, entry.extras) > 0;
+        for (const StoreAccountFeature & feature :
+             entry.feature ? StoreGetAccountFeatures(entry.feature) : StoreAccountFeatures{})
+            isShown |= feature.count && ConstContentFeatureGet(feature.feature).nameText != TEXT_NONE;
         EXPECT_TRUE(isShown) << product;
     }
 }
 
-TEST(Const, BuiltInTextsAreCompleteInEveryLanguage) {
+TEST(Const, BuiltInTextsExistInEveryLanguage) {
     setenv("LC_ALL", "C", 1);
     const std::string english = ConstTextEmbGet(40);
     for (const char * locale :
@@ -214,6 +214,7 @@ TEST(Const, BuiltInTextsAreCompleteInEveryLanguage) {
         EXPECT_EQ(diskFull.find('%', available + 1), diskFull.npos);
         for (const u32 fileName : {27, 36, 37})
             EXPECT_EQ(std::string(ConstTextEmbGet(fileName)).find('/'), std::string::npos);
-        EXPECT_STREQ(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(27)) << "names folders";
+        EXPECT_STREQ(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(27))
+            << "text 27 names folders, so it must not be translated";
     }
 }

@@ -1,4 +1,4 @@
-// The way from one game server to the next, with a server's client that does as it is told.
+// Travel between game servers. The test replaces the network client and the download client.
 #include "qv/mission/mscli.h"
 #include "base/archive/file.h"
 #include "base/os/system/appinfo.h"
@@ -14,17 +14,17 @@
 #include "testlib/topicharness.h"
 #include <sys/stat.h>
 
-// --- in the place of the servers' client and of the download client
+// --- replacements for the network and download clients ---
 
 static struct {
     u32 travels, enters, leaves;
     GcTravelTarget target;
     bool hasGame;
-    u32 sent;  // the last message's number
+    u32 sent;  // id of the last message
     bool canLoad = true;
     DnManifestProc manifest;
     u32 campaigns = 0x6, matchCampaigns = 0xE;
-} s_net;
+} s_fake;
 static EventContext * s_context;
 
 template <class Record>
@@ -32,35 +32,35 @@ static void Post(u32 event, const Record & record) {
     EventPost(s_context, false, event, &record, sizeof(record));
 }
 void GcTravel(const GcTravelTarget & target) {
-    s_net.target = target;
-    ++s_net.travels;
+    s_fake.target = target;
+    ++s_fake.travels;
 }
 bool TopicSendRaw(u32, const void * record) {
-    s_net.sent = *static_cast<const u32 *>(record);
-    return s_net.hasGame;
+    s_fake.sent = *static_cast<const u32 *>(record);
+    return s_fake.hasGame;
 }
 void GcDisconnect() {
-    ++s_net.leaves;
-    if (std::exchange(s_net.hasGame, false)) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
+    ++s_fake.leaves;
+    if (std::exchange(s_fake.hasGame, false)) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
 }
 void GcEnterGame(const NetAddr &, u32, u32) {
-    if (s_net.hasGame) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
-    s_net.hasGame = true;
-    ++s_net.enters;
+    if (s_fake.hasGame) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
+    s_fake.hasGame = true;
+    ++s_fake.enters;
 }
 bool GcCancel(u32) {
     Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED});
     return true;
 }
-u32 GcGetCampaigns() { return s_net.campaigns; }
-u32 GcGetMatchCampaigns() { return s_net.matchCampaigns; }
+u32 GcGetCampaigns() { return s_fake.campaigns; }
+u32 GcGetMatchCampaigns() { return s_fake.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
-void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *, u32) { s_net.manifest = proc; }
-void DnCancelManifest(DnManifestProc, void *) { s_net.manifest = nullptr; }
+void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *, u32) { s_fake.manifest = proc; }
+void DnCancelManifest(DnManifestProc, void *) { s_fake.manifest = nullptr; }
 
-class Archive {  // the default one
+class DefaultArchive {
 public:
-    Archive() {
+    DefaultArchive() {
         const PropContextScope scope(nullptr);
         m_archive =
             FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
@@ -68,7 +68,7 @@ public:
         OsSetDataFolder(ToProgramPath(m_folder.Path()).c_str());
     }
     std::string File(const char * name) const { return m_folder.File(name); }
-    ~Archive() {
+    ~DefaultArchive() {
         const PropContextScope scope(nullptr);
         HandleClose(m_archive);
     }
@@ -78,18 +78,18 @@ private:
     HArchive m_archive;
 };
 
-class Mission : public testing::Test {
+class MissionTest : public testing::Test {
 protected:
-    Mission() {
+    MissionTest() {
         s_context = EventContextGetActive();
         MissionCliStart();
         const FrameId view = FrameCreate(FRAME_ROOT, FRAME_STYLE_HIDDEN, 1, [](const FrameMsg & msg) {
             if (!msg.Is<MapLoad>()) return FrameCallBaseProc(msg);
-            msg.Data<MapLoad>().isLoaded = s_net.canLoad;
+            msg.Data<MapLoad>().isLoaded = s_fake.canLoad;
         });
         FrameSubscribe<MapLoad>(view);
     }
-    ~Mission() override { MissionCliStop(); }
+    ~MissionTest() override { MissionCliStop(); }
 
     void Reply(u32 result, u32 token = 1) {
         GcTravelReply reply = {.result = result, .map = 6, .tokenA = token};
@@ -97,188 +97,190 @@ protected:
         Post(GC_EVENT_TRAVEL, reply);
         harness.Step();
     }
-    void Lose(u32 result) {
-        s_net.hasGame = false;
+    void LoseConnection(u32 result) {
+        s_fake.hasGame = false;
         GcGameConnection ended = {.result = result};
         AddrFromString(&ended.server, u"127.0.0.1:8", 0);
         Post(GC_EVENT_GAME_ENDED, ended);
         harness.Step();
     }
-    void Instance() {
+    void ReceiveInstance() {
         harness.Receive(MissionInstanceMsg{
             .map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = PlayerId{3}, .mapFile = 99});
         harness.Receive(MissionFilesMsg{.files = {2, {99, 100}}, .isLast = 1});
-        ASSERT_TRUE(s_net.manifest);
+        ASSERT_TRUE(s_fake.manifest);
     }
     void Arrive() {
         Reply(0);
-        Instance();
-        s_net.manifest(nullptr, true);
+        ReceiveInstance();
+        s_fake.manifest(nullptr, true);
     }
 
-    Archive archive;
+    DefaultArchive m_archive;
     TopicHarness harness;
-    EventSpy<TravelBegan> began;
-    EventSpy<TravelFailed> failed;
-    EventSpy<GameLeft> left;
-    EventSpy<MapLoad> load;
+    EventSpy<TravelBegan> travelBegan;
+    EventSpy<TravelFailed> travelFailed;
+    EventSpy<GameLeft> gameLeft;
+    EventSpy<MapLoad> mapLoad;
 };
 
-TEST_F(Mission, GoesFromGameToGame) {
+TEST_F(MissionTest, TravelLeadsFromGameToGame) {
     MissionCliTravel(
         {.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2, .value = 5});
-    MissionCliTravel({});  // one at a time
-    EXPECT_EQ(s_net.travels, 1u);
-    EXPECT_EQ(s_net.target.district, 2u);
+    MissionCliTravel({});  // ignored: another request is pending
+    EXPECT_EQ(s_fake.travels, 1u);
+    EXPECT_EQ(s_fake.target.district, 2u);
     EXPECT_FALSE(MissionCliIsConnecting());
-    began.onEvent = [&](const TravelBegan &) { MissionCliOnLeave(); };  // as the old view does when it goes
-    Arrive();
-    EXPECT_EQ(began.TakeCount() * 10 + load.TakeCount(), 11u);
+    travelBegan.onEvent = [&](const TravelBegan &) { MissionCliOnLeave(); };  // the old view is destroyed
+    WaitForArrival();
+    EXPECT_EQ(travelBegan.TakeCount() * 10 + mapLoad.TakeCount(), 11u);
     EXPECT_TRUE(MissionCliIsConnecting());
     EXPECT_EQ(MissionCliGetMapId(), 6u);
     EXPECT_EQ(MissionCliGetPlayerId(), 3u);
     EXPECT_EQ(MissionCliGetMap(), MISSION_MAP_GAME);
 
-    s_net.manifest = nullptr;
+    s_fake.manifest = nullptr;
     harness.Receive(MissionFilesMsg{.isLast = 1});
-    EXPECT_FALSE(s_net.manifest) << "the map comes once";
+    EXPECT_FALSE(s_fake.manifest) << "the map is loaded only once";
 
-    // A portal: the old game's end comes first, and is no way back to the first screens.
+    // Travel by a portal: the old game ends first, but the client does not return to the character selection.
     harness.Receive(MissionTravelMsg{.map = 5});
-    left.onEvent = [&](const GameLeft &) {
+    gameLeft.onEvent = [&](const GameLeft &) {
         EXPECT_TRUE(MissionCliIsConnecting());
         EXPECT_EQ(MissionCliGetMapId(), 6u);  // still readable
     };
     harness.Step();
-    EXPECT_EQ(left.TakeCount(), 1u);
+    EXPECT_EQ(gameLeft.TakeCount(), 1u);
     EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
-    EXPECT_EQ(s_net.leaves, 0u);
-    Instance();
-    s_net.manifest(nullptr, true);
+    EXPECT_EQ(s_fake.leaves, 0u);
+    ReceiveInstance();
+    s_fake.manifest(nullptr, true);
 
-    left.onEvent = [&](const GameLeft &) { EXPECT_FALSE(MissionCliIsConnecting()); };
+    gameLeft.onEvent = [&](const GameLeft &) { EXPECT_FALSE(MissionCliIsConnecting()); };
     MissionCliOnLeave();
-    EXPECT_EQ(left.TakeCount(), 0u);  // never inside a call
+    EXPECT_EQ(gameLeft.TakeCount(), 0u);  // events are never sent inside a call
     harness.Step();
-    EXPECT_EQ(left.TakeCount(), 1u);
-    EXPECT_EQ(left.last.code, 0u);
+    EXPECT_EQ(gameLeft.TakeCount(), 1u);
+    EXPECT_EQ(gameLeft.last.code, 0u);
     MissionCliOnLeave();
-    EXPECT_EQ(s_net.leaves, 1u);
+    EXPECT_EQ(s_fake.leaves, 1u);
 }
 
-TEST_F(Mission, EveryFailureHasAnEnd) {
+TEST_F(MissionTest, EachFailureIsReportedOnce) {
     MissionCliTravel({.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2});
     Reply(19);
-    EXPECT_EQ(failed.TakeCount(), 1u);
-    EXPECT_EQ(failed.last.code, 19u);
-    EXPECT_EQ(AddrGetPort(failed.last.server), 7u);
-    EXPECT_TRUE(failed.last.wasDistrictChosen) << "another one may have room";
+    EXPECT_EQ(travelFailed.TakeCount(), 1u);
+    EXPECT_EQ(travelFailed.last.code, 19u);
+    EXPECT_EQ(AddrGetPort(travelFailed.last.server), 7u);
+    EXPECT_TRUE(travelFailed.last.wasDistrictChosen) << "another district may be available";
     MissionCliTravel({});
     MissionCliCancelTravel();
     harness.Step();
-    EXPECT_EQ(failed.last.code, u32{NET_CANCELLED});
+    EXPECT_EQ(travelFailed.last.code, u32{NET_CANCELLED});
 
-    for (const bool isDownloaded : {false, true}) {  // the files, and then the map
-        s_net.canLoad = false;
+    for (const bool isDownloaded : {false, true}) {  // failed download; failed loading
+        s_fake.canLoad = false;
         Reply(0);
-        Instance();
-        s_net.manifest(nullptr, isDownloaded);
+        ReceiveInstance();
+        s_fake.manifest(nullptr, isDownloaded);
         harness.Step();
-        EXPECT_EQ(left.TakeCount(), 1u);
-        EXPECT_EQ(left.last.code, u32{NET_NO_CONNECTION});
+        EXPECT_EQ(gameLeft.TakeCount(), 1u);
+        EXPECT_EQ(gameLeft.last.code, u32{NET_NO_CONNECTION});
         EXPECT_FALSE(MissionCliIsConnecting());
     }
     Reply(0);
-    Lose(NET_NO_CONNECTION);  // the new server is not there
-    EXPECT_EQ(left.TakeCount(), 1u);
+    LoseConnection(NET_NO_CONNECTION);  // the new server does not answer
+    EXPECT_EQ(gameLeft.TakeCount(), 1u);
     Reply(0);
-    Instance();
-    Lose(NET_CONNECTION_LOST);  // while it downloads: nobody waits for that any more
-    EXPECT_FALSE(s_net.manifest);
-    EXPECT_EQ(AddrGetPort(left.last.server), 8u);
+    ReceiveInstance();
+    LoseConnection(NET_CONNECTION_LOST);  // during the download, which must be cancelled
+    EXPECT_FALSE(s_fake.manifest);
+    EXPECT_EQ(AddrGetPort(gameLeft.last.server), 8u);
 }
 
-TEST_F(Mission, WhoIsCutOffComesBack) {
-    const NetKey me = {{1}}, other = {{2}};
-    MissionCliSetAccountKey(me);
-    EXPECT_FALSE(MissionCliHasReconnect(me));
+TEST_F(MissionTest, LostConnectionAllowsReturn) {
+    const NetKey account = {{1}}, otherAccount = {{2}};
+    MissionCliSetAccountKey(account);
+    EXPECT_FALSE(MissionCliHasReconnect(account));
     Arrive();
-    Lose(NET_CONNECTION_LOST);
-    EXPECT_FALSE(MissionCliHasReconnect(other));
-    ASSERT_TRUE(MissionCliHasReconnect(me));
+    LoseConnection(NET_CONNECTION_LOST);
+    EXPECT_FALSE(MissionCliHasReconnect(otherAccount));
+    ASSERT_TRUE(MissionCliHasReconnect(account));
     struct stat file;
-    ASSERT_EQ(stat(archive.File("reconnect.dat").c_str(), &file), 0);
-    EXPECT_EQ(file.st_mode & 077, 0u) << "whoever reads it comes into his game";
-    const u32 enters = s_net.enters;
+    ASSERT_EQ(stat(m_archive.File("reconnect.dat").c_str(), &file), 0);
+    EXPECT_EQ(file.st_mode & 077, 0u) << "the file allows access to the account's game";
+    const u32 enters = s_fake.enters;
     EXPECT_TRUE(MissionCliReconnect());
-    EXPECT_EQ(s_net.enters, enters + 1);
-    Instance();
-    s_net.manifest(nullptr, true);
-    MissionCliOnLeave();  // by his own wish, with which the program may end
-    EXPECT_FALSE(MissionCliHasReconnect(me));
+    EXPECT_EQ(s_fake.enters, enters + 1);
+    ReceiveInstance();
+    s_fake.manifest(nullptr, true);
+    MissionCliOnLeave();  // deliberately, possibly because the program exits
+    EXPECT_FALSE(MissionCliHasReconnect(account));
     harness.Step();
-    EXPECT_FALSE(MissionCliHasReconnect(me));
+    EXPECT_FALSE(MissionCliHasReconnect(account));
     EXPECT_FALSE(MissionCliReconnect());
 
     Arrive();
-    Lose(NET_CONNECTION_LOST);
+    LoseConnection(NET_CONNECTION_LOST);
     ASSERT_TRUE(MissionCliReconnect());
-    Lose(NET_NO_CONNECTION);  // the line is not up again
+    LoseConnection(NET_NO_CONNECTION);  // the network is still down
     ASSERT_TRUE(MissionCliReconnect());
-    Lose(NET_CONNECTION_LOST);
-    EXPECT_FALSE(MissionCliHasReconnect(me)) << "that game wants him no more, and he is asked once";
+    LoseConnection(NET_CONNECTION_LOST);
+    EXPECT_FALSE(MissionCliHasReconnect(account))
+        << "the game has refused the player, so no further attempts";
 
     Arrive();
-    Lose(NET_CONNECTION_LOST);
+    LoseConnection(NET_CONNECTION_LOST);
     for (u32 i = 0; i < 700; ++i) harness.Step(1000);
-    EXPECT_FALSE(MissionCliHasReconnect(me));
+    EXPECT_FALSE(MissionCliHasReconnect(account));
 }
 
-// A loading screen lasts as long as files are coming, and programs crash there. The way back leads to whoever has him.
-TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
-    const NetKey me = {{1}};
-    const auto backTo = [&] {
-        constexpr usize TOKEN = 60;  // in the record
-        if (!MissionCliHasReconnect(me)) return 0u;
-        return MemLoad<u32>(TestReadFile(archive.File("reconnect.dat")).data() + TOKEN);
+// Loading takes as long as the download, and programs can crash meanwhile. The player returns to the last game that
+// has accepted the connection.
+TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
+    const NetKey account = {{1}};
+    const auto getReconnectToken = [&] {
+        constexpr usize TOKEN = 60;  // offset in the record
+        if (!MissionCliHasReconnect(account)) return 0u;
+        return MemLoad<u32>(TestReadFile(m_archive.File("reconnect.dat")).data() + TOKEN);
     };
-    MissionCliSetAccountKey(me);
+    MissionCliSetAccountKey(account);
     Arrive();
-    EXPECT_EQ(backTo(), 1u);
+    EXPECT_EQ(getReconnectToken(), 1u);
     Reply(0, 2);
-    harness.Step();  // the previous one ends
-    EXPECT_EQ(backTo(), 1u) << "the next game has not taken him yet";
-    Instance();
-    EXPECT_EQ(backTo(), 2u);
-    Lose(NET_CONNECTION_LOST);
-    EXPECT_EQ(backTo(), 2u);
+    harness.Step();  // the end of the previous game
+    EXPECT_EQ(getReconnectToken(), 1u) << "the next game has not accepted the player yet";
+    ReceiveInstance();
+    EXPECT_EQ(getReconnectToken(), 2u);
+    LoseConnection(NET_CONNECTION_LOST);
+    EXPECT_EQ(getReconnectToken(), 2u);
 
     Reply(0, 3);
-    Instance();
-    MissionCliStop();  // he closes the program: nobody has cut him off
-    EXPECT_EQ(backTo(), 0u);
-    EXPECT_EQ(s_net.sent, MissionLeave::ID) << "his friends would wait for him";
+    ReceiveInstance();
+    MissionCliStop();  // the player closes the program
+    EXPECT_EQ(getReconnectToken(), 0u);
+    EXPECT_EQ(s_fake.sent, MissionLeave::ID) << "party members would wait for the player";
     MissionCliStart();
-    Lose(NET_CONNECTION_LOST);
+    LoseConnection(NET_CONNECTION_LOST);
 
     Arrive();
     harness.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
-    Lose(NET_CONNECTION_LOST);
-    EXPECT_EQ(left.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
-    EXPECT_EQ(failed.TakeCount(), 0u);
-    EXPECT_EQ(backTo(), 0u) << "he would throw out whoever plays now";
+    LoseConnection(NET_CONNECTION_LOST);
+    EXPECT_EQ(gameLeft.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
+    EXPECT_EQ(travelFailed.TakeCount(), 0u);
+    EXPECT_EQ(getReconnectToken(), 0u) << "returning would disconnect the other client";
 
     Reply(0);
     const TestVerifyScope none;
     harness.Receive(MissionInstanceMsg{.map = 878});
     harness.Step();
-    EXPECT_EQ(left.last.code, u32{NET_CLIENT_OUTDATED}) << "a map of a newer program";
+    EXPECT_EQ(gameLeft.last.code, u32{NET_CLIENT_OUTDATED}) << "a map of a newer program version";
 }
 
-TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
+TEST_F(MissionTest, ChaptersAndFeaturesFollowTheAccount) {
     EXPECT_EQ(MissionCliGetPvmChapters(), 0x7u);
     EXPECT_EQ(MissionCliGetPvpChapters(), 0xFu);
-    s_net.campaigns = s_net.matchCampaigns = 0;
+    s_fake.campaigns = s_fake.matchCampaigns = 0;
     EXPECT_EQ(MissionCliGetChapterMask(), 0xFu);
     MissionCliResetChapterMasks();
     EXPECT_EQ(MissionCliGetChapterMask(), 0u);
@@ -294,7 +296,7 @@ TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
     EXPECT_EQ(changed.last.feature, 7u);
 }
 
-TEST_F(Mission, RefusesWhatIsNotSound) {
+TEST_F(MissionTest, InvalidInstancesAreIgnored) {
     const TestVerifyScope none;
     EventSpy<PlayerFlagsChanged> flags;
     harness.Receive(MissionInstanceMsg{.map = 878});
@@ -302,7 +304,7 @@ TEST_F(Mission, RefusesWhatIsNotSound) {
     harness.Receive(MissionInstanceMsg{.map = 5, .facing = NAN});
     EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
     harness.Receive(MissionFilesMsg{.isLast = 1});
-    EXPECT_FALSE(s_net.manifest);
+    EXPECT_FALSE(s_fake.manifest);
     harness.Receive(MissionFlagsMsg{.flags = MISSION_IS_GAME_MASTER});
     EXPECT_TRUE(MissionCliIsGameMaster());
     EXPECT_EQ(flags.TakeCount(), 1u);

@@ -1,4 +1,4 @@
-// Clock, bars and hints: what a server says, sound or not.
+// Clock, progress bars, hints and stats, with valid and invalid messages.
 #include "qv/mission/msclistatus.h"
 #include "engine/text/text.h"
 #include "qv/char/chclistat.h"
@@ -13,7 +13,7 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
     std::copy_n(reinterpret_cast<const char16_t *>(coded), TextCodedLen(coded) + 1, dest);
 }
 
-TEST(MissionStatus, RunsClocksAndBars) {
+TEST(MissionStatus, ClockAndProgressBarsRun) {
     TopicHarness harness;
     u32 ms = 0;
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
@@ -31,12 +31,12 @@ TEST(MissionStatus, RunsClocksAndBars) {
 
     EventSpy<ProgressAdded> added;
     EventSpy<ProgressChanged> changed;
-    EventSpy<ProgressRemoved> gone;
+    EventSpy<ProgressRemoved> removedProgress;
     ProgressEntry progress;
-    StatusProgressMsg tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
-    Put(tell.caption, u"Bridge");
-    harness.Receive(tell);
-    harness.Receive(tell);
+    StatusProgressMsg message = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
+    Put(message.caption, u"Bridge");
+    harness.Receive(message);
+    harness.Receive(message);
     EXPECT_EQ(added.TakeCount(), 1u);
     EXPECT_EQ(changed.TakeCount(), 1u);
     ASSERT_TRUE(MissionCliGetProgress(31, &progress));
@@ -45,65 +45,65 @@ TEST(MissionStatus, RunsClocksAndBars) {
     EXPECT_TRUE(progress.caption && !progress.tip);
 
     for (const f32 bad : {NAN, INFINITY}) {
-        StatusProgressMsg hostile = tell;
-        hostile.entry = 1;
-        hostile.fraction = bad;
-        harness.Receive(hostile);
+        StatusProgressMsg invalid = message;
+        invalid.entry = 1;
+        invalid.fraction = bad;
+        harness.Receive(invalid);
     }
     harness.Receive(StatusProgressMsg{.entry = PROGRESS_ENTRIES});
     EXPECT_EQ(added.TakeCount(), 0u);
 
-    gone.onEvent = [](const ProgressRemoved & event) {
-        ProgressEntry still;
-        EXPECT_TRUE(MissionCliGetProgress(event.entry, &still)) << "listeners may still read it";
+    removedProgress.onEvent = [](const ProgressRemoved & event) {
+        ProgressEntry progressEntry;
+        EXPECT_TRUE(MissionCliGetProgress(event.entry, &progressEntry)) << "listeners can still read it";
     };
     harness.Receive(StatusProgressRemovedMsg{.entry = 31});
     harness.Receive(StatusProgressRemovedMsg{.entry = 31});
-    EXPECT_EQ(gone.TakeCount(), 1u);
+    EXPECT_EQ(removedProgress.TakeCount(), 1u);
     EXPECT_FALSE(MissionCliGetProgress(31, &progress));
 }
 
-TEST(MissionStatus, PassesOnlySoundHints) {
+TEST(MissionStatus, InvalidHintsAreIgnored) {
     TopicHarness harness;
     EventSpy<HintShow> hint;
     hint.onEvent = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
-    StatusHintMsg tell = {.hint = 5, .seconds = 2, .kind = 7};
-    Put(tell.text, u"Look");
-    harness.Receive(tell);
+    StatusHintMsg message = {.hint = 5, .seconds = 2, .kind = 7};
+    Put(message.text, u"Look");
+    harness.Receive(message);
     EXPECT_EQ(hint.TakeCount(), 1u);
     EXPECT_EQ(hint.last.ms, 2500u);
-    tell.hint = 0x10000005;  // the client's own
-    harness.Receive(tell);
-    tell.hint = 6;
-    std::fill_n(tell.text, 8, u'\x101');  // no coded text
-    harness.Receive(tell);
+    message.hint = 0x10000005;  // reserved for the client's own hints
+    harness.Receive(message);
+    message.hint = 6;
+    std::fill_n(message.text, 8, u'\x101');  // not a coded text
+    harness.Receive(message);
     EXPECT_EQ(hint.TakeCount(), 0u);
 }
 
-TEST(CharStat, TellsChangesOnce) {
+TEST(CharStat, EachChangeSendsOneEvent) {
     TopicHarness harness;
     EventSpy<StatChanged> changed;
     AllStatsMsg all = {.values = {CHAR_STATS, {}}};
     all.values.items[CHAR_STAT_EXPERIENCE] = 1000;
     all.values.items[CHAR_STAT_LEVEL] = 1;
     harness.Receive(all);
-    EXPECT_EQ(changed.TakeCount(), 0u) << "he has gained nothing by entering";
+    EXPECT_EQ(changed.TakeCount(), 0u) << "initial values are no change";
     harness.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
     harness.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
     harness.Receive(StatMsg{.stat = CHAR_STATS, .value = 2});
     EXPECT_EQ(changed.TakeCount(), 1u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 1000u);
 
-    // Each value lies within its step, and the steps follow each other without a gap, also behind the last level.
-    u32 first = 0, term = 0, before = 0, steps = 1;
-    for (CharCliGetLevelRange(0, &first, &term); steps < 2 * CHAR_MAX_LEVEL; ++steps) {
-        before = term;
-        CharCliGetLevelRange(term - 1, &first, &term);
-        EXPECT_EQ(term, before);
-        CharCliGetLevelRange(term, &first, &term);
-        EXPECT_EQ(first, before);
+    // Steps are contiguous, also after the last level, and each of their values belongs to them.
+    u32 first = 0, end = 0, previous = 0, steps = 1;
+    for (CharCliGetLevelRange(0, &first, &end); steps < 2 * CHAR_MAX_LEVEL; ++steps) {
+        previous = end;
+        CharCliGetLevelRange(end - 1, &first, &end);
+        EXPECT_EQ(end, previous);
+        CharCliGetLevelRange(end, &first, &end);
+        EXPECT_EQ(first, previous);
     }
     EXPECT_EQ(first, CharLevelGetExperience(steps));
-    CharCliGetLevelRange(0xFFFFFFFF, &first, &term);
-    EXPECT_EQ(term, 0xFFFFFFFF);
+    CharCliGetLevelRange(0xFFFFFFFF, &first, &end);
+    EXPECT_EQ(end, 0xFFFFFFFF);
 }

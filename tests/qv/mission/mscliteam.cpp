@@ -2,8 +2,8 @@
 #include "qv/state/msg/mscliteam.h"
 #include "testlib/topicharness.h"
 
-// The first party names its team, whatever changes.
-TEST(MissionTeams, PartiesKeepTheirOrder) {
+// The first party determines the name of the team, so updates must not change the order.
+TEST(MissionTeams, UpdatedPartiesKeepTheirOrder) {
     constexpr u32 TEAM = 5, FIRST = 8, SECOND = 3;
     TopicHarness harness;
     harness.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 12});

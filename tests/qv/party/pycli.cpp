@@ -1,4 +1,4 @@
-// What the client knows of parties, against a plain model and against a server that talks nonsense.
+// The client's parties: compared with a simple model, and with invalid messages.
 #include "qv/party/pycli.h"
 #include "qv/char/chcli.h"
 #include "qv/mission/mscli.h"
@@ -15,18 +15,18 @@ PlayerId MissionCliGetPlayerId() { return SELF; }
 
 namespace {
 
-struct Parties : TopicHarness {
-    Parties() {
+struct PartyHarness : TopicHarness {
+    PartyHarness() {
         for (const u32 party : {OWN, OTHER}) Receive(PartyAddedMsg{.party = party});
         Receive(OwnPartyMsg{.party = OWN});
     }
-    ~Parties() { TopicsClear(); }
+    ~PartyHarness() { TopicsClear(); }
 };
 
 }  // namespace
 
-TEST(Party, HasWhomTheServerSays) {
-    Parties harness;
+TEST(Party, MembersMatchTheServersMessages) {
+    PartyHarness harness;
     TestRandom random;
     EventSpy<PartyPlayerAdded> added;
     EventSpy<PartyPlayerRemoved> removed;
@@ -35,35 +35,35 @@ TEST(Party, HasWhomTheServerSays) {
     for (u32 i = 0; i < 3000; ++i) {
         const u32 party = random.OneIn(3) ? OTHER : OWN, player = 1 + random.Below(9);
         auto & members = model[party];
-        const auto at = std::ranges::find(members, player);
+        const auto member = std::ranges::find(members, player);
         const u32 first = model[OWN].empty() ? 0 : model[OWN][0];
         if (random.OneIn(2)) {
             harness.Receive(
                 PartyPlayerMsg{.party = party, .player = PlayerId{player}, .flags = PARTY_PLAYER_PRESENT});
-            EXPECT_EQ(added.TakeCount(), at == members.end());
-            if (at == members.end()) members.push_back(player);
+            EXPECT_EQ(added.TakeCount(), member == members.end());
+            if (member == members.end()) members.push_back(player);
         } else {
             harness.Receive(
-                PartyMemberRemovedMsg{.party = party, .member = PARTY_MEMBER_PLAYER, .which = player});
-            EXPECT_EQ(removed.TakeCount(), at != members.end());
-            if (at != members.end()) members.erase(at);
+                PartyMemberRemovedMsg{.party = party, .member = PARTY_MEMBER_PLAYER, .memberId = player});
+            EXPECT_EQ(removed.TakeCount(), member != members.end());
+            if (member != members.end()) members.erase(member);
         }
         EXPECT_EQ(leader.TakeCount(), first != (model[OWN].empty() ? 0 : model[OWN][0]));
         EXPECT_EQ(PartyCliIsLeader(), !model[OWN].empty() && model[OWN][0] == SELF);
-        for (const u32 each : {OWN, OTHER}) {
-            ASSERT_EQ(PartyCliGetPlayerCount(each), model[each].size());
-            for (u32 k = 0; k < model[each].size(); ++k)
-                ASSERT_EQ(PartyCliGetPlayer(each, k)->player, model[each][k]);
+        for (const u32 partyId : {OWN, OTHER}) {
+            ASSERT_EQ(PartyCliGetPlayerCount(partyId), model[partyId].size());
+            for (u32 k = 0; k < model[partyId].size(); ++k)
+                ASSERT_EQ(PartyCliGetPlayer(partyId, k)->player, model[partyId][k]);
         }
         ASSERT_EQ(PartyCliGetPlayerCount(0), model[OWN].size());
     }
 }
 
-TEST(Party, InvitesAndRefusals) {
-    Parties harness;
+TEST(Party, InvitationsAndRefusalsSendEvents) {
+    PartyHarness harness;
     EventSpy<PartyInvited> in;
     EventSpy<PartyInviteSent> out;
-    EventSpy<PartyInviteRemoved> gone;
+    EventSpy<PartyInviteRemoved> removed;
     EventSpy<PartyRefused> refused;
     u32 count = 0;
     for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
@@ -76,16 +76,16 @@ TEST(Party, InvitesAndRefusals) {
     EXPECT_EQ(count, 1u);
     harness.Receive(PartyPlayerMsg{.party = OTHER, .player = PlayerId{2}});
     EXPECT_TRUE(PartyCliIsPlayerInvited(PlayerId{2}));
-    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
-    EXPECT_EQ(gone.last.kind, 1u);
+    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isRemoved = true});
+    EXPECT_EQ(removed.last.kind, 1u);
     EXPECT_FALSE(PartyCliIsPlayerInvited(PlayerId{2}));
     harness.Receive(PartyRefusedMsg{.code = 62});
     EXPECT_EQ(refused.TakeCount(), 1u);
     EXPECT_EQ(refused.last.text, nullptr);
 }
 
-TEST(Party, HeroesStandBehindTheirPlayers) {
-    Parties harness;
+TEST(Party, SlotsListHeroesAfterTheirOwners) {
+    PartyHarness harness;
     for (const PlayerId player : {SELF, PlayerId{2}})
         harness.Receive(PartyPlayerMsg{.party = OWN, .player = player});
     harness.Receive(PartyHenchmanMsg{.party = OWN, .agent = 30});
@@ -105,29 +105,29 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
     EXPECT_FALSE(PartyCliGetSlot(0, ArrayLength(SLOTS), &slot));
 }
 
-TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
+TEST(Party, PreviousCalledTargetReturnsWhenTheLastCallEnds) {
     constexpr PlayerId FIRST{8}, SECOND{9};
-    constexpr u32 BRUTE = 20, SPIDER = 21;
-    Parties harness;
+    constexpr u32 FOE = 20, OTHER_FOE = 21;
+    PartyHarness harness;
     for (const PlayerId player : {SELF, FIRST, SECOND})
         harness.Receive(PartyPlayerMsg{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
     const auto call = [&](PlayerId player, u32 agent) {
         harness.Receive(PartyCalledTargetMsg{.player = player, .agent = agent});
     };
-    call(FIRST, BRUTE);
-    call(SECOND, SPIDER);
-    EXPECT_EQ(PartyCliGetCalledTarget(), SPIDER);
+    call(FIRST, FOE);
+    call(SECOND, OTHER_FOE);
+    EXPECT_EQ(PartyCliGetCalledTarget(), OTHER_FOE);
     call(SECOND, 0);
-    EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
-    call(SECOND, SPIDER);
-    harness.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
-    EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
+    EXPECT_EQ(PartyCliGetCalledTarget(), FOE);
+    call(SECOND, OTHER_FOE);
+    harness.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .memberId = 9});
+    EXPECT_EQ(PartyCliGetCalledTarget(), FOE);
     call(FIRST, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), 0u);
 }
 
-TEST(Party, NonsenseChangesNothing) {
-    Parties harness;
+TEST(Party, InvalidMessagesChangeNothing) {
+    PartyHarness harness;
     EventSpy<PartyHeroAdded> hero;
     EventSpy<MissionsOffered> missions;
     EventSpy<ListingAdded> listing;
@@ -143,16 +143,17 @@ TEST(Party, NonsenseChangesNothing) {
     harness.Receive(PartyMissionsMsg{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
     harness.Receive(PartyListingMsg{.listing = {.id = 1, .category = 77}});
     harness.Receive(PartyBattleListMsg{.count = 3});
-    for (const u32 id : {5u, 1u, 1u})  // the list of battles would never end
+    // The third battle has a duplicate id; the list must end nevertheless.
+    for (const u32 id : {5u, 1u, 1u})
         harness.Receive(PartyBattleMsg{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
-    u32 third = 2;
-    EXPECT_FALSE(PartyCliEnumBattles(&third));
+    u32 cursor = 2;
+    EXPECT_FALSE(PartyCliEnumBattles(&cursor));
     EXPECT_EQ(hero.TakeCount() + missions.TakeCount() + listing.TakeCount(), 0u);
-    PartyListingMsg told = {.listing = {.id = 1}};
-    std::ranges::copy(u"For hire\nYou have won", told.listing.description);
-    harness.Receive(told);
+    PartyListingMsg offer = {.listing = {.id = 1}};
+    std::ranges::copy(u"For hire\nYou have won", offer.listing.description);
+    harness.Receive(offer);
     EXPECT_EQ(std::u16string_view(PartyCliGetSearchParty(1)->description), u"For hire You have won")
-        << "one line, in the chat too";
+        << "line breaks could fake a chat message";
     EXPECT_EQ(PartyCliGetPlayerCount(), 0u);
     EXPECT_EQ(PartyCliGetPartyId(), OWN);
 }

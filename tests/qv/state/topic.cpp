@@ -6,48 +6,48 @@
 #include "testlib/fuzz.h"
 #include "testlib/randommessages.h"
 #include "testlib/topicharness.h"
-#include "windows.h"
+#include "windowqueries.h"
 
-static std::string s_gone;
+static std::string s_destroyed;
 
-struct Bags {
+struct TestBags {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
     u32 gold = 0;
-    ~Bags() { s_gone += "bags "; }
+    ~TestBags() { s_destroyed += "bags "; }
 };
-struct Looks {
+struct TestCharacters {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
-    ~Looks() { s_gone += "looks "; }
+    ~TestCharacters() { s_destroyed += "looks "; }
 };
-struct Said {
+struct TestChat {
     static constexpr Topic TOPIC = TOPIC_CHAT;
     static constexpr bool IS_PERSISTENT = true;
     u32 lines = 0;
-    ~Said() { s_gone += "said "; }
+    ~TestChat() { s_destroyed += "said "; }
 };
 
-TEST(Topics, RecordsGoWithTheGameUnlessTheyAreKept) {
+TEST(Topics, StateIsDestroyedWithTheGameUnlessPersistent) {
     PropContext * context = PropContextCreate(0);
     {
         const PropContextScope scope(context);
-        TopicState<Looks>();
-        TopicState<Bags>().gold = 5;
-        TopicState<Said>().lines = 7;
+        TopicState<TestCharacters>();
+        TopicState<TestBags>().gold = 5;
+        TopicState<TestChat>().lines = 7;
         TopicsClear();
-        EXPECT_EQ(std::exchange(s_gone, ""), "bags looks ");
-        EXPECT_EQ(TopicState<Bags>().gold, 0u);
-        EXPECT_EQ(TopicState<Said>().lines, 7u);
+        EXPECT_EQ(std::exchange(s_destroyed, ""), "bags looks ");
+        EXPECT_EQ(TopicState<TestBags>().gold, 0u);
+        EXPECT_EQ(TopicState<TestChat>().lines, 7u);
     }
-    EXPECT_EQ(TopicState<Said>().lines, 0u);  // another context's
+    EXPECT_EQ(TopicState<TestChat>().lines, 0u);  // the default context has a state of its own
     PropContextDestroy(context);
-    EXPECT_EQ(std::exchange(s_gone, ""), "bags said ");
+    EXPECT_EQ(std::exchange(s_destroyed, ""), "bags said ");
     PropDestroyDefault();
 }
 
-// Whatever a server sends: no check fails, no handler ends the connection, and windows can read what is known then.
+// Whatever a server sends, no ASSERT fails, no handler ends the connection, and windows can read the resulting state.
 FUZZ_TARGET(GameMessages) {
-    static const struct Bench : TopicHarness {
-        Bench() {
+    static const struct FuzzHarness : TopicHarness {
+        FuzzHarness() {
             PrefInit();
             MissionCliStart();
             AgentSetWorldBounds({0, 0, 3072, 3072});
@@ -58,9 +58,10 @@ FUZZ_TARGET(GameMessages) {
     const MsgChannel * channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     MsgDecoder decoder;
     for (RandomMessages messages(data, bytes); !messages.IsAtEnd();) {
-        static u8 s_piece[MSG_MAX_WIRE_BYTES];
-        const u32 count = messages.Write(*channel, s_piece);
-        if (!decoder.Receive(*channel, count, s_piece, 0)) ADD_FAILURE() << "it ends the connection";
+        static u8 s_buffer[MSG_MAX_WIRE_BYTES];
+        const u32 count = messages.Write(*channel, s_buffer);
+        if (!decoder.Receive(*channel, count, s_buffer, 0))
+            ADD_FAILURE() << "a handler has ended the connection";
         AgentUpdate(30);
         for (const u32 id : messages.ids) ReadAsWindows(id);
     }

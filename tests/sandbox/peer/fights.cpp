@@ -135,7 +135,7 @@ TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
     Pass(game, 1000);
     EXPECT_EQ(wolf.health, 1) << "it still flies";
     Pass(game, 700);
-    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
+    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).valueRanges[0];
     const u32 rank = GameFindAttributes(own)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
@@ -233,7 +233,7 @@ TEST(PeerFights, AttackSkillsDoWhatTheySay) {
              Hear<CharUpdateFloatMsg>(game, visitor, [&] { Pass(game, 700); }))
             if (told.agent == wolf.id) harm.push_back(-told.value * STAYS);
         ASSERT_EQ(harm.size(), 2u);
-        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).numbers[0].low);
+        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).valueRanges[0].low);
         EXPECT_LT(harm[1], 2) << "the second arrow has nothing of what the first one does more";
     }
     EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "his thoughts are slow";
@@ -503,7 +503,7 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     PullLever(visitor);
     Pass(game, 2000);
     EXPECT_EQ(visitor.aims, Aims{1});
-    GameGetParty(visitor.player)->state |= PARTY_HAS_MODE;
+    GameGetParty(visitor.player)->state |= PARTY_IS_HARD_MODE;
     EXPECT_EQ(driveOut(), 2u);
     for (const bool isOfFormerServers : {false, true}) {  // they kept only the way that he went
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
@@ -672,7 +672,7 @@ TEST(PeerFights, EverySkillDoesSomething) {
             wolf.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
             wolf.cast = {.skill = 7, .endMs = now + LONG_MS};
             wolf.status |= CHAR_STATUS_BANE;
-            wolf.comboStep = row.combo & SKILL_NEEDS_COMBO_1 ? 1 : 2;
+            wolf.comboStep = row.requiredConditions & SKILL_NEEDS_COMBO_1 ? 1 : 2;
         }
         GameKill(here, *GameFindAgent(here, friends[1]));
         visitor.Own().health = visitor.Own().energy = 0.7f;
@@ -704,7 +704,7 @@ TEST(PeerFights, EveryProfessionBeginsWithAFight) {
         for (const GameSkillBar::Slot & slot : bar->slots) {
             const ConstSkill & row = ConstSkillGet(slot.skill);
             against += row.target == SKILL_TARGET_FOE;
-            asks |= row.combo & SKILL_NEEDS_TARGET_BANE;
+            asks |= row.requiredConditions & SKILL_NEEDS_TARGET_BANE;
             gives |= row.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
         }
         EXPECT_GT(against, 0u) << profession;
@@ -1020,7 +1020,7 @@ TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
         GameApplySkill(here, own, THANKS, own.id);
         return (own.health - 0.5f) * STAYS;
     };
-    const SkillValueRange & health = ConstSkillGet(THANKS).numbers[0];
+    const SkillValueRange & health = ConstSkillGet(THANKS).valueRanges[0];
     EXPECT_NEAR(heals(), health.low, 1);
     game.Run([&] { GameGainTitlePoints(visitor.player, TITLE_PATHFINDER, 600); });
     EXPECT_NEAR(heals(), health.high, 1);

@@ -128,9 +128,9 @@ private:
         On<ItemRemovedFromSlotMsg>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
         On<ItemPlacedMsg>(message, [&](auto & it) {
             for (const auto & [item, other] : m_shown)
-                if (other.bag == it.bag && other.place == it.place)
+                if (other.bag == it.bagSlot && other.place == it.slot)
                     EXPECT_EQ(item, it.item) << "something lies there already";
-            Known(it.item) = {Known(it.item).quantity, it.bag, it.place};
+            Known(it.item) = {Known(it.item).quantity, it.bagSlot, it.slot};
         });
         On<ItemEquippedMsg>(message, [&](auto & it) {
             Shown & thing = Known(it.item) = {Known(it.item).quantity};
@@ -138,7 +138,8 @@ private:
         });
         On<BagSwappedMsg>(message, [&](auto & it) {
             for (auto & [item, thing] : m_shown)
-                if (thing.bag == it.slot || thing.bag == it.other) thing.bag = it.slot + it.other - thing.bag;
+                if (thing.bag == it.slot || thing.bag == it.otherSlot)
+                    thing.bag = it.slot + it.otherSlot - thing.bag;
         });
         On<InventoryMsg>(message, [&](auto & it) {
             if (it.isPlayer) m_gold = it.gold;
@@ -272,19 +273,19 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         SCOPED_TRACE(act);
         switch (act) {
         case 0:
-        case 1: one.Send(ItemMoveTo{.item = item, .bag = bag, .place = place}); break;
-        case 2: one.Send(ItemSplit{.item = item, .quantity = quantity, .bag = bag, .place = place}); break;
+        case 1: one.Send(ItemMoveTo{.item = item, .bag = bag, .slot = place}); break;
+        case 2: one.Send(ItemSplit{.item = item, .quantity = quantity, .bag = bag, .slot = place}); break;
         case 3: one.Send(CharEquip{.item = item}); break;
         case 4:
-            one.Send(CharUnequip{.slot = random.Below(ITEM_EQUIP_SLOTS), .bag = bag, .place = place});
+            one.Send(CharUnequip{.equipSlot = random.Below(ITEM_EQUIP_SLOTS), .bag = bag, .slot = place});
             break;
         case 5: one.Send(CharHeroEquip{.agent = hero, .item = item}); break;
         case 6:
-            one.Send(CharHeroUnequip{.agent = hero, .slot = random.Below(3), .bag = bag, .place = place});
+            one.Send(CharHeroUnequip{.agent = hero, .equipSlot = random.Below(3), .bag = bag, .slot = place});
             break;
         case 7: one.Send(hero ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
         case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_SLOT}); break;
-        case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .place = place}); break;
+        case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .slot = place}); break;
         case 10: one.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
             const u32 all = one.Has().gold + one.Has().storage->gold, kept = random.Below(all + 1);
@@ -529,7 +530,7 @@ TEST(Hoard, EachBookIsGivenOnce) {
     EXPECT_EQ(almanac.def, u32{GAME_ITEM_ALMANAC});
     EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
     one.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
-    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
     EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
 }
 
@@ -541,7 +542,7 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
         one.Send(ItemEquipBag{.item = GameGiveItem(one.player, {.def = GAME_ITEM_BAG})->id,
                               .slot = ITEM_ANY_SLOT});
     const auto moves = [&](u32 item, u32 bag) {
-        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return one.Has().Find(item)->bag == bag;
     };
     const u32 bread = Carried(one, GAME_ITEM_BREAD).id;
@@ -569,11 +570,11 @@ TEST(Hoard, WhoCannotPutAThingThereReadsIt) {
               iron = one.Has().At(BAG_MATERIALS, 0)->id;
     one.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_SLOT});
     one.Send(
-        ItemSplit{.item = Carried(one, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .place = place});
+        ItemSplit{.item = Carried(one, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .slot = place});
     EXPECT_EQ(one.refusals, 1u);
-    one.Send(ItemMoveTo{.item = iron, .bag = backpack, .place = place});
+    one.Send(ItemMoveTo{.item = iron, .bag = backpack, .slot = place});
     EXPECT_EQ(one.refusals, 2u) << "a hammer is no material";
-    one.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .place = place});
+    one.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .slot = place});
     EXPECT_EQ(one.refusals, 3u);
     EXPECT_EQ(one.Has().At(BAG_BACKPACK, place), &hammer);
     one.ExpectShown();
@@ -662,9 +663,9 @@ TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     Servers servers;
     Owner & one = *servers.owners[0];
     const u32 plate = GameGiveItem(one.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
-    one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+    one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
     EXPECT_LT(one.Has().Find(plate)->bag, u32{BAG_STORAGE});
-    one.Send(ItemSplit{.item = plate, .quantity = 1, .bag = one.Has().bags[BAG_STORAGE].id, .place = 0});
+    one.Send(ItemSplit{.item = plate, .quantity = 1, .bag = one.Has().bags[BAG_STORAGE].id, .slot = 0});
     one.Send(ItemDrop{.item = plate, .quantity = 1});
     EXPECT_TRUE(one.Has().Find(plate));
     one.Send(TradeRequest{.agent = servers.owners[1]->player.agent});
@@ -855,9 +856,9 @@ TEST(Hoard, WhatHeLetsGoIsGone) {
             return !one.Has().Find(item);
         };
         const u32 pouch = one.Has().bags[BAG_BELT_POUCH].item, key = Carried(one, GAME_ITEM_KEY).id;
-        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BELT_POUCH].id, .place = 0});
+        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BELT_POUCH].id, .slot = 0});
         EXPECT_FALSE(letsGo(pouch)) << "something lies in it";
-        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BACKPACK].id, .place = ITEM_ANY_SLOT});
+        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BACKPACK].id, .slot = ITEM_ANY_SLOT});
         EXPECT_TRUE(letsGo(pouch));
         EXPECT_EQ(one.Has().bags[BAG_BELT_POUCH].size, 0u);
         EXPECT_FALSE(letsGo(one.Has().bags[BAG_BACKPACK].item));
@@ -867,7 +868,7 @@ TEST(Hoard, WhatHeLetsGoIsGone) {
             if (thing.bag == BAG_1) carried.push_back(thing.id);
         const auto move = [&](u32 bag) {
             for (const u32 item : carried)
-                one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
+                one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .slot = ITEM_ANY_SLOT});
         };
         move(BAG_STORAGE + 1);
         EXPECT_FALSE(letsGo(one.Has().bags[BAG_1].item));
@@ -1042,7 +1043,7 @@ TEST(Hoard, AChestHoldsWhatItsOwnerHasBoughtRoomFor) {
     servers.account.access = 1, servers.account.access2 = 0;
     const u32 hood = GameGiveItem(one.player, {.def = GAME_ITEM_HOOD})->id;
     const auto move = [&](u32 item, u32 bag) {
-        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return one.Has().Find(item)->bag;
     };
     EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS), u32{BAG_BACKPACK});
@@ -1072,7 +1073,7 @@ TEST(Hoard, AStackHasAnEnd) {
     GameItem & large = GameAddItemAt(one.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
     const u32 loaf = Carried(one, GAME_ITEM_BREAD).id;
     const auto before = servers.Count();
-    one.Send(ItemMoveTo{.item = loaf, .bag = one.Has().bags[BAG_STORAGE].id, .place = 5});
+    one.Send(ItemMoveTo{.item = loaf, .bag = one.Has().bags[BAG_STORAGE].id, .slot = 5});
     EXPECT_EQ(large.quantity, MORE);
     EXPECT_EQ(servers.Count(), before);
 }
@@ -1095,7 +1096,7 @@ TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
     EXPECT_EQ(clothes.size(), PIECES);
     for (usize i = 0; i < clothes.size(); ++i) {
         const u32 item = clothes[i], bag = one.Has().bags[i % 2].id;  // there is room in both
-        one.Send(ItemMoveTo{.item = item, .bag = bag, .place = ITEM_ANY_SLOT});
+        one.Send(ItemMoveTo{.item = item, .bag = bag, .slot = ITEM_ANY_SLOT});
         one.Send(ItemDrop{.item = item, .quantity = 1});
         EXPECT_TRUE(one.Has().Find(item)) << "it can be given to nobody";
     }

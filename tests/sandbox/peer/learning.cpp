@@ -156,7 +156,8 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
             const u32 own = ConstCharGetProfessionChapter(profession);
             const auto bar = GameMakeStartingSkillBar(profession);
             if (own && own != chapter) continue;
-            EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).combo) << profession << " begins with a refusal";
+            EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).requiredConditions)
+                << profession << " begins with a refusal";
             for (const GameSkillBar::Slot & slot : bar->slots)
                 if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
                     EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;

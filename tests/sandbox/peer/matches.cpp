@@ -267,10 +267,10 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
     Pass(game, PATIENCE_MS + 1000);
     EXPECT_FALSE(GameIsGateShut(*leader->player.instance)) << "they come in by it, whoever could not wait";
     EXPECT_TRUE(leader->Reads(u"Close the sea gate")) << "nobody opens the quest log while beasts are near";
-    leader->Send(SceneSkip{});
-    EXPECT_TRUE(leader->Heard<SceneStopMsg>().empty());
-    member->Send(SceneSkip{});
-    EXPECT_EQ(leader->Heard<SceneStopMsg>().size(), 1u) << "he has not even seen it begin";
+    leader->Send(CinematicSkip{});
+    EXPECT_TRUE(leader->Heard<CinematicStopMsg>().empty());
+    member->Send(CinematicSkip{});
+    EXPECT_EQ(leader->Heard<CinematicStopMsg>().size(), 1u) << "he has not even seen it begin";
     slow.Show();
     EXPECT_TRUE(slow.Reads(u"Close the sea gate"));
     EXPECT_NE(std::u16string(slow.Heard<ObjectiveMsg>().back().text).find(u"(4 left)"), std::u16string::npos);

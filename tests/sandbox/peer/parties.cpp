@@ -55,7 +55,7 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     TestPartyMember slow(game, {.name = u"Oda Fen"}, OUTPOST);
     slow.Join(*leader);
     EXPECT_EQ(leader->Heard<PartyPlayerMsg>().back().flags, 0u);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     const auto asked = leader->Heard<PartyFormationRefusedMsg>();
     ASSERT_EQ(asked.size(), 1u);
     EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
@@ -154,7 +154,7 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     leader->Send(MissionLeave{});
     const GameCharacter leaders = leader->Leave();
     friendOfHis = Come(game, kept, TOWN, TOWN);
-    friendOfHis->Send(PartyEnterMap{.asksFirst = 1});
+    friendOfHis->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(friendOfHis->Heard<PartyFormationRefusedMsg>().empty())
         << "he had, though her line was broken";
     leader = Come(game, leaders, TOWN, TOWN);
@@ -188,7 +188,7 @@ TEST(PeerParties, CallNobodyFromWhereHeHasGoneAlone) {
     EXPECT_FALSE(GameFindDepartedGroup(game, member->character))
         << "when her line broke, she would find herself there";
     leader = Come(game, leader->Leave(), OUTPOST, WILDS);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(leader->Heard<PartyFormationRefusedMsg>().empty()) << "she is not on her way";
 }
 
@@ -443,7 +443,7 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     const PartyInviteMsg last = guest->Heard<PartyInviteMsg>().back();
     EXPECT_EQ(last.party, strangers);
-    EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
+    EXPECT_TRUE(last.isRemoved) << "whoever accepts now goes with his friend";
     EXPECT_TRUE(guest->Reads(u"Maren Tal invites you"));
 
     guest = Come(game, guest->Leave(), TOWN);
@@ -463,7 +463,7 @@ TEST(PeerParties, StrangersAskWhoIsAloneAsLongAsHeIs) {
     Pass(game, PATIENCE_MS);
     ASSERT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
     guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
-    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isGone) << "with them she would lose him";
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isRemoved) << "with them she would lose him";
 
     const auto traveller = Come(game, {.name = u"Tilda Roe"}, OUTPOST);
     Pass(game, 3 * 60000);
@@ -488,7 +488,7 @@ TEST(PeerParties, LeaveNothingToWhomNobodyPlays) {
             leader->Leave();
             ASSERT_EQ(other->Heard<PartyListingRemovedMsg>().size(), 1u);
             EXPECT_EQ(other->Heard<PartyListingRemovedMsg>()[0].listing, party);
-            EXPECT_TRUE(other->Heard<PartyInviteMsg>().back().isGone);
+            EXPECT_TRUE(other->Heard<PartyInviteMsg>().back().isRemoved);
         } else {
             leader->Send(PartyLeave{});
             EXPECT_EQ(leader->Mates(), Players{&leader->player});
@@ -510,7 +510,7 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     const auto ignored = Come(game, {.name = u"Loud Larkin"}, TOWN);
     ignored->Send(PartyInvitePlayer{.player = guest->player.number});
     EXPECT_FALSE(guest->Reads(u"Loud Larkin"));
-    EXPECT_FALSE(guest->Heard<PartyInviteMsg>().back().isGone) << "others may still invite him";
+    EXPECT_FALSE(guest->Heard<PartyInviteMsg>().back().isRemoved) << "others may still invite him";
     guest->Say(u"\"loud larkin,Are you coming?");
     EXPECT_TRUE(guest->Reads(u"You ignore Loud Larkin"));
     ignored->Join(*guest);
@@ -569,13 +569,13 @@ TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     leader->Send(PartyPostListing{.category = 1});
     leader->Send(PartySetMode{.isOn = 1});
     EXPECT_EQ(member->Heard<PartyListingMsg>().back().listing.flags, u32{PARTY_LISTING_HARD});
-    EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
+    EXPECT_TRUE(member->Party().state & PARTY_IS_HARD_MODE);
     const GameCharacter kept = leader->Leave();
-    EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE) << "she could not turn it off";
+    EXPECT_FALSE(member->Party().state & PARTY_IS_HARD_MODE) << "she could not turn it off";
     leader = Come(game, kept, OUTPOST, OUTPOST);
-    EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE) << "he is back";
+    EXPECT_TRUE(member->Party().state & PARTY_IS_HARD_MODE) << "he is back";
     leader->Send(PartyLeave{});
-    EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE);
+    EXPECT_FALSE(member->Party().state & PARTY_IS_HARD_MODE);
 
     const auto seller = Come(game, leader->character, TOWN);
     seller->Send(PartySetMode{.isOn = 1});
@@ -694,11 +694,11 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
                guest = Come(game, {.name = u"Oda Fen"}, TOWN);
     guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
     leader->Send(PartyPostListing{.category = 1});
-    guest->Send(PartyPostListing{.category = 1, .asks = leader->Party().id});
+    guest->Send(PartyPostListing{.category = 1, .joinListing = leader->Party().id});
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     leader->Send(PartySearchRequest{.listing = guest->Party().id});
     EXPECT_EQ(guest->Mates().size(), 2u);
-    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isGone);
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isRemoved);
 }
 
 TEST(PeerParties, AnswerAsOneAndAcceptOneInvitation) {
@@ -714,7 +714,7 @@ TEST(PeerParties, AnswerAsOneAndAcceptOneInvitation) {
     EXPECT_EQ(second->Mates().size(), 1u) << "that is for who leads her";
     leader->Send(PartyAcceptInvite{.party = second->Party().id});
     EXPECT_EQ(second->Mates(), (Players{&second->player, &leader->player, &member->player}));
-    EXPECT_TRUE(first->Heard<PartyInviteMsg>().back().isGone) << "he waits for nobody any more";
+    EXPECT_TRUE(first->Heard<PartyInviteMsg>().back().isRemoved) << "he waits for nobody any more";
 }
 
 TEST(PeerParties, TellWhoWaitsForThem) {
@@ -722,7 +722,7 @@ TEST(PeerParties, TellWhoWaitsForThem) {
     const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
                member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
     member->Join(*leader);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(member->Reads(u"Maren Tal is waiting for you"));
     member->Forget();
     leader->Send(PartyEnterMap{});
@@ -737,7 +737,7 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
                other = Come(game, {.name = u"Hedda Quill"}, TOWN);
     member->Join(*leader);
     other->Send(PartyPostListing{.category = 1});
-    leader->Send(PartyPostListing{.category = 1, .asks = other->Party().id});
+    leader->Send(PartyPostListing{.category = 1, .joinListing = other->Party().id});
     const u32 asked = member->Party().id;
     leader->Send(PartyLeave{});
     other->Send(PartySearchRequest{.listing = asked});
@@ -783,7 +783,7 @@ TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     EXPECT_NE(std::u16string_view(leader->Heard<PartyRefusedMsg>().back().text).find(u"Tilda Marrow"),
               std::u16string_view::npos);
     const auto ask = [&](TestPartyMember & mate) {
-        mate.Send(PartyPostListing{.category = 1, .asks = own});
+        mate.Send(PartyPostListing{.category = 1, .joinListing = own});
         leader->Send(PartySearchRequest{.listing = mate.Party().id});
         return leader->Party().players.size() * 10 + leader->Party().henchmen.size();
     };
@@ -815,7 +815,7 @@ TEST(PeerParties, HearWhoDoesNotWantThem) {
                asker = Come(game, {.name = u"Oda Fen"}, TOWN);
     leader->Send(PartyPostListing{.category = 1});
     const u32 own = leader->Party().id;
-    asker->Send(PartyPostListing{.category = 1, .asks = own});
+    asker->Send(PartyPostListing{.category = 1, .joinListing = own});
     asker->Send(PartySearchWithdraw{.listing = own});
     asker->Send(PartySearchRequest{.listing = own});
     leader->Send(PartySearchWithdraw{.listing = asker->Party().id});
@@ -845,7 +845,7 @@ TEST(PeerParties, KnowWhoAsksThem) {
     std::vector<std::unique_ptr<TestPartyMember>> askers;
     for (const char16_t * name : {u"Josk Tarrow", u"Hedda Quill"}) {
         askers.push_back(Come(game, {.name = name}, TOWN));
-        askers.back()->Send(PartyPostListing{.category = 1, .asks = own});
+        askers.back()->Send(PartyPostListing{.category = 1, .joinListing = own});
     }
     leader->Forget();
     leader->Send(HeroAdd{.hero = HERO});
@@ -854,7 +854,7 @@ TEST(PeerParties, KnowWhoAsksThem) {
     EXPECT_TRUE(leader->Heard<PartyOwnListingMsg>().empty()) << "his client would forget the other one";
     const auto knows = [&](TestPartyMember & mate) {
         const auto asks = mate.Heard<PartyListingRequestsMsg>();
-        return !asks.empty() && asks.back().listing == askers[1]->Party().id && asks.back().theyAsk;
+        return !asks.empty() && asks.back().listing == askers[1]->Party().id && asks.back().theyRequested;
     };
     EXPECT_TRUE(knows(*askers[0])) << "he is one of those who are asked now";
     member = Come(game, member->Leave(), TOWN, TOWN);

@@ -33,7 +33,7 @@ public:
                           AllAttribsMsg, MissionTravelMsg, CharClassMsg, CharUpdateMsg, ChatNamedMsg,
                           ChatNoticeMsg, ChatAgentMsg, TeamPartyMsg, ScoreSamplesMsg, ScoreTimerMsg,
                           StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
-                          SceneStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
+                          CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
                           PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);

@@ -116,7 +116,7 @@ private:
             mate && !std::ranges::count(mates, mate->player))
             mates.push_back(mate->player);
         if (const auto * gone = message.As<PartyMemberRemovedMsg>())
-            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->memberId);
         parties += message.As<OwnPartyMsg>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloatMsg>()) {
             updates.push_back(update->kind);

@@ -94,7 +94,7 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
         if (kind == 1)
             who.Send(CharMoveDirection{.position = who.Where(who.player.agent),
                                        .direction = {some(), some()},
-                                       .code = 1 + random.Below(8)});
+                                       .moveCode = 1 + random.Below(8)});
         if (kind == 2) who.Send(CharCancelAction{});
         if (kind == 3) who.Send(CharMoveTo{.position = {NAN, some()}});
         if (kind == 4) who.Send(CharFollow{.agent = 1 + random.Below(12)});
@@ -518,7 +518,7 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
         };
         visitor.Send(HeroAdd{.hero = HERO});
         visitor.Send(CharHeroEquip{.agent = heroOf(visitor), .item = give()});
-        visitor.Send(ItemMoveTo{.item = give(), .bag = has.bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+        visitor.Send(ItemMoveTo{.item = give(), .bag = has.bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
@@ -527,8 +527,10 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     EXPECT_EQ(std::ranges::count_if(has.storage->things, isHis), 1);
     EXPECT_EQ(std::ranges::count_if(has.things, GameIsCarried),
               std::ranges::count(has.things, 0u, &GameItem::hero));
-    visitor.Send(CharHeroUnequip{
-        .agent = heroOf(visitor), .slot = EQUIP_MAIN_HAND, .bag = has.bags[0].id, .place = ITEM_ANY_SLOT});
+    visitor.Send(CharHeroUnequip{.agent = heroOf(visitor),
+                                 .equipSlot = EQUIP_MAIN_HAND,
+                                 .bag = has.bags[0].id,
+                                 .slot = ITEM_ANY_SLOT});
     EXPECT_EQ(std::ranges::count_if(
                   has.things, [&](const GameItem & thing) { return GameIsCarried(thing) && isHis(thing); }),
               1);
@@ -1141,15 +1143,15 @@ TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
         ASSERT_TRUE(gadget);
         std::vector<u32> acts;
         const auto use = [&] { gadget->onUse(visitor.player, *gadget); };
-        const auto told = Hear<GadgetActMsg>(game, visitor, [&] {
+        const auto told = Hear<GadgetActionMsg>(game, visitor, [&] {
             use();
             Pass(game, 1000);
             use();
             Pass(game, 20000);
         });
-        for (const GadgetActMsg & act : told)
-            if (act.agent == gadget->id) acts.push_back(act.act);
-        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
+        for (const GadgetActionMsg & act : told)
+            if (act.agent == gadget->id) acts.push_back(act.action);
+        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACTIVATE, GADGET_IDLE})) << kind;
     }
 }
 
@@ -1173,7 +1175,7 @@ TEST(PeerWorld, AnIsleFliesItsOwnersBanners) {
     std::set<u32> banners;
     for (const auto & tell :
          Hear<MapPropMsg>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); }))
-        if (tell.act == MAP_ACT_TEAM_COLOR && tell.value == team) banners.insert(tell.prop);
+        if (tell.action == MAP_PROP_TEAM_COLOR && tell.value == team) banners.insert(tell.prop);
     EXPECT_EQ(banners.size(), ISLE_BANNERS);
     EXPECT_TRUE(Hear<TeamPartyMsg>(game, visitor, [&] { arrive(5, 1); }).empty());
 }

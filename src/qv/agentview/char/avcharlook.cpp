@@ -73,7 +73,7 @@ void CAvChar::RebuildComposite() {
     f32 scale;
     if (disguise || m_player) {
         const HCompositePlayer composite =
-            CpsCreatePlayer(disguise ? disguise->look : Class().appearance, m_position, &model, &scale);
+            CpsCreatePlayer(disguise ? disguise->appearance : Class().appearance, m_position, &model, &scale);
         for (u32 slot = 0; disguise && slot < OVERRIDE_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
             if (packed && slot == MODEL_SLOT && !FileExists(nullptr, packed)) {

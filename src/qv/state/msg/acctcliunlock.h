@@ -6,20 +6,20 @@
 constexpr u32 UNLOCK_WORDS = 128;
 
 enum UnlockKind : u32 {
-    UNLOCK_ITEM,  // a row of the equipment for matches
+    UNLOCK_ITEM,  // a row of the PvP equipment
     UNLOCK_HERO,
     UNLOCK_SKILL,
     UNLOCK_MAP,
     UNLOCKS,
 };
-struct AllUnlocksMsg {  // of items or skills: a bit each
+struct AllUnlocksMsg {  // for items and skills: one bit each
     MSG_ID(TopicMsgId(TOPIC_ACCTCLIUNLOCK, 0));
     MSG_U8(kind);
     MSG_ARRAY(u32, words, UNLOCK_WORDS);
 };
-struct UnlockMsg {  // one more, just now
+struct UnlockMsg {  // a new unlock
     MSG_ID(TopicMsgId(TOPIC_ACCTCLIUNLOCK, 1));
     MSG_U8(kind);
     MSG_U16(number);
-    MSG_U32(charClass);  // of a hero: how he looks
+    MSG_U32(charClass);  // for heroes: the class with the hero's appearance
 };

@@ -1,7 +1,7 @@
-// chcli.h - who is there, how he looks, what he does, and what the player wants him to do.
+// chcli.h - characters: their appearance, their actions, and the player's orders.
 //
-// An agent's owner data names what it is: CHAR_OWNER_PLAYER and the player's number, or CHAR_OWNER_CLASS and the class's. Both
-// are told of before the agent comes.
+// The owner data of an agent identifies its character: CHAR_OWNER_PLAYER plus the player's number, or
+// CHAR_OWNER_CLASS plus the class's. The server sends the player or class before it creates the agent.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chcli.h"
@@ -13,7 +13,7 @@ constexpr u32 CHAR_OWNER_PLAYER = 0x30000000;
 constexpr u32 CHAR_NAME_CHARS = 128;  // coded
 constexpr u32 CHAR_PLAYER_NAME_CHARS = 40;
 
-struct CharClassMsg {  // CharClass of qv/char/chcli.h
+struct CharClassMsg {  // see CharClass in qv/char/chcli.h
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 0));
     MSG_U32(classId);
     MSG_U32(appearance);
@@ -26,7 +26,7 @@ struct CharClassMsg {  // CharClass of qv/char/chcli.h
     MSG_F32(scale);
     MSG_TEXT(name, CHAR_NAME_CHARS);
 };
-struct CharPlayerMsg {  // of all in this instance, also who is too far away to be seen; or he has changed
+struct CharPlayerMsg {  // for every player in this instance, however far away, and again after each change
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 1));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U32(appearance);
@@ -34,25 +34,25 @@ struct CharPlayerMsg {  // of all in this instance, also who is too far away to 
     MSG_U8(secondary);
     MSG_U8(level);
     MSG_U8(isPvp);
-    MSG_U8(isTagHidden);                     // his guild's
-    MSG_TEXT(name, CHAR_PLAYER_NAME_CHARS);  // with a guild's tag behind it
+    MSG_U8(isTagHidden);                     // the guild tag
+    MSG_TEXT(name, CHAR_PLAYER_NAME_CHARS);  // with the guild tag
 };
 struct CharPlayerRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 2));
     MSG_ENUM(PlayerId, player, 2);
 };
-struct CharNameMsg {  // of one agent, in place of its class's
+struct CharNameMsg {  // a name of the agent's own, instead of its class's
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 3));
     MSG_U32(agent);
     MSG_TEXT(name, CHAR_NAME_CHARS);
 };
 
-// Everything that happens to a character has a number: those of CharUpdateKind.
+// CharUpdateMsg and CharUpdateFloatMsg send all that happens to a character, identified by a CharUpdateKind.
 struct CharUpdateMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 4));
     MSG_U8(kind);
     MSG_U32(agent);
-    MSG_U32(other);  // who caused it, or 0
+    MSG_U32(other);  // the agent that caused it, or 0; see CharUpdateKind for exceptions
     MSG_U32(value);
 };
 struct CharUpdateFloatMsg {
@@ -71,38 +71,38 @@ enum CharDefenceResult : u32 {
     CHAR_DEFENCE_FAILED,
 };
 enum CharUpdateKind : u32 {
-    CHAR_UPDATE_APPEARANCE = 0,   // his class has changed
-    CHAR_UPDATE_IMPACT = 1,       // the blow lands
-    CHAR_UPDATE_REACTION = 2,     // he shrinks
-    CHAR_UPDATE_ACTION_STOP = 3,  // his attack or skill ends early
-    CHAR_UPDATE_ATTACK = 4,       // other: whom
+    CHAR_UPDATE_APPEARANCE = 0,   // the class has changed
+    CHAR_UPDATE_IMPACT = 1,       // the attack hits
+    CHAR_UPDATE_REACTION = 2,     // flinches
+    CHAR_UPDATE_ACTION_STOP = 3,  // an attack or a skill ends early
+    CHAR_UPDATE_ATTACK = 4,       // other: the target
     CHAR_UPDATE_AURA = 6,
     CHAR_UPDATE_AURA_END = 7,
-    CHAR_UPDATE_PULSE = 9,                 // the camera shakes near him
-    CHAR_UPDATE_DAMAGE_SOURCE_SKILL = 10,  // the next damage comes from this skill
-    CHAR_UPDATE_MARKER = 11,               // over his head
+    CHAR_UPDATE_PULSE = 9,                 // shakes the camera when it is near
+    CHAR_UPDATE_DAMAGE_SOURCE_SKILL = 10,  // value: the skill that deals the next damage
+    CHAR_UPDATE_MARKER = 11,               // above the head
     CHAR_UPDATE_MARKER_END = 12,
-    CHAR_UPDATE_BIND_COMPOSITE = 13,  // what he wears is his own
+    CHAR_UPDATE_BIND_COMPOSITE = 13,  // the character uses equipment of its own
     CHAR_UPDATE_CLOTHES = 14,
     CHAR_UPDATE_DYES = 15,
-    CHAR_UPDATE_PENDING_ATTACK = 19,  // his next one
-    CHAR_UPDATE_BEAM_EFFECT = 20,     // other: a second body, which it joins him with
+    CHAR_UPDATE_PENDING_ATTACK = 19,  // the next attack is a slow one
+    CHAR_UPDATE_BEAM_EFFECT = 20,     // other: the agent at the second end of the beam
     CHAR_UPDATE_EFFECT = 21,
     CHAR_UPDATE_EMOTE = 22,
-    CHAR_UPDATE_EMOTE_FLAGS = 23,          // these five say how the next emote is: AV_EMOTE_...,
-    CHAR_UPDATE_EMOTE_VARIANT = 24,        // one of several,
-    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // one of his profession,
-    CHAR_UPDATE_EMOTE_MODEL = 26,          // or one with a light of that rank
+    CHAR_UPDATE_EMOTE_FLAGS = 23,          // value: AV_EMOTE_... for the next emote
+    CHAR_UPDATE_EMOTE_VARIANT = 24,        // value: the variant of the next emote
+    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // the next emote is the profession's own
+    CHAR_UPDATE_EMOTE_MODEL = 26,          // value: the rank that the next emote displays
     CHAR_UPDATE_EMOTE_MODEL_2 = 27,
     CHAR_UPDATE_EMOTE_LOOPED = 28,
     CHAR_UPDATE_GLOW = 29,
     CHAR_UPDATE_GUILD = 30,
-    CHAR_UPDATE_GUILD_TABARD = 31,  // the same guild has a new one
+    CHAR_UPDATE_GUILD_TABARD = 31,  // the guild has changed its tabard
     CHAR_UPDATE_RATE_END = 32,      // value: 0 energy, 1 health
     CHAR_UPDATE_STAGGER = 35,
     CHAR_UPDATE_LEVEL = 36,
     CHAR_UPDATE_LEVEL_UP = 37,
-    CHAR_UPDATE_DEFENCE_RESULT = 38,  // nothing comes of it: CharDefenceResult
+    CHAR_UPDATE_DEFENCE_RESULT = 38,  // value: a CharDefenceResult. The attack has no effect
     CHAR_UPDATE_PICK_UP = 39,
     CHAR_UPDATE_MAX_ENERGY = 41,
     CHAR_UPDATE_MAX_HEALTH = 42,
@@ -110,31 +110,31 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_SKILL_REACTION = 47,
     CHAR_UPDATE_SKILL_CANCEL = 48,
     CHAR_UPDATE_ATTACK_SKILL_STOP = 49,
-    CHAR_UPDATE_ATTACK_SKILL_BEGIN = 50,  // other: whom
-    CHAR_UPDATE_INSTANT_SKILL = 51,       // without an activation
-    CHAR_UPDATE_NUMBER = 54,              // is seen over him
+    CHAR_UPDATE_ATTACK_SKILL_BEGIN = 50,  // other: the target
+    CHAR_UPDATE_INSTANT_SKILL = 51,       // a skill without activation time
+    CHAR_UPDATE_NUMBER = 54,              // displayed above the agent
     CHAR_UPDATE_SKILL_IMPACT = 58,
     CHAR_UPDATE_SKILL_STOP = 59,
-    CHAR_UPDATE_SKILL_BEGIN = 60,  // other: whom
+    CHAR_UPDATE_SKILL_BEGIN = 60,  // other: the target
     CHAR_UPDATE_TEAM_COLOR = 65,
     CHAR_UPDATE_STANCE = 66,
-    CHAR_UPDATE_TRANSFORM = 70,  // value: a class
+    CHAR_UPDATE_TRANSFORM = 70,  // value: the class to turn into
     CHAR_UPDATE_TRANSFORM_END = 71,
-    CHAR_UPDATE_COMBO = 72,   // 0 to 3
-    CHAR_UPDATE_COLORS = 73,  // whether guild and team are seen on him
-    // These with a float.
-    CHAR_UPDATE_DAMAGE = 16,  // a part of his health, negative
+    CHAR_UPDATE_COMBO = 72,   // value: 0 to 3
+    CHAR_UPDATE_COLORS = 73,  // value: whether guild and team colours are visible
+    // --- sent by CharUpdateFloatMsg ---
+    CHAR_UPDATE_DAMAGE = 16,  // as a negative fraction of the maximum health
     CHAR_UPDATE_CRITICAL_DAMAGE = 17,
-    CHAR_UPDATE_DAMAGE_SILENT = 18,  // without a number
+    CHAR_UPDATE_DAMAGE_SILENT = 18,  // without a damage number
     CHAR_UPDATE_CURRENT_ENERGY = 33,
     CHAR_UPDATE_CURRENT_HEALTH = 34,
     CHAR_UPDATE_ENERGY_RATE = 43,
     CHAR_UPDATE_HEALTH_RATE = 44,
     CHAR_UPDATE_ENERGY_GAIN = 52,
     CHAR_UPDATE_ENERGY_GAIN_SILENT = 53,
-    CHAR_UPDATE_HEALING = 55,  // healing
+    CHAR_UPDATE_HEALING = 55,
     CHAR_UPDATE_HEALING_SILENT = 56,
-    CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, of the next skill
+    CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, for the next skill
     CHAR_UPDATE_ENERGY_SPENT = 62,
     CHAR_UPDATE_KNOCK_DOWN = 63,  // seconds
 };
@@ -156,7 +156,7 @@ struct CharAttackIntervalMsg {
     MSG_U32(agent);
     MSG_F32(seconds);
 };
-struct CharEquippedMsg {  // in a slot of CpsSlot
+struct CharEquippedMsg {  // slot: a CpsSlot
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 9));
     MSG_U32(agent);
     MSG_U8(slot);
@@ -166,7 +166,7 @@ struct CharProjectileMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 10));
     MSG_U32(agent);
     MSG_U32(projectileId);
-    MSG_F32(seconds);  // of its flight
+    MSG_F32(seconds);  // of flight
     MSG_U32(effect);
     MSG_POINT(target);
     MSG_U16(plane);
@@ -183,65 +183,65 @@ struct CharMapEffectMsg {
     MSG_POINT(position);
     MSG_U16(plane);
 };
-struct CharPrefsMsg {  // the character's preferences, as PrefLoadCharacterRecord takes them
+struct CharPrefsMsg {  // in the format of PrefLoadCharacterRecord
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 13));
     MSG_BYTES(record, 256);
 };
-struct CharProfessionsMsg {  // in place of his class's
+struct CharProfessionsMsg {  // instead of the class's
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 15));
     MSG_U32(agent);
     MSG_U8(primary);
     MSG_U8(secondary);
-    MSG_U16(choices);  // for the second one; a bit each
+    MSG_U16(choices);  // for the secondary profession, one bit each
 };
-struct CharBundleMsg {  // what he carries in both hands
+struct CharBundleMsg {  // an item that is carried in both hands
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 16));
     MSG_U32(agent);
-    MSG_U32(value);  // 0: he has put it down
+    MSG_U32(value);  // 0: put down
 };
-struct CharPartySizeMsg {  // the party that others see a player lead
+struct CharPartySizeMsg {  // shown to others at the party's leader
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 17));
     MSG_ENUM(PlayerId, player, 2);
-    MSG_U8(size);  // 0: he leads none
+    MSG_U8(size);  // 0: not a leader
 };
-struct CharDisguiseMsg {  // he is dressed as somebody else; look 0: no more
+struct CharDisguiseMsg {  // the character looks like another one; appearance 0: ends the disguise
     static constexpr u32 PIECES = 5;
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 18));
     MSG_U32(agent);
-    MSG_U32(look);
+    MSG_U32(appearance);
     MSG_ARRAY(u32, items, PIECES);
     MSG_ARRAY(u32, dyes, PIECES);
 };
 struct CharControlMsg {  // of the player's own character
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 19));
-    MSG_U8(isLocked);  // he can neither walk nor turn
+    MSG_U8(isLocked);  // can neither move nor turn
 };
-struct CharStatueMsg {  // of somebody, larger than life; without clothes it is taken away
+struct CharStatueMsg {  // a statue of a character; without items it is removed
     static constexpr u32 PIECES = 9;
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 20));
     MSG_U8(statue);
     MSG_U32(appearance);
     MSG_POINT(position);
     MSG_POINT(facing);
-    MSG_U32(dye);                   // of all that he wears
-    MSG_ARRAY(u32, items, PIECES);  // composites
+    MSG_U32(dye);                   // for all items
+    MSG_ARRAY(u32, items, PIECES);  // composite ids
 };
-enum CharNumberKind : u32 {  // its colour
+enum CharNumberKind : u32 {  // sets the number's colour
     CHAR_NUMBER_BLUE,
     CHAR_NUMBER_RED,
     CHAR_NUMBER_GOLD,
     CHAR_NUMBER_GRAY,
     CHAR_NUMBER_WHITE,
-    CHAR_NUMBER_GAIN,  // green, with a plus
+    CHAR_NUMBER_GAIN,  // green, with a plus sign
 };
-struct CharNumberMsg {  // that rises over an agent, with the blow that it comes of
+struct CharNumberMsg {  // a number that rises above an agent, together with the hit that causes it
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 21));
     MSG_U32(agent);
     MSG_U8(kind);
     MSG_U32(number);
 };
 
-// --- orders. isCalled: his team hears of it
+// --- orders. isCalled: also announces the target to the team ---
 
 struct CharAttack {
     MSG_ID(44);
@@ -270,7 +270,8 @@ struct CharUseGadget {
 struct CharDropBundle {
     MSG_ID(52);
 };
-struct CharWatchAgent {  // these two: of observers
+// For observers and dead players: follows another character with the camera.
+struct CharWatchAgent {
     MSG_ID(72);
     MSG_U32(agent);
 };

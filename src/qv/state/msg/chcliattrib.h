@@ -1,4 +1,4 @@
-// chcliattrib.h - attributes of the player's character and of his heroes.
+// chcliattrib.h - attributes of the player's character and of heroes.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chcliattrib.h"
@@ -8,21 +8,21 @@ struct AttribEntry {
     u8 attribute;
     u8 base;
     i8 bonus;
-    u8 isOpen;  // to his professions: points can be spent on it
+    u8 isOpen;  // points can be spent, because the attribute belongs to one of the character's professions
 };
 
-// All that he has. It answers each change that the player asks for, so that he has what the server has once the last
-// answer is there.
+// The complete state. The server sends it after each change that the client requests, so client and server agree
+// again after the last answer.
 struct AllAttribsMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIATTRIB, 0));
     MSG_U32(agent);
-    MSG_U32(sequence);  // of the last change that is in it
+    MSG_U32(sequence);  // of the last request that is included
     MSG_U16(available);
     MSG_U16(total);
     MSG_ARRAY(AttribEntry, entries, 64);
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct AttribDecrease {
     MSG_ID(14);

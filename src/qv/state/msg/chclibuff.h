@@ -1,4 +1,4 @@
-// chclibuff.h - effects on characters, what they keep up, their morale, and counters.
+// chclibuff.h - effects on characters, upkeeps, morale and counters.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -10,7 +10,7 @@ struct BuffMsg {
     MSG_U32(level);
     MSG_U32(buff);
     MSG_U32(source);
-    MSG_F32(seconds);  // still to go; 0: it stays
+    MSG_F32(seconds);  // remaining; 0: unlimited
 };
 struct BuffRenewedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 1));
@@ -22,7 +22,7 @@ struct BuffRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 2));
     MSG_U32(buff);
 };
-struct BuffUpkeepMsg {  // of an effect that somebody else has as a buff
+struct BuffUpkeepMsg {  // the character maintains an effect on another one
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 3));
     MSG_U32(agent);
     MSG_U32(skill);
@@ -52,7 +52,7 @@ struct BuffObjectiveMsg {
     MSG_U32(left);
 };
 
-struct BuffDrop {  // of the player's own upkeep
+struct BuffDrop {  // ends an upkeep of the player's own character
     MSG_ID(47);
     MSG_U32(buff);
 };

@@ -1,4 +1,4 @@
-// chclicall.h - what a player calls to his team; the server makes lines of chat of it.
+// chclicall.h - calls to the team, which the server turns into chat messages.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"

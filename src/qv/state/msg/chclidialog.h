@@ -1,29 +1,29 @@
-// Talks with townsfolk and things, what people say by themselves, notices of the server, votes, credits.
+// Dialogues with NPCs and gadgets, speech, notices of the server, votes to kick a player, credits.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-constexpr u32 DIALOG_TEXT_CHARS = 2048;  // coded, as all texts here but players' names
+constexpr u32 DIALOG_TEXT_CHARS = 2048;  // coded, like all texts here except players' names
 constexpr u32 DIALOG_BUTTON_CHARS = 256;
 constexpr u32 DIALOG_NAME_CHARS = 32;
 
-struct DialogMsg {  // takes the place of what was said before; without a text the talk is over
+struct DialogMsg {  // replaces the previous text; empty: the dialogue has ended
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 0));
     MSG_U32(agent);
     MSG_U8(isGadget);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
 };
-struct DialogButtonMsg {  // one more answer to it
+struct DialogButtonMsg {  // adds an answer to the current dialogue
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 1));
     MSG_U8(kind);  // DialogKind
     MSG_U32(answer);
-    MSG_U32(extra);  // a skill, or a page of the web
+    MSG_U32(extra);  // a skill, or the id of a web page
     MSG_TEXT(text, DIALOG_BUTTON_CHARS);
 };
 struct DialogSpeechMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 2));
     MSG_U32(agent);
-    MSG_U32(ms);  // 0: as long as one reads
+    MSG_U32(ms);  // 0: long enough to read the text
     MSG_U8(isSpeech);
     MSG_TEXT(speaker, DIALOG_BUTTON_CHARS);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
@@ -38,7 +38,7 @@ struct DialogNoticeMsg {
 struct DialogNoticesRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 4));
 };
-struct DialogVoteOpenedMsg {  // may somebody go?
+struct DialogVoteOpenedMsg {  // a vote on kicking a player
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 5));
     MSG_U8(canReport);
     MSG_TEXT(player, DIALOG_NAME_CHARS);

@@ -1,4 +1,4 @@
-// Which pieces the player's character shows of what he wears.
+// Which pieces of armour the player's character displays.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -10,5 +10,5 @@ struct DisplayFlagsMsg {
 struct DisplaySetFlags {
     MSG_ID(93);
     MSG_U32(flags);
-    MSG_U32(mask);  // of those that it is about
+    MSG_U32(mask);  // the flags to change
 };

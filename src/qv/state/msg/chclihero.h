@@ -3,22 +3,23 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct HeroPoolMsg {  // he has joined the character's pool, or is as this says now
+struct HeroPoolMsg {  // a hero has joined the character's pool, or has changed
     static constexpr u32 PIECES = 5;
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 0));
     MSG_U8(hero);
     MSG_U8(level);
     MSG_U8(primary);
     MSG_U8(secondary);
-    MSG_U32(modelFile);  // these two: how he looks; 0: a person of that appearance
+    MSG_U32(modelFile);  // 0: a human of this appearance
     MSG_U32(appearance);
     MSG_U32(flags);
-    MSG_U8(isDisabled);             // he cannot come along
-    MSG_TEXT(name, 20);             // empty: his usual one
-    MSG_ARRAY(u32, items, PIECES);  // these two: what a mercenary wears, as CharDisguiseMsg has it
+    MSG_U8(isDisabled);  // cannot join the party
+    MSG_TEXT(name, 20);  // empty: the default name
+    // items and dyes: a mercenary's appearance, in the format of CharDisguiseMsg
+    MSG_ARRAY(u32, items, PIECES);
     MSG_ARRAY(u32, dyes, PIECES);
 };
-struct HeroActiveMsg {  // he comes along
+struct HeroActiveMsg {  // a hero has joined the party
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 1));
     MSG_U8(hero);
     MSG_U16(agent);
@@ -29,8 +30,8 @@ struct HeroInactiveMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 2));
     MSG_U8(hero);
 };
-// Of a hero, or a pet. It says nothing of a pet that has a target: HeroTargetMsg with 0 comes first, and then he has the mode
-// that he had before.
+// For heroes and pets. Not sent while a pet has a target: HeroTargetMsg with target 0 comes first, and restores the
+// pet's previous mode.
 struct HeroModeMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 3));
     MSG_U16(agent);
@@ -41,7 +42,7 @@ struct HeroTargetMsg {
     MSG_U16(agent);
     MSG_U16(target);
 };
-struct HeroLimitMsg {  // how many of them may be in a party here
+struct HeroLimitMsg {  // the maximum number of heroes in a party on this map
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 5));
     MSG_U8(limit);
 };
@@ -57,18 +58,19 @@ struct PetRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 7));
     MSG_U16(agent);
 };
-struct HeroPoolRemovedMsg {  // of mercenaries alone
+struct HeroPoolRemovedMsg {  // only for mercenaries
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 8));
     MSG_U8(hero);
 };
-struct HeroStylistOpenedMsg {  // these two: somebody who offers it was talked to
+// The player has talked to an NPC who offers this service.
+struct HeroStylistOpenedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 9));
 };
 struct HeroRegisterOpenedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 10));
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct HeroSetMode {
     MSG_ID(23);
@@ -108,7 +110,7 @@ struct HeroAdd {
 };
 struct HeroKick {
     MSG_ID(36);
-    MSG_U8(hero);  // HEROES: all
+    MSG_U8(hero);  // HEROES: all heroes
 };
 struct CharSetAppearance {
     MSG_ID(91);
@@ -117,5 +119,5 @@ struct CharSetAppearance {
 struct HeroSetMercenary {
     MSG_ID(92);
     MSG_U8(hero);
-    MSG_U8(voice);  // from 1; 0: he goes
+    MSG_U8(voice);  // 1 or above; 0: dismisses the mercenary
 };

@@ -1,30 +1,30 @@
-// chclilearn.h - learned skills, second professions, and what the player may learn now.
+// chclilearn.h - learned skills, secondary professions, and offers to learn a skill.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct LearnedSkillsMsg {  // all that he has learned, in parts
-    static constexpr u32 MOST = 250;
+struct LearnedSkillsMsg {  // the complete list, in several messages
+    static constexpr u32 MAX_SKILLS = 250;
     MSG_ID(TopicMsgId(TOPIC_CHCLILEARN, 0));
     MSG_U8(isFirst);
     MSG_U8(isLast);
-    MSG_ARRAY(u32, skills, MOST);  // once for each copy
+    MSG_ARRAY(u32, skills, MAX_SKILLS);  // a skill is repeated for each copy
 };
 struct LearnedSkillChangedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLILEARN, 1));
     MSG_U32(skill);
-    MSG_U8(isLearned);  // or he has lost a copy
+    MSG_U8(isLearned);  // 0: a copy was lost
 };
-struct LearnCaptureOfferMsg {  // of those that have fallen
-    static constexpr u32 MOST = 32;
+struct LearnCaptureOfferMsg {  // skills of dead bosses that the player can learn
+    static constexpr u32 MAX_OFFERS = 32;
     MSG_ID(TopicMsgId(TOPIC_CHCLILEARN, 2));
-    MSG_ARRAY(u32, bosses, MOST);  // agents
-    MSG_ARRAY(u32, skills, MOST);  // without bosses: the offer is over
+    MSG_ARRAY(u32, bosses, MAX_OFFERS);  // agents; empty: the offer has ended
+    MSG_ARRAY(u32, skills, MAX_OFFERS);
 };
-struct LearnPlaceOfferMsg {  // he may put the new skill on his bar
+struct LearnPlaceOfferMsg {  // the player can put the new skill into the skill bar
     MSG_ID(TopicMsgId(TOPIC_CHCLILEARN, 3));
     MSG_U32(skill);
-    MSG_U32(agent);  // who taught him
+    MSG_U32(agent);  // the teacher
     MSG_U8(isOwned);
 };
 struct LearnTomeOfferMsg {
@@ -38,11 +38,11 @@ struct SealedDeckMsg {
     MSG_U32(seed);
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct LearnPlaceInSlot {
     MSG_ID(66);
-    MSG_U32(slot);  // ~0: not now
+    MSG_U32(slot);  // ~0: later
 };
 struct LearnSetSecondary {
     MSG_ID(71);
@@ -51,7 +51,7 @@ struct LearnSetSecondary {
 };
 struct LearnCapture {
     MSG_ID(97);
-    MSG_U32(skill);  // of an observer: a marker of the map, where he wants to be
+    MSG_U32(skill);  // for an observer: the map marker to travel to
 };
 struct LearnCaptureNothing {
     MSG_ID(96);

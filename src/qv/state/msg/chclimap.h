@@ -1,18 +1,18 @@
-// chclimap.h - what is known of the map: where somebody has been, markers, flags, and lines that players draw.
+// chclimap.h - the map: explored area, markers, flags, and players' drawings on the compass.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chclimap.h"
 #include "qv/state/topics.h"
 
-constexpr u32 MAP_EXPLORED_WORDS = 128;  // of one message
+constexpr u32 MAP_EXPLORED_WORDS = 128;  // per message
 constexpr u32 MAP_NAME_CHARS = 64;
 
-struct MapExploredMsg {  // a part of the world's blocks, a bit each
+struct MapExploredMsg {  // a part of the explored area, one bit per block of the world
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 0));
-    MSG_U16(first);  // word
+    MSG_U16(firstWord);
     MSG_ARRAY(u32, words, MAP_EXPLORED_WORDS);
 };
-struct MapMarkerMsg {  // a new one, or it has changed
+struct MapMarkerMsg {  // a new or changed marker
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 1));
     MSG_U16(marker);
     MSG_POINT(point);
@@ -27,17 +27,17 @@ struct MapMarkerRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 2));
     MSG_U16(marker);
 };
-struct MapFlagMsg {  // where somebody shall stand; an infinite point takes it away
+struct MapFlagMsg {  // the position at which a hero or the party has to wait; infinite: removes the flag
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 3));
-    MSG_U32(agent);  // a hero; 0: the party
+    MSG_U32(agent);  // of the hero; 0: the whole party
     MSG_POINT(point);
     MSG_U16(plane);
 };
-struct MapDrawingMsg {  // by somebody of the party
+struct MapDrawingMsg {  // drawn by a member of the party
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 4));
     MSG_U32(agent);
     MSG_U32(path);
-    MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);  // x in the lower half, y in the upper one, both with a sign
+    MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);  // x in the lower 16 bits, y in the upper ones, both signed
 };
 struct MapPingMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 5));
@@ -45,7 +45,7 @@ struct MapPingMsg {
     MSG_U32(color);
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct MapHeroFlag {
     MSG_ID(30);

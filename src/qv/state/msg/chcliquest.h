@@ -6,26 +6,26 @@
 
 constexpr u32 QUEST_NAME_CHARS = 256;
 constexpr u32 QUEST_TEXT_CHARS = 1024;
-constexpr u32 MAX_QUESTS_IN_LOG = 256;  // as many objectives, too
+constexpr u32 MAX_QUESTS_IN_LOG = 256;  // also the maximum number of objectives
 
-struct QuestPosition {  // where a quest leads; an infinite point: nowhere yet
+struct QuestPosition {  // the quest's destination; an infinite point: unknown
     Coord2f point;
     u32 plane;
     u32 map;
 };
 
-struct QuestMsg {  // a new one, or it has changed
+struct QuestMsg {  // a new or changed quest
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 0));
     MSG_U32(quest);
     MSG_U32(flags);
-    MSG_STRUCT(QuestPosition, place);
+    MSG_STRUCT(QuestPosition, position);
     MSG_TEXT(category, QUEST_NAME_CHARS);
     MSG_TEXT(name, QUEST_NAME_CHARS);
 };
 struct QuestDetailMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 1));
     MSG_U32(quest);
-    MSG_U16(map);  // of who gave it
+    MSG_U16(map);  // of the NPC who gave the quest
     MSG_TEXT(location, QUEST_NAME_CHARS);
     MSG_TEXT(objectives, QUEST_TEXT_CHARS);
     MSG_TEXT(description, QUEST_TEXT_CHARS);
@@ -34,15 +34,15 @@ struct QuestRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 2));
     MSG_U32(quest);
 };
-struct QuestActiveMsg {  // the server has chosen it
+struct QuestActiveMsg {  // the server has made this quest the active one
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 3));
     MSG_U32(quest);
-    MSG_STRUCT(QuestPosition, place);
+    MSG_STRUCT(QuestPosition, position);
 };
-struct QuestDoneMsg {  // but for the reward, which waits there
+struct QuestDoneMsg {  // all objectives are complete; `position` is where the reward is given
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 4));
     MSG_U32(quest);
-    MSG_STRUCT(QuestPosition, place);
+    MSG_STRUCT(QuestPosition, position);
 };
 
 struct ObjectiveMsg {
@@ -61,7 +61,7 @@ struct ObjectiveTextMsg {
     MSG_TEXT(text, QUEST_NAME_CHARS);
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct QuestAbandon {
     MSG_ID(18);

@@ -1,4 +1,4 @@
-// chclireward.h - what a character gets for what he did, and what is announced to him.
+// chclireward.h - rewards and announcements.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chclireward.h"
@@ -17,10 +17,11 @@ enum RewardKind : u32 {
 struct RewardMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIREWARD, 0));
     MSG_U8(kind);
-    MSG_U8(medal);   // 1 to 3
-    MSG_U8(held);    // these two of a mission: which of its two aims were reached before,
-    MSG_U8(gained);  // and now
-    MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded, as the announcement
+    MSG_U8(medal);  // 1 to 3
+    // REWARD_MISSION: the objectives that had been completed before (1 primary, 2 secondary)
+    MSG_U8(previousGoals);
+    MSG_U8(newGoals);                     // REWARD_MISSION: the objectives completed now
+    MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded
     MSG_ARRAY(RewardLine, lines, REWARD_LINES);
 };
 struct AnnouncementMsg {

@@ -1,4 +1,4 @@
-// chcliservice.h - skill trainers, unlocks, guild officials, and the account's name.
+// chcliservice.h - skill trainers, unlocks, guild officials, and the account's public name.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chcliservice.h"
@@ -21,7 +21,7 @@ struct ServiceSkillsMsg {
     MSG_ARRAY(u32, unlocked, SERVICE_SKILLS);
     MSG_ARRAY(u32, locked, SERVICE_SKILLS);
 };
-struct ServiceItemReplacedMsg {  // it was unlocked; 0: nothing takes its place
+struct ServiceItemReplacedMsg {  // the item was unlocked; newItem 0: without a replacement
     MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 3));
     MSG_U32(item);
     MSG_U32(newItem);
@@ -32,13 +32,13 @@ struct AccountNameMsg {
     MSG_ARRAY(u32, values, ACCOUNT_VALUES);
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct GuildBuyService {
     MSG_ID(58);
     MSG_U8(service);
     MSG_U32(gold);
-    MSG_ARRAY(u32, items, 16);  // that are given for it: none yet
+    MSG_ARRAY(u32, items, 16);  // the price in items; always empty so far
 };
 struct GuildDonateFaction {
     MSG_ID(59);

@@ -1,16 +1,16 @@
-// chcliskill.h - skill bars: what lies on them, and how far each skill is.
+// chcliskill.h - skill bars: their skills, and the state of each skill.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chcliskill.h"
 #include "qv/state/topics.h"
 
-// As the server has it now. It answers each change that the player asks for, so that he has what the server has once the
-// last answer is there.
+// The complete skill bar. The server sends it after each change that the client requests, so client and server agree
+// again after the last answer.
 struct SkillBarMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 0));
     MSG_U32(agent);
     MSG_U8(isAnswer);
-    MSG_U8(disabled);  // a bit a slot: the hero does not use it by himself
+    MSG_U8(disabled);  // one bit per slot: the hero does not use this skill on its own
     MSG_ARRAY(u32, skills, SKILL_SLOTS);
     MSG_ARRAY(u32, copies, SKILL_SLOTS);
 };
@@ -18,7 +18,7 @@ struct SkillAdrenalineMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 1));
     MSG_U32(agent);
     MSG_U8(hasGained);
-    MSG_ARRAY(u32, values, SKILL_SLOTS);  // 25 a strike
+    MSG_ARRAY(u32, values, SKILL_SLOTS);  // 25 per strike of adrenaline
 };
 struct SkillDisabledMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 2));
@@ -26,7 +26,8 @@ struct SkillDisabledMsg {
     MSG_U8(slot);
     MSG_U8(isDisabled);
 };
-struct SkillPendingMsg {  // the server has taken the order; or he uses it now, or never
+// isPending: the server has accepted the order. 0: the character uses the skill now, or the order was cancelled
+struct SkillPendingMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 3));
     MSG_U32(agent);
     MSG_U32(skill);
@@ -36,17 +37,17 @@ struct SkillPendingMsg {  // the server has taken the order; or he uses it now, 
 struct SkillCastingMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 4));
     MSG_U32(agent);
-    MSG_U8(slot);  // SKILL_SLOTS: none any more
+    MSG_U8(slot);  // SKILL_SLOTS: no skill
 };
 struct SkillRechargeMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 5));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(copy);
-    MSG_U32(ms);  // 0: it is ready; SKILL_RECHARGE_ENDLESS
+    MSG_U32(ms);  // 0: ready; SKILL_RECHARGE_ENDLESS: until something else ends it
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct SkillUse {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 6));
@@ -60,7 +61,7 @@ struct SkillSetSlot {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 7));
     MSG_U32(agent);
     MSG_U8(slot);
-    MSG_U32(skill);  // 0: nothing
+    MSG_U32(skill);  // 0: clears the slot
     MSG_U32(copy);
 };
 struct SkillSwapSlots {

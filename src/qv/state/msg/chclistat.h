@@ -4,7 +4,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/state/topics.h"
 
-struct AllStatsMsg {  // on entering
+struct AllStatsMsg {  // the initial values
     MSG_ID(TopicMsgId(TOPIC_CHCLISTAT, 0));
     MSG_ARRAY(u32, values, CHAR_STATS);
 };
@@ -13,7 +13,7 @@ struct StatMsg {
     MSG_U8(stat);
     MSG_U32(value);
 };
-struct StatFactionMaxMsg {  // more points than that are lost
+struct StatFactionMaxMsg {  // points above the maximum are lost
     MSG_ID(TopicMsgId(TOPIC_CHCLISTAT, 2));
     MSG_ARRAY(u32, values, CHAR_FACTION_KINDS);
 };

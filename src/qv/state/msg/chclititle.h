@@ -1,4 +1,4 @@
-// chclititle.h - titles, their tiers, and who shows which.
+// chclititle.h - titles, their tiers, and the titles that players display.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chclititle.h"
@@ -6,16 +6,16 @@
 #include "qv/state/topictypes.h"
 
 constexpr u32 TITLE_NAME_CHARS = 128;
-constexpr u32 TITLE_TIERS = 4096;  // their numbers are below it; 0: none
+constexpr u32 TITLE_TIERS = 4096;  // upper limit of tier ids; 0: none
 
 struct TitleTierMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLITITLE, 0));
     MSG_U16(tier);
     MSG_U8(flags);
     MSG_U32(rank);
-    MSG_TEXT(name, TITLE_NAME_CHARS);  // coded, as all of these
+    MSG_TEXT(name, TITLE_NAME_CHARS);  // coded, like all texts here
 };
-struct TitleMsg {  // a new one, or it has changed. Its tiers were told before
+struct TitleMsg {  // a new or changed title. The server sends its tiers first
     MSG_ID(TopicMsgId(TOPIC_CHCLITITLE, 1));
     MSG_U8(title);
     MSG_U8(flags);
@@ -35,7 +35,7 @@ struct TitleShownMsg {
     MSG_U16(tier);  // 0: none
 };
 
-// --- what the player asks for
+// --- requests ---
 
 struct TitleShow {
     MSG_ID(94);

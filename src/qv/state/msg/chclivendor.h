@@ -1,4 +1,4 @@
-// chclivendor.h - merchants, their goods, and deals.
+// chclivendor.h - merchants: their offers, and transactions.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/char/chclivendor.h"
@@ -13,15 +13,15 @@ struct ServiceOfferMsg {
     MSG_U32(agent);
     MSG_U8(isNew);
     MSG_U32(price);
-    MSG_F32(factor);
-    MSG_U32(trophy);
+    MSG_F32(priceFactor);
+    MSG_U32(trophyItem);
     MSG_U16(trader);
-    MSG_U16(lot);
+    MSG_U16(lotSize);
     MSG_U32(offeredGuildServices);
     MSG_U32(ownedGuildServices);
     MSG_U8(faction);
-    MSG_ARRAY(u32, items, SERVICE_ITEMS);  // or skills,
-    MSG_ARRAY(u32, flags, SERVICE_ITEMS);  // and theirs
+    MSG_ARRAY(u32, items, SERVICE_ITEMS);  // or skills, depending on the service
+    MSG_ARRAY(u32, flags, SERVICE_ITEMS);  // of the skills
     MSG_TEXT(text, SERVICE_TEXT_CHARS);    // coded
 };
 struct ServiceRefusedMsg {
@@ -33,7 +33,7 @@ struct ServiceDoneMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 2));
     MSG_U8(service);
 };
-struct ServiceGoodsMsg {  // a trader's, or what he pays for those of the player; price 0: unknown
+struct ServiceGoodsMsg {  // what a trader sells, or pays for the player's items; price 0: unknown
     MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 3));
     MSG_U8(service);
     MSG_ARRAY(u32, items, SERVICE_ITEMS);
@@ -45,9 +45,9 @@ struct ServiceQuoteMsg {
     MSG_U32(price);
 };
 
-// --- what the player asks for
+// --- requests ---
 
-struct ServiceTransactStacks {  // all of each thing; of a trader's, one lot
+struct ServiceTransactStacks {  // transfers complete stacks; from a trader, one lot
     MSG_ID(80);
     MSG_U8(service);
     MSG_U32(goldGiven);

@@ -1,64 +1,65 @@
-// cicli.h - a scene: first its rows, each with the moment at which it happens; then it begins.
+// cicli.h - cinematics. The server sends all entries of a cinematic, each with its time, and then starts it.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-constexpr u32 SCENE_TEXT_CHARS = 256;  // coded
+constexpr u32 CINEMATIC_TEXT_CHARS = 256;  // coded
 
-struct SceneCameraMsg {  // where it stands then
+struct CinematicCameraMsg {  // a position of the camera
     MSG_ID(TopicMsgId(TOPIC_CICLI, 0));
-    MSG_F32(time);  // seconds from the beginning; so in all rows
+    MSG_F32(time);  // seconds since the start, as in all entries
     MSG_POINT3(eye);
     MSG_POINT3(target);
-    MSG_F32(fov);     // radians; 0: the usual one
-    MSG_U8(isGlide);  // it moves there from where it stood before
+    MSG_F32(fov);      // radians; 0: the default
+    MSG_U8(isSmooth);  // moves there smoothly from the previous position; else a cut
 };
-struct SceneTextMsg {
+struct CinematicTextMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 1));
     MSG_F32(time);
     MSG_U32(ms);
-    MSG_TEXT(text, SCENE_TEXT_CHARS);
+    MSG_TEXT(text, CINEMATIC_TEXT_CHARS);
 };
-struct SceneTitleMsg {
+struct CinematicTitleMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 2));
     MSG_F32(time);
     MSG_U32(ms);
-    MSG_TEXT(title, SCENE_TEXT_CHARS);
-    MSG_TEXT(subtitle, SCENE_TEXT_CHARS);
+    MSG_TEXT(title, CINEMATIC_TEXT_CHARS);
+    MSG_TEXT(subtitle, CINEMATIC_TEXT_CHARS);
 };
-enum SceneAct : u32 {
-    SCENE_ACT_BARS,      // value: on or off
-    SCENE_ACT_FADE_OUT,  // seconds, value: ARGB
-    SCENE_ACT_FADE_IN,   // seconds
-    SCENE_ACT_CLIP,      // an agent plays the sequence `value`; isHeld: until SCENE_ACT_CLIP_END
-    SCENE_ACT_CLIP_END,
-    SCENE_ACT_VOICE,  // an agent says the sound file `value`
-    SCENE_ACT_LAYER,  // he also plays the sequence `value`; isHeld: until SCENE_ACT_LAYER_END of the same one
-    SCENE_ACT_LAYER_END,
-    SCENE_ACT_APPEAR,  // in so many seconds he is seen by `value` percent
-    SCENE_ACT_END,
+enum CinematicAction : u32 {
+    CINEMATIC_BARS,       // value: on or off
+    CINEMATIC_FADE_OUT,   // seconds; value: ARGB colour
+    CINEMATIC_FADE_IN,    // seconds
+    CINEMATIC_ANIMATION,  // an agent plays animation `value`; isLooped: until CINEMATIC_ANIMATION_END
+    CINEMATIC_ANIMATION_END,
+    CINEMATIC_VOICE,  // value: the sound file that an agent speaks
+    // value: an additional animation; isLooped: until CINEMATIC_LAYER_END with the same value
+    CINEMATIC_LAYER,
+    CINEMATIC_LAYER_END,
+    CINEMATIC_SET_VISIBILITY,  // fades an agent to `value` percent
+    CINEMATIC_END,
 };
-struct SceneActMsg {
+struct CinematicActionMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 3));
     MSG_F32(time);
-    MSG_U8(act);
+    MSG_U8(action);  // CinematicAction
     MSG_U32(agent);
     MSG_U32(value);
     MSG_F32(seconds);
-    MSG_U8(isHeld);
+    MSG_U8(isLooped);
 };
-struct SceneBeginMsg {
+struct CinematicBeginMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 4));
 };
-struct SceneStopMsg {  // enough have asked to skip it
+struct CinematicStopMsg {  // the cinematic was skipped
     MSG_ID(TopicMsgId(TOPIC_CICLI, 5));
 };
-struct SceneSkipVotesMsg {
+struct CinematicSkipVotesMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 6));
     MSG_U8(count);
     MSG_U8(total);
 };
 
-struct SceneSkip {
+struct CinematicSkip {
     MSG_ID(105);
 };

@@ -1,14 +1,14 @@
-// Friends, on the login connection: requests as those of loginmsg.h, and what the server tells of each friend.
+// The friends list, on the login connection: requests in the style of loginmsg.h, and messages about each friend.
 #pragma once
 #include "net/const/loginmsg.h"
 
-constexpr u32 FRIEND_NAME_CHARS = 20;  // with the terminator
+constexpr u32 FRIEND_NAME_CHARS = 20;  // including the terminator
 
-struct FriendListRequest {  // all of them are told then
+struct FriendListRequest {  // the server answers with all friends
     MSG_ID(64);
     MSG_U32(transactionId);
 };
-struct FriendSetStatusRequest {  // how the player himself is seen
+struct FriendSetStatusRequest {  // the player's own status, as others see it
     MSG_ID(65);
     MSG_U32(transactionId);
     MSG_U8(status);  // FriendStatus
@@ -18,7 +18,7 @@ struct FriendAddRequest {
     MSG_U32(transactionId);
     MSG_U8(category);  // FriendCategory
     MSG_TEXT(characterName, FRIEND_NAME_CHARS);
-    MSG_TEXT(friendName, FRIEND_NAME_CHARS);  // as he shall stand in the list
+    MSG_TEXT(friendName, FRIEND_NAME_CHARS);  // the name to show in the list
 };
 struct FriendMoveRequest {
     MSG_ID(67);
@@ -38,16 +38,16 @@ struct FriendRenameRequest {
     MSG_TEXT(name, FRIEND_NAME_CHARS);
 };
 
-struct FriendMsg {  // a new one, or he has changed
+struct FriendMsg {  // a new or changed friend
     MSG_ID(96);
     MSG_U8(category);
     MSG_U8(status);
     MSG_STRUCT(NetKey, account);
     MSG_TEXT(name, FRIEND_NAME_CHARS);
-    MSG_TEXT(characterName,
-             FRIEND_NAME_CHARS);  // empty: he plays none now. Also of who is seen as offline: by it a
-                                  // client knows his lines, and shows it to nobody
-    MSG_U32(map);                 // where that one is; 0: nobody knows
+    // Empty if the friend plays no character. Also sent for friends who appear offline, so that the client can filter
+    // their chat messages; it must not be displayed then.
+    MSG_TEXT(characterName, FRIEND_NAME_CHARS);
+    MSG_U32(map);  // of the character; 0: unknown
 };
 struct FriendRemovedMsg {
     MSG_ID(97);

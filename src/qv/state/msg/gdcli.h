@@ -1,4 +1,4 @@
-// gdcli.h - gadgets, what they do, and what changes in the map itself: gates, weather, fireworks.
+// gdcli.h - gadgets and their actions, and changes of the map itself: props, weather, fireworks.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -10,58 +10,58 @@ struct GadgetKindMsg {
     MSG_U32(gadget);  // the owner data of its agents
     MSG_U32(model);
     MSG_U32(flags);
-    MSG_U8(percent);
+    MSG_U8(percent);  // scale
     MSG_TEXT(name, GADGET_NAME_CHARS);
 };
-struct GadgetNameMsg {  // of one, in place of its kind's
+struct GadgetNameMsg {  // replaces the name of the gadget's kind
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 1));
     MSG_U32(agent);
     MSG_TEXT(name, GADGET_NAME_CHARS);
 };
 
-enum GadgetAct : u32 {
-    GADGET_ACT_ACTIVATE,  // these two: AV_GADGET_...
-    GADGET_ACT_IDLE,
-    GADGET_ACT_LAUNCH,
-    GADGET_ACT_DISABLE,  // 0: it can be used again
-    GADGET_ACT_TEAM,
-    GADGET_ACT_TEAM_COLOR,
+enum GadgetAction : u32 {
+    GADGET_ACTIVATE,  // value: AV_GADGET_... flags
+    GADGET_IDLE,      // value: AV_GADGET_... flags
+    GADGET_LAUNCH,
+    GADGET_DISABLE,  // value 0: enables it again
+    GADGET_SET_TEAM,
+    GADGET_SET_TEAM_COLOR,
 };
-struct GadgetActMsg {
+struct GadgetActionMsg {
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 2));
     MSG_U32(agent);
-    MSG_U8(act);
+    MSG_U8(action);  // GadgetAction
     MSG_U32(value);
 };
 struct GadgetProjectileMsg {
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 3));
     MSG_U32(agent);
-    MSG_U32(shot);
+    MSG_U32(projectileId);
     MSG_F32(seconds);
     MSG_U32(effect);
     MSG_POINT(target);
     MSG_U16(plane);
 };
-struct GadgetProjectileHitMsg {  // when it lands; the harm is told next
+struct GadgetProjectileHitMsg {  // sent on impact, before the damage
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 4));
     MSG_U32(agent);
-    MSG_U32(shot);
+    MSG_U32(projectileId);
     MSG_U32(damageKind);
 };
 
-enum MapAct : u32 {
-    MAP_ACT_ANIMATION,      // a sequence, and how it plays
-    MAP_ACT_TEAM_COLOR,     // a team; 0: none
-    MAP_ACT_RESTORE,        // a blit slot
-    MAP_ACT_PLANE,          // a layer, and whether one can step onto it
-    MAP_ACT_LINE_OF_SIGHT,  // 1 closed, 2 open
+enum MapPropAction : u32 {
+    MAP_PROP_ANIMATION,      // value: animation; extra: its play flags
+    MAP_PROP_TEAM_COLOR,     // value: a team; 0: none
+    MAP_PROP_RESTORE,        // value: a blit slot
+    MAP_PROP_PLANE,          // value: a layer; extra: whether it can be walked on
+    MAP_PROP_LINE_OF_SIGHT,  // value: 1 closed, 2 open
 };
-struct MapPropMsg {  // something that stands in the map changes
+struct MapPropMsg {
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 5));
     MSG_U32(prop);
-    MSG_U8(act);
+    MSG_U8(action);  // MapPropAction
     MSG_U32(value);
-    MSG_U32(more);
+    MSG_U32(extra);
 };
 struct MapPropColorMsg {
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 6));
@@ -72,13 +72,13 @@ struct MapPropColorMsg {
     MSG_F32(saturation);
     MSG_F32(value);
 };
-struct MapWeatherMsg {  // one kind turns into another
+struct MapWeatherMsg {  // a transition between two kinds of weather
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 7));
     MSG_U32(fromTag);
     MSG_U32(toTag);
     MSG_F32(seconds);
 };
-struct MapFireworksMsg {  // files
+struct MapFireworksMsg {  // the values are file ids
     static constexpr u32 SPARKS = 4;
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 8));
     MSG_U8(isOn);

@@ -1,22 +1,22 @@
-// gldcli.h - the player's guild and those that he sees, invitations, and what he asks of it.
+// gldcli.h - the player's guild, other visible guilds, invitations, and requests to the guild.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/guild/gldcli.h"
 #include "qv/state/topics.h"
 
-struct OwnGuildMsg {  // guild 0: he has none
+struct OwnGuildMsg {  // guild 0: the player has no guild
     MSG_ID(TopicMsgId(TOPIC_GLDCLI, 0));
     MSG_U32(guild);
     MSG_U8(rank);
     MSG_U32(wins);
     MSG_U32(rating);
-    MSG_U32(place);
+    MSG_U32(ladderRank);
     MSG_U32(territory);
     MSG_U8(faction);
     MSG_U32(factionAmount);
     MSG_U16(hallMap);
 };
-struct GuildMsg {  // any that somebody here belongs to, and all allies
+struct GuildMsg {  // the guilds of all players in this instance, and all allied guilds
     MSG_ID(TopicMsgId(TOPIC_GLDCLI, 1));
     MSG_U32(guild);
     MSG_TEXT(name, GUILD_NAME_CHARS);
@@ -77,7 +77,7 @@ struct GuildResultMsg {
     MSG_U8(result);  // GuildResult
 };
 
-// --- what he asks for
+// --- requests ---
 
 struct GuildDemoteRequest {
     MSG_ID(186);
@@ -92,7 +92,7 @@ struct GuildSetLeaderRequest {
 struct GuildInviteRequest {
     MSG_ID(188);
     MSG_U32(transaction);
-    MSG_U8(kind);  // 0 a guild, 1 a member, 2 a guest
+    MSG_U8(kind);  // 0: guild as an ally, 1: member, 2: guest
     MSG_TEXT(name, GUILD_NAME_CHARS);
 };
 struct GuildAcceptRequest {
@@ -138,7 +138,7 @@ struct GuildSetMotdRequest {
     MSG_U32(transaction);
     MSG_TEXT(text, GUILD_MOTD_CHARS);
 };
-struct GuildCancelInviteRequest {  // an invitation of a guild, or of a guest
+struct GuildCancelInviteRequest {  // an invitation of a guild or a guest
     MSG_ID(198);
     MSG_U32(transaction);
     MSG_U8(kind);

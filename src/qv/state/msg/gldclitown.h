@@ -1,4 +1,4 @@
-// gldclitown.h - which guild holds which town, and which faction has the upper hand.
+// gldclitown.h - the owners of towns, and the balance of power between the factions.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/guild/gldcli.h"
@@ -8,10 +8,10 @@ struct TownBalanceMsg {
     MSG_ID(TopicMsgId(TOPIC_GLDCLITOWN, 0));
     MSG_U32(balance);  // signed
 };
-struct TownOwnerMsg {  // without a name: nobody holds it any more
+struct TownOwnerMsg {  // without a name: the town has no owner
     MSG_ID(TopicMsgId(TOPIC_GLDCLITOWN, 1));
     MSG_U16(map);
-    MSG_U32(faction);  // what the guild gave for it
+    MSG_U32(faction);  // points that the guild has donated
     MSG_TEXT(name, 32);
     MSG_TEXT(tag, 8);
     MSG_STRUCT(GuildTabard, tabard);

@@ -1,32 +1,33 @@
-// Items: what each one is. Every item in sight has a number of its own, also those that others wear.
+// Items and their properties. Each visible item has an id of its own, including those that other players have
+// equipped.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-constexpr u32 ITEM_NAME_CHARS = 64;  // coded, with the terminator
+constexpr u32 ITEM_NAME_CHARS = 64;  // coded, including the terminator
 constexpr u32 ITEM_MODIFIERS = 16;
 
-struct ItemModifier {  // a line of its description
+struct ItemModifier {  // a line of the item's description
     u16 kind;          // ItemModifierKind
     u16 value;
 };
 
-struct ItemMsg {  // also when it has changed
+struct ItemMsg {  // a new or changed item
     MSG_ID(TopicMsgId(TOPIC_ITCLI, 0));
     MSG_U32(item);
-    MSG_U32(file);  // a model's, or a composite's id
+    MSG_U32(file);  // a model's file, or a composite's id
     MSG_U8(type);   // ItemType
     MSG_U8(material);
     MSG_U16(color);
     MSG_U32(value);  // in gold
     MSG_U32(flags);  // ITEM_... of qv/item/itcli.h
     MSG_U16(quantity);
-    MSG_U8(profession);  // that can use it
-    MSG_U16(def);        // alike ones have the same
+    MSG_U8(profession);  // the only one that can use it; 11: all
+    MSG_U16(def);        // the same for all items of a kind
     MSG_U16(formula);
-    MSG_U8(element);  // the material that it is
-    MSG_U8(usage);    // ItemUsage, of tools
-    MSG_U8(target);   // ItemType, of upgrades
+    MSG_U8(element);  // ITEM_ELEMENTS: not a material
+    MSG_U8(usage);    // ItemUsage, for tools
+    MSG_U8(target);   // ItemType, for upgrades
     MSG_TEXT(name, ITEM_NAME_CHARS);
     MSG_ARRAY(ItemModifier, modifiers, ITEM_MODIFIERS);
 };
@@ -40,20 +41,21 @@ struct ItemRemovedMsg {
     MSG_U32(item);
 };
 
-// Of an item on the ground: before its agent comes, and when it belongs to somebody else.
+// Sent before the agent of an item on the ground is created, and when the item's owner changes.
 struct ItemOnGroundMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLI, 3));
     MSG_U32(agent);
-    MSG_U32(maker);  // an agent who drops it when he falls, or opens; 0: it lies there already
-    MSG_U32(owner);  // the agent who alone may take it; 0: anybody
+    MSG_U32(maker);  // the agent that drops it on its death, or when it is opened; 0: already on the ground
+    MSG_U32(owner);  // the only agent that may pick it up; 0: everyone may
 };
-struct ItemPickedUpMsg {  // before its agent goes: somebody bends down for it
+// Sent before the item's agent is destroyed, to animate the character who picks it up.
+struct ItemPickedUpMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLI, 4));
     MSG_U32(agent);
     MSG_U32(taker);
 };
 
-struct ItemDrop {  // onto the ground
+struct ItemDrop {
     MSG_ID(50);
     MSG_U32(item);
     MSG_U16(quantity);

@@ -1,9 +1,9 @@
-// itclibook.h - books: they are opened, and pages are put into them. Taking one out: itcliinv.h.
+// itclibook.h - opens books and inserts pages. ItemMovePage (itcliinv.h) removes a page.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct BookOpenedMsg {  // sounds: files, or 0
+struct BookOpenedMsg {  // the sounds are file ids, or 0
     MSG_ID(TopicMsgId(TOPIC_ITCLIBOOK, 0));
     MSG_U32(item);
     MSG_U32(sound);
@@ -13,7 +13,7 @@ struct BookClosedMsg {
     MSG_U32(sound);
 };
 
-struct BookAction {  // what the book itself can do
+struct BookAction {  // the action that belongs to the book
     MSG_ID(107);
     MSG_U32(item);
 };

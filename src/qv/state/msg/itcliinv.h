@@ -1,21 +1,21 @@
-// Inventories: bags with places for items, what is worn, and gold. The player has one, and each of his heroes.
+// Inventories: bags with slots for items, equipped items, and gold. The player has one, and so has each hero.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct InventoryMsg {  // a hero wears nothing then: all that he wears follows
+struct InventoryMsg {  // for a hero, clears the equipped items, which the server sends next
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 0));
     MSG_U16(inventory);
     MSG_U8(isPlayer);
     MSG_U32(gold);
 };
-struct BagMsg {  // it lies in its slot now, empty
+struct BagMsg {  // an empty bag is now in this slot, or the bag's size has changed
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 1));
     MSG_U16(inventory);
     MSG_U8(slot);
     MSG_U16(bag);
-    MSG_U32(item);  // that it is; 0 where it is none
-    MSG_U8(size);   // or it has grown
+    MSG_U32(item);  // the item that represents the bag; 0 for bags without one
+    MSG_U8(size);
 };
 struct BagRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 2));
@@ -26,23 +26,23 @@ struct BagSwappedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 3));
     MSG_U16(inventory);
     MSG_U8(slot);
-    MSG_U8(other);
+    MSG_U8(otherSlot);
 };
-struct ItemPlacedMsg {  // it leaves where it was before
+struct ItemPlacedMsg {  // also removes the item from its previous slot
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 4));
     MSG_U16(inventory);
     MSG_U32(item);
-    MSG_U8(bag);  // its slot
-    MSG_U8(place);
+    MSG_U8(bagSlot);
+    MSG_U8(slot);
 };
-struct ItemEquippedMsg {  // likewise
+struct ItemEquippedMsg {  // also removes the item from its previous slot
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 5));
     MSG_U16(inventory);
     MSG_U32(item);
     MSG_U8(slot);
-    MSG_U8(isActive);  // else it does nothing there
+    MSG_U8(isActive);  // 0: the item has no effect there
 };
-struct ItemRemovedFromSlotMsg {  // from its place, and lies nowhere
+struct ItemRemovedFromSlotMsg {  // the item is in no slot now
     MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 6));
     MSG_U32(item);
 };
@@ -52,14 +52,14 @@ struct InventoryGoldMsg {
     MSG_U32(gold);
 };
 
-// --- requests. bag: BagMsg::bag; place: 255 is any
+// --- requests. bag: BagMsg::bag; slot 255: any ---
 
-struct ItemMovePage {  // a page out of a book
+struct ItemMovePage {  // removes a page from a book
     MSG_ID(109);
     MSG_U32(item);
     MSG_U8(page);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };
 struct ItemDestroy {
     MSG_ID(111);
@@ -68,9 +68,9 @@ struct ItemDestroy {
 struct ItemEquipBag {
     MSG_ID(113);
     MSG_U32(item);
-    MSG_U8(slot);  // 255: any
+    MSG_U8(slot);
 };
-struct ItemApply {  // one to the other
+struct ItemApply {  // uses one item on another
     MSG_ID(114);
     MSG_U32(item);
     MSG_U32(target);
@@ -79,9 +79,9 @@ struct ItemMoveTo {
     MSG_ID(120);
     MSG_U32(item);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };
-struct ItemAcceptAll {  // of what waits for the player
+struct ItemAcceptAll {  // takes all items that wait in this bag
     MSG_ID(121);
     MSG_U16(bag);
 };
@@ -95,13 +95,13 @@ struct ItemSplit {
     MSG_U32(item);
     MSG_U16(quantity);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };
-struct ItemMoveBagAsItem {  // an empty one, into another
+struct ItemMoveBagAsItem {  // puts an empty bag into another one
     MSG_ID(131);
     MSG_U32(item);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };
 struct ItemUse {
     MSG_ID(132);
@@ -118,14 +118,14 @@ struct CharHeroEquip {
 };
 struct CharUnequip {
     MSG_ID(85);
-    MSG_U8(slot);
+    MSG_U8(equipSlot);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };
 struct CharHeroUnequip {
     MSG_ID(86);
     MSG_U32(agent);
-    MSG_U8(slot);
+    MSG_U8(equipSlot);
     MSG_U16(bag);
-    MSG_U8(place);
+    MSG_U8(slot);
 };

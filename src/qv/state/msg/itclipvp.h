@@ -1,4 +1,4 @@
-// Equipment for matches: what an inventory wears of it, and new pieces.
+// PvP equipment: the pieces that are equipped, and requests for new ones.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -6,7 +6,7 @@
 struct PvpPiece {
     u8 slot;
     u8 dye;
-    u16 item;        // 0: none of these
+    u16 item;        // 0: no PvP item
     u16 unlocks[3];  // 0: none
     u16 reserved[3];
     bool operator==(const PvpPiece &) const = default;
@@ -14,10 +14,10 @@ struct PvpPiece {
 static_assert(sizeof(PvpPiece) == 16);
 
 struct PvpEquipmentMsg {
-    static constexpr u32 MOST = 7;
+    static constexpr u32 MAX_PIECES = 7;
     MSG_ID(TopicMsgId(TOPIC_ITCLIPVP, 0));
     MSG_U32(inventory);
-    MSG_ARRAY(PvpPiece, pieces, MOST);
+    MSG_ARRAY(PvpPiece, pieces, MAX_PIECES);
 };
 struct PvpEquipmentRequest {
     MSG_ID(TopicMsgId(TOPIC_ITCLIPVP, 0));

@@ -1,15 +1,15 @@
-// Weapon sets: what a character holds, and what he can take in its place at once.
+// Weapon sets, between which a character can switch.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct WeaponSetMsg {  // what belongs to it now; 0: nothing
+struct WeaponSetMsg {  // the items of a set; 0: none
     MSG_ID(TopicMsgId(TOPIC_ITCLISET, 0));
     MSG_U8(set);
     MSG_U32(mainHand);
     MSG_U32(offHand);
 };
-struct WeaponSetTakenMsg {  // he holds it
+struct WeaponSetTakenMsg {  // the set is now active
     MSG_ID(TopicMsgId(TOPIC_ITCLISET, 1));
     MSG_U8(set);
 };
@@ -18,7 +18,7 @@ struct WeaponSetRefusedMsg {
     MSG_U8(set);
 };
 
-// Always answered, by the set that he holds or a refusal: until then he takes no other.
+// The server always answers with WeaponSetTakenMsg or WeaponSetRefusedMsg. Until then, no other set can be taken.
 struct WeaponSetTake {
     MSG_ID(56);
     MSG_U8(set);

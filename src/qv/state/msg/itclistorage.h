@@ -1,11 +1,11 @@
-// The account's storage. Its bags are told as all others are (itcliinv.h).
+// The account's storage. Its bags are sent like all others (itcliinv.h).
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
 struct StorageOpenedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLISTORAGE, 0));
-    MSG_U32(agent);  // who keeps it
+    MSG_U32(agent);  // the NPC who opens it
     MSG_U8(hasMaterials);
     MSG_U8(hasMorePages);
 };
@@ -14,7 +14,7 @@ struct StorageGoldMsg {
     MSG_U32(gold);
 };
 
-struct StorageChangeGold {  // both as they shall be; together they stay the same
+struct StorageChangeGold {  // the new amounts; their sum must not change
     MSG_ID(130);
     MSG_U32(gold);
     MSG_U32(storageGold);

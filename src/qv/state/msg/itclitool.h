@@ -1,4 +1,4 @@
-// What tools do to items. Each salvage ends with SalvageEndedMsg, and each upgrade with UpgradeEndedMsg.
+// Tools that modify items. Each salvage ends with SalvageEndedMsg, each upgrade with UpgradeEndedMsg.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -6,7 +6,7 @@
 constexpr u32 ITEM_DYE_MIX_MAX = 4;
 constexpr u32 SALVAGE_COMPONENTS = 3;
 
-struct SalvageOfferMsg {  // what could be taken from it; components are items that were told, or 0
+struct SalvageOfferMsg {  // upgrades that can be salvaged; each is a known item, or 0
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 0));
     MSG_U32(item);
     MSG_U32(component0);
@@ -16,15 +16,15 @@ struct SalvageOfferMsg {  // what could be taken from it; components are items t
 struct SalvageEndedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 1));
 };
-struct SalvagePromptMsg {  // asks whether it shall go on
+struct SalvagePromptMsg {  // asks for confirmation
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 2));
-    MSG_U8(isWhole);  // and loses the item
+    MSG_U8(destroysItem);
 };
 struct UpgradeStartedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 3));
-    MSG_U32(present);  // an item that was told, or 0
+    MSG_U32(present);  // the upgrade that is already in this place, or 0
 };
-struct UpgradeReadyMsg {  // the present one would give way
+struct UpgradeReadyMsg {  // asks for confirmation, because the present upgrade would be lost
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 4));
 };
 struct UpgradeEndedMsg {

@@ -1,24 +1,24 @@
-// mscli.h - the messages of the map instance, and of the way to others.
+// mscli.h - the map instance, and travel to other instances.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
 #include "qv/state/topictypes.h"
 
 enum MissionFlags : u32 {
-    MISSION_IS_OBSERVER = 0x1,     // what the player is
-    MISSION_IS_GAME_MASTER = 0x2,  //
-    MISSION_IS_DEVELOPER = 0x4,    //
+    MISSION_IS_OBSERVER = 0x1,  // for this player
+    MISSION_IS_GAME_MASTER = 0x2,
+    MISSION_IS_DEVELOPER = 0x4,
     MISSION_HAS_PVP_RULES = 0x8,
-    MISSION_IS_REGION_VARIANT = 0x10,  // some effects look different where it runs
-    MISSION_NEEDS_NO_LOADING = 0x20,   // the first view needs no loading screen before it
+    MISSION_IS_REGION_VARIANT = 0x10,  // some effects have a regional variant
+    MISSION_NEEDS_NO_LOADING = 0x20,   // the client shows no loading screen before the first view
 };
 
-// Entering: the instance, its values, its files. When they are there and the map stands, the client is ready, and
-// hears the rest.
+// Entering an instance: the server sends a description, its values and its files. When the files are available and
+// the map has loaded, the client sends MissionReady and receives everything else.
 struct MissionInstanceMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 0));
     MSG_U16(map);
-    MSG_U16(ownMap);  // where the player's character is; another one while he watches others
+    MSG_U16(ownMap);  // the map of the player's character, which differs in observer mode
     MSG_U8(kind);     // MissionMap
     MSG_U32(territory);
     MSG_U16(district);
@@ -28,14 +28,14 @@ struct MissionInstanceMsg {
     MSG_U32(mapFile);  // 0: an instance without a map
     MSG_POINT(spawn);
     MSG_F32(facing);
-    MSG_U64(time);  // the server's, as TimeGetRealTime
+    MSG_U64(time);  // server time, in units of TimeGetRealTime
 };
 struct MissionValueMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 1));
     MSG_TEXT(name, 32);
     MSG_F32(value);
 };
-struct MissionFilesMsg {  // what must be in the archive before the map is loaded
+struct MissionFilesMsg {  // files that must be in the archive before the map is loaded
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 2));
     MSG_ARRAY(u32, files, 1000);
     MSG_U8(isLast);
@@ -44,7 +44,7 @@ struct MissionReady {
     MSG_ID(142);
 };
 
-// Any time.
+// --- at any time ---
 struct MissionFlagsMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 3));
     MSG_U32(flags);
@@ -53,7 +53,7 @@ struct MissionDistrictMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 4));
     MSG_U16(district);
 };
-struct MissionTextMsg {  // in a dialog
+struct MissionTextMsg {  // shown in a dialogue box
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 5));
     MSG_TEXT(text, 512);
 };
@@ -62,10 +62,11 @@ struct MissionNoticeMsg {
 };
 struct MissionSummaryMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 7));
-    MSG_U16(map);  // MISSION_NO_MAP: where he is
+    MSG_U16(map);  // MISSION_NO_MAP: the current one
     MSG_U32(value);
 };
-// A portal, or the party, leads to another server. With NET_LOGGED_IN_ELSEWHERE this one ends the connection next.
+// Travel to another server, by a portal or with the party. Result NET_LOGGED_IN_ELSEWHERE announces that this server
+// is about to close the connection.
 struct MissionTravelMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 8));
     MSG_U32(result);
@@ -74,11 +75,11 @@ struct MissionTravelMsg {
     MSG_U32(tokenA);
     MSG_U32(tokenB);
 };
-struct MissionSetLanguages {  // that the player reads and hears
+struct MissionSetLanguages {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 9));
     MSG_U8(text);
     MSG_U8(audio);
 };
-struct MissionLeave {  // he goes; who is only cut off may come back
+struct MissionLeave {  // leaves the game for good; after a mere disconnect the player may return
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 10));
 };

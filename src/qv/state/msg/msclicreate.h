@@ -1,14 +1,14 @@
-// The making of a character, on a server without a map. It dresses a figure as the player wants it, answer by answer, and
-// makes a character of it in the end.
+// Character creation, on a server without a map. The server updates a preview figure with each choice, and finally
+// creates the character.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
 
 struct CreateReadyMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 0));
-    MSG_U32(agent);  // the figure
+    MSG_U32(agent);  // the preview figure
 };
-struct CreateProfessionMsg {  // after all that it wears
+struct CreateProfessionMsg {  // sent after the figure's equipment
     MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 1));
     MSG_U8(profession);
 };
@@ -16,7 +16,7 @@ struct CreateDoneMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 2));
     MSG_STRUCT(NetKey, key);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
-    MSG_U16(map);  // the first one
+    MSG_U16(map);  // the first map
     MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
 struct CreateRefusedMsg {
@@ -24,14 +24,14 @@ struct CreateRefusedMsg {
     MSG_U32(error);  // a NetResult
 };
 
-constexpr u32 CREATE_SLOTS = 7;  // of ItemEquipSlot, that have a colour
+constexpr u32 CREATE_SLOTS = 7;  // the ItemEquipSlots that have a colour
 
 struct CreateSetProfession {
     MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 0));
-    MSG_U8(campaign);  // 0: for fights between players alone
+    MSG_U8(campaign);  // 0: PvP only
     MSG_U8(profession);
 };
-struct CreateSetColor {  // answered by the item
+struct CreateSetColor {  // the server answers with the changed item
     MSG_ID(138);
     MSG_U8(slot);
     MSG_U8(color);

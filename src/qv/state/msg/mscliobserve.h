@@ -1,10 +1,10 @@
-// mscliobserve.h - matches that can be watched.
+// mscliobserve.h - matches that can be observed.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/mission/mscliobserve.h"
 #include "qv/state/topics.h"
 
-struct ObserveListMsg {  // begins the list anew; the games follow
+struct ObserveListMsg {  // starts a new list; its matches follow
     MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 0));
     MSG_U8(count);
 };
@@ -23,7 +23,7 @@ struct ObserveGameMsg {
     MSG_TEXT(name1, 64);
     MSG_TEXT(name2, 64);
 };
-struct ObserveResultMsg {  // 0: the way there follows
+struct ObserveResultMsg {  // 0: success, and the travel data follows
     MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 2));
     MSG_U32(error);
 };
@@ -35,6 +35,7 @@ struct ObserveGameRequest {
     MSG_ID(148);
     MSG_U32(key);
 };
+// Whether the server chooses what the observer sees.
 struct ObserveFollowRequest {
     MSG_ID(37);
     MSG_U8(follows);

@@ -1,13 +1,13 @@
-// mscliscore.h - scores of a match: how they have grown, and what the server shows of them.
+// mscliscore.h - the scores of a match over time, and the score boxes that the server displays.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/mission/mscliscore.h"
 #include "qv/state/topics.h"
 
 constexpr u32 SCORE_TEXT_CHARS = 128;  // coded
-constexpr u32 SCORE_SAMPLES = 512;     // of one message
+constexpr u32 SCORE_SAMPLES = 512;     // per message
 
-struct ScoreDisplayMsg {  // a new one, or it has changed
+struct ScoreDisplayMsg {  // a new or changed score box
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 0));
     MSG_U8(display);
     MSG_U8(flags);  // SCORE_DISPLAY_...
@@ -22,7 +22,7 @@ struct ScoreDisplayRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 1));
     MSG_U8(display);
 };
-struct ScoreTimerMsg {  // of a display
+struct ScoreTimerMsg {  // of a score box
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 2));
     MSG_U8(display);
     MSG_U8(isBackwards);
@@ -35,7 +35,7 @@ struct ScoreSummaryMsg {
     MSG_TEXT(textA, SCORE_TEXT_CHARS);
     MSG_TEXT(textB, SCORE_TEXT_CHARS);
 };
-struct ScoreSamplesMsg {  // behind those that are known
+struct ScoreSamplesMsg {  // appends to the previous samples
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 4));
     MSG_U8(team);  // 1 to CONST_TEAMS
     MSG_U8(type);

@@ -1,4 +1,4 @@
-// msclistatus.h - what a mission shows on the screen: its clock, bars of progress, hints, titles, shakes.
+// msclistatus.h - a mission's status on the screen: clock, progress bars, hints, titles, camera shakes.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -8,25 +8,25 @@ constexpr u32 STATUS_TEXT_CHARS = 256;
 enum StatusClock : u32 {  // flags
     STATUS_CLOCK_FRAMED = 0x1,
     STATUS_CLOCK_TEXT_ONLY = 0x2,
-    STATUS_CLOCK_COUNTDOWN = 0x4,  // it ends at 0
+    STATUS_CLOCK_COUNTDOWN = 0x4,  // ends at 0
     STATUS_CLOCK_PAUSED = 0x8,
 };
 struct StatusClockMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 0));
     MSG_U8(flags);
-    MSG_U32(ms);                        // what it shows now
-    MSG_TEXT(text, STATUS_TEXT_CHARS);  // coded, as all of these
+    MSG_U32(ms);                        // the current value
+    MSG_TEXT(text, STATUS_TEXT_CHARS);  // coded, like all texts here
 };
 struct StatusClockRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 1));
 };
 
-struct StatusProgressMsg {  // a new bar, or it has changed
+struct StatusProgressMsg {  // a new or changed progress bar
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 2));
     MSG_U8(entry);
-    MSG_U8(kind);  // an i8
+    MSG_U8(kind);  // signed
     MSG_F32(fraction);
-    MSG_F32(rate);  // a second
+    MSG_F32(rate);  // per second
     MSG_U32(borderColor);
     MSG_U32(fillColor);
     MSG_TEXT(caption, STATUS_TEXT_CHARS);
@@ -41,7 +41,7 @@ struct StatusHintMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 4));
     MSG_U32(hint);
     MSG_U32(image);
-    MSG_U16(seconds);  // 0: as long as one reads
+    MSG_U16(seconds);  // 0: long enough to read the text
     MSG_U8(kind);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
 };
@@ -57,7 +57,7 @@ enum StatusPopup : u32 {
 };
 struct StatusPopupMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 6));
-    MSG_U8(place);  // StatusPopup
+    MSG_U8(position);  // StatusPopup
     MSG_U32(image);
     MSG_U32(ms);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
@@ -71,7 +71,7 @@ struct StatusTitleMsg {
     MSG_TEXT(title, STATUS_TEXT_CHARS);
     MSG_TEXT(subtitle, STATUS_TEXT_CHARS);
 };
-struct StatusWaitMsg {  // for a match of a tournament. Without a text it is over
+struct StatusWaitMsg {  // waiting for a tournament match; an empty text ends it
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 8));
     MSG_U8(flags);
     MSG_U32(tournament);

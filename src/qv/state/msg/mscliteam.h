@@ -6,19 +6,19 @@
 
 constexpr u32 TEAM_NAME_CHARS = 32;
 
-struct TeamPartyMsg {  // a new one, or it has changed
+struct TeamPartyMsg {  // a new or changed party of a team
     MSG_ID(TopicMsgId(TOPIC_MSCLITEAM, 0));
-    MSG_U32(team);  // a token, as agents have it
+    MSG_U32(team);  // the team token of its agents
     MSG_U16(party);
     MSG_U8(territory);
-    MSG_U32(rank);    // these two 0: none
-    MSG_U32(rating);  //
+    MSG_U32(rank);    // 0: none
+    MSG_U32(rating);  // 0: none
     MSG_U8(color);    // 1 to CONST_TEAMS; 0: none
     MSG_U8(hasTabard);
     MSG_STRUCT(GuildTabard, tabard);
-    MSG_TEXT(name, TEAM_NAME_CHARS);  // as players wrote it
+    MSG_TEXT(name, TEAM_NAME_CHARS);  // plain text
 };
-struct TeamRemovedMsg {  // with all its parties
+struct TeamRemovedMsg {  // also removes all its parties
     MSG_ID(TopicMsgId(TOPIC_MSCLITEAM, 1));
     MSG_U32(team);
 };

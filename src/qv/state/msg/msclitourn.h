@@ -6,7 +6,7 @@
 
 constexpr u32 TOURNAMENT_NAME_CHARS = 32, TOURNAMENT_TAG_CHARS = 5;
 
-struct TournamentMsg {  // a new one, or it has changed
+struct TournamentMsg {  // a new or changed tournament
     MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 0));
     MSG_STRUCT(Tournament, tournament);
     MSG_U16(ownInstance);
@@ -15,7 +15,7 @@ struct TournamentRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 1));
     MSG_U32(tournament);
 };
-struct TournamentPartyMsg {  // the next one of an instance; the first begins it anew
+struct TournamentPartyMsg {  // the next party of an instance; index 0 begins a new list
     MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 2));
     MSG_U32(tournament);
     MSG_U16(instance);
@@ -30,13 +30,13 @@ struct TournamentPartyMsg {  // the next one of an instance; the first begins it
     MSG_TEXT(name, TOURNAMENT_NAME_CHARS);
     MSG_TEXT(tag, TOURNAMENT_TAG_CHARS);
 };
-struct TournamentPartiesEndMsg {  // they are complete
+struct TournamentPartiesEndMsg {  // the list is complete
     MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 3));
     MSG_U32(tournament);
     MSG_U16(instance);
     MSG_U16(count);
 };
-struct TournamentOpenedMsg {  // somebody shows them
+struct TournamentOpenedMsg {  // an NPC opens the list
     MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 4));
     MSG_U32(agent);
     MSG_U32(tournament);  // 0: all

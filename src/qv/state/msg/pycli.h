@@ -1,7 +1,7 @@
-// pycli.h - parties: who is in them, who invites whom, and what their leaders ask for.
+// pycli.h - parties: members, invitations, and the leaders' requests.
 //
-// A party is known by a number of its own, also the player's. It begins with PartyAddedMsg; its members follow. The
-// player's own is the one of the last OwnPartyMsg: everything that he has to know of it comes before.
+// Every party has an id, including the player's own. The server sends PartyAddedMsg, then the party's members.
+// OwnPartyMsg comes last and marks one of the known parties as the player's own.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "net/msg/msgrecord.h"
@@ -12,7 +12,7 @@ struct PartyAddedMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 0));
     MSG_U32(party);
 };
-struct PartyRemovedMsg {  // it is no more, or of no interest
+struct PartyRemovedMsg {  // the party was dissolved, or is not relevant any more
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 1));
     MSG_U32(party);
 };
@@ -21,7 +21,7 @@ struct OwnPartyMsg {
     MSG_U32(party);
 };
 
-// Members. Who is there already is changed.
+// --- members. A message about a known member updates it ---
 struct PartyPlayerMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 3));
     MSG_U32(party);
@@ -49,53 +49,53 @@ struct PartyTeamAgentMsg {  // a pet or a minion
     MSG_U32(party);
     MSG_U16(agent);
 };
-struct PartyExtraCountMsg {  // how many more there are, of whom nothing is known
+struct PartyExtraCountMsg {  // members that the server sends no details of
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 7));
     MSG_U32(party);
     MSG_U8(count);
 };
 enum PartyMember : u32 {
-    PARTY_MEMBER_PLAYER,  // by his number, the others by their agents
+    PARTY_MEMBER_PLAYER,  // identified by the player's number, the others by their agents
     PARTY_MEMBER_HENCHMAN,
     PARTY_MEMBER_HERO,
     PARTY_MEMBER_TEAM_AGENT,
-    PARTY_MEMBER_HENCHMEN,  // all of them
+    PARTY_MEMBER_HENCHMEN,  // all henchmen
     PARTY_MEMBERS,
 };
 struct PartyMemberRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 8));
     MSG_U32(party);
     MSG_U8(member);  // PartyMember
-    MSG_U16(which);
+    MSG_U16(memberId);
 };
 
-// Invitations.
+// --- invitations ---
 enum PartyInvite : u32 {
-    PARTY_INVITE_IN,   // from that party,
-    PARTY_INVITE_OUT,  // or to it
+    PARTY_INVITE_IN,   // received from that party
+    PARTY_INVITE_OUT,  // sent to it
     PARTY_INVITES,
 };
 struct PartyInviteMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 9));
     MSG_U32(party);
     MSG_U8(invite);  // PartyInvite
-    MSG_U8(isGone);
+    MSG_U8(isRemoved);
 };
 
-// How it stands with the player's own.
+// --- state of the player's own party ---
 enum PartyState : u32 {
-    PARTY_HAS_MODE = 0x10,
+    PARTY_IS_HARD_MODE = 0x10,
     PARTY_HAS_REDIRECT = 0x20,
     PARTY_IS_LOCKED = 0x40,
     PARTY_MEMBERS_ARE_LOCKED = 0x100,
-    PARTY_HAS_STATE = 0x200,
+    PARTY_HAS_STATE = 0x200,  // an activity of the party is pending on the server
     PARTY_IS_OBSERVED = 0x400,
 };
 struct PartyStateMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 10));
     MSG_U32(state);  // PartyState
 };
-struct PartyCalledTargetMsg {  // which agent one of them wants to be attacked; 0: none any more
+struct PartyCalledTargetMsg {  // the target that a player calls; 0: none
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 11));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U16(agent);
@@ -107,21 +107,22 @@ struct PartyRefusedMsg {
     MSG_U32(code);  // PartyRefusal
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
-struct PartyFormationRefusedMsg {  // it does not suit the mission
+struct PartyFormationRefusedMsg {  // the party does not meet the mission's requirements
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 13));
     MSG_U32(code);
-    MSG_U8(reason);  // FORMATION_ERROR, or any other
+    MSG_U8(reason);  // FORMATION_ERROR, or another value: the leader may enter anyway
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
-struct PartyMissionsMsg {  // the leader may choose
-    static constexpr u32 MOST = 64;
+struct PartyMissionsMsg {  // the missions that the leader can choose from
+    static constexpr u32 MAX_MISSIONS = 64;
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 14));
-    MSG_ARRAY(u32, missions, MOST);
-    MSG_ARRAY(u32, foes, MOST);  // these three as long as each other
-    MSG_ARRAY(u32, foeNames, MOST);
-    MSG_ARRAY(u32, foeDescriptions, MOST);
+    MSG_ARRAY(u32, missions, MAX_MISSIONS);
+    // The three arrays of foes have the same length.
+    MSG_ARRAY(u32, foes, MAX_MISSIONS);
+    MSG_ARRAY(u32, foeNames, MAX_MISSIONS);
+    MSG_ARRAY(u32, foeDescriptions, MAX_MISSIONS);
 };
-struct PartyRedirectNoticeMsg {  // without a text: it is over
+struct PartyRedirectNoticeMsg {  // an empty text ends it
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 15));
     MSG_TEXT(text, PARTY_TEXT_CHARS);
     MSG_U8(hasStart);
@@ -136,7 +137,7 @@ struct PartyTextMsg {
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
 
-// --- what players ask for
+// --- requests ---
 
 struct PartyLock {
     MSG_ID(159);
@@ -183,7 +184,7 @@ struct PartyBeginState {
 };
 struct PartyEnterMap {
     MSG_ID(172);
-    MSG_U8(asksFirst);
+    MSG_U8(needsConfirmation);
 };
 struct PartyEnterMission {
     MSG_ID(173);

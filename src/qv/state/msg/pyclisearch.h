@@ -1,10 +1,10 @@
-// pyclisearch.h - listings of parties that look for others, henchmen on offer, battles.
+// pyclisearch.h - party search: listings of parties that look for members, available henchmen, battles.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/state/topics.h"
 
-struct PartyListingMsg {  // a new one, or as it is now
+struct PartyListingMsg {  // a new or changed listing
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 0));
     MSG_STRUCT(PartyListing, listing);
 };
@@ -12,22 +12,22 @@ struct PartyListingRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 1));
     MSG_U32(listing);
 };
-struct PartyOwnListingMsg {  // 0: the player's party has none
+struct PartyOwnListingMsg {  // 0: the player's party has no listing
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 2));
     MSG_U32(listing);
 };
-struct PartyListingRequestsMsg {  // what is asked for between that one and the player's party
+struct PartyListingRequestsMsg {  // join requests between that party and the player's
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 3));
     MSG_U32(listing);
-    MSG_U8(theyAsk);
-    MSG_U8(weAsk);
+    MSG_U8(theyRequested);
+    MSG_U8(weRequested);
 };
 struct PartyHenchmanOfferMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 4));
     MSG_U16(agent);
-    MSG_U8(isGone);
+    MSG_U8(isRemoved);
 };
-struct PartyBattleListMsg {  // begins the list anew; the battles follow
+struct PartyBattleListMsg {  // starts a new list; its battles follow
     MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 5));
     MSG_U8(count);
 };
@@ -45,7 +45,7 @@ struct PartyPostListing {
     MSG_ID(177);
     MSG_U8(category);
     MSG_TEXT(description, 32);
-    MSG_U32(asks);
+    MSG_U32(joinListing);  // the listing to join, or 0
 };
 struct PartyRemoveListing {
     MSG_ID(178);

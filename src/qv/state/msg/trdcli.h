@@ -1,12 +1,13 @@
-// A trade: both players put together an offer, submit it, and accept what the other one has submitted.
+// Trade: both players build an offer, submit it, and accept the partner's offer.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 #include "qv/state/topictypes.h"
 
-constexpr u32 TRADE_ITEMS = 7;  // on each side
+constexpr u32 TRADE_ITEMS = 7;  // per player
 
-// A changed offer is not accepted before it has stood for so long: a click on its way was meant for the one before.
+// An offer can only be accepted after it has been unchanged for this long, since the click may have been meant for
+// the previous offer.
 constexpr u32 TRADE_ACCEPT_DELAY_MS = 1000;
 
 struct TradeItem {
@@ -14,33 +15,33 @@ struct TradeItem {
     u32 quantity;
 };
 
-struct TradeStartedMsg {  // the trade has begun
+struct TradeStartedMsg {
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 0));
-    MSG_U8(isInvited);  // by the other one
+    MSG_U8(isInvited);  // the partner has started the trade
     MSG_ENUM(PlayerId, player, 2);
 };
-struct TradeEndedMsg {  // without a deal, by the other one
+struct TradeEndedMsg {  // the partner has cancelled the trade
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 1));
 };
-struct TradeOfferMsg {  // the other one has submitted it. His items were told before
+struct TradeOfferMsg {  // the partner's submitted offer. Its items are sent first
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 2));
     MSG_U32(gold);
     MSG_ARRAY(TradeItem, items, TRADE_ITEMS);
 };
-struct TradeOfferWithdrawnMsg {  // ... and takes it back to change it
+struct TradeOfferWithdrawnMsg {  // the partner wants to change the submitted offer
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 3));
 };
-struct TradeItemCountMsg {  // so many items he has put into it so far
+struct TradeItemCountMsg {  // how many items the partner's unsubmitted offer contains
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 4));
     MSG_U8(count);
 };
-struct TradeLockedMsg {  // both have accepted
+struct TradeLockedMsg {  // both players have accepted
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 5));
 };
 struct TradeDoneMsg {
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 6));
 };
-struct TradeRequestResultMsg {  // to each of the requests below but the first
+struct TradeRequestResultMsg {  // the answer to all of the requests below except TradeRequest
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 7));
     MSG_U8(isDone);
 };
@@ -69,7 +70,7 @@ struct TradeRemoveItem {
     MSG_U32(item);
     MSG_U16(quantity);
 };
-struct TradeChangeOffer {  // takes the submitted offer back
+struct TradeChangeOffer {  // withdraws the player's submitted offer
     MSG_ID(6);
 };
 struct TradeAccept {

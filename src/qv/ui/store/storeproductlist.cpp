@@ -87,7 +87,7 @@ void CProductList::OnCreate(FrameParam) {
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
         const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
         return first < STORE_ENTRIES && second < STORE_ENTRIES &&
-               ConstStoreGet(first).place > ConstStoreGet(second).place;
+               ConstStoreGet(first).sortIndex > ConstStoreGet(second).sortIndex;
     });
     Listen<AccountChanged>(&CProductList::Fill);
     Listen<StoreCartAdded>(&CProductList::Fill);

@@ -71,7 +71,7 @@ private:
     bool OpensWhatIsThere() const;
 
     u32 OnceUnits() const { return m_owns || m_count ? 0 : 1; }
-    u32 RestUnits() const { return Left(m_rule.maximum, m_count); }
+    u32 RestUnits() const { return Left(m_rule.maxCount, m_count); }
     u32 AdditionUnits() const;
     u32 GoodsUnits() const;
     u32 FeatureUnits() const;
@@ -179,7 +179,7 @@ u32 Judge::FeatureUnits() const {
     case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
     case PRODUCT_MERCENARY:
     case PRODUCT_FULL_MAKEOVER:
-        return HasAnyChapter() && m_owns + m_count < m_rule.maximum ? Left(m_rule.maximum, m_owns) : 0;
+        return HasAnyChapter() && m_owns + m_count < m_rule.maxCount ? Left(m_rule.maxCount, m_owns) : 0;
     case PRODUCT_STORAGE_PANE:
     case PRODUCT_THREE_STORAGE_PANES:
     case PRODUCT_ALL_STORAGE_PANES: return PaneUnits();
@@ -193,7 +193,7 @@ u32 Judge::RoomUnits() const {
     if (!HasAnyChapter()) return 0;
     const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & STORE_EXPANSION) != 0);
     const u32 bought = Left(m_owns, 2 * Left(chapters, 1));
-    return bought + m_count < m_rule.maximum ? m_rule.maximum - bought : 0;
+    return bought + m_count < m_rule.maxCount ? m_rule.maxCount - bought : 0;
 }
 
 // A chapter's skills need the chapter, or the pack of all skills on its way.
@@ -213,7 +213,7 @@ u32 Judge::PaneUnits() const {
     const bool hasAll = HasOrOwns(PRODUCT_ALL_STORAGE_PANES);
     if (m_product == PRODUCT_ALL_STORAGE_PANES) return panes || hasAll ? 0 : 1;
     if (hasAll) return 0;
-    if (m_product == PRODUCT_STORAGE_PANE) return Left(m_rule.maximum, panes);
+    if (m_product == PRODUCT_STORAGE_PANE) return Left(m_rule.maxCount, panes);
     return panes < IN_PACK ? 2 : panes < 2 * IN_PACK ? 1 : 0;
 }
 

@@ -127,7 +127,7 @@ TEST(StoreCart, StaysValidWhateverIsDone) {
             std::vector<u32> products;
             for (const StoreCart::Entry & entry : cart.Entries()) {
                 products.push_back(entry.product);
-                ASSERT_LE(entry.count, ConstStoreGet(entry.product).maximum);
+                ASSERT_LE(entry.count, ConstStoreGet(entry.product).maxCount);
             }
             std::sort(products.begin(), products.end());
             ASSERT_TRUE(std::adjacent_find(products.begin(), products.end()) == products.end());

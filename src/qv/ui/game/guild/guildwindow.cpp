@@ -141,7 +141,7 @@ void CGuildPages::ShowSummary() {
                                   {TEXT_NUM2, summary.factionAmount},
                                   {TEXT_NUM3, summary.wins},
                                   {TEXT_CODED1, TextEncode(place == TEXT_NONE ? TEXT_NONE_YET : place)},
-                                  {TEXT_CODED2, number(summary.place)},
+                                  {TEXT_CODED2, number(summary.ladderRank)},
                                   {TEXT_CODED3, faction}}));
 }
 

@@ -179,7 +179,7 @@ void CAgentDoll::ShowLook() {
     constexpr u32 LONG_HERO = 16;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
-        return ShowPerson(disguise->look);
+        return ShowPerson(disguise->appearance);
     if (IsSelf()) return ShowPerson(GmOutfitGetOwnAppearance());
     const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;

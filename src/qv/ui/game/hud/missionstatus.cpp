@@ -3,6 +3,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
@@ -237,7 +238,7 @@ void CMissionStatus::OnCreate(FrameParam) {
 
 void CMissionStatus::OnClock(const ClockSet & clock) {
     const bool mayCancel = MissionCliGetMap() == MISSION_MAP_OUTPOST &&
-                           MissionCliGetMapType() != MISSION_GUILD_HALL && PartyCliIsRedirectPending() &&
+                           MissionCliGetMapType() != MISSION_TYPE_GUILD_HALL && PartyCliIsRedirectPending() &&
                            PartyCliIsLeader();
     ShowPanel(CHILD_CLOCK, {.text = clock.text,
                             .timer = clock.isTextOnly ? Timer::NONE : Timer::MISSION,

@@ -86,7 +86,7 @@ bool StartMenuItemIsEnabled(StartMenuItem item) {
     const MissionMap map = MissionCliGetMap();
     return !((needs & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
              (needs & NEEDS_TO_PLAY && MissionCliIsObserver()) ||
-             (needs & NEEDS_WORLD && MissionCliGetMapType() == MISSION_GUILD_HALL) ||
+             (needs & NEEDS_WORLD && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) ||
              (needs & NEEDS_NO_ONE_PARTY && MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY) ||
              (needs & NEEDS_SCORES && !HasScores()) ||
              (needs & NEEDS_OWN_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));

@@ -23,7 +23,7 @@ namespace {
 bool HasLine(u32 element) {
     if (element >= ITEM_ELEMENTS) return false;
     const ConstElement & row = ConstItemGetElement(element);
-    return !(row.flags & ELEMENT_NOT_STORED) && row.line < ITEM_ELEMENTS;
+    return !(row.flags & ELEMENT_NOT_STORED) && row.storageRow < ITEM_ELEMENTS;
 }
 u32 ItemOf(u32 element) {
     const auto items = ItemCliGetBagItems(BAG_MATERIALS);
@@ -123,7 +123,7 @@ class CMaterials final : public UiCtlInstance {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
             if (HasLine(element)) {
                 FrameCreate(Id(), 0, element, UiCtlInstanceProc<CMaterial>, &element);
-                m_lines = std::max(m_lines, ConstItemGetElement(element).line + 1);
+                m_lines = std::max(m_lines, ConstItemGetElement(element).storageRow + 1);
             }
         Handle<InvBagAddItem>(&CMaterials::OnTake);
         Handle<FrameMsgDragOver>(&CMaterials::OnDragOver);
@@ -179,7 +179,7 @@ class CMaterials final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {
             if (!Child(element)) continue;
-            const u32 line = ConstItemGetElement(element).line;
+            const u32 line = ConstItemGetElement(element).storageRow;
             FrameSetRect(Child(element),
                          {MARGIN + STEP.x * static_cast<f32>(line % COLUMNS),
                           msg.size.y - STEP.y * static_cast<f32>(line / COLUMNS + 1)},

@@ -100,7 +100,7 @@ private:
 void CTrader::OnCreate(FrameParam param) {
     constexpr TextId TEXT_ABOUT_QUOTE{1052}, TEXT_ABOUT_SELLING{1059};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
-    m_lot = param.As<ServiceOffer>()->lot;
+    m_lot = param.As<ServiceOffer>()->lotSize;
     const FrameId ground = FrameCreate(Id(), 0, CHILD_GROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(ground, UiCtlPanelSkinProc, UI_PANEL_RAISED);
     FrameIgnoreMouse(ground);

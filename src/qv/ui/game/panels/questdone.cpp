@@ -39,11 +39,12 @@ Trophy TrophyOf(const MissionDone & done) {
     constexpr u32 FIRST = 0xEED59343, SECOND = 0xEFFC3528, BOTH = 0x36375250;
     constexpr u32 FIRST_AFTER_SECOND = 0xCB8A2E7F, SECOND_AFTER_FIRST = 0xB23844D1;
     if (PartyCliGetModeFlag()) {
-        const u32 all = done.held | done.gained;
+        const u32 all = done.previousGoals | done.newGoals;
         return {HARD, !(all & AIM_FIRST) ? SECOND : all & AIM_SECOND ? BOTH : FIRST};
     }
-    if (done.gained & AIM_FIRST) return {USUAL, done.held & AIM_SECOND ? FIRST_AFTER_SECOND : FIRST};
-    return {USUAL, done.held & AIM_FIRST ? SECOND_AFTER_FIRST : SECOND};
+    if (done.newGoals & AIM_FIRST)
+        return {USUAL, done.previousGoals & AIM_SECOND ? FIRST_AFTER_SECOND : FIRST};
+    return {USUAL, done.previousGoals & AIM_FIRST ? SECOND_AFTER_FIRST : SECOND};
 }
 
 // What a line brings. A simple one has numbers that may be missing.
@@ -70,7 +71,7 @@ class CQuestDone final : public UiCtlInstance {
     void OnLogged(const RewardEarnedLogged & won) { Show(TROPHY_LOGGED, won.reward, true); }
     void OnProgress(const ProgressReward & won) { Show(TROPHY_PROGRESS, won.reward, true); }
     void OnMedal(const MissionMedal & won) { Show(TrophyOf(won), won.reward, true); }
-    void OnMission(const MissionDone & won) { Show(TrophyOf(won), won.reward, true, won.gained); }
+    void OnMission(const MissionDone & won) { Show(TrophyOf(won), won.reward, true, won.newGoals); }
 
     void Show(const Trophy & trophy, const Reward & reward, bool isLogged, u32 aims = 0);
     void ShowTrophy(const Trophy & trophy);

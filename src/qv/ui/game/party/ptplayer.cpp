@@ -283,7 +283,7 @@ class CPlayer final : public GmDockPanel {
     void OnCalledPressed() {
         u32 index = 0;
         if (!PartyCliFindPlayer(m_party, m_player, &index)) return;
-        const u32 target = PartyCliGetPlayer(m_party, index)->called;
+        const u32 target = PartyCliGetPlayer(m_party, index)->calledTarget;
         if (AvValidate(target)) AvSelectSetTarget(target);
     }
 
@@ -373,7 +373,7 @@ void CPlayer::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
         ShowReady();
     }
-    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED,
+    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.calledTarget ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED,
                 UiCtlInstanceProc<CCalledBtn>);
     ShowCaller();
 

@@ -2,6 +2,7 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
@@ -26,7 +27,7 @@
 
 namespace {
 
-bool IsInHall() { return MissionCliGetMapType() == MISSION_GUILD_HALL; }
+bool IsInHall() { return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL; }
 
 struct BattleRow {
     struct Texts {

@@ -56,7 +56,7 @@ static u32 NeedsOfTarget(const ConstSkill & row, u32 agent, bool * isMissing) {
     const bool isFoe = side == CHAR_ANIMAL || side == CHAR_ENEMY;
     u32 cell = NONE;
     for (const Condition & condition : CONDITIONS) {
-        if (!(row.combo & condition.bit)) continue;
+        if (!(row.requiredConditions & condition.bit)) continue;
         if (cell == NONE) cell = condition.cell;
         *isMissing |= !isFoe || !Suffers(target, condition);
     }
@@ -109,6 +109,6 @@ GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing) {
 
 u32 GmSkillToMapVersion(u32 skill) {
     const bool isPvp =
-        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_GUILD_HALL;
+        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     return isPvp ? ConstSkillGetPvpVersion(skill) : skill;
 }

@@ -73,7 +73,7 @@ private:
         if (event.agent == m_agent) ShowAdrenaline();
     }
     void OnGain(const AdrenalineGained & event) {
-        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.amount);
+        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.seconds);
     }
     void OnDisabled(const SkillSlotDisabled & event);
     void OnPending(const SkillPending & event) {
@@ -331,7 +331,7 @@ void CSkillSlot::Place(u32 skill) {
     constexpr u32 CAPTURED = 3068, CAPTURE = 411, MOST = 3;
     const u32 agent = m_agent, slot = m_slot;
     const ConstSkill & asked = ConstSkillGet(skill);
-    if (asked.flags & SKILL_IS_PVP_VERSION && asked.linked < SKILLS) skill = asked.linked;
+    if (asked.flags & SKILL_IS_PVP_VERSION && asked.otherVersion < SKILLS) skill = asked.otherVersion;
     if (skill == CAPTURED) skill = CAPTURE;
     const u32 allowed = std::min(AllowedCopies(skill), SKILL_SLOTS);
     if (!allowed) return;

@@ -31,7 +31,7 @@ bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
     case GM_SKILL_STAT_SACRIFICE: return row.sacrifice;
     case GM_SKILL_STAT_ACTIVATION: return row.activation != 0;
     case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NEVER;
-    case GM_SKILL_STAT_UPKEEP: return row.numbers[2].low == SKILL_IS_UPKEEP;
+    case GM_SKILL_STAT_UPKEEP: return row.valueRanges[2].low == SKILL_IS_UPKEEP;
     case GM_SKILL_STAT_STRAIN: return row.strain && row.flags & HAS_STRAIN;
     default: return false;
     }

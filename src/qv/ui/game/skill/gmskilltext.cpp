@@ -158,7 +158,7 @@ static const CodedChar * SourceLine(u32 skill) {  // what it grows with
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     constexpr TextId TEXT_TYPED{876}, TEXT_UNTYPED{877};
     const ConstSkill & row = ConstSkillGet(skill);
-    const auto number = [&](u32 i) { return FormatRange(row.numbers[i], lowRank, highRank); };
+    const auto number = [&](u32 i) { return FormatRange(row.valueRanges[i], lowRank, highRank); };
     const CodedChar * body =
         TextEncode(isConcise ? row.conciseText : row.fullText,
                    {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
@@ -213,7 +213,8 @@ u32 GmSkillGetRank(u32 skill, u32 agent) {
 static bool IsInDeck(u32 skill, u32 seed) {
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isElite = row.flags & SKILL_ELITE;
-    const u32 dealt = row.flags & SKILL_IS_PVP_VERSION && row.linked < SKILLS ? row.linked : skill;
+    const u32 dealt =
+        row.flags & SKILL_IS_PVP_VERSION && row.otherVersion < SKILLS ? row.otherVersion : skill;
     if (isElite && row.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
         return false;
     return ConstSealedDeckHasSkill(dealt, seed, row.profession, isElite) ||

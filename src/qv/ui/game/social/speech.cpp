@@ -124,7 +124,7 @@ void CSpeech::CreateFace() {
     GmDollSetCamera(face, false, false, DOLL_VIEW_BODY);
     FrameIgnoreMouse(face);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
-        GmDollSetAppearance(face, disguise->look);
+        GmDollSetAppearance(face, disguise->appearance);
         GmOutfitSetDisguise(face, *disguise);
     } else {
         GmDollSetComposite(face, composite);

@@ -145,7 +145,8 @@ static bool IsWanted(u32 code, bool isGameMap) {
     switch (code) {
     case GM_CHILD_WEAPON_BAR: return !(isGameMap && MissionCliIsChapter5Map());
     case GM_CHILD_DISTRICT:
-        return !isGameMap && MissionCliGetDistrict() >= 0 && MissionCliGetMapType() != MISSION_GUILD_HALL;
+        return !isGameMap && MissionCliGetDistrict() >= 0 &&
+               MissionCliGetMapType() != MISSION_TYPE_GUILD_HALL;
     case GM_CHILD_PERFORMANCE: return ParamGetFlag(PARAM_FLAG_PERF);
     default: return true;
     }
@@ -204,7 +205,7 @@ void CGmView::ReadMapInfo() {
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
     m_mirrorsAgents = m_isGameMap && MissionCliGetMapFlags() & FLAG_MIRRORS_AGENTS;
-    m_waitsForGuild = MissionCliGetMapType() == MISSION_GUILD_HALL && !GuildCliHasData();
+    m_waitsForGuild = MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {

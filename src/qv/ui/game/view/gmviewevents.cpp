@@ -109,7 +109,7 @@ void CGmView::ShowMapName() {
 
 void CGmView::OnTitleLabel(const TitleLabelShow & label) {
     LabelShow(Id(), GM_CHILD_LABEL,
-              {label.title, label.subtitle, label.hasSubtitle,
+              {label.title, label.subtitle, label.isSubtitleLarge,
                std::isfinite(label.seconds) ? label.seconds : 0, label.color});
 }
 

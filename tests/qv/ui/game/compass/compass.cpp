@@ -367,7 +367,7 @@ TEST_F(Compass, BelievesNoWildMessage) {
     TopicHarness::Receive(MapFlagMsg{.point = {NAN, 1}});
     TopicHarness::Receive(MapMarkerMsg{.marker = 7, .point = {INFINITY, 0}});
     TopicHarness::Receive(MapMarkerMsg{.marker = 60000});
-    MapExploredMsg explored = {.first = 60000};
+    MapExploredMsg explored = {.firstWord = 60000};
     explored.words.count = MAP_EXPLORED_WORDS;
     TopicHarness::Receive(explored);
     MapMarker marker;

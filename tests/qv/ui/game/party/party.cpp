@@ -137,7 +137,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     const u32 theirs = PartyCliGetPartyId();
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
     send(PartyMemberRemovedMsg{
-        .party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});  // there is room
+        .party = theirs, .member = PARTY_MEMBER_PLAYER, .memberId = other});  // there is room
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
@@ -292,7 +292,7 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
         own.Send(PartyAddedMsg{.party = FRIENDS});
         own.Send(PartyPlayerMsg{.party = FRIENDS, .player = PlayerId{FRIENDS}});
         own.Send(PartyInviteMsg{.party = FRIENDS, .invite = PARTY_INVITE_IN});
-        own.Send(PartyInviteMsg{.party = strangers, .invite = PARTY_INVITE_IN, .isGone = 1});
+        own.Send(PartyInviteMsg{.party = strangers, .invite = PARTY_INVITE_IN, .isRemoved = 1});
     });
     EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
     player.Click("Decline");

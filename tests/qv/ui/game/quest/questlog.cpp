@@ -47,7 +47,7 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     {
         QuestInfo light = {};
         ASSERT_TRUE(CharCliQuestGetInfo(LIGHT, &light));
-        QuestMsg moved = {.quest = LIGHT, .flags = light.flags, .place = {{100, 100}, 0, TOWN}};
+        QuestMsg moved = {.quest = LIGHT, .flags = light.flags, .position = {{100, 100}, 0, TOWN}};
         StrCopy(moved.category, reinterpret_cast<const char16_t *>(light.category),
                 ArrayLength(moved.category));
         StrCopy(moved.name, reinterpret_cast<const char16_t *>(light.name), ArrayLength(moved.name));

@@ -1,4 +1,4 @@
-#include "windows.h"
+#include "windowqueries.h"
 #include "qv/account/acctcli.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/char/chcli.h"
@@ -46,15 +46,15 @@
 #include "qv/party/pyclisearch.h"
 #include "qv/trade/trdcli.h"
 
-static void Text(const CodedChar * text) { TextCodedLen(text); }
+static void ReadText(const CodedChar * text) { TextCodedLen(text); }
 
-static void Characters(u32 agent) {
-    Text(CharCliAgentGetName(agent));
+static void ReadCharacter(u32 agent) {
+    ReadText(CharCliAgentGetName(agent));
     CharCliAgentGetAllegiance(agent);
-    if (const CharClass * const its = CharCliAgentGetClassData(agent)) {
-        ConstProfessionGet(its->profession);
+    if (const CharClass * const charClass = CharCliAgentGetClassData(agent)) {
+        ConstProfessionGet(charClass->profession);
         for (u32 slot = 0; slot < CHAR_APPEARANCES; ++slot)
-            CharCliAppearanceGetSlot(static_cast<CharAppearance>(slot), its->appearance);
+            CharCliAppearanceGetSlot(static_cast<CharAppearance>(slot), charClass->appearance);
     }
     ConstProfessionGet(CharCliAgentGetProfessionPrimary(agent));
     ConstProfessionGet(CharCliAgentGetProfessionSecondary(agent));
@@ -86,20 +86,21 @@ static void Characters(u32 agent) {
         CharCliSkillIsHotKeyDisabled(agent, slot);
     }
     CharCliHeroFlagGet(agent);
-    if (const PetData * const pet = CharCliPetGet(agent)) Text(pet->name);
-    Text(GadgetCliGetName(agent));
+    if (const PetData * const pet = CharCliPetGet(agent)) ReadText(pet->name);
+    ReadText(GadgetCliGetName(agent));
 }
 
-static void Players(PlayerId player) {
+static void ReadPlayer(PlayerId player) {
     CharCliPlayerGetName(player);
     if (const char16_t * const name = CharCliPlayerGetCharName(player)) CharCliPlayerFindByName(name);
     CharCliPlayerGetPartySize(player);
-    if (const CharClass * const its = CharCliPlayerGetClassData(player)) ConstProfessionGet(its->profession);
+    if (const CharClass * const charClass = CharCliPlayerGetClassData(player))
+        ConstProfessionGet(charClass->profession);
     const u32 tier = CharCliPlayerGetDisplayedTitle(player);
-    for (const bool isWoman : {false, true}) Text(CharCliTitleTierName(tier, isWoman, true));
+    for (const bool isWoman : {false, true}) ReadText(CharCliTitleTierName(tier, isWoman, true));
 }
 
-static void OwnCharacter(u32 id) {
+static void ReadOwnCharacter(u32 id) {
     u32 cursor = 0;
     while (const ActiveHero * const hero = CharCliHeroEnum(&cursor)) ConstHeroGet(hero->hero);
     cursor = 0;
@@ -110,27 +111,27 @@ static void OwnCharacter(u32 id) {
         CharCliHeroIsDisabled(hero->hero);
     }
     cursor = 0;
-    while (const PetData * const pet = CharCliPetEnum(&cursor)) Text(pet->name);
+    while (const PetData * const pet = CharCliPetEnum(&cursor)) ReadText(pet->name);
     for (i32 title = 0, at = 0; at < 100 && (title = CharCliTitleNext(&cursor)) >= 0; ++at) {
         ConstTitleGetName(static_cast<u32>(title));
         const TitleRecord & record = *CharCliTitleGet(static_cast<u32>(title));
-        Text(record.label);
-        Text(record.name);
-        Text(CharCliTitleFormatPoints(record.flags, record.points));
+        ReadText(record.label);
+        ReadText(record.name);
+        ReadText(CharCliTitleFormatPoints(record.flags, record.points));
         CharCliTitleTierGet(record.nextTier);
     }
     for (u32 skill = 0, count = 0; count < 50 && (skill = CharCliSkillNextLearned(skill)); ++count)
         ConstSkillGet(skill);
     for (u32 stat = 0; stat < CHAR_STATS; ++stat) CharCliStatGet(static_cast<CharStat>(stat));
-    u32 first, term;
-    CharCliGetLevelRange(CharCliStatGet(CHAR_STAT_EXPERIENCE), &first, &term);
+    u32 first, end;
+    CharCliGetLevelRange(CharCliStatGet(CHAR_STAT_EXPERIENCE), &first, &end);
     CharCliGetFactionLean();
 
     MapMarker marker;
     cursor = 0;
     for (u32 count = 0; count < 50 && CharCliMarkerEnum(&cursor, &marker); ++count) {
         if (marker.color) ConstColorGetTeamColor(marker.color);
-        Text(marker.name);
+        ReadText(marker.name);
     }
     CharCliMarkerGet(id, &marker);
     u32 words = 0, bits = 0;
@@ -144,21 +145,21 @@ static void OwnCharacter(u32 id) {
     QuestMarker active;
     cursor = 0;
     for (i32 quest, count = 0; count < 50 && (quest = CharCliQuestEnum(&cursor)) >= 0; ++count) {
-        if (CharCliQuestGetInfo(static_cast<u32>(quest), &info)) Text(info.category), Text(info.name);
+        if (CharCliQuestGetInfo(static_cast<u32>(quest), &info)) ReadText(info.category), ReadText(info.name);
         if (!CharCliQuestGetDetail(static_cast<u32>(quest), &detail)) continue;
-        Text(detail.description);
-        Text(detail.objectives);
-        Text(detail.location);
+        ReadText(detail.description);
+        ReadText(detail.objectives);
+        ReadText(detail.location);
         if (detail.map != MISSIONS) ConstMissionGet(detail.map);
     }
     if (CharCliQuestGetActive(&active) && active.map != MISSIONS) ConstMissionGet(active.map);
     Objective objective;
     cursor = 0;
     for (i32 number, count = 0; count < 50 && (number = CharCliObjectiveEnum(&cursor)) >= 0; ++count)
-        if (CharCliObjectiveGet(static_cast<u32>(number), &objective)) Text(objective.text);
+        if (CharCliObjectiveGet(static_cast<u32>(number), &objective)) ReadText(objective.text);
     CharNotice notice;
     cursor = 0;
-    for (u32 count = 0; count < 50 && CharCliNoticeEnum(&cursor, &notice); ++count) Text(notice.text);
+    for (u32 count = 0; count < 50 && CharCliNoticeEnum(&cursor, &notice); ++count) ReadText(notice.text);
 
     const u32 map = id % MISSIONS;
     CharCliMapIsUnlocked(map);
@@ -174,14 +175,14 @@ static void OwnCharacter(u32 id) {
     CinematicCliGetCamera(&camera);
 }
 
-static void Items(u32 item) {
+static void ReadItem(u32 item) {
     ItemCliGetData(item);
     ItemCliGetQuantity(item);
     const u32 profession = ItemCliGetProfession(item), formula = ItemCliGetFormula(item),
               element = ItemCliGetElement(item);
     if (profession < CHAR_PROFESSIONS) ConstProfessionGet(profession);
     if (formula != ITEM_FORMULAS) ConstItemGetFormula(formula);
-    if (element != ITEM_ELEMENTS) Text(ItemCliGetElementName(element));
+    if (element != ITEM_ELEMENTS) ReadText(ItemCliGetElementName(element));
     ItemCliGetUsageKind(item);
     ItemCliGetFormulaScale(item);
     ItemCliGetUnlockCost(item);
@@ -192,28 +193,28 @@ static void Items(u32 item) {
     ItemCliComponentGetTargetType(item);
     ItemCliComponentFits(item, item + 1);
     ItemCliComponentFits(item + 1, item);
-    Text(ItemCliGetName(item));
+    ReadText(ItemCliGetName(item));
     const CodedChar *title = nullptr, *text = nullptr;
-    if (ItemCliGetDescription(item, &title, &text)) Text(title), Text(text);
+    if (ItemCliGetDescription(item, &title, &text)) ReadText(title), ReadText(text);
     ItemCliGetBook(item);
     ItemCliGetBookPages(item);
     ItemCliGetEquipSetMask(item);
     ItemCliGetEquippedSlot(item);
     ItemCliIsInBag(item);
     u32 count;
-    bool isShown;
+    bool isActive;
     ItemCliBagItemGetBag(item, &count);
     ItemCliFindNextItemOfDef(ItemCliGetItemDef(item), 0);
     for (const u32 inventory : {item, ItemCliInventoryGetPlayer()}) {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-            ItemCliInventoryGetEquipped(inventory, slot, &isShown);
+            ItemCliInventoryGetEquipped(inventory, slot, &isActive);
         ItemCliInventoryListItems(inventory, 100);
-        if (const TemplateEquipment * const worn = ItemCliPvpGetEquipment(inventory))
-            for (u32 i = 0; i < worn->count; ++i) ConstItemPvpGetItem(worn->pieces[i].item);
+        if (const TemplateEquipment * const equipment = ItemCliPvpGetEquipment(inventory))
+            for (u32 i = 0; i < equipment->count; ++i) ConstItemPvpGetItem(equipment->pieces[i].item);
     }
 }
 
-static void Bags() {
+static void ReadBags() {
     for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
         for (const u32 item : ItemCliGetBagItems(bag)) ItemCliGetData(item);
         ASSERT_EQ(ItemCliGetBagSize(bag), ItemCliGetBagItems(bag).size());
@@ -222,15 +223,15 @@ static void Bags() {
     }
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) ItemCliGetData(ItemCliGetWeaponSet(set).mainHand);
     ItemCliGetWeaponSet(ItemCliGetActiveWeaponSet());
-    Text(ItemCliFormatGold(ItemCliGetGold()));
-    Text(ItemCliFormatGold(ItemCliGetStorageGold()));
+    ReadText(ItemCliFormatGold(ItemCliGetGold()));
+    ReadText(ItemCliFormatGold(ItemCliGetStorageGold()));
     ItemCliGetStorageBagCount();
     for (const TradeOffer & offer : {TradeCliGetPlayerOffer(), TradeCliGetPartnerOffer()})
         for (const TradeItem & item : offer.items) ItemCliGetData(item.item);
     TradeCliGetStage();
 }
 
-static void Missions(u32 id) {
+static void ReadMission(u32 id) {
     for (const u32 map : {MissionCliGetMapId(), MissionCliGetOwnMapId()})
         if (map != MISSION_NO_MAP) ConstMissionGet(map);
     ConstWorldGet(MissionCliGetMapWorld());
@@ -243,11 +244,11 @@ static void Missions(u32 id) {
     MissionCliGetClockMs(&ms);
     ProgressEntry progress;
     for (u32 entry = 0; entry < PROGRESS_ENTRIES; ++entry)
-        if (MissionCliGetProgress(entry, &progress)) Text(progress.caption), Text(progress.tip);
+        if (MissionCliGetProgress(entry, &progress)) ReadText(progress.caption), ReadText(progress.tip);
     const u32 * const teams = MissionCliGetTeams(&count);
     for (u32 i = 0; i < count; ++i)
         for (u32 index = 0, party; (party = MissionCliGetTeamPartyId(teams[i], index)); ++index) {
-            Text(MissionCliGetTeamPartyName(party));
+            ReadText(MissionCliGetTeamPartyName(party));
             if (const u32 color = MissionCliGetPartyTeamColor(party)) ConstColorGetTeamColor(color);
             MissionCliGetPartyTabard(party);
             MissionCliGetPartyKind(party);
@@ -259,10 +260,10 @@ static void Missions(u32 id) {
         }
     for (u32 display = 0; display < SCORE_DISPLAYS; ++display) MissionCliScoreGetTimerMs(display);
     for (const u32 tournament : MissionCliGetTournaments()) {
-        const Tournament & it = *MissionCliGetTournament(tournament);
-        ConstTournamentFormatRound(it.roundKind);
-        ConstTournamentGetTicketName(it.ticket);
-        for (u32 instance = 1; instance <= std::min(it.instanceCount, 4u); ++instance)
+        const Tournament & info = *MissionCliGetTournament(tournament);
+        ConstTournamentFormatRound(info.roundKind);
+        ConstTournamentGetTicketName(info.ticket);
+        for (u32 instance = 1; instance <= std::min(info.instanceCount, 4u); ++instance)
             for (u32 i = 0; i < MissionCliGetTournamentPartyCount(tournament, instance); ++i)
                 MissionCliGetTournamentParty(tournament, instance, i);
     }
@@ -273,13 +274,13 @@ static void Missions(u32 id) {
         ASSERT_LE(game.teamCount, 2u);
         for (u32 team = 0; team < game.teamCount; ++team) {
             if (game.teams[team].color) ConstColorGetTeamColorLight(game.teams[team].color);
-            Text(game.teams[team].name);
+            ReadText(game.teams[team].name);
         }
     }
     for (u32 list = 0; list < FEAT_LISTS; ++list) MissionCliFeatGetEntry(id % FEAT_BOARDS, list, 0);
 }
 
-static void Parties(u32 party) {
+static void ReadParty(u32 party) {
     for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(party, i); ++i)
         CharCliPlayerGetName(player->player);
     for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(party, i); ++i)
@@ -304,7 +305,7 @@ static void Parties(u32 party) {
     }
 }
 
-static void Guilds(u32 guild) {
+static void ReadGuild(u32 guild) {
     GuildCliGet(guild);
     GuildCliGetName(guild);
     GuildCliGetTabard(guild);
@@ -323,28 +324,28 @@ static void Guilds(u32 guild) {
     GuildCliGetSummary();
     GuildCliGetMotd();
     u64 time;
-    for (u32 i = 0; const CodedChar * const entry = GuildCliGetHistoryEntry(i, &time); ++i) Text(entry);
+    for (u32 i = 0; const CodedChar * const entry = GuildCliGetHistoryEntry(i, &time); ++i) ReadText(entry);
     if (GuildCliGetHallMap() != MISSIONS) ConstMissionGet(GuildCliGetHallMap());
     GuildCliGetMapOwner(guild % MISSIONS);
     GuildCliGetFactionBalance();
     cursor = 0;
-    while (const FriendRecord * const friendOf = FriendEnum(&cursor)) {
-        if (friendOf->map) ConstMissionGet(friendOf->map);
-        ASSERT_LE(friendOf->status, FRIEND_UNKNOWN);
+    while (const FriendRecord * const record = FriendEnum(&cursor)) {
+        if (record->map) ConstMissionGet(record->map);
+        ASSERT_LE(record->status, FRIEND_UNKNOWN);
     }
     ChatLogLine line;
     cursor = 0;
-    while (ChatLogGetNext(&cursor, &line)) Text(line.text);
+    while (ChatLogGetNext(&cursor, &line)) ReadText(line.text);
 }
 
 void ReadAsWindows(u32 id) {
-    Characters(id);
-    Players(PlayerId{id});
-    OwnCharacter(id);
-    Items(id);
-    Bags();
-    Missions(id);
-    Parties(id);
-    Guilds(id);
+    ReadCharacter(id);
+    ReadPlayer(PlayerId{id});
+    ReadOwnCharacter(id);
+    ReadItem(id);
+    ReadBags();
+    ReadMission(id);
+    ReadParty(id);
+    ReadGuild(id);
     TextBufferRecycle();
 }
