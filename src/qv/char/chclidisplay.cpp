@@ -3,14 +3,14 @@
 #include "qv/state/topic.h"
 
 namespace {
-struct Display {
+struct DisplayState {
     static constexpr Topic TOPIC = TOPIC_CHCLIDISPLAY;
     u32 flags = DisplayBits(DISPLAY_PIECES, 1) - 1;
 };
 }  // namespace
 
 static void OnFlags(const DisplayFlagsMsg & message) {
-    u32 & flags = TopicState<Display>().flags;
+    u32 & flags = TopicState<DisplayState>().flags;
     const u32 changed = flags ^ message.flags;
     flags = message.flags;
     if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
@@ -19,7 +19,7 @@ static constexpr MsgDef SENT[] = {MsgSent<DisplaySetFlags>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFlags>()};
 const TopicMessages CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
 
-u32 CharCliGetDisplayFlags() { return TopicState<Display>().flags; }
+u32 CharCliGetDisplayFlags() { return TopicState<DisplayState>().flags; }
 bool CharCliSetDisplayFlags(u32 flags, u32 mask) {
     return TopicSend(DisplaySetFlags{.flags = flags & mask, .mask = mask});
 }

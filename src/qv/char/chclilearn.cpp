@@ -12,14 +12,14 @@
 
 namespace {
 
-struct Learned {
+struct LearnedSkills {
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
 
     std::map<u32, u32> copies;          // by skill
     std::map<u32, u32> incomingCopies;  // a list whose end has not arrived yet
 };
 
-Learned & State() { return TopicState<Learned>(); }
+LearnedSkills & State() { return TopicState<LearnedSkills>(); }
 bool IsSkill(u32 skill) { return skill && skill < SKILLS; }
 
 constexpr u32 MAX_COPIES = 32;
@@ -29,7 +29,7 @@ constexpr u32 MAX_COPIES = 32;
 // --- messages -------------------------------------------------------------------------------------------------
 
 static void OnSkills(const LearnedSkillsMsg & message) {
-    Learned & state = State();
+    LearnedSkills & state = State();
     if (message.isFirst) state.incomingCopies.clear();
     for (const u32 skill : message.skills)
         if (TOPIC_CHECK(IsSkill(skill) && state.incomingCopies[skill] < MAX_COPIES))

@@ -21,7 +21,7 @@ struct Marker {
     MapMarker data;
     TextBuffer name;
 };
-struct MapKnowledge {
+struct MapState {
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
 
     std::vector<u32> explored;
@@ -50,7 +50,7 @@ static void OnExplored(const MapExploredMsg & message) {
     const Coord2u dims = GetWorldBlocks();
     const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
     if (!TOPIC_CHECK(message.firstWord + count <= words)) return;
-    std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
+    std::vector<u32> & explored = TopicState<MapState>().explored;
     explored.resize(words);
     std::copy_n(message.words.items, count, explored.begin() + message.firstWord);
     FrameBroadcast(ExploredChanged{});
@@ -61,7 +61,7 @@ static void OnMarker(const MapMarkerMsg & message) {
         !TOPIC_CHECK(TopicIsValidPoint(message.point) && std::isfinite(message.altitude)) ||
         !TOPIC_CHECK(TopicIsValidText(message.name)))
         return;
-    Marker & marker = TopicState<MapKnowledge>().markers[message.marker];
+    Marker & marker = TopicState<MapState>().markers[message.marker];
     marker.data = {message.marker,
                    {message.point.x, message.point.y, message.plane},
                    message.altitude,
@@ -73,12 +73,11 @@ static void OnMarker(const MapMarkerMsg & message) {
 }
 
 static void OnMarkerRemoved(const MapMarkerRemovedMsg & message) {
-    if (TopicState<MapKnowledge>().markers.erase(message.marker))
-        FrameBroadcast(MarkerChanged{message.marker});
+    if (TopicState<MapState>().markers.erase(message.marker)) FrameBroadcast(MarkerChanged{message.marker});
 }
 
 // Flag 0 is the party's. Heroes have 1 and above, in party order.
-static u32 FlagNumber(u32 agent) {
+static u32 GetFlagNumber(u32 agent) {
     if (!agent) return 0;
     u32 cursor = 0, number = 1;
     for (const ActiveHero * hero; (hero = CharCliHeroEnum(&cursor)); ++number)
@@ -87,14 +86,14 @@ static u32 FlagNumber(u32 agent) {
 }
 
 static void OnFlag(const MapFlagMsg & message) {
-    const u32 number = FlagNumber(message.agent);
+    const u32 number = GetFlagNumber(message.agent);
     if (!TOPIC_CHECK(IsValidFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
     const MapPoint point = {message.point.x, message.point.y, message.plane};
     if (HasPosition(point)) {
-        TopicState<MapKnowledge>().flags[message.agent] = point;
+        TopicState<MapState>().flags[message.agent] = point;
         AvFlagPlace(number, {point.x, point.y, point.plane});
     } else {
-        TopicState<MapKnowledge>().flags.erase(message.agent);
+        TopicState<MapState>().flags.erase(message.agent);
         AvFlagRemove(number);
     }
     if (message.agent)
@@ -128,24 +127,22 @@ const TopicMessages CHCLIMAP_MESSAGES = {SENT, RECEIVED};
 
 // --- queries ----------------------------------------------------------------------------------------
 
-Coord2u CharCliMapGetDims() {
-    return TopicState<MapKnowledge>().explored.empty() ? Coord2u{} : GetWorldBlocks();
-}
+Coord2u CharCliMapGetDims() { return TopicState<MapState>().explored.empty() ? Coord2u{} : GetWorldBlocks(); }
 const u32 * CharCliMapGetBits(u32 * words) {
-    const std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
+    const std::vector<u32> & explored = TopicState<MapState>().explored;
     *words = static_cast<u32>(explored.size());
     return explored.empty() ? nullptr : explored.data();
 }
 
 bool CharCliMarkerGet(u32 marker, MapMarker * out) {
-    const auto & markers = TopicState<MapKnowledge>().markers;
+    const auto & markers = TopicState<MapState>().markers;
     const auto found = markers.find(marker);
     if (found == markers.end()) return false;
     *out = found->second.data;
     return true;
 }
 bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
-    const auto & markers = TopicState<MapKnowledge>().markers;
+    const auto & markers = TopicState<MapState>().markers;
     const auto next = markers.upper_bound(*cursor);
     if (next == markers.end()) return false;
     *cursor = next->first;
@@ -155,7 +152,7 @@ bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
 bool CharCliMarkerSelect(u32 marker) { return TopicSend(LearnCapture{.skill = marker}); }
 
 static MapPoint GetFlag(u32 agent) {
-    const auto & flags = TopicState<MapKnowledge>().flags;
+    const auto & flags = TopicState<MapState>().flags;
     const auto found = flags.find(agent);
     return found == flags.end() ? NO_FLAG : found->second;
 }

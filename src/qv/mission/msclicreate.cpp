@@ -9,11 +9,11 @@
 #include "qv/state/msg/msclicreate.h"
 #include "qv/state/topic.h"
 
-struct Creation {
+struct CreationState {
     static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
     u32 agent = 0;  // the preview figure; 0: no character creation
 };
-static Creation & State() { return TopicState<Creation>(); }
+static CreationState & State() { return TopicState<CreationState>(); }
 
 // --- messages ---
 

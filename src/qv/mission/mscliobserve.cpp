@@ -16,7 +16,7 @@
 
 namespace {
 
-struct Observe {
+struct ObserveState {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
     std::vector<ObserveGame> games, incoming;
@@ -27,10 +27,10 @@ struct Observe {
 
 }  // namespace
 
-static Observe & State() { return TopicState<Observe>(); }
+static ObserveState & State() { return TopicState<ObserveState>(); }
 
 static void PublishIfComplete() {
-    Observe & state = State();
+    ObserveState & state = State();
     if (state.remainingGames) return;
     state.games = std::move(state.incoming);
     state.incoming.clear();
@@ -49,7 +49,7 @@ static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard
     return team;
 }
 static void OnGame(const ObserveGameMsg & message) {
-    Observe & state = State();
+    ObserveState & state = State();
     if (!TOPIC_CHECK(state.remainingGames)) return;
     --state.remainingGames;
     if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= 2))
@@ -69,7 +69,7 @@ static void OnResult(const ObserveResultMsg & message) { FrameBroadcast(ObserveA
 
 bool MissionCliObserveRequestList() {
     constexpr i32 MIN_INTERVAL_MS = 15000;
-    Observe & state = State();
+    ObserveState & state = State();
     const u32 now = ExeTimeGetMs();
     if (state.hasRequested && ExeTimeDiff(now, state.requestMs) < MIN_INTERVAL_MS) {
         FrameBroadcast(ObserveListChanged{});

@@ -13,7 +13,7 @@ namespace {
 
 constexpr usize MAX_ENTRIES = 1000;
 
-struct Search {
+struct SearchState {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
 
     struct Requests {
@@ -30,7 +30,7 @@ struct Search {
 
 }  // namespace
 
-static Search & State() { return TopicState<Search>(); }
+static SearchState & State() { return TopicState<SearchState>(); }
 
 // --- messages -----------------------------------------------------------------------------------------------
 
@@ -79,11 +79,12 @@ static void OnOwnListing(const PartyOwnListingMsg & message) {
     FrameBroadcast(OwnListingChanged{message.listing});
 }
 static void OnRequests(const PartyListingRequestsMsg & message) {
-    Search & state = State();
+    SearchState & state = State();
     if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
     const bool isRelevant = !CommIsIgnored(state.listings[message.listing].leader);
-    const Search::Requests current = {message.theyRequested != 0 && isRelevant, message.weRequested != 0},
-                           previous = std::exchange(state.requests[message.listing], current);
+    const SearchState::Requests current = {message.theyRequested != 0 && isRelevant,
+                                           message.weRequested != 0},
+                                previous = std::exchange(state.requests[message.listing], current);
     if ((previous.theyRequested && !current.theyRequested) || (previous.weRequested && !current.weRequested))
         FrameBroadcast(ListingRequestsCleared{message.listing});
     if (current.theyRequested) FrameBroadcast(ListingRequestedUs{message.listing});
@@ -113,7 +114,7 @@ static void OnBattles(const PartyBattleListMsg & message) {
 }
 static void OnBattle(const PartyBattleMsg & message) {
     PartyBattle battle = message.battle;
-    Search & state = State();
+    SearchState & state = State();
     if (!TOPIC_CHECK(state.remainingBattles)) return;
     --state.remainingBattles;
     TerminateText(battle.name);
@@ -140,7 +141,7 @@ const PartyListing * PartyCliGetSearchParty(u32 listing) {
 u32 PartyCliGetOwnSearchId() { return State().ownListing; }
 static auto GetRequests(u32 listing) {
     const auto found = State().requests.find(listing);
-    return found == State().requests.end() ? Search::Requests() : found->second;
+    return found == State().requests.end() ? SearchState::Requests() : found->second;
 }
 bool PartyCliSearchRequestedUs(u32 listing) { return GetRequests(listing).theyRequested; }
 bool PartyCliSearchWeRequested(u32 listing) { return GetRequests(listing).weRequested; }
