@@ -132,7 +132,7 @@ TEST_F(MissionTest, TravelLeadsFromGameToGame) {
     EXPECT_EQ(s_fake.target.district, 2u);
     EXPECT_FALSE(MissionCliIsConnecting());
     travelBegan.onEvent = [&](const TravelBegan &) { MissionCliOnLeave(); };  // the old view is destroyed
-    WaitForArrival();
+    Arrive();
     EXPECT_EQ(travelBegan.TakeCount() * 10 + mapLoad.TakeCount(), 11u);
     EXPECT_TRUE(MissionCliIsConnecting());
     EXPECT_EQ(MissionCliGetMapId(), 6u);
