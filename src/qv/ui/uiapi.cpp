@@ -21,7 +21,7 @@
 #include <string>
 #include <string_view>
 
-// --- pages of the web
+// --- web pages
 
 void UiOpenUrl(const char * url) {
     if (VERIFY(url && *url)) FrameBroadcast(UiOpenUrlRequest{url});
@@ -35,24 +35,24 @@ void UiOpenUrlId(u32 urlId) {
 }
 
 void UiOpenUrlW(const char16_t * url) {
-    constexpr u32 MOST_BYTES = 3;  // that a character becomes
+    constexpr u32 MAX_BYTES_PER_CHAR = 3;
     if (!VERIFY(url && *url)) return;
-    std::string address(MOST_BYTES * StrLen(url) + 1, 0);
+    std::string address(MAX_BYTES_PER_CHAR * StrLen(url) + 1, 0);
     StrWideToAnsi(address.data(), url, static_cast<u32>(address.size()));
     UiOpenUrl(address.c_str());
 }
 
-static std::string_view HostOf(std::string_view url) {
+static std::string_view GetHostName(std::string_view url) {
     constexpr std::string_view SCHEME_END = "://";
     const usize scheme = url.find(SCHEME_END);
     if (scheme != url.npos) url.remove_prefix(scheme + SCHEME_END.size());
     return url.substr(0, url.find_first_of("/?#"));
 }
 
-// By the host's whole name: any page may have the wiki's name somewhere in its address.
+// Compares the complete host name, because any address may contain the wiki's name somewhere.
 bool UiUrlIsWiki(const char * url) {
     if (!VERIFY(url)) return false;
-    const std::string_view host = HostOf(url), wiki = HostOf(ProductGetSite(PRODUCT_SITE_WIKI));
+    const std::string_view host = GetHostName(url), wiki = GetHostName(ProductGetSite(PRODUCT_SITE_WIKI));
     return host.size() == wiki.size() &&
            std::equal(host.begin(), host.end(), wiki.begin(), [](char a, char b) {
                return (a >= 'A' && a <= 'Z' ? a + 32 : a) == (b >= 'A' && b <= 'Z' ? b + 32 : b);
@@ -61,33 +61,33 @@ bool UiUrlIsWiki(const char * url) {
 
 // --- sounds
 
-void UiPlaySound(u32 file, bool onlyOne) {
-    SndPlay(FilePath(file),
-            SND_TYPE_UI | SND_FLAG_NO_HANDLE | SND_FLAG_IMPORTANT | (onlyOne ? SND_FLAG_UNIQUE : 0));
+void UiPlaySound(u32 fileId, bool isUnique) {
+    SndPlay(FilePath(fileId),
+            SND_TYPE_UI | SND_FLAG_NO_HANDLE | SND_FLAG_IMPORTANT | (isUnique ? SND_FLAG_UNIQUE : 0));
 }
 
-// --- places of windows
+// --- placement of windows
 
-static FrameAnchors NearestEdge(f32 position, f32 size, f32 container, bool noCentre, FrameAnchors near,
-                                FrameAnchors far) {
-    const f32 toNear = std::abs(position), toFar = std::abs(position + size - container);
-    const f32 toCentre = std::abs(position + size / 2 - container / 2);
-    if (!noCentre && toCentre < std::min(toNear, toFar)) return FRAME_ANCHOR_NONE;
-    return toNear > toFar ? far : near;
+static FrameAnchors FindNearestEdge(f32 position, f32 size, f32 containerSize, bool noCentre,
+                                    FrameAnchors start, FrameAnchors end) {
+    const f32 toStart = std::abs(position), toEnd = std::abs(position + size - containerSize);
+    const f32 toCentre = std::abs(position + size / 2 - containerSize / 2);
+    if (!noCentre && toCentre < std::min(toStart, toEnd)) return FRAME_ANCHOR_NONE;
+    return toStart > toEnd ? end : start;
 }
 
 void UiApplyPlacement(FrameId frame, PrefWindow window) {
-    PrefPlacement place;
+    PrefPlacement stored;
     FramePlacement placement;
-    PrefGetWindow(window, &place);
-    PrefWindowToPlacement(place, &placement);
+    PrefGetWindow(window, &stored);
+    PrefWindowToPlacement(stored, &placement);
     FrameSetPosition(frame, placement);
 }
 
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre) {
-    return NearestEdge(position.x, size.x, container.x, noCentre, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
-           NearestEdge(position.y, size.y, container.y, noCentre, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP);
+    return FindNearestEdge(position.x, size.x, container.x, noCentre, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
+           FindNearestEdge(position.y, size.y, container.y, noCentre, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP);
 }
 
 // --- districts
@@ -99,8 +99,8 @@ UiDistrict UiGetPreferredDistrict(u32 map) {
     if (territory >= TERRITORIES) territory = GcGetTerritory();
     if (territory >= TERRITORIES) territory = GcGetAccountTerritory();
     if (language >= DISTRICT_LANGUAGES || language != GmDistrictLanguage(territory, language)) {
-        const u32 here = MissionCliGetDistrictLanguage();
-        language = GmDistrictLanguage(territory, here < DISTRICT_LANGUAGES ? here : language);
+        const u32 current = MissionCliGetDistrictLanguage();
+        language = GmDistrictLanguage(territory, current < DISTRICT_LANGUAGES ? current : language);
     }
     if (ConstMissionGet(map).type == MISSION_TYPE_CAPITAL &&
         GmTerritoryMatch(GcGetAccountTerritory(), TERRITORY_INTERNATIONAL)) {
@@ -124,15 +124,15 @@ TextId UiTerritoryGetTextId(i32 territory) {
     }
 }
 
-// --- leaving
+// --- leaving a map
 
 const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty) {
-    constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
+    constexpr TextId TEXT_LEAVES_PARTY{702}, TEXT_LEAVES_MATCH{1147};
     if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return text;
-    const bool losesFriends = losesParty && PartyCliGetPlayerCount() > 1;
-    if (!losesFriends && !MissionCliScoreIsInMatch()) return text;
-    return TextConcat(TextAppend(TextEncode(losesFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
-                      text);
+    const bool leavesParty = losesParty && PartyCliGetPlayerCount() > 1;
+    if (!leavesParty && !MissionCliScoreIsInMatch()) return text;
+    return TextConcat(
+        TextAppend(TextEncode(leavesParty ? TEXT_LEAVES_PARTY : TEXT_LEAVES_MATCH), TEXT_PARAGRAPH), text);
 }
 
 // --- skills

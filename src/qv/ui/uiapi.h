@@ -1,9 +1,8 @@
-// uiapi.h - what the program and windows all over the client call of the interface as a whole.
+// uiapi.h - services of the interface as a whole, for start-up and for all windows.
 //
-// Start-up calls UiInitialize once, which opens the window and gives every part of the interface what the player
-// chose, then UiCreateRoot, which shows the first screen. From then on everything happens in frames: the root
-// (uiroot.h) lives as long as the program, and in it the game frame (uigame.h), which goes from the login to the world
-// and back.
+// Start-up calls UiInitialize once, which opens the window and applies the player's settings to every subsystem, then
+// UiCreateRoot, which shows the first screen. From then on everything happens in frames. The root frame (uiroot.h)
+// exists as long as the program; its child, the game frame (uigame.h), leads from the login to the world and back.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -12,29 +11,29 @@
 
 struct UiDistrict;  // qv/ui/controls/menu/uidistrict.h
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Start and end ------------------------------------------------------------------------------------
 
-bool UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
+bool UiInitialize(const StartRecord & record);  // false: it has shown the reason and requested to quit
 void UiCreateRoot();
-void UiShutdown();  // also after a failure, and without a start
+void UiShutdown();  // may be called after a failed start, or without one
 const StartRecord & UiGetStartRecord();
-void UiForgetPassword();  // that the program was started with: once is enough
+void UiForgetPassword();  // deletes the password of the command line, which is used only once
 
-// As the settings cap it; 0: as many as they allow. To be called again when they change. A number is for a window that is
-// not the active one.
+// Applies the limit that results from `framesPerSecond` and the settings. Call it again when either changes.
+// framesPerSecond: for an inactive window; 0: no limit but the settings.
 void UiSetFrameRateLimit(u32 framesPerSecond);
-u32 UiGetFrameRate(u32 framesPerSecond);  // that it sets; 0: the display's own
-void UiFitMonitor();                      // to the one that shows the window
+u32 UiCalcFrameRate(u32 framesPerSecond);  // the resulting limit; 0: vertical sync limits the rate
+void UiAdaptToMonitor();  // the full-screen size and frame rate of the monitor with the window
 
-// --- Where the player is ------------------------------------------------------------------------------
+// --- State of the interface ---------------------------------------------------------------------------
 
 enum UiState : u32 {
     UI_STATE_ACCOUNT_EDIT,
     UI_STATE_LOGIN,
     UI_STATE_CHAR_SELECT,
-    UI_STATE_CHAR_CREATE_PREPARE,  // which kind of character?
+    UI_STATE_CHAR_CREATE_PREPARE,  // the player chooses between PvE and PvP
     UI_STATE_CHAR_CREATE,
-    UI_STATE_PREGAME,  // the scene alone
+    UI_STATE_PREGAME,  // the pre-game scene without a screen
     UI_STATE_STORE,
     UI_STATE_LOADING,
     UI_STATE_GAME,
@@ -43,59 +42,60 @@ enum UiState : u32 {
 };
 UiState UiGetState();
 
-// --- Languages: of the texts, and of what is spoken -----------------------------------------------------
+// --- Languages of texts and voices --------------------------------------------------------------------
 
 enum UiLanguageUse : u32 {
     UI_LANGUAGE_TEXT,
     UI_LANGUAGE_AUDIO,
     UI_LANGUAGE_USES,
 };
-enum UiLanguageReason : u32 {  // why one is refused
+enum UiLanguageReason : u32 {  // why a language cannot be chosen
     UI_LANGUAGE_REASON_NONE,
-    UI_LANGUAGE_REASON_TERRITORY,     // simplified Chinese has its own territories,
-    UI_LANGUAGE_REASON_NOT_THERE,     // nothing is written or spoken in it
-    UI_LANGUAGE_REASON_STORE,         // the shop does not speak it
-    UI_LANGUAGE_REASON_CHINESE_ONLY,  // and these territories have no other
+    UI_LANGUAGE_REASON_TERRITORY,     // simplified Chinese outside of its territories
+    UI_LANGUAGE_REASON_UNAVAILABLE,   // the content has no complete texts or no voices in it
+    UI_LANGUAGE_REASON_STORE,         // the shop is not translated into it
+    UI_LANGUAGE_REASON_CHINESE_ONLY,  // the account's territory allows only simplified Chinese
 };
 constexpr i32 UI_LANGUAGE_NONE = -1;
 
-i32 UiLanguageGet(UiLanguageUse use);           // what the player chose; UI_LANGUAGE_NONE before the start
-i32 UiLanguageGetEffective(UiLanguageUse use);  // what is shown now, while he holds a key also another one
+i32 UiLanguageGet(UiLanguageUse use);           // the player's choice; UI_LANGUAGE_NONE before the start
+i32 UiLanguageGetEffective(UiLanguageUse use);  // the one in use now, which may be the alternate language
 bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * reason = nullptr);
 bool UiLanguageTrySet(u32 language, UiLanguageUse use, UiLanguageReason * reason = nullptr);
 u32 UiLanguageGetDefault();
-void UiLanguageResetToDefault();                                             // both uses
-void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use);  // a second call switches back
+void UiLanguageResetToDefault();  // texts and voices
+// Switches to the alternate language, or back to the primary one if the alternate is already in use.
+void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use);
 void UiLanguageShowDefault();
 bool UiLanguageIsSimplifiedChinese(u32 language);
-void UiLanguageAlternateKeyDown();  // these two: the root's
-void UiLanguageAlternateKeyUp();
-void UiLanguageInitText();  // makes the files of all languages known
+void UiLanguageAlternateKeyDown();  // called by the root frame
+void UiLanguageAlternateKeyUp();    // called by the root frame
+void UiLanguageInitText();          // registers the text files of all languages
 
-// --- Pages of the web. The root frame asks the player, as he likes it, and opens them. ------------------
+// --- Web pages: the root frame opens them, after a confirmation if the player has not disabled it -----
 
 struct UiOpenUrlRequest {  // broadcast
     const char * url;
 };
 void UiOpenUrl(const char * url);
 void UiOpenUrlW(const char16_t * url);
-void UiOpenUrlId(u32 urlId);         // of base/services/url.h
-bool UiUrlIsWiki(const char * url);  // of the game's own
+void UiOpenUrlId(u32 urlId);         // a URL_ID_... of base/services/url.h
+bool UiUrlIsWiki(const char * url);  // the official wiki of the game
 
-// --- Small things ---------------------------------------------------------------------------------------
+// --- Other services -----------------------------------------------------------------------------------
 
-void UiPlaySound(u32 file, bool onlyOne = false);  // of the interface. onlyOne: not while it plays already
+void UiPlaySound(u32 fileId, bool isUnique = false);  // isUnique: does nothing while this sound is playing
 
-void UiApplyPlacement(FrameId frame, PrefWindow window);  // where the player has it
-// Which edges a window keeps to: the nearest ones, or the middle when that is nearer still.
+void UiApplyPlacement(FrameId frame, PrefWindow window);  // moves the frame to the player's saved placement
+// The edges that a window keeps its distance to: the nearest ones, or none in a direction where the centre is nearer.
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre);
 
-UiDistrict UiGetPreferredDistrict(u32 map);  // where the player would go
-TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
-// The text; before it stands what he gives up who leaves this map now, if it is anything: his friends, or a match.
+UiDistrict UiGetPreferredDistrict(u32 map);
+TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: the territory has no name
+// Prepends what the player loses by leaving this map, if anything: the party, or a match.
 const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty);
-u32 UiSkillGetIconFileId(u32 skill);  // 0: there is none
+u32 UiSkillGetIconFileId(u32 skill);  // 0: none
 
 // --- Events
 

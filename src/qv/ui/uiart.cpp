@@ -25,72 +25,72 @@ void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, cons
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiArtMode mode,
                HGrModel * model) {
     const FilePath file(art.file);
-    const FrameArt drawn = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
+    const FrameArt frameArt = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
     switch (art.cut) {
-    case SkinCut::WHOLE: FrameContentAddArt(frame, rect, drawn, {{0, 0}, art.dims}, layer, model); return;
-    case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, drawn, layer, model); return;
+    case SkinCut::WHOLE: FrameContentAddArt(frame, rect, frameArt, {{0, 0}, art.dims}, layer, model); return;
+    case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, frameArt, layer, model); return;
     case SkinCut::SLICED_BORDERS: {
         const f32 x = static_cast<f32>(art.part.x), y = static_cast<f32>(art.part.y);
-        FrameContentAddArtSliced(frame, rect, drawn, {x, y, x, y}, layer, model);
+        FrameContentAddArtSliced(frame, rect, frameArt, {x, y, x, y}, layer, model);
         return;
     }
     case SkinCut::CELLS:
-    case SkinCut::CUSTOM: VERIFY(!"art that is drawn in another way"); return;
+    case SkinCut::OWN: VERIFY(!"this art needs another function"); return;
     }
 }
 
 void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
                         HGrModel * model) {
-    constexpr f32 AROUND = 2;
+    constexpr f32 MARGIN = 2;
     if (!isSelected && !isHovered) return;
     const SkinArt & art = !isHovered   ? SKIN_ROW_SELECTED
                           : isSelected ? SKIN_ROW_HOVERED_SELECTED
                                        : SKIN_ROW_HOVERED;
-    UiArtDraw(frame, MathRectAdd(rect, {-AROUND, -AROUND, AROUND, AROUND}), art, layer, UI_ART_BLEND, model);
+    UiArtDraw(frame, MathRectAdd(rect, {-MARGIN, -MARGIN, MARGIN, MARGIN}), art, layer, UI_ART_BLEND, model);
 }
 
-// --- bands along an edge of the screen
+// --- bands at an edge of the screen
 
 void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer) {
     UiArtDraw(frame, {0, 0, width, static_cast<f32>(SKIN_BOTTOM_BAR.dims.y)}, SKIN_BOTTOM_BAR, layer);
 }
 
-// The picture is the left end of the band; the right end mirrors it, and its last column fills what lies between.
+// The image is the left end of the band. The right end mirrors it, and its last column is stretched between both.
 void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
-    constexpr f32 END = 384;
+    constexpr f32 MAX_END_WIDTH = 384;
     const FilePath file(SKIN_GLOW_BAND.file);
     const HGrMaterial material = FrameArtMaterial({file, SKIN_GLOW_BAND.dims});
     if (!material) return;
     const f32 width = static_cast<f32>(SKIN_GLOW_BAND.dims.x),
               height = static_cast<f32>(SKIN_GLOW_BAND.dims.y);
-    const f32 end = std::min(END, size.x / 2), first = 0.5f / width, last = end / width;
-    const f32 top = 0.5f / height, rows = 1 - 2 * top, bottom = size.y - height;
-    FrameContentAddMaterial(frame, {0, bottom, end, size.y}, material, {{first, top}, {last - first, rows}},
-                            layer);
-    if (size.x > 2 * end)
-        FrameContentAddMaterial(frame, {end, bottom, size.x - end, size.y}, material,
-                                {{last, top}, {0, rows}}, layer);
-    FrameContentAddMaterial(frame, {size.x - end, bottom, size.x, size.y}, material,
-                            {{last, top}, {first - last, rows}}, layer);
+    const f32 endWidth = std::min(MAX_END_WIDTH, size.x / 2), uStart = 0.5f / width, uEnd = endWidth / width;
+    const f32 vStart = 0.5f / height, vSize = 1 - 2 * vStart, bottom = size.y - height;
+    FrameContentAddMaterial(frame, {0, bottom, endWidth, size.y}, material,
+                            {{uStart, vStart}, {uEnd - uStart, vSize}}, layer);
+    if (size.x > 2 * endWidth)
+        FrameContentAddMaterial(frame, {endWidth, bottom, size.x - endWidth, size.y}, material,
+                                {{uEnd, vStart}, {0, vSize}}, layer);
+    FrameContentAddMaterial(frame, {size.x - endWidth, bottom, size.x, size.y}, material,
+                            {{uEnd, vStart}, {uStart - uEnd, vSize}}, layer);
     HandleClose(material);
 }
 
 // --- quads
 
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * texels) {
-    constexpr u32 CORNERS = 4, MOST_SETS = 8;
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * uvRects) {
+    constexpr u32 CORNERS = 4, MAX_UV_SETS = 8;
     static constexpr u16 INDICES[] = {0, 1, 2, 1, 3, 2};
-    f32 vertices[CORNERS * (3 + 2 * MOST_SETS)];
-    if (!VERIFY(count <= MOST_SETS)) return nullptr;
-    f32 * at = vertices;
+    f32 vertices[CORNERS * (3 + 2 * MAX_UV_SETS)];
+    if (!VERIFY(count <= MAX_UV_SETS)) return nullptr;
+    f32 * out = vertices;
     for (u32 corner = 0; corner < CORNERS; ++corner) {
         const f32 right = corner & 1 ? 1.0f : 0.0f, down = corner & 2 ? 1.0f : 0.0f;
-        *at++ = size.x * right;
-        *at++ = size.y * (1 - down);
-        *at++ = 0;
+        *out++ = size.x * right;
+        *out++ = size.y * (1 - down);
+        *out++ = 0;
         for (u32 i = 0; i < count; ++i) {
-            *at++ = texels[i].position.x + texels[i].size.x * right;
-            *at++ = texels[i].position.y + texels[i].size.y * down;
+            *out++ = uvRects[i].position.x + uvRects[i].size.x * right;
+            *out++ = uvRects[i].position.y + uvRects[i].size.y * down;
         }
     }
     return GrGeosetCreate(
@@ -102,7 +102,7 @@ SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {
     return draw.pressedElement == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOVERED;
 }
 
-// --- lists of cells
+// --- images with cells
 
 void UiArtList::Open() {
     if (!VERIFY(!m_list)) return;

@@ -1,8 +1,8 @@
-// uiart.h - draws the pictures of the interface into frames, stretched as their rows in constskin.h say.
+// uiart.h - draws images of the interface's skin into frames, stretched as constskin.h defines for each.
 //
 //     UiArtDraw(msg.frame, draw.outer, SKIN_TIP, FRAME_LAYER_BACKGROUND_2);
 //
-// Cells lie in image lists, which the frames of one class share:
+// Images with cells are loaded into image lists, which all frames of a class share:
 //
 //     static UiArtList s_close(SKIN_CLOSE);
 //     ... s_close.Open() in FrameMsgClassInit, s_close.Close() in FrameMsgClassShutdown
@@ -13,27 +13,28 @@
 
 enum UiArtMode : u8 {
     UI_ART_BLEND,
-    UI_ART_COLORED,   // the same, times the model's colour
-    UI_ART_ADD,       // light
-    UI_ART_MODULATE,  // what lies below, times twice the picture
+    UI_ART_COLORED,  // blended, and multiplied by the model's colour
+    UI_ART_ADD,
+    UI_ART_MODULATE,  // multiplies the background by twice the image
 };
 
-// What has cells is drawn by UiArtList. model: the caller's own handle, which he closes.
+// For images without cells; UiArtList draws the others. model: receives a handle that the caller must close.
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer,
                UiArtMode mode = UI_ART_BLEND, HGrModel * model = nullptr);
-// A part of a picture, from its top left corner.
+// part: measured from the image's top left corner.
 void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & part,
                    FrameLayer layer, HGrModel * model = nullptr);
 
-// The border of what is chosen or under the pointer, a little around the rectangle; nothing for neither.
+// Draws the border of a selected or hovered element, slightly larger than `rect`.
 void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
                         HGrModel * model = nullptr);
 
-void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);        // along the lower edge, 64 high
-void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer);  // falls from the upper edge
+void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);  // at the lower edge, 64 units high
+void UiArtDrawGlow(FrameId frame, const Coord2f & size,
+                   FrameLayer layer);  // a band of light at the upper edge
 
-// A rectangle from {0, 0}, with `count` parts of textures; the caller closes it.
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * texels);
+// A rectangle with one corner at {0, 0} and `count` sets of texture coordinates. The caller must close it.
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * uvRects);
 
 class UiArtList {
 public:
@@ -52,5 +53,5 @@ private:
     HFrameImageList m_list = nullptr;
 };
 
-// Which cell of SKIN_CLOSE, or of a hint's, shows what the player does with a frame's close box.
+// The cell of SKIN_CLOSE or SKIN_HINT_CLOSE for the state of a frame's close button.
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw);

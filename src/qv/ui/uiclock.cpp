@@ -20,27 +20,27 @@ public:
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
         FrameIgnoreMouse(Id());
         Listen<PrefMsgValue>(&CClock::OnPref);
-        Show();
+        UpdateClock();
     }
-    void OnTimer(const FrameMsgTimer &) override { Show(); }
+    void OnTimer(const FrameMsgTimer &) override { UpdateClock(); }
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnPref(const PrefMsgValue & change) {
-        if (change.pref == PREF_VALUE_CLOCK_MODE) Show();
+        if (change.pref == PREF_VALUE_CLOCK_MODE) UpdateClock();
     }
-    void Show() {
+    void UpdateClock() {
         enum Mode : u32 {
-            NONE,
+            HIDDEN,
             LOCAL,
             SERVER,
         };
         const u32 mode = PrefGetValue(PREF_VALUE_CLOCK_MODE);
         const u32 format = OsGetTimeFormatFlags();
         FrameSetTimer(Id(), 0, 1);
-        FrameShow(Child(CHILD_TEXT), mode != NONE);
-        if (mode == NONE) return;
+        FrameShow(Child(CHILD_TEXT), mode != HIDDEN);
+        if (mode == HIDDEN) return;
         CtlTextSetCodedText(Child(CHILD_TEXT), mode == SERVER
                                                    ? ConstTimeFormatClock(MissionCliGetServerTime(),
                                                                           format | CONST_TIME_IS_LOCAL)

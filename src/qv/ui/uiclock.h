@@ -1,4 +1,4 @@
-// uiclock.h - the time of day: the player's own or the server's, as he likes it, or none.
+// uiclock.h - a clock with the local or the server's time, or hidden, as the player has chosen.
 #pragma once
 #include "engine/frame/frame.h"
 

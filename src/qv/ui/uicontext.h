@@ -1,16 +1,17 @@
-// uicontext.h - what the interface remembers from one screen to the next, as long as one account plays.
+// uicontext.h - data that the interface keeps across all screens until another account logs in.
 #pragma once
 #include "net/const/loginmsg.h"
 
 struct UiContext {
     NetKey account = {};
-    // By a clock that stands while the machine sleeps. What lies between two characters does not count: both move on then.
-    u32 startMs = 0;    // when he began to play
-    u32 noticeMs = 0;   // when he was last told how long he has been playing
-    u32 stoppedMs = 0;  // when he last stopped, or logged in
+    // TimeGetMs, which does not run while the machine sleeps. Time outside of the game does not count as played: it is
+    // added to the first two.
+    u32 startMs = 0;    // start of the play time
+    u32 noticeMs = 0;   // last notice about the play time
+    u32 stoppedMs = 0;  // when the player last left the game, or logged in
 };
 
 void UiContextCreate();
 void UiContextDestroy();
-UiContext * UiContextGet();                        // null while the interface does not run
-void UiContextSetSession(const NetKey & account);  // another one begins anew
+UiContext * UiContextGet();                        // null before the start and after the end of the interface
+void UiContextSetSession(const NetKey & account);  // resets everything if the account is another one

@@ -11,7 +11,7 @@ namespace {
 
 struct Record {
     u32 map;
-    u32 key;
+    u32 territory;
     bool isRequested = false;
     bool isAnswered = false;
     u32 answerMs = 0;
@@ -22,20 +22,20 @@ std::vector<Record> s_records;
 
 }  // namespace
 
-static Record * Find(u32 map, u32 key) {
+static Record * Find(u32 map, u32 territory) {
     const auto found = std::ranges::find_if(
-        s_records, [&](const Record & record) { return record.map == map && record.key == key; });
+        s_records, [&](const Record & record) { return record.map == map && record.territory == territory; });
     return found == s_records.end() ? nullptr : &*found;
 }
 static Record * Find(u32 map, i32 territory) { return Find(map, static_cast<u32>(territory)); }
 
-static bool IsOlder(const Record & record, u32 ms) {
+static bool IsMissingOrOlder(const Record & record, u32 ms) {
     return !record.isAnswered || TimeGetMs() - record.answerMs >= ms;
 }
 
 static bool IsFresh(const Record & record) {
-    constexpr u32 FRESH_MS = 31000;
-    return !IsOlder(record, FRESH_MS);
+    constexpr u32 MAX_FRESH_AGE_MS = 31000;
+    return !IsMissingOrOlder(record, MAX_FRESH_AGE_MS);
 }
 
 static void OnAnswer(const GcDistrictCounts & answer) {
@@ -66,8 +66,8 @@ void DistrictCountsDestroy() {
 void DistrictCountsReset() { s_records.clear(); }
 
 void DistrictCountsExpire() {
-    constexpr u32 KEPT_MS = 301000;
-    std::erase_if(s_records, [](const Record & record) { return IsOlder(record, KEPT_MS); });
+    constexpr u32 MAX_AGE_MS = 301000;
+    std::erase_if(s_records, [](const Record & record) { return IsMissingOrOlder(record, MAX_AGE_MS); });
 }
 
 void DistrictCountsRequest(u32 map, i32 territory) {

@@ -1,23 +1,23 @@
-// uidistrictcounts.h - how many districts a map has, in each language, as the login server told lately.
+// uidistrictcounts.h - the number of districts that a map has in each language, as last reported by the login server.
 //
-// Who wants to know asks with DistrictCountsRequest, and hears DistrictCountsReady, also when the server
-// refuses: then there is nothing new to read.
+// DistrictCountsRequest requests them. DistrictCountsReady is broadcast when the server answers, even if it refuses:
+// then the counts have not changed.
 #pragma once
 #include "host/types.h"
 
-void DistrictCountsCreate();  // with the interface
+void DistrictCountsCreate();
 void DistrictCountsDestroy();
-void DistrictCountsReset();   // another session begins
-void DistrictCountsExpire();  // forgets what is minutes old
+void DistrictCountsReset();   // for a new session
+void DistrictCountsExpire();  // removes counts older than five minutes
 
 enum DistrictCountsStatus : u32 {
-    DISTRICT_COUNTS_NONE,       // nobody has asked, or the server has refused
-    DISTRICT_COUNTS_REQUESTED,  // the answer is on its way, or fresh
+    DISTRICT_COUNTS_NONE,       // not requested yet, or refused by the server
+    DISTRICT_COUNTS_REQUESTED,  // pending, or answered in the last half minute
     DISTRICT_COUNTS_OLD,
 };
-void DistrictCountsRequest(u32 map, i32 territory);  // does nothing while the answer is fresh
+void DistrictCountsRequest(u32 map, i32 territory);  // does nothing if the last answer is still fresh
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory);
-u32 DistrictCountsGet(u32 map, i32 territory, u32 language);  // 0 also while nobody knows
+u32 DistrictCountsGet(u32 map, i32 territory, u32 language);  // 0: none, or unknown
 
 // --- Events
 

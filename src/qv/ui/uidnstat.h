@@ -1,7 +1,8 @@
-// uidnstat.h - a small sign of how good the connection is, with its figures in a tip, and of what is being downloaded.
+// uidnstat.h - a small icon for the quality of the connection, with its figures in a tip, and one for downloads.
 #pragma once
 #include "engine/frame/frame.h"
 
 void DnStatProc(const FrameMsg & msg);
 
-void DnStatSetAllowed(bool isAllowed);  // whether downloads are shown: not while the loading screen does it
+void DnStatSetAllowed(
+    bool isAllowed);  // whether downloads are shown: false while the loading screen shows them

@@ -7,24 +7,24 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
 
-static constexpr u32 DIALOG = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP;
-static constexpr u32 DIALOG_HAS_LINKS = FRAME_STYLE_EX, DIALOG_WIDE = FRAME_STYLE_EX << 1;
+static constexpr u32 DIALOG_STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP;
+static constexpr u32 DIALOG_STYLE_LINKS = FRAME_STYLE_EX, DIALOG_STYLE_WIDE = FRAME_STYLE_EX << 1;
 static constexpr u32 CHILD_BOX = 0;
 
 namespace {
 
-// Stands over its parent, tells it how its box has ended, and ends with it.
+// Covers its parent, notifies it of the player's answer in the message box, and closes with this box.
 class CErrorFrame : public UiCtlInstance {
 protected:
-    template <class How>
-    void End() {
+    template <class Notification>
+    void CloseWith() {
         const FrameId frame = Id();
-        Notify(How{});
+        Notify(Notification{});
         if (FrameIsValid(frame)) FrameDestroy(frame);
     }
-    void EndDone() { End<ErrorDone>(); }
-    void EndRetry() { End<ErrorRetry>(); }
-    void KeepInFront(FrameMsgActivate & msg) {
+    void CloseDone() { CloseWith<ErrorDone>(); }
+    void CloseRetry() { CloseWith<ErrorRetry>(); }
+    void ActivateBox(FrameMsgActivate & msg) {
         if (msg.isActive && Child(CHILD_BOX)) FrameActivate(Child(CHILD_BOX));
     }
 };
@@ -33,18 +33,18 @@ class CErrorDialog : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
         u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_KEEP_OPEN;
-        if (!FrameTestStyles(Id(), DIALOG_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
-        if (FrameTestStyles(Id(), DIALOG_WIDE)) styles |= DLGMSG_STYLE_WIDE;
-        When(CHILD_BOX, &CErrorDialog::OpenLink);
-        When<DlgOk>(CHILD_BOX, &CErrorDialog::EndDone);
-        Handle<FrameMsgActivate>(&CErrorDialog::KeepInFront);
+        if (!FrameTestStyles(Id(), DIALOG_STYLE_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
+        if (FrameTestStyles(Id(), DIALOG_STYLE_WIDE)) styles |= DLGMSG_STYLE_WIDE;
+        HandleChild(CHILD_BOX, &CErrorDialog::OpenLink);
+        HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseDone);
+        Handle<FrameMsgActivate>(&CErrorDialog::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, styles, text.As<CodedChar>());
     }
 
 private:
     void OpenLink(const LinkClicked & clicked) {
-        // Help, news of the network, the publisher's account, a closed region, bought gold, an open proxy, a lost
-        // password, its reset, its change.
+        // By link number, from 1: help, network status, publisher account, closed region, bought gold, open proxy,
+        // lost password, password reset, password change.
         constexpr u32 PAGES[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
         if (clicked.link < ArrayLength(PAGES) && PAGES[clicked.link] != URL_ID_NONE)
             UiOpenUrlId(PAGES[clicked.link]);
@@ -54,9 +54,9 @@ private:
 class CErrorQuestion : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
-        When<DlgOk>(CHILD_BOX, &CErrorQuestion::EndRetry);
-        When<DlgCancel>(CHILD_BOX, &CErrorQuestion::EndDone);
-        Handle<FrameMsgActivate>(&CErrorQuestion::KeepInFront);
+        HandleChild<DlgOk>(CHILD_BOX, &CErrorQuestion::CloseRetry);
+        HandleChild<DlgCancel>(CHILD_BOX, &CErrorQuestion::CloseDone);
+        Handle<FrameMsgActivate>(&CErrorQuestion::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
                         text.As<CodedChar>());
     }
@@ -65,8 +65,8 @@ public:
 class CAuthFrame : public CErrorFrame {
 public:
     void OnCreate(FrameParam) override {
-        When<AccountScreenDone>(CHILD_BOX, &CAuthFrame::EndRetry);
-        When<DlgCancel>(CHILD_BOX, &CAuthFrame::EndDone);
+        HandleChild<AccountScreenDone>(CHILD_BOX, &CAuthFrame::CloseRetry);
+        HandleChild<DlgCancel>(CHILD_BOX, &CAuthFrame::CloseDone);
         const FrameId box =
             FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
         if (box) FrameSubclass(box, UiCtlDlgProc);
@@ -77,7 +77,7 @@ public:
 
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks,
                             bool isWide) {
-    const u32 styles = DIALOG | (hasLinks ? DIALOG_HAS_LINKS : 0) | (isWide ? DIALOG_WIDE : 0);
+    const u32 styles = DIALOG_STYLES | (hasLinks ? DIALOG_STYLE_LINKS : 0) | (isWide ? DIALOG_STYLE_WIDE : 0);
     if (const FrameId previous = FrameGetChild(parent, childCode)) FrameDestroy(previous);
     return FrameCreate(parent, styles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
 }
@@ -86,18 +86,18 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
     return FrameCreate(parent, FRAME_STYLE_FILL_PARENT, childCode, UiCtlInstanceProc<CAuthFrame>);
 }
 
-// What can be done about it: log in again, try again, or read it.
+// Depending on the error, the player can log in again, retry, or only read the message.
 static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
-    constexpr u32 LONG_STORY = 227;
+    constexpr u32 CODE_WITH_LONG_TEXT = 227;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t number[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
     if (code == NET_ACCOUNT_IN_USE)
-        return FrameCreate(parent, DIALOG, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
+        return FrameCreate(parent, DIALOG_STYLES, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
     StrPrintf(number, ArrayLength(number), u"%03u", code);
     return UiErrorCreateDialog(parent, childCode,
                                TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, number}}), false,
-                               code == LONG_STORY);
+                               code == CODE_WITH_LONG_TEXT);
 }
 
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code) {

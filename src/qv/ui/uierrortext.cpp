@@ -1,5 +1,5 @@
-// Which sentence tells each failure. Numbers without one of their own have a general sentence, and the number stands
-// behind it for the support.
+// The texts for all failures. Codes without a text of their specificText share a general one; the dialog adds the code, which
+// players can report to the support.
 #include "base/os/system/netaddr.h"
 #include "base/rtl/str.h"
 #include "qv/mission/mscli.h"
@@ -17,10 +17,10 @@ constexpr TextId TEXT_GENERAL{1272}, TEXT_SUSPENDED{1271};
 struct CodeText {
     u32 code;
     TextId text;
-    TextId argument = TEXT_EMPTY;  // a text within the text
+    TextId argument = TEXT_EMPTY;  // replaces the text's placeholder
 };
 
-constexpr CodeText CODES[] = {
+constexpr CodeText GENERAL_CODES[] = {
     {3, TextId{1262}},
     {4, TextId{1262}},
     {NET_NO_CONNECTION, TextId{1258}},
@@ -93,7 +93,7 @@ constexpr CodeText CODES[] = {
     {NET_DISK_FULL, TextId{1339}},
 };
 
-// What one request can answer besides.
+// --- texts for the answers to single requests, preferred to those above
 constexpr CodeText LOGIN_CODES[] = {
     {18, TextId{1280}},
     {32, TextId{1261}},
@@ -107,50 +107,50 @@ constexpr CodeText LOGIN_CODES[] = {
 constexpr CodeText EMAIL_CODES[] = {{70, TextId{1252}}};
 constexpr CodeText RESET_CODES[] = {{68, TextId{1269}}};
 
-// These speak of a name, %str1%.
-constexpr CodeText TAKEN_ADDRESS[] = {{NET_EMAIL_TAKEN, TextId{1270}}};
-constexpr CodeText LOGIN_NAMES[] = {{21, TextId{1277}}, {244, TextId{99708}}};
-constexpr CodeText RESET_NAMES[] = {{21, TextId{1277}}, {67, TextId{1278}}};
-constexpr CodeText CHARACTER_NAMES[] = {
+// --- texts with a name, %str1%
+constexpr CodeText EMAIL_TAKEN_CODES[] = {{NET_EMAIL_TAKEN, TextId{1270}}};
+constexpr CodeText LOGIN_NAME_CODES[] = {{21, TextId{1277}}, {244, TextId{99708}}};
+constexpr CodeText RESET_NAME_CODES[] = {{21, TextId{1277}}, {67, TextId{1278}}};
+constexpr CodeText CHARACTER_NAME_CODES[] = {
     {NET_NAME_REFUSED, TextId{1273}}, {NET_NAME_TAKEN, TextId{1274}}, {NET_NAME_RESERVED, TextId{1275}}};
-constexpr CodeText PAID_NAMES[] = {{NET_NAME_REFUSED, TextId{1273}},
-                                   {NET_NAME_TAKEN, TextId{1274}},
-                                   {NET_NAME_RESERVED, TextId{1275}},
-                                   {232, TextId{88054}},
-                                   {235, TextId{87738}}};
+constexpr CodeText PAID_RENAME_CODES[] = {{NET_NAME_REFUSED, TextId{1273}},
+                                          {NET_NAME_TAKEN, TextId{1274}},
+                                          {NET_NAME_RESERVED, TextId{1275}},
+                                          {232, TextId{88054}},
+                                          {235, TextId{87738}}};
 
 template <usize N>
-const CodeText * Find(const CodeText (&rows)[N], u32 code) {
+const CodeText * FindRow(const CodeText (&rows)[N], u32 code) {
     const CodeText * row =
         std::find_if(rows, rows + N, [&](const CodeText & each) { return each.code == code; });
     return row == rows + N ? nullptr : row;
 }
 
-const CodedChar * Encode(const CodeText & row) {
+const CodedChar * EncodeRow(const CodeText & row) {
     return row.argument ? TextEncode(row.text, {{TEXT_CODED1, TextEncode(row.argument)}})
                         : TextEncode(row.text);
 }
 
 template <usize N>
-const CodedChar * Sentence(const CodeText (&rows)[N], u32 code) {  // null: the general one holds
-    const CodeText * row = Find(rows, code);
-    return row ? Encode(*row) : nullptr;
+const CodedChar * FindText(const CodeText (&rows)[N], u32 code) {
+    const CodeText * row = FindRow(rows, code);
+    return row ? EncodeRow(*row) : nullptr;
 }
 
 template <usize N>
-const CodedChar * SentenceOf(const CodeText (&rows)[N], u32 code, const char16_t * name) {
-    const CodeText * row = Find(rows, code);
-    // The number of characters keeps what was typed from acting as marks.
+const CodedChar * FindTextWithName(const CodeText (&rows)[N], u32 code, const char16_t * name) {
+    const CodeText * row = FindRow(rows, code);
+    // The number of characters prevents the name from being parsed as markup.
     return row ? TextEncode(row->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
 }
 
-// --- what the shop's library answers: its own numbers, from `first` on, have sentences one behind the other
+// --- answers of the shop's library: the codes `first` to `last` have consecutive texts
 
 constexpr struct {
     u32 first;
     u32 last;
-    u32 text;
-} LIBRARY[] = {
+    u32 firstText;
+} LIBRARY_CODES[] = {
     {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
     {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
     {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
@@ -167,23 +167,23 @@ struct LibraryReply {
     u32 detail;
 };
 
-const CodedChar * LibraryText(const LibraryReply & reply, u32 * code) {
-    constexpr u32 LIBRARY_LOCKED = 173, LIBRARY_WAITS = 174, LIBRARY_REFUSED = 175, LIBRARY_FAILED = 179;
-    constexpr u32 DETAILS = 10000;
+const CodedChar * FindLibraryText(const LibraryReply & reply, u32 * code) {
+    constexpr u32 LIBRARY_LOCKED = 173, LIBRARY_PENDING = 174, LIBRARY_REFUSED = 175, LIBRARY_FAILED = 179;
+    constexpr u32 DETAIL_RANGE = 10000;
     if (reply.result == LIBRARY_LOCKED) return TextEncode(TextId{40825});
-    if (reply.result == LIBRARY_WAITS) return TextEncode(TextId{41252});
+    if (reply.result == LIBRARY_PENDING) return TextEncode(TextId{41252});
     if (reply.result == LIBRARY_REFUSED || reply.result == LIBRARY_FAILED) {
-        *code = reply.result * DETAILS + reply.detail % DETAILS;
-        for (const auto & range : LIBRARY)
+        *code = reply.result * DETAIL_RANGE + reply.detail % DETAIL_RANGE;
+        for (const auto & range : LIBRARY_CODES)
             if (reply.detail >= range.first && reply.detail <= range.last)
-                return TextEncode(TextId{range.text + reply.detail - range.first});
+                return TextEncode(TextId{range.firstText + reply.detail - range.first});
     }
     return nullptr;
 }
 
-// --- the server that gave the answer: the support wants to know it
+// --- the address of the server that answered, for the support
 
-const CodedChar * AddressText(const NetAddr & address) {  // null: none is known
+const CodedChar * EncodeAddress(const NetAddr & address) {  // null: unknown
     constexpr u32 WITH_PORT = 1;
     char16_t text[32];
     if (!address.address) return nullptr;
@@ -192,43 +192,43 @@ const CodedChar * AddressText(const NetAddr & address) {  // null: none is known
 }
 
 const CodedChar * AppendAddresses(u32 code, const NetAddr & address, const CodedChar * text) {
-    const CodedChar * first = AddressText(address);
+    const CodedChar * first = EncodeAddress(address);
     const CodedChar * second = nullptr;
     NetAddr game;
     if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&game) && AddrCompare(game, address))
-        (first ? second : first) = AddressText(game);
+        (first ? second : first) = EncodeAddress(game);
     if (second)
         return TextEncode(TEXT_WITH_TWO_ADDRESSES,
                           {{TEXT_CODED1, text}, {TEXT_CODED2, first}, {TEXT_CODED3, second}});
     return first ? TextEncode(TEXT_WITH_ADDRESS, {{TEXT_CODED1, text}, {TEXT_CODED2, first}}) : text;
 }
 
-const CodedChar * TerritoryText(i32 territory, const NetAddr & address) {
+const CodedChar * EncodeWrongTerritory(i32 territory, const NetAddr & address) {
     const CodedChar * name = TextEncode(UiTerritoryGetTextId(territory));
     const CodedChar * help = TextEncode(TEXT_HELP_LINK);
-    if (const CodedChar * server = AddressText(address))
+    if (const CodedChar * server = EncodeAddress(address))
         return TextEncode(TEXT_TERRITORY_AND_ADDRESS,
                           {{TEXT_CODED1, name}, {TEXT_CODED2, server}, {TEXT_CODED3, help}});
     return TextEncode(TEXT_TERRITORY, {{TEXT_CODED1, name}, {TEXT_CODED2, help}});
 }
 
-// A sentence of the request's own, else that of the number; then the server, unless the sentence names it.
-const CodedChar * Finish(u32 code, const CodedChar * own, const NetAddr & server = {}) {
-    return AppendAddresses(code, server, own ? own : UiErrorGetCodeText(code));
+// text: null for the code's usual text
+const CodedChar * CompleteText(u32 code, const CodedChar * text, const NetAddr & server = {}) {
+    return AppendAddresses(code, server, text ? text : UiErrorGetCodeText(code));
 }
 
-// --- each request's answer
+// --- answers by request
 
-const CodedChar * LoginText(const LoginReply & reply) {
+const CodedChar * EncodeLoginError(const LoginReply & reply) {
     const CodedChar * text = nullptr;
     if (reply.result == NET_WRONG_TERRITORY)
-        text = TerritoryText(reply.territory, reply.server);
+        text = EncodeWrongTerritory(reply.territory, reply.server);
     else {
         text = reply.result == NET_SUSPENDED
                    ? UiErrorGetSuspensionText(reply.suspendedMinutes, reply.suspensionKind)
-                   : Sentence(LOGIN_CODES, reply.result);
-        if (!text) text = SentenceOf(LOGIN_NAMES, reply.result, reply.accountName);
-        text = Finish(reply.result, text, reply.server);
+                   : FindText(LOGIN_CODES, reply.result);
+        if (!text) text = FindTextWithName(LOGIN_NAME_CODES, reply.result, reply.accountName);
+        text = CompleteText(reply.result, text, reply.server);
     }
     if (!reply.report.place) return text;
     char16_t report[64];
@@ -237,77 +237,84 @@ const CodedChar * LoginText(const LoginReply & reply) {
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLAIN, {{TEXT_STR1, report}});
 }
 
-const CodedChar * TravelText(u32 code, bool wasDistrictChosen) {  // null: the general one
+const CodedChar * FindTravelText(u32 code, bool wasDistrictChosen) {
     if (code == NET_DESTINATION_UNAVAILABLE)
         return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
     return code == NET_TRAVEL_NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
 }
 
 template <class Record>
-const Record & As(const void * record) {
+const Record & ReadAs(const void * record) {
     return *static_cast<const Record *>(record);
 }
 
 }  // namespace
 
 const CodedChar * UiErrorGetCodeText(u32 code) {
-    const CodedChar * text = Sentence(CODES, code);
+    const CodedChar * text = FindText(GENERAL_CODES, code);
     return text ? text : TextEncode(TEXT_GENERAL);
 }
 
 const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code) {
     if (!VERIFY(record)) return TextEncode(TEXT_GENERAL);
-    const u32 result = *code = As<GcResult>(record).result;
+    const u32 result = *code = ReadAs<GcResult>(record).result;
     switch (event) {
     case GC_EVENT_ACCOUNT_CREATED: {
-        const auto & reply = As<GcAccountCreated>(record);
-        return Finish(result, SentenceOf(TAKEN_ADDRESS, result, reply.accountName), reply.server);
+        const auto & reply = ReadAs<GcAccountCreated>(record);
+        return CompleteText(result, FindTextWithName(EMAIL_TAKEN_CODES, result, reply.accountName),
+                            reply.server);
     }
-    case GC_EVENT_LOGIN: return LoginText(As<LoginReply>(record));
-    case GC_EVENT_MATRIX_CARD: return Finish(result, Sentence(LOGIN_CODES, result));
+    case GC_EVENT_LOGIN: return EncodeLoginError(ReadAs<LoginReply>(record));
+    case GC_EVENT_MATRIX_CARD: return CompleteText(result, FindText(LOGIN_CODES, result));
     case GC_EVENT_EMAIL_CHANGED: {
-        const CodedChar * own = SentenceOf(TAKEN_ADDRESS, result, As<GcEmailChanged>(record).newAddress);
-        return Finish(result, own ? own : Sentence(EMAIL_CODES, result));
+        const CodedChar * specificText =
+            FindTextWithName(EMAIL_TAKEN_CODES, result, ReadAs<GcEmailChanged>(record).newAddress);
+        return CompleteText(result, specificText ? specificText : FindText(EMAIL_CODES, result));
     }
     case GC_EVENT_PASSWORD_RESET: {
-        const CodedChar * own = SentenceOf(RESET_NAMES, result, As<GcPasswordReset>(record).address);
-        return Finish(result, own ? own : Sentence(RESET_CODES, result));
+        const CodedChar * specificText =
+            FindTextWithName(RESET_NAME_CODES, result, ReadAs<GcPasswordReset>(record).address);
+        return CompleteText(result, specificText ? specificText : FindText(RESET_CODES, result));
     }
-    case GC_EVENT_TRAVEL: return Finish(result, TravelText(result, false), As<GcTravelReply>(record).server);
+    case GC_EVENT_TRAVEL:
+        return CompleteText(result, FindTravelText(result, false), ReadAs<GcTravelReply>(record).server);
     case GC_EVENT_GAME_CONNECTED:
-    case GC_EVENT_GAME_ENDED: return Finish(result, nullptr, As<GcGameConnection>(record).server);
+    case GC_EVENT_GAME_ENDED: return CompleteText(result, nullptr, ReadAs<GcGameConnection>(record).server);
     case GC_EVENT_PLAY: {
-        const auto & reply = As<GcPlayReply>(record);
-        if (result == NET_WRONG_TERRITORY) return TerritoryText(GcGetAccountTerritory(), reply.server);
-        return Finish(result, nullptr, reply.server);
+        const auto & reply = ReadAs<GcPlayReply>(record);
+        if (result == NET_WRONG_TERRITORY) return EncodeWrongTerritory(GcGetAccountTerritory(), reply.server);
+        return CompleteText(result, nullptr, reply.server);
     }
     case GC_EVENT_RENAME:
-        return Finish(result, SentenceOf(CHARACTER_NAMES, result, As<GcRenameReply>(record).newName));
+        return CompleteText(
+            result, FindTextWithName(CHARACTER_NAME_CODES, result, ReadAs<GcRenameReply>(record).newName));
     case GC_EVENT_PAID_RENAME:
-        return Finish(result, SentenceOf(PAID_NAMES, result, As<GcRenameReply>(record).newName));
+        return CompleteText(
+            result, FindTextWithName(PAID_RENAME_CODES, result, ReadAs<GcRenameReply>(record).newName));
     case GC_EVENT_STORE_OPENED:
     case GC_EVENT_STORE_PURCHASE:
-    case GC_EVENT_STORE_SUBTOTAL: return Finish(result, LibraryText(As<LibraryReply>(record), code));
-    default: return Finish(result, nullptr);
+    case GC_EVENT_STORE_SUBTOTAL:
+        return CompleteText(result, FindLibraryText(ReadAs<LibraryReply>(record), code));
+    default: return CompleteText(result, nullptr);
     }
 }
 
 const CodedChar * UiErrorGetTravelText(const TravelFailed & failed) {
-    return Finish(failed.code, TravelText(failed.code, failed.wasDistrictChosen), failed.server);
+    return CompleteText(failed.code, FindTravelText(failed.code, failed.wasDistrictChosen), failed.server);
 }
 
 const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {
-    const CodedChar * own = SentenceOf(CHARACTER_NAMES, code, name);
-    return own ? own : UiErrorGetCodeText(code);
+    const CodedChar * specificText = FindTextWithName(CHARACTER_NAME_CODES, code, name);
+    return specificText ? specificText : UiErrorGetCodeText(code);
 }
 
-// --- suspensions: for so many hours, or for ever
+// --- suspensions, for some hours or permanently
 
 const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
     constexpr struct {
         u32 kind;
         TextId forHours;  // %num1%
-        TextId forEver;
+        TextId permanent;
     } KINDS[] = {
         {1, TextId{1319}, TextId{1310}},    {2, TextId{1321}, TextId{1310}},
         {4, TextId{1322}, TextId{1315}},    {5, TextId{1318}, TextId{1309}},
@@ -321,15 +328,15 @@ const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
         {25, TextId{79423}, TextId{1310}},  {26, TextId{1323}, TextId{81875}},
         {27, TextId{1323}, TextId{81874}},  {28, TextId{85985}, TextId{1310}},
         {29, TextId{88053}, TextId{88053}}, {30, TextId{88053}, TextId{88053}},
-        {0, TextId{1323}, TextId{1310}},  // any other
+        {0, TextId{1323}, TextId{1310}},  // all other kinds
     };
-    constexpr u32 MINUTES = 60, YEAR = 365 * 24, KIND_WITH_REASON = 25;
+    constexpr u32 MINUTES_PER_HOUR = 60, PERMANENT_HOURS = 365 * 24, KIND_WITH_REASON = 25;
     constexpr TextId TEXT_REASON{81877};
     if (!minutes) return TextEncode(TEXT_SUSPENDED);
-    const u32 hours = minutes / MINUTES + (minutes % MINUTES != 0);
+    const u32 hours = minutes / MINUTES_PER_HOUR + (minutes % MINUTES_PER_HOUR != 0);
     const auto * row = KINDS;
     while (row->kind && row->kind != kind) ++row;
-    if (hours >= YEAR) return TextEncode(row->forEver);
+    if (hours >= PERMANENT_HOURS) return TextEncode(row->permanent);
     if (kind == KIND_WITH_REASON)
         return TextEncode(row->forHours, {{TEXT_CODED1, TextEncode(TEXT_REASON)}, {TEXT_NUM1, hours}});
     return TextEncode(row->forHours, {{TEXT_NUM1, hours}});

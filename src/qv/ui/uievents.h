@@ -1,27 +1,27 @@
-// uievents.h - what windows ask of each other, and tell each other: events that no topic of the game's state sends.
+// uievents.h - events between windows. Events of the game's state are declared by its topics.
 //
-// Questions are events too: who knows the answer writes it into the struct, whose own value says what holds when nobody
-// does.
+// Queries are events, too: the window that knows the answer writes it into the struct, whose initial value is the
+// answer if no such window exists.
 #pragma once
 #include "qv/state/topictypes.h"
 
-// --- the way between the screens
+// --- changes of the screen
 
-struct PlayStateChanged {  // by the screens before the game
+struct PlayStateChanged {
     bool isPlaying;
     u32 value;
 };
-struct LeaveRequested {  // the player wants out
+struct LeaveRequested {  // by the player
     bool toCharSelect;
 };
-struct PlayEnded {};  // the world has gone, or the way there was called off
+struct PlayEnded {};  // the player has left the world, or canceled the travel to it
 struct CharSelectEntered {};
 struct LoginScreenEntered {};
 struct EnterWithLogin {};
 struct UiStateQuery {
     u32 state = 10;
 };
-struct TravelAborted {};  // it was canceled
+struct TravelAborted {};
 struct TravelToPvpCreation {};
 struct TravelToGuildHall {
     u8 key[16];
@@ -43,9 +43,9 @@ struct AccountNoticeQuery {
     u32 value = 0;
 };
 
-// --- the world and who is in it
+// --- the world and its agents
 
-constexpr u32 SELECT_DOUBLE_CLICK = 0x1;  // with the next one
+constexpr u32 SELECT_DOUBLE_CLICK = 0x1;  // only together with SELECT_BY_CLICK
 constexpr u32 SELECT_BY_CLICK = 0x2;
 constexpr u32 SELECT_NO_ACTION = 0x4;
 struct AgentSelect {
@@ -55,10 +55,10 @@ struct PlayerSelect {
     u32 flags;
     PlayerId player;
 };
-struct HoverPin {  // 0: no longer
-    u32 agent;
+struct HoverPin {
+    u32 agent;  // 0: none any more
 };
-struct CameraQuery {  // a question
+struct CameraQuery {
     Coord3f eye;
     Coord3f target;
     f32 fov = 0;
@@ -83,12 +83,12 @@ struct WhisperStart {
 struct ChatInsert {
     const char16_t * text;
 };
-struct ChatFilterChanged {};  // ask PrefGetChatFilter
+struct ChatFilterChanged {};  // PrefGetChatFilter returns the new one
 struct NotifyText {
     const CodedChar * text;
 };
-struct HintPointsAt {  // 6 to 13: the slots of the skill bar
-    u32 kind;
+struct HintPointsAt {
+    u32 kind;  // 6 to 13: slots of the skill bar
 };
 struct HelpOpen {};
 struct RecentMissionsChanged {};
@@ -97,7 +97,7 @@ struct CreditsOpen {};
 
 // --- heroes and pets
 
-struct AgentChoiceChanged {};  // the character that several windows show
+struct AgentChoiceChanged {};  // hero or player whose data several windows show
 struct HeroCommanderOpen {
     u32 hero;
 };
@@ -173,8 +173,8 @@ struct IsTournamentOpen {
 struct DeckBuilderToggle {
     u32 agent;
 };
-struct DeckBuilderAgentChanged {  // 0: it closes
-    u32 agent;
+struct DeckBuilderAgentChanged {
+    u32 agent;  // 0: the deck builder closes
 };
 struct DeckBuilderQuery {
     u32 agent = 0;
@@ -187,8 +187,8 @@ struct SkillGroupExpanded {
     u32 agent, kind, sort, group;
     bool isExpanded;
 };
-struct TemplateLoad {  // 1 equipment, 0 skills
-    u32 type, agent;
+struct TemplateLoad {
+    u32 type, agent;  // type, also below: 0 skills, 1 equipment
 };
 struct TemplateSave {
     u32 type, agent;
@@ -197,20 +197,20 @@ struct TemplateSave {
 struct TemplateManage {
     u32 type;
 };
-struct TemplateCode {  // name: or null
+struct TemplateCode {
     u32 agent, type;
     const char16_t * code;
-    const char16_t * name;
+    const char16_t * name;  // may be null
 };
-struct TemplateClose {  // 0 to 6
-    u32 dialog;
+struct TemplateClose {
+    u32 dialog;  // 0 to 6
 };
 struct IsTemplateOpen {
     u32 dialog;
     bool answer = false;
 };
 
-// --- things
+// --- items
 
 struct InventoryAgentQuery {
     u32 agent = 0;

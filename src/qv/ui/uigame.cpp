@@ -63,25 +63,25 @@ UiState UiGetState() { return static_cast<UiState>(FrameQueryAll<UiStateQuery>()
 
 namespace {
 
-constexpr u32 PLAYS_AS_USUAL = 4;  // a friend status: none that he has chosen
+constexpr u32 FRIEND_STATUS_UNSET = 4;  // the player has chosen none
 
-struct Target {  // of a travel
+struct UiTravelTarget {
     enum Kind : u32 {
-        BY_KEY,  // to a guild hall or a district
+        BY_KEY,  // a guild hall or a district
         TO_MAP,
-        BACK,
-        MAKING,  // of a character; data: for fights between players alone
+        BACK,  // to the previous map
+        CHAR_CREATE,
         NONE,
     };
     NetKey key = {};
-    u32 data = 0;
-    u32 value = ~0u;
+    u32 data = 0;        // TO_MAP: the district; CHAR_CREATE: 1 for a PvP character
+    u32 language = ~0u;  // of the district; ~0: any
     u32 map = MISSIONS;
-    i32 territory = -3;  // where he is
+    i32 territory = -3;  // -3: the current one
     Kind kind = NONE;
-    bool isRemembered = false;  // by the list of characters: it may be there no more
+    bool isFromSummary = false;  // from the stored summary of the character: it may no longer exist
 
-    static Target ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
+    static UiTravelTarget ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
 };
 
 class CGame : public UiCtlInstance {
@@ -100,48 +100,50 @@ private:
         CHILD_PREGAME,
         CHILD_VIEW,
         CHILD_SKILL_OFFER,
-        CHILD_CUT_OFF = 9,  // offers to go back into the game
-        CHILD_WAS_CUT_OFF,  // the same, after a login
+        CHILD_RECONNECT = 9,    // offers to reconnect after the connection was lost
+        CHILD_LOGIN_RECONNECT,  // offers it after the next login
         CHILD_SERVER_TEXT,
         CHILD_PARTY_TEXT,
-        CHILD_TRAVEL,  // waits
+        CHILD_TRAVEL_WAIT,
         CHILD_NO_ACCESS,
         CHILD_TRAVEL_ERROR = 16,
         CHILD_GAME_ERROR,
         CHILD_LANGUAGE,
-        CHILD_REGION,  // behind the offer
+        CHILD_REGION,  // background image of CHILD_RECONNECT
     };
     static constexpr u32 SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
 
-    enum class Way : u32 {  // where he is on his way to
-        NOWHERE,
-        TO_MAKING,  // of a character
-        INTO_WORLD,
-        TO_CHARACTERS,
+    enum class Transition : u32 {
+        NONE,
+        TO_CHAR_CREATE,
+        TO_WORLD,
+        TO_CHAR_SELECT,
         TO_LOGIN,
     };
-    void SetOut(Way way) { m_way = way; }
-    Way EndWay();  // wherever he is now; gives where he was going
-    bool IsLeaving() const { return m_way == Way::TO_CHARACTERS || m_way == Way::TO_LOGIN; }
+    void BeginTransition(Transition transition) { m_transition = transition; }
+    Transition EndTransition();  // closes the wait dialog, and returns the transition that was pending
+    bool IsLeaving() const {
+        return m_transition == Transition::TO_CHAR_SELECT || m_transition == Transition::TO_LOGIN;
+    }
 
     void EnableScreens(bool isEnabled) {
         for (const u32 screen : SCREENS)
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
     }
 
-    void TellState(UiStateQuery & ask) { ask.state = State(); }
+    void OnStateQuery(UiStateQuery & query) { query.state = State(); }
     void LoadSkillIcons(const SkillIconsRequested & icons) { GmSkillIconsPrefetch(icons.count, icons.files); }
     UiState State() const;
-    void SetDownloadMode(DnMode mode);
+    void ScheduleDownloadMode(DnMode mode);
 
-    // --- before the game
+    // --- pre-game
     void EnterPregame();
     void ReturnToPregame();
-    void LeaveToPregame();
+    void LogOutToPregame();
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnLoggedIn(const LoggedIn & in);
+    void OnLoggedIn(const LoggedIn & loggedIn);
     void CheckLanguage();
-    void OpenAccountCreate(const AccountCreateRequested & wanted);
+    void OpenAccountCreate(const AccountCreateRequested & request);
     void OpenAccountEdit(u32 styles);
     void EditAccount() { OpenAccountEdit(0); }
     void ResetPassword() { OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD); }
@@ -153,68 +155,69 @@ private:
     void OpenStore(const StoreRequest & request);
     void OnStoreClosed();
 
-    // --- a new character
+    // --- character creation
     void BeginCreation(const CharKindChosen & kind) {
-        Travel({.data = kind.isPvp, .kind = Target::MAKING}, 0);
+        Travel({.data = kind.isPvp, .kind = UiTravelTarget::CHAR_CREATE}, 0);
     }
     void OnCreationReady();
     void CancelCreation() {
-        SetOut(Way::TO_CHARACTERS);
+        BeginTransition(Transition::TO_CHAR_SELECT);
         FrameBroadcast(PlayEnded{});
     }
     void EndCreation();
-    void OnCreated() { SetOut(Way::INTO_WORLD); }
-    void OnMade(const CharCreateFinished & made) {
-        MissionCliSetCharacterName(made.player.name);  // what was chosen since the making began is his
-        Enter(made.player, made.map);
+    void OnCharCreated() { BeginTransition(Transition::TO_WORLD); }
+    void OnCharCreateFinished(const CharCreateFinished & finished) {
+        // Set first: else EnterWorld would reset the preferences that were changed during the creation.
+        MissionCliSetCharacterName(finished.player.name);
+        EnterWorld(finished.player, finished.map);
     }
 
     // --- travel
-    void Travel(const Target & target, u32 flags);
+    void Travel(const UiTravelTarget & target, u32 flags);
     void OnTravelBegan(const TravelBegan & travel);
     void OnTravelFailed(const TravelFailed & failed);
     void CancelTravel();
-    void OnTravelWaitEnds() { EnableScreens(true); }
-    void OnTravelErrorRead() {
+    void OnTravelWaitClosed() { EnableScreens(true); }
+    void OnTravelErrorClosed() {
         if (!LiveChild(CHILD_VIEW)) ReturnToPregame();
         FrameBroadcast(TravelAborted{});
     }
-    void TravelAgain() { Travel(Target(m_target), 0); }
-    void ToPvpCreation() { Travel(Target::ToMap(PVP_CREATION_MAP), ASKED); }
+    void RetryTravel() { Travel(UiTravelTarget(m_target), 0); }
+    void ToPvpCreation() { Travel(UiTravelTarget::ToMap(PVP_CREATION_MAP), PARTY_TRAVEL_REQUESTED); }
     void ToGuildHall(const TravelToGuildHall & travel);
     void ToOwnMap();
-    void FromGuildHall() { Travel({.kind = Target::BACK}, ASKED); }
+    void FromGuildHall() { Travel({.kind = UiTravelTarget::BACK}, PARTY_TRAVEL_REQUESTED); }
     void ToDistrict(const TravelToDistrict & travel);
 
     // --- the world
-    void OnPlay(const UiPlayerCharacter & player) { Enter(player, MISSIONS); }
-    void ForgetCharacter();
-    void Become(const UiPlayerCharacter & player);
-    void Enter(const UiPlayerCharacter & player, u32 map);
-    void EnterAsStarted();
-    Target FirstTarget(u32 map) const;
+    void OnPlay(const UiPlayerCharacter & player) { EnterWorld(player, MISSIONS); }
+    void ResetCharacter();
+    void SetActiveCharacter(const UiPlayerCharacter & player);
+    void EnterWorld(const UiPlayerCharacter & player, u32 map);
+    void EnterWorldByStartRecord();
+    UiTravelTarget GetEntryTarget(u32 map) const;
     void OnMapLoad(MapLoad & load);
-    void ShowFirst(const MapLoad & load);
-    void OnPlayerThere();
+    void PreloadFirstView(const MapLoad & load);
+    void OpenGameView();
     void RememberDistrict();
     void OnCinematicBegan();
     void OnGameLeft(const GameLeft & left);
     void LeaveWorld();
-    void OnSummaryWanted(const SummaryRequested & wanted) { SendSummary(wanted.map, wanted.value); }
+    void OnSummaryRequested(const SummaryRequested & request) { SendSummary(request.map, request.value); }
     void SendSummary(u32 map, u32 location);
-    void OnLeaveAsked(const LeaveRequested & leave);
+    void OnLeaveRequested(const LeaveRequested & leave);
 
-    // --- messages
+    // --- dialogs
     void OfferReconnect(u32 childCode, u32 text, bool isTimed);
     void Reconnect();
     void ReconnectAfterLogin();
-    void StayOut() {
-        Drop(CHILD_CUT_OFF);
+    void DeclineReconnect() {
+        DestroyChild(CHILD_RECONNECT);
         MissionCliForgetReconnect();
         ReturnToPregame();
     }
-    void StayOutAfterLogin() {
-        Drop(CHILD_WAS_CUT_OFF);
+    void DeclineReconnectAfterLogin() {
+        DestroyChild(CHILD_LOGIN_RECONNECT);
         MissionCliForgetReconnect();
     }
     void ShowServerText(const InstanceMessage & message);
@@ -222,19 +225,19 @@ private:
     void StayWithParty() { FrameBroadcast(TravelAborted{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
-    static constexpr u32 ASKED = 1;               // by the player, of his party
-    static constexpr u32 CONNECT_NO_LOADING = 1;  // flag of MapLoad: a scene plays first
+    static constexpr u32 PARTY_TRAVEL_REQUESTED = 1;  // flag: requested by the local player
+    static constexpr u32 CONNECT_CINEMATIC = 1;       // flag of MapLoad: a cinematic plays first
 
-    Target m_target;
+    UiTravelTarget m_target;
     LoginReply m_login = {};
     CharSummary m_summary;
     u32 m_connectFlags = 0;
-    u32 m_modeFrames = 0;  // until the download mode changes
-    DnMode m_mode = DN_MODE_PREGAME;
-    Way m_way = Way::NOWHERE;
+    u32 m_framesUntilMode = 0;
+    DnMode m_nextDownloadMode = DN_MODE_PREGAME;
+    Transition m_transition = Transition::NONE;
 };
 
-// --- where the player is ------------------------------------------------------------------------------
+// --- state --------------------------------------------------------------------------------------------
 
 UiState CGame::State() const {
     if (LiveChild(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
@@ -246,12 +249,12 @@ UiState CGame::State() const {
     return UiPregameGetState(Child(CHILD_PREGAME));
 }
 
-CGame::Way CGame::EndWay() {
-    Drop(CHILD_TRAVEL);
-    return std::exchange(m_way, Way::NOWHERE);
+CGame::Transition CGame::EndTransition() {
+    DestroyChild(CHILD_TRAVEL_WAIT);
+    return std::exchange(m_transition, Transition::NONE);
 }
 
-// The address by which the servers know him, and to which the maker answers a crash report.
+// The address identifies the account, and receives the support's answers to crash reports.
 static void SetEmail(const char16_t * email) {
     MissionCliSetEmail(email);
     CrashMailSetReplyAddress(email);
@@ -262,40 +265,40 @@ void CGame::OnCreate(FrameParam) {
     MissionCliStart();
     FriendListStart();
     GmSkillIconsOpen();
-    When(CHILD_PREGAME, &CGame::OnLoggedIn);
-    When(CHILD_PREGAME, &CGame::OpenAccountCreate);
-    When<AccountEditRequested>(CHILD_PREGAME, &CGame::EditAccount);
-    When<PasswordForgotten>(CHILD_PREGAME, &CGame::ResetPassword);
-    When(CHILD_PREGAME, &CGame::OpenStore);
-    When(CHILD_PREGAME, &CGame::BeginCreation);
-    When(CHILD_PREGAME, &CGame::OnPlay);
+    HandleChild(CHILD_PREGAME, &CGame::OnLoggedIn);
+    HandleChild(CHILD_PREGAME, &CGame::OpenAccountCreate);
+    HandleChild<AccountEditRequested>(CHILD_PREGAME, &CGame::EditAccount);
+    HandleChild<PasswordForgotten>(CHILD_PREGAME, &CGame::ResetPassword);
+    HandleChild(CHILD_PREGAME, &CGame::OpenStore);
+    HandleChild(CHILD_PREGAME, &CGame::BeginCreation);
+    HandleChild(CHILD_PREGAME, &CGame::OnPlay);
     for (const u32 screen : {CHILD_ACCOUNT_CREATE, CHILD_ACCOUNT_EDIT})
-        When<AccountScreenDone>(screen, &CGame::OnAccountDone);
-    When<StoreOpenRequested>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
-    When<StoreClosed>(CHILD_STORE, &CGame::OnStoreClosed);
-    When<CharSelectRequested>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
-    When<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
-    When(CHILD_CHAR_CREATE, &CGame::OnMade);
-    When<DlgYes>(CHILD_CUT_OFF, &CGame::Reconnect);
-    When<DlgNo>(CHILD_CUT_OFF, &CGame::StayOut);
-    When<DlgYes>(CHILD_WAS_CUT_OFF, &CGame::ReconnectAfterLogin);
-    When<DlgNo>(CHILD_WAS_CUT_OFF, &CGame::StayOutAfterLogin);
-    When<DlgYes>(CHILD_PARTY_TEXT, &CGame::TravelAgain);
-    When<DlgNo>(CHILD_PARTY_TEXT, &CGame::StayWithParty);
-    When<DlgCancel>(CHILD_TRAVEL, &CGame::CancelTravel);
-    When<ChildDestroying>(CHILD_TRAVEL, &CGame::OnTravelWaitEnds);
-    When<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorRead);
-    When<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::TravelAgain);
+        HandleChild<AccountScreenDone>(screen, &CGame::OnAccountDone);
+    HandleChild<StoreOpenRequested>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
+    HandleChild<StoreClosed>(CHILD_STORE, &CGame::OnStoreClosed);
+    HandleChild<CharSelectRequested>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
+    HandleChild<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
+    HandleChild(CHILD_CHAR_CREATE, &CGame::OnCharCreateFinished);
+    HandleChild<DlgYes>(CHILD_RECONNECT, &CGame::Reconnect);
+    HandleChild<DlgNo>(CHILD_RECONNECT, &CGame::DeclineReconnect);
+    HandleChild<DlgYes>(CHILD_LOGIN_RECONNECT, &CGame::ReconnectAfterLogin);
+    HandleChild<DlgNo>(CHILD_LOGIN_RECONNECT, &CGame::DeclineReconnectAfterLogin);
+    HandleChild<DlgYes>(CHILD_PARTY_TEXT, &CGame::RetryTravel);
+    HandleChild<DlgNo>(CHILD_PARTY_TEXT, &CGame::StayWithParty);
+    HandleChild<DlgCancel>(CHILD_TRAVEL_WAIT, &CGame::CancelTravel);
+    HandleChild<ChildDestroying>(CHILD_TRAVEL_WAIT, &CGame::OnTravelWaitClosed);
+    HandleChild<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorClosed);
+    HandleChild<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::RetryTravel);
     Listen<SkillIconsRequested>(&CGame::LoadSkillIcons);
-    Listen<UiStateQuery>(&CGame::TellState);
-    Listen<PlayerControlGained>(&CGame::OnPlayerThere);
-    Listen<MarkerFocused>(&CGame::OnPlayerThere);
+    Listen<UiStateQuery>(&CGame::OnStateQuery);
+    Listen<PlayerControlGained>(&CGame::OpenGameView);
+    Listen<MarkerFocused>(&CGame::OpenGameView);
     Listen<CinematicBegan>(&CGame::OnCinematicBegan);
     Listen<CreationReady>(&CGame::OnCreationReady);
-    Listen<CharCreated>(&CGame::OnCreated);
+    Listen<CharCreated>(&CGame::OnCharCreated);
     Listen<MapLoad>(&CGame::OnMapLoad);
-    Listen<SummaryRequested>(&CGame::OnSummaryWanted);
-    Listen<LeaveRequested>(&CGame::OnLeaveAsked);
+    Listen<SummaryRequested>(&CGame::OnSummaryRequested);
+    Listen<LeaveRequested>(&CGame::OnLeaveRequested);
     Listen<InstanceMessage>(&CGame::ShowServerText);
     Listen<GameLeft>(&CGame::OnGameLeft);
     Listen<TravelBegan>(&CGame::OnTravelBegan);
@@ -306,20 +309,21 @@ void CGame::OnCreate(FrameParam) {
     Listen<TravelToOwnMap>(&CGame::ToOwnMap);
     Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
     Listen<TravelToDistrict>(&CGame::ToDistrict);
-    Listen<EnterWithLogin>(&CGame::EnterAsStarted);
+    Listen<EnterWithLogin>(&CGame::EnterWorldByStartRecord);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     SetEmail(UiGetStartRecord().email);
     EnterPregame();
 }
 
-// The places of the others stay, whatever screen there is: it hears of the change after this.
+// Keeps the order of the other characters, whichever screen is open: screens receive this event later.
 void CGame::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_CHARACTER_CHANGED) return;
     const auto & changed = *static_cast<const GcCharacterChanged *>(msg.data);
     changed.newName[0] ? UiCharSlotsRename(changed.oldName, changed.newName)
                        : UiCharSlotsRemove(changed.oldName);
     if (!StrCmpI(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME), changed.oldName))
-        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, changed.newName);  // the next login asks for it
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME,
+                      changed.newName);  // the next login asks for this name
 }
 
 void CGame::OnDestroy() {
@@ -329,25 +333,25 @@ void CGame::OnDestroy() {
     MissionCliStop();
 }
 
-// The screen's own frames come first: what they ask for belongs to the new mode.
-void CGame::SetDownloadMode(DnMode mode) {
-    constexpr u32 FRAMES = 2;
-    m_mode = mode;
-    m_modeFrames = FRAMES;
+// Applies the mode after two frames, because the new screen's frames must request their files first.
+void CGame::ScheduleDownloadMode(DnMode mode) {
+    constexpr u32 DELAY_FRAMES = 2;
+    m_nextDownloadMode = mode;
+    m_framesUntilMode = DELAY_FRAMES;
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CGame::OnTime(const FrameMsgTime &) {
-    if (--m_modeFrames) return;
+    if (--m_framesUntilMode) return;
     FrameUnsubscribe<FrameMsgTime>(Id());
-    DnSetMode(m_mode);
+    DnSetMode(m_nextDownloadMode);
 }
 
-// --- before the game ----------------------------------------------------------------------------------
+// --- pre-game -----------------------------------------------------------------------------------------
 
 void CGame::EnterPregame() {
-    EndWay();
-    SetDownloadMode(DN_MODE_PREGAME);
+    EndTransition();
+    ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     const StartRecord & start = UiGetStartRecord();
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc, MissionCliGetEmail());
@@ -357,19 +361,19 @@ void CGame::EnterPregame() {
     FrameBroadcast(LoginScreenEntered{});
 }
 
-// To his characters, unless he is before the game already: then he stays where he is.
+// Shows the character selection, unless a pre-game screen is already open.
 void CGame::ReturnToPregame() {
     ObClearWatched();
-    if (EndWay() == Way::TO_LOGIN) return LeaveToPregame();
+    if (EndTransition() == Transition::TO_LOGIN) return LogOutToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayStateChanged{false, 0});
     if (LiveChild(CHILD_PREGAME) && !LiveChild(CHILD_CHAR_CREATE)) return;
-    SetDownloadMode(DN_MODE_PREGAME);
+    ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc);
 }
 
-void CGame::LeaveToPregame() {
+void CGame::LogOutToPregame() {
     ChatLogClose();
     FriendSetStatus(FRIEND_OFFLINE);
     PrefFlushNow();
@@ -377,11 +381,11 @@ void CGame::LeaveToPregame() {
     GcLogout();
     FrameBroadcast(PlayStateChanged{false, 0});
     EnterPregame();
-    ChatLogClearAll();  // the chat window has kept what was not sent
+    ChatLogClearAll();  // last, because the closing chat window has stored its unsent text
 }
 
-void CGame::OnLoggedIn(const LoggedIn & in) {
-    const LoginReply & reply = m_login = in.reply;
+void CGame::OnLoggedIn(const LoggedIn & loggedIn) {
+    const LoginReply & reply = m_login = loggedIn.reply;
     UiContextSetSession(reply.account);
     PrefResetServerPrefs();
     MissionCliSetAccountKey(reply.account);
@@ -391,7 +395,7 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     TArray<u8> prefs;
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
-    FrameBroadcast(in);  // the options may be open
+    FrameBroadcast(loggedIn);  // for the options dialog
     UiPregameLoginDone(Child(CHILD_PREGAME));
     if (reply.territory == TERRITORY_NONE && reply.account == NetKey{})
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
@@ -402,31 +406,32 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     CheckLanguage();
     constexpr u32 TEXT_LEFT_UNEXPECTEDLY = 47344;
     if (MissionCliHasReconnect(reply.account))
-        OfferReconnect(CHILD_WAS_CUT_OFF, TEXT_LEFT_UNEXPECTEDLY, false);
+        OfferReconnect(CHILD_LOGIN_RECONNECT, TEXT_LEFT_UNEXPECTEDLY, false);
     if (PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS))
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillTextOfferProc);
 }
 
-// Some accounts have no texts in the language that was shown until now.
+// Not every account may use the language that was shown until the login.
 void CGame::CheckLanguage() {
-    constexpr TextId TEXT_NOT_YOURS{1382};
+    constexpr TextId TEXT_LANGUAGE_NOT_ALLOWED{1382};
     const u32 language = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
     UiLanguageReason reason;
     if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
     UiLanguageResetToDefault();
     if (reason != UI_LANGUAGE_REASON_TERRITORY) return;
-    UiMessageCreate(Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
-                    TextEncode(TEXT_NOT_YOURS, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
+    UiMessageCreate(
+        Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+        TextEncode(TEXT_LANGUAGE_NOT_ALLOWED, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
-void CGame::OpenAccountCreate(const AccountCreateRequested & wanted) {
+void CGame::OpenAccountCreate(const AccountCreateRequested & request) {
     constexpr u32 PAGE_CHINA = 26;
     const i32 territory = InGetTerritory();
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
         (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
         return UiOpenUrlId(PAGE_CHINA);
     UiPregameShowScreen(Child(CHILD_PREGAME), false);
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, &wanted.region);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, &request.region);
 }
 
 void CGame::OpenAccountEdit(u32 styles) {
@@ -437,110 +442,112 @@ void CGame::OpenAccountEdit(u32 styles) {
 
 void CGame::OpenStore(const StoreRequest & request) {
     DnCancelAll();
-    SetDownloadMode(DN_MODE_CREATION);
+    ScheduleDownloadMode(DN_MODE_CREATION);
     FrameEnable(Child(CHILD_PREGAME), false);
     UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, &request);
 }
 
 void CGame::OnStoreClosed() {
-    SetDownloadMode(DN_MODE_PREGAME);
+    ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameEnable(Child(CHILD_PREGAME), true);
     UiPregameShowScreen(Child(CHILD_PREGAME), true);
 }
 
 void CGame::OnCreationReady() {
-    if (m_way != Way::TO_MAKING || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
-    EndWay();
-    ForgetCharacter();
+    if (m_transition != Transition::TO_CHAR_CREATE || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    EndTransition();
+    ResetCharacter();
     DnCancelAll();
-    SetDownloadMode(DN_MODE_CREATION);
+    ScheduleDownloadMode(DN_MODE_CREATION);
     UiPregameBeginCreation(Child(CHILD_PREGAME));
     const CharCreateParam param = {m_target.data != 0, Child(CHILD_PREGAME)};
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
 }
 
 void CGame::EndCreation() {
-    EndWay();
-    Drop(CHILD_CHAR_CREATE);
+    EndTransition();
+    DestroyChild(CHILD_CHAR_CREATE);
     UiPregameEndCreation(Child(CHILD_PREGAME));
-    SetDownloadMode(DN_MODE_PREGAME);
+    ScheduleDownloadMode(DN_MODE_PREGAME);
 }
 
 // --- travel -------------------------------------------------------------------------------------------
 
-// Until the way ends, nothing else can be begun; after some seconds he can call it off.
-void CGame::Travel(const Target & target, u32 flags) {
-    if (target.kind == Target::NONE) return;
+// The screens are disabled until the travel has ended. After some seconds the wait dialog lets the player cancel it.
+void CGame::Travel(const UiTravelTarget & target, u32 flags) {
+    if (target.kind == UiTravelTarget::NONE) return;
     if (Child(CHILD_PREGAME)) FrameDragCancel();
     m_target = target;
     if (MissionCliIsPartyTravel()) {
         switch (target.kind) {
-        case Target::BY_KEY: PartyTravelByKey(target.key, flags); return;
-        case Target::TO_MAP:
-            PartyTravelToMap(target.map, target.territory, target.data, target.value, flags);
+        case UiTravelTarget::BY_KEY: PartyTravelByKey(target.key, flags); return;
+        case UiTravelTarget::TO_MAP:
+            PartyTravelToMap(target.map, target.territory, target.data, target.language, flags);
             return;
-        case Target::BACK: PartyTravelBack(flags); return;
-        case Target::MAKING:
-        case Target::NONE: return;
+        case UiTravelTarget::BACK: PartyTravelBack(flags); return;
+        case UiTravelTarget::CHAR_CREATE:
+        case UiTravelTarget::NONE: return;
         }
     }
-    SetOut(target.kind == Target::MAKING ? Way::TO_MAKING : Way::INTO_WORLD);
-    if (!Child(CHILD_TRAVEL)) FrameCreate(Id(), 0, CHILD_TRAVEL, DlgNetCancelProc);
+    BeginTransition(target.kind == UiTravelTarget::CHAR_CREATE ? Transition::TO_CHAR_CREATE
+                                                               : Transition::TO_WORLD);
+    if (!Child(CHILD_TRAVEL_WAIT)) FrameCreate(Id(), 0, CHILD_TRAVEL_WAIT, DlgNetCancelProc);
     EnableScreens(false);
     constexpr u32 GAME_TYPE_BACK = 1;
     switch (target.kind) {
-    case Target::BY_KEY: MissionCliTravelByKey(0, target.key); return;
-    case Target::TO_MAP:
+    case UiTravelTarget::BY_KEY: MissionCliTravelByKey(0, target.key); return;
+    case UiTravelTarget::TO_MAP:
         MissionCliTravel(
-            {MissionCliGetGameType(target.map), target.map, target.territory, target.data, target.value});
+            {MissionCliGetGameType(target.map), target.map, target.territory, target.data, target.language});
         return;
-    case Target::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
-    case Target::MAKING: MissionCliRequestCharCreate(target.data != 0); return;
-    case Target::NONE: return;
+    case UiTravelTarget::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
+    case UiTravelTarget::CHAR_CREATE: MissionCliRequestCharCreate(target.data != 0); return;
+    case UiTravelTarget::NONE: return;
     }
 }
 
 void CGame::ToGuildHall(const TravelToGuildHall & travel) {
-    Target target = {.kind = Target::BY_KEY};
+    UiTravelTarget target = {.kind = UiTravelTarget::BY_KEY};
     std::memcpy(&target.key, travel.key, sizeof target.key);
-    Travel(target, ASKED);
+    Travel(target, PARTY_TRAVEL_REQUESTED);
 }
 
 void CGame::ToOwnMap() {
-    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS) Travel(Target::ToMap(map), 0);
+    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS) Travel(UiTravelTarget::ToMap(map), 0);
 }
 
 void CGame::ToDistrict(const TravelToDistrict & travel) {
     if (!VERIFY(travel.map < MISSIONS)) return;
-    Target target = Target::ToMap(travel.map);
+    UiTravelTarget target = UiTravelTarget::ToMap(travel.map);
     target.territory = static_cast<i32>(travel.territory);
-    target.value = travel.language;
+    target.language = travel.language;
     target.data = travel.district;
-    Travel(target, ASKED);
+    Travel(target, PARTY_TRAVEL_REQUESTED);
 }
 
 void CGame::OnTravelBegan(const TravelBegan & travel) {
-    if (m_way == Way::TO_MAKING) return;  // it opens over this screen
-    SetOut(Way::INTO_WORLD);
-    PrefFlushNow();  // the next server tells of the character anew
+    if (m_transition == Transition::TO_CHAR_CREATE)
+        return;  // character creation opens over the current screen
+    BeginTransition(Transition::TO_WORLD);
+    PrefFlushNow();  // before the next server sends the character's preferences again
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
     const LdFrameParam param = {travel.map, travel.showsMapStill};
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
-    SetDownloadMode(DN_MODE_LOADING);
+    ScheduleDownloadMode(DN_MODE_LOADING);
 }
 
 void CGame::OnTravelFailed(const TravelFailed & failed) {
-    constexpr u32 TEXT_NOT_ANSWERED = 47343;
+    constexpr u32 TEXT_NO_ANSWER = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
-    if (IsLeaving()) return;  // the end of his game leads him on
-    EndWay();
+    if (IsLeaving()) return;  // OnGameLeft continues
+    EndTransition();
     if (failed.code == NET_SUCCESS) return;
-    const bool isInWorld = LiveChild(CHILD_VIEW);  // then he stays where he is
+    const bool isInWorld = LiveChild(CHILD_VIEW);
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_GAME_SERVER_TIMEOUT) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
-        return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
+        return OfferReconnect(CHILD_RECONNECT, TEXT_NO_ANSWER, true);
     if (!isInWorld) MissionCliForgetReconnect();
     if (failed.code == NET_CANCELLED) {
         if (!isInWorld) ReturnToPregame();
@@ -552,102 +559,102 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
         return;
     }
-    if (!isInWorld && m_target.isRemembered &&
+    if (!isInWorld && m_target.isFromSummary &&
         (failed.code == NET_DESTINATION_UNAVAILABLE || failed.code == NET_TRAVEL_NOT_ALLOWED ||
          failed.code == NET_NO_GUILD_HALL))
-        return Travel(Target::ToMap(0), 0);
+        return Travel(UiTravelTarget::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
 
 void CGame::CancelTravel() {
     MissionCliCancelTravel();
-    EndWay();
+    EndTransition();
     FrameBroadcast(TravelAborted{});
 }
 
 // --- the world ----------------------------------------------------------------------------------------
 
-static UiPlayerCharacter RecordOf(const char16_t * name) {
+static UiPlayerCharacter GetPlayerCharacter(const char16_t * name) {
     CharacterSummary known;
     GcGetCharacterByName(name, &known);
     UiPlayerCharacter player = {
-        .key = known.key, .summaryBytes = known.summaryBytes, .friendStatus = PLAYS_AS_USUAL};
+        .key = known.key, .summaryBytes = known.summaryBytes, .friendStatus = FRIEND_STATUS_UNSET};
     StrCopy(player.name, name, ArrayLength(player.name));
     MemCopy(player.summary, known.summary, sizeof player.summary);
     return player;
 }
 
-// What is chosen from here on is not for him who played before.
-void CGame::ForgetCharacter() {
+// From now on, changed preferences no longer belong to the previous character.
+void CGame::ResetCharacter() {
     MissionCliSetCharacterName(u"");
     PrefForgetCharacter();
     CamLeaveFirstPerson();
 }
 
-// From here on he plays this character, whatever way leads him into the world.
-void CGame::Become(const UiPlayerCharacter & player) {
+void CGame::SetActiveCharacter(const UiPlayerCharacter & player) {
     MissionCliSetAccountKey(m_login.account);
-    if (StrCmpI(player.name, MissionCliGetCharacterName())) ForgetCharacter();
+    if (StrCmpI(player.name, MissionCliGetCharacterName())) ResetCharacter();
     MissionCliSetCharacterName(player.name);
     FrameBroadcast(PlayStateChanged{true, 0});
-    FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
-                                                          : static_cast<FriendStatus>(player.friendStatus));
+    FriendSetStatus(player.friendStatus == FRIEND_STATUS_UNSET
+                        ? FRIEND_ONLINE
+                        : static_cast<FriendStatus>(player.friendStatus));
     m_summary = {};
     CharSummaryRead(player.summaryBytes, player.summary, &m_summary);
 }
 
-void CGame::Enter(const UiPlayerCharacter & player, u32 map) {
-    constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
-    Become(player);
-    Target target = FirstTarget(map);
-    if (target.kind == Target::TO_MAP &&
-        (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
-        target = Target::ToMap(0);
-    target.isRemembered = map >= MISSIONS;
+void CGame::EnterWorld(const UiPlayerCharacter & player, u32 map) {
+    constexpr u32 MAP_TYPE_NO_ENTRY = 21;  // maps that cannot be entered directly
+    SetActiveCharacter(player);
+    UiTravelTarget target = GetEntryTarget(map);
+    if (target.kind == UiTravelTarget::TO_MAP &&
+        (target.map >= MISSIONS || ConstMissionGet(target.map).type == MAP_TYPE_NO_ENTRY))
+        target = UiTravelTarget::ToMap(0);
+    target.isFromSummary = map >= MISSIONS;
     Travel(target, 0);
 }
 
-// With the account and the character that the program was started with.
-void CGame::EnterAsStarted() {
+// With the account and the character of the command line.
+void CGame::EnterWorldByStartRecord() {
     const StartRecord & start = UiGetStartRecord();
     SetEmail(start.email);
-    Enter(RecordOf(start.character), MISSIONS);
+    EnterWorld(GetPlayerCharacter(start.character), MISSIONS);
 }
 
-// Where he was last, unless somebody says otherwise.
-Target CGame::FirstTarget(u32 map) const {
-    if (map < MISSIONS) return Target::ToMap(map);
-    if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return Target::ToMap(0);
-    if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = Target::BY_KEY};
-    if (!m_summary.map || m_summary.map >= MISSIONS) return Target::ToMap(0);
-    Target target = Target::ToMap(m_summary.map);
+// The character's last location, unless `map` or a command-line switch requests another one.
+UiTravelTarget CGame::GetEntryTarget(u32 map) const {
+    if (map < MISSIONS) return UiTravelTarget::ToMap(map);
+    if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(0);
+    if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
+    if (!m_summary.map || m_summary.map >= MISSIONS) return UiTravelTarget::ToMap(0);
+    UiTravelTarget target = UiTravelTarget::ToMap(m_summary.map);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.map);
     if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
         target.territory = district.territory;
-        target.value = district.language;
+        target.language = district.language;
     }
     return target;
 }
 
 void CGame::OnMapLoad(MapLoad & load) {
-    constexpr u32 FADE_MS = 500, MUSIC_TOWN = 1;
+    constexpr u32 FADE_MS = 500, MUSIC_OUTPOST = 1;
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
-    HostRunDeferred();  // this lasts: he shall see the loading screen meanwhile
-    // A newer one may be on its way just now, and the old one gone.
+    HostRunDeferred();  // shows the loading screen now, because loading the map blocks
+                        // The file is missing while a newer version of it is being downloaded.
     load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;
     m_connectFlags = load.connectFlags;
     MapSetId(load.map);
     SndSetGlobalVar(SND_VAR_MAP, static_cast<i32>(load.map));
-    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_TOWN : 0, 0);
+    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_OUTPOST : 0, 0);
     AvInit();
-    ShowFirst(load);
+    PreloadFirstView(load);
 }
 
-// Loads all that is seen at first, while the loading screen is still there.
-void CGame::ShowFirst(const MapLoad & load) {
+// Renders the first view behind the loading screen, which loads everything that is visible in it.
+void CGame::PreloadFirstView(const MapLoad & load) {
     const Coord3f up = {0, 0, -1};
     Coord3f eye, target, direction;
     TArray<HGrModel> models;
@@ -662,16 +669,16 @@ void CGame::ShowFirst(const MapLoad & load) {
     ModelSuppressAsyncLoad(false);
 }
 
-void CGame::OnPlayerThere() {
+void CGame::OpenGameView() {
     if (LiveChild(CHILD_VIEW)) return;
-    EndWay();
-    for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
+    EndTransition();
+    for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) DestroyChild(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
-    if (!(m_connectFlags & CONNECT_NO_LOADING)) {
+    if (!(m_connectFlags & CONNECT_CINEMATIC)) {
         if (LiveChild(CHILD_LOADING))
             LdFrameFadeOut(Child(CHILD_LOADING));
         else
-            LogMsg(LOG_ERROR, "The player came without a loading screen (%u)", m_connectFlags);
+            LogMsg(LOG_ERROR, "The player entered the map without a loading screen (%u)", m_connectFlags);
     }
     DnStatSetAllowed(true);
     RememberDistrict();
@@ -691,23 +698,25 @@ void CGame::RememberDistrict() {
 }
 
 void CGame::OnCinematicBegan() {
-    if (m_connectFlags & CONNECT_NO_LOADING && Child(CHILD_LOADING)) LdFrameFadeOut(Child(CHILD_LOADING));
+    if (m_connectFlags & CONNECT_CINEMATIC && Child(CHILD_LOADING)) LdFrameFadeOut(Child(CHILD_LOADING));
 }
 
 void CGame::OnGameLeft(const GameLeft & left) {
     constexpr u32 TEXT_LOST = 47342;
-    const bool isMaking = LiveChild(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
-    const bool isLoading = LiveChild(CHILD_LOADING) && !LiveChild(CHILD_VIEW);  // else it is just fading away
-    Drop(CHILD_VIEW);
+    const bool isCreating = LiveChild(CHILD_CHAR_CREATE),
+               isCreated = isCreating && m_transition == Transition::TO_WORLD;
+    // With a game view, the loading screen is only fading out.
+    const bool isLoading = LiveChild(CHILD_LOADING) && !LiveChild(CHILD_VIEW);
+    DestroyChild(CHILD_VIEW);
     DistrictCountsExpire();
     LeaveWorld();
-    if (isMade || MissionCliIsConnecting()) return;  // he goes on to another game
+    if (isCreated || MissionCliIsConnecting()) return;  // the player is changing to another game server
     if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
-        EndWay();
+        EndTransition();
         if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
-        return OfferReconnect(CHILD_CUT_OFF, TEXT_LOST, false);
+        return OfferReconnect(CHILD_RECONNECT, TEXT_LOST, false);
     }
-    isMaking && m_way != Way::TO_LOGIN ? EndCreation() : ReturnToPregame();
+    isCreating && m_transition != Transition::TO_LOGIN ? EndCreation() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
     const GcGameConnection reply = {left.code, left.code == NET_CONNECTION_LOST ? left.server : NetAddr{}};
     UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);
@@ -724,38 +733,39 @@ void CGame::LeaveWorld() {
     GrFontPurgeRanges();
 }
 
-void CGame::OnLeaveAsked(const LeaveRequested & leave) {
+void CGame::OnLeaveRequested(const LeaveRequested & leave) {
     if (LiveChild(CHILD_VIEW) || LiveChild(CHILD_CHAR_CREATE))
-        SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
-    else if (m_way != Way::NOWHERE)
+        BeginTransition(leave.toCharSelect ? Transition::TO_CHAR_SELECT : Transition::TO_LOGIN);
+    else if (m_transition != Transition::NONE)
         CancelTravel();
     if (!IsLeaving() || MissionCliIsConnecting()) return;
-    MissionCliCancelTravel();  // who was just made is in no game whose end would lead him on
+    // A character that was just created is not on a game server yet, so no GameLeft will follow.
+    MissionCliCancelTravel();
     ReturnToPregame();
 }
 
-// The list of characters shows him as he was last.
+// Stores the character's appearance and location for the character selection.
 void CGame::SendSummary(u32 map, u32 location) {
     const u32 agent = CharCliAgentGetControlled();
     if (!agent) return;
-    CpsSummary look;
+    CpsSummary model;
     CharSummary now = m_summary;
-    CpsGetSummary(nullptr, &look);
-    if (!look.appearance) return;
-    now.appearance = look.appearance;
-    if (look.itemCount) {  // his clothes come a moment after him
-        now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
-        std::copy_n(look.items, now.itemCount, now.items);
+    CpsGetSummary(nullptr, &model);
+    if (!model.appearance) return;
+    now.appearance = model.appearance;
+    if (model.itemCount) {  // 0 until the equipment has loaded
+        now.itemCount = std::min(model.itemCount, CpsSummary::ITEMS);
+        std::copy_n(model.items, now.itemCount, now.items);
     }
-    now.isCostumeShown = true;  // what he hides is not among them
+    now.isCostumeShown = true;  // hidden parts are not among the items
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
     if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
-    const bool isHere = map >= MISSIONS;
-    now.map = isHere ? MissionCliGetMapId() : map;
-    now.location = isHere ? CharSummary::LOCATION_NONE : location;
+    const bool isCurrentMap = map >= MISSIONS;
+    now.map = isCurrentMap ? MissionCliGetMapId() : map;
+    now.location = isCurrentMap ? CharSummary::LOCATION_NONE : location;
     now.hall = {};
-    // A hall is entered by its guild's key: in that of others he is only a guest, and comes back to where he was.
-    const bool isInHall = isHere && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
+    // Only members have the key of a guild hall. A guest returns to their previous location instead.
+    const bool isInHall = isCurrentMap && MissionCliGetMapType() == MISSION_GUILD_HALL;
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
                      !GuildCliGetHallKey(&now.hall.bytes));
@@ -766,27 +776,28 @@ void CGame::SendSummary(u32 map, u32 location) {
         GcSendCharacterSummary(stored.name, stored.key, CharSummaryWrite(m_summary, bytes), bytes);
 }
 
-// --- messages -----------------------------------------------------------------------------------------
+// --- dialogs ------------------------------------------------------------------------------------------
 
 void CGame::OfferReconnect(u32 childCode, u32 text, bool isTimed) {
     const UiReconnectParam param = {isTimed, TextEncode(TextId{text})};
-    Drop(childCode);
+    DestroyChild(childCode);
     FrameCreate(Id(), FRAME_STYLE_POPUP, childCode, UiReconnectProc, &param);
 }
 
-constexpr TextId TEXT_TOO_LATE{47358};
+constexpr TextId TEXT_RECONNECT_EXPIRED{47358};
 
 void CGame::Reconnect() {
-    Drop(CHILD_CUT_OFF);
+    DestroyChild(CHILD_RECONNECT);
     if (MissionCliReconnect()) return;
     ReturnToPregame();
-    UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
+    UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_RECONNECT_EXPIRED));
 }
 
 void CGame::ReconnectAfterLogin() {
-    Drop(CHILD_WAS_CUT_OFF);
-    Become(RecordOf(m_login.character));
-    if (!MissionCliReconnect()) UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
+    DestroyChild(CHILD_LOGIN_RECONNECT);
+    SetActiveCharacter(GetPlayerCharacter(m_login.character));
+    if (!MissionCliReconnect())
+        UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_RECONNECT_EXPIRED));
 }
 
 void CGame::ShowServerText(const InstanceMessage & message) {

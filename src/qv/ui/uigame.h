@@ -1,8 +1,8 @@
-// uigame.h - the way through the program: login, characters, the world, and back.
+// uigame.h - the state machine of the interface: login, character selection, the world, and back.
 //
-// The game frame holds one screen at a time, and where the player is follows from which one that is (UiGetState). It
-// hears from the game's state that a travel begins, a map is there or a connection has ended, and from the screens what
-// the player wants; it makes and ends them, and sends him on his way.
+// The game frame shows one screen at a time, which determines the interface's state (UiGetState). It creates and
+// destroys the screens when the game's state reports a travel, a loaded map or the end of a connection, and when a
+// screen reports what the player has chosen.
 #pragma once
 #include "engine/frame/frame.h"
 

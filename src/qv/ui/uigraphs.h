@@ -1,4 +1,4 @@
-// uigraphs.h - graphs of the connection over the picture: bytes, and for game masters more.
+// uigraphs.h - performance graphs drawn over the screen: network traffic; for game masters also the ping.
 #pragma once
 #include "host/types.h"
 

@@ -1,4 +1,4 @@
-// The languages of texts and voices: what the player chose, and what he sees while he holds a key.
+// The languages of texts and voices: the player's choice, and the alternate language while its key is held.
 #include "base/archive/file.h"
 #include "base/os/install/install.h"
 #include "base/os/system/sysinfo.h"
@@ -16,15 +16,15 @@
 #include <algorithm>
 #include <vector>
 
-static constexpr u32 LANGUAGES_OFFERED = 11;  // from 0 on: what is tried when the chosen one cannot be had
+static constexpr u32 FALLBACK_LANGUAGES = 11;  // 0 to 10 are tried if the preferred language is not available
 
-struct Language {
+struct LanguageChoice {
     i32 primary = UI_LANGUAGE_NONE;
     i32 alternate = UI_LANGUAGE_NONE;
 
     i32 Effective() const { return alternate != UI_LANGUAGE_NONE ? alternate : primary; }
 };
-static Language s_languages[UI_LANGUAGE_USES];
+static LanguageChoice s_languages[UI_LANGUAGE_USES];
 
 i32 UiLanguageGet(UiLanguageUse use) {
     return VERIFY(use < UI_LANGUAGE_USES) ? s_languages[use].primary : UI_LANGUAGE_NONE;
@@ -36,38 +36,39 @@ i32 UiLanguageGetEffective(UiLanguageUse use) {
 
 bool UiLanguageIsSimplifiedChinese(u32 language) { return language == TEXT_CHINESE_SIMPLIFIED; }
 
-// --- which one can be had -----------------------------------------------------------------------------
+// --- available languages ------------------------------------------------------------------------------
 
-static std::vector<u8> s_whole;  // as the content names them; none: it does not say
+static std::vector<u8> s_completeLanguages;  // listed by the content; empty: no list, all count as complete
 
-static bool IsWhole(u32 language) {
-    return s_whole.empty() || std::find(s_whole.begin(), s_whole.end(), language) != s_whole.end();
+static bool IsComplete(u32 language) {
+    return s_completeLanguages.empty() ||
+           std::ranges::find(s_completeLanguages, language) != s_completeLanguages.end();
 }
 
-static void ReadWhole() {
-    s_whole.clear();
+static void ReadCompleteLanguages() {
+    s_completeLanguages.clear();
     if (!FileExists(nullptr, CONST_COMPLETE_LANGUAGES_FILE)) return;
     const HandleOwner<HFile> file(FileOpenId(CONST_COMPLETE_LANGUAGES_FILE, FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * languages = static_cast<const u8 *>(file ? FileLock(file, &bytes) : nullptr);
-    s_whole.assign(languages, languages + bytes);
+    s_completeLanguages.assign(languages, languages + bytes);
     if (file) FileUnlock(file, languages);
 }
 
-static bool HasOwnRules(i32 territory) {
+static bool IsChineseTerritory(i32 territory) {
     return territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2;
 }
 
-static bool IsOfChina(u32 language, UiLanguageUse use) {
+static bool IsAllowedInChina(u32 language, UiLanguageUse use) {
     return UiLanguageIsSimplifiedChinese(language) || (use == UI_LANGUAGE_AUDIO && language == TEXT_ENGLISH);
 }
 
-static UiLanguageReason ReasonAgainst(u32 language, UiLanguageUse use) {
+static UiLanguageReason FindReasonAgainst(u32 language, UiLanguageUse use) {
     const UiState state = UiGetState();
-    if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= LANGUAGES_OFFERED))
+    if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGES))
         return UI_LANGUAGE_REASON_STORE;
-    if (HasOwnRules(GcGetAccountTerritory()))
-        return IsOfChina(language, use) ? UI_LANGUAGE_REASON_NONE : UI_LANGUAGE_REASON_CHINESE_ONLY;
+    if (IsChineseTerritory(GcGetAccountTerritory()))
+        return IsAllowedInChina(language, use) ? UI_LANGUAGE_REASON_NONE : UI_LANGUAGE_REASON_CHINESE_ONLY;
     return UiLanguageIsSimplifiedChinese(language) ? UI_LANGUAGE_REASON_TERRITORY : UI_LANGUAGE_REASON_NONE;
 }
 
@@ -76,25 +77,26 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
     UiLanguageReason & why = reason ? *reason : unused;
     why = UI_LANGUAGE_REASON_NONE;
     if (!VERIFY(use < UI_LANGUAGE_USES) || language >= TEXT_LANGUAGE_COUNT) return false;
-    const bool isThere =
+    const bool isAvailable =
         use == UI_LANGUAGE_TEXT ? LangIsTextLanguage(language) : LangIsAudioLanguage(language);
-    if (!isThere || !IsWhole(language)) {
-        why = UI_LANGUAGE_REASON_NOT_THERE;
+    if (!isAvailable || !IsComplete(language)) {
+        why = UI_LANGUAGE_REASON_UNAVAILABLE;
         return false;
     }
     const UiState state = UiGetState();
-    if (state == UI_STATE_LOGIN || state == UI_STATE_NONE)  // no account says more than the installation
-        return !HasOwnRules(InGetTerritory()) || IsOfChina(language, use);
-    if (!MissionCliIsGameMaster()) why = ReasonAgainst(language, use);
+    if (state == UI_STATE_LOGIN || state == UI_STATE_NONE)  // without an account, the installation decides
+        return !IsChineseTerritory(InGetTerritory()) || IsAllowedInChina(language, use);
+    if (!MissionCliIsGameMaster()) why = FindReasonAgainst(language, use);
     return why == UI_LANGUAGE_REASON_NONE;
 }
 
 u32 UiLanguageGetDefault() {
-    const u32 users = OsGetUserLanguage();
-    if (UiLanguageIsAllowed(users, UI_LANGUAGE_TEXT)) return users;
-    for (u32 language = 0; language < LANGUAGES_OFFERED; ++language)
+    const u32 systemLanguage = OsGetUserLanguage();
+    if (UiLanguageIsAllowed(systemLanguage, UI_LANGUAGE_TEXT)) return systemLanguage;
+    for (u32 language = 0; language < FALLBACK_LANGUAGES; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) return language;
-    return LangIsTextLanguage(users) && IsWhole(users) ? users : u32{TEXT_ENGLISH};
+    return LangIsTextLanguage(systemLanguage) && IsComplete(systemLanguage) ? systemLanguage
+                                                                            : u32{TEXT_ENGLISH};
 }
 
 // --- the player's choice ------------------------------------------------------------------------------
@@ -127,24 +129,25 @@ void UiLanguageResetToDefault() {
     SetPrimary(LangIsAudioLanguage(text) ? text : LangAudioFromText(text), UI_LANGUAGE_AUDIO);
 }
 
-// --- another one for a while --------------------------------------------------------------------------
+// --- alternate language -------------------------------------------------------------------------------
 
-static void ShowText(u32 language, u32 fonts) {  // 0: its own
+static void ShowTextTemporarily(u32 language, u32 fontFlags) {
     TextSetLanguage(static_cast<TextLanguage>(language));
-    FrameSetLanguage(language, FRAME_LANGUAGE_TEMPORARY | fonts);
+    FrameSetLanguage(language, FRAME_LANGUAGE_TEMPORARY | fontFlags);
 }
 
 static void SetAlternate(u32 language, UiLanguageUse use) {
     if (s_languages[use].Effective() == static_cast<i32>(language) || !UiLanguageIsAllowed(language, use))
         return;
     s_languages[use].alternate = static_cast<i32>(language);
-    if (use == UI_LANGUAGE_TEXT) ShowText(language, language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0);
+    if (use == UI_LANGUAGE_TEXT)
+        ShowTextTemporarily(language, language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0);
 }
 
 void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use) {
     if (!VERIFY(use < UI_LANGUAGE_USES)) return;
-    const bool isShown = s_languages[use].Effective() == static_cast<i32>(primary);
-    SetAlternate(isShown ? alternate : primary, use);
+    const bool isPrimaryInUse = s_languages[use].Effective() == static_cast<i32>(primary);
+    SetAlternate(isPrimaryInUse ? alternate : primary, use);
 }
 
 void UiLanguageShowDefault() {
@@ -159,11 +162,11 @@ void UiLanguageAlternateKeyDown() {
 
 void UiLanguageAlternateKeyUp() {
     for (const UiLanguageUse use : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
-        Language & language = s_languages[use];
+        LanguageChoice & language = s_languages[use];
         const u32 primary = static_cast<u32>(language.primary);
         if (language.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
         language.alternate = UI_LANGUAGE_NONE;
-        if (use == UI_LANGUAGE_TEXT) ShowText(primary, 0);
+        if (use == UI_LANGUAGE_TEXT) ShowTextTemporarily(primary, 0);
     }
 }
 
@@ -171,5 +174,5 @@ void UiLanguageAlternateKeyUp() {
 
 void UiLanguageInitText() {
     UiTextRegisterFiles([](u32 fileId) { DnRequestFiles(1, &fileId, DN_REQUEST_HIGH_PRIORITY); });
-    ReadWhole();
+    ReadCompleteLanguages();
 }

@@ -6,14 +6,14 @@ FrameId UiMessageCreate(FrameId parent, u32 childCode, u32 styles, const CodedCh
     constexpr struct {
         DlgMsgBtn btn;
         TextId text;
-    } BTNS[] = {{DLGMSG_BTN_OK, TEXT_OK},
-                {DLGMSG_BTN_CANCEL, TEXT_CANCEL},
-                {DLGMSG_BTN_YES, TEXT_YES},
-                {DLGMSG_BTN_NO, TEXT_NO}};
+    } BTN_TEXTS[] = {{DLGMSG_BTN_OK, TEXT_OK},
+                     {DLGMSG_BTN_CANCEL, TEXT_CANCEL},
+                     {DLGMSG_BTN_YES, TEXT_YES},
+                     {DLGMSG_BTN_NO, TEXT_NO}};
     if (const FrameId previous = FrameGetChild(parent, childCode)) FrameDestroy(previous);
     const FrameId box = FrameCreate(parent, styles, childCode, UiCtlDlgMsgProc, text);
     if (!box) return FRAME_NONE;
     FrameSubclass(box, UiCtlDlgProc);
-    for (const auto & each : BTNS) DlgMsgSetBtnText(box, each.btn, TextEncode(each.text));
+    for (const auto & [btn, btnText] : BTN_TEXTS) DlgMsgSetBtnText(box, btn, TextEncode(btnText));
     return box;
 }

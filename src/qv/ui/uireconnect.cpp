@@ -5,14 +5,14 @@
 #include "engine/text/text.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/uiart.h"
 #include <cmath>
 
 bool UiCountdown::Advance(f32 seconds) {
-    const i32 before = Seconds();
+    const i32 previous = Seconds();
     m_seconds += seconds;
-    return Seconds() != before;
+    return Seconds() != previous;
 }
 
 i32 UiCountdown::Seconds() const { return static_cast<i32>(std::floor(m_seconds)); }
@@ -41,13 +41,14 @@ public:
         constexpr i32 WAIT_SECONDS = 3;
         if (!VERIFY(createParam.Is<UiReconnectParam>())) return;
         const auto & param = *createParam.As<UiReconnectParam>();
-        When(CHILD_YES, &CReconnect::GoBack);
-        When(CHILD_NO, &CReconnect::Stay);
+        HandleChild(CHILD_YES, &CReconnect::NotifyYes);
+        HandleChild(CHILD_NO, &CReconnect::NotifyNo);
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>, nullptr, u"ImgIcon");
         FrameCreate(Id(), 0, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_WIDER, CHILD_YES,
                     UiCtlBtnProc, TextEncode(TEXT_YES), u"BtnYes");
-        // Not by Escape: the box comes by itself while he fights, and "No" gives up the way back for good.
+        // Without the cancel style, so that Escape does not choose "No": the dialog may appear in the middle of a fight,
+        // and after "No" the player can no longer reconnect.
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
                     TextEncode(TEXT_NO), u"BtnNo");
         if (param.isTimed) {
@@ -57,13 +58,13 @@ public:
             FrameEnable(Child(CHILD_YES), false);
             FrameSubscribe<FrameMsgTime>(Id());
         }
-        Describe();
+        CreateLayout();
     }
     void OnTime(const FrameMsgTime & time) override {
         if (!m_countdown.Advance(time.rawSeconds)) return;
         if (m_countdown.Seconds() < 0) return CtlTextSetCodedText(Child(CHILD_TIMER), m_countdown.Text());
         FrameUnsubscribe<FrameMsgTime>(Id());
-        Drop(CHILD_TIMER);
+        DestroyChild(CHILD_TIMER);
         FrameEnable(Child(CHILD_YES), true);
     }
 
@@ -84,11 +85,11 @@ private:
         }
     };
 
-    void Describe() {
-        constexpr f32 ICON = 64, GAP = 12, TEXT_WIDTH = 360;
+    void CreateLayout() {
+        constexpr f32 ICON_SIZE = 64, GAP = 12, TEXT_WIDTH = 360;
         m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        m_layout.AddFrame(CHILD_ICON, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({ICON, ICON});
+        m_layout.AddFrame(CHILD_ICON, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({ICON_SIZE, ICON_SIZE});
         m_layout.AddSpace(GAP);
         m_layout.AddFrame(CHILD_MESSAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({TEXT_WIDTH, 0});
         m_layout.End();
@@ -102,8 +103,8 @@ private:
         m_layout.End();
         m_layout.End();
     }
-    void GoBack() { Notify(DlgYes{}); }
-    void Stay() { Notify(DlgNo{}); }
+    void NotifyYes() { Notify(DlgYes{}); }
+    void NotifyNo() { Notify(DlgNo{}); }
 
     UiCountdown m_countdown;
 };

@@ -1,12 +1,12 @@
-// uireconnect.h - asks somebody who was cut off whether he wants to go back into the game; and the countdown in it.
+// uireconnect.h - a dialog that offers to reconnect to the game after the connection was lost, and its countdown.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
-// Counts seconds upwards: from a moment before zero, that is down to it.
+// Counts seconds upwards from a negative start: the text shows the time until zero, then the time since zero.
 class UiCountdown {
 public:
     void Set(i32 seconds) { m_seconds = static_cast<f32>(seconds); }
-    bool Advance(f32 seconds);  // true: the clock shows something else now
+    bool Advance(f32 seconds);  // returns whether the text has changed
     i32 Seconds() const;
     const CodedChar * Text() const;  // "00:03"
 
@@ -15,7 +15,7 @@ private:
 };
 
 struct UiReconnectParam {
-    bool isTimed;  // the server needs a moment first
+    bool isTimed;  // "Yes" is disabled for the first seconds, which the server needs
     const CodedChar * text;
 };
-void UiReconnectProc(const FrameMsg & msg);  // createParam: a UiReconnectParam. Tells DlgYes or DlgNo
+void UiReconnectProc(const FrameMsg & msg);  // createParam: UiReconnectParam. Notifies: DlgYes, DlgNo

@@ -40,14 +40,15 @@
 #include <string_view>
 
 void UiRootUpdate(f32 seconds) {
-    constexpr f32 FLUSH_MS = 16, LONGEST_FLUSH_MS = 100;
+    constexpr f32 DEFAULT_FLUSH_MS = 16, MAX_FLUSH_MS = 100;
     DnUpdate();
     TextUpdate(static_cast<u32>(std::lround(seconds * 1000)));
     TextBufferRecycle();
-    const f32 flushMs = MissionCliGetNamedValue(u"MsgQueueFlushMs", FLUSH_MS);  // a server may name any
-    // With fewer pictures than that there is nothing to collect: what he asks for leaves in the same one.
+    const f32 flushMs =
+        MissionCliGetNamedValue(u"MsgQueueFlushMs", DEFAULT_FLUSH_MS);  // any value, set by the server
+    // At lower frame rates batching only adds delay, so everything is sent in the same frame.
     const bool isSlow = seconds * 1000 >= flushMs;
-    GcMsgQueueFlush(flushMs > 0 && !isSlow ? static_cast<u32>(std::min(flushMs, LONGEST_FLUSH_MS)) : 0);
+    GcMsgQueueFlush(flushMs > 0 && !isSlow ? static_cast<u32>(std::min(flushMs, MAX_FLUSH_MS)) : 0);
     SndUpdate();
 }
 
@@ -55,8 +56,8 @@ namespace {
 
 constexpr u32 KEY_F10 = 0x29;
 
-// The notice of who may play this, which one territory asks for every hour: it comes and goes by itself.
-class CRating : public UiCtlInstance {
+// The age rating, which one territory requires every hour. It closes automatically.
+class CRatingOverlay : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiRatingProc; }
     void OnCreate(FrameParam) override {
@@ -83,70 +84,70 @@ private:
         CHILD_RESTORE,
         CHILD_MINIMIZE,
         CHILD_RATING,
-        CHILD_PAGE = 8,
+        CHILD_URL = 8,
         CHILD_NOTICE,
-        CHILD_ADDRESS,
+        CHILD_URL_TEXT,
     };
     enum Timer : u32 {
         TIMER_RATING,
-        TIMER_PLAYED,
+        TIMER_PLAY_TIME,
     };
 
     void ListenToScreens();
     void ListenToChat();
-    void LogNotice(const ChatNotice & line) { Log(line.channel, line.text); }
+    void LogNotice(const ChatNotice & line) { LogText(line.channel, line.text); }
     template <class Line>
     void LogLine(const Line & line) {
-        Log(line.channel, ChatGetLine(line));
+        LogText(line.channel, ChatGetLine(line));
     }
-    void Log(ChatChannel channel, const CodedChar * text) {
+    void LogText(ChatChannel channel, const CodedChar * text) {
         if (m_isPlaying) ChatLogAppend(channel, text);
     }
 
-    void BeginGame();
-    void EndGame();
-    void OnPlayStateChanged(const PlayStateChanged & reset);
+    void OnWorldEntered();
+    void OnWorldLeft();
+    void OnPlayStateChanged(const PlayStateChanged & change);
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void ToggleUi();
-    void ShowWhatIsAsked() {
+    void ShowUiForDialog() {
         if (m_isUiHidden) ToggleUi();
     }
-    void Capture();
-    void ScaleToScreen() { UiTextFitScreen(); }
+    void CaptureScreenshot();
+    void UpdateTextSize() { UiTextFitScreen(); }
 
-    void ShowRatingSoon() { FrameSetTimer(Id(), TIMER_RATING, 1); }
-    void ShowNoRating() { FrameKillTimer(Id(), TIMER_RATING); }
+    void StartRatingTimer() { FrameSetTimer(Id(), TIMER_RATING, 1); }
+    void StopRatingTimer() { FrameKillTimer(Id(), TIMER_RATING); }
     void ShowRating();
-    void TellPlayed();
+    void PostPlayTime();
 
-    void AskPage(const UiOpenUrlRequest & page);
-    void OpenPage();
-    void RefusePage() { FrameBroadcast(UrlRefused{m_page.c_str()}); }
-    void LaunchPage(const char * url);
-    void ShowAddress(const char * url);
-    PrefFlag PageWarning() const {
-        return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
-                                           : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
+    void OnOpenUrlRequest(const UiOpenUrlRequest & request);
+    void OnUrlConfirmed();
+    void OnUrlRefused() { FrameBroadcast(UrlRefused{m_url.c_str()}); }
+    void LaunchUrl(const char * url);
+    void ShowUrlAsText(const char * url);
+    PrefFlag GetUrlWarningPref() const {
+        return UiUrlIsWiki(m_url.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
+                                          : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
     }
 
     void ShowNotice(const AccountNoticeSet & notice);
     void AcceptNotice();
-    void TellNotice(AccountNoticeQuery & ask) { ask.value = m_notice; }
+    void OnNoticeQuery(AccountNoticeQuery & query) { query.value = m_notice; }
 
-    void LeaveFullScreen();
+    void RestoreWindow();
     void Exit() { EventQuit(); }
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
-    std::string m_page;  // that the player is asked about
+    std::string m_url;  // the last one that was requested
     u32 m_notice = 0;
     bool m_isPlaying = false;
-    bool m_isPictureUnheard = false;  // it was taken where there is no chat
+    bool m_isScreenshotUnreported = false;  // taken while there was no chat to report it
     bool m_isUiHidden = ParamGetFlag(PARAM_FLAG_NO_UI) != 0;
-    GrMode m_mode = GR_MODE_HIDDEN;  // of the last picture; hidden: there was none
+    GrMode m_previousMode = GR_MODE_HIDDEN;  // GR_MODE_HIDDEN before the first frame
 };
 
 void OnWindowMoved(const EventHdr *, const void *) {
-    UiFitMonitor();
+    UiAdaptToMonitor();
     if (GrDeviceGetMode(nullptr) != GR_MODE_WINDOWED) return;
     PrefSetValue(PREF_VALUE_WINDOW_POS_X, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X));
     PrefSetValue(PREF_VALUE_WINDOW_POS_Y, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y));
@@ -164,10 +165,10 @@ void LoadSharedArt() {
     icons.Close();
 }
 
-// --- life
+// --- creation and destruction
 
 void CRoot::OnCreate(FrameParam) {
-    constexpr u32 FILE_OF_TESTERS = 4;
+    constexpr u32 TESTERS_FILE = 4;  // exists only in the testers' content
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXIT, u"BtnExit", UiCaptionButtonProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_RESTORE, u"BtnRestore", UiCaptionButtonProc, TEXT_EMPTY,
@@ -177,9 +178,9 @@ void CRoot::OnCreate(FrameParam) {
         {CHILD_GAME, u"Game", UiGameProc},
     };
     EventSetHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
-    OsSetAppInfo(FileExists(nullptr, FILE_OF_TESTERS));
+    OsSetAppInfo(FileExists(nullptr, TESTERS_FILE));
     LoadSharedArt();
-    // A question that one has not understood, or an error, is what these two are for.
+    // These also work over modal dialogs: to capture an error, or to read a question in the other language.
     for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_ALTERNATE_LANGUAGE})
         FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_DURING_MODAL);
     FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
@@ -191,42 +192,42 @@ void CRoot::OnCreate(FrameParam) {
     FrameSetDepth(Child(CHILD_GAME), -1);
     FrameSubclass(Id(), UiRootKeysProc);
     FrameSetForm(Id(), u"UiRoot");
-    ScaleToScreen();
+    UpdateTextSize();
 }
 
 void CRoot::OnDestroy() {
     EventRemoveHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
-    UiScreenshotEnd();
+    UiScreenshotFinish();
     ChatLogClose();
     UiGraphsClose();
 }
 
 void CRoot::ListenToScreens() {
-    Listen<PlayerControlGained>(&CRoot::BeginGame);
-    Listen<MarkerFocused>(&CRoot::BeginGame);
-    Listen<LeaveRequested>(&CRoot::EndGame);
-    Listen<PlayEnded>(&CRoot::EndGame);
+    Listen<PlayerControlGained>(&CRoot::OnWorldEntered);
+    Listen<MarkerFocused>(&CRoot::OnWorldEntered);
+    Listen<LeaveRequested>(&CRoot::OnWorldLeft);
+    Listen<PlayEnded>(&CRoot::OnWorldLeft);
     Listen<PlayStateChanged>(&CRoot::OnPlayStateChanged);
-    Listen<CharSelectEntered>(&CRoot::ShowRatingSoon);
-    Listen<LoginScreenEntered>(&CRoot::ShowNoRating);
-    Listen<UiOpenUrlRequest>(&CRoot::AskPage);
+    Listen<CharSelectEntered>(&CRoot::StartRatingTimer);
+    Listen<LoginScreenEntered>(&CRoot::StopRatingTimer);
+    Listen<UiOpenUrlRequest>(&CRoot::OnOpenUrlRequest);
     Listen<AccountNoticeSet>(&CRoot::ShowNotice);
-    Listen<AccountNoticeQuery>(&CRoot::TellNotice);
-    Listen<ModalOpened>(&CRoot::ShowWhatIsAsked);
-    Listen<FrameMsgScreenSize>(&CRoot::ScaleToScreen);
+    Listen<AccountNoticeQuery>(&CRoot::OnNoticeQuery);
+    Listen<ModalOpened>(&CRoot::ShowUiForDialog);
+    Listen<FrameMsgScreenSize>(&CRoot::UpdateTextSize);
     Handle<FrameMsgKeyUp>(&CRoot::OnKeyUp);
-    Handle<FrameMsgAfterRender>(&CRoot::Capture);
+    Handle<FrameMsgAfterRender>(&CRoot::CaptureScreenshot);
     FrameSubscribe<FrameMsgTick>(Id());
 
-    When(CHILD_EXIT, &CRoot::Exit);
-    When(CHILD_RESTORE, &CRoot::LeaveFullScreen);
-    When(CHILD_MINIMIZE, &CRoot::Minimize);
-    When<DlgOk>(CHILD_PAGE, &CRoot::OpenPage);
-    When<DlgCancel>(CHILD_PAGE, &CRoot::RefusePage);
-    When<DlgOk>(CHILD_NOTICE, &CRoot::AcceptNotice);
+    HandleChild(CHILD_EXIT, &CRoot::Exit);
+    HandleChild(CHILD_RESTORE, &CRoot::RestoreWindow);
+    HandleChild(CHILD_MINIMIZE, &CRoot::Minimize);
+    HandleChild<DlgOk>(CHILD_URL, &CRoot::OnUrlConfirmed);
+    HandleChild<DlgCancel>(CHILD_URL, &CRoot::OnUrlRefused);
+    HandleChild<DlgOk>(CHILD_NOTICE, &CRoot::AcceptNotice);
 }
 
-// --- the chat's log, which also holds what comes while no window shows it
+// --- chat log: also records lines while no chat window is open
 
 void CRoot::ListenToChat() {
     Listen<ChatNotice>(&CRoot::LogNotice);
@@ -235,31 +236,31 @@ void CRoot::ListenToChat() {
     Listen<ChatPlayerLine>(&CRoot::LogLine<ChatPlayerLine>);
 }
 
-void CRoot::OnPlayStateChanged(const PlayStateChanged & reset) {
-    constexpr f32 PLAYED_SECONDS = 300;
-    FrameKillTimer(Id(), TIMER_PLAYED);
-    const bool isPlaying = reset.isPlaying || reset.value;
+void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
+    constexpr f32 FIRST_CHECK_SECONDS = 300;
+    FrameKillTimer(Id(), TIMER_PLAY_TIME);
+    const bool isPlaying = change.isPlaying || change.value;
     if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
-        const u32 now = TimeGetMs(), pause = isPlaying ? now - context->stoppedMs : 0;
-        context->startMs += pause;
-        context->noticeMs += pause;
+        const u32 now = TimeGetMs(), pauseMs = isPlaying ? now - context->stoppedMs : 0;
+        context->startMs += pauseMs;
+        context->noticeMs += pauseMs;
         context->stoppedMs = now;
     }
     m_isPlaying = isPlaying;
     if (!m_isPlaying) return;
     ChatLogOpen();
-    FrameSetTimer(Id(), TIMER_PLAYED, PLAYED_SECONDS);
+    FrameSetTimer(Id(), TIMER_PLAY_TIME, FIRST_CHECK_SECONDS);
 }
 
-// --- in and out of the world: there the game view does each frame's work
+// --- entering and leaving the world, where the game view calls UiRootUpdate
 
-void CRoot::BeginGame() {
+void CRoot::OnWorldEntered() {
     FrameUnsubscribe<FrameMsgTick>(Id());
-    if (std::exchange(m_isPictureUnheard, false)) UiScreenshotTellAgain();
+    if (std::exchange(m_isScreenshotUnreported, false)) UiScreenshotRepeatNotice();
     ChatLogSetReady(true);
 }
 
-void CRoot::EndGame() {
+void CRoot::OnWorldLeft() {
     ChatLogSetReady(false);
     PrefFlushNow();
     MissionCliOnLeave();
@@ -290,10 +291,10 @@ void CRoot::ToggleUi() {
     m_isUiHidden ? AvHide() : AvShow();
 }
 
-void CRoot::Capture() {
+void CRoot::CaptureScreenshot() {
     if (!UiScreenshotCapture()) return;
     FrameUnsubscribe<FrameMsgAfterRender>(Id());
-    m_isPictureUnheard |= !m_isPlaying;
+    m_isScreenshotUnreported |= !m_isPlaying;
 }
 
 // --- the window
@@ -303,25 +304,27 @@ void CRoot::OnSize(const FrameMsgSize &) {
     const u32 borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
     const u32 height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);
-    const bool isFull = mode == GR_MODE_FULL_SCREEN;
+    const bool isFullScreen = mode == GR_MODE_FULL_SCREEN;
     for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
-        FrameShow(Child(button), isFull || borderless);
-    if (!width || !height || mode == GR_MODE_HIDDEN) return;  // nothing that the player has chosen
-    // The first mode may have been that of a switch, for this time.
-    const GrMode previous = std::exchange(m_mode, mode);
-    if (previous != GR_MODE_HIDDEN && previous != mode)
+        FrameShow(Child(button), isFullScreen || borderless);
+    if (!width || !height || mode == GR_MODE_HIDDEN) return;  // not the player's choice
+    // The first mode is not saved, because a command-line switch may have set it for this run only.
+    const GrMode previousMode = std::exchange(m_previousMode, mode);
+    if (previousMode != GR_MODE_HIDDEN && previousMode != mode)
         PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
-    if (!isFull) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
-    const HostMonitor first = HostMonitorPrimary();
-    const bool isOnFirst = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).id == first.id;
-    if (isFull ? !isOnFirst : borderless) return;  // as large as the monitor: no size that he has given it
-    const bool isDesktops = isFull && Coord2i{static_cast<i32>(width), static_cast<i32>(height)} ==
-                                          Coord2i{first.rect.Width(), first.rect.Height()};
-    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, isDesktops ? 0 : width);
-    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, isDesktops ? 0 : height);
+    if (!isFullScreen) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
+    const HostMonitor primary = HostMonitorPrimary();
+    const bool isOnPrimary = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).id == primary.id;
+    if (isFullScreen ? !isOnPrimary : borderless) return;  // the monitor's size, not the player's choice
+    const bool isDesktopSize = isFullScreen && Coord2i{static_cast<i32>(width), static_cast<i32>(height)} ==
+                                                   Coord2i{primary.rect.Width(), primary.rect.Height()};
+    PrefSetValue(isFullScreen ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X,
+                 isDesktopSize ? 0 : width);
+    PrefSetValue(isFullScreen ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y,
+                 isDesktopSize ? 0 : height);
 }
 
-void CRoot::LeaveFullScreen() {
+void CRoot::RestoreWindow() {
     if (GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED)
         GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
     else
@@ -330,78 +333,81 @@ void CRoot::LeaveFullScreen() {
 
 // --- reminders
 
-void CRoot::OnTimer(const FrameMsgTimer & timer) { timer.code == TIMER_RATING ? ShowRating() : TellPlayed(); }
+void CRoot::OnTimer(const FrameMsgTimer & timer) {
+    timer.code == TIMER_RATING ? ShowRating() : PostPlayTime();
+}
 
 void CRoot::ShowRating() {
-    constexpr f32 AGAIN_SECONDS = 3600;
-    FrameSetTimer(Id(), TIMER_RATING, AGAIN_SECONDS);
+    constexpr f32 REPEAT_SECONDS = 3600;
+    FrameSetTimer(Id(), TIMER_RATING, REPEAT_SECONDS);
     if (GcGetAccountTerritory() != TERRITORY_KOREA || !PrefGetFlag(PREF_FLAG_SHOW_RATING)) return;
     if (!Child(CHILD_RATING))
-        FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRating>, nullptr,
+        FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRatingOverlay>, nullptr,
                     u"RatingKorea");
     FrameSetDepth(Child(CHILD_RATING), 1);
     FrameFadeOpacity(Child(CHILD_RATING), 0, 1, 0.25f, FRAME_FADE_FROM_SOURCE);
     FrameSetForm(Id(), u"UiRoot");
 }
 
-void CRoot::TellPlayed() {
-    constexpr f32 AGAIN_SECONDS = 300;
+void CRoot::PostPlayTime() {
+    constexpr f32 CHECK_SECONDS = 300;
     constexpr u32 MINUTE_MS = 60000, NOTICE_MINUTES = 60, LONG_MINUTES = 120;
     constexpr TextId TEXT_PLAYED{31476}, TEXT_PLAYED_LONG{31477};
-    FrameSetTimer(Id(), TIMER_PLAYED, AGAIN_SECONDS);
+    FrameSetTimer(Id(), TIMER_PLAY_TIME, CHECK_SECONDS);
     UiContext * context = UiContextGet();
     const u32 now = TimeGetMs();
     if (!context || now - context->noticeMs < NOTICE_MINUTES * MINUTE_MS) return;
     context->noticeMs = now;
-    const u32 played = (now - context->startMs) / MINUTE_MS;
-    CommPostCodedText(CHAT_SERVER, TextEncode(played > LONG_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
-                                              {{TEXT_CODED1, ConstTimeFormatElapsed(played * 60)}}));
+    const u32 playedMinutes = (now - context->startMs) / MINUTE_MS;
+    CommPostCodedText(CHAT_SERVER, TextEncode(playedMinutes > LONG_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
+                                              {{TEXT_CODED1, ConstTimeFormatElapsed(playedMinutes * 60)}}));
 }
 
-// --- pages of the web
+// --- web pages
 
-// The game's maker has no such site yet (rtl/product.h).
-bool IsUnwritten(std::string_view url) {
+// Whether the publisher has not set this web address yet (rtl/product.h).
+bool IsPlaceholderUrl(std::string_view url) {
     constexpr std::string_view SCHEME = "https://";
     return url.substr(0, url.find_first_of("/?#", SCHEME.size())).ends_with(".invalid");
 }
 
-void CRoot::AskPage(const UiOpenUrlRequest & page) {
-    constexpr TextId TEXT_ASK{68604}, TEXT_WIKI{69099}, TEXT_NOT_WRITTEN{68607}, TEXT_NOT_AGAIN{68605};
-    if (!VERIFY(page.url && *page.url)) return;
-    m_page = page.url;
-    if (!PrefGetFlag(PageWarning())) return LaunchPage(m_page.c_str());
-    const CodedChar * text = TextEncode(TEXT_ASK);
-    if (IsUnwritten(page.url))
-        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_WRITTEN);
-    else if (UiUrlIsWiki(page.url))
+void CRoot::OnOpenUrlRequest(const UiOpenUrlRequest & request) {
+    constexpr TextId TEXT_CONFIRM{68604}, TEXT_WIKI{69099}, TEXT_PLACEHOLDER{68607},
+        TEXT_DO_NOT_ASK_AGAIN{68605};
+    if (!VERIFY(request.url && *request.url)) return;
+    m_url = request.url;
+    if (!PrefGetFlag(GetUrlWarningPref())) return LaunchUrl(m_url.c_str());
+    const CodedChar * text = TextEncode(TEXT_CONFIRM);
+    if (IsPlaceholderUrl(request.url))
+        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLACEHOLDER);
+    else if (UiUrlIsWiki(request.url))
         text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
     const FrameId box = UiMessageCreate(
-        Id(), CHILD_PAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,
+        Id(), CHILD_URL, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,
         text);
-    DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, TextEncode(TEXT_NOT_AGAIN));
+    DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, TextEncode(TEXT_DO_NOT_ASK_AGAIN));
 }
 
-void CRoot::OpenPage() {
-    if (DlgMsgIsChecked(Child(CHILD_PAGE))) PrefSetFlag(PageWarning(), 0);
-    LaunchPage(std::string(m_page).c_str());
+void CRoot::OnUrlConfirmed() {
+    if (DlgMsgIsChecked(Child(CHILD_URL))) PrefSetFlag(GetUrlWarningPref(), 0);
+    LaunchUrl(std::string(m_url).c_str());
 }
 
-// No program here shows pages of the web: he may have another machine.
-void CRoot::ShowAddress(const char * url) {
+// For machines without a browser: the player may open the address on another one.
+void CRoot::ShowUrlAsText(const char * url) {
     constexpr TextId TEXT_NO_BROWSER{68606};
-    UiMessageCreate(Id(), CHILD_ADDRESS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+    UiMessageCreate(Id(), CHILD_URL_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_NO_BROWSER, {{TEXT_STR1, StrAnsiToWide(url).Data()}}));
 }
 
-// The browser would open behind a full screen.
-void CRoot::LaunchPage(const char * url) {
+// Minimises a full-screen game, because the browser would open behind it.
+void CRoot::LaunchUrl(const char * url) {
     if (GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN) Minimize();
-    if (!UrlOpenString(url)) ShowAddress(url);
+    if (!UrlOpenString(url)) ShowUrlAsText(url);
     FrameBroadcast(UrlOpened{url});
 }
 
-// --- what an account must know before it goes on
+// --- the notice that an account must accept
 
 void CRoot::ShowNotice(const AccountNoticeSet & notice) {
     constexpr TextId TEXT_NOTICE{87737};

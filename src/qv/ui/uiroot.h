@@ -1,14 +1,15 @@
-// uiroot.h - the frame that all others lie in: as long as the program runs.
+// uiroot.h - the root frame, which contains all others and exists as long as the program.
 //
-// It keeps what every screen needs going: downloads, texts, sound, what waits to be sent. It asks before it opens a
-// page of the web, and knows the keys that always work: options, leaving, pictures of the screen, the other language,
-// and with F10 what the network does. In it lies the game frame (uigame.h), and above that, without a window's frame,
-// the buttons that close, size and minimise the program.
+// It updates what every screen needs: downloads, texts, sound, queued messages. It asks for a confirmation before it
+// opens a web page, and handles the keys that work everywhere: options, log out, screenshot, alternate language, hide the
+// interface, performance graphs. Its children are the game frame (uigame.h) and, in front of it, the buttons that close,
+// restore and minimise a window without a title bar.
 #pragma once
 #include "engine/frame/frame.h"
 
 void UiRootProc(const FrameMsg & msg);
 
-void UiRootKeysProc(const FrameMsg & msg);  // on top of it: the options, and the way out
+void UiRootKeysProc(const FrameMsg & msg);  // subclasses the root frame: options and log out
 
-void UiRootUpdate(f32 seconds);  // once a frame; while a game view is there, that one calls it
+void UiRootUpdate(
+    f32 seconds);  // once per tick; called by the game view while it exists, else by the root frame

@@ -1,4 +1,4 @@
-// The keys that open the options and lead out of the game, wherever the player is.
+// The keys that open the options and the log-out dialog. They work on every screen.
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
@@ -20,20 +20,20 @@ class CRootKeys : public UiCtlInstance {
 public:
     void OnCreate(FrameParam) override {
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
-        Listen<TravelBegan>(&CRootKeys::CloseAll);
-        Listen<QuitRequest>(&CRootKeys::AskToLeave);
+        Listen<TravelBegan>(&CRootKeys::CloseDialogs);
+        Listen<QuitRequest>(&CRootKeys::ConfirmLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
-        When<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::GiveFocusBack);
-        When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
-        When<DlgNo>(CHILD_LEAVE, &CRootKeys::ChooseCharacter);
+        HandleChild<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::RestoreFocus);
+        HandleChild<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
+        HandleChild<DlgNo>(CHILD_LEAVE, &CRootKeys::LeaveToCharSelect);
     }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {
         case CONST_KEY_CUSTOMIZE_LAYOUT:
-            if (UiGetState() == UI_STATE_GAME) ToggleOptionsAt(DLG_OPTIONS_CUSTOMIZE);
+            if (UiGetState() == UI_STATE_GAME) ToggleOptionsWith(DLG_OPTIONS_CUSTOMIZE);
             return;
         case CONST_KEY_OPEN_OPTIONS: return ToggleOptions();
-        case CONST_KEY_LOG_OUT: return AskToLeave();
+        case CONST_KEY_LOG_OUT: return ConfirmLeave();
         }
     }
 
@@ -43,18 +43,18 @@ private:
         CHILD_LEAVE,
     };
 
-    static bool IsWhereOneCanLeave() {
-        constexpr UiState NOT_HERE[] = {UI_STATE_ACCOUNT_EDIT, UI_STATE_LOGIN, UI_STATE_LOADING,
-                                        UI_STATE_GAME_LEAVING};
-        return std::find(std::begin(NOT_HERE), std::end(NOT_HERE), UiGetState()) == std::end(NOT_HERE);
+    static bool CanLeave() {
+        constexpr UiState LOCKED_STATES[] = {UI_STATE_ACCOUNT_EDIT, UI_STATE_LOGIN, UI_STATE_LOADING,
+                                             UI_STATE_GAME_LEAVING};
+        return std::ranges::find(LOCKED_STATES, UiGetState()) == std::end(LOCKED_STATES);
     }
-    void CloseAll() {
-        Drop(CHILD_LEAVE);
-        Drop(CHILD_OPTIONS);
+    void CloseDialogs() {
+        DestroyChild(CHILD_LEAVE);
+        DestroyChild(CHILD_OPTIONS);
     }
 
-    // Nobody comes back into a mission that he has left, and without him his friends go on.
-    static const CodedChar * AskWhether() {
+    // Warns the player before they leave a party or a match that they cannot rejoin.
+    static const CodedChar * EncodeQuestion() {
         constexpr TextId TEXT_LEAVE{1145};
         const CodedChar * const text = TextEncode(TEXT_LEAVE);
         if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
@@ -62,32 +62,32 @@ private:
                                     ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
     }
 
-    // In the world he can also go back to his characters.
-    void AskToLeave() {
+    // In the world, the dialog also offers to return to the character selection.
+    void ConfirmLeave() {
         constexpr TextId TEXT_CHARACTERS{58772};
-        if (!IsWhereOneCanLeave()) return;
+        if (!CanLeave()) return;
         const bool isInGame = UiGetState() == UI_STATE_GAME;
         const FrameId box = UiMessageCreate(Id(), CHILD_LEAVE,
                                             DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION |
                                                 (isInGame ? DLGMSG_STYLE_CANCEL : 0),
-                                            AskWhether());
+                                            EncodeQuestion());
         if (!isInGame) return;
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
     }
     void LogOut() { Leave(false); }
-    void ChooseCharacter() {
+    void LeaveToCharSelect() {
         if (UiGetState() == UI_STATE_GAME) Leave(true);
     }
     void Leave(bool toCharSelect) {
-        if (!IsWhereOneCanLeave()) return;
+        if (!CanLeave()) return;
         if (toCharSelect) MissionCliResetChapterMasks();
-        Drop(CHILD_OPTIONS);
+        DestroyChild(CHILD_OPTIONS);
         FrameBroadcast(LeaveRequested{toCharSelect});
     }
 
-    void ToggleOptions() { ToggleOptionsAt(0); }
-    void ToggleOptionsAt(u32 styles) {
+    void ToggleOptions() { ToggleOptionsWith(0); }
+    void ToggleOptionsWith(u32 styles) {
         const UiState state = UiGetState();
         if (state == UI_STATE_LOADING || state == UI_STATE_NONE) return;
         if (Child(CHILD_OPTIONS)) {
@@ -95,17 +95,19 @@ private:
             return;
         }
         if (state != UI_STATE_GAME) styles |= DLG_OPTIONS_PREGAME;
-        m_focus = FrameGetFocus();
-        m_state = state;
+        m_previousFocus = FrameGetFocus();
+        m_previousState = state;
         DlgOptionsCreate(Id(), CHILD_OPTIONS, styles);
     }
-    void GiveFocusBack() {
-        const bool isThere = UiGetState() == m_state && FrameIsValid(m_focus);
-        if (isThere && FrameIsDescendant(Child(CHILD_OPTIONS), FrameGetFocus())) FrameSetFocus(m_focus);
+    void RestoreFocus() {
+        const bool canRestore = UiGetState() == m_previousState && FrameIsValid(m_previousFocus);
+        if (canRestore && FrameIsDescendant(Child(CHILD_OPTIONS), FrameGetFocus()))
+            FrameSetFocus(m_previousFocus);
     }
 
-    FrameId m_focus = FRAME_NONE;     // who had it before the options,
-    UiState m_state = UI_STATE_NONE;  // and where that was
+    // From before the options were opened
+    FrameId m_previousFocus = FRAME_NONE;
+    UiState m_previousState = UI_STATE_NONE;
 };
 
 }  // namespace

@@ -16,20 +16,20 @@
 #include <atomic>
 #include <utility>
 
-// --- the best picture that the machine can do
+// --- best quality for one frame
 
 static constexpr struct {
     UiSetting setting;
-    u32 best;  // shadows may be better still
-} BETTERED[] = {
+    u32 bestValue;  // of shadows: the minimum
+} BEST_SETTINGS[] = {
     {UI_SETTING_TERRAIN, 3}, {UI_SETTING_REFLECTIONS, 3}, {UI_SETTING_SHADOWS, 3}, {UI_SETTING_TEXTURES, 0}};
 
-static bool s_isWaiting, s_isUiHidden;
-static u32 s_former[ArrayLength(BETTERED)];
+static bool s_isRequested, s_isUiHidden;
+static u32 s_previousValues[ArrayLength(BEST_SETTINGS)];
 
 void UiScreenshotBegin(bool keepUi) {
-    if (s_isWaiting) return;
-    s_isWaiting = true;
+    if (s_isRequested) return;
+    s_isRequested = true;
     s_isUiHidden = !keepUi;
     if (s_isUiHidden) {
         FrameShowUi(false);
@@ -37,96 +37,98 @@ void UiScreenshotBegin(bool keepUi) {
     }
     FrameShowCursor(false);
     ModelSuppressImpostors(true);
-    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) {
-        const auto & [setting, best] = BETTERED[i];
-        s_former[i] = UiSettingGet(setting);
-        UiSettingApply(setting, setting == UI_SETTING_SHADOWS ? std::max(s_former[i], best) : best);
+    for (u32 i = 0; i < ArrayLength(BEST_SETTINGS); ++i) {
+        const auto & [setting, bestValue] = BEST_SETTINGS[i];
+        s_previousValues[i] = UiSettingGet(setting);
+        UiSettingApply(setting,
+                       setting == UI_SETTING_SHADOWS ? std::max(s_previousValues[i], bestValue) : bestValue);
     }
     MapApplyTerrainPrefs();
 }
 
-static void GoBackToSettings() {
+static void RestoreSettings() {
     if (s_isUiHidden) {
         FrameShowUi(true);
         AvShow();
     }
     FrameShowCursor(true);
     ModelSuppressImpostors(false);
-    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) UiSettingApply(BETTERED[i].setting, s_former[i]);
+    for (u32 i = 0; i < ArrayLength(BEST_SETTINGS); ++i)
+        UiSettingApply(BEST_SETTINGS[i].setting, s_previousValues[i]);
     MapApplyTerrainPrefs();
 }
 
-// --- on its way to the disk
+// --- saving
 
 static struct {
     char16_t path[MAX_PATH];
     Coord2u dims;
     ImgBits bits;
-    HostThread * thread;  // null: there is none
-    std::atomic<bool> isOver;
+    HostThread * thread;  // null: nothing is being saved
+    std::atomic<bool> isDone;
     bool isSaved;
-} s_picture;
+} s_screenshot;
 
-static u32 Save(void *) {
-    auto & [path, dims, bits, thread, isOver, isSaved] = s_picture;
+static u32 SaveOnThread(void *) {
+    auto & [path, dims, bits, thread, isDone, isSaved] = s_screenshot;
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
     if (!isSaved) {
-        const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
-        GrImageBlt(plain, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
+        const ImgBits rgb = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
+        GrImageBlt(rgb, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
         PathSetExt(path, path, u".bmp", MAX_PATH);
-        isSaved = GrImageSave(path, plain, nullptr, GR_FORMAT_RGB888, dims, 1);
-        GrImageFree(plain);
+        isSaved = GrImageSave(path, rgb, nullptr, GR_FORMAT_RGB888, dims, 1);
+        GrImageFree(rgb);
     }
     GrImageFree(bits);
-    isOver = true;
+    isDone = true;
     return 0;
 }
 
-static void Tell() {
+static void PostResult() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    if (s_picture.isSaved) return ChatPostFileNotice(TEXT_SAVED, s_picture.path);
+    if (s_screenshot.isSaved) return ChatPostFileNotice(TEXT_SAVED, s_screenshot.path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
 }
-void UiScreenshotTellAgain() {
-    if (!s_picture.thread) Tell();  // else there will be another answer
+void UiScreenshotRepeatNotice() {
+    if (!s_screenshot.thread) PostResult();  // else UiScreenshotFinish posts the result
 }
 
-static bool Begin() {
-    s_picture.isSaved = false;
-    s_picture.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
-    const Coord2u dims = s_picture.dims;
-    if (!dims.x || !dims.y || !UiScreenshotMakePath(s_picture.path)) return false;
-    s_picture.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    s_picture.isOver = false;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_picture.bits[0]))
-        s_picture.thread = ThreadCreate(Save, nullptr, u"Screenshot");
-    if (!s_picture.thread) GrImageFree(s_picture.bits);
-    return s_picture.thread;
+static bool CaptureAndStartSaving() {
+    s_screenshot.isSaved = false;
+    s_screenshot.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    const Coord2u dims = s_screenshot.dims;
+    if (!dims.x || !dims.y || !UiScreenshotMakePath(s_screenshot.path)) return false;
+    s_screenshot.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    s_screenshot.isDone = false;
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_screenshot.bits[0]))
+        s_screenshot.thread = ThreadCreate(SaveOnThread, nullptr, u"Screenshot");
+    if (!s_screenshot.thread) GrImageFree(s_screenshot.bits);
+    return s_screenshot.thread;
 }
 
-void UiScreenshotEnd() {
-    if (!s_picture.thread) return;
-    ExeThreadWaitAndClose(std::exchange(s_picture.thread, nullptr));
-    Tell();
+void UiScreenshotFinish() {
+    if (!s_screenshot.thread) return;
+    ExeThreadWaitAndClose(std::exchange(s_screenshot.thread, nullptr));
+    PostResult();
 }
 
 bool UiScreenshotCapture() {
-    if (std::exchange(s_isWaiting, false)) {
-        UiScreenshotEnd();
-        if (!Begin()) Tell();
-        GoBackToSettings();
+    if (std::exchange(s_isRequested, false)) {
+        UiScreenshotFinish();
+        if (!CaptureAndStartSaving()) PostResult();
+        RestoreSettings();
     }
-    if (s_picture.isOver) UiScreenshotEnd();
-    return !s_picture.thread;
+    if (s_screenshot.isDone) UiScreenshotFinish();
+    return !s_screenshot.thread;
 }
 
 // --- the file
 
 static constexpr u32 NUMBERS = 1000;
 
-static u32 NumberOf(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for another name
-    constexpr u32 PREFIX = 2, DIGITS = 3;
-    const char16_t * digits = PathGetFileName(path) + PREFIX;
+static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for another name
+    constexpr u32 PREFIX_CHARS = 2, DIGITS = 3;
+    const char16_t * digits = PathGetFileName(path) + PREFIX_CHARS;
     u32 number = 0;
     for (u32 i = 0; i < DIGITS; ++i) {
         if (digits[i] < '0' || digits[i] > '9') return NUMBERS;
@@ -135,7 +137,7 @@ static u32 NumberOf(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for an
     return number;
 }
 
-// Behind the last one, so that they lie in order; from the first gap on only when the numbers have run out.
+// Continues after the highest number, so that the files stay in order. Uses the first gap if no higher number is left.
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
     TArray<PathFindResult> found;
@@ -148,7 +150,7 @@ bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     PathCombine(path, folder, u"qv???.???", MAX_PATH);
     PathFindFiles(&found, path, PATH_FIND_FILES);
     for (const PathFindResult & file : found)
-        if (const u32 used = NumberOf(file.path); used < NUMBERS) {
+        if (const u32 used = ReadFileNumber(file.path); used < NUMBERS) {
             isUsed[used] = true;
             number = std::max(number, used);
         }

@@ -1,15 +1,17 @@
-// uiscreen.h - pictures of the screen, for the player's album: "qv001.jpg" and so on, in the folder "Screens".
+// uiscreen.h - screenshots, saved as "qv001.jpg" and so on in the folder "Screens".
 //
-// The picture is taken of the next frame, which is drawn as well as the machine can. A thread packs and keeps it: that takes
-// longer than the game may stand still.
+// A screenshot shows the next frame, which is rendered in the best quality. A thread compresses and saves it, because
+// that would block the game for too long.
 #pragma once
 #include "base/os/system/path.h"
 #include "host/types.h"
 
 void UiScreenshotBegin(bool keepUi);
-// After that frame, and each one behind it until it gives true: the picture is kept, and the chat says where.
+// Call it after that frame and each later one until it returns true: then the screenshot has been saved, and the chat
+// says where.
 bool UiScreenshotCapture();
-void UiScreenshotEnd();        // waits until the last one is kept
-void UiScreenshotTellAgain();  // where the last one is: nobody could hear it
+void UiScreenshotFinish();        // waits until the pending screenshot has been saved
+void UiScreenshotRepeatNotice();  // posts again where the last one was saved: there was no chat at that time
 
-bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]);  // a free name; false: there is none, or no folder
+bool UiScreenshotMakePath(
+    char16_t (&path)[MAX_PATH]);  // an unused path; false: no name is left, or no folder

@@ -15,20 +15,24 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
         GrDeviceSetParam(nullptr, mode, metric, value);
 }
 
-// A renderer without a display of its own does not wait for one, and would take the whole machine. The cap counts in whole
-// milliseconds: just at the display's rate, frames would miss their turn.
-static void FitFrameRate(bool isSynced) {
-    constexpr u32 USUAL_REFRESH = 60;
+// With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and would
+// use the CPU completely. The cap is above the refresh rate: it counts in whole milliseconds, so at exactly that rate
+// frames would miss the display's refresh.
+static void UpdateFrameRateCap(bool isSynced) {
+    constexpr u32 DEFAULT_REFRESH_RATE = 60;
     const u32 reported = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
-    const u32 refresh = reported ? reported : USUAL_REFRESH, cap = isSynced ? refresh + refresh / 8 : 0;
+    const u32 refresh = reported ? reported : DEFAULT_REFRESH_RATE,
+              cap = isSynced ? refresh + refresh / 8 : 0;
     if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
         UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);
 }
 
-void UiFitFrameRate() { FitFrameRate(GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_VERTICAL_SYNC)); }
+void UiUpdateFrameRateCap() {
+    UpdateFrameRateCap(GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_VERTICAL_SYNC));
+}
 
 static void SetVerticalSync(u32 isOn) {
-    FitFrameRate(isOn);
+    UpdateFrameRateCap(isOn);
     UiSetDeviceMetric(GR_METRIC_VERTICAL_SYNC, isOn);
 }
 
@@ -36,20 +40,20 @@ static void SetVerticalSync(u32 isOn) {
 
 namespace {
 
-struct Row {
+struct SettingRow {
     void (*apply)(u32 value);
-    u32 (*get)() = nullptr;  // null: its preference says it
-    // One of them
+    u32 (*get)() = nullptr;  // null: the preference is the current value
+    // The preference: one of these three
     PrefEnum option = PREF_ENUMS;
     PrefValue value = PREF_VALUES;
     PrefFlag flag = PREF_FLAGS;
 
-    void Keep(u32 chosen) const {
+    void Store(u32 chosen) const {
         if (option < PREF_ENUMS) PrefSetEnum(option, static_cast<i32>(chosen));
         if (value < PREF_VALUES) PrefSetValue(value, chosen);
         if (flag < PREF_FLAGS) PrefSetFlag(flag, chosen);
     }
-    u32 Kept() const {
+    u32 GetStored() const {
         return option < PREF_ENUMS   ? static_cast<u32>(PrefGetEnum(option))
                : value < PREF_VALUES ? PrefGetValue(value)
                                      : PrefGetFlag(flag);
@@ -73,20 +77,20 @@ u32 GetMap() {
     return MapGetPref(PREF);
 }
 
-f32 Share(u32 percent) { return static_cast<f32>(percent) / 100; }
+f32 PercentToFraction(u32 percent) { return static_cast<f32>(percent) / 100; }
 template <SndType TYPE>
-constexpr Row VolumeRow(PrefValue pref) {
-    return {.apply = [](u32 percent) { SndSetVolume(TYPE, Share(percent)); },
+constexpr SettingRow VolumeRow(PrefValue pref) {
+    return {.apply = [](u32 percent) { SndSetVolume(TYPE, PercentToFraction(percent)); },
             .get = [] { return static_cast<u32>(std::lround(SndGetVolume(TYPE) * 100)); },
             .value = pref};
 }
 template <void (*SET)(bool), bool (*GET)()>
-constexpr Row SwitchRow(PrefFlag pref) {
+constexpr SettingRow SwitchRow(PrefFlag pref) {
     return {.apply = [](u32 isOn) { SET(isOn != 0); }, .get = [] { return u32{GET()}; }, .flag = pref};
 }
 
-const Row & RowOf(UiSetting setting) {
-    static constexpr Row ROWS[UI_SETTING_TERM] = {
+const SettingRow & GetRow(UiSetting setting) {
+    static constexpr SettingRow ROWS[UI_SETTING_TERM] = {
         {.apply = SetMap<MAP_PREF_TEX_QUALITY>,
          .get = GetMap<MAP_PREF_TEX_QUALITY>,
          .option = PREF_ENUM_TERRAIN_QUALITY},
@@ -121,7 +125,8 @@ const Row & RowOf(UiSetting setting) {
         {.apply = SetMap<MAP_PREF_HIGH_DETAIL>,
          .get = GetMap<MAP_PREF_HIGH_DETAIL>,
          .flag = PREF_FLAG_NO_LOD},
-        {.apply = [](u32 percent) { SndSetMasterVolume(Share(percent)); }, .value = PREF_VALUE_VOL_MASTER},
+        {.apply = [](u32 percent) { SndSetMasterVolume(PercentToFraction(percent)); },
+         .value = PREF_VALUE_VOL_MASTER},
         VolumeRow<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),
         VolumeRow<SND_TYPE_BACKGROUND>(PREF_VALUE_VOL_BACKGROUND),
         VolumeRow<SND_TYPE_EFFECT>(PREF_VALUE_VOL_EFFECT),
@@ -133,7 +138,7 @@ const Row & RowOf(UiSetting setting) {
         SwitchRow<SndSetHardware3d, SndGetHardware3d>(PREF_FLAG_SOUND_HARDWARE_3D),
         SwitchRow<SndSetEnvironmentEnabled, SndGetEnvironmentEnabled>(PREF_FLAG_SOUND_EAX),
         {.apply = [](u32 degrees) { CamSetFov(static_cast<f32>(degrees)); }, .value = PREF_VALUE_CAMERA_FOV},
-        {.apply = [](u32 percent) { CamSetRotateSpeed(Share(percent)); },
+        {.apply = [](u32 percent) { CamSetRotateSpeed(PercentToFraction(percent)); },
          .value = PREF_VALUE_CAMERA_ROTATION_SPEED},
     };
     return ROWS[VERIFY(setting < UI_SETTING_TERM) ? setting : 0];
@@ -142,13 +147,13 @@ const Row & RowOf(UiSetting setting) {
 }  // namespace
 
 u32 UiSettingGet(UiSetting setting) {
-    const Row & row = RowOf(setting);
-    return row.get ? row.get() : row.Kept();
+    const SettingRow & row = GetRow(setting);
+    return row.get ? row.get() : row.GetStored();
 }
 void UiSettingSet(UiSetting setting, u32 value) {
-    const Row & row = RowOf(setting);
-    row.Keep(value);
+    const SettingRow & row = GetRow(setting);
+    row.Store(value);
     row.apply(value);
 }
-void UiSettingRestore(UiSetting setting) { UiSettingApply(setting, RowOf(setting).Kept()); }
-void UiSettingApply(UiSetting setting, u32 value) { RowOf(setting).apply(value); }
+void UiSettingRestore(UiSetting setting) { UiSettingApply(setting, GetRow(setting).GetStored()); }
+void UiSettingApply(UiSetting setting, u32 value) { GetRow(setting).apply(value); }

@@ -1,6 +1,6 @@
-// uisettings.h - settings of picture, sound and camera: how each reaches what it changes, and its preference.
+// uisettings.h - settings of graphics, sound and camera: applies each to its subsystem, and stores it as a preference.
 //
-// Changes of the ground show on a map that is there already after MapApplyTerrainPrefs.
+// MapApplyTerrainPrefs makes changed terrain settings visible on a map that is already loaded.
 #pragma once
 #include "host/types.h"
 
@@ -19,26 +19,27 @@ enum UiSetting : u32 {
     UI_SETTING_POST_PROCESS,
     UI_SETTING_FILTER,
     UI_SETTING_NO_LOD,
-    UI_SETTING_VOLUME,  // of all; these six in percent
+    // Volumes in percent
+    UI_SETTING_VOLUME,  // master volume
     UI_SETTING_VOLUME_MUSIC,
     UI_SETTING_VOLUME_BACKGROUND,
     UI_SETTING_VOLUME_EFFECTS,
     UI_SETTING_VOLUME_DIALOG,
     UI_SETTING_VOLUME_UI,
     UI_SETTING_SOUND_QUALITY,
-    UI_SETTING_SOUND_IN_BACKGROUND,  // also while another program has the focus
+    UI_SETTING_SOUND_IN_BACKGROUND,  // sound while another program has the focus
     UI_SETTING_SOUND_STEREO,
     UI_SETTING_SOUND_HARDWARE,
     UI_SETTING_SOUND_REVERB,
     UI_SETTING_CAMERA_FOV,      // degrees
-    UI_SETTING_CAMERA_TURNING,  // percent of the usual speed
+    UI_SETTING_CAMERA_TURNING,  // percent of the default speed
     UI_SETTING_TERM,
 };
 
-u32 UiSettingGet(UiSetting setting);                // as it is now
-void UiSettingSet(UiSetting setting, u32 value);    // the player's choice, which is kept
-void UiSettingRestore(UiSetting setting);           // what he has chosen earlier
-void UiSettingApply(UiSetting setting, u32 value);  // for the moment
-void UiFitFrameRate();                              // to the monitor that shows the window
+u32 UiSettingGet(UiSetting setting);                // the current value
+void UiSettingSet(UiSetting setting, u32 value);    // applies and stores it
+void UiSettingRestore(UiSetting setting);           // applies the stored value
+void UiSettingApply(UiSetting setting, u32 value);  // without storing it
+void UiUpdateFrameRateCap();  // for the refresh rate of the monitor that shows the window
 
-void UiSetDeviceMetric(GrMetric metric, u32 value);  // of the device, in a window and on the full screen
+void UiSetDeviceMetric(GrMetric metric, u32 value);  // for both windowed and full-screen mode

@@ -1,4 +1,4 @@
-// How the interface comes up and goes: the window, the video card, and what the player has chosen for each subsystem.
+// Start and end of the interface: opens the window, checks the graphics card, and applies the player's settings.
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
@@ -42,75 +42,77 @@ static StartRecord s_record;
 const StartRecord & UiGetStartRecord() { return s_record; }
 void UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
 
-enum HelpPage : u32 {  // of base/services/url.h
+enum HelpPage : u32 {  // URL_ID_... of base/services/url.h
     HELP_DISPLAY = 1,
     HELP_VIDEO_CARD = 2,
     HELP_DRIVER = 6,
 };
 
-static bool Refuse(const char * why, HelpPage help) {
-    AlertShow(why, help);
+static bool FailStart(const char * reason, HelpPage help) {
+    AlertShow(reason, help);
     AlertSetFailed();
     EventQuit();
     return false;
 }
 
-static bool RefuseDriver() {
-    const char * lacks = HostMissingDriverFeature();
-    const std::string why = std::string("The game cannot draw here: it needs a graphics driver with ") +
-                            (lacks ? lacks : "OpenGL 3.3 or later") +
-                            ". If it was updated just now, restart the machine first. Without such a card, "
-                            "start it by:\n\nLIBGL_ALWAYS_SOFTWARE=1 ./run";
-    return Refuse(why.c_str(), HELP_DISPLAY);
+static bool FailWithoutDriver() {
+    const char * missingFeature = HostMissingDriverFeature();
+    const std::string reason =
+        std::string("The game cannot draw here: it needs a graphics driver with ") +
+        (missingFeature ? missingFeature : "OpenGL 3.3 or later") +
+        ". If it was updated just now, restart the machine first. Without such a card, "
+        "start it by:\n\nLIBGL_ALWAYS_SOFTWARE=1 ./run";
+    return FailStart(reason.c_str(), HELP_DISPLAY);
 }
 
 // --- the window ---------------------------------------------------------------------------------------
 
-// What the player has chosen, if the screen can still do it; else the picture fits the desktop.
-static Coord2u ChosenDisplay(bool isReset) {
-    constexpr Coord2u SAFE = {800, 600};
-    constexpr u32 COLOR_BITS = 24;
-    if (isReset) return SAFE;
+// The player's resolution if the monitor still supports it, else the desktop's.
+static Coord2u GetFullScreenSize(bool isReset) {
+    constexpr Coord2u SAFE_SIZE = {800, 600};
+    constexpr u32 MIN_COLOR_BITS = 24;
+    if (isReset) return SAFE_SIZE;
     const Coord2u chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
     Coord2u mode;
     u32 bits, refresh;
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &mode.x, &mode.y, &bits, &refresh); ++i)
-        if (mode == chosen && bits >= COLOR_BITS) return chosen;
+        if (mode == chosen && bits >= MIN_COLOR_BITS) return chosen;
     const HostRect desktop = HostMonitorPrimary().rect;
     return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
 }
 
-static HostMonitor s_monitor;  // that shows the window
+static HostMonitor s_monitor;  // the one that shows the window
 
-// What the player has chosen is one of the first monitor's sizes. On another one a full screen is as large as that.
-void UiFitMonitor() {
+// The player's full-screen resolution belongs to the primary monitor. Other monitors use their own.
+void UiAdaptToMonitor() {
     const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(nullptr));
     const HostMonitor previous = std::exchange(s_monitor, monitor);
-    // Another one may have come in its place.
+    // The same id may now belong to another monitor.
     if (previous.id == monitor.id && previous.rect == monitor.rect &&
         previous.refreshRate == monitor.refreshRate)
         return;
-    const Coord2u own = {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height())};
-    const Coord2u display = monitor.id == HostMonitorPrimary().id ? ChosenDisplay(false) : own;
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.y);
-    UiFitFrameRate();
+    const Coord2u monitorSize = {static_cast<u32>(monitor.rect.Width()),
+                                 static_cast<u32>(monitor.rect.Height())};
+    const Coord2u size = monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(false) : monitorSize;
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
+    UiUpdateFrameRateCap();
 }
 
-static void ApplySettings(HGrDevice device, Coord2u display) {
+static void ApplyDeviceSettings(HGrDevice device, Coord2u fullScreenSize) {
     constexpr u32 COLOR_BITS = 24;
-    s_monitor = HostMonitorPrimary();  // until it is shown
+    s_monitor = HostMonitorPrimary();  // until the window is visible
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.x);
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.y);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, fullScreenSize.x);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, fullScreenSize.y);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, COLOR_BITS);
     for (const UiSetting setting : {UI_SETTING_GAMMA, UI_SETTING_VERTICAL_SYNC, UI_SETTING_SAMPLES,
                                     UI_SETTING_SHADERS, UI_SETTING_FILTER})
         UiSettingRestore(setting);
-    // Else one sees where two levels of a texture meet.
+    // Blends between mip levels, else the border between two levels is visible.
     for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
         GrDeviceSetParam(device, mode, GR_METRIC_MIP_LINEAR, 1);
     GrDeviceSetTitle(device, ProductGetName());
@@ -121,71 +123,71 @@ static bool OpenIn(HGrDevice device, GrMode mode) {
     return GrDeviceValidate(device);
 }
 
-// Smaller and smaller, until the machine agrees.
-static bool OpenSomehow(HGrDevice device) {
+// Tries ever smaller full-screen modes, without multisampling.
+static bool OpenWithFallbackMode(HGrDevice device) {
     constexpr struct {
         u32 width, height, bits;
-    } LAST_RESORTS[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
+    } FALLBACK_MODES[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
     UiSettingApply(UI_SETTING_SAMPLES, 0);
-    for (const auto & display : LAST_RESORTS) {
-        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
-        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
-        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, display.bits);
+    for (const auto & [width, height, bits] : FALLBACK_MODES) {
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, width);
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, height);
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, bits);
         if (OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
     }
     return false;
 }
 
 static bool OpenWindow(HGrDevice device) {
-    constexpr u32 BORDERLESS_FULL = 2;
-    const bool wantsWindow = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
-    ApplySettings(device, ChosenDisplay(s_record.displayReset != 0));
-    if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // as earlier versions stored it
-        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL);
+    constexpr u32 BORDERLESS_FULL_SCREEN = 2;
+    const bool isWindowed = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
+    ApplyDeviceSettings(device, GetFullScreenSize(s_record.displayReset != 0));
+    if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // stored by earlier versions
+        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL_SCREEN);
         PrefSetFlag(PREF_FLAG_WINDOWED_FULLSCREEN, 0);
     }
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
                      PrefGetValue(PREF_VALUE_SCREEN_BORDERLESS));
-    if ((ParamGetFlag(PARAM_FLAG_MCE) || !wantsWindow) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
-    return OpenIn(device, GR_MODE_WINDOWED) || OpenSomehow(device);
+    if ((ParamGetFlag(PARAM_FLAG_MCE) || !isWindowed) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
+    return OpenIn(device, GR_MODE_WINDOWED) || OpenWithFallbackMode(device);
 }
 
-// --- the video card -----------------------------------------------------------------------------------
+// --- graphics card ------------------------------------------------------------------------------------
 
-struct VideoCards {
-    u32 vendor;
-    u32 first;
-    u32 last;
+struct CardRange {
+    u32 vendorId;
+    u32 firstCardId;
+    u32 lastCardId;
 };
 
-static bool IsAmong(const VideoCards * rows, usize count, u32 vendor, u32 card) {
-    return std::any_of(rows, rows + count, [&](const VideoCards & row) {
-        return row.vendor == vendor && card >= row.first && card <= row.last;
+static bool IsInRanges(const CardRange * ranges, usize count, u32 vendorId, u32 cardId) {
+    return std::any_of(ranges, ranges + count, [&](const CardRange & range) {
+        return range.vendorId == vendorId && cardId >= range.firstCardId && cardId <= range.lastCardId;
     });
 }
 
-// Some cannot draw the game at all. With others it is slow: that is said once a card.
-static bool IsCardDoubtful(u32 vendor, u32 card) {
+// Whether to warn the player: always for cards that cannot draw the game, only once for each slow or unknown card.
+static bool CheckNeedsWarning(u32 vendorId, u32 cardId) {
     constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
-    constexpr VideoCards NEVER[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
-                                    {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
-                                    {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
-    constexpr VideoCards OLD[] = {
+    constexpr CardRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
+                                         {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
+                                         {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
+    constexpr CardRange SLOW[] = {
         {ATI, 0x4337, 0x4337},    {ATI, 0x4C59, 0x4C5A},    {ATI, 0x4C57, 0x4C57},   {ATI, 0x5159, 0x515A},
         {ATI, 0x5144, 0x5144},    {ATI, 0x5157, 0x5157},    {INTEL, 0x7800, 0x7800}, {INTEL, 0x7120, 0x712A},
         {INTEL, 0x1132, 0x1132},  {INTEL, 0x2562, 0x2562},  {INTEL, 0x3582, 0x3582}, {INTEL, 0x2572, 0x2572},
         {NVIDIA, 0x0100, 0x010F}, {NVIDIA, 0x0110, 0x011F}, {NVIDIA, 0x0150, 0x015F}};
-    if (!vendor) return false;  // nobody knows
-    if (IsAmong(NEVER, ArrayLength(NEVER), vendor, card)) return true;
-    if (card == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
-    PrefSetValue(PREF_VALUE_LAST_DEVICE, card & 0xFFFF);
-    return (vendor != ATI && vendor != NVIDIA && vendor != INTEL) ||
-           IsAmong(OLD, ArrayLength(OLD), vendor, card);
+    if (!vendorId) return false;  // unknown hardware
+    if (IsInRanges(UNSUPPORTED, ArrayLength(UNSUPPORTED), vendorId, cardId)) return true;
+    if (cardId == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
+    PrefSetValue(PREF_VALUE_LAST_DEVICE, cardId & 0xFFFF);
+    return (vendorId != ATI && vendorId != NVIDIA && vendorId != INTEL) ||
+           IsInRanges(SLOW, ArrayLength(SLOW), vendorId, cardId);
 }
 
-static bool AcceptCard(HGrDevice device) {
-    if (!IsCardDoubtful(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
-                        GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
+static bool ConfirmCard(HGrDevice device) {  // false: the player does not want to continue with this card
+    if (!CheckNeedsWarning(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
+                           GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
         return true;
     HostWindowMinimize(GrDeviceGetWindow(device));
     if (!AlertAsk(ConstTextEmbGet(CONST_TEXT_CONTINUE), ConstTextEmbGet(CONST_TEXT_VIDEO_CARD),
@@ -197,26 +199,27 @@ static bool AcceptCard(HGrDevice device) {
 
 static void OnDriverError(const EventHdr *, const void *) {
     LogMsg(LOG_ERROR, "Driver internal error encountered.");
-    Refuse(ConstTextEmbGet(CONST_TEXT_DRIVER_ERROR), HELP_DRIVER);
+    FailStart(ConstTextEmbGet(CONST_TEXT_DRIVER_ERROR), HELP_DRIVER);
 }
 
 // --- settings of the subsystems -----------------------------------------------------------------------
 
-// A language that cannot be had gives way to the first that can.
-static void ChooseLanguage(u32 wanted, UiLanguageUse use) {
-    bool isSet = UiLanguageTrySet(wanted, use);
+// Uses the first allowed language if the preferred one is not.
+static void SetLanguage(u32 preferred, UiLanguageUse use) {
+    bool isSet = UiLanguageTrySet(preferred, use);
     for (u32 language = 0; !isSet && language < TEXT_LANGUAGE_COUNT; ++language)
         isSet = UiLanguageTrySet(language, use);
 }
 
-static void ChooseLanguages() {
+static void ApplyLanguages() {
     const u32 text = PrefGetValue(PREF_VALUE_LANGUAGE);
-    const bool matches = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    const u32 spoken = LangIsAudioLanguage(text) ? text : LangAudioFromText(text);
-    const u32 audio = matches ? spoken : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
-    ChooseLanguage(text, UI_LANGUAGE_TEXT);
-    ChooseLanguage(audio, UI_LANGUAGE_AUDIO);
-    PrefSetValue(PREF_VALUE_LANGUAGE, text);  // what he wants may be there again after the next release
+    const bool isAudioLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    const u32 audioForText = LangIsAudioLanguage(text) ? text : LangAudioFromText(text);
+    const u32 audio = isAudioLikeText ? audioForText : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    SetLanguage(text, UI_LANGUAGE_TEXT);
+    SetLanguage(audio, UI_LANGUAGE_AUDIO);
+    // Restores the preferences, because the preferred languages may be available again after the next release.
+    PrefSetValue(PREF_VALUE_LANGUAGE, text);
     PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, audio);
 }
 
@@ -253,9 +256,9 @@ static void RegisterTexts() {
     CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
 }
 
-// --- life ---------------------------------------------------------------------------------------------
+// --- start and end ------------------------------------------------------------------------------------
 
-// Without a display the host draws unseen; that is only right for whoever asked for it.
+// The host layer also works without a display, but then nobody sees the game. Only an explicit SDL_VIDEODRIVER allows it.
 static bool HasDisplay() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     if ((driver && *driver) || HostScreenExists()) return true;
@@ -280,13 +283,13 @@ bool UiInitialize(const StartRecord & record) {
     if (!HasDisplay()) return false;
     const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     if (device) GrDeviceSetDefault(device);
-    if (!device || !OpenWindow(device)) return RefuseDriver();
-    if (!AcceptCard(device)) {
+    if (!device || !OpenWindow(device)) return FailWithoutDriver();
+    if (!ConfirmCard(device)) {
         EventQuit();
         return false;
     }
-    UiFitMonitor();
-    HostWindowSetMinSize(GrDeviceGetWindow(device), 800, 600);  // below it windows have no room
+    UiAdaptToMonitor();
+    HostWindowSetMinSize(GrDeviceGetWindow(device), 800, 600);  // the game's windows do not fit into less
     EventSetHandler(EVENT_DEVICE_RESET_REQUESTED, OnDriverError);
     constexpr u32 SHADER_CAPS = 0xC08000;
     if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);
@@ -294,7 +297,7 @@ bool UiInitialize(const StartRecord & record) {
     FrameInit(device);
     UiLanguageInitText();
     GrTextureRegisterDownloads(DnCanDownload);
-    ChooseLanguages();
+    ApplyLanguages();
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
         FrameShowUi(false);
         AvHide();
@@ -323,20 +326,17 @@ void UiShutdown() {
     UiForgetPassword();
 }
 
-// --- pace ---------------------------------------------------------------------------------------------
+// --- frame rate ---------------------------------------------------------------------------------------
 
-// Without a graphics card the processor draws, and has no 60 pictures a second to give: behind other windows it would still
-// work for this one alone.
-static bool IsDrawnByProcessor() {
-    constexpr u32 DEVICE_PROCESSOR = 1;  // of no vendor
+static bool IsSoftwareRenderer() {
+    constexpr u32 DEVICE_SOFTWARE = 1;  // with vendor 0
     return !GrDeviceGetMetric(nullptr, GR_METRIC_PCI_VENDOR) &&
-           GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE) == DEVICE_PROCESSOR;
+           GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE) == DEVICE_SOFTWARE;
 }
 
-// The settings cap what is asked for. A display that paces the frames itself needs no second clock, but for one that
-// shows nothing.
-u32 UiGetFrameRate(u32 framesPerSecond) {
-    constexpr u32 BEST = 400, LEAST = 15, USUAL_REFRESH = 60, BEHIND_OTHERS = 20;
+// The settings cap the requested rate. Vertical sync needs no second limit, except for a minimised window.
+u32 UiCalcFrameRate(u32 framesPerSecond) {
+    constexpr u32 MAX_RATE = 400, MIN_RATE = 15, DEFAULT_REFRESH_RATE = 60, SOFTWARE_INACTIVE_RATE = 20;
     enum {
         LIMIT_30 = 1,
         LIMIT_60,
@@ -344,17 +344,19 @@ u32 UiGetFrameRate(u32 framesPerSecond) {
     };
     const bool hasDevice = GrDeviceIsCreated();
     const u32 reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
-    const u32 refresh = reported ? reported : USUAL_REFRESH;
+    const u32 refresh = reported ? reported : DEFAULT_REFRESH_RATE;
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
-    u32 rate = isMinimized ? LEAST : framesPerSecond ? framesPerSecond : BEST;
-    if (framesPerSecond && hasDevice && IsDrawnByProcessor()) rate = std::min(rate, BEHIND_OTHERS);
+    u32 rate = isMinimized ? MIN_RATE : framesPerSecond ? framesPerSecond : MAX_RATE;
+    // An inactive window must not occupy the CPU completely.
+    if (framesPerSecond && hasDevice && IsSoftwareRenderer()) rate = std::min(rate, SOFTWARE_INACTIVE_RATE);
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
         rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
-    rate = std::clamp(rate, LEAST, BEST);
-    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
-    return isPaced ? 0 : rate;
+    rate = std::clamp(rate, MIN_RATE, MAX_RATE);
+    const bool isLimitedBySync =
+        hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
+    return isLimitedBySync ? 0 : rate;
 }
 
-void UiSetFrameRateLimit(u32 framesPerSecond) { EventSetFrameRateLimit(UiGetFrameRate(framesPerSecond)); }
+void UiSetFrameRateLimit(u32 framesPerSecond) { EventSetFrameRateLimit(UiCalcFrameRate(framesPerSecond)); }

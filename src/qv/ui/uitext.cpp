@@ -41,19 +41,20 @@ void UiTextRegisterFiles(TextDownloadProc download) {
             TextSetLanguageFiles(static_cast<TextLanguage>(language), CONST_TEXT_FILES, files);
 }
 
-// --- their size ---------------------------------------------------------------------------------------
+// --- text size ----------------------------------------------------------------------------------------
 
-// One that is high but narrow has no room for larger windows.
-static u32 LinesOfScreen() {
+// Narrow screens count as lower ones, because larger windows do not fit.
+static u32 GetUsableLines() {
     return std::min(GrDeviceGetMetric(nullptr, GR_METRIC_CY),
                     GrDeviceGetMetric(nullptr, GR_METRIC_CX) * 3 / 4);
 }
 
-static u32 ScaleOfScreen() {
-    constexpr u32 USUAL_LINES = 1200, BODY = 0;
+static u32 GetScreenFontScale() {
+    constexpr u32 LINES_AT_SCALE_0 = 1200, BODY_FONT = 0;
     u32 scale = 0;
     while (scale + CONST_FONT_SIZE_OPTIONS < CONST_FONT_SCALES &&
-           ConstFontHeight(BODY, scale + 1) * USUAL_LINES <= ConstFontHeight(BODY, 0) * LinesOfScreen())
+           ConstFontHeight(BODY_FONT, scale + 1) * LINES_AT_SCALE_0 <=
+               ConstFontHeight(BODY_FONT, 0) * GetUsableLines())
         ++scale;
     return scale;
 }
@@ -64,22 +65,24 @@ bool UiTextHasSizeChoice() {
            GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
 }
 
-static bool LacksRoom() {
-    constexpr Coord2f LEAST = {792, 536};  // for the windows
-    const auto room = [](GrMetric side) {
+static bool IsScreenTooSmall() {
+    constexpr Coord2f MIN_SIZE = {792, 536};  // of the largest windows
+    const auto getSize = [](GrMetric side) {
         return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
     };
-    return room(GR_METRIC_CX) < LEAST.x || room(GR_METRIC_CY) < LEAST.y;
+    return getSize(GR_METRIC_CX) < MIN_SIZE.x || getSize(GR_METRIC_CY) < MIN_SIZE.y;
 }
 
 void UiTextFitScreen() {
-    constexpr i32 SMALLEST = -1;
-    i32 size = UiTextHasSizeChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen())
-                                     : SMALLEST;
+    constexpr i32 SMALLEST_SIZE = -1;
+    i32 size = UiTextHasSizeChoice()
+                   ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(GetScreenFontScale())
+                   : SMALLEST_SIZE;
     if (size != FrameGetTextSize()) FrameSetTextSize(size);
-    while (size > 0 && LacksRoom()) FrameSetTextSize(--size);
+    while (size > 0 && IsScreenTooSmall()) FrameSetTextSize(--size);
 }
 
 f32 UiTextGetScreenScale() {
-    return static_cast<f32>(ConstFontHeight(0, ScaleOfScreen())) / static_cast<f32>(ConstFontHeight(0, 0));
+    return static_cast<f32>(ConstFontHeight(0, GetScreenFontScale())) /
+           static_cast<f32>(ConstFontHeight(0, 0));
 }

@@ -1,15 +1,15 @@
-// uitext.h - gives the frames and the text system what consttext.h lists: fonts, styles, and where the texts are.
+// uitext.h - registers the fonts, text styles and text files of consttext.h with the frames and the text system.
 //
-// The files before the languages are chosen, fonts and styles before the texts' size.
+// Register the files before a language is set, and fonts and styles before the text size.
 #pragma once
 #include "engine/text/text.h"
 
 void UiTextRegisterFonts();
 void UiTextRegisterStyles();
-void UiTextRegisterFiles(TextDownloadProc download);  // asked for each file of texts when it is first needed
+void UiTextRegisterFiles(TextDownloadProc download);  // download: called when a text file is first needed
 
-// Texts, and all that is as large as they, have the size that the player has chosen. Beyond the usual screens they grow
-// with theirs; on a small one they are no larger than leaves room for the windows.
-void UiTextFitScreen();      // to be called when either changes
-bool UiTextHasSizeChoice();  // false: the screen is small
-f32 UiTextGetScreenScale();  // how much the screen alone adds: 1 on a usual one
+// The text size, which scales the whole interface, is the player's choice. It grows on screens of high resolution, and is
+// limited on small ones, so that the windows fit.
+void UiTextFitScreen();      // call it when the choice or the screen changes
+bool UiTextHasSizeChoice();  // false: the screen is too small
+f32 UiTextGetScreenScale();  // the factor due to the screen's resolution alone; 1 up to 1200 lines

@@ -17,8 +17,9 @@ static void ShowText(FrameId tip, const CodedChar * text) {
 }
 
 static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
-    const f32 width = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
-    const Coord2f limit = {measure->limit.x ? std::min(width, measure->limit.x) : width, measure->limit.y};
+    const f32 maxWidth = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
+    const Coord2f limit = {measure->limit.x ? std::min(maxWidth, measure->limit.x) : maxWidth,
+                           measure->limit.y};
     if (const FrameId text = FrameGetChild(msg.frame, CHILD_TEXT)) measure->size = FrameCalcSize(text, limit);
 }
 
@@ -40,7 +41,7 @@ void UiTipTextProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- tips that change ---------------------------------------------------------------------------------
+// --- changing tips ------------------------------------------------------------------------------------
 
 namespace {
 

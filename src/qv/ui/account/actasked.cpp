@@ -11,7 +11,7 @@
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
@@ -74,10 +74,10 @@ void CChoose::OnCreate(FrameParam) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
     };
     if (!CreateChildren(CHILDREN)) return;
-    When<LinkClicked>(CHILD_TEXT, &CChoose::OpenPage);
-    When(CHILD_LIST, &CChoose::OnActed);
-    When(CHILD_OK, &CChoose::Choose);
-    When(CHILD_CANCEL, &CChoose::Cancel);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CChoose::OpenPage);
+    HandleChild(CHILD_LIST, &CChoose::OnActed);
+    HandleChild(CHILD_OK, &CChoose::Choose);
+    HandleChild(CHILD_CANCEL, &CChoose::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
         CtlFrameListAddItem(List(), 0, i, AccountProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
@@ -154,12 +154,12 @@ void CCode::OnCreate(FrameParam kind) {
         {.code = CHILD_PAGE, .proc = CtlTextMlProc, .param = TextEncode(TEXT_PAGE, {{TEXT_STR1, page}})},
     };
     if (!CreateChildren(children)) return;
-    When<EditChanged>(CHILD_CODE, &CCode::OnTyped);
-    When<EditEnter>(CHILD_CODE, &CCode::Send);
-    When(CHILD_SEND, &CCode::Send);
-    When(CHILD_CANCEL, &CCode::Cancel);
-    When<LinkClicked>(CHILD_TEXT, &CCode::OpenPage);
-    When<LinkClicked>(CHILD_PAGE, &CCode::OpenPage);
+    HandleChild<EditChanged>(CHILD_CODE, &CCode::OnTyped);
+    HandleChild<EditEnter>(CHILD_CODE, &CCode::Send);
+    HandleChild(CHILD_SEND, &CCode::Send);
+    HandleChild(CHILD_CANCEL, &CCode::Cancel);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CCode::OpenPage);
+    HandleChild<LinkClicked>(CHILD_PAGE, &CCode::OpenPage);
     CtlEditSetMaxChars(Child(CHILD_CODE), CODE_CHARS);
     CtlBtnSetChecked(Child(CHILD_REMEMBER), true);
     FrameEnable(Child(CHILD_SEND), false);

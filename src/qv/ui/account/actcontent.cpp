@@ -89,8 +89,8 @@ void CContent::OnCreate(FrameParam) {
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
     for (const u32 list : {CHILD_MAJOR, CHILD_MINOR}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
-    When<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
-    When<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
+    HandleChild<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
+    HandleChild<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
 
     constexpr TextId TEXT_BONUS_ALONE{125}, TEXT_NOTHING_MORE{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
         TEXT_TRIAL_2{91381}, TEXT_NOTHING{123};

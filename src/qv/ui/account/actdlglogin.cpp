@@ -22,7 +22,7 @@
 #include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/shared/uiasking.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "qv/ui/uiapi.h"
 
 namespace {
@@ -33,7 +33,7 @@ constexpr TextId TEXT_NO_ADDRESS{1276};
 class CLoginBase : public UiRequestWindow {
 protected:
     void SendLogin(const ActCredentials & who, const char16_t * character) {
-        Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
+        WaitForAnswer(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
         GcLoginPortal(who.account, who.password, character, who.character);
     }
     void OnRefused(const FrameMsgAppEvent & answer) override {
@@ -49,7 +49,7 @@ protected:
 
 class CDlgLogin final : public CLoginBase {
 public:
-    void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
+    void Resume() { WaitForAnswer(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
     void Tell(const CodedChar * text) { ShowText(text); }
     void SetAccount(const char16_t * name) { ActFormSetAccount(Child(CHILD_FORM), name); }
     void Login(const char16_t * password) {
@@ -131,13 +131,13 @@ void CDlgLogin::OnCreate(FrameParam) {
         {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
         {.code = CHILD_SUPPORT, .name = u"UrlSupport", .proc = UiCtlUrlProc, .param = &LINK_SUPPORT},
     };
-    When(CHILD_FORM, &CDlgLogin::OnForm);
-    When<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
-    When(CHILD_LOGIN, &CDlgLogin::Submit);
-    When(CHILD_CREATE, &CDlgLogin::CreateAccount);
-    When<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
-    When(CHILD_FORGOT, &CDlgLogin::OpenForgot);
-    When(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
+    HandleChild(CHILD_FORM, &CDlgLogin::OnForm);
+    HandleChild<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
+    HandleChild(CHILD_LOGIN, &CDlgLogin::Submit);
+    HandleChild(CHILD_CREATE, &CDlgLogin::CreateAccount);
+    HandleChild<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
+    HandleChild(CHILD_FORGOT, &CDlgLogin::OpenForgot);
+    HandleChild(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     FrameSetTextStyle(Child(CHILD_LOGIN), CONST_STYLE_EMPHASIS);
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
@@ -302,10 +302,10 @@ void CDlgAuth::OnCreate(FrameParam) {
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
-    When(CHILD_FORM, &CDlgAuth::OnForm);
-    When<EditEnter>(CHILD_FORM, &CDlgAuth::OnEnter);
-    When(CHILD_LOGIN, &CDlgAuth::Submit);
-    When(CHILD_CANCEL, &CDlgAuth::Cancel);
+    HandleChild(CHILD_FORM, &CDlgAuth::OnForm);
+    HandleChild<EditEnter>(CHILD_FORM, &CDlgAuth::OnEnter);
+    HandleChild(CHILD_LOGIN, &CDlgAuth::Submit);
+    HandleChild(CHILD_CANCEL, &CDlgAuth::Cancel);
     if (!CreateChildren(children, u"ActDlgAuth")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_EMPHASIS);
     FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));

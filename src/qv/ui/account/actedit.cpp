@@ -39,7 +39,7 @@ private:
         CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
         GcGetLoginName(account, ArrayLength(account));
         CtlEditSetText(Child(CHILD_ADDRESS), account);
-        When(CHILD_ADDRESS, &CResetPage::OnEnter);
+        HandleChild(CHILD_ADDRESS, &CResetPage::OnEnter);
         FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);
     }
     void OnEnter(const EditEnter & enter) { Notify(enter); }
@@ -118,13 +118,13 @@ void CEdit::OnCreate(FrameParam) {
         {TextId{339}, u"ActEdit-Base"},        {TextId{154}, u"ActEdit-Base"},
         {TextId{47370}, u"ActEdit-Base"},      {TextId{149}, u"ActEdit-Base"},
     };
-    for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS}) When(choice, &CEdit::Choose);
-    When(CHILD_NEXT, &CEdit::GoOn);
-    When(CHILD_RESET, &CEdit::Reset);
-    When(CHILD_CANCEL, &CEdit::End);
-    When<LinkClicked>(CHILD_PARTNER, &CEdit::OpenPartner);
-    When<StoreOpenRequested>(CHILD_CONTENT, &CEdit::OpenStore);
-    When<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
+    for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS}) HandleChild(choice, &CEdit::Choose);
+    HandleChild(CHILD_NEXT, &CEdit::GoOn);
+    HandleChild(CHILD_RESET, &CEdit::Reset);
+    HandleChild(CHILD_CANCEL, &CEdit::End);
+    HandleChild<LinkClicked>(CHILD_PARTNER, &CEdit::OpenPartner);
+    HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CEdit::OpenStore);
+    HandleChild<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
     Begin(CHILDREN, PAGE_ROWS, FirstPage());
     if (const FrameId explain = this->Child(CHILD_EXPLAIN))
         FrameSubclass(explain, ActDecorProc, ACT_DECOR_COLD);
@@ -148,7 +148,7 @@ void CEdit::Reset() {
     ActCredentials who;
     CtlCall(Child(CHILD_RESET_PAGE), &CResetPage::ReadAddress, &who);
     if (!*who.account) return;
-    Ask(GC_EVENT_PASSWORD_RESET, GC_REQUEST_MAIL);
+    WaitForAnswer(GC_EVENT_PASSWORD_RESET, GC_REQUEST_MAIL);
     GcRequestPasswordReset(who.account);
 }
 

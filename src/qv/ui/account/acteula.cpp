@@ -69,8 +69,8 @@ void CEula::OnCreate(FrameParam territory) {
     m_territory = *territory.As<u32>();
     if (!VERIFY(m_territory < TERRITORIES) || !CreateChildren(CHILDREN, u"ActDlgEula")) return;
     FrameSubclass(Child(CHILD_TEXT), UiCtlPanelSkinProc);
-    When(CHILD_ACCEPT, &CEula::Accept);
-    When(CHILD_DECLINE, &CEula::Decline);
+    HandleChild(CHILD_ACCEPT, &CEula::Accept);
+    HandleChild(CHILD_DECLINE, &CEula::Decline);
     FrameSubscribe<FrameMsgLanguage>(Id());
     Load();
 }

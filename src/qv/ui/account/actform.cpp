@@ -131,7 +131,7 @@ void CForm::OnCreate(FrameParam param) {
         if (first->character)
             CtlEditSetText(Child(CHILD_CHARACTER), first->character), m_character = first->character;
     }
-    When(CHILD_REMEMBER, &CForm::Remember);
+    HandleChild(CHILD_REMEMBER, &CForm::Remember);
     FrameSubscribe<FrameMsgLanguage>(Id());
     ShowSuffix();
     FocusWhatIsMissing();

@@ -141,28 +141,29 @@ void CLogin::OnCreate(FrameParam) {
         {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
         {CHILD_MOTD, u"Motd", ActMotdProc},
     };
-    When(CHILD_OPTIONS, &CLogin::OpenOptions);
-    When(CHILD_HIDE_UI, &CLogin::OnHideUi);
-    When<LoginWantsAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::CreateAccount);
-    When<LoginAsksAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::ChooseAccount);
-    When(CHILD_STEPS + STEP_LOGIN, &CLogin::AskCode);
-    When(CHILD_STEPS + STEP_LOGIN, &CLogin::OnLoggedIn);
-    When(CHILD_STEPS + STEP_CHOOSE, &CLogin::OnAccountChosen);
-    When<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
-    When<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
-    When<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);
-    When<DlgOk>(CHILD_MAIL_SENT, &CLogin::CheckEula);
-    When(CHILD_STEPS + STEP_CHANGE_MAIL, &CLogin::OnMailChanged);
-    When(CHILD_STEPS + STEP_EULA, &CLogin::OnEula);
-    When<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLogin::Finish);
-    for (const u32 step : {STEP_CHOOSE, STEP_CODE}) When<DlgCancel>(CHILD_STEPS + step, &CLogin::CancelLogin);
+    HandleChild(CHILD_OPTIONS, &CLogin::OpenOptions);
+    HandleChild(CHILD_HIDE_UI, &CLogin::OnHideUi);
+    HandleChild<LoginWantsAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::CreateAccount);
+    HandleChild<LoginAsksAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::ChooseAccount);
+    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLogin::AskCode);
+    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLogin::OnLoggedIn);
+    HandleChild(CHILD_STEPS + STEP_CHOOSE, &CLogin::OnAccountChosen);
+    HandleChild<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
+    HandleChild<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
+    HandleChild<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);
+    HandleChild<DlgOk>(CHILD_MAIL_SENT, &CLogin::CheckEula);
+    HandleChild(CHILD_STEPS + STEP_CHANGE_MAIL, &CLogin::OnMailChanged);
+    HandleChild(CHILD_STEPS + STEP_EULA, &CLogin::OnEula);
+    HandleChild<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLogin::Finish);
+    for (const u32 step : {STEP_CHOOSE, STEP_CODE})
+        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLogin::CancelLogin);
     for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
-        When<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
+        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
     if (!CreateChildren(children)) return;
     FrameSubclass(Login(), UiPanelProc);
     FrameSetDepth(Child(CHILD_BAR), -1);
     FrameIgnoreMouse(Child(CHILD_BAR));
-    if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiArm(Child(CHILD_HIDE_UI), true);
+    if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), true);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
     GcGetAuthTerritory(&m_authTerritory);
@@ -194,7 +195,7 @@ void CLogin::ShowRating() {
     const bool isWanted = Region() == TERRITORY_KOREA;
     if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
     if (!isWanted) {
-        for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) Drop(child);
+        for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) DestroyChild(child);
         return;
     }
     FrameCreate(Id(), 0, CHILD_RATING, UiRatingProc, nullptr, u"RatingKorea");

@@ -8,9 +8,9 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/shared/uiasking.h"
+#include "qv/ui/shared/uirequestwindow.h"
 
 // --- what is wrong
 
@@ -29,7 +29,7 @@ private:
 
     void Change() { Notify(MailChange{}); }
     void SendAgain() {
-        Ask(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
+        WaitForAnswer(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
         GcResendValidationMail();
     }
     void GoOn() { Notify(StepDone{}); }
@@ -67,10 +67,10 @@ void CMail::OnCreate(FrameParam param) {
     }
     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
-    When<LinkClicked>(CHILD_CHANGE, &CMail::Change);
-    When<LinkClicked>(CHILD_AGAIN, &CMail::SendAgain);
-    When<LinkClicked>(CHILD_GO_ON, &CMail::GoOn);
-    When(CHILD_CANCEL, &CMail::Cancel);
+    HandleChild<LinkClicked>(CHILD_CHANGE, &CMail::Change);
+    HandleChild<LinkClicked>(CHILD_AGAIN, &CMail::SendAgain);
+    HandleChild<LinkClicked>(CHILD_GO_ON, &CMail::GoOn);
+    HandleChild(CHILD_CANCEL, &CMail::Cancel);
 }
 
 void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMail>(msg); }
@@ -143,8 +143,8 @@ void CChangeMail::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_REPEATED), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), ACT_PASSWORD_CHARS);
-    When(CHILD_SUBMIT, &CChangeMail::Submit);
-    When(CHILD_CANCEL, &CChangeMail::Cancel);
+    HandleChild(CHILD_SUBMIT, &CChangeMail::Submit);
+    HandleChild(CHILD_CANCEL, &CChangeMail::Cancel);
     Refresh();
     FrameSetFocus(Child(CHILD_ADDRESS));
 }
@@ -162,7 +162,7 @@ void CChangeMail::Submit() {
     if (StrCmp(address, repeated)) return ShowText(TextEncode(TEXT_NOT_REPEATED));
     char16_t password[ACT_PASSWORD_CHARS];
     CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
-    Ask(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);
+    WaitForAnswer(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);
     GcChangeEmail(address, password);
     MemWipe(password, sizeof password);
 }

@@ -8,9 +8,9 @@
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/shared/uiasking.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <numeric>
@@ -136,7 +136,7 @@ private:
         Show();
     }
     void Send() {
-        Ask(GC_EVENT_MATRIX_CARD, GC_REQUEST_NONE);
+        WaitForAnswer(GC_EVENT_MATRIX_CARD, GC_REQUEST_NONE);
         GcSendMatrixAnswer(m_answer);
         Clear();
     }
@@ -162,10 +162,10 @@ void CMatrix::OnCreate(FrameParam cells) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
-    When(CHILD_KEYPAD, &CMatrix::AddDigit);
-    When<KeypadClear>(CHILD_KEYPAD, &CMatrix::Clear);
-    When(CHILD_SEND, &CMatrix::Send);
-    When(CHILD_CANCEL, &CMatrix::Cancel);
+    HandleChild(CHILD_KEYPAD, &CMatrix::AddDigit);
+    HandleChild<KeypadClear>(CHILD_KEYPAD, &CMatrix::Clear);
+    HandleChild(CHILD_SEND, &CMatrix::Send);
+    HandleChild(CHILD_CANCEL, &CMatrix::Cancel);
     FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_1);
     CtlEditSetReadOnly(Child(CHILD_ANSWER), true);
     FrameEnable(Child(CHILD_SEND), false);

@@ -93,11 +93,11 @@ private:
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
         for (const u32 child : {CHILD_HEADER, CHILD_OPEN}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
-        When(CHILD_OPEN, &CEntry::Show);
-        When<ChildPressed>(CHILD_HEADER, &CEntry::Toggle);
-        When<TextDecoded>(CHILD_HEADER, &CEntry::Refresh);
-        When<TextDecoded>(CHILD_BODY, &CEntry::Refresh);
-        When(CHILD_BODY, &CEntry::OpenPage);
+        HandleChild(CHILD_OPEN, &CEntry::Show);
+        HandleChild<ChildPressed>(CHILD_HEADER, &CEntry::Toggle);
+        HandleChild<TextDecoded>(CHILD_HEADER, &CEntry::Refresh);
+        HandleChild<TextDecoded>(CHILD_BODY, &CEntry::Refresh);
+        HandleChild(CHILD_BODY, &CEntry::OpenPage);
     }
     void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
     void Show(const BtnChecked & open) {

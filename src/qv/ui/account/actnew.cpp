@@ -362,19 +362,19 @@ void CCreate::OnCreate(FrameParam) {
     static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
         {TextId{75}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}};
     for (const u32 page : {CHILD_ADDRESS, CHILD_EMAIL}) {
-        When(page, &CCreate::OnForm);
-        When<EditEnter>(page, &CCreate::GoOn);
+        HandleChild(page, &CCreate::OnForm);
+        HandleChild<EditEnter>(page, &CCreate::GoOn);
     }
-    When(CHILD_CREATE, &CCreate::GoOn);
-    When(CHILD_NEXT, &CCreate::GoOn);
-    When(CHILD_BACK, &CCreate::GoBack);
+    HandleChild(CHILD_CREATE, &CCreate::GoOn);
+    HandleChild(CHILD_NEXT, &CCreate::GoOn);
+    HandleChild(CHILD_BACK, &CCreate::GoBack);
     Begin(CHILDREN, PAGE_ROWS, PAGE_ADDRESS);
 }
 
 void CCreate::Create() {
     ActCredentials who;
     ActEmailRead(Child(CHILD_EMAIL), &who);
-    Ask(GC_EVENT_ACCOUNT_CREATED, GC_REQUEST_CREATE_ACCOUNT);
+    WaitForAnswer(GC_EVENT_ACCOUNT_CREATED, GC_REQUEST_CREATE_ACCOUNT);
     GcCreateAccount(who.account, who.password);
 }
 

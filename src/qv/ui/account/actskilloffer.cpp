@@ -5,7 +5,7 @@
 #include "qv/ui/account/account.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 
 namespace {
@@ -39,8 +39,8 @@ private:
             {CHILD_TAKE, nullptr, UiCtlBtnProc, TextId{81865}, CTLBTN_STYLE_PLAIN},
         };
         if (!CreateChildren(children)) return;
-        When(CHILD_TAKE, &CSkillOffer::Take);
-        When(CHILD_KEEP, &CSkillOffer::Keep);
+        HandleChild(CHILD_TAKE, &CSkillOffer::Take);
+        HandleChild(CHILD_KEEP, &CSkillOffer::Keep);
         FrameSubclass(Id(), UiCtlDlgProc);
 
         const f32 line = FrameGetFontHeight(Id());

@@ -7,8 +7,8 @@
 //
 // A child is made when its first page is shown, and stays: what was typed is there when the player comes back.
 #pragma once
-#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uiinterfacestate.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include <span>
 
 struct ActWizardChild {

@@ -6,7 +6,7 @@
 #include "qv/item/itcli.h"
 #include <utility>
 
-// --- light ----------------------------------------------------------------------------------------------
+// --- light --------------------------------------------------------------------------------------------
 
 static constexpr struct {
     u32 color;
@@ -41,7 +41,7 @@ void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
     if (VERIFY(s_lightCount) && count) GrModelSetLightZone(count, models, s_zone);
 }
 
-// --- what they hold -------------------------------------------------------------------------------------
+// --- what they hold -----------------------------------------------------------------------------------
 
 static const char * StancesOf(u32 itemType) {  // letters of AvSeqKey, the best first
     switch (itemType) {

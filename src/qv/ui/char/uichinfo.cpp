@@ -7,7 +7,7 @@
 #include "qv/const/constpregame.h"
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/uiart.h"
 
 namespace {

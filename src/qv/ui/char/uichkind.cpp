@@ -90,10 +90,10 @@ void CKind::OnCreate(FrameParam) {
     }
     for (u32 kind = KINDS; kind--;)
         if (m_isAvailable[kind]) UiCardSelectSelect(cards, kind);
-    When(CHILD_CARDS, &CKind::OnHover);
-    When(CHILD_CARDS, &CKind::OnCard);
-    When(CHILD_BACK, &CKind::OnBack);
-    When(CHILD_NEXT, &CKind::OnNext);
+    HandleChild(CHILD_CARDS, &CKind::OnHover);
+    HandleChild(CHILD_CARDS, &CKind::OnCard);
+    HandleChild(CHILD_BACK, &CKind::OnBack);
+    HandleChild(CHILD_NEXT, &CKind::OnNext);
 }
 
 void CKind::OnHover(const CardHovered & hovered) {

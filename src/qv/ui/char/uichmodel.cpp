@@ -23,7 +23,7 @@ void UiCharPreviewModel::DropRenderables() {
     m_renderables.Clear();
 }
 
-// --- looks ----------------------------------------------------------------------------------------------
+// --- looks --------------------------------------------------------------------------------------------
 
 void UiCharPreviewModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
@@ -55,7 +55,7 @@ void UiCharPreviewModel::SetPlacement(const Coord3f & position, const Coord3f & 
     if (m_model) ModelSetPositionForward(m_model, position, forward);
 }
 
-// --- clothes --------------------------------------------------------------------------------------------
+// --- clothes ------------------------------------------------------------------------------------------
 
 void UiCharPreviewModel::EquipStarterItems(u32 chapter, u32 color) {
     if (!VERIFY(m_composite)) return;
@@ -87,7 +87,7 @@ void UiCharPreviewModel::SetPart(u32 item, u32 slot) {
     UiCharModelSetSlot(m_composite, m_model, m_items, nullptr, slot, 0);
 }
 
-// --- time -----------------------------------------------------------------------------------------------
+// --- time ---------------------------------------------------------------------------------------------
 
 void UiCharPreviewModel::StartAnywhere() { m_startsAnywhere = true; }
 
@@ -112,7 +112,7 @@ void UiCharPreviewModel::Update(f32 seconds) {
     for (HGrModel & model : m_renderables) model = HandleDuplicate(model);
 }
 
-// --- where he stands, and how tall he is ------------------------------------------------------------------
+// --- where he stands, and how tall he is --------------------------------------------------------------
 
 bool UiCharPreviewModel::GetAttachPoint(u32 key, Coord3f * place, Coord3f * direction) const {
     TArray<Coord3f> places, directions;

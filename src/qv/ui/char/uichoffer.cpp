@@ -8,11 +8,11 @@
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-// --- what the account lacks -------------------------------------------------------------------------------
+// --- what the account lacks ---------------------------------------------------------------------------
 
 namespace {
 
@@ -75,7 +75,7 @@ u32 ChooseOffer() {
     return rule == std::end(RULES) ? OFFER_NONE : rule->offer;
 }
 
-// --- how it is shown --------------------------------------------------------------------------------------
+// --- how it is shown ----------------------------------------------------------------------------------
 
 constexpr FrameArtRegion NARROW = {{48, 0}, {160, 256}}, USUAL = {{20, 0}, {216, 256}},
                          WIDE = {{6, 0}, {244, 256}}, GRAND = {{249, 0}, {263, 392}};
@@ -135,7 +135,7 @@ const Look * FindServerLook(u32 flags) {
     return nullptr;
 }
 
-// --- the panel --------------------------------------------------------------------------------------------
+// --- the panel ----------------------------------------------------------------------------------------
 
 class COffer final : public UiCtlLayoutPanel {
 public:
@@ -178,7 +178,7 @@ void COffer::OnCreate(FrameParam) {
     CtlTextSetColor(Child(CHILD_HEADLINE), 0xFFFFFFFF);
     CtlTextSetTextFlags(Child(CHILD_HEADLINE), GR_FONT_OUTLINE);
     FrameShow(Child(CHILD_BUY), false);
-    When(CHILD_BUY, &COffer::Open);
+    HandleChild(CHILD_BUY, &COffer::Open);
 }
 
 void COffer::Describe() {

@@ -6,9 +6,9 @@
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
-#include "qv/ui/shared/uiasking.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/shared/uinamecreator.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uimessage.h"
 #include <algorithm>
@@ -21,7 +21,7 @@ u32 UiCharGetRenamesLeft() {
 
 namespace {
 
-// --- what both do ---------------------------------------------------------------------------------------
+// --- what both do -------------------------------------------------------------------------------------
 
 class CRename : public UiCtlLayoutPanelOn<UiRequestWindow> {
 protected:
@@ -92,9 +92,9 @@ void CRename::OnCreate(FrameParam createParam) {
     m_layout.AddButtons({CHILD_RENAME, CHILD_CANCEL}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
 
-    When(CHILD_CANCEL, &CRename::OnCancel);
-    When(CHILD_RENAME, &CRename::OnRename);
-    When<NameChecked>(CHILD_NEW_NAME, &CRename::Refresh);
+    HandleChild(CHILD_CANCEL, &CRename::OnCancel);
+    HandleChild(CHILD_RENAME, &CRename::OnRename);
+    HandleChild<NameChecked>(CHILD_NEW_NAME, &CRename::Refresh);
     Refresh();
 }
 
@@ -111,7 +111,7 @@ void CRename::Refresh() {
 void CRename::Send() {
     char16_t name[CHARACTER_NAME_CHARS] = {};
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
-    Ask(Event(), GC_REQUEST_RENAME);
+    WaitForAnswer(Event(), GC_REQUEST_RENAME);
     if (Event() == GC_EVENT_RENAME)
         GcRenameCharacter(m_name, name);
     else
@@ -124,7 +124,7 @@ void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (!StrCmp(static_cast<const GcCharacterChanged *>(msg.data)->oldName, m_name)) FrameDestroy(Id());
 }
 
-// --- who must -------------------------------------------------------------------------------------------
+// --- who must -----------------------------------------------------------------------------------------
 
 class CForcedRename final : public CRename {
     void CreateTexts() override {
@@ -138,7 +138,7 @@ class CForcedRename final : public CRename {
     }
 };
 
-// --- who pays -------------------------------------------------------------------------------------------
+// --- who pays -----------------------------------------------------------------------------------------
 
 // A mark and a sentence, of a condition that holds or not.
 class CCondition final : public UiCtlInstance {
@@ -204,8 +204,8 @@ void CPaidRename::CreateTexts() {
     CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
     CtlCall(Child(CHILD_LEFT), &CCondition::Set, left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT);
     OnTyped();
-    When<EditChanged>(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
-    When<DlgYes>(CHILD_QUESTION, &CPaidRename::Send);
+    HandleChild<EditChanged>(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
+    HandleChild<DlgYes>(CHILD_QUESTION, &CPaidRename::Send);
     FrameSetFocus(Child(CHILD_PRESENT_NAME));
 }
 

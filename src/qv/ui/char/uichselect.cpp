@@ -27,8 +27,8 @@
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uicardselect.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
@@ -188,7 +188,7 @@ private:
     bool m_isStale = false;  // something has changed while it was hidden
 };
 
-// --- the screen -------------------------------------------------------------------------------------------
+// --- the screen ---------------------------------------------------------------------------------------
 
 void CSelect::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
@@ -228,17 +228,17 @@ void CSelect::OnCreate(FrameParam) {
     Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
     Listen<PromotionQuery>(&CSelect::OnPromotionQuery);
     FrameSubscribe<FrameMsgAppEvent>(Id());
-    When(CHILD_SELECTOR, &CSelect::OnCard);
-    When(CHILD_PLAY, &CSelect::OnPlay);
-    When(CHILD_CREATE, &CSelect::OnCreateCharacter);
-    When(CHILD_CREATE_NOBODY, &CSelect::OnCreateCharacter);
-    When(CHILD_DELETE, &CSelect::OnDelete);
-    When(CHILD_RENAME, &CSelect::OnRename);
-    When(CHILD_EDIT_ACCOUNT, &CSelect::OnEditAccount);
-    When(CHILD_LOG_OUT, &CSelect::OnLogOut);
-    When(CHILD_SORT, &CSelect::OnSort);
-    When(CHILD_CONFIRM_DELETE, &CSelect::OnConfirmedDelete);
-    When(CHILD_OFFER, &CSelect::OpenShop);
+    HandleChild(CHILD_SELECTOR, &CSelect::OnCard);
+    HandleChild(CHILD_PLAY, &CSelect::OnPlay);
+    HandleChild(CHILD_CREATE, &CSelect::OnCreateCharacter);
+    HandleChild(CHILD_CREATE_NOBODY, &CSelect::OnCreateCharacter);
+    HandleChild(CHILD_DELETE, &CSelect::OnDelete);
+    HandleChild(CHILD_RENAME, &CSelect::OnRename);
+    HandleChild(CHILD_EDIT_ACCOUNT, &CSelect::OnEditAccount);
+    HandleChild(CHILD_LOG_OUT, &CSelect::OnLogOut);
+    HandleChild(CHILD_SORT, &CSelect::OnSort);
+    HandleChild(CHILD_CONFIRM_DELETE, &CSelect::OnConfirmedDelete);
+    HandleChild(CHILD_OFFER, &CSelect::OpenShop);
 
     List();
     if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();
@@ -342,7 +342,7 @@ void CSelect::OnAccountChanged() {
     Refresh();
 }
 
-// --- what the player does -----------------------------------------------------------------------------------
+// --- what the player does -----------------------------------------------------------------------------
 
 void CSelect::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) Press();
@@ -363,7 +363,7 @@ void CSelect::OnSort(const ListSelected & sort) {
 
 void CSelect::AskServer() {
     const bool isPlay = m_asked == GC_EVENT_PLAY;
-    Ask(m_asked, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
+    WaitForAnswer(m_asked, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
     isPlay ? GcPlayCharacter(m_askedName) : GcDeleteCharacter(m_askedName);
 }
 
@@ -419,7 +419,7 @@ void CSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
     AskServer(GC_EVENT_DELETE, Chosen()->name);
 }
 
-// --- what the servers tell ------------------------------------------------------------------------------------
+// --- what the servers tell ----------------------------------------------------------------------------
 
 void CSelect::OnChanged(const GcCharacterChanged & changed) {
     if (changed.newName[0] && Chosen() && !StrCmp(Chosen()->name, changed.oldName))

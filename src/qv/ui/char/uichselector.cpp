@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 PORTRAITS = 8;  // as many as are seen at a time
 
-// --- cards ------------------------------------------------------------------------------------------------
+// --- cards --------------------------------------------------------------------------------------------
 
 struct Card {
     UiCharModelRef figure;  // null: nobody stands there
@@ -29,7 +29,7 @@ HGrModel MakeLand(const CharacterSummary & character) {
     return UiCharPortraitCreateBackground(PREGAME_REGION_FILES[region]);
 }
 
-// --- the row ------------------------------------------------------------------------------------------------
+// --- the row ------------------------------------------------------------------------------------------
 
 class CSelector final : public UiCtlInstance {
 public:
@@ -70,7 +70,7 @@ void CSelector::OnCreate(FrameParam) {
     constexpr u32 SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)
         m_hasPortraits = m_hasPortraits && portrait.Make({SIDE, SIDE});
-    When(CHILD_CARDS, &CSelector::OnChosen);
+    HandleChild(CHILD_CARDS, &CSelector::OnChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 

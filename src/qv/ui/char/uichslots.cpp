@@ -11,7 +11,7 @@ u32 UiCharSlotsCount() {
     return std::min(GcGetAccountFeatureCount(FEATURE_SLOTS), MOST_PLACES - FIRST) + FIRST;
 }
 
-// --- the stored order -------------------------------------------------------------------------------------
+// --- the stored order ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -71,7 +71,7 @@ static void SavePlaces(const PlacedList & list) {
     PrefSetString(PREF_STRING_SLOT_ORDER, order);
 }
 
-// --- what the screen shows --------------------------------------------------------------------------------
+// --- what the screen shows ----------------------------------------------------------------------------
 
 static bool IsPvpFirst(const Placed & a, const Placed & b) {
     const auto rank = [](const Placed & each) {
@@ -99,7 +99,7 @@ std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort) {
 
 u32 UiCharSlotsCountCharacters() { return static_cast<u32>(Characters().size()); }
 
-// --- who comes and goes -----------------------------------------------------------------------------------
+// --- who comes and goes -------------------------------------------------------------------------------
 
 static auto Find(PlacedList & list, const char16_t * name) {
     return std::find_if(list.begin(), list.end(),

@@ -8,7 +8,7 @@
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 
 namespace {
 
@@ -55,9 +55,9 @@ void CConfirmName::OnCreate(FrameParam createParam) {
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
     Describe();
-    When<EditChanged>(CHILD_NAME, &CConfirmName::Check);
-    When(CHILD_YES, &CConfirmName::OnYes);
-    When(CHILD_NO, &CConfirmName::OnNo);
+    HandleChild<EditChanged>(CHILD_NAME, &CConfirmName::Check);
+    HandleChild(CHILD_YES, &CConfirmName::OnYes);
+    HandleChild(CHILD_NO, &CConfirmName::OnNo);
     FrameSetFocus(Child(CHILD_NAME));
 }
 

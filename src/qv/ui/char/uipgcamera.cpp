@@ -10,7 +10,7 @@ static constexpr u32 TURN = 1, TILT = 2, ZOOM = 4;
 static constexpr u32 ALLOWED[UI_PREGAME_VIEWS] = {0, TURN, TURN | TILT | ZOOM, TURN | TILT | ZOOM,
                                                   TURN | TILT | ZOOM};
 
-// --- where it goes --------------------------------------------------------------------------------------
+// --- where it goes ------------------------------------------------------------------------------------
 
 void UiPregameCamera::SetView(UiPregameView view) {
     struct {
@@ -83,7 +83,7 @@ void UiPregameCamera::Update(f32 seconds) {
     MathSmoothDamp2(&m_framing, seconds);
 }
 
-// --- the player's hand ------------------------------------------------------------------------------------
+// --- the player's hand --------------------------------------------------------------------------------
 
 void UiPregameCamera::Orbit(const Coord2f & way) {
     constexpr f32 A_UNIT = 0.0013962634f, LOWEST = -0.24504423f, HIGHEST = 0.9424779f;
@@ -103,7 +103,7 @@ void UiPregameCamera::Zoom(f32 distance) {
         m_distance.value = m_distance.target = std::clamp(m_distance.value + distance, NEAREST, FARTHEST);
 }
 
-// --- transforms -------------------------------------------------------------------------------------------
+// --- transforms ---------------------------------------------------------------------------------------
 
 void UiPregameCamera::SetPerspective(FrameId frame, f32 fov) const {
     FrameSetPerspective(frame, fov, FAR_PLANE,

@@ -13,7 +13,7 @@
 static constexpr u32 AIR = 0xFF111523;  // the colour of what is far away
 static constexpr f32 BLOOM = 0.5f;
 
-// --- what stands there ------------------------------------------------------------------------------------
+// --- what stands there --------------------------------------------------------------------------------
 
 static bool HasRichWater() {
     constexpr u32 CAN_BEND_LIGHT = 0x10000;
@@ -68,7 +68,7 @@ void UiPregameStage::Close() {
     m_sun.Close(), m_fill.Close(), m_key.Close(), m_zone.Close();
 }
 
-// --- who is shown -----------------------------------------------------------------------------------------
+// --- who is shown -------------------------------------------------------------------------------------
 
 void UiPregameStage::SetShown(const UiCharModelRef & figure) {
     m_shown = figure;
@@ -99,7 +99,7 @@ void UiPregameStage::FitPedestal() {
     if (m_shown) ModelSetScale(m_things[PEDESTAL], m_shown->GetScale());
 }
 
-// --- time -------------------------------------------------------------------------------------------------
+// --- time ---------------------------------------------------------------------------------------------
 
 void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figures) {
     constexpr f32 GROWS = 1;
@@ -126,7 +126,7 @@ static Coord3f WindAt(f64 time) {
     return {way.x * STRENGTH, way.y * STRENGTH, 0};
 }
 
-// --- the picture --------------------------------------------------------------------------------------------
+// --- the picture --------------------------------------------------------------------------------------
 
 void UiPregameStage::Render(f32 seconds) {
     m_windTime += f64{seconds};

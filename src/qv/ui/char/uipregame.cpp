@@ -121,7 +121,7 @@ private:
     u32 m_newcomerPlace = NONE;
 };
 
-// --- the scene --------------------------------------------------------------------------------------------
+// --- the scene ----------------------------------------------------------------------------------------
 
 void CPregame::OnCreate(FrameParam accountName) {
     constexpr u32 SOUND_OF_ARRIVAL = 96693, FADE_MS = 500;
@@ -135,12 +135,12 @@ void CPregame::OnCreate(FrameParam accountName) {
 
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
-    When<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
-    When<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::DropFigures);
-    When(UI_PREGAME_SELECT, &CPregame::AddFigure);
-    When(UI_PREGAME_SELECT, &CPregame::OnChosen);
-    When(UI_PREGAME_SELECT, &CPregame::OnWanted);
-    When<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
+    HandleChild<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
+    HandleChild<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::DropFigures);
+    HandleChild(UI_PREGAME_SELECT, &CPregame::AddFigure);
+    HandleChild(UI_PREGAME_SELECT, &CPregame::OnChosen);
+    HandleChild(UI_PREGAME_SELECT, &CPregame::OnWanted);
+    HandleChild<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
     Listen<TravelAborted>(&CPregame::OnTravelEnded);
     Listen<LeaveRequested>(&CPregame::BackToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -177,7 +177,7 @@ void CPregame::PlayMusic() {
     FrameSetTimer(Id(), TIMER_MUSIC, 1);
 }
 
-// --- the mouse: the right button turns the scene, the middle one and the wheel come nearer ------------------
+// --- the mouse: the right button turns the scene, the middle one and the wheel come nearer ------------
 
 void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (UiGetState() != UI_STATE_STORE && mouse.button != FRAME_BUTTON_LEFT) EventCaptureMouse(mouse.button);
@@ -196,7 +196,7 @@ void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
     m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_STEP * A_STEP);
 }
 
-// --- the screens --------------------------------------------------------------------------------------------
+// --- the screens --------------------------------------------------------------------------------------
 
 UiState CPregame::State() const {
     return LiveChild(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
@@ -227,14 +227,14 @@ void CPregame::ShowScreen(bool isShown) {
 void CPregame::Login() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
 
 void CPregame::BackToLogin() {
-    Drop(UI_PREGAME_KIND);
-    Drop(UI_PREGAME_SELECT);
+    DestroyChild(UI_PREGAME_KIND);
+    DestroyChild(UI_PREGAME_SELECT);
     DropFigures();
     PrefFlushNow();
     ChatLogClearAll();
     GcLogout();
     if (const FrameId login = Child(UI_PREGAME_LOGIN); login && !FrameIsEnabled(login))
-        Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
+        DestroyChild(UI_PREGAME_LOGIN);  // he has left it, and it fades out
     if (!Child(UI_PREGAME_LOGIN)) Login();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginScreenEntered{});
@@ -243,7 +243,7 @@ void CPregame::BackToLogin() {
 void CPregame::EndLogin() {
     constexpr f32 SECONDS = 0.25f;
     const FrameId login = Child(UI_PREGAME_LOGIN);
-    Drop(UI_PREGAME_SELECT);
+    DestroyChild(UI_PREGAME_SELECT);
     if (login) {
         FrameEnable(login, false);
         FrameFadeOpacity(login, 1, 0, SECONDS, FRAME_FADE_DESTROY);
@@ -261,7 +261,7 @@ void CPregame::Select() {
 
 void CPregame::BackToSelect() {
     const FrameId select = Child(UI_PREGAME_SELECT);
-    Drop(UI_PREGAME_KIND);
+    DestroyChild(UI_PREGAME_KIND);
     if (!select) return Select();
     FrameShow(select, true);
     FrameEnable(select, true);
@@ -285,7 +285,7 @@ void CPregame::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != UI_PREGAME_STATUS) Forward(notify);
 }
 
-// --- the figures ----------------------------------------------------------------------------------------------
+// --- the figures --------------------------------------------------------------------------------------
 
 void CPregame::DropFigures() {
     ShowFigure(NONE);
@@ -360,7 +360,7 @@ void CPregame::DressThoseWhoCanBe() {
     if (!m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
 }
 
-// --- a new character ------------------------------------------------------------------------------------------
+// --- a new character ----------------------------------------------------------------------------------
 
 void CPregame::BeginCreation() {
     if (m_createPlace >= m_figures.size()) return;

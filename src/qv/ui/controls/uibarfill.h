@@ -1,12 +1,12 @@
-// uibarfill.h - what the game's bars are painted with: fills, arrows, and colours that fade.
+// uibarfill.h - parts of the game's bars: fills, arrows for rates, and colours that fade.
 //
-// An upright bar is painted lying, and its models are turned.
+// A vertical bar is drawn horizontally, and its models are then rotated.
 #pragma once
 #include "base/archive/filepath.h"
 #include "qv/ui/uiart.h"
 #include <vector>
 
-class UiModels {  // of a layer, for whoever changes them after they are painted; with handles of its own
+class UiModels {  // the models of a drawn layer, to change them later; owns the handles
 public:
     UiModels() = default;
     UiModels(const UiModels &) = delete;
@@ -14,51 +14,52 @@ public:
     ~UiModels() { Clear(); }
 
     void Clear();
-    void Add(HGrModel model);  // takes the handle; null is ignored
+    void Add(HGrModel model);  // takes over the handle; null is ignored
     void SetAlpha(f32 opacity) const;
     void SetColor(u32 color) const;
-    void Turn() const;
+    void RotateToVertical() const;
 
 private:
     std::vector<HGrModel> m_models;
 };
 
-class UiBarFill {  // the frames of one class share it
+class UiBarFill {  // shared by all frames of a class
 public:
-    constexpr UiBarFill(const SkinArt & art, const SkinFill & columns) : m_art(art), m_columns(columns) {}
+    constexpr UiBarFill(const SkinArt & art, const SkinFill & columns) : m_art(art), m_transition(columns) {}
 
     void Open() { Open(FilePath(m_art.file)); }
-    void Open(const char16_t * filename, const struct GrColorAdjustment * shift = nullptr);
+    void Open(const char16_t * filename, const struct GrColorAdjustment * adjustment = nullptr);
     void Close();
 
-    void Draw(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer, UiModels * models) const;
+    void Draw(FrameId frame, const Rect2f & client, f32 fraction, FrameLayer layer, UiModels * models) const;
 
 private:
     SkinArt m_art;
-    SkinFill m_columns;
+    SkinFill m_transition;  // columns of the image that contain the end of the fill
     HGrMaterial m_material = nullptr;
 };
 
-// Two colours, for a bar that nobody has given a skin yet.
-void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer, UiModels * models);
+// Two plain colours, for a bar without a skin.
+void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 fraction, FrameLayer layer, UiModels * models);
 
-f32 UiBarFraction(u32 value, u32 max);  // 0 to 1, also of nonsense
+f32 UiBarFraction(u32 value, u32 max);  // 0 to 1, whatever the values are
 
-// count: how many, below 0 to the left. They stand on both sides of a text of that width, as many as have room.
-void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 count, f32 height,
+// Draws `rate` arrows beside the bar's text: to its right, or to its left if `rate` is negative; only as many as fit.
+void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 height,
                     f32 textWidth, FrameLayer layer, UiModels * models);
 
-f32 UiSmoothStep(f32 left, f32 whole);  // 0 while all the time is left, 1 when it is over; soft at both ends
+// Progress of an animation from 0 to 1, which eases in and out.
+f32 UiSmoothStep(f32 remainingSeconds, f32 totalSeconds);
 
 class UiFadingColor {
 public:
-    bool Set(u32 color);        // false: it is that one already
-    bool Advance(f32 seconds);  // false: nothing changes
-    u32 Now() const;
+    bool Set(u32 color);        // starts to fade to this colour; returns whether it differs from the last one
+    bool Advance(f32 seconds);  // returns whether the colour has changed
+    u32 Current() const;
 
 private:
-    static constexpr f32 SECONDS = 0.5f;
+    static constexpr f32 FADE_SECONDS = 0.5f;
     u32 m_from = 0xFFFFFFFF;
     u32 m_to = 0xFFFFFFFF;
-    f32 m_left = 0;
+    f32 m_remainingSeconds = 0;
 };

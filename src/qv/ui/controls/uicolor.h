@@ -1,5 +1,5 @@
-// uicolor.h - the colours that the game's windows share. Each name tells the colour and not what it is for: the
-// same cream is a heading here, and there the chosen row. A colour that one window alone has stands in that window.
+// uicolor.h - colours that several windows share. They are named by colour, not by purpose, because windows use the same
+// colour for different purposes.
 #pragma once
 #include "host/types.h"
 

@@ -6,14 +6,14 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-static bool IsDown(FrameId btn) { return CtlBtnIsPushed(btn) || CtlBtnIsChecked(btn); }
+static bool IsPushedOrChecked(FrameId btn) { return CtlBtnIsPushed(btn) || CtlBtnIsChecked(btn); }
 
-// --- the button
+// --- standard button
 
-static UiArtList s_marks(SKIN_CHECK);
+static UiArtList s_checkMarks(SKIN_CHECK);
 
-static const SkinArt & FaceArt(const FrameMsg & msg) {
-    const bool isEnabled = FrameIsEnabled(msg.frame), isDown = IsDown(msg.frame);
+static const SkinArt & GetBackgroundArt(const FrameMsg & msg) {
+    const bool isEnabled = FrameIsEnabled(msg.frame), isDown = IsPushedOrChecked(msg.frame);
     if (msg.classFlags & UI_BTN_LIGHT)
         return !isEnabled ? SKIN_BTN_LIGHT_DISABLED : isDown ? SKIN_BTN_LIGHT_DOWN : SKIN_BTN_LIGHT_UP;
     if (!isEnabled) return SKIN_BTN_DISABLED;
@@ -22,26 +22,26 @@ static const SkinArt & FaceArt(const FrameMsg & msg) {
     return isDown ? SKIN_BTN_DOWN : SKIN_BTN_UP;
 }
 
-static void DrawFace(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+static void DrawBackground(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return;
-    UiArtDraw(msg.frame, part.rect, FaceArt(msg), part.layer, UI_ART_BLEND, part.model);
+    UiArtDraw(msg.frame, request.rect, GetBackgroundArt(msg), request.layer, UI_ART_BLEND, request.model);
     if (FrameHasMouseFocus(msg.frame))
-        UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
+        UiArtDraw(msg.frame, request.rect, SKIN_HOVER, request.layer, UI_ART_MODULATE);
 }
 
-static void DrawMark(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+static void DrawCheckMark(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     const bool isOn = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
     const u32 mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
                      : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
                      : isOn                     ? SKIN_CHECK_ON
                                                 : SKIN_CHECK_OFF;
-    s_marks.Draw(msg.frame, part.rect, mark, part.layer, part.model);
+    s_checkMarks.Draw(msg.frame, request.rect, mark, request.layer, request.model);
 }
 
-// The caption of a pressed button moves with its face, to the right and down.
-static FrameInsets Insets(const FrameMsg & msg) {
+// The caption of a pressed button moves with it to the right and down.
+static FrameInsets GetInsets(const FrameMsg & msg) {
     if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return {0, 0, 0, 0};
-    const bool isDown = IsDown(msg.frame);
+    const bool isDown = IsPushedOrChecked(msg.frame);
     if (msg.classFlags & UI_BTN_LIGHT) return isDown ? FrameInsets{6, 4, 8, 7} : FrameInsets{6, 5, 8, 6};
     return isDown ? FrameInsets{11, 10, 9, 10} : FrameInsets{10, 11, 10, 9};
 }
@@ -57,17 +57,18 @@ static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
 void UiCtlBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
-    case FrameMsgClassInit::ID: s_marks.Open(); return;
-    case FrameMsgClassShutdown::ID: s_marks.Close(); return;
+    case FrameMsgClassInit::ID: s_checkMarks.Open(); return;
+    case FrameMsgClassShutdown::ID: s_checkMarks.Close(); return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind == CTLBTN_PART_FACE) return DrawFace(msg, part);
-        if (part.kind == CTLBTN_PART_CHECK_MARK) return DrawMark(msg, part);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind == CTLBTN_PART_FACE) return DrawBackground(msg, request);
+        if (request.kind == CTLBTN_PART_CHECK_MARK) return DrawCheckMark(msg, request);
         break;
     }
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = GetInsets(msg); return;
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>()) FrameBroadcast(BtnClicked{});  // GmEditProc
+        if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>())
+            FrameBroadcast(BtnClicked{});  // for GmEditProc
         if (!FrameIsValid(msg.frame)) return;
         break;
     case FrameMsgMeasure::ID: {
@@ -87,17 +88,17 @@ void UiCtlBtnProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- the flat one
+// --- flat button
 
-static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     constexpr FrameArtRegion TICK = {{32, 0}, {32, 32}};
-    if (part.kind == CTLBTN_PART_CHECK_MARK) {
+    if (request.kind == CTLBTN_PART_CHECK_MARK) {
         if (CtlBtnIsChecked(msg.frame))
-            UiArtDrawPart(msg.frame, part.rect, SKIN_MARK, TICK, part.layer, part.model);
+            UiArtDrawPart(msg.frame, request.rect, SKIN_MARK, TICK, request.layer, request.model);
     } else if (CtlBtnIsPushed(msg.frame)) {
-        UiArtDraw(msg.frame, part.rect, SKIN_PANEL_WELL, part.layer, UI_ART_BLEND, part.model);
+        UiArtDraw(msg.frame, request.rect, SKIN_PANEL_WELL, request.layer, UI_ART_BLEND, request.model);
     } else if (FrameHasMouseFocus(msg.frame)) {
-        UiArtDraw(msg.frame, part.rect, SKIN_PANEL_RAISED, part.layer, UI_ART_BLEND, part.model);
+        UiArtDraw(msg.frame, request.rect, SKIN_PANEL_RAISED, request.layer, UI_ART_BLEND, request.model);
     }
 }
 
@@ -120,10 +121,10 @@ void UiCtlFlatBtnProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- those with a sign
+// --- buttons with a symbol
 
 void UiCtlPlusBtnProc(const FrameMsg & msg) {
-    constexpr f32 ROOM = 16;
+    constexpr f32 PADDING = 16;
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
         auto & query = msg.Data<FrameMsgClassQuery>();
@@ -135,13 +136,13 @@ void UiCtlPlusBtnProc(const FrameMsg & msg) {
     }
     case FrameMsgMeasure::ID:
         FrameCallBaseProc(msg);
-        msg.Data<FrameMsgMeasure>().size.x += ROOM;
+        msg.Data<FrameMsgMeasure>().size.x += PADDING;
         return;
     }
     FrameCallBaseProc(msg);
 }
 
-static UiArtList s_expand(SKIN_EXPAND, UI_ART_COLORED);
+static UiArtList s_expandArrows(SKIN_EXPAND, UI_ART_COLORED);
 
 void UiCtlBtnExpandProc(const FrameMsg & msg) {
     switch (msg.id) {
@@ -151,15 +152,16 @@ void UiCtlBtnExpandProc(const FrameMsg & msg) {
         query.baseProc = UiCtlBtnProc;
         return;
     }
-    case FrameMsgClassInit::ID: s_expand.Open(); return;
-    case FrameMsgClassShutdown::ID: s_expand.Close(); return;
+    case FrameMsgClassInit::ID: s_expandArrows.Open(); return;
+    case FrameMsgClassShutdown::ID: s_expandArrows.Close(); return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
+        const auto & request = msg.Data<FrameMsgContentRequest>();
         const bool isHovered = FrameHasMouseFocus(msg.frame);
         const u32 arrow = CtlBtnIsChecked(msg.frame) ? isHovered ? SKIN_EXPAND_OPEN_HOVERED : SKIN_EXPAND_OPEN
                           : isHovered                ? SKIN_EXPAND_CLOSED_HOVERED
                                                      : SKIN_EXPAND_CLOSED;
-        if (part.kind == CTLBTN_PART_FACE) s_expand.Draw(msg.frame, part.rect, arrow, part.layer, part.model);
+        if (request.kind == CTLBTN_PART_FACE)
+            s_expandArrows.Draw(msg.frame, request.rect, arrow, request.layer, request.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0}; return;
@@ -167,11 +169,11 @@ void UiCtlBtnExpandProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- in the frame of a tip
+// --- button with the border of a tip
 
 static constexpr u32 CHILD_BTN = 0;
 
-static void TipBtnEnable(FrameId panel, bool isEnabled) {
+static void EnableTipBtn(FrameId panel, bool isEnabled) {
     const FrameId btn = FrameGetChild(panel, CHILD_BTN);
     if (!btn) return;
     FrameEnable(btn, isEnabled);
@@ -186,14 +188,14 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
     case FrameMsgCreate::ID: {
-        constexpr u32 OF_FRAMES = FRAME_STYLE_EX - 1;
-        const u32 styles = (msg.styles & ~OF_FRAMES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
+        constexpr u32 FRAME_STYLES = FRAME_STYLE_EX - 1;  // common to all classes
+        const u32 styles = (msg.styles & ~FRAME_STYLES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         const FrameId btn =
             FrameCreate(msg.frame, styles, CHILD_BTN, UiCtlBtnProc, msg.Data<FrameMsgCreate>().param);
         if (btn) FrameSubclassFlags(btn, UiCtlBtnProc, UI_BTN_LIGHT, 0);
         return;
     }
-    case FrameMsgEnable::ID: return TipBtnEnable(msg.frame, msg.Data<FrameMsgEnable>().isEnabled);
+    case FrameMsgEnable::ID: return EnableTipBtn(msg.frame, msg.Data<FrameMsgEnable>().isEnabled);
     case FrameMsgInsets::ID: {
         FrameCallBaseProc(msg);
         FrameInsets & insets = msg.Data<FrameMsgInsets>().insets;

@@ -1,17 +1,17 @@
-// uictlbtn.h - the game's buttons: the engine's button (ctlbtn.h, which has its functions and notifications) in the skin.
+// uictlbtn.h - buttons in the game's skin. ctlbtn.h has their functions and notifications.
 #pragma once
 #include "engine/controls/ctlbtn.h"
 
-// With CTLBTN_STYLE_PLAIN a push button; without it a check box or a caption alone. createParam: coded text.
-constexpr u32 UI_BTN_LIGHT = 0x1;  // class flags: a smaller, quieter one,
-constexpr u32 UI_BTN_WIDE = 0x2;   // one at least 100 wide,
-constexpr u32 UI_BTN_WIDER = 0x4;  // or 120
+// A push button with CTLBTN_STYLE_PLAIN, else a check box or only a caption. createParam: coded text. Class flags:
+constexpr u32 UI_BTN_LIGHT = 0x1;  // smaller and less prominent
+constexpr u32 UI_BTN_WIDE = 0x2;   // at least 100 units wide
+constexpr u32 UI_BTN_WIDER = 0x4;  // at least 120 units wide
 void UiCtlBtnProc(const FrameMsg & msg);
 
-void UiCtlFlatBtnProc(const FrameMsg & msg);  // has a face only while something happens to it
+void UiCtlFlatBtnProc(const FrameMsg & msg);  // its background is only visible while it is hovered or pressed
 void UiCtlPlusBtnProc(const FrameMsg & msg);  // "+"
-// A light button in the frame of a tip. It takes a button's messages.
+// A light button with the border of a tip. It accepts the messages of a button.
 void UiCtlTipBtnProc(const FrameMsg & msg);
 
-// An arrow that opens and closes what lies below it. It notifies as a toggle does.
+// An arrow that expands and collapses the content below it. It notifies like a toggle button.
 void UiCtlBtnExpandProc(const FrameMsg & msg);

@@ -8,14 +8,14 @@
 #include "qv/ui/uiart.h"
 #include <cmath>
 
-static constexpr f32 BAR_HEIGHT = 20, CLOSE_SIZE = 16, GRIP_WIDTH = 28, GRIP_HEIGHT = 24;
+static constexpr f32 TITLE_HEIGHT = 20, CLOSE_SIZE = 16, GRIP_WIDTH = 28, GRIP_HEIGHT = 24;
 
-static UiArtList s_close(SKIN_CLOSE);
+static UiArtList s_closeImages(SKIN_CLOSE);
 
 static bool HasTitle(const FrameMsg & msg) { return msg.classFlags & (UI_DLG_TITLE | UI_DLG_RESIZE); }
 
-// From the frame's upper right corner. Without a title bar the box reaches over the edge.
-static Rect2f CloseBox(const FrameMsg & msg, const Coord2f & corner) {
+// corner: the window's upper right corner. Without a title bar, the close button extends beyond the edge.
+static Rect2f GetCloseRect(const FrameMsg & msg, const Coord2f & corner) {
     const f32 right = corner.x - (HasTitle(msg) ? 8 : 10), top = corner.y + (HasTitle(msg) ? -2 : 2);
     return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
 }
@@ -35,7 +35,7 @@ void UiCtlOnTint(const FrameMsg & msg) {
 
 // --- art
 
-static const SkinArt & BodyArt(const FrameMsg & msg) {
+static const SkinArt & GetBodyArt(const FrameMsg & msg) {
     switch (msg.classFlags & UI_DLG_RESIZE) {
     case 0: return SKIN_WINDOW_BODY;
     case UI_DLG_RESIZE_WIDTH:
@@ -47,36 +47,37 @@ static const SkinArt & BodyArt(const FrameMsg & msg) {
 }
 
 static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & art) {
-    constexpr f32 STRIP = 32, SIDE = 10, BELOW = 14;  // of the art; what of the body is rim
-    const Rect2f body = {art.x0, art.y0, art.x1, art.y1 - STRIP};
+    constexpr f32 TITLE_ART_HEIGHT = 32, BORDER_X = 10, BORDER_BOTTOM = 14;
+    const Rect2f body = {art.x0, art.y0, art.x1, art.y1 - TITLE_ART_HEIGHT};
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
-        FrameContentAddColor(msg.frame, {body.x0 + SIDE, body.y0 + BELOW, body.x1 - SIDE, body.y1},
+        FrameContentAddColor(msg.frame,
+                             {body.x0 + BORDER_X, body.y0 + BORDER_BOTTOM, body.x1 - BORDER_X, body.y1},
                              static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
     UiArtDraw(msg.frame, {art.x0, body.y1, art.x1, art.y1}, SKIN_WINDOW_TITLE, FRAME_LAYER_BACKGROUND_2);
-    UiArtDraw(msg.frame, body, BodyArt(msg), FRAME_LAYER_BACKGROUND_2);
+    UiArtDraw(msg.frame, body, GetBodyArt(msg), FRAME_LAYER_BACKGROUND_2);
 }
 
-static void DrawBare(const FrameMsg & msg, const Rect2f & art) {
-    constexpr u32 FADED = 0x50FFFFFF;
+static void DrawUntitled(const FrameMsg & msg, const Rect2f & art) {
+    constexpr u32 TRANSPARENT_WHITE = 0x50FFFFFF;
     HGrModel model;
     UiArtDraw(msg.frame, art, SKIN_WINDOW_NO_TITLE, FRAME_LAYER_BACKGROUND_2, UI_ART_BLEND, &model);
     if (!model) return;
-    if (msg.classFlags & UI_DLG_FADED) GrModelSetColor(model, FADED);
+    if (msg.classFlags & UI_DLG_TRANSPARENT) GrModelSetColor(model, TRANSPARENT_WHITE);
     HandleClose(model);
 }
 
-class Title {  // with the key behind it
+class Title {  // the window's title with its hotkey
 public:
     explicit Title(FrameId frame) : m_frame(frame), m_text(FrameGetTitle(frame)) {
         const char16_t * const hotkey = FrameGetHotkey(frame);
         if (!*m_text || !*hotkey) return;
-        StrPrintf(m_both, ArrayLength(m_both), u"%s  [%s]", m_text, hotkey);
-        m_text = m_both;
+        StrPrintf(m_textWithKey, ArrayLength(m_textWithKey), u"%s  [%s]", m_text, hotkey);
+        m_text = m_textWithKey;
     }
     f32 Width() const {
-        constexpr f32 ENDLESS = 1e6f;
-        return FrameMeasureText(m_frame, Text({0, 0, ENDLESS, BAR_HEIGHT})).x;
+        constexpr f32 UNLIMITED = 1e6f;
+        return FrameMeasureText(m_frame, Text({0, 0, UNLIMITED, TITLE_HEIGHT})).x;
     }
     void Draw(const Rect2f & rect) const {
         if (*m_text) FrameContentAddText(m_frame, Text(rect), FRAME_LAYER_TITLE);
@@ -94,7 +95,7 @@ private:
 
     FrameId m_frame;
     const char16_t * m_text;
-    char16_t m_both[64];
+    char16_t m_textWithKey[64];
 };
 
 void UiDlgShowActionKey(FrameId dlg, u32 action) {
@@ -103,57 +104,59 @@ void UiDlgShowActionKey(FrameId dlg, u32 action) {
     FrameSetHotkey(dlg, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
 }
 
-static constexpr f32 TITLE_SIDE = 16, TITLE_SIDE_AT_CLOSE = 28;
+static constexpr f32 TITLE_PADDING = 16, TITLE_PADDING_WITH_CLOSE = 28;
 
 f32 UiDlgGetTitleWidth(FrameId dlg) {
-    return std::ceil(Title(dlg).Width()) + TITLE_SIDE + TITLE_SIDE_AT_CLOSE;
+    return std::ceil(Title(dlg).Width()) + TITLE_PADDING + TITLE_PADDING_WITH_CLOSE;
 }
 
 static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const Rect2f & outer = draw.outer;
-    constexpr auto OVER = SKIN_WINDOW_OVERHANG;
-    const Rect2f art = MathRectAdd(outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top});
+    constexpr auto OVERHANG = SKIN_WINDOW_OVERHANG;
+    const Rect2f art = MathRectAdd(outer, {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top});
     if (HasTitle(msg))
         DrawTitled(msg, draw, art);
     else if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-        DrawBare(msg, art);
+        DrawUntitled(msg, art);
     if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) {
-        const f32 right = outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_SIDE_AT_CLOSE : TITLE_SIDE);
-        Title(msg.frame).Draw({outer.x0 + TITLE_SIDE, outer.y1 - BAR_HEIGHT, right, outer.y1});
+        const f32 right =
+            outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_PADDING_WITH_CLOSE : TITLE_PADDING);
+        Title(msg.frame).Draw({outer.x0 + TITLE_PADDING, outer.y1 - TITLE_HEIGHT, right, outer.y1});
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_DLG_CLOSE)
-        s_close.Draw(msg.frame, CloseBox(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
-                     FRAME_LAYER_BACKGROUND_3);
+        s_closeImages.Draw(msg.frame, GetCloseRect(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
+                           FRAME_LAYER_BACKGROUND_3);
 }
 
-// --- the player's hand
+// --- layout and input
 
-static FrameInsets Insets(const FrameMsg & msg) {
+static FrameInsets GetInsets(const FrameMsg & msg) {
     FrameInsets insets = {9, 10, 9, 3};
     if (!(msg.classFlags & UI_DLG_THIN_BORDER))
         insets = {insets.left + 5, insets.bottom + 6, insets.right + 5, insets.top + 7};
     if (HasTitle(msg))
-        insets.top += BAR_HEIGHT;
+        insets.top += TITLE_HEIGHT;
     else if (msg.classFlags & UI_DLG_CLOSE)
         insets.top = CLOSE_SIZE;
     return insets;
 }
 
-static FrameElement Hit(const FrameMsg & msg, const FrameMsgHitTest & hit) {
-    const u32 sizes = msg.classFlags & UI_DLG_RESIZE;
-    if (sizes && IsIn({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
-        return sizes == UI_DLG_RESIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
-               : sizes == UI_DLG_RESIZE_WIDTH ? FRAME_ELEMENT_RIGHT
-                                              : FRAME_ELEMENT_BOTTOM;
-    if (msg.classFlags & UI_DLG_CLOSE && IsIn(CloseBox(msg, hit.size), hit.point)) return FRAME_ELEMENT_CLOSE;
-    if (HasTitle(msg) && IsIn({0, hit.size.y - BAR_HEIGHT, hit.size.x, hit.size.y}, hit.point))
+static FrameElement FindElement(const FrameMsg & msg, const FrameMsgHitTest & hit) {
+    const u32 resizeFlags = msg.classFlags & UI_DLG_RESIZE;
+    if (resizeFlags && IsIn({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
+        return resizeFlags == UI_DLG_RESIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
+               : resizeFlags == UI_DLG_RESIZE_WIDTH ? FRAME_ELEMENT_RIGHT
+                                                    : FRAME_ELEMENT_BOTTOM;
+    if (msg.classFlags & UI_DLG_CLOSE && IsIn(GetCloseRect(msg, hit.size), hit.point))
+        return FRAME_ELEMENT_CLOSE;
+    if (HasTitle(msg) && IsIn({0, hit.size.y - TITLE_HEIGHT, hit.size.x, hit.size.y}, hit.point))
         return FRAME_ELEMENT_CAPTION;
     return hit.element;
 }
 
-static void FollowEscape(const FrameMsg & msg) {
-    const bool closes = (msg.classFlags & (UI_DLG_CLOSE | UI_DLG_NO_ESCAPE)) == UI_DLG_CLOSE;
-    if (closes && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS))
+static void UpdateEscapeKey(const FrameMsg & msg) {
+    const bool closesOnEscape = (msg.classFlags & (UI_DLG_CLOSE | UI_DLG_NO_ESCAPE)) == UI_DLG_CLOSE;
+    if (closesOnEscape && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS))
         FrameRegisterKey(msg.frame, OS_KEY_ESCAPE);
     else
         FrameUnregisterKey(msg.frame, OS_KEY_ESCAPE);
@@ -161,16 +164,16 @@ static void FollowEscape(const FrameMsg & msg) {
 
 void UiCtlDlgProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgClassInit::ID: s_close.Open(); return;
-    case FrameMsgClassShutdown::ID: s_close.Close(); return;
+    case FrameMsgClassInit::ID: s_closeImages.Open(); return;
+    case FrameMsgClassShutdown::ID: s_closeImages.Close(); return;
     case FrameMsgCreate::ID:
-        FollowEscape(msg);
+        UpdateEscapeKey(msg);
         FrameSubscribe<PrefMsgFlag>(msg.frame);
         return;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = GetInsets(msg); return;
     case FrameMsgHitTest::ID: {
         auto & hit = msg.Data<FrameMsgHitTest>();
-        hit.element = Hit(msg, hit);
+        hit.element = FindElement(msg, hit);
         return;
     }
     case FrameMsgDraw::ID: Draw(msg, msg.Data<FrameMsgDraw>()); break;
@@ -187,7 +190,7 @@ void UiCtlDlgProc(const FrameMsg & msg) {
         break;
     case FRAME_MSG_EVENT:
         if (msg.Is<PrefMsgFlag>() && msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS)
-            FollowEscape(msg);
+            UpdateEscapeKey(msg);
         break;
     }
     UiCtlOnTint(msg);

@@ -27,7 +27,7 @@ class CGroupHeader final : public UiCtlInstance {
 }  // namespace
 
 void CGroupHeader::OnCreate(FrameParam param) {
-    constexpr u32 HOVER = 0xFFFFF5DF;
+    constexpr u32 HOVER_COLOR = 0xFFFFF5DF;
     const UiChild children[] = {
         {CHILD_OPEN, u"CheckOpen", UiCtlBtnExpandProc},
         {.code = CHILD_NAME, .name = u"TxtName", .proc = CtlTextBtnProc, .param = param},
@@ -35,7 +35,7 @@ void CGroupHeader::OnCreate(FrameParam param) {
     if (!CreateChildren(children)) return;
     const FrameId name = Child(CHILD_NAME);
     CtlTextBtnSetColor(name, UI_CREAM);
-    CtlTextBtnSetHoverColor(name, HOVER);
+    CtlTextBtnSetHoverColor(name, HOVER_COLOR);
     CtlTextBtnSetTextFlags(name, GR_FONT_SHADOW);
     FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
     if (FrameTestStyles(Id(), UI_GROUP_TOGGLE_BY_ARROW)) FrameIgnoreMouse(name);
@@ -44,9 +44,9 @@ void CGroupHeader::OnCreate(FrameParam param) {
         FrameShow(Child(CHILD_OPEN), false);
         FrameEnable(name, false);
     }
-    When(CHILD_OPEN, &CGroupHeader::OnChecked);
-    When(CHILD_NAME, &CGroupHeader::OnDecoded);
-    When(CHILD_NAME, &CGroupHeader::OnNamePressed);
+    HandleChild(CHILD_OPEN, &CGroupHeader::OnChecked);
+    HandleChild(CHILD_NAME, &CGroupHeader::OnDecoded);
+    HandleChild(CHILD_NAME, &CGroupHeader::OnNamePressed);
 }
 
 void UiCtlGroupHeaderProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupHeader>(msg); }
@@ -61,13 +61,13 @@ const char16_t * UiCtlGroupHeaderGetName(FrameId header) {
     return CtlTextBtnGetText(FrameGetChild(header, CHILD_NAME));
 }
 
-// --- pale panel
+// --- panel that fades
 
 void UiCtlFadePanelProc(const FrameMsg & msg) {
-    constexpr f32 PALE = 0.7f, SECONDS = 0.2f;
+    constexpr f32 OPACITY_UNFOCUSED = 0.7f, FADE_SECONDS = 0.2f;
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        FrameSetOpacity(msg.frame, PALE);
+        FrameSetOpacity(msg.frame, OPACITY_UNFOCUSED);
         FrameSubscribe<FrameMsgMouseFocusMoved>(msg.frame);
         break;
     case FrameMsgMouseFocusMoved::ID: {
@@ -75,9 +75,9 @@ void UiCtlFadePanelProc(const FrameMsg & msg) {
         const auto isIn = [&](FrameId focus) {
             return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
         };
-        const bool was = isIn(moved.before), is = isIn(moved.now);
-        if (!was && is) FrameFadeOpacity(msg.frame, PALE, 1, SECONDS);
-        if (was && !is) FrameFadeOpacity(msg.frame, 1, PALE, SECONDS);
+        const bool wasHovered = isIn(moved.before), isHovered = isIn(moved.now);
+        if (!wasHovered && isHovered) FrameFadeOpacity(msg.frame, OPACITY_UNFOCUSED, 1, FADE_SECONDS);
+        if (wasHovered && !isHovered) FrameFadeOpacity(msg.frame, 1, OPACITY_UNFOCUSED, FADE_SECONDS);
         break;
     }
     }

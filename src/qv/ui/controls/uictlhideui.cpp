@@ -10,8 +10,8 @@
 constexpr TextId TEXT_HIDE_INTERFACE{50513};
 constexpr TextId TEXT_CLOCK{1130};  // minutes, seconds
 
-// What a player does. The switch hears of it before any frame, so that he sees what he clicks on.
-static constexpr u32 INPUTS[] = {EVENT_KEY_DOWN, EVENT_MOUSE_DOWN, EVENT_MOUSE_MOVE};
+// Handled before any frame receives them, so that the interface is visible again when the player clicks on it.
+static constexpr u32 INPUT_EVENTS[] = {EVENT_KEY_DOWN, EVENT_MOUSE_DOWN, EVENT_MOUSE_MOVE};
 
 namespace {
 
@@ -21,7 +21,7 @@ public:
         *query.styles |= CTLBTN_STYLE_TOGGLE;
         query.baseProc = UiCtlBtnProc;
     }
-    void Arm(bool isArmed);
+    void SetActive(bool isActive);
 
 private:
     void OnCreate(FrameParam) override;
@@ -30,93 +30,93 @@ private:
     void OnTime(const FrameMsgTime & time) override;
     void OnNotifyParent(FrameMsgNotify & msg) override;
 
-    void Rest();  // the player does something: it counts from the start, in a moment
-    void Hide(bool isHidden);
-    void ShowCaption();
+    void RestartCountdown();  // on any input
+    void HideUi(bool isHidden);
+    void UpdateCaption();
     static void OnInput(const EventHdr *, const void *) {
-        if (VERIFY(s_instance)) s_instance->Rest();
+        if (VERIFY(s_instance)) s_instance->RestartCountdown();
     }
 
-    static constexpr u32 TIMER_REST = 1;
-    static constexpr f32 MOMENT = 1, SECONDS = 10;
+    static constexpr u32 TIMER_IDLE = 1;
+    static constexpr f32 IDLE_SECONDS = 1, COUNTDOWN_SECONDS = 10;
 
     static inline CHideUi * s_instance;
 
-    f32 m_left = 0;  // seconds until it hides; 0: it does not count
-    bool m_isArmed = false;
+    f32 m_remainingSeconds = 0;  // until the interface is hidden; 0: no countdown
+    bool m_isActive = false;
     bool m_isHidden = false;
 };
 
 }  // namespace
 
 void UiCtlHideUiProc(const FrameMsg & msg) { UiCtlInstanceProc<CHideUi>(msg); }
-void UiCtlHideUiArm(FrameId btn, bool isArmed) {
-    CtlBtnSetChecked(btn, isArmed);
-    CtlCall(btn, &CHideUi::Arm, isArmed);
+void UiCtlHideUiSetActive(FrameId btn, bool isActive) {
+    CtlBtnSetChecked(btn, isActive);
+    CtlCall(btn, &CHideUi::SetActive, isActive);
 }
 
 void CHideUi::OnCreate(FrameParam) {
     if (s_instance) FrameDestroy(s_instance->Id());
     s_instance = this;
-    ShowCaption();
+    UpdateCaption();
 }
 
 void CHideUi::OnDestroy() {
-    Arm(false);
+    SetActive(false);
     if (VERIFY(s_instance == this)) s_instance = nullptr;
 }
 
 void CHideUi::OnNotifyParent(FrameMsgNotify & msg) {
-    if (const auto * box = msg.notify.As<BtnChecked>()) Arm(box->isChecked);
+    if (const auto * box = msg.notify.As<BtnChecked>()) SetActive(box->isChecked);
 }
 
-void CHideUi::Arm(bool isArmed) {
-    if (std::exchange(m_isArmed, isArmed) == isArmed) return;
-    for (const u32 input : INPUTS)
-        if (isArmed)
-            EventSetHandler(input, OnInput, 1);
+void CHideUi::SetActive(bool isActive) {
+    if (std::exchange(m_isActive, isActive) == isActive) return;
+    for (const u32 event : INPUT_EVENTS)
+        if (isActive)
+            EventSetHandler(event, OnInput, 1);
         else
-            EventRemoveHandler(input, OnInput);
-    if (isArmed) return FrameSetTimer(Id(), TIMER_REST, MOMENT);
-    FrameKillTimer(Id(), TIMER_REST);
-    Hide(false);
-    if (std::exchange(m_left, 0.0f)) ShowCaption();
+            EventRemoveHandler(event, OnInput);
+    if (isActive) return FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
+    FrameKillTimer(Id(), TIMER_IDLE);
+    HideUi(false);
+    if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
 }
 
-void CHideUi::Rest() {
-    if (std::exchange(m_left, 0.0f)) ShowCaption();
-    Hide(false);
-    FrameSetTimer(Id(), TIMER_REST, MOMENT);
+void CHideUi::RestartCountdown() {
+    if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
+    HideUi(false);
+    FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
 }
 
-void CHideUi::Hide(bool isHidden) {
+void CHideUi::HideUi(bool isHidden) {
     if (std::exchange(m_isHidden, isHidden) == isHidden) return;
     FrameShowUi(!isHidden);
     FrameShowCursor(!isHidden);
 }
 
 void CHideUi::OnTimer(const FrameMsgTimer & timer) {
-    if (timer.code != TIMER_REST || !CtlBtnIsChecked(Id())) return;
-    m_left = SECONDS;
-    ShowCaption();
+    if (timer.code != TIMER_IDLE || !CtlBtnIsChecked(Id())) return;
+    m_remainingSeconds = COUNTDOWN_SECONDS;
+    UpdateCaption();
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CHideUi::OnTime(const FrameMsgTime & time) {
-    if (m_left <= 0) return;
-    const f32 before = std::ceil(m_left);
-    m_left = std::max(0.0f, m_left - time.seconds);
-    if (std::ceil(m_left) != before) ShowCaption();
-    if (m_left == 0) Hide(true);
+    if (m_remainingSeconds <= 0) return;
+    const f32 previousSeconds = std::ceil(m_remainingSeconds);
+    m_remainingSeconds = std::max(0.0f, m_remainingSeconds - time.seconds);
+    if (std::ceil(m_remainingSeconds) != previousSeconds) UpdateCaption();
+    if (m_remainingSeconds == 0) HideUi(true);
 }
 
-void CHideUi::ShowCaption() {
+void CHideUi::UpdateCaption() {
     const CodedChar * caption = TextEncode(TEXT_HIDE_INTERFACE);
-    if (m_left > 0) {
-        const u32 left = static_cast<u32>(std::ceil(m_left));
+    if (m_remainingSeconds > 0) {
+        const u32 remaining = static_cast<u32>(std::ceil(m_remainingSeconds));
         char16_t minutes[12], seconds[12];
-        StrPrintf(minutes, ArrayLength(minutes), u"%02u", left / 60);
-        StrPrintf(seconds, ArrayLength(seconds), u"%02u", left % 60);
+        StrPrintf(minutes, ArrayLength(minutes), u"%02u", remaining / 60);
+        StrPrintf(seconds, ArrayLength(seconds), u"%02u", remaining % 60);
         caption = TextConcat(TextAppend(caption, TEXT_PLAIN, {{TEXT_STR1, u" "}}),
                              TextEncode(TEXT_CLOCK, {{TEXT_STR1, minutes}, {TEXT_STR2, seconds}}));
     }

@@ -1,9 +1,9 @@
-// uictlhideui.h - the switch that hides the whole interface while the player does nothing.
+// uictlhideui.h - a check box that hides the whole interface while the player is idle.
 //
-// While it is on, ten seconds without a key or the mouse hide everything, the pointer too; the next input brings it
-// back. Its caption counts the seconds. There is one at a time: a new one takes the place of the previous.
+// While it is checked, the interface and the cursor are hidden after ten seconds without input, and shown again on the next
+// input. The caption counts down the seconds. Only one exists at a time: a new one destroys the previous one.
 #pragma once
 #include "engine/controls/ctlbtn.h"
 
 void UiCtlHideUiProc(const FrameMsg & msg);
-void UiCtlHideUiArm(FrameId btn, bool isArmed);  // as if the player had switched it, but for its mark
+void UiCtlHideUiSetActive(FrameId btn, bool isActive);  // also checks or unchecks the box

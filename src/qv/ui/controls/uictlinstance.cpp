@@ -1,54 +1,55 @@
 #include "qv/ui/controls/uictlinstance.h"
 
 void UiCtlInstance::OnMessage(const FrameMsg & msg) {
-    Current current = {msg, m_current};
+    CurrentMsg current = {msg, m_current};
     m_current = &current;
-    Route(msg);
-    if (!current.isDone && !IsDestroyed() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
+    DispatchMessage(msg);
+    if (!current.skipsBase && !IsDestroyed() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
     m_current = current.outer;
 }
 
 bool UiCtlInstance::CallBase() {
-    Current * current = m_current;
-    if (!VERIFY(current) || current->isDone) return true;
-    current->isDone = true;
+    CurrentMsg * current = m_current;
+    if (!VERIFY(current) || current->skipsBase) return true;
+    current->skipsBase = true;
     FrameCallBaseProc(current->msg);
     return !IsDestroyed();
 }
 
 void UiCtlInstance::SkipBase() {
-    if (VERIFY(m_current)) m_current->isDone = true;
+    if (VERIFY(m_current)) m_current->skipsBase = true;
 }
 
-// --- handlers that the window named
+// --- registered handlers
 
 void UiCtlInstance::AddHandler(Handler handler, const void * member, usize bytes) {
     std::memcpy(handler.member, member, bytes);
     for (Handler & other : m_handlers)
-        if (other.id == handler.id && other.childCode == handler.childCode && other.type == handler.type) {
+        if (other.messageId == handler.messageId && other.childCode == handler.childCode &&
+            other.type == handler.type) {
             other = handler;
             return;
         }
     m_handlers.push_back(handler);
 }
 
-bool UiCtlInstance::CallHandler(u32 id, u32 childCode, const void * type, void * data) {
+bool UiCtlInstance::CallHandler(u32 messageId, u32 childCode, const void * type, void * data) {
     for (const Handler & handler : m_handlers)
-        if (handler.id == id && handler.childCode == childCode && handler.type == type) {
-            const Handler copy = handler;  // it may add others, or destroy this object
+        if (handler.messageId == messageId && handler.childCode == childCode && handler.type == type) {
+            const Handler copy = handler;  // the call may change m_handlers
             copy.call(this, copy, data);
             return true;
         }
     return false;
 }
 
-// --- the way of a message
+// --- dispatching messages
 
-void UiCtlInstance::Route(const FrameMsg & msg) {
-    Current * current = m_current;
+void UiCtlInstance::DispatchMessage(const FrameMsg & msg) {
+    CurrentMsg * current = m_current;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
-        // Several classes of one frame may listen to a broadcast.
-        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT) current->isDone = true;
+        // Broadcasts also reach the base class, because it may listen to them, too.
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT) current->skipsBase = true;
         return;
     }
     switch (msg.id) {
@@ -94,9 +95,9 @@ bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const 
     for (usize i = 0; i < count; ++i) {
         const UiChild & child = children[i];
         const FrameParam param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
-        const FrameId made = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
+        const FrameId newChild = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
         if (!FrameIsValid(frame)) return false;
-        if (made && child.classFlags) FrameSubclassFlags(made, child.proc, child.classFlags, 0);
+        if (newChild && child.classFlags) FrameSubclassFlags(newChild, child.proc, child.classFlags, 0);
     }
     if (form) FrameSetForm(frame, form);
     return FrameIsValid(frame);

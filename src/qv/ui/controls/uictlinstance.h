@@ -1,7 +1,7 @@
-// uictlinstance.h - what every window of the game is written on, and many of its controls.
+// uictlinstance.h - the base class of all game windows, and of many controls.
 //
-// A window is a class. Its frame makes the object when it is created and frees it when it goes. What windows
-// commonly care for reaches a virtual function each; for everything else the window names a function of its own.
+// A window is a class. The frame creates the object and destroys it. Common messages arrive in virtual functions; for all
+// others the window registers handlers.
 //
 //     enum Child : u32 { CHILD_AMOUNT, CHILD_DROP, CHILD_CANCEL };
 //     constexpr TextId TEXT_DROP{1021};
@@ -17,9 +17,9 @@
 //         static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 //         void        OnCreate(FrameParam) override {
 //             CreateChildren(CHILDREN, u"InvDropGold");
-//             When<EditChanged>(CHILD_AMOUNT, &CInvDropGold::Refresh);
-//             When(CHILD_DROP, &CInvDropGold::Drop);  // the button is pressed
-//             When(CHILD_CANCEL, &CInvDropGold::Close);
+//             HandleChild<EditChanged>(CHILD_AMOUNT, &CInvDropGold::Refresh);
+//             HandleChild(CHILD_DROP, &CInvDropGold::Drop);  // for a click on the button
+//             HandleChild(CHILD_CANCEL, &CInvDropGold::Close);
 //             Listen<GoldChanged>(&CInvDropGold::Refresh);  // an event of the game
 //             Refresh();
 //         }
@@ -27,15 +27,15 @@
 //     };
 //     FrameCreate(parent, 0, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
 //
-// The window's function runs first; then the message goes on to the class that the window stands on. Who needs its
-// answer first, or does not want it to hear of the message, says so with CallBase and SkipBase.
+// The window's function runs first, then the base class receives the message. CallBase calls the base class earlier,
+// SkipBase not at all.
 //
-// What others tell it and ask it is a method, which they call by CtlCall (ctlinstance.h). A message, a struct with a
-// number, is for what several kinds of frames answer. One that the window handles with Handle ends there, as the class
-// below has others of the same number.
+// Other code calls methods of the window by CtlCall (ctlinstance.h). Messages, structs with a number, are only for what
+// several classes of frames answer. The base class never receives those that the window has a handler for, because its
+// own messages may have the same numbers.
 //
-// Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
-// but its frame is gone: who goes on asks IsDestroyed.
+// A handler may destroy its own window, and so may any function that it calls. The object exists until its functions have
+// returned, but its frame does not: after such a call, check IsDestroyed.
 #pragma once
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlnotify.h"
@@ -45,27 +45,27 @@
 
 struct UiChild {
     u32 code;
-    const char16_t * name;  // by which the form places it
+    const char16_t * name;  // in the form that defines the layout
     FrameProc proc;
-    TextId text = TEXT_EMPTY;  // what it shows
+    TextId text = TEXT_EMPTY;  // createParam
     u32 styles = 0;
     u32 classFlags = 0;          // of `proc`
-    FrameParam param = nullptr;  // in place of a text
+    FrameParam param = nullptr;  // createParam if there is no text
 };
 
 template <class... M>
-struct UiEvents {};  // that one function hears
+struct UiEvents {};  // several events with the same handler, for Listen
 
 class UiCtlInstance : public CtlInstance {
 public:
-    // For all windows of a class; a class that has its own hides these, as it does OnClass.
-    static void OnClassInit() {}  // makes what all of them share
+    // Resources that all windows of a class share. A derived class hides these functions by its own, as it does OnClass.
+    static void OnClassInit() {}
     static void OnClassShutdown() {}
 
     void OnMessage(const FrameMsg & msg);  // for UiCtlInstanceProc
 
 protected:
-    // --- What happens to the window
+    // --- Messages to the window
 
     virtual void OnCreate(FrameParam /*createParam*/) {}
     virtual void OnDestroy() {}
@@ -90,11 +90,13 @@ protected:
     virtual void OnMouseMove(const FrameMsgMouseMove &) {}
     virtual void OnMouseFocus(const FrameMsgMouseFocus &) {}
 
-    virtual void OnNotify(const FrameNotifyMsg &) {}  // from a child: what When has no handler for
-    virtual void OnNotifyParent(FrameMsgNotify &) {}  // before the parent hears of it
+    virtual void OnNotify(const FrameNotifyMsg &) {
+    }  // from a child, if HandleChild has not registered a handler
+    virtual void OnNotifyParent(FrameMsgNotify &) {
+    }  // the window's own notification, before its parent receives it
     virtual void OnTimer(const FrameMsgTimer &) {}
 
-    // These after FrameSubscribe alone.
+    // --- Messages that require FrameSubscribe
     virtual void OnTick(const FrameMsgTick &) {}
     virtual void OnTime(const FrameMsgTime &) {}
     virtual void OnBeforeRender(const FrameMsgBeforeRender &) {}
@@ -102,38 +104,38 @@ protected:
     virtual void OnLanguage(const FrameMsgLanguage &) {}
     virtual void OnAppEvent(const FrameMsgAppEvent &) {}
 
-    // --- What it does with the message at hand
+    // --- While a message is handled
 
-    bool CallBase();  // now, and not afterwards; false: the window is gone
-    void SkipBase();  // the class below does not hear of it
+    bool CallBase();  // calls the base class now instead of afterwards; false: the window has been destroyed
+    void SkipBase();  // the base class does not receive the message
 
-    // --- What many windows do
+    // --- Services for windows
 
-    // Creates the children in this order, and places them by the form. False: the window is gone.
+    // Creates the children in this order, and applies the form's layout. False: the window has been destroyed.
     template <usize N>
     bool CreateChildren(const UiChild (&children)[N], const char16_t * form = nullptr) {
         return CreateChildren(children, N, form);
     }
     bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
-    FrameId LiveChild(u32 code) const {  // none that is on its way out
+    FrameId LiveChild(u32 code) const {  // FRAME_NONE for a child that is being destroyed
         const FrameId child = Child(code);
         return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
     }
-    void Drop(u32 code) {  // if it is there
+    void DestroyChild(u32 code) {  // does nothing if there is no such child
         if (const FrameId child = Child(code)) FrameDestroy(child);
     }
     template <class N>
     void Notify(N && notification) {
         CtlInstance::Notify(notification);
     }
-    void Forward(const FrameNotifyMsg & notify) { CtlInstance::Forward(notify); }  // what a child tells
+    void Forward(const FrameNotifyMsg & notify) { CtlInstance::Forward(notify); }  // to the parent
     void Close() { FrameClose(Id()); }
 
-    // `handler` is a member function of the window that takes the struct, or nothing. A later one for the same takes
-    // the place of the previous.
+    // `handler` is a member function of the window. Its parameter is the message's struct, or it has none. A later handler
+    // for the same message replaces the previous one.
     template <class M, class T, class... Args>
-    void Listen(void (T::*handler)(Args...)) {  // to a broadcast
+    void Listen(void (T::*handler)(Args...)) {  // for a broadcast
         Handle<M>(handler);
         FrameSubscribe<M>(Id());
     }
@@ -142,44 +144,44 @@ protected:
         (Listen<M>(handler), ...);
     }
     template <class M, class T, class... Args>
-    void Handle(void (T::*handler)(Args...)) {  // a message that is sent to this window
+    void Handle(void (T::*handler)(Args...)) {  // for a message that is sent to this window
         AddHandler({FrameMsgId<M>(), CHILD_NONE, &FRAME_MSG_TYPE<M>, Call<M, T, Args...>}, &handler,
                    sizeof handler);
     }
-    // A child tells something. A handler without a parameter names the struct, or is for a click; one for several
-    // children gets the child's code first.
+    // For a notification by a child, selected by the handler's parameter. Without a parameter, the template argument
+    // selects it: by default a click. A handler for several children receives the child's code first.
     template <class T, class N>
-    void When(u32 childCode, void (T::*handler)(N &)) {
+    void HandleChild(u32 childCode, void (T::*handler)(N &)) {
         using Notification = std::remove_const_t<N>;
         AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<Notification>, Call<Notification, T, N &>},
                    &handler, sizeof handler);
     }
     template <class T, class N>
-    void When(u32 childCode, void (T::*handler)(u32 childCode, N &)) {
+    void HandleChild(u32 childCode, void (T::*handler)(u32 childCode, N &)) {
         using Notification = std::remove_const_t<N>;
         AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<Notification>, Call<Notification, T, u32, N &>},
                    &handler, sizeof handler);
     }
     template <class N = BtnClicked, class T>
-    void When(u32 childCode, void (T::*handler)()) {
+    void HandleChild(u32 childCode, void (T::*handler)()) {
         AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<N>, Call<N, T>}, &handler, sizeof handler);
     }
 
 private:
     static constexpr u32 CHILD_NONE = ~0u;
-    static constexpr u32 NOTIFICATION = 0;  // in place of a message's number
+    static constexpr u32 NOTIFICATION = 0;  // message id of handlers for notifications
 
     struct Handler {
-        u32 id;  // of the message
+        u32 messageId;
         u32 childCode;
         const void * type;
         void (*call)(UiCtlInstance * self, const Handler & handler, void * data);
         alignas(void *) char member[2 * sizeof(void *)] = {};
     };
-    struct Current {  // a message that is being handled
+    struct CurrentMsg {  // the message that is being handled
         const FrameMsg & msg;
-        Current * outer;
-        bool isDone = false;  // the class below knows, or shall not
+        CurrentMsg * outer;      // while which this one was sent
+        bool skipsBase = false;  // the base class has been called, or must not be
     };
 
     template <class M, class T, class... Args>
@@ -196,10 +198,10 @@ private:
     }
 
     void AddHandler(Handler handler, const void * member, usize bytes);
-    bool CallHandler(u32 id, u32 childCode, const void * type, void * data);
-    void Route(const FrameMsg & msg);
+    bool CallHandler(u32 messageId, u32 childCode, const void * type, void * data);
+    void DispatchMessage(const FrameMsg & msg);
 
-    Current * m_current = nullptr;
+    CurrentMsg * m_current = nullptr;
     std::vector<Handler> m_handlers;
 };
 

@@ -13,10 +13,10 @@
 #include <string>
 #include <string_view>
 
-// --- the program's own links
+// --- predefined links
 
 static constexpr struct {
-    u32 url;
+    u32 urlId;
     TextId text;
 } LINKS[UI_LINKS] = {
     {26, TextId{40153}}, {27, TextId{13}},    {28, TextId{14}},    {29, TextId{16}},    {30, TextId{15}},
@@ -27,7 +27,7 @@ static constexpr struct {
     {51, TextId{87523}},
 };
 
-static bool IsLink(u32 link) { return VERIFY(link < UI_LINKS); }
+static bool IsLinkValid(u32 link) { return VERIFY(link < UI_LINKS); }
 
 namespace {
 
@@ -36,10 +36,10 @@ public:
     static void OnClass(FrameMsgClassQuery & query) {
         const u32 link = query.createParam.Or<u32>(UI_LINKS);
         query.baseProc = CtlTextBtnProc;
-        query.baseParam = IsLink(link) ? TextEncode(LINKS[link].text) : nullptr;
+        query.baseParam = IsLinkValid(link) ? TextEncode(LINKS[link].text) : nullptr;
     }
     void SetLink(u32 link) {
-        if (!IsLink(link)) return;
+        if (!IsLinkValid(link)) return;
         m_link = link;
         CtlTextBtnSetCodedText(Id(), TextEncode(LINKS[link].text));
     }
@@ -47,7 +47,7 @@ public:
 private:
     void OnCreate(FrameParam link) override { m_link = link.Or<u32>(UI_LINKS); }
     void OnNotifyParent(FrameMsgNotify & msg) override {
-        if (msg.notify.Is<BtnClicked>() && IsLink(m_link)) UiOpenUrlId(LINKS[m_link].url);
+        if (msg.notify.Is<BtnClicked>() && IsLinkValid(m_link)) UiOpenUrlId(LINKS[m_link].urlId);
     }
 
     u32 m_link = UI_LINKS;
@@ -66,30 +66,30 @@ constexpr u32 CHILD_TEXT = 0;
 
 class CWebLink final : public UiCtlInstance {
 public:
-    void SetPage(u32 urlId, const char * page) {  // of the wiki, encoded; "" for none
+    void SetPage(u32 urlId, const char * page) {  // page: of the wiki, URL-encoded; "": none
         m_urlId = urlId;
         m_page = page;
-        ShowTip();
+        UpdateTip();
     }
 
 private:
     static constexpr u32 URL_GAME = 4;
-    static constexpr FrameMargins TEXT_AT =
+    static constexpr FrameMargins TEXT_MARGINS =
         FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
 
     void OnCreate(FrameParam) override {
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN, FRAME_STYLE_SIZED}};
         CreateChildren(CHILDREN);
-        When(CHILD_TEXT, &CWebLink::OnPressed);
-        When(CHILD_TEXT, &CWebLink::OnDecoded);
+        HandleChild(CHILD_TEXT, &CWebLink::OpenPage);
+        HandleChild(CHILD_TEXT, &CWebLink::OnDecoded);
         FrameSubscribe<FrameMsgLanguage>(Id());
-        ShowTip();
+        UpdateTip();
     }
-    void OnLanguage(const FrameMsgLanguage &) override { ShowTip(); }  // the page is another one, too
+    void OnLanguage(const FrameMsgLanguage &) override { UpdateTip(); }  // each language has its own address
     void OnSize(const FrameMsgSize & msg) override {
         Rect2f free = {0, 0, msg.size.x, msg.size.y};
-        FrameMarginsPlace(Child(CHILD_TEXT), TEXT_AT, &free);
+        FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &free);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SPACE = 8;
@@ -97,13 +97,13 @@ private:
         if (FrameTestStyles(Id(), UI_WEB_LINK_PADDED)) msg.size.y += SPACE;
     }
 
-    void OnPressed() {
+    void OpenPage() {
         char url[URL_CHARS];
         UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
         UiOpenUrl(url);
     }
     void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
-    void ShowTip();
+    void UpdateTip();
 
     u32 m_urlId = URL_GAME;
     std::string m_page;
@@ -111,23 +111,23 @@ private:
 
 }  // namespace
 
-// Where it leads: the address without what every address has, and of the wiki its host alone.
-void CWebLink::ShowTip() {
+// Shows the address without its scheme; of the wiki only the host.
+void CWebLink::UpdateTip() {
     char url[URL_CHARS];
-    char16_t shown[URL_CHARS];
+    char16_t tip[URL_CHARS];
     UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
-    std::string_view place = url;
-    if (const usize scheme = place.find("://"); scheme != place.npos) place.remove_prefix(scheme + 3);
-    if (UiUrlIsWiki(url)) place = place.substr(0, place.find('/'));
-    StrFromUtf8(shown, std::string(place).c_str(), ArrayLength(shown));
-    UiTipSet(Child(CHILD_TEXT), TextEncode(TEXT_PLAIN, {{TEXT_STR1, shown}}), UI_TIP_WIDE);
+    std::string_view address = url;
+    if (const usize scheme = address.find("://"); scheme != address.npos) address.remove_prefix(scheme + 3);
+    if (UiUrlIsWiki(url)) address = address.substr(0, address.find('/'));
+    StrFromUtf8(tip, std::string(address).c_str(), ArrayLength(tip));
+    UiTipSet(Child(CHILD_TEXT), TextEncode(TEXT_PLAIN, {{TEXT_STR1, tip}}), UI_TIP_WIDE);
 }
 
 void UiCtlWebLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CWebLink>(msg); }
 
-static void SetPage(FrameId link, const char * kind, u32 number) {
+static void SetWikiPage(FrameId link, const char * prefix, u32 id) {
     char page[64];
-    StrPrintfA(page, ArrayLength(page), "%s%u", kind, number);
+    StrPrintfA(page, ArrayLength(page), "%s%u", prefix, id);
     CtlCall(link, &CWebLink::SetPage, URL_ID_WIKI_SEARCH, page);
 }
 
@@ -135,33 +135,34 @@ void UiCtlWebLinkSetUrl(FrameId link, u32 urlId) {
     if (VERIFY(urlId != URL_ID_NONE && urlId < URL_ID_COUNT)) CtlCall(link, &CWebLink::SetPage, urlId, "");
 }
 void UiCtlWebLinkSetQuest(FrameId link, u32 quest) {
-    if (VERIFY(quest < QUESTS)) SetPage(link, "Game_link:Quest_", quest);
+    if (VERIFY(quest < QUESTS)) SetWikiPage(link, "Game_link:Quest_", quest);
 }
 void UiCtlWebLinkSetMission(FrameId link, u32 mission, bool isOutpost) {
     if (!VERIFY(mission < MISSIONS)) return;
     const bool isExplorable = ConstMissionGet(mission).type == MISSION_TYPE_EXPLORABLE;
-    SetPage(link,
-            isOutpost      ? "Game_link:Outpost_"
-            : isExplorable ? "Game_link:Explorable_"
-                           : "Game_link:Mission_",
-            mission);
+    SetWikiPage(link,
+                isOutpost      ? "Game_link:Outpost_"
+                : isExplorable ? "Game_link:Explorable_"
+                               : "Game_link:Mission_",
+                mission);
 }
 void UiCtlWebLinkSetSkill(FrameId link, u32 skill) {
-    if (VERIFY(skill < SKILLS)) SetPage(link, "Game_link:Skill_", skill);
+    if (VERIFY(skill < SKILLS)) SetWikiPage(link, "Game_link:Skill_", skill);
 }
 void UiCtlWebLinkSetProfession(FrameId link, u32 profession) {
-    if (VERIFY(profession < CHAR_PROFESSIONS)) SetPage(link, "Game_link:Skills_for_profession_", profession);
+    if (VERIFY(profession < CHAR_PROFESSIONS))
+        SetWikiPage(link, "Game_link:Skills_for_profession_", profession);
 }
 
 void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name) {
     if (!VERIFY(name && *name)) return;
-    constexpr char KIND[] = "Guild:";
-    constexpr u32 KIND_CHARS = sizeof KIND - 1;
+    constexpr char PREFIX[] = "Guild:";
+    constexpr u32 PREFIX_CHARS = sizeof PREFIX - 1;
     char utf8[URL_CHARS], page[URL_CHARS];
     StrWideToAnsi(utf8, name, ArrayLength(utf8));
     std::replace(utf8, utf8 + std::strlen(utf8), ' ', '_');
-    StrCopyA(page, KIND, ArrayLength(page));
-    UrlEncode(page + KIND_CHARS, utf8, ArrayLength(page) - KIND_CHARS);
+    StrCopyA(page, PREFIX, ArrayLength(page));
+    UrlEncode(page + PREFIX_CHARS, utf8, ArrayLength(page) - PREFIX_CHARS);
     CtlCall(link, &CWebLink::SetPage, URL_ID_WIKI_SEARCH, page);
 }
 

@@ -4,7 +4,7 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/uiart.h"
 
-static constexpr u32 WHITE = 0xFFFFFFFF;
+static constexpr u32 COLOR_ENABLED = 0xFFFFFFFF;
 
 // --- list
 
@@ -12,10 +12,10 @@ void UiCtlListProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind != CTLLIST_PART_SELECTION) break;
-        UiArtDrawHighlight(msg.frame, MathRectAdd(part.rect, {-3, -1, 5, 1}), part.layer, true, false,
-                           part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind != CTLLIST_PART_SELECTION) break;
+        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, {-3, -1, 5, 1}), request.layer, true, false,
+                           request.model);
         return;
     }
     }
@@ -34,15 +34,15 @@ void UiCtlListProc(const FrameMsg & msg) {
 
 // --- drop list
 
-static void DrawBox(const FrameMsg & msg, const FrameMsgContentRequest & part) {
-    constexpr f32 RIM = 3;
+static void DrawBox(const FrameMsg & msg, const FrameMsgContentRequest & request) {
+    constexpr f32 BORDER = 3;
     const SkinArt & art = CtlDropListIsOpen(msg.frame) ? SKIN_DROP_LIST_OPEN
                           : FrameIsEnabled(msg.frame)  ? SKIN_DROP_LIST
                                                        : SKIN_DROP_LIST_DISABLED;
-    UiArtDraw(msg.frame, part.rect, art, part.layer, UI_ART_BLEND, part.model);
+    UiArtDraw(msg.frame, request.rect, art, request.layer, UI_ART_BLEND, request.model);
     if (FrameHasMouseFocus(msg.frame))
-        UiArtDraw(msg.frame, MathRectAdd(part.rect, {RIM, RIM, -RIM, -RIM}), SKIN_HOVER, part.layer,
-                  UI_ART_MODULATE);
+        UiArtDraw(msg.frame, MathRectAdd(request.rect, {BORDER, BORDER, -BORDER, -BORDER}), SKIN_HOVER,
+                  request.layer, UI_ART_MODULATE);
 }
 
 void UiCtlDropListProc(const FrameMsg & msg) {
@@ -58,7 +58,7 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     if (auto * popup = msg.As<CtlDropListMsgPopup>()) *popup = {UiCtlDropListPopupProc, 4, -4, 5, -5};
     if (const auto * choice = msg.As<CtlDropListMsgText>()) {
         FrameText text = choice->text;
-        text.color = FrameIsEnabled(msg.frame) ? WHITE : UI_GREY;
+        text.color = FrameIsEnabled(msg.frame) ? COLOR_ENABLED : UI_GREY;
         text.layout = text.layout | FRAME_TEXT_MIDDLE;
         text.fontFlags |= GR_FONT_SHADOW;
         return FrameContentAddText(msg.frame, text);
@@ -70,9 +70,9 @@ void UiCtlDropListPopupProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlListProc; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind) break;
-        UiArtDraw(msg.frame, part.rect, SKIN_DROP_LIST_POPUP, part.layer, UI_ART_BLEND, part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind) break;
+        UiArtDraw(msg.frame, request.rect, SKIN_DROP_LIST_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {4, 4, 4, 2}; return;

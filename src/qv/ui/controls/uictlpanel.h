@@ -1,17 +1,18 @@
-// uictlpanel.h - what divides a window into parts: panels, panels with a title, lines.
+// uictlpanel.h - parts that structure a window: panels, panels with a title, separator lines.
 #pragma once
 #include "engine/frame/frame.h"
 
-// Put on top of any frame with FrameSubclass; without a flag it is a well, sunk into the window.
-constexpr u32 UI_PANEL_RIM = 0x1;     // over what it frames
-constexpr u32 UI_PANEL_RAISED = 0x2;  // of these the lowest holds, but for GLOW
-constexpr u32 UI_PANEL_INPUT = 0x4;   // an input method's window
+// The skin of a panel, for any frame: add it by FrameSubclass. Class flags; without one, the panel is sunken. RIM and then
+// GLOW take precedence, of the others the lowest.
+constexpr u32 UI_PANEL_RIM = 0x1;  // only a border, drawn over the content
+constexpr u32 UI_PANEL_RAISED = 0x2;
+constexpr u32 UI_PANEL_INPUT = 0x4;  // the window of an input method
 constexpr u32 UI_PANEL_GLOW = 0x8;
 constexpr u32 UI_PANEL_PLAIN = 0x10;
-constexpr u32 UI_PANEL_FADED = 0x20;  // half transparent, with any of them
+constexpr u32 UI_PANEL_TRANSPARENT = 0x20;  // half transparent; may be combined with any other flag
 void UiCtlPanelSkinProc(const FrameMsg & msg);
 
-void UiCtlTitledPanelProc(const FrameMsg & msg);  // FrameSetTitle gives the title
+void UiCtlTitledPanelProc(const FrameMsg & msg);  // FrameSetTitle sets the title
 
 constexpr u32 UI_SEPARATOR_STRONG = FRAME_STYLE_EX;  // styles
 constexpr u32 UI_SEPARATOR_THICK = FRAME_STYLE_EX << 1;

@@ -10,19 +10,20 @@ static bool IsIn(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
 
-// --- grips, one for each element by which a frame is sized
+// --- grips: one for each element by which a frame is resized
 
 static constexpr FrameElement FIRST_GRIP = FRAME_ELEMENT_TOP_LEFT, LAST_GRIP = FRAME_ELEMENT_LEFT;
 
-static constexpr struct {  // as shares of the handle's size, from its lower left corner
+static constexpr struct {  // fractions of the handle's size, from its lower left corner
     f32 x;
     f32 y;
-} GRIPS[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};
+} GRIP_POSITIONS[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};
 
-static Rect2f GripRect(u32 grip, const Coord2f & size) {
-    constexpr f32 REACH = 4;
-    const f32 x = GRIPS[grip - FIRST_GRIP].x * size.x, y = GRIPS[grip - FIRST_GRIP].y * size.y;
-    return {x - REACH, y - REACH, x + REACH, y + REACH};
+static Rect2f GetGripRect(u32 grip, const Coord2f & size) {
+    constexpr f32 HALF_SIZE = 4;
+    const f32 x = GRIP_POSITIONS[grip - FIRST_GRIP].x * size.x,
+              y = GRIP_POSITIONS[grip - FIRST_GRIP].y * size.y;
+    return {x - HALF_SIZE, y - HALF_SIZE, x + HALF_SIZE, y + HALF_SIZE};
 }
 
 static bool IsLeftGrip(FrameElement element) {
@@ -36,7 +37,7 @@ static bool IsTopGrip(FrameElement element) {
 
 namespace {
 
-class CPlace final : public UiCtlInstance {
+class CPlacementHandle final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_POPUP; }
 
@@ -44,181 +45,181 @@ private:
     void OnCreate(FrameParam param) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnKeyDown(const FrameMsgKeyDown & down) override;
-    void OnTime(const FrameMsgTime &) override { Follow(); }
+    void OnTime(const FrameMsgTime &) override { FollowWindow(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    void OnHit(FrameMsgHitTest & hit);
-    void OnElement(const FrameMsgElementState & element);
+    void OnHitTest(FrameMsgHitTest & hit);
+    void OnElementState(const FrameMsgElementState & state);
     void OnFocus() { FrameContentClear(Id()); }
-    void OnPlaced();  // the player let go
+    void OnDragEnd();
     void OnPref(const PrefMsgWindow & change);
     void OnShowHandles(const UiPlacementShowHandles & show) { FrameShow(Id(), show.isShown); }
     void OnEnd() { FrameDestroy(Id()); }
 
     FrameId Window() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
-    void Follow();
-    void Wait(bool waits);
-    void Place(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
-    void Save();
+    void FollowWindow();
+    void SetWaiting(bool isWaiting);
+    void SetRect(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
+    void SavePlacement();
 
     UiPlacementParam m_param = {};
-    PrefPlacement m_previous = {};  // what a double click takes back
-    FrameElement m_pressed = FRAME_ELEMENT_NONE;
-    bool m_isWaiting = false;  // for the window to have its place
+    PrefPlacement m_initial = {};  // restored by a double click
+    FrameElement m_pressedElement = FRAME_ELEMENT_NONE;
+    bool m_isWaiting = false;  // until the window has its new position
 
-    std::optional<Coord2f> m_nudged;  // where keys have put it since it was last laid out
+    std::optional<Coord2f> m_positionByKeys;  // since the last layout, which may round the position
 };
 
 }  // namespace
 
-void UiCtlPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
+void UiCtlPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlacementHandle>(msg); }
 
-void CPlace::OnCreate(FrameParam param) {
+void CPlacementHandle::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<UiPlacementParam>())) return;
     m_param = *param.As<UiPlacementParam>();
-    PrefGetWindow(m_param.pref, &m_previous);
-    Handle<FrameMsgHitTest>(&CPlace::OnHit);
-    Handle<FrameMsgElementState>(&CPlace::OnElement);
-    Handle<FrameMsgFocus>(&CPlace::OnFocus);
-    Handle<FrameMsgMoveEnd>(&CPlace::OnPlaced);
-    Handle<FrameMsgResizeEnd>(&CPlace::OnPlaced);
-    Follow();
-    Listen<PrefMsgWindow>(&CPlace::OnPref);
-    Listen<UiPlacementEnd>(&CPlace::OnEnd);
-    Listen<UiPlacementShowHandles>(&CPlace::OnShowHandles);
+    PrefGetWindow(m_param.pref, &m_initial);
+    Handle<FrameMsgHitTest>(&CPlacementHandle::OnHitTest);
+    Handle<FrameMsgElementState>(&CPlacementHandle::OnElementState);
+    Handle<FrameMsgFocus>(&CPlacementHandle::OnFocus);
+    Handle<FrameMsgMoveEnd>(&CPlacementHandle::OnDragEnd);
+    Handle<FrameMsgResizeEnd>(&CPlacementHandle::OnDragEnd);
+    FollowWindow();
+    Listen<PrefMsgWindow>(&CPlacementHandle::OnPref);
+    Listen<UiPlacementEnd>(&CPlacementHandle::OnEnd);
+    Listen<UiPlacementShowHandles>(&CPlacementHandle::OnShowHandles);
 }
 
-// --- where the window is
+// --- following the window
 
-void CPlace::Wait(bool waits) {
-    if (waits == m_isWaiting) return;
-    m_isWaiting = waits;
-    if (waits)
+void CPlacementHandle::SetWaiting(bool isWaiting) {
+    if (isWaiting == m_isWaiting) return;
+    m_isWaiting = isWaiting;
+    if (isWaiting)
         FrameSubscribe<FrameMsgTime>(Id());
     else
         FrameUnsubscribe<FrameMsgTime>(Id());
 }
 
-void CPlace::Follow() {
+void CPlacementHandle::FollowWindow() {
     const FrameId window = Window();
-    const FrameGeometry there = window ? FrameGetGeometry(window) : FrameGeometry{};
-    const bool hasSize = there.size.x != 0 || there.size.y != 0;
-    if (hasSize) Place(Id(), there.position, there.size, there.parentSize);
-    Wait(!hasSize);
+    const FrameGeometry geometry = window ? FrameGetGeometry(window) : FrameGeometry{};
+    const bool hasSize = geometry.size.x != 0 || geometry.size.y != 0;
+    if (hasSize) SetRect(Id(), geometry.position, geometry.size, geometry.parentSize);
+    SetWaiting(!hasSize);
 }
 
-void CPlace::Place(FrameId frame, const Coord2f & position, const Coord2f & size,
-                   const Coord2f & parentSize) {
+void CPlacementHandle::SetRect(FrameId frame, const Coord2f & position, const Coord2f & size,
+                               const Coord2f & parentSize) {
     const bool neverCentred = FrameTestStyles(Window(), UI_PLACEMENT_NEVER_CENTRED);
     FrameSetRectAnchored(frame, position, size,
                          UiCalcPlacementAnchor(position, size, parentSize, neverCentred));
 }
 
-void CPlace::OnPref(const PrefMsgWindow & change) {
-    if (change.pref == m_param.pref) Wait(true);
+void CPlacementHandle::OnPref(const PrefMsgWindow & change) {
+    if (change.pref == m_param.pref) SetWaiting(true);
 }
 
-// --- where the player wants it
+// --- moving and resizing the window
 
-// The window takes the size that it can have, and keeps the edge that the player does not hold.
-void CPlace::OnMoved(const FrameMsgMoved & moved) {
-    m_nudged.reset();
+// The window may allow only certain sizes. Then the edge that the player does not drag stays where it is.
+void CPlacementHandle::OnMoved(const FrameMsgMoved & moved) {
+    m_positionByKeys.reset();
     const FrameId window = Window();
     if (m_isWaiting || !window) return;
-    const FrameGeometry there = FrameGetGeometry(window);
-    if (there.position == moved.position && there.size == moved.size)  // it follows the window
+    const FrameGeometry geometry = FrameGetGeometry(window);
+    if (geometry.position == moved.position && geometry.size == moved.size)  // moved by FollowWindow
         return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
-    if (!m_pressed) return Wait(true);  // a new layout is not the player's hand
+    if (!m_pressedElement) return SetWaiting(true);  // moved by the layout, not by the player
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;
     if (size.y == 0) size.y = moved.size.y;
-    const Coord2f at = {moved.position.x + (IsLeftGrip(m_pressed) ? moved.size.x - size.x : 0),
-                        moved.position.y + (IsTopGrip(m_pressed) ? 0 : moved.size.y - size.y)};
-    Place(window, at, size, moved.parentSize);
+    const Coord2f position = {moved.position.x + (IsLeftGrip(m_pressedElement) ? moved.size.x - size.x : 0),
+                              moved.position.y + (IsTopGrip(m_pressedElement) ? 0 : moved.size.y - size.y)};
+    SetRect(window, position, size, moved.parentSize);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
-void CPlace::OnPlaced() {
-    Follow();
-    Save();
+void CPlacementHandle::OnDragEnd() {
+    FollowWindow();
+    SavePlacement();
 }
 
-void CPlace::Save() {
+void CPlacementHandle::SavePlacement() {
     const FrameId window = Window();
-    PrefPlacement record = m_previous;
+    PrefPlacement placement = m_initial;
     if (!window) return;
-    PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &record);
-    PrefSetWindow(m_param.pref, record);
+    PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &placement);
+    PrefSetWindow(m_param.pref, placement);
 }
 
-void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
+void CPlacementHandle::OnKeyDown(const FrameMsgKeyDown & down) {
     const FrameId window = Window();
     const f32 pixel = FrameGetPixelSize();
-    Coord2f by = {0, 0};
+    Coord2f delta = {0, 0};
     switch (down.key.key) {
-    case OS_KEY_DOWN: by.y = -pixel; break;
-    case OS_KEY_LEFT: by.x = -pixel; break;
-    case OS_KEY_RIGHT: by.x = pixel; break;
-    case OS_KEY_UP: by.y = pixel; break;
+    case OS_KEY_DOWN: delta.y = -pixel; break;
+    case OS_KEY_LEFT: delta.x = -pixel; break;
+    case OS_KEY_RIGHT: delta.x = pixel; break;
+    case OS_KEY_UP: delta.y = pixel; break;
     default: return FrameForwardKey(Id(), down.key);
     }
     if (!window) return;
-    const FrameGeometry there = FrameGetGeometry(window);
-    const Coord2f from = m_nudged.value_or(there.position);
-    const Coord2f at = {from.x + by.x, from.y + by.y};
-    m_nudged = at;
-    Place(window, at, there.size, there.parentSize);
-    Place(Id(), at, there.size, there.parentSize);
-    Save();
+    const FrameGeometry geometry = FrameGetGeometry(window);
+    const Coord2f previous = m_positionByKeys.value_or(geometry.position);
+    const Coord2f position = {previous.x + delta.x, previous.y + delta.y};
+    m_positionByKeys = position;
+    SetRect(window, position, geometry.size, geometry.parentSize);
+    SetRect(Id(), position, geometry.size, geometry.parentSize);
+    SavePlacement();
 }
 
-void CPlace::OnHit(FrameMsgHitTest & hit) {
+void CPlacementHandle::OnHitTest(FrameMsgHitTest & hit) {
     for (u32 grip = FIRST_GRIP; grip <= LAST_GRIP; ++grip)
-        if (IsIn(GripRect(grip, hit.size), hit.point)) {
+        if (IsIn(GetGripRect(grip, hit.size), hit.point)) {
             hit.element = static_cast<FrameElement>(grip);
             return;
         }
     if (IsIn({0, 0, hit.size.x, hit.size.y}, hit.point)) hit.element = FRAME_ELEMENT_CAPTION;
 }
 
-void CPlace::OnElement(const FrameMsgElementState & element) {
+void CPlacementHandle::OnElementState(const FrameMsgElementState & state) {
     if (!Window()) return;
-    if (element.pressedElement) FrameSetFocus(Id());
-    if (element.pressedElement == FRAME_ELEMENT_CAPTION && element.isDouble) {
+    if (state.pressedElement) FrameSetFocus(Id());
+    if (state.pressedElement == FRAME_ELEMENT_CAPTION && state.isDouble) {
         const bool isShown = PrefGetWindowVisible(m_param.pref);
-        PrefSetWindow(m_param.pref, m_previous);
+        PrefSetWindow(m_param.pref, m_initial);
         PrefSetWindowVisible(m_param.pref, isShown);
     }
-    m_pressed = element.pressedElement;
+    m_pressedElement = state.pressedElement;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
-// --- what he sees
+// --- drawing
 
-void CPlace::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 FOCUSED = 0xFFFFFF00, TRACKED = 0xFFFFFFFF, PLAIN = 0xFFC8C8C8;
-    constexpr u32 SOLID = 0xFFFFFFFF, DASHED = 0x0F0F0F0F;
-    constexpr f32 NOTICED = 8;  // a difference of size
+void CPlacementHandle::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 COLOR_FOCUSED = 0xFFFFFF00, COLOR_HOVERED = 0xFFFFFFFF, COLOR_NORMAL = 0xFFC8C8C8;
+    constexpr u32 SOLID = 0xFFFFFFFF, DASHED = 0x0F0F0F0F;  // line patterns
+    constexpr f32 MIN_VISIBLE_DIFFERENCE = 8;               // between the sizes of the window and the handle
     const FrameId window = Window();
     if (!window) return;
     const bool hasFocus = FrameHasFocus(Id());
     if (draw.Has(FRAME_LAYER_BACKGROUND)) {
-        const u32 color = hasFocus ? FOCUSED : draw.hoveredElement ? TRACKED : PLAIN;
-        const FrameGeometry there = FrameGetGeometry(window);
-        const Coord2f at = FrameMapPoint(FrameGetParent(window), there.position, Id());
-        const f32 dx = there.size.x - draw.size.x, dy = there.size.y - draw.size.y;
-        FrameContentAddOutline(Id(), MathRectFromPosSize(at, there.size), color, SOLID,
+        const u32 color = hasFocus ? COLOR_FOCUSED : draw.hoveredElement ? COLOR_HOVERED : COLOR_NORMAL;
+        const FrameGeometry geometry = FrameGetGeometry(window);
+        const Coord2f position = FrameMapPoint(FrameGetParent(window), geometry.position, Id());
+        const f32 dx = geometry.size.x - draw.size.x, dy = geometry.size.y - draw.size.y;
+        FrameContentAddOutline(Id(), MathRectFromPosSize(position, geometry.size), color, SOLID,
                                FRAME_LAYER_BACKGROUND);
-        if (dx * dx + dy * dy > NOTICED * NOTICED)
+        if (dx * dx + dy * dy > MIN_VISIBLE_DIFFERENCE * MIN_VISIBLE_DIFFERENCE)
             FrameContentAddOutline(Id(), draw.outer, color, DASHED, FRAME_LAYER_BACKGROUND);
         for (u32 grip = FIRST_GRIP; hasFocus && grip <= LAST_GRIP; ++grip)
-            FrameContentAddOutline(Id(), GripRect(grip, draw.size), color, SOLID, FRAME_LAYER_BACKGROUND);
+            FrameContentAddOutline(Id(), GetGripRect(grip, draw.size), color, SOLID, FRAME_LAYER_BACKGROUND);
     }
     if (const char16_t * title = FrameGetTitle(window); draw.Has(FRAME_LAYER_TITLE) && *title)
         FrameContentAddText(Id(),
                             {.text = title,
                              .rect = MathRectAdd(draw.client, {1, 1, 1, 1}),
                              .fontFlags = GR_FONT_GLOW,
-                             .color = FOCUSED},
+                             .color = COLOR_FOCUSED},
                             FRAME_LAYER_TITLE);
 }

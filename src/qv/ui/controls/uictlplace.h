@@ -1,21 +1,22 @@
-// uictlplace.h - the handle by which a player moves a game window to where he wants it.
+// uictlplace.h - the handle for moving and resizing a game window.
 //
-// While he arranges his screen, a handle lies over each window: he drags it, sizes it by its grips, nudges it by the
-// arrow keys. A double click takes back what he did. Every change is kept in the window's preference at once.
+// While the player customises the window layout, a handle covers each window. The player drags it, resizes it by its grips,
+// or moves it pixel by pixel with the arrow keys. A double click restores the initial placement. Each change is saved
+// immediately in the window's preference.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"
 
-struct UiPlacementParam {  // to create one with
-    u32 window;            // the window's code; the handle is its sibling
-    PrefWindow pref;       // which keeps its place
+struct UiPlacementParam {  // createParam
+    u32 window;            // the window's child code; the handle is its sibling
+    PrefWindow pref;       // stores the window's placement
 };
 void UiCtlPlaceProc(const FrameMsg & msg);
 
-// Of a window: it keeps its distance from an edge of the screen, never from the middle.
+// Style of a window that keeps its distance from an edge of the screen, never from the centre.
 constexpr u32 UI_PLACEMENT_NEVER_CENTRED = 0x800;
 
-struct UiPlacementEnd {};        // broadcast: all handles go
+struct UiPlacementEnd {};        // broadcast: destroys all handles
 struct UiPlacementShowHandles {  // broadcast
     bool isShown;
 };

@@ -1,30 +1,30 @@
-// uictlprogress.h - the game's bars: the engine's progress bar (ctlprogress.h, which has values and texts) in four skins.
+// uictlprogress.h - the game's progress bars in four skins. ctlprogress.h has the functions for their values and texts.
 //
-// All of them change smoothly. Setting what is set already costs nothing.
+// Colours and skins change smoothly. Functions that set the current value again do nothing.
 #pragma once
 #include "engine/controls/ctlprogress.h"
 
-// --- what somebody does: casts, loads
+// --- actions: casting, loading
 
 enum UiActionSkin : u32 {
     UI_ACTION_INTERRUPTED,
     UI_ACTION_LOADING,
     UI_ACTION_DONE,
     UI_ACTION_RUNNING,
-    UI_ACTION_PLAIN,  // until another one is set
+    UI_ACTION_PLAIN,  // without a skin, the default
 };
 void UiCtlProgressActionProc(const FrameMsg & msg);
 void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin);
-void UiCtlProgressActionFlash(FrameId bar, bool isDone);  // it came to its end, or was broken off
+void UiCtlProgressActionFlash(FrameId bar, bool isDone);  // isDone = false: the action was interrupted
 
-// --- how far a mission has come
+// --- progress of a mission
 
 void UiCtlProgressMarkerProc(const FrameMsg & msg);
 void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color);  // ARGB
 void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color);
-void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate);  // so many arrows; below 0 they point back
+void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate);  // number of arrows; negative: they point to the left
 
-// --- how long an effect lasts: a thin bar
+// --- remaining duration of an effect: a thin bar
 
 void UiCtlProgressSmoothProc(const FrameMsg & msg);
 void UiCtlProgressSmoothSetColor(FrameId bar, u32 color);
@@ -32,9 +32,9 @@ void UiCtlProgressSmoothFlash(FrameId bar);
 
 // --- health, energy, experience
 
-constexpr u32 UI_STAT_TEXT_ALWAYS = 0x8000;  // styles: also where it has no room
-constexpr u32 UI_STAT_WIDE = 0x10000;        // with clasps at both ends
-constexpr u32 UI_STAT_GHOST = 0x20000;
+constexpr u32 UI_STAT_TEXT_ALWAYS = 0x8000;  // shows the text even if it does not fit into the bar
+constexpr u32 UI_STAT_WIDE = 0x10000;        // with ornaments at both ends
+constexpr u32 UI_STAT_TRANSPARENT = 0x20000;
 
 enum UiStatSkin : u32 {
     UI_STAT_HEALTH_POISONED,
@@ -46,14 +46,14 @@ enum UiStatSkin : u32 {
     UI_STAT_TITLE,
     UI_STAT_HEALTH_BLEEDING,
     UI_STAT_UNKNOWN,
-    UI_STAT_PLAIN,  // until another one is set
+    UI_STAT_PLAIN,  // without a skin, the default
 };
 constexpr u32 UI_STAT_NO_TEAM = 8;
 
 void UiCtlProgressStatProc(const FrameMsg & msg);
 void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin);
-void UiCtlProgressStatSetTeam(FrameId bar, u32 team);        // health alone has one; UI_STAT_NO_TEAM
-void UiCtlProgressStatSetAvailable(FrameId bar, u32 value);  // what lies above it cannot be had now
+void UiCtlProgressStatSetTeam(FrameId bar, u32 team);        // only for health; UI_STAT_NO_TEAM: none
+void UiCtlProgressStatSetAvailable(FrameId bar, u32 value);  // the part above it is marked as unavailable
 void UiCtlProgressStatSetRate(FrameId bar, i32 rate);
 void UiCtlProgressStatSetHovered(FrameId bar, bool isHovered);
 void UiCtlProgressStatSetSelected(FrameId bar, bool isSelected);

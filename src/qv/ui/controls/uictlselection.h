@@ -1,8 +1,8 @@
-// uictlselection.h - sparks that run around a frame, so that the player looks there.
+// uictlselection.h - an animated outline, which draws the player's attention to a frame.
 //
-// Put on top of the frame with FrameSubclass, or created as a child over all of it.
+// Add it to the frame by FrameSubclass, or create it as a child that fills the frame.
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 UI_SELECTION_LARGE = FRAME_STYLE_EX;  // around large frames: a thinner line, and slower
+constexpr u32 UI_SELECTION_LARGE = FRAME_STYLE_EX;  // for large frames: thinner and slower
 void UiCtlAnimSelectionProc(const FrameMsg & msg);

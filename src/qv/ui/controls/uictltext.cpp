@@ -15,8 +15,8 @@ void UiCtlLabelProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
     case FrameMsgCreate::ID: FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2); return;
     case FrameMsgInsets::ID: {
-        const f32 air = msg.styles & CTLTEXT_STYLE_MIDDLE ? FrameGetFontHeight(msg.frame) / 2 : 0;
-        msg.Data<FrameMsgInsets>().insets = {0, air, 0, air};
+        const f32 padding = msg.styles & CTLTEXT_STYLE_MIDDLE ? FrameGetFontHeight(msg.frame) / 2 : 0;
+        msg.Data<FrameMsgInsets>().insets = {0, padding, 0, padding};
         break;
     }
     }
@@ -49,7 +49,7 @@ void UiCtlTitleProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- lines that can be chosen
+// --- selectable lines
 
 static void DrawSelectableText(FrameId item, FrameText text, u32 fontFlags) {
     text.color = !FrameIsEnabled(item)               ? UI_GREY
@@ -69,9 +69,9 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
         return DrawSelectableText(msg.frame, line->text, GR_FONT_SHADOW);
     if (const auto * number = msg.As<CtlTextSelectableMsgNumber>())
         return DrawSelectableText(msg.frame, number->text, GR_FONT_SHADOW | GR_FONT_BOLD);
-    if (const auto * ground = msg.As<CtlTextSelectableMsgBackground>()) {
-        if (ground->draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(msg.frame, ground->draw.client, FRAME_LAYER_IMAGE,
+    if (const auto * background = msg.As<CtlTextSelectableMsgBackground>()) {
+        if (background->draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDrawHighlight(msg.frame, background->draw.client, FRAME_LAYER_IMAGE,
                                CtlTextSelectableIsSelected(msg.frame),
                                CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame));
         return;
@@ -79,7 +79,7 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- shy text
+// --- text that fades out
 
 namespace {
 
@@ -87,42 +87,43 @@ class CTextShy final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlTextProc; }
 
-    void Watch(u32 childCode) {
-        if (childCode == m_watched) return;
+    void SetWatched(u32 childCode) {
+        if (childCode == m_watchedChild) return;
         const FrameId focus = FrameGetMouseFocus();
-        Follow(IsWatched(m_watched, focus), IsWatched(childCode, focus));
-        m_watched = childCode;
+        Fade(IsHovered(m_watchedChild, focus), IsHovered(childCode, focus));
+        m_watchedChild = childCode;
     }
 
 private:
     void OnCreate(FrameParam) override { Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved); }
     void OnFocusMoved(const FrameMsgMouseFocusMoved & moved) {
-        Follow(IsWatched(m_watched, moved.before), IsWatched(m_watched, moved.now));
+        Fade(IsHovered(m_watchedChild, moved.before), IsHovered(m_watchedChild, moved.now));
     }
-    bool IsWatched(u32 childCode, FrameId focus) const {
+    bool IsHovered(u32 childCode, FrameId focus) const {
         const FrameId parent = FrameGetParent(Id());
-        const FrameId watched = parent && childCode != NOBODY ? FrameGetChild(parent, childCode) : FRAME_NONE;
+        const FrameId watched =
+            parent && childCode != NO_CHILD ? FrameGetChild(parent, childCode) : FRAME_NONE;
         return watched && focus && FrameIsValid(focus) && FrameIsDescendant(watched, focus);
     }
-    void Follow(bool was, bool is) {
-        constexpr f32 PALE = 0.2f;
-        if (!was && is) FrameFadeOpacity(Id(), 1, PALE, 0.2f);
-        if (was && !is) FrameFadeOpacity(Id(), PALE, 1, 0.6f);
+    void Fade(bool wasHovered, bool isHovered) {
+        constexpr f32 FADED_OPACITY = 0.2f, FADE_OUT_SECONDS = 0.2f, FADE_IN_SECONDS = 0.6f;
+        if (!wasHovered && isHovered) FrameFadeOpacity(Id(), 1, FADED_OPACITY, FADE_OUT_SECONDS);
+        if (wasHovered && !isHovered) FrameFadeOpacity(Id(), FADED_OPACITY, 1, FADE_IN_SECONDS);
     }
 
-    static constexpr u32 NOBODY = ~0u;
-    u32 m_watched = NOBODY;
+    static constexpr u32 NO_CHILD = ~0u;
+    u32 m_watchedChild = NO_CHILD;
 };
 
 }  // namespace
 
 void UiCtlTextShyProc(const FrameMsg & msg) { UiCtlInstanceProc<CTextShy>(msg); }
-void UiCtlTextShySetWatched(FrameId text, u32 childCode) { CtlCall(text, &CTextShy::Watch, childCode); }
+void UiCtlTextShySetWatched(FrameId text, u32 childCode) { CtlCall(text, &CTextShy::SetWatched, childCode); }
 
-// --- a name and its value
+// --- name and value
 
 void UiCtlStatValueProc(const FrameMsg & msg) {
-    constexpr f32 LEAST_WIDTH = 23;
+    constexpr f32 MIN_WIDTH = 23;
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
         auto & query = msg.Data<FrameMsgClassQuery>();
@@ -141,7 +142,7 @@ void UiCtlStatValueProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: {
         FrameCallBaseProc(msg);
         f32 & width = msg.Data<FrameMsgMeasure>().size.x;
-        width = std::max(width, LEAST_WIDTH);
+        width = std::max(width, MIN_WIDTH);
         return;
     }
     }
@@ -156,9 +157,10 @@ enum StatChild : u32 {
 };
 
 class CStat final : public UiCtlInstance {
-    static constexpr FrameMargins VALUE_AT =
+    static constexpr FrameMargins VALUE_MARGINS =
         FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
-    static constexpr FrameMargins NAME_AT = FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
+    static constexpr FrameMargins NAME_MARGINS =
+        FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
 
     void OnCreate(FrameParam) override {
         const FrameId name =
@@ -169,18 +171,19 @@ class CStat final : public UiCtlInstance {
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
     void OnSize(const FrameMsgSize & msg) override {
-        Rect2f free = {0, 0, msg.size.x, msg.size.y};
-        FrameMarginsPlace(Child(CHILD_VALUE), VALUE_AT, &free);
-        FrameMarginsPlace(Child(CHILD_NAME), NAME_AT, &free);
+        Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(Child(CHILD_VALUE), VALUE_MARGINS, &freeRect);
+        FrameMarginsPlace(Child(CHILD_NAME), NAME_MARGINS, &freeRect);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 GAP = 5;
         constexpr f32 UNLIMITED = 100000;
-        Rect2f free = {0, 0, msg.limit.x ? msg.limit.x : UNLIMITED, msg.limit.y ? msg.limit.y : UNLIMITED};
+        Rect2f freeRect = {0, 0, msg.limit.x ? msg.limit.x : UNLIMITED,
+                           msg.limit.y ? msg.limit.y : UNLIMITED};
         msg.size = {0, 0};
-        FrameMarginsMeasure(Child(CHILD_VALUE), VALUE_AT, &free, &msg.size);
-        FrameMarginsAddSpace(GAP, FRAME_MARGIN_RIGHT, &free, &msg.size);
-        FrameMarginsMeasure(Child(CHILD_NAME), NAME_AT, &free, &msg.size);
+        FrameMarginsMeasure(Child(CHILD_VALUE), VALUE_MARGINS, &freeRect, &msg.size);
+        FrameMarginsAddSpace(GAP, FRAME_MARGIN_RIGHT, &freeRect, &msg.size);
+        FrameMarginsMeasure(Child(CHILD_NAME), NAME_MARGINS, &freeRect, &msg.size);
     }
 };
 
@@ -194,8 +197,8 @@ void UiCtlStatSetText(FrameId stat, const CodedChar * text) {
     CtlTextSetCodedText(FrameGetChild(stat, CHILD_VALUE), text);
 }
 void UiCtlStatSetNumber(FrameId stat, i32 number) {
-    const u32 size = number < 0 ? 0 - static_cast<u32>(number) : static_cast<u32>(number);
-    UiCtlStatSetText(stat, TextEncode(number < 0 ? TEXT_NEGATIVE : TEXT_NUMBER, {{TEXT_NUM1, size}}));
+    const u32 magnitude = number < 0 ? 0 - static_cast<u32>(number) : static_cast<u32>(number);
+    UiCtlStatSetText(stat, TextEncode(number < 0 ? TEXT_NEGATIVE : TEXT_NUMBER, {{TEXT_NUM1, magnitude}}));
 }
 
 // --- bullets

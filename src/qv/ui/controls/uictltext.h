@@ -1,17 +1,17 @@
-// uictltext.h - the game's texts: labels, headings, lines that can be chosen, values in a box, links.
+// uictltext.h - texts in the game's skin: labels, headings, selectable lines, values in a box, bullets.
 //
-// Each takes the functions of what it stands on: ctltext.h, ctltextselectable.h, ctltextbtn.h. createParam: coded text.
+// Their functions are those of their base classes in ctltext.h and ctltextselectable.h. createParam: coded text.
 #pragma once
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 
-// Heads what follows; with CTLTEXT_STYLE_MIDDLE it has air around it.
+// A section heading; with CTLTEXT_STYLE_MIDDLE it has space above and below.
 void UiCtlLabelProc(const FrameMsg & msg);
-void UiCtlSmallLabelProc(const FrameMsg & msg);  // beside a control
-void UiCtlTitleProc(const FrameMsg & msg);       // heads a page, on a banner
+void UiCtlSmallLabelProc(const FrameMsg & msg);  // the label of a control
+void UiCtlTitleProc(const FrameMsg & msg);       // the title of a page, on a banner
 void UiCtlTextSelectableProc(const FrameMsg & msg);
 
-// Grows pale while the pointer is over the parent's child of this code.
+// Fades out while the mouse is over a sibling, which it would cover.
 void UiCtlTextShyProc(const FrameMsg & msg);
 void UiCtlTextShySetWatched(FrameId text, u32 childCode);
 
@@ -20,7 +20,7 @@ void UiCtlStatProc(const FrameMsg & msg);  // no createParam
 void UiCtlStatSetName(FrameId stat, const CodedChar * text);
 void UiCtlStatSetText(FrameId stat, const CodedChar * text);
 void UiCtlStatSetNumber(FrameId stat, i32 number);
-void UiCtlStatValueProc(const FrameMsg & msg);  // the box alone
+void UiCtlStatValueProc(const FrameMsg & msg);  // only the box
 
-void UiCtlBulletProc(const FrameMsg & msg);  // before a task
+void UiCtlBulletProc(const FrameMsg & msg);  // for an objective
 void UiCtlBulletSetDone(FrameId bullet, bool isDone);

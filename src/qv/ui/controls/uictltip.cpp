@@ -4,35 +4,36 @@
 
 static constexpr f32 CLOSE_SIZE = 16;
 
-// Both kinds have their close box in the upper right corner.
-static bool IsInBox(const FrameMsgHitTest & hit, const Coord2f & distance) {
+// --- close button, at a distance from the upper right corner
+
+static bool IsOnCloseButton(const FrameMsgHitTest & hit, const Coord2f & distance) {
     const f32 x = hit.size.x - distance.x - hit.point.x, y = hit.size.y - distance.y - hit.point.y;
     return x > 0 && x <= CLOSE_SIZE && y > 0 && y <= CLOSE_SIZE;
 }
-static Rect2f CloseBox(const Rect2f & outer, const Coord2f & distance) {
+static Rect2f GetCloseRect(const Rect2f & outer, const Coord2f & distance) {
     const f32 right = outer.x1 - distance.x, top = outer.y1 - distance.y;
     return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
 }
-static void OnElement(const FrameMsg & msg) {
+static void RedrawCloseButton(const FrameMsg & msg) {
     if (msg.Data<FrameMsgElementState>().changed & 1 << FRAME_ELEMENT_CLOSE)
         FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
 
 // --- tips
 
-static constexpr Coord2f TIP_CLOSE_AT = {4, 4};
+static constexpr Coord2f TIP_CLOSE_DISTANCE = {4, 4};
 static UiArtList s_tipClose(SKIN_CLOSE);
 
 static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    constexpr f32 RIM = 2;
+    constexpr f32 BORDER = 2;
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
-        FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {RIM, RIM, -RIM, -RIM}),
+        FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {BORDER, BORDER, -BORDER, -BORDER}),
                              static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
                   FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_TIP_CLOSE)
-        s_tipClose.Draw(msg.frame, CloseBox(draw.outer, TIP_CLOSE_AT), UiArtCloseCell(draw),
+        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outer, TIP_CLOSE_DISTANCE), UiArtCloseCell(draw),
                         FRAME_LAYER_BACKGROUND_3);
 }
 
@@ -43,11 +44,11 @@ void UiCtlTipProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_tipClose.Close(); return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {7, 9, 7, hasClose ? 20.0f : 9.0f}; return;
     case FrameMsgHitTest::ID:
-        if (hasClose && IsInBox(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_AT))
+        if (hasClose && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_DISTANCE))
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElementState::ID: OnElement(msg); break;
+    case FrameMsgElementState::ID: RedrawCloseButton(msg); break;
     }
     UiCtlOnTint(msg);
     FrameCallBaseProc(msg);
@@ -55,20 +56,21 @@ void UiCtlTipProc(const FrameMsg & msg) {
 
 // --- hints
 
-static constexpr Coord2f HINT_CLOSE_AT = {2, 10};
+static constexpr Coord2f HINT_CLOSE_DISTANCE = {2, 10};
 static UiArtList s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
 
 static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    const bool isWarning = msg.classFlags & UI_HINT_WARNING, isQuiet = msg.classFlags & UI_HINT_MINOR;
+    const bool isWarning = msg.classFlags & UI_HINT_WARNING, isMinor = msg.classFlags & UI_HINT_MINOR;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) {
-        const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isQuiet ? SKIN_HINT_QUIET : SKIN_HINT;
+        const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isMinor ? SKIN_HINT_QUIET : SKIN_HINT;
         UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_BACKGROUND_2);
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
         const bool isHovered =
             draw.hoveredElement == FRAME_ELEMENT_CLOSE || draw.pressedElement == FRAME_ELEMENT_CLOSE;
-        (isWarning || isQuiet ? s_hintCloseWarning : s_hintClose)
-            .Draw(msg.frame, CloseBox(draw.outer, HINT_CLOSE_AT), isHovered, FRAME_LAYER_BACKGROUND_3);
+        (isWarning || isMinor ? s_hintCloseWarning : s_hintClose)
+            .Draw(msg.frame, GetCloseRect(draw.outer, HINT_CLOSE_DISTANCE), isHovered,
+                  FRAME_LAYER_BACKGROUND_3);
     }
 }
 
@@ -87,11 +89,11 @@ void UiCtlHintProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets = {10, 12, 10, hasClose ? 26.0f : 12.0f};
         return;
     case FrameMsgHitTest::ID:
-        if (hasClose && IsInBox(msg.Data<FrameMsgHitTest>(), HINT_CLOSE_AT))
+        if (hasClose && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), HINT_CLOSE_DISTANCE))
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawHint(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElementState::ID: OnElement(msg); break;
+    case FrameMsgElementState::ID: RedrawCloseButton(msg); break;
     }
     FrameCallBaseProc(msg);
 }

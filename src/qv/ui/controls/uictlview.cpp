@@ -32,15 +32,15 @@ void UiCtlDlgMsgProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
-// --- pages: a row of tabs, whose chosen one opens into the page below it
+// --- tabbed pages: the selected tab is joined to the page below
 
 static void TabProc(const FrameMsg & msg) {
-    const auto art = [&] { return CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB; };
+    const auto getArt = [&] { return CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB; };
     switch (msg.id) {
-    case FrameMsgContentRequest::ID: return;  // no button's face
+    case FrameMsgContentRequest::ID: return;  // no button background
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, art(), FRAME_LAYER_BACKGROUND);
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, getArt(), FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =

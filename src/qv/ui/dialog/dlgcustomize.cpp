@@ -2,7 +2,7 @@
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/controls/uictltext.h"
@@ -121,8 +121,8 @@ void CCustomize::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
-    When(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
-    When(CHILD_UNDO, &CCustomize::Undo);
+    HandleChild(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
+    HandleChild(CHILD_UNDO, &CCustomize::Undo);
     Describe();
     CreateHandles(layout);
     Listen<PrefMsgWindow>(&CCustomize::OnPref);

@@ -6,7 +6,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
@@ -138,14 +138,14 @@ void CKeyPage::OnCreate(FrameParam) {
         {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
         {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
         {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
-    When(CHILD_ACTIONS, &CKeyPage::OnActionSelected);
-    When(CHILD_ACTIONS, &CKeyPage::OnAction);
-    When(CHILD_KEYS, &CKeyPage::OnKeySelected);
-    When(CHILD_CAPTURE, &CKeyPage::OnCaptured);
-    When(CHILD_ASSIGN, &CKeyPage::Assign);
-    When(CHILD_REMOVE, &CKeyPage::Remove);
-    When(CHILD_DEFAULTS, &CKeyPage::RestoreDefaults);
-    When(CHILD_UNDO, &CKeyPage::Undo);
+    HandleChild(CHILD_ACTIONS, &CKeyPage::OnActionSelected);
+    HandleChild(CHILD_ACTIONS, &CKeyPage::OnAction);
+    HandleChild(CHILD_KEYS, &CKeyPage::OnKeySelected);
+    HandleChild(CHILD_CAPTURE, &CKeyPage::OnCaptured);
+    HandleChild(CHILD_ASSIGN, &CKeyPage::Assign);
+    HandleChild(CHILD_REMOVE, &CKeyPage::Remove);
+    HandleChild(CHILD_DEFAULTS, &CKeyPage::RestoreDefaults);
+    HandleChild(CHILD_UNDO, &CKeyPage::Undo);
     std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
     std::copy_n(m_map, OS_KEYS, m_firstMap);
     if (!CreateChildren(CHILDREN)) return;

@@ -5,7 +5,7 @@
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
@@ -56,7 +56,7 @@ void COptions::OnCreate(FrameParam) {
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
     FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW, CHILD_PAGES, UiCtlPageProc);
-    When(CHILD_PAGES, &COptions::OnPage);
+    HandleChild(CHILD_PAGES, &COptions::OnPage);
     Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
     Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
     m_layout.BeginColumn();

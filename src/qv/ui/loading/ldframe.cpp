@@ -33,7 +33,7 @@ namespace {
 constexpr u32 MAP_WITHOUT_SCENE = 855;
 constexpr f32 BAND_SHARE = 0.13020833f;  // of the height
 
-// --- the picture ----------------------------------------------------------------------------------------
+// --- the picture --------------------------------------------------------------------------------------
 
 u32 RegionFile(u32 region) {
     constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
@@ -101,7 +101,7 @@ void ShowRegion(FrameId image, u32 map) {
     CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
-// --- the screen -----------------------------------------------------------------------------------------
+// --- the screen ---------------------------------------------------------------------------------------
 
 class CGlow : public UiCtlInstance {
 public:
@@ -158,7 +158,7 @@ void CLoading::OnCreate(FrameParam createParam) {
 
 void CLoading::OnDestroy() {
     VERIFY(!--s_count);
-    UiFitFrameRate();
+    UiUpdateFrameRateCap();
     DnTrackEnd();
 }
 

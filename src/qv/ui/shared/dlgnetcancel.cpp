@@ -6,7 +6,7 @@
 static constexpr u32 TIMER_SHOW = 0;
 
 void DlgNetCancelProc(const FrameMsg & msg) {
-    constexpr f32 PATIENCE = 3;  // seconds
+    constexpr f32 SHOW_AFTER_SECONDS = 3;
     constexpr TextId TEXT_WAITING{342};
     switch (msg.id) {
     case FrameMsgClassQuery::ID:
@@ -17,7 +17,7 @@ void DlgNetCancelProc(const FrameMsg & msg) {
     case FrameMsgCreate::ID:
         DlgMsgSetBtnText(msg.frame, DLGMSG_BTN_CANCEL, TextEncode(TEXT_CANCEL));
         DlgMsgSetText(msg.frame, TextEncode(TEXT_WAITING));
-        FrameSetTimer(msg.frame, TIMER_SHOW, PATIENCE);
+        FrameSetTimer(msg.frame, TIMER_SHOW, SHOW_AFTER_SECONDS);
         FrameSubclass(msg.frame, UiCtlDlgProc);
         return;
     case FrameMsgTimer::ID:

@@ -1,9 +1,9 @@
-// dlgnetcancel.h - waits for a server: a message with one button, which is seen when it takes longer than three seconds.
+// dlgnetcancel.h - the network wait dialog: a message with a button to cancel. It stays hidden for the first 3 seconds.
 //
-//     FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);    // with the request
+//     FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);  // when the request is sent
 //
-// Whoever asked the server destroys it when the answer comes, and gives up when the player does.
+// Its parent destroys it when the server answers, and cancels the request on DlgCancel.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
-void DlgNetCancelProc(const FrameMsg & msg);  // no createParam; tells DlgCancel when the player gives up
+void DlgNetCancelProc(const FrameMsg & msg);  // no createParam. Notifies: DlgCancel

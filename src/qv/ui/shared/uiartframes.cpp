@@ -16,31 +16,32 @@ void UiPanelProc(const FrameMsg & msg) {
 }
 
 void UiBulletProc(const FrameMsg & msg) {
-    constexpr f32 SIDE = 16, ABOVE = 4;
+    constexpr f32 BULLET_SIZE = 16, OFFSET_Y = 4;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
         const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
-        UiArtDraw(msg.frame, {rect.x0 - SIDE, rect.y1 + ABOVE - SIDE, rect.x0, rect.y1 + ABOVE},
+        UiArtDraw(msg.frame,
+                  {rect.x0 - BULLET_SIZE, rect.y1 + OFFSET_Y - BULLET_SIZE, rect.x0, rect.y1 + OFFSET_Y},
                   SKIN_TEXT_BULLET, FRAME_LAYER_FACE);
     }
     FrameCallBaseProc(msg);
 }
 
-// --- who may play
+// --- age rating
 
-static void DrawNotice(const FrameMsg & msg, const SkinArt & art) {
+static void DrawRating(const FrameMsg & msg, const SkinArt & art) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
         UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, art, FRAME_LAYER_FACE);
     FrameCallBaseProc(msg);
 }
 
-void UiRatingProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_AGE_RATING); }
-void UiRatingReasonProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_AGE_RATING_REASON); }
+void UiRatingProc(const FrameMsg & msg) { DrawRating(msg, PREGAME_AGE_RATING); }
+void UiRatingReasonProc(const FrameMsg & msg) { DrawRating(msg, PREGAME_AGE_RATING_REASON); }
 
 // --- buttons ------------------------------------------------------------------------------------------
 
-static UiArtList s_switch(SKIN_SWITCH), s_caption(SKIN_CAPTION);
+static UiArtList s_switchImages(SKIN_SWITCH), s_captionImages(SKIN_CAPTION);
 
-static u32 SwitchCell(FrameId btn) {
+static u32 GetSwitchCell(FrameId btn) {
     if (!FrameIsEnabled(btn)) return SKIN_SWITCH_DISABLED;
     const bool isOn = FrameHasMouseFocus(btn) || CtlBtnIsChecked(btn) || CtlBtnIsPushed(btn);
     return isOn ? SKIN_SWITCH_ON : SKIN_SWITCH_OFF;
@@ -48,12 +49,13 @@ static u32 SwitchCell(FrameId btn) {
 
 void UiCheckImageProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgClassInit::ID: s_switch.Open(); return;
-    case FrameMsgClassShutdown::ID: s_switch.Close(); return;
+    case FrameMsgClassInit::ID: s_switchImages.Open(); return;
+    case FrameMsgClassShutdown::ID: s_switchImages.Close(); return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.layer == FRAME_LAYER_BACKGROUND)
-            s_switch.Draw(msg.frame, part.rect, SwitchCell(msg.frame), part.layer, part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.layer == FRAME_LAYER_BACKGROUND)
+            s_switchImages.Draw(msg.frame, request.rect, GetSwitchCell(msg.frame), request.layer,
+                                request.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {}; return;
@@ -69,15 +71,16 @@ void UiCheckImageProc(const FrameMsg & msg) {
 void UiCaptionButtonProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
-    case FrameMsgClassInit::ID: s_caption.Open(); return;
-    case FrameMsgClassShutdown::ID: s_caption.Close(); return;
+    case FrameMsgClassInit::ID: s_captionImages.Open(); return;
+    case FrameMsgClassShutdown::ID: s_captionImages.Close(); return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
+        const auto & request = msg.Data<FrameMsgContentRequest>();
         const u32 cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
                          : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
                                                            : SKIN_CAPTION_EXIT;
-        if (part.layer == FRAME_LAYER_BACKGROUND)
-            s_caption.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
+        if (request.layer == FRAME_LAYER_BACKGROUND)
+            s_captionImages.Draw(msg.frame, request.rect, cell + CtlBtnIsPushed(msg.frame), request.layer,
+                                 request.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {}; return;

@@ -1,16 +1,16 @@
-// uiartframes.h - small classes that are little more than a picture.
+// uiartframes.h - frame classes that only draw an image.
 #pragma once
 #include "engine/frame/frame.h"
 
 void UiPanelProc(const FrameMsg & msg);       // a framed panel
-void UiBulletProc(const FrameMsg & msg);      // on top of a text: a bullet before its first line
-void UiCheckImageProc(const FrameMsg & msg);  // on top of a button: a switch in the place of its face
+void UiBulletProc(const FrameMsg & msg);      // subclasses a text: draws a bullet before its first line
+void UiCheckImageProc(const FrameMsg & msg);  // subclasses a button: draws a switch instead of the button
 
-// Where the law wants it said: from which age on one may play, and why not before.
+// The age rating and its reason, which some countries require by law.
 void UiRatingProc(const FrameMsg & msg);
 void UiRatingReasonProc(const FrameMsg & msg);
 
-// The buttons in the corner of the whole interface: it closes the program,
-constexpr u32 UI_CAPTION_MINIMIZE = 0x800000;  // ... unless one of these styles says otherwise
+// The buttons that replace a title bar. Without one of these styles, the button is the one that closes the program.
+constexpr u32 UI_CAPTION_MINIMIZE = 0x800000;
 constexpr u32 UI_CAPTION_RESTORE = 0x1000000;
 void UiCaptionButtonProc(const FrameMsg & msg);

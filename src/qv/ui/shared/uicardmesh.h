@@ -1,13 +1,13 @@
-// uicardmesh.h - the rim around a card (uicardselect.h), and the light that runs along it when the card is chosen.
+// uicardmesh.h - meshes and materials for the rim of a card (uicardselect.h), and for the glow around a selected one.
 //
-// Both lie around {0, 0}, for a card of the size given. Whoever gets a handle closes it.
+// The meshes are centred on {0, 0}. The caller must close all handles.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "host/types.h"
 
-HGrGeoset UiCardBuildRim(const Coord2f & card);
-HGrGeoset UiCardBuildGlow(const Coord2f & card);
+HGrGeoset UiCardBuildRim(const Coord2f & cardSize);
+HGrGeoset UiCardBuildGlow(const Coord2f & cardSize);
 
-// The first texture transform of a model moves the light on the rim, and the sparks.
+// The model's first texture transform moves the highlight on the rim, and the sparks of the glow.
 HGrMaterial UiCardCreateRimMaterial();
 HGrMaterial UiCardCreateGlowMaterial();

@@ -1,21 +1,21 @@
-// uicardselect.h - a few large cards to choose from, on a bent track that can be scrolled.
+// uicardselect.h - a carousel of large cards on a curved track, from which the player selects one.
 //
-// Cards count from 0 in the order in which they came. A click or an arrow key chooses one; the mouse makes the one below
-// it larger.
+// CardCarousel are numbered from 0 in the order in which they were added. A click or an arrow key selects a card; the hovered
+// card is enlarged.
 #pragma once
 #include "engine/frame/frame.h"
 
-struct UiCardSelectParams {  // createParam; sizes in units of a view that is at least 2 wide
+struct UiCardSelectParams {  // createParam; lengths in units of the view, which is at least 2 wide
     Coord2f card;
-    f32 trackNear;     // how far away the ends of the track are,
-    f32 trackFar;      // and its middle
-    u32 visibleCards;  // places, at least 2
+    f32 trackNear;     // z of the track's ends
+    f32 trackFar;      // z of its centre
+    u32 visibleCards;  // at least 2
 };
 void UiCardSelectProc(const FrameMsg & msg);
 
-struct CardHovered {  // the pointer came onto it, or left it
+struct CardHovered {
     u32 card;
-    bool isOver;
+    bool isOver;  // false: the mouse has left the card
 };
 struct CardChosen {
     u32 card;
@@ -27,13 +27,13 @@ struct CardRefused {  // a disabled card was clicked
 
 constexpr u32 UI_CARD_NONE = ~0u;
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & texels = {});
-void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file);  // pale when it is disabled
+void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file);  // dimmed if it is disabled
 void UiCardSelectClear(FrameId cards);
-// Another one is chosen for a chosen one that goes.
+// If the selected card is disabled, the next enabled one is selected.
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled);
 void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material);
-void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright = false);
-void UiCardSelectSelect(FrameId cards, u32 card);  // and scrolls it into view; tells nobody
-u32 UiCardSelectGetSelected(FrameId cards);        // or none
+void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isLabelVertical = false);
+void UiCardSelectSelect(FrameId cards, u32 card);  // also scrolls it into view; does not notify
+u32 UiCardSelectGetSelected(FrameId cards);        // may return UI_CARD_NONE
 bool UiCardSelectIsVisible(FrameId cards, u32 card);
-void UiCardSelectFadeIn(FrameId cards);  // all cards come anew
+void UiCardSelectFadeIn(FrameId cards);  // restarts the animation in which the cards appear

@@ -5,14 +5,14 @@
 #include "qv/const/constaccount.h"
 #include <algorithm>
 
-static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
-    static constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
+static bool IsSortedAfter(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
+    static constexpr const char16_t * FIRST_COUNTRIES[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
     const auto rank = [](uptr country) {
         if (country == UI_NO_COUNTRY) return -1;
         const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
-        const auto found = std::find_if(std::begin(FIRST), std::end(FIRST),
-                                        [=](const char16_t * each) { return !StrCmp(each, code); });
-        return static_cast<i32>(found - std::begin(FIRST));
+        const auto found = std::find_if(std::begin(FIRST_COUNTRIES), std::end(FIRST_COUNTRIES),
+                                        [=](const char16_t * firstCode) { return !StrCmp(firstCode, code); });
+        return static_cast<i32>(found - std::begin(FIRST_COUNTRIES));
     };
     const i32 rankA = rank(a), rankB = rank(b);
     return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
@@ -20,7 +20,7 @@ static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, upt
 
 void UiCountriesFill(FrameId dropList) {
     constexpr TextId TEXT_CHOOSE{79};
-    CtlDropListSetSortHandler(dropList, IsBehind);
+    CtlDropListSetSortHandler(dropList, IsSortedAfter);
     CtlDropListAddItem(dropList, TextEncode(TEXT_CHOOSE), UI_NO_COUNTRY);
     for (u32 i = 0; const char16_t * name = ConstCountryGetName(i); ++i)
         CtlDropListAddItem(dropList, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}), i);

@@ -6,12 +6,12 @@ static void SetCursor(FrameId frame, const SkinArt & art, Coord2u hotSpot) {
     FrameSetCursorFile(frame, FilePath(art.file), {static_cast<i32>(hotSpot.x), static_cast<i32>(hotSpot.y)});
 }
 
-void UiDragShowHand(FrameId frame, bool isOver) {
+void UiDragSetHoverCursor(FrameId frame, bool isOver) {
     const SkinCursor & cursor = isOver ? SKIN_CURSOR_GRAB : SKIN_CURSORS[FRAME_CURSOR_ARROW];
     SetCursor(frame, cursor.art, cursor.hotSpot);
 }
 
-void UiDragShowTarget(FrameId source, u32 dragResult) {
+void UiDragSetDropCursor(FrameId source, u32 dragResult) {
     if (dragResult) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
     FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));

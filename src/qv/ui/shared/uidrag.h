@@ -1,6 +1,7 @@
-// uidrag.h - how the pointer looks over what can be dragged, and while it is.
+// uidrag.h - mouse cursors for dragging.
 #pragma once
 #include "engine/frame/frame.h"
 
-void UiDragShowHand(FrameId frame, bool isOver);        // it can be taken
-void UiDragShowTarget(FrameId source, u32 dragResult);  // of FrameMsgDragMove: 0, it cannot go there
+void UiDragSetHoverCursor(FrameId frame, bool isOver);  // a hand over something that can be dragged
+void UiDragSetDropCursor(FrameId source,
+                         u32 dragResult);  // dragResult: of FrameMsgDragMove; 0: cannot be dropped here

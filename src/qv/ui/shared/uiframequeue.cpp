@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-// An item that waits or is shown has its number as user data: the lower, the longer it has waited.
+// The user data of a queued item is its sequence number: lower numbers have waited longer.
 namespace {
 
 class Queue final : public CtlInstance {
@@ -17,8 +17,8 @@ public:
 
 private:
     void OnCreate(FrameParam priority) const;
-    void OnItem(const FrameNotifyMsg & notify);
-    void OnItemGone(FrameId item) const;
+    void OnItemNotify(const FrameNotifyMsg & notify);
+    void OnItemDestroyed(FrameId item) const;
 };
 
 struct Entry {
@@ -26,20 +26,20 @@ struct Entry {
     u32 priority;
 };
 struct {
-    std::vector<Entry> queues;  // the highest priority first
+    std::vector<Entry> queues;  // sorted by descending priority
     FrameId active = FRAME_NONE;
     u32 nextNumber = 0;
-} s_all;
+} s_queues;
 
 }  // namespace
 
-// --- items ----------------------------------------------------------------------------------------------
+// --- items --------------------------------------------------------------------------------------------
 
 static bool IsQueued(FrameId item) { return FrameGetUserData(item) != UI_FRAME_NOT_QUEUED; }
 
-static void GiveNumber(FrameId item) {
-    FrameSetUserData(item, s_all.nextNumber);
-    if (++s_all.nextNumber == UI_FRAME_NOT_QUEUED) s_all.nextNumber = 0;
+static void AssignNumber(FrameId item) {
+    FrameSetUserData(item, s_queues.nextNumber);
+    if (++s_queues.nextNumber == UI_FRAME_NOT_QUEUED) s_queues.nextNumber = 0;
 }
 
 static void Hide(FrameId item) {
@@ -49,7 +49,7 @@ static void Hide(FrameId item) {
 
 static void Activate(FrameId item) {
     const FrameId queue = FrameGetParent(item);
-    s_all.active = item;
+    s_queues.active = item;
     FrameShow(item, true);
     if (FrameIsValid(item)) FrameSend(item, UiFrameQueueMsgStart{});
     FrameBroadcast(QueueItemShown{true});
@@ -57,7 +57,7 @@ static void Activate(FrameId item) {
     FrameRelayout(queue);
 }
 
-static FrameId FirstOf(FrameId queue) {
+static FrameId FindFirstQueued(FrameId queue) {
     FrameId item = FrameIsDestroying(queue) ? FRAME_NONE : FrameGetRelative(queue, FRAME_FIRST);
     while (item && !IsQueued(item)) item = FrameGetRelative(queue, FRAME_NEXT, item);
     return item;
@@ -66,10 +66,10 @@ static FrameId FirstOf(FrameId queue) {
 static void ActivateNext() {
     FrameId next = FRAME_NONE;
     u32 priority = 0;
-    s_all.active = FRAME_NONE;
-    for (const Entry & entry : s_all.queues) {
+    s_queues.active = FRAME_NONE;
+    for (const Entry & entry : s_queues.queues) {
         if (next && entry.priority != priority) break;
-        const FrameId item = FirstOf(entry.queue);
+        const FrameId item = FindFirstQueued(entry.queue);
         if (!item || (next && FrameGetUserData(item) >= FrameGetUserData(next))) continue;
         next = item;
         priority = entry.priority;
@@ -77,49 +77,49 @@ static void ActivateNext() {
     if (next) Activate(next);
 }
 
-static void Leave(FrameId item) {
+static void RemoveFromQueue(FrameId item) {
     FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
 }
 
-static bool IsSiblingQueued(FrameId item) {
+static bool HasQueuedSibling(FrameId item) {
     const FrameId queue = FrameGetParent(item);
     do item = FrameGetRelative(queue, FRAME_NEXT, item);
     while (item && !IsQueued(item));
     return item != FRAME_NONE;
 }
 
-// --- the queue ------------------------------------------------------------------------------------------
+// --- queue --------------------------------------------------------------------------------------------
 
 static bool IsFull(FrameId queue) {
-    constexpr u32 MOST = 1024;  // more than an hour's reading
+    constexpr u32 MAX_ITEMS = 1024;  // more than an hour of reading
     u32 count = 0;
     FrameId item = FrameGetRelative(queue, FRAME_FIRST);
-    for (; item && count < MOST; ++count) item = FrameGetRelative(queue, FRAME_NEXT, item);
-    return count == MOST;
+    for (; item && count < MAX_ITEMS; ++count) item = FrameGetRelative(queue, FRAME_NEXT, item);
+    return count == MAX_ITEMS;
 }
 
 void Queue::OnCreate(FrameParam param) const {
     if (!VERIFY(param.Is<u32>())) return;
     const u32 priority = *param.As<u32>();
-    if (s_all.queues.empty()) s_all.nextNumber = 0;
-    const auto at =
-        std::ranges::find_if(s_all.queues, [&](const Entry & entry) { return entry.priority <= priority; });
-    s_all.queues.insert(at, {Id(), priority});
+    if (s_queues.queues.empty()) s_queues.nextNumber = 0;
+    const auto at = std::ranges::find_if(s_queues.queues,
+                                         [&](const Entry & entry) { return entry.priority <= priority; });
+    s_queues.queues.insert(at, {Id(), priority});
 }
 
 FrameId Queue::Add(const UiPlacementItem & item) const {
     if (IsFull(Id())) return FRAME_NONE;
-    const FrameId made = UiPlacementContainerAddItem(Id(), item);
-    if (!made) return FRAME_NONE;
-    FrameShow(made, false);
-    if (!FrameIsValid(made) || !IsQueued(made)) return made;
-    GiveNumber(made);
-    if (!s_all.active)
-        Activate(made);
-    else if (FrameGetParent(s_all.active) == Id())
-        FrameSend(s_all.active, UiFrameQueueMsgNextWaiting{});
-    return FrameIsValid(made) ? made : FRAME_NONE;
+    const FrameId frame = UiPlacementContainerAddItem(Id(), item);
+    if (!frame) return FRAME_NONE;
+    FrameShow(frame, false);
+    if (!FrameIsValid(frame) || !IsQueued(frame)) return frame;
+    AssignNumber(frame);
+    if (!s_queues.active)
+        Activate(frame);
+    else if (FrameGetParent(s_queues.active) == Id())
+        FrameSend(s_queues.active, UiFrameQueueMsgNextWaiting{});
+    return FrameIsValid(frame) ? frame : FRAME_NONE;
 }
 
 void Queue::Dismiss(u32 childCode) const {
@@ -127,15 +127,15 @@ void Queue::Dismiss(u32 childCode) const {
     if (!item) return;
     if (!FrameIsShown(item)) return FrameDestroy(item);
     if (!IsQueued(item)) return;
-    const auto asked = FrameQuery<UiFrameQueueMsgDismiss>(item);
+    const auto answer = FrameQuery<UiFrameQueueMsgDismiss>(item);
     if (!FrameIsValid(item)) return;
-    Leave(item);
-    if (asked.isHidden) Hide(item);
-    if (item == s_all.active) ActivateNext();
+    RemoveFromQueue(item);
+    if (answer.isHidden) Hide(item);
+    if (item == s_queues.active) ActivateNext();
 }
 
-void Queue::OnItemGone(FrameId item) const {
-    const bool wasShown = FrameIsShown(item), wasActive = item == s_all.active;
+void Queue::OnItemDestroyed(FrameId item) const {
+    const bool wasShown = FrameIsShown(item), wasActive = item == s_queues.active;
     FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     if (wasShown) FrameBroadcast(QueueItemShown{false});
     if (wasActive) ActivateNext();
@@ -146,22 +146,22 @@ void Queue::OnItemGone(FrameId item) const {
     if (!other) FrameDestroy(Id());
 }
 
-void Queue::OnItem(const FrameNotifyMsg & notify) {
+void Queue::OnItemNotify(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
-    const bool isActive = item == s_all.active;
-    if (notify.Is<ChildDestroying>()) return OnItemGone(item);
-    if (auto * ask = notify.As<QueueIsActive>()) ask->isActive = isActive;
-    if (auto * ask = notify.As<QueueIsNextWaiting>()) ask->isWaiting = IsSiblingQueued(item);
+    const bool isActive = item == s_queues.active;
+    if (notify.Is<ChildDestroying>()) return OnItemDestroyed(item);
+    if (auto * query = notify.As<QueueIsActive>()) query->isActive = isActive;
+    if (auto * query = notify.As<QueueIsNextWaiting>()) query->isWaiting = HasQueuedSibling(item);
     if (notify.Is<QueueHide>()) Hide(item);
     if (const auto * leave = notify.As<QueueLeave>()) {
-        Leave(item);
+        RemoveFromQueue(item);
         if (!leave->staysShown) Hide(item);
         if (isActive) ActivateNext();
     }
     if (notify.Is<QueueRejoin>() && !isActive && !IsQueued(item)) {
-        GiveNumber(item);
+        AssignNumber(item);
         FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
-        if (!s_all.active) ActivateNext();
+        if (!s_queues.active) ActivateNext();
     }
 }
 
@@ -169,9 +169,9 @@ void Queue::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDestroy::ID:
-        std::erase_if(s_all.queues, [this](const Entry & entry) { return entry.queue == Id(); });
+        std::erase_if(s_queues.queues, [this](const Entry & entry) { return entry.queue == Id(); });
         break;
-    case FrameMsgChildNotify::ID: OnItem(msg.Data<FrameMsgChildNotify>().notify); break;
+    case FrameMsgChildNotify::ID: OnItemNotify(msg.Data<FrameMsgChildNotify>().notify); break;
     }
     if (!IsDestroyed()) FrameCallBaseProc(msg);
 }

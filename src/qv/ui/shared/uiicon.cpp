@@ -10,29 +10,29 @@
 #include <algorithm>
 #include <vector>
 
-// --- what was asked for of late -------------------------------------------------------------------------
+// --- cache of the icons used last ---------------------------------------------------------------------
 
 namespace {
 
 class IconCache {
 public:
-    explicit IconCache(usize most) : m_most(most) {}
+    explicit IconCache(usize maxIcons) : m_maxIcons(maxIcons) {}
 
     template <class Make>
-    HGrTexture Get(u64 key, const Make & make) {  // a handle of the caller's own
-        const auto at = Find(key);
-        if (at == m_icons.end()) {
-            if (m_icons.size() == m_most) m_icons.erase(m_icons.begin());
-            m_icons.push_back({key, HandleOwner<HGrTexture>(make())});
+    HGrTexture GetOrCreate(u64 key, const Make & create) {  // the caller must close the handle
+        const auto icon = Find(key);
+        if (icon == m_icons.end()) {
+            if (m_icons.size() == m_maxIcons) m_icons.erase(m_icons.begin());
+            m_icons.push_back({key, HandleOwner<HGrTexture>(create())});
         } else {
-            std::rotate(at, at + 1, m_icons.end());  // the last one was used last
+            std::rotate(icon, icon + 1, m_icons.end());  // sorted by last use
         }
         const HGrTexture texture = m_icons.back().texture;
         return texture ? HandleDuplicate(texture) : nullptr;
     }
     void Forget(u64 key) {
-        const auto at = Find(key);
-        if (at != m_icons.end()) m_icons.erase(at);
+        const auto icon = Find(key);
+        if (icon != m_icons.end()) m_icons.erase(icon);
     }
     void Clear() { m_icons.clear(); }
 
@@ -43,7 +43,7 @@ private:
     };
     std::vector<Icon>::iterator Find(u64 key) { return std::ranges::find(m_icons, key, &Icon::key); }
 
-    usize m_most;
+    usize m_maxIcons;
     std::vector<Icon> m_icons;
 };
 
@@ -59,19 +59,19 @@ static HGrTexture LoadIcon(const char16_t * filename) {
 }
 
 HGrTexture UiIconGetItemTexture(u32 item) {
-    return VERIFY(item) ? s_items.Get(item, [=] { return CpsCreateItemIcon(item); }) : nullptr;
+    return VERIFY(item) ? s_items.GetOrCreate(item, [=] { return CpsCreateItemIcon(item); }) : nullptr;
 }
 HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 color) {
     if (!VERIFY(pvpItem)) return nullptr;
-    return s_pvpItems.Get(u64{pvpItem} << 32 | color,
-                          [=] { return CpsCreatePvpItemIcon(ConstItemPvpGetItem(pvpItem), color); });
+    return s_pvpItems.GetOrCreate(u64{pvpItem} << 32 | color,
+                                  [=] { return CpsCreatePvpItemIcon(ConstItemPvpGetItem(pvpItem), color); });
 }
 HGrTexture UiIconGetUnlockTexture(u32 unlock) {
     if (!VERIFY(unlock)) return nullptr;
-    return s_unlocks.Get(unlock, [=] { return CpsCreateUnlockIcon(ConstItemPvpGetUnlock(unlock)); });
+    return s_unlocks.GetOrCreate(unlock, [=] { return CpsCreateUnlockIcon(ConstItemPvpGetUnlock(unlock)); });
 }
 static HGrTexture GetSkillTexture(u32 skill) {
-    return s_skills.Get(skill, [=] { return LoadIcon(FilePath(UiSkillGetIconFileId(skill))); });
+    return s_skills.GetOrCreate(skill, [=] { return LoadIcon(FilePath(UiSkillGetIconFileId(skill))); });
 }
 
 void UiIconForgetItem(u32 item) { s_items.Forget(item); }
@@ -87,46 +87,46 @@ void UiIconClearAll() {
     for (IconCache * cache : {&s_items, &s_pvpItems, &s_unlocks, &s_skills}) cache->Clear();
 }
 
-// --- icons of skills ------------------------------------------------------------------------------------
+// --- skill icons --------------------------------------------------------------------------------------
 
 HFrameImageList UiIconCreate(u32 images) {
     const FrameImageKind kind;
     const HFrameImageList list = FrameImageListCreate(kind, {UI_ICON_SIZE, UI_ICON_SIZE});
-    FrameImageListAddLayer(list, kind);  // its frames
+    FrameImageListAddLayer(list, kind);  // for the frames around the icons
     for (u32 i = 0; i < images; ++i) FrameImageListAlloc(list);
     return list;
 }
 
-static void Grey(HFrameImageList list, u32 image) {
+static void Desaturate(HFrameImageList list, u32 image) {
     constexpr f32 SATURATION = 0.25f;
-    FrameUvRect texels;
-    const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &texels);
+    FrameUvRect uvRect;
+    const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &uvRect);
     GrTextureAdjustColor(copy, {.saturation = SATURATION});
     FrameImageListBlt(list, image, copy);
 }
 
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
-    constexpr u32 EDGE = 4;  // of the file: what is within it shows
-    constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
+    constexpr u32 BORDER = 4;  // border of the image file that is cut off
+    constexpr auto OVER_FRAME = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     if (!VERIFY(s_frames.Get())) return;
-    const auto frame = [&](SkinSkillFrame which, FrameImageBlt how) {
-        FrameImageListCopy(list, image, s_frames.Get(), which, how);
+    const auto drawFrame = [&](SkinSkillFrame frame, FrameImageBlt mode) {
+        FrameImageListCopy(list, image, s_frames.Get(), frame, mode);
     };
     if (flags & UI_ICON_LOCKED) {
         if (!s_lock) s_lock = LoadIcon(FilePath(SKIN_SKILL_LOCK.file));
         FrameImageListBlt(list, image, s_lock);
-        frame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+        drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     } else if (skill) {
         const HandleOwner<HGrTexture> icon = GetSkillTexture(skill);
-        if (icon) FrameImageListBlt(list, image, icon, {EDGE, EDGE});
-        frame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
-        if (ConstSkillGet(skill).flags & SKILL_ELITE) frame(SKIN_SKILL_FRAME_ELITE, ON_TOP);
+        if (icon) FrameImageListBlt(list, image, icon, {BORDER, BORDER});
+        drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+        if (ConstSkillGet(skill).flags & SKILL_ELITE) drawFrame(SKIN_SKILL_FRAME_ELITE, OVER_FRAME);
     } else {
-        frame(SKIN_SKILL_FRAME_EMPTY, FRAME_IMAGE_BLT_LAYER_2);
+        drawFrame(SKIN_SKILL_FRAME_EMPTY, FRAME_IMAGE_BLT_LAYER_2);
     }
-    if (flags & UI_ICON_OVERLAY_B) frame(SKIN_SKILL_OVERLAY_B, ON_TOP);
-    if (flags & UI_ICON_OVERLAY_A) frame(SKIN_SKILL_OVERLAY_A, ON_TOP);
-    if (flags & UI_ICON_GREY) Grey(list, image);
+    if (flags & UI_ICON_OVERLAY_B) drawFrame(SKIN_SKILL_OVERLAY_B, OVER_FRAME);
+    if (flags & UI_ICON_OVERLAY_A) drawFrame(SKIN_SKILL_OVERLAY_A, OVER_FRAME);
+    if (flags & UI_ICON_GREY) Desaturate(list, image);
 }
 
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename) {

@@ -1,7 +1,7 @@
-// uiicon.h - the icons of items and skills, 56 by 56.
+// uiicon.h - the icons of items and skills, 56 x 56 pixels.
 //
-// An icon is made when somebody first asks for it, and kept while it is among the last that were asked for. Handles are
-// the caller's: he closes them. A list of images holds icons of skills with their frames.
+// Icons are loaded on first use and cached. The caller must close the handles that it gets. Icons of skills are drawn with
+// their frames into image lists.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -10,12 +10,11 @@ constexpr u32 UI_ICON_SIZE = 56;
 HGrTexture UiIconGetItemTexture(u32 item);
 HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 variant);
 HGrTexture UiIconGetUnlockTexture(u32 unlock);
-void UiIconInvalidateItem(u32 item);  // it looks different now: ItemIconChanged
+void UiIconInvalidateItem(u32 item);  // after a change of its appearance; broadcasts ItemIconChanged
 void UiIconForgetItem(u32 item);
 
-// While a screen with skills is open.
-void UiIconCreateOverlays();
-void UiIconClearAll();  // with all icons
+void UiIconCreateOverlays();  // before skill icons can be drawn
+void UiIconClearAll();        // overlays and icons
 
 HFrameImageList UiIconCreate(u32 images);
 enum UiIconFlags : u32 {
@@ -26,7 +25,7 @@ enum UiIconFlags : u32 {
     UI_ICON_OVERLAY_B = 0x10,
 };
 FRAME_BITS(UiIconFlags)
-// Skill 0: an empty place.
+// skill = 0: an empty slot
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags = UI_ICON_PLAIN);
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename);
 

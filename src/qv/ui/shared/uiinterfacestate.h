@@ -1,7 +1,8 @@
-// uiinterfacestate.h - the way through the pages of a screen: which one is shown, and where Next and Back lead from each.
+// uiinterfacestate.h - navigation between the pages of a screen: the current page, and the pages that Next and Back lead
+// to from each.
 //
-// The screen says where its pages lead, as often as it likes, and shows the page that Next and Back give. The way back
-// is the way that the player came.
+// The screen may change these links at any time, and shows the page that Next or Back returns. Next sets the link back
+// to the page that the player came from.
 #pragma once
 #include "host/types.h"
 #include <vector>
@@ -13,18 +14,19 @@ public:
     explicit UiInterfaceState(u32 count, u32 state = NONE);
 
     u32 Get() const { return m_state; }
-    void SetState(u32 state);  // the links stay
+    void SetState(u32 state);  // does not change the links
     bool ValidateState(u32 state) const { return state < m_links.size(); }
 
-    u32 GetNext() const;  // of the current page; NONE: nowhere
+    u32 GetNext() const;  // NONE: the current page has no link
     u32 GetBack() const;
     void SetNext(u32 to) { SetNextOf(m_state, to); }
     void SetNextOf(u32 from, u32 to);
     void SetBackOf(u32 from, u32 to);
 
-    u32 Next();  // goes there, and gives where that is. Without a link it stays
-    u32 Back();
-    bool Replace(u32 to);  // the current page leaves the way that leads back; false: it is the current one
+    u32 Next();  // returns the new page, which is the current one if there is no link
+    u32 Back();  // likewise
+    bool
+    Replace(u32 to);  // goes to `to`, from where Back skips the current page; false: `to` is the current page
 
 private:
     struct Link {

@@ -22,8 +22,8 @@ public:
     void SetMap(u32 map);
 
 private:
-    enum Part : u32 {
-        CHILD_PICTURE,
+    enum ChildCode : u32 {
+        CHILD_IMAGE,
         CHILD_TEXT,
     };
     void OnCreate(FrameParam map) override;
@@ -34,32 +34,32 @@ private:
 
 void CMapThumb::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFE6E6E6;
-    constexpr TextId TEXT_ON_ITS_WAY{691};
+    constexpr TextId TEXT_LOADING{691};
     FrameIgnoreMouse(Id());
-    const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, CtlImgProc);
-    FrameIgnoreMouse(picture);
-    FrameSetDepth(picture, 1);
-    FrameSubclass(picture, UiCtlPanelSkinProc, UI_PANEL_RIM);
+    const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_IMAGE, CtlImgProc);
+    FrameIgnoreMouse(image);
+    FrameSetDepth(image, 1);
+    FrameSubclass(image, UiCtlPanelSkinProc, UI_PANEL_RIM);
     const FrameId text =
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT,
-                    CtlTextProc, TextEncode(TEXT_ON_ITS_WAY));
+                    CtlTextProc, TextEncode(TEXT_LOADING));
     FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
     CtlTextSetColor(text, COLOR);
     if (const auto * map = param.As<u32>(); map && *map != MISSIONS) SetMap(*map);
 }
 
 void CMapThumb::SetMap(u32 map) {
-    constexpr u32 WHOLE_WORLD = 164483, MISSING = 0xFFFF00FF, SIDE = 256;
+    constexpr u32 WORLD_MAP_FILE = 164483, COLOR_WITHOUT_FILE = 0xFFFF00FF, SIDE = 256;
     if (!VERIFY(map < MISSIONS)) return;
-    const u32 file = map ? ConstMissionGet(map).thumbnailFile : WHOLE_WORLD;
+    const u32 file = map ? ConstMissionGet(map).thumbnailFile : WORLD_MAP_FILE;
     HandleOwner<HGrMaterial> material;
     if (file) {
         DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
         material = FrameArtMaterial({FilePath(file), {SIDE, SIDE}});
     } else {
-        material = GrMaterialCreateSolid(MISSING);
+        material = GrMaterialCreateSolid(COLOR_WITHOUT_FILE);
     }
-    CtlImgSetImage(Child(CHILD_PICTURE), {.material = material, .size = {SIDE, SIDE}});
+    CtlImgSetImage(Child(CHILD_IMAGE), {.material = material, .size = {SIDE, SIDE}});
 }
 
 void CMapThumb::OnMeasure(FrameMsgMeasure & measure) {

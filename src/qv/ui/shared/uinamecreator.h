@@ -1,4 +1,4 @@
-// uinamecreator.h - the field for a new name, with the rules that it must keep and a mark beside each.
+// uinamecreator.h - a text field for a new name, with the rules for names and whether each is fulfilled.
 #pragma once
 #include "engine/frame/frame.h"
 #include "net/gamelib/gmname.h"

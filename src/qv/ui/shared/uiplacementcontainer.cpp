@@ -18,7 +18,7 @@ public:
 
 private:
     void OnMoved(const FrameMsgMoved & moved);
-    void Place(const Coord2f & size) const;
+    void PlaceItems(const Coord2f & size) const;
 
     FrameAnchors m_anchors = FRAME_ANCHOR_NONE;
 };
@@ -30,18 +30,18 @@ void Container::OnMoved(const FrameMsgMoved & moved) {
     if (CtlSetIfChanged(&m_anchors, anchors)) FrameInvalidateLayout(Id());
 }
 
-static f32 PlaceOn(f32 room, f32 size, bool isAtStart, bool isAtEnd) {
-    return isAtStart ? 0 : isAtEnd ? room - size : (room - size) / 2;
+static f32 CalcPosition(f32 containerSize, f32 itemSize, bool isAtStart, bool isAtEnd) {
+    return isAtStart ? 0 : isAtEnd ? containerSize - itemSize : (containerSize - itemSize) / 2;
 }
 
-void Container::Place(const Coord2f & size) const {
+void Container::PlaceItems(const Coord2f & size) const {
     for (const FrameId item : FrameGetChildren(Id())) {
-        const Coord2f wanted = FrameCalcSize(item, size);
+        const Coord2f itemSize = FrameCalcSize(item, size);
         FrameSetRect(
             item,
-            {PlaceOn(size.x, wanted.x, m_anchors & FRAME_ANCHOR_LEFT, m_anchors & FRAME_ANCHOR_RIGHT),
-             PlaceOn(size.y, wanted.y, m_anchors & FRAME_ANCHOR_BOTTOM, m_anchors & FRAME_ANCHOR_TOP)},
-            wanted);
+            {CalcPosition(size.x, itemSize.x, m_anchors & FRAME_ANCHOR_LEFT, m_anchors & FRAME_ANCHOR_RIGHT),
+             CalcPosition(size.y, itemSize.y, m_anchors & FRAME_ANCHOR_BOTTOM, m_anchors & FRAME_ANCHOR_TOP)},
+            itemSize);
     }
 }
 
@@ -49,7 +49,7 @@ void Container::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: FrameIgnoreMouse(Id()); break;
     case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
-    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: PlaceItems(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = msg.Data<FrameMsgMeasure>().limit; break;
     }
     FrameCallBaseProc(msg);

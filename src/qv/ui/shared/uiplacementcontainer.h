@@ -1,5 +1,5 @@
-// uiplacementcontainer.h - holds what pops up over the game, all of it on one spot: at the edge of the screen that the
-// container is nearest to.
+// uiplacementcontainer.h - a container for notices over the game. It places all of them at the same position: at the edge
+// or corner of the screen that it is nearest to.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -13,4 +13,4 @@ struct UiPlacementItem {
 };
 FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item);
 void UiPlacementContainerRemoveItem(FrameId container, u32 childCode);
-FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode);  // or none
+FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode);  // may return FRAME_NONE

@@ -22,15 +22,15 @@ class CReauthPanel final : public UiCtlInstance {
 private:
     void OnCreate(FrameParam) override {
         CreateChildren(CHILDREN);
-        When(CHILD_LOGIN, &CReauthPanel::LogIn);
-        When<ErrorDone>(CHILD_DIALOG, &CReauthPanel::OnDone);
+        HandleChild(CHILD_LOGIN, &CReauthPanel::OpenLoginDialog);
+        HandleChild<ErrorDone>(CHILD_DIALOG, &CReauthPanel::OnLoginDeclined);
     }
-    void LogIn() {
+    void OpenLoginDialog() {
         FrameEnable(Child(CHILD_LOGIN), false);
         UiAuthDialogCreate(Id(), CHILD_DIALOG);
     }
-    // With a login the friends' list takes this panel's place; any other end lets him try again.
-    void OnDone() { FrameEnable(Child(CHILD_LOGIN), true); }
+    // After a successful login, the friends list replaces this panel.
+    void OnLoginDeclined() { FrameEnable(Child(CHILD_LOGIN), true); }
     void OnSize(const FrameMsgSize & msg) override {
         const auto [width, height] = msg.size;
         const FrameId login = Child(CHILD_LOGIN);

@@ -1,4 +1,4 @@
-// uireauth.h - stands in the place of the list of friends while the player must log in anew to see it.
+// uireauth.h - replaces the friends list when the player must log in again to see it.
 #pragma once
 #include "engine/frame/frame.h"
 

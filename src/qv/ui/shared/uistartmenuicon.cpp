@@ -13,18 +13,18 @@
 
 namespace {
 
-constexpr u32 STATES = 4;  // of each sign: normal, hot, pressed, both
+constexpr u32 CELLS_PER_ICON = 4;  // normal, hovered, pressed, both
 
 class Icon final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlBtnProc;
-        query.baseParam = nullptr;  // it has a picture, no caption
+        query.baseParam = nullptr;  // no caption
         *query.styles |= CTLBTN_STYLE_PLAIN;
     }
     void OnMessage(const FrameMsg & msg);
 
-    HGrModel MakeModel(const Coord2f & size, const Coord2f & offset) const;
+    HGrModel CreateModel(const Coord2f & size, const Coord2f & offset) const;
     void SetOpen(bool isOpen) {
         m_isOpen = isOpen;
         FrameContentClear(Id());
@@ -32,25 +32,25 @@ public:
 
 private:
     void OnCreate(FrameParam item);
-    void OnPointer(bool isOver);
-    void OnMove(const FrameMouse & mouse);
+    void OnHoverChanged(bool isHovered);
+    void OnMouseMove(const FrameMouse & mouse);
     void OnDragEnd(const FrameDrag & drag);
-    void PlaceTip(const FrameMsgMoved & moved) const;
+    void UpdateTipPlacement(const FrameMsgMoved & moved) const;
     void Draw(const Coord2f & size) const;
 
     StartMenuItem m_item = START_MENU_ITEMS;
     bool m_isOpen = false;
-    Coord2f m_press = {};
+    Coord2f m_pressedAt = {};
     bool m_isDragged = false;
 };
 
-UiArtList s_signs(SKIN_START_MENU);
+UiArtList s_icons(SKIN_START_MENU);
 
 }  // namespace
 
-static u32 SignOf(StartMenuItem item) {
-    static constexpr u8 SIGNS[START_MENU_ITEMS] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
-    return SIGNS[item] * STATES;
+static u32 GetFirstCell(StartMenuItem item) {
+    static constexpr u8 ICONS[START_MENU_ITEMS] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
+    return ICONS[item] * CELLS_PER_ICON;
 }
 
 void Icon::OnCreate(FrameParam param) {
@@ -61,33 +61,35 @@ void Icon::OnCreate(FrameParam param) {
 }
 
 void Icon::Draw(const Coord2f & size) const {
-    constexpr f32 CELL = 24, SHOWN = 21, BELOW = 3;
+    constexpr f32 CELL_SIZE = 24, ICON_SIZE = 21, OFFSET_Y = 3;
     if (m_item >= START_MENU_ITEMS) return;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id()) || m_isOpen;
-    s_signs.Draw(Id(), {0, -BELOW, size.x * CELL / SHOWN, size.y},
-                 SignOf(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHovered, FRAME_LAYER_IMAGE);
+    s_icons.Draw(Id(), {0, -OFFSET_Y, size.x * CELL_SIZE / ICON_SIZE, size.y},
+                 GetFirstCell(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHovered, FRAME_LAYER_IMAGE);
 }
 
-// --- being dragged --------------------------------------------------------------------------------------
+// --- dragging -----------------------------------------------------------------------------------------
 
-// A little smaller than its cell, whose edge is a shadow.
-HGrModel Icon::MakeModel(const Coord2f & size, const Coord2f & offset) const {
-    constexpr f32 SHARE = 0.875f;
-    FrameUvRect texels;
+// Leaves out the edge of the cell, which is a shadow.
+HGrModel Icon::CreateModel(const Coord2f & size, const Coord2f & offset) const {
+    constexpr f32 ICON_FRACTION = 0.875f;
+    FrameUvRect uvRect;
     if (m_item >= START_MENU_ITEMS) return nullptr;
     const HandleOwner<HGrMaterial> material =
-        FrameImageListGetTexture(s_signs.Get(), SignOf(m_item), &texels);
+        FrameImageListGetTexture(s_icons.Get(), GetFirstCell(m_item), &uvRect);
     if (!material) return nullptr;
-    texels.size = {texels.size.x * SHARE, texels.size.y * SHARE};
-    return FrameModelQuad({-offset.x, -offset.y, size.x - offset.x, size.y - offset.y}, texels, material);
+    uvRect.size = {uvRect.size.x * ICON_FRACTION, uvRect.size.y * ICON_FRACTION};
+    return FrameModelQuad({-offset.x, -offset.y, size.x - offset.x, size.y - offset.y}, uvRect, material);
 }
 
-void Icon::OnMove(const FrameMouse & mouse) {
-    constexpr f32 FAR = 8, SIDE = 24;
+void Icon::OnMouseMove(const FrameMouse & mouse) {
+    constexpr f32 MIN_DRAG_DISTANCE = 8, SIDE = 24;
     constexpr Coord2f SIZE = {SIDE, SIDE}, MIDDLE = {SIDE / 2, SIDE / 2};
-    const f32 x = mouse.point.x - m_press.x, y = mouse.point.y - m_press.y;
-    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || x * x + y * y < FAR * FAR) return;
-    const HandleOwner<HGrModel> model = MakeModel(SIZE, {0, 0});
+    const f32 x = mouse.point.x - m_pressedAt.x, y = mouse.point.y - m_pressedAt.y;
+    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) ||
+        x * x + y * y < MIN_DRAG_DISTANCE * MIN_DRAG_DISTANCE)
+        return;
+    const HandleOwner<HGrModel> model = CreateModel(SIZE, {0, 0});
     m_isDragged = true;
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
     FrameDragStart(Id(),
@@ -96,21 +98,22 @@ void Icon::OnMove(const FrameMouse & mouse) {
 }
 
 void Icon::OnDragEnd(const FrameDrag & drag) {
-    constexpr f32 HALF = 12;
+    constexpr f32 HALF_SIZE = 12;
     FrameClearCursor(Id());
-    const Coord2f corner = FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT);
+    const Coord2f corner =
+        FrameMapPoint(Id(), {drag.point.x - HALF_SIZE, drag.point.y - HALF_SIZE}, FRAME_ROOT);
     if (drag.result == START_MENU_DRAG_ICON) Notify(StartMenuIconMoved{corner});
     if (drag.result == START_MENU_DRAG_LINE) Notify(StartMenuIconRemoved{});
 }
 
-void Icon::OnPointer(bool isOver) {
+void Icon::OnHoverChanged(bool isHovered) {
     FrameContentClear(Id());
-    if (FrameTestStyles(Id(), START_MENU_ICON_MOVABLE)) UiDragShowHand(Id(), isOver);
-    Notify(HoverChanged{isOver});
+    if (FrameTestStyles(Id(), START_MENU_ICON_MOVABLE)) UiDragSetHoverCursor(Id(), isHovered);
+    Notify(HoverChanged{isHovered});
 }
 
-// Away from the edge that the icon is near to.
-void Icon::PlaceTip(const FrameMsgMoved & moved) const {
+// Opens the tip towards the centre of the parent.
+void Icon::UpdateTipPlacement(const FrameMsgMoved & moved) const {
     const bool isLeft = moved.position.x <= moved.parentSize.x / 2;
     const bool isLow = moved.position.y <= moved.parentSize.y / 2;
     const auto side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
@@ -118,26 +121,26 @@ void Icon::PlaceTip(const FrameMsgMoved & moved) const {
                          side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP));
 }
 
-// --- messages -------------------------------------------------------------------------------------------
+// --- messages -----------------------------------------------------------------------------------------
 
 void Icon::OnMessage(const FrameMsg & msg) {
     constexpr f32 SIDE = 24;
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
-    case FrameMsgContentRequest::ID: return;  // no button's face
+    case FrameMsgContentRequest::ID: return;  // no button background
     case FrameMsgInsets::ID: return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
         break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {SIDE, SIDE}; return;
-    case FrameMsgMoved::ID: PlaceTip(msg.Data<FrameMsgMoved>()); break;
-    case FrameMsgMouseFocus::ID: OnPointer(msg.Data<FrameMsgMouseFocus>().hasFocus); break;
+    case FrameMsgMoved::ID: UpdateTipPlacement(msg.Data<FrameMsgMoved>()); break;
+    case FrameMsgMouseFocus::ID: OnHoverChanged(msg.Data<FrameMsgMouseFocus>().hasFocus); break;
     case FrameMsgMouseDown::ID:
-        m_press = msg.Data<FrameMsgMouseDown>().point;
+        m_pressedAt = msg.Data<FrameMsgMouseDown>().point;
         m_isDragged = false;
         break;
-    case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;
-    case FrameMsgDragMove::ID: UiDragShowTarget(Id(), msg.Data<FrameMsgDragMove>().result); break;
+    case FrameMsgMouseMove::ID: OnMouseMove(msg.Data<FrameMsgMouseMove>()); break;
+    case FrameMsgDragMove::ID: UiDragSetDropCursor(Id(), msg.Data<FrameMsgDragMove>().result); break;
     case FrameMsgDragEnd::ID: OnDragEnd(msg.Data<FrameMsgDragEnd>()); break;
     case FrameMsgDragOver::ID:
         if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG_ICON)
@@ -148,12 +151,12 @@ void Icon::OnMessage(const FrameMsg & msg) {
 }
 
 void StartMenuIconProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgClassInit::ID) return s_signs.Open();
-    if (msg.id == FrameMsgClassShutdown::ID) return s_signs.Close();
+    if (msg.id == FrameMsgClassInit::ID) return s_icons.Open();
+    if (msg.id == FrameMsgClassShutdown::ID) return s_icons.Close();
     CtlInstanceProc<Icon>(msg);
 }
 
 void StartMenuIconSetOpen(FrameId icon, bool isOpen) { CtlCall(icon, &Icon::SetOpen, isOpen); }
 HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset) {
-    return CtlCall(icon, &Icon::MakeModel, size, offset);
+    return CtlCall(icon, &Icon::CreateModel, size, offset);
 }

@@ -15,7 +15,7 @@
 #include <memory>
 #include <vector>
 
-// --- pictures that frames share -------------------------------------------------------------------------
+// --- shared materials ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -32,75 +32,76 @@ struct Key {
     }
 };
 
-struct Picture {
+struct TabardMaterial {
     Key key;
-    HandleOwner<HGrMaterial> material;  // made when it is first drawn
+    HandleOwner<HGrMaterial> material;  // created when it is first drawn
 };
-using SharedPicture = std::shared_ptr<Picture>;
+using SharedMaterial = std::shared_ptr<TabardMaterial>;
 
 }  // namespace
 
-static SharedPicture FindPicture(const Key & key) {
-    static std::vector<std::weak_ptr<Picture>> s_pictures;
-    std::erase_if(s_pictures, [](const auto & picture) { return picture.expired(); });
-    for (const auto & each : s_pictures) {
-        SharedPicture picture = each.lock();
-        if (picture->key == key) return picture;
+static SharedMaterial GetSharedMaterial(const Key & key) {
+    static std::vector<std::weak_ptr<TabardMaterial>> s_materials;
+    std::erase_if(s_materials, [](const auto & entry) { return entry.expired(); });
+    for (const auto & entry : s_materials) {
+        SharedMaterial material = entry.lock();
+        if (material->key == key) return material;
     }
-    SharedPicture made(new Picture{key, {}});
-    s_pictures.push_back(made);
-    return made;
+    SharedMaterial newMaterial(new TabardMaterial{key, {}});
+    s_materials.push_back(newMaterial);
+    return newMaterial;
 }
 
-// The cloth lies over the emblem in the same pass: its folds darken it, and its outline cuts it.
-static HGrMaterial Paint(const Key & key) {
+// The cloth's texture is multiplied with the emblem in the same pass: its folds darken the emblem, its alpha clips it.
+static HGrMaterial CreateMaterial(const Key & key) {
     constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
-    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
 
     const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
     CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
     HandleOwner<HGrTexture> cloth;
     if (key.isCloth) cloth = GrTextureCreateFromFile(FilePath(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
     const GrMaterialStage stages[] = {
-        {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, emblem, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM},
-        {TEXTURE, cloth, GR_TEXOP_MODULATE_2X, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
+        {TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, emblem, GR_TEXOP_LOAD, GR_TEXOP_MODULATE,
+         GR_TEXFLAG_TRANSFORM},
+        {TEXTURE_INPUTS, cloth, GR_TEXOP_MODULATE_2X, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
     return GrMaterialCreateStages({stages, key.isCloth ? 2u : 1u}, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS,
                                   GR_SORT_DEFAULT);
 }
 
-// --- the frame ------------------------------------------------------------------------------------------
+// --- frame --------------------------------------------------------------------------------------------
 
 namespace {
 
 class TabardFrame final : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
-    void Set(const UiTabard & tabard);
+    void SetTabard(const UiTabard & tabard);
 
 private:
     void OnCreate(FrameParam param);
-    void ShowOwn();
+    void ShowOwnGuild();
     void Draw(const Coord2f & size);
 
-    SharedPicture m_picture;
+    SharedMaterial m_material;
 };
 
 }  // namespace
 
-void TabardFrame::Set(const UiTabard & tabard) {
+void TabardFrame::SetTabard(const UiTabard & tabard) {
     Key key = {tabard.team,
                tabard.tabard != nullptr,
                FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
                FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
                {}};
     if (tabard.tabard) key.tabard = *tabard.tabard;
-    m_picture = FindPicture(key);
+    m_material = GetSharedMaterial(key);
     FrameContentClear(Id());
 }
 
-void TabardFrame::ShowOwn() {
+void TabardFrame::ShowOwnGuild() {
     constexpr u32 OWN_GUILD = 0;
-    if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) Set({0, tabard});
+    if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) SetTabard({0, tabard});
 }
 
 void TabardFrame::OnCreate(FrameParam param) {
@@ -108,51 +109,54 @@ void TabardFrame::OnCreate(FrameParam param) {
     if (FrameTestStyles(Id(), UI_TABARD_OWN)) {
         FrameSubscribe<GuildLoaded>(Id());
         FrameSubscribe<GuildTabardChanged>(Id());
-        ShowOwn();
+        ShowOwnGuild();
     } else if (param) {
-        Set(*param.As<UiTabard>());
+        SetTabard(*param.As<UiTabard>());
     }
 }
 
-void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture, FrameLayer layer) {
-    constexpr f32 UPRIGHT[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial material, FrameLayer layer) {
+    constexpr f32 ROTATE_90[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
     HGrModel model;
-    FrameContentAddMaterial(frame, rect, picture, {}, layer, &model);
+    FrameContentAddMaterial(frame, rect, material, {}, layer, &model);
     if (!model) return;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
-    GrTransformMultiply(GR_TRANSFORM_TEXTURE, UPRIGHT);
+    GrTransformMultiply(GR_TRANSFORM_TEXTURE, ROTATE_90);
     GrModelSetTexTransform(model, 0);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     HandleClose(model);
 }
 
-void TabardFrame::Draw(const Coord2f & size) {  // twice as high as wide, in the middle
-    if (!m_picture->material) m_picture->material = Paint(m_picture->key);
+void TabardFrame::Draw(const Coord2f & size) {  // centred, twice as high as wide
+    if (!m_material->material) m_material->material = CreateMaterial(m_material->key);
     const f32 width = std::min(size.x, size.y / 2);
     const f32 left = (size.x - width) / 2, bottom = (size.y - 2 * width) / 2;
-    UiTabardDrawUpright(Id(), {left, bottom, left + width, bottom + 2 * width}, m_picture->material);
+    UiTabardDrawUpright(Id(), {left, bottom, left + width, bottom + 2 * width}, m_material->material);
 }
 
 void TabardFrame::OnMessage(const FrameMsg & msg) {
-    constexpr f32 WIDEST = 64;
+    constexpr f32 MAX_WIDTH = 64;
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDraw::ID:
-        if (m_picture && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
+        if (m_material && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE))
+            Draw(msg.Data<FrameMsgDraw>().size);
         break;
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
-        const f32 width = std::min({measure.limit.x, measure.limit.y / 2, WIDEST});
+        const f32 width = std::min({measure.limit.x, measure.limit.y / 2, MAX_WIDTH});
         measure.size = {width, 2 * width};
         break;
     }
     case FRAME_MSG_EVENT:
-        if (msg.Is<GuildLoaded>() || msg.Is<GuildTabardChanged>()) ShowOwn();
+        if (msg.Is<GuildLoaded>() || msg.Is<GuildTabardChanged>()) ShowOwnGuild();
         break;
     }
     FrameCallBaseProc(msg);
 }
 
 void UiCtlTabardProc(const FrameMsg & msg) { CtlInstanceProc<TabardFrame>(msg); }
-void UiCtlTabardSet(FrameId frame, const UiTabard & tabard) { CtlCall(frame, &TabardFrame::Set, tabard); }
+void UiCtlTabardSet(FrameId frame, const UiTabard & tabard) {
+    CtlCall(frame, &TabardFrame::SetTabard, tabard);
+}

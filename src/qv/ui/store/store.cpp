@@ -229,27 +229,27 @@ void CStore::OnCreate(FrameParam param) {
 }
 
 void CStore::ListenToPages() {
-    When(CHILD_LOGO, &CStore::LeavePage);
-    When(CHILD_PROMO, &CStore::LeavePage);
-    When(CHILD_CATALOG, &CStore::TellCartPlace);
-    When<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
-    When<StoreLeave>(CHILD_BAR, &CStore::AskToLeave);
-    When<DlgYes>(CHILD_LEAVE, &CStore::EmptyAndLeave);
-    When<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnGone);
-    When<DlgOk>(CHILD_GONE, &CStore::End);
-    When<StoreLeave>(CHILD_DONE, &CStore::End);
-    When<StoreContinueShopping>(CHILD_DONE, &CStore::GoOnShopping);
-    When(CHILD_LINK, &CStore::OnLinkChoice);
-    When(CHILD_LINK, &CStore::OnLinkReady);
-    When(CHILD_PHONE, &CStore::OnPhoneFailed);
-    When<DlgCancel>(CHILD_WAIT_SHOP, &CStore::End);
-    When<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::GoOn);
-    When<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
-    When<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::End);
-    When<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::AskCatalog);
-    When<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::GoOn);
-    When<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
-    When<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::GoOn);
+    HandleChild(CHILD_LOGO, &CStore::LeavePage);
+    HandleChild(CHILD_PROMO, &CStore::LeavePage);
+    HandleChild(CHILD_CATALOG, &CStore::TellCartPlace);
+    HandleChild<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
+    HandleChild<StoreLeave>(CHILD_BAR, &CStore::AskToLeave);
+    HandleChild<DlgYes>(CHILD_LEAVE, &CStore::EmptyAndLeave);
+    HandleChild<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnGone);
+    HandleChild<DlgOk>(CHILD_GONE, &CStore::End);
+    HandleChild<StoreLeave>(CHILD_DONE, &CStore::End);
+    HandleChild<StoreContinueShopping>(CHILD_DONE, &CStore::GoOnShopping);
+    HandleChild(CHILD_LINK, &CStore::OnLinkChoice);
+    HandleChild(CHILD_LINK, &CStore::OnLinkReady);
+    HandleChild(CHILD_PHONE, &CStore::OnPhoneFailed);
+    HandleChild<DlgCancel>(CHILD_WAIT_SHOP, &CStore::End);
+    HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::GoOn);
+    HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
+    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::End);
+    HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::AskCatalog);
+    HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::GoOn);
+    HandleChild<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
+    HandleChild<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::GoOn);
 }
 
 void CStore::CheckLanguage() {
@@ -530,7 +530,7 @@ void CStore::LinkAccount() {
 // --- the server -------------------------------------------------------------------------------------------------
 
 void CStore::OpenShop() {
-    Drop(CHILD_WAIT_SHOP);
+    DestroyChild(CHILD_WAIT_SHOP);
     FrameCreate(Id(), 0, CHILD_WAIT_SHOP, DlgNetCancelProc);
     GcShopOpen(m_context);
 }
@@ -554,8 +554,8 @@ void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void CStore::OnOpened(const FrameMsgAppEvent & msg) {
     const u32 result = static_cast<const GcShopOpened *>(msg.data)->result;
-    Drop(CHILD_WAIT_SHOP);
-    Drop(CHILD_WAIT_ACCOUNT);
+    DestroyChild(CHILD_WAIT_SHOP);
+    DestroyChild(CHILD_WAIT_ACCOUNT);
     if (result && result != SHOP_NO_ACCOUNT) {
         if (m_account == ACCOUNT_FRESH) m_account = ACCOUNT_NONE;  // it was refused
         UiErrorShowEvent(Id(), result == NET_WRONG_PASSWORD ? CHILD_ERROR_LOGIN : CHILD_ERROR_ACCOUNT, msg);
@@ -589,7 +589,7 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
 void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
     constexpr TextId TEXT_NOT_ANSWERED{27482};
     const auto & purchased = *static_cast<const GcShopPurchased *>(msg.data);
-    Drop(CHILD_WAIT_PURCHASE);
+    DestroyChild(CHILD_WAIT_PURCHASE);
     if (purchased.result) {
         m_isByPhone = msg.code == GC_EVENT_PHONE_PURCHASE;
         if (purchased.result == NET_CONNECTION_LOST || purchased.result == NET_NO_CONNECTION)

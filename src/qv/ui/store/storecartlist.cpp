@@ -4,7 +4,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storeart.h"
@@ -61,8 +61,8 @@ void CCartEntry::OnCreate(FrameParam product) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     Lay();
-    When(CHILD_REMOVE, &CCartEntry::Remove);
-    When<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);
+    HandleChild(CHILD_REMOVE, &CCartEntry::Remove);
+    HandleChild<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
     Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
     Listen<StoreCartVariant>(&CCartEntry::Follow);
@@ -184,8 +184,8 @@ void CCartList::OnCreate(FrameParam) {
                     TextEncode(TEXT_CHECKOUT));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_BACK,
                     UiCtlBtnProc, TextEncode(TEXT_BACK));
-        When(CHILD_CHECKOUT, &CCartList::Checkout);
-        When(CHILD_BACK, &CCartList::GoBack);
+        HandleChild(CHILD_CHECKOUT, &CCartList::Checkout);
+        HandleChild(CHILD_BACK, &CCartList::GoBack);
     }
     if (const StoreCart * cart = StoreGetCart())
         for (const StoreCart::Entry & entry : cart->Entries()) AddEntry(entry.product);

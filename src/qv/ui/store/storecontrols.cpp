@@ -10,7 +10,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"

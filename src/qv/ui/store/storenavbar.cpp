@@ -31,8 +31,8 @@ void CCategories::OnCreate(FrameParam) {
                 TextEncode(TEXT_CATEGORY_1));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc,
                 TextEncode(TEXT_CATEGORY_0));
-    When(0, &CCategories::Open1);
-    When(1, &CCategories::Open0);
+    HandleChild(0, &CCategories::Open1);
+    HandleChild(1, &CCategories::Open0);
     Listen<StoreCategoryOpened>(&CCategories::Show);
 }
 
@@ -123,12 +123,12 @@ void CNavBar::OnCreate(FrameParam) {
     FrameSetOpacity(list, 0);
     FrameSetDepth(list, 2);
     FrameIgnoreMouse(Id());
-    When(CHILD_CART, &CNavBar::Toggle);
-    When(CHILD_CHECKOUT, &CNavBar::Checkout);
-    When(CHILD_CLOSE, &CNavBar::AskToClose);
-    When(CHILD_LIST, &CNavBar::FollowCart);
-    When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
-    When<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
+    HandleChild(CHILD_CART, &CNavBar::Toggle);
+    HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);
+    HandleChild(CHILD_CLOSE, &CNavBar::AskToClose);
+    HandleChild(CHILD_LIST, &CNavBar::FollowCart);
+    HandleChild<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
+    HandleChild<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }

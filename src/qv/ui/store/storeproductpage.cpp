@@ -107,11 +107,11 @@ void CDetails::OnCreate(FrameParam) {
     FrameSetDepth(skills, 1);
     Lay(LAYOUT_PLAIN);
 
-    When(CHILD_ADD, &CDetails::Add);
-    When(CHILD_PHONE, &CDetails::PayByPhone);
-    When(CHILD_TEXT, &CDetails::FollowLink);
-    When(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
-    When(CHILD_SKILLS, &CDetails::CloseSkills);
+    HandleChild(CHILD_ADD, &CDetails::Add);
+    HandleChild(CHILD_PHONE, &CDetails::PayByPhone);
+    HandleChild(CHILD_TEXT, &CDetails::FollowLink);
+    HandleChild(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
+    HandleChild(CHILD_SKILLS, &CDetails::CloseSkills);
     Listen<StoreCartAdded>(&CDetails::ShowAgain);
     Listen<StoreCartRemoved>(&CDetails::ShowAgain);
     Listen<StoreCartChanged>(&CDetails::ShowAgain);

@@ -4,7 +4,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storebanner.h"
@@ -61,7 +61,7 @@ void CSectionHeader::OnCreate(FrameParam category) {
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
-    When<LinkClicked>(CHILD_ALL, &CSectionHeader::Open);
+    HandleChild<LinkClicked>(CHILD_ALL, &CSectionHeader::Open);
 }
 
 void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
@@ -261,7 +261,7 @@ void CStartPage::OnCreate(FrameParam) {
         .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
     m_layout.AddFrame(CHILD_SECTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
-    When(CHILD_BANNER, &CStartPage::FollowBanner);
+    HandleChild(CHILD_BANNER, &CStartPage::FollowBanner);
 }
 
 void CStartPage::FollowBanner() {

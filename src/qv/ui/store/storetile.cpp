@@ -3,7 +3,7 @@
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlselection.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"

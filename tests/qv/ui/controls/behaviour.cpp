@@ -139,10 +139,10 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
     const FrameId next = FrameCreate(FRAME_ROOT, 0, 2, UiCtlHideUiProc);  // takes the place of the first
     EXPECT_FALSE(FrameIsValid(btn));
     EXPECT_TRUE(FrameIsUiShown());
-    UiCtlHideUiArm(next, true);
+    UiCtlHideUiSetActive(next, true);
     wait(12);
     EXPECT_FALSE(FrameIsUiShown());
-    UiCtlHideUiArm(next, false);
+    UiCtlHideUiSetActive(next, false);
     EXPECT_TRUE(FrameIsUiShown());
 }
 

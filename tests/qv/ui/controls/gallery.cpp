@@ -39,7 +39,7 @@ TEST(UiControlsGallery, Windows) {
         Make(ground, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE_WIDTH, {660, 400, 960, 740});
     UiCtlSetTint(tinted, 0xBE304A70);
     Make(ground, UiCtlDlgProc, UI_DLG_CLOSE, {20, 220, 320, 370});
-    Make(ground, UiCtlDlgProc, UI_DLG_FADED, {340, 220, 640, 370});
+    Make(ground, UiCtlDlgProc, UI_DLG_TRANSPARENT, {340, 220, 640, 370});
     Make(ground, UiCtlTipProc, UI_TIP_CLOSE, {660, 320, 900, 370});
     UiCtlSetTint(Make(ground, UiCtlTipProc, 0, {660, 250, 900, 300}), 0x80702020);
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE, {20, 120, 260, 190});
@@ -56,7 +56,7 @@ TEST(UiControlsGallery, Panels) {
     for (const u32 look :
          {0u, UI_PANEL_RAISED, UI_PANEL_INPUT, UI_PANEL_PLAIN, UI_PANEL_RIM, UI_PANEL_GLOW}) {
         Make(ground, UiCtlPanelSkinProc, look, {x, 640, x + 140, 740});
-        Make(ground, UiCtlPanelSkinProc, look | UI_PANEL_FADED, {x, 520, x + 140, 620});
+        Make(ground, UiCtlPanelSkinProc, look | UI_PANEL_TRANSPARENT, {x, 520, x + 140, 620});
         x += 160;
     }
     Make(ground, UiCtlTitledPanelProc, 0, {20, 380, 300, 480});
@@ -190,7 +190,7 @@ TEST(UiControlsGallery, Bars) {
     }
     y = 700;
     for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team, y -= 26) {
-        const u32 styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_GHOST : 0);
+        const u32 styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_TRANSPARENT : 0);
         const FrameId bar = Put(ground, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
         CtlProgressSetValue(bar, 70);
         UiCtlProgressStatSetSkin(bar, UI_STAT_HEALTH);

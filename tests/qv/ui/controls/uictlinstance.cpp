@@ -45,9 +45,9 @@ public:
     void OnCreate(FrameParam param) override {
         if (param) s_received += "created, ";
         EXPECT_TRUE(CreateChildren(CHILDREN));
-        When(CHILD_OK, &CWindow::OnOk);
-        When(CHILD_CANCEL, &CWindow::OnCancel);
-        When(CHILD_CANCEL, &CWindow::OnChosen);
+        HandleChild(CHILD_OK, &CWindow::OnOk);
+        HandleChild(CHILD_CANCEL, &CWindow::OnCancel);
+        HandleChild(CHILD_CANCEL, &CWindow::OnChosen);
         Handle<MsgAsk>(&CWindow::OnAsk);
         Listen<GoldChanged>(&CWindow::OnGold);
     }

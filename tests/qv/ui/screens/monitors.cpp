@@ -64,7 +64,7 @@ TEST(Pace, IsSlowBehindOtherWindows) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;
     if (!GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE)) GTEST_SKIP() << "a card draws here";
-    EXPECT_EQ(UiGetFrameRate(INACTIVE), 20u);
-    const u32 best = UiGetFrameRate(ACTIVE);
+    EXPECT_EQ(UiCalcFrameRate(INACTIVE), 20u);
+    const u32 best = UiCalcFrameRate(ACTIVE);
     EXPECT_TRUE(!best || best >= 60) << best;
 }

@@ -49,8 +49,8 @@ private:
         Listen<StoreCartQuery>(&CShop::TellCart);
         Listen<StoreCategoryQuery>(&CShop::TellCategory);
         Listen<StoreOpenCategory>(&CShop::Open);
-        When(CATALOG, &CShop::TellPlace);
-        When<StoreCheckout>(BAR, &CShop::Checkout);
+        HandleChild(CATALOG, &CShop::TellPlace);
+        HandleChild<StoreCheckout>(BAR, &CShop::Checkout);
         FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
         FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
         FrameCreate(Id(), 0, START, StoreStartPageProc);

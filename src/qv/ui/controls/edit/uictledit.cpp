@@ -12,38 +12,38 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiart.h"
 
-// --- the skin
+// --- skin
 
-static UiArtList s_input(SKIN_INPUT_METHOD);
+static UiArtList s_inputMethodIcons(SKIN_INPUT_METHOD);
 
-// The sign of the input method; `status` has the mode of the two Chinese ones in its upper half.
-static void DrawInput(const FrameMsg & msg, const FrameMsgContentRequest & part) {
-    constexpr u32 MODES = 8, MODE_SHIFT = 16, UNKNOWN = 5;
+// Draws the icon of the input method. The upper half of `status` is the mode of the two Chinese input methods.
+static void DrawInputMethod(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+    constexpr u32 MAX_MODE = 8, MODE_SHIFT = 16, LANGUAGES = 5;
     const auto [status, language] = EventGetInputLanguage();
-    if (!FrameHasFocus(msg.frame) || !language || language >= UNKNOWN) return;
-    const u32 mode = std::min(status >> MODE_SHIFT, MODES);
+    if (!FrameHasFocus(msg.frame) || !language || language >= LANGUAGES) return;
+    const u32 mode = std::min(status >> MODE_SHIFT, MAX_MODE);
     u32 cell = status ? language : u32{SKIN_INPUT_LATIN};
     if (mode && language == IME_LANG_CHT) cell = SKIN_INPUT_TRADITIONAL_MODE + mode;
     if (mode && language == IME_LANG_CHS) cell = SKIN_INPUT_SIMPLIFIED_MODE + mode;
-    s_input.Draw(msg.frame, part.rect, cell, part.layer, part.model);
+    s_inputMethodIcons.Draw(msg.frame, part.rect, cell, part.layer, part.model);
 }
 
 static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
-    constexpr u32 SELECTION = 0x60A096DC;
+    constexpr u32 SELECTION_COLOR = 0x60A096DC;
     switch (part.kind) {
     case CTL_EDIT_PART_BACKGROUND: {
-        const bool isTypedInto = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
-        UiArtDraw(msg.frame, part.rect, isTypedInto ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer, UI_ART_BLEND,
-                  part.model);
+        const bool isFocusedForInput = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
+        UiArtDraw(msg.frame, part.rect, isFocusedForInput ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer,
+                  UI_ART_BLEND, part.model);
         return true;
     }
     case CTL_EDIT_PART_CARET:
         FrameContentAddColor(msg.frame, part.rect, UI_OFF_WHITE, part.layer, part.model);
         return true;
     case CTL_EDIT_PART_SELECTION:
-        FrameContentAddColor(msg.frame, part.rect, SELECTION, part.layer, part.model);
+        FrameContentAddColor(msg.frame, part.rect, SELECTION_COLOR, part.layer, part.model);
         return true;
-    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInput(msg, part); return true;
+    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInputMethod(msg, part); return true;
     }
     return false;
 }
@@ -51,8 +51,8 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) 
 void UiCtlEditBoxProc(const FrameMsg & msg) {
     constexpr TextId TEXT_CAPS_LOCK{42};
     switch (msg.id) {
-    case FrameMsgClassInit::ID: s_input.Open(); return;
-    case FrameMsgClassShutdown::ID: s_input.Close(); return;
+    case FrameMsgClassInit::ID: s_inputMethodIcons.Open(); return;
+    case FrameMsgClassShutdown::ID: s_inputMethodIcons.Close(); return;
     case FrameMsgContentRequest::ID:
         if (DrawPart(msg, msg.Data<FrameMsgContentRequest>())) return;
         break;
@@ -78,9 +78,9 @@ void UiCtlEditProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- the one that completes
+// --- field with completions
 
-// The popup has no rim where it hangs on the field; above the field it stands on its head.
+// The popup has no border at the side of the field. Above the field its image is flipped vertically.
 static bool IsAbove(FrameId list) {
     const FrameId field = FrameGetParent(list);
     return FrameMapPoint(list, {0, 0}, field).y > 0;
@@ -117,13 +117,13 @@ void UiCtlEditAutoCompleteProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- the one with a name
+// --- field with a label
 
 namespace {
 
 class CLabeledEdit final : public CtlInstance {
 public:
-    Coord2f LabelSize() const { return SizeOf(CHILD_LABEL); }
+    Coord2f GetLabelSize() const { return CalcChildSize(CHILD_LABEL); }
     void SetLabelColor(u32 color) const { CtlTextMlSetColor(FrameGetChild(Id(), CHILD_LABEL), color); }
     void OnMessage(const FrameMsg & msg);
 
@@ -133,8 +133,8 @@ private:
         CHILD_LABEL,
     };
     void OnCreate(FrameParam param) const;
-    void Place(const Coord2f & size) const;
-    Coord2f SizeOf(Child child, const Coord2f & limit = {0, 0}) const {
+    void LayOutChildren(const Coord2f & size) const;
+    Coord2f CalcChildSize(Child child, const Coord2f & limit = {0, 0}) const {
         return FrameCalcSize(FrameGetChild(Id(), child), limit);
     }
 };
@@ -143,21 +143,22 @@ private:
 
 void CLabeledEdit::OnCreate(FrameParam param) const {
     if (!VERIFY(param.Is<UiLabeledEdit>())) return;
-    const auto & given = *param.As<UiLabeledEdit>();
-    FrameCreate(Id(), given.styles | FRAME_STYLE_SIZED, CHILD_EDIT, UiCtlEditProc);
-    const FrameId label = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextMlProc, given.label);
+    const auto & edit = *param.As<UiLabeledEdit>();
+    FrameCreate(Id(), edit.styles | FRAME_STYLE_SIZED, CHILD_EDIT, UiCtlEditProc);
+    const FrameId label = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextMlProc, edit.label);
     CtlTextMlSetTextFlags(label, GR_FONT_SHADOW);
     FrameIgnoreMouse(label);
 }
 
-// The middle of the name stands level with that of the field.
-void CLabeledEdit::Place(const Coord2f & size) const {
+// Aligns the vertical centre of the label with that of the field.
+void CLabeledEdit::LayOutChildren(const Coord2f & size) const {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
-    Rect2f margins = {0, 0, size.x, size.y - (SizeOf(CHILD_EDIT).y - SizeOf(CHILD_LABEL).y) / 2};
+    Rect2f freeRect = {0, 0, size.x,
+                       size.y - (CalcChildSize(CHILD_EDIT).y - CalcChildSize(CHILD_LABEL).y) / 2};
     FrameMarginsPlace(FrameGetChild(Id(), CHILD_LABEL),
-                      FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_WIDTH, &margins);
-    margins = {margins.x0 + gap, 0, margins.x1, size.y};
-    FrameMarginsPlace(FrameGetChild(Id(), CHILD_EDIT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_TOP, &margins);
+                      FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_WIDTH, &freeRect);
+    freeRect = {freeRect.x0 + gap, 0, freeRect.x1, size.y};
+    FrameMarginsPlace(FrameGetChild(Id(), CHILD_EDIT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_TOP, &freeRect);
 }
 
 void CLabeledEdit::OnMessage(const FrameMsg & msg) {
@@ -166,18 +167,18 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgEnable::ID:
         FrameEnable(FrameGetChild(Id(), CHILD_EDIT), msg.Data<FrameMsgEnable>().isEnabled);
         break;
-    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: LayOutChildren(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
-        measure.size = {measure.limit.x,
-                        std::max(SizeOf(CHILD_LABEL, measure.limit).y, SizeOf(CHILD_EDIT, measure.limit).y)};
+        measure.size = {measure.limit.x, std::max(CalcChildSize(CHILD_LABEL, measure.limit).y,
+                                                  CalcChildSize(CHILD_EDIT, measure.limit).y)};
         break;
     }
     case FrameMsgChildNotify::ID:
         if (msg.Data<FrameMsgChildNotify>().notify.childCode == CHILD_EDIT)
             Forward(msg.Data<FrameMsgChildNotify>().notify);
         break;
-    default:  // what one tells an edit
+    default:  // messages for an edit
         if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT)
             return FrameForward(FrameGetChild(Id(), CHILD_EDIT), msg);
     }
@@ -185,7 +186,7 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
 }
 
 void UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
-Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return CtlCall(edit, &CLabeledEdit::LabelSize); }
+Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return CtlCall(edit, &CLabeledEdit::GetLabelSize); }
 void UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) {
     CtlCall(edit, &CLabeledEdit::SetLabelColor, color);
 }

@@ -1,16 +1,16 @@
-// uictledit.h - the game's fields to type into: the engine's edit (ctledit.h, which has its functions, styles and
-// notifications) in the skin.
+// uictledit.h - text fields in the game's skin. ctledit.h has their functions, styles and notifications.
 #pragma once
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/edit/ctleditcomplete.h"
 
-void UiCtlEditProc(const FrameMsg & msg);              // no createParam
-void UiCtlEditAutoCompleteProc(const FrameMsg & msg);  // with the functions of ctleditcomplete.h
-void UiCtlEditBoxProc(const FrameMsg & msg);           // the skin alone, on top of an edit
+void UiCtlEditProc(const FrameMsg & msg);  // no createParam
+void UiCtlEditAutoCompleteProc(
+    const FrameMsg & msg);                    // suggests completions; ctleditcomplete.h has its functions
+void UiCtlEditBoxProc(const FrameMsg & msg);  // only the skin: subclasses an edit
 
-// A field with its name at the left. It takes an edit's functions, and notifies as one.
+// A text field with a label to its left. It has the functions and notifications of an edit.
 struct UiLabeledEdit {  // createParam
-    u32 styles;         // of the edit
+    u32 styles;         // for the edit
     const CodedChar * label;
 };
 void UiCtlLabeledEditProc(const FrameMsg & msg);

@@ -6,9 +6,9 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 
-// --- what the candidates' window is made of
+// --- parts of the candidate window
 
-static void OnBtn(const FrameMsg & msg, const char16_t * caption) {
+static void HandlePageBtnMsg(const FrameMsg & msg, const char16_t * caption) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlFlatBtnProc; return;
     case FrameMsgCreated::ID: CtlBtnSetText(msg.frame, caption); break;
@@ -19,8 +19,8 @@ static void OnBtn(const FrameMsg & msg, const char16_t * caption) {
     }
     FrameCallBaseProc(msg);
 }
-static void NextBtnProc(const FrameMsg & msg) { OnBtn(msg, u">"); }
-static void BackBtnProc(const FrameMsg & msg) { OnBtn(msg, u"<"); }
+static void NextBtnProc(const FrameMsg & msg) { HandlePageBtnMsg(msg, u">"); }
+static void BackBtnProc(const FrameMsg & msg) { HandlePageBtnMsg(msg, u"<"); }
 
 static void EntryProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
@@ -29,7 +29,7 @@ static void EntryProc(const FrameMsg & msg) {
         CtlImeCandEntryProc(msg);
 }
 
-static void PageProc(const FrameMsg & msg) {
+static void PageNumberProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
         return;
@@ -38,7 +38,7 @@ static void PageProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- the windows: the panel takes the place of the engine's ground
+// --- the windows: a panel replaces the engine's background
 
 void UiCtlImeCandProc(const FrameMsg & msg) {
     switch (msg.id) {
@@ -47,7 +47,7 @@ void UiCtlImeCandProc(const FrameMsg & msg) {
     case FrameMsgDraw::ID: return;
     }
     if (auto * parts = msg.As<CtlImeCandMsgParts>()) {
-        *parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageProc};
+        *parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageNumberProc};
         parts->scrollGap = 3;
         return;
     }

@@ -1,4 +1,4 @@
-// uictlime.h - the input method's windows (engine/controls/edit/ctlime.h) in the game's skin.
+// uictlime.h - the windows of input methods (engine/controls/edit/ctlime.h) in the game's skin.
 #pragma once
 #include "engine/controls/edit/ctlime.h"
 

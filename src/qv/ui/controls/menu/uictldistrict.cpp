@@ -12,28 +12,28 @@
 
 namespace {
 
-constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_OTHER_DISTRICTS{68165}, TEXT_WITH_NUMBER{68159};
+constexpr TextId TEXT_CONFIRM_TRAVEL{1144}, TEXT_OTHER_DISTRICTS{68165}, TEXT_WITH_NUMBER{68159};
 
-class CDistrict final : public UiCtlInstance {
+class CDistrictControl final : public UiCtlInstance {
 public:
-    void Set(const UiDistrict & district);
+    void SetDistrict(const UiDistrict & district);
 
 private:
     enum : u32 {
         CHILD_LIST,
         CHILD_DIALOG,
-        CHILD_QUESTION,
+        CHILD_CONFIRM,
     };
-    enum Wait : u32 {  // a bit each: the list is locked meanwhile
+    enum Wait : u32 {  // bit flags: reasons why the list is disabled
         WAIT_COUNTS = 0x1,
         WAIT_TRAVEL = 0x2,
         WAIT_DIALOG = 0x4,
-        WAIT_QUESTION = 0x8,
+        WAIT_CONFIRM = 0x8,
     };
     struct Entry {
         enum Kind : u8 {
             DISTRICT,
-            OTHERS,  // opens the dialog
+            OTHER_DISTRICTS,  // opens the dialog
         };
         Kind kind = DISTRICT;
         i32 territory = TERRITORIES;
@@ -43,25 +43,25 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnEnable(const FrameMsgEnable &) override { Lock(); }
+    void OnEnable(const FrameMsgEnable &) override { UpdateEnabled(); }
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(List(), measure.limit);
     }
 
     FrameId List() const { return Child(CHILD_LIST); }
-    void Lock() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
-    void Wait(u32 wait) {
+    void UpdateEnabled() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
+    void BeginWait(u32 wait) {
         m_waits |= wait;
-        Lock();
+        UpdateEnabled();
     }
     void EndWait(u32 wait) {
         m_waits &= ~wait;
-        Lock();
+        UpdateEnabled();
     }
 
-    // --- the list
-    static Entry EntryOf(const UiDistrict & district) {
+    // --- list
+    static Entry ToEntry(const UiDistrict & district) {
         return {Entry::DISTRICT, district.territory, district.language,
                 std::max(district.number, UI_DISTRICT_ANY)};
     }
@@ -71,83 +71,84 @@ private:
     void AddEntry(const Entry & entry);
     void AddOtherLanguages();
     void AddOtherTerritories();
-    void Fill();
+    void FillList();
     void SelectEntry(const Entry & entry);
 
-    // --- what happens
+    // --- events
     void OnOpened();
     void OnSelected(const ListSelected & selected);
     void OnCounts(const DistrictCountsReady & counts);
     void OnTravelEnded();
-    void OnPartyWaits(const PartyWaitingChanged & waits) {
+    void OnPartyWaitingChanged(const PartyWaitingChanged & waits) {
         if (!waits.isWaiting) OnTravelEnded();
     }
-    void Show(const UiDistrict & district);
+    void ShowDistrict(const UiDistrict & district);
     void OpenDialog(const UiDistrict & district);
-    void AskToTravel(const UiDistrict & district);
+    void ConfirmTravel(const UiDistrict & district);
     void OnDialogChosen(const DistrictChosen & chosen) {
         EndWait(WAIT_DIALOG);
-        Report(chosen.district);
+        ChooseDistrict(chosen.district);
     }
-    void OnDialogShown(const DistrictShown & shown) { Show(shown.district); }
+    void OnDialogShown(const DistrictShown & shown) { ShowDistrict(shown.district); }
     void OnYes() {
-        EndWait(WAIT_QUESTION);
-        Report(m_shown);
+        EndWait(WAIT_CONFIRM);
+        ChooseDistrict(m_shown);
     }
     template <u32 WAIT>
-    void OnGone() {  // without an answer, also by Escape
+    void OnClosed() {  // without a choice, also by Escape
         if (!(m_waits & WAIT)) return;
         EndWait(WAIT);
-        Show(m_current);
+        ShowDistrict(m_current);
     }
-    void Report(UiDistrict district);
+    void ChooseDistrict(UiDistrict district);
 
-    UiDistrict m_current;  // as the parent set it
-    UiDistrict m_shown;    // as it is selected in the list
+    UiDistrict m_current;  // set by the parent
+    UiDistrict m_shown;    // selected in the list
     std::vector<Entry> m_entries;
     u32 m_waits = 0;
 };
 
 }  // namespace
 
-void CDistrict::OnCreate(FrameParam) {
-    constexpr f32 EXTENT = 150;
+void CDistrictControl::OnCreate(FrameParam) {
+    constexpr f32 LIST_HEIGHT = 150;
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc);
-    CtlDropListSetListExtent(List(), EXTENT);
-    Lock();
-    When<DropListOpened>(CHILD_LIST, &CDistrict::OnOpened);
-    When(CHILD_LIST, &CDistrict::OnSelected);
-    When(CHILD_DIALOG, &CDistrict::OnDialogChosen);
-    When(CHILD_DIALOG, &CDistrict::OnDialogShown);
-    When<ChildDestroying>(CHILD_DIALOG, &CDistrict::OnGone<WAIT_DIALOG>);
-    When<DlgYes>(CHILD_QUESTION, &CDistrict::OnYes);
-    When<ChildDestroying>(CHILD_QUESTION, &CDistrict::OnGone<WAIT_QUESTION>);
-    Listen<DistrictCountsReady>(&CDistrict::OnCounts);
-    Listen<PartyRefused>(&CDistrict::OnTravelEnded);
-    Listen<PartyWaitingChanged>(&CDistrict::OnPartyWaits);
-    Listen<TravelAborted>(&CDistrict::OnTravelEnded);
+    CtlDropListSetListExtent(List(), LIST_HEIGHT);
+    UpdateEnabled();
+    HandleChild<DropListOpened>(CHILD_LIST, &CDistrictControl::OnOpened);
+    HandleChild(CHILD_LIST, &CDistrictControl::OnSelected);
+    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogChosen);
+    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogShown);
+    HandleChild<ChildDestroying>(CHILD_DIALOG, &CDistrictControl::OnClosed<WAIT_DIALOG>);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CDistrictControl::OnYes);
+    HandleChild<ChildDestroying>(CHILD_CONFIRM, &CDistrictControl::OnClosed<WAIT_CONFIRM>);
+    Listen<DistrictCountsReady>(&CDistrictControl::OnCounts);
+    Listen<PartyRefused>(&CDistrictControl::OnTravelEnded);
+    Listen<PartyWaitingChanged>(&CDistrictControl::OnPartyWaitingChanged);
+    Listen<TravelAborted>(&CDistrictControl::OnTravelEnded);
 }
 
-void CDistrict::OnSize(const FrameMsgSize & size) {
-    const Coord2f own = FrameCalcSize(List(), size.size);
+void CDistrictControl::OnSize(const FrameMsgSize & size) {
+    const Coord2f listSize = FrameCalcSize(List(), size.size);
     FrameSetRect(List(), {0, 0},
-                 {FrameTestStyles(Id(), UI_DISTRICT_FULL_WIDTH) ? size.size.x : own.x, own.y});
+                 {FrameTestStyles(Id(), UI_DISTRICT_FULL_WIDTH) ? size.size.x : listSize.x, listSize.y});
 }
 
-// --- the list -----------------------------------------------------------------------------------------
+// --- list ---------------------------------------------------------------------------------------------
 
-void CDistrict::AddEntry(const Entry & entry) {
+void CDistrictControl::AddEntry(const Entry & entry) {
     if (HasEntry(entry)) return;
     m_entries.push_back(entry);
-    if (entry.kind == Entry::OTHERS) return CtlDropListAddItem(List(), TextEncode(TEXT_OTHER_DISTRICTS));
+    if (entry.kind == Entry::OTHER_DISTRICTS)
+        return CtlDropListAddItem(List(), TextEncode(TEXT_OTHER_DISTRICTS));
     CtlDropListAddItem(List(), TextEncode(TEXT_WITH_NUMBER,
                                           {{TEXT_CODED1, UiDistrictGetName(entry.territory, entry.language)},
                                            {TEXT_CODED2, UiDistrictGetNumberName(entry.number)}}));
 }
 
-// In those that the player reads.
-void CDistrict::AddOtherLanguages() {
+// English, and the language of the player's texts.
+void CDistrictControl::AddOtherLanguages() {
     u32 count;
     const u8 * languages = GmTerritoryGetLanguages(m_current.territory, &count);
     for (u32 i = 0; i < count; ++i)
@@ -155,156 +156,158 @@ void CDistrict::AddOtherLanguages() {
             AddEntry({Entry::DISTRICT, m_current.territory, languages[i]});
 }
 
-// From the international district back to where the player was before, from there to the international one.
-void CDistrict::AddOtherTerritories() {
+// From an international district, offers the one where the player was before; else the international one.
+void CDistrictControl::AddOtherTerritories() {
     const bool isCapital =
         m_current.map < MISSIONS && ConstMissionGet(m_current.map).type == MISSION_TYPE_CAPITAL;
-    const bool mayMeetAll = UiDistrictIsMine(TERRITORY_INTERNATIONAL);
-    if (isCapital && mayMeetAll) return;  // it has international districts alone
-    const auto hasOthers = [&](i32 territory) {
+    const bool isInternationalAllowed = UiTerritoryIsAllowed(TERRITORY_INTERNATIONAL);
+    if (isCapital && isInternationalAllowed) return;  // capitals only have international districts
+    const auto hasOtherDistricts = [&](i32 territory) {
         u32 count;
         GmTerritoryGetLanguages(territory, &count);
-        return UiDistrictIsMine(territory) && (territory != m_current.territory || count > 1);
+        return UiTerritoryIsAllowed(territory) && (territory != m_current.territory || count > 1);
     };
-    bool areThereOthers = hasOthers(TERRITORY_INTERNATIONAL);
-    for (i32 territory = 0; territory < TERRITORIES; ++territory) areThereOthers |= hasOthers(territory);
-    if (!areThereOthers) return;
+    bool isAnyOther = hasOtherDistricts(TERRITORY_INTERNATIONAL);
+    for (i32 territory = 0; territory < TERRITORIES; ++territory) isAnyOther |= hasOtherDistricts(territory);
+    if (!isAnyOther) return;
 
     if (m_current.territory == TERRITORY_INTERNATIONAL) {
         i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2));
         u32 language = PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE);
-        if (territory < 0 || territory >= TERRITORIES || !UiDistrictIsMine(territory) ||
+        if (territory < 0 || territory >= TERRITORIES || !UiTerritoryIsAllowed(territory) ||
             language >= DISTRICT_LANGUAGES || GmDistrictLanguage(territory, language) != language) {
             territory = std::max(GcGetAccountTerritory(), i32{TERRITORY_AMERICA});
             language = GmDistrictLanguage(territory, TextGetLanguage());
         }
         AddEntry({Entry::DISTRICT, territory, language});
-    } else if (mayMeetAll) {
+    } else if (isInternationalAllowed) {
         AddEntry({Entry::DISTRICT, TERRITORY_INTERNATIONAL, TEXT_ENGLISH});
     }
-    AddEntry({Entry::OTHERS});
+    AddEntry({Entry::OTHER_DISTRICTS});
 }
 
-void CDistrict::Fill() {
+void CDistrictControl::FillList() {
     const u32 selection = CtlDropListGetSelection(List());
-    const Entry before = selection < m_entries.size() ? m_entries[selection] : EntryOf(m_current);
+    const Entry previous = selection < m_entries.size() ? m_entries[selection] : ToEntry(m_current);
     CtlDropListClear(List());
     m_entries.clear();
     if (m_current.territory == TERRITORIES) return;
     AddEntry({Entry::DISTRICT, m_current.territory, m_current.language});
-    const i32 count = UiDistrictCount(m_current);
+    const i32 count = UiDistrictGetCount(m_current);
     for (i32 number = 1; number <= count; ++number)
         AddEntry({Entry::DISTRICT, m_current.territory, m_current.language, number});
-    AddEntry(EntryOf(m_current));
-    if (m_shown.map != MISSIONS) AddEntry(EntryOf(m_shown));
+    AddEntry(ToEntry(m_current));
+    if (m_shown.map != MISSIONS) AddEntry(ToEntry(m_shown));
     AddOtherLanguages();
     AddOtherTerritories();
-    SelectEntry(HasEntry(before) ? before : EntryOf(m_current));
+    SelectEntry(HasEntry(previous) ? previous : ToEntry(m_current));
 }
 
-void CDistrict::SelectEntry(const Entry & entry) {
+void CDistrictControl::SelectEntry(const Entry & entry) {
     const auto found = std::ranges::find(m_entries, entry);
     if (VERIFY(found != m_entries.end()))
         CtlDropListSetSelection(List(), static_cast<u32>(found - m_entries.begin()));
 }
 
-void CDistrict::Show(const UiDistrict & district) {
+void CDistrictControl::ShowDistrict(const UiDistrict & district) {
     if (district.territory == TERRITORIES) return;
     if (district != m_shown) {
         m_shown = district;
-        Fill();
+        FillList();
     }
-    SelectEntry(EntryOf(district));  // also in place of "others", from where the player comes back
+    SelectEntry(
+        ToEntry(district));  // needed for an unchanged district, too, after "Other districts" was selected
 }
 
-// --- what happens -------------------------------------------------------------------------------------
+// --- events -------------------------------------------------------------------------------------------
 
-void CDistrict::Set(const UiDistrict & district) {
+void CDistrictControl::SetDistrict(const UiDistrict & district) {
     if (district == m_current ||
-        (district.territory != TERRITORIES && UiRegionOf(district.territory) == UI_REGIONS))
+        (district.territory != TERRITORIES && UiTerritoryGetRegion(district.territory) == UI_REGIONS))
         return;
     m_current = district;
-    EndWait(WAIT_COUNTS);  // they are of the previous map
+    EndWait(WAIT_COUNTS);  // the pending counts belong to the previous map
     CtlDropListClose(List());
     if (IsDestroyed()) return;
-    Fill();
-    if (FrameIsEnabled(Id())) Show(m_current);
+    FillList();
+    if (FrameIsEnabled(Id())) ShowDistrict(m_current);
 }
 
-void CDistrict::OnOpened() {
+void CDistrictControl::OnOpened() {
     CtlDropListClose(List());
     if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_REQUESTED) {
-        Wait(WAIT_COUNTS);
+        BeginWait(WAIT_COUNTS);
         DistrictCountsRequest(m_current.map, m_current.territory);
         return;
     }
-    Fill();
+    FillList();
     CtlDropListOpen(List());
 }
 
-void CDistrict::OnCounts(const DistrictCountsReady & counts) {
-    const bool isOurs =
+void CDistrictControl::OnCounts(const DistrictCountsReady & counts) {
+    const bool isForThisDistrict =
         counts.map == m_current.map && static_cast<i32>(counts.territory) == m_current.territory;
-    if (!isOurs || !(m_waits & WAIT_COUNTS)) return;
+    if (!isForThisDistrict || !(m_waits & WAIT_COUNTS)) return;
     EndWait(WAIT_COUNTS);
-    Fill();
+    FillList();
     if (FrameIsEnabled(List())) CtlDropListOpen(List());
 }
 
-void CDistrict::OnTravelEnded() {
+void CDistrictControl::OnTravelEnded() {
     EndWait(WAIT_TRAVEL);
-    Show(m_current);
+    ShowDistrict(m_current);
 }
 
-void CDistrict::OnSelected(const ListSelected & selected) {
+void CDistrictControl::OnSelected(const ListSelected & selected) {
     if (selected.item >= m_entries.size()) return;
     const Entry entry = m_entries[selected.item];
-    if (entry.kind == Entry::OTHERS)
+    if (entry.kind == Entry::OTHER_DISTRICTS)
         return OpenDialog({m_current.map, m_current.territory, m_current.language, UI_DISTRICT_ANY});
     const UiDistrict district = {m_current.map, entry.territory, entry.language, entry.number};
-    Show(district);
+    ShowDistrict(district);
     if (FrameTestStyles(Id(), UI_DISTRICT_TRAVELS))
-        AskToTravel(district);
+        ConfirmTravel(district);
     else
-        Report(district);
+        ChooseDistrict(district);
 }
 
-void CDistrict::OpenDialog(const UiDistrict & district) {
+void CDistrictControl::OpenDialog(const UiDistrict & district) {
     const bool travels = FrameTestStyles(Id(), UI_DISTRICT_TRAVELS) != 0;
     if (!VERIFY(!Child(CHILD_DIALOG))) return;
     const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | (travels ? UI_DISTRICT_DLG_TRAVELS : 0),
                                        CHILD_DIALOG, UiCtlDistrictDlgProc);
     if (!dialog) return;
-    Show(district);
-    Wait(WAIT_DIALOG);
+    ShowDistrict(district);
+    BeginWait(WAIT_DIALOG);
     UiCtlDistrictDlgSet(dialog, district);
 }
 
-void CDistrict::AskToTravel(const UiDistrict & district) {
-    const UiDistrict here = {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
-                             MissionCliGetDistrict()};
-    if (district == here) return;
+void CDistrictControl::ConfirmTravel(const UiDistrict & district) {
+    const UiDistrict currentDistrict = {MissionCliGetMapId(), GcGetTerritory(),
+                                        MissionCliGetDistrictLanguage(), MissionCliGetDistrict()};
+    if (district == currentDistrict) return;
     const FrameId question = FrameCreate(Id(), DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                                         CHILD_QUESTION, UiCtlDlgMsgProc, TextEncode(TEXT_REALLY_TRAVEL));
+                                         CHILD_CONFIRM, UiCtlDlgMsgProc, TextEncode(TEXT_CONFIRM_TRAVEL));
     if (!question) return;
     FrameSubclass(question, UiCtlDlgProc);
     DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
     DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
-    Wait(WAIT_QUESTION);
+    BeginWait(WAIT_CONFIRM);
 }
 
-// Where nobody is, the server opens a district of its own choice.
-void CDistrict::Report(UiDistrict district) {
-    const bool isKnown = DistrictCountsGetStatus(district.map, district.territory) != DISTRICT_COUNTS_NONE;
-    if (isKnown && !DistrictCountsGet(district.map, district.territory, district.language))
+// If no district exists in this language, its number does not matter: the server opens a new one.
+void CDistrictControl::ChooseDistrict(UiDistrict district) {
+    const bool isCountKnown =
+        DistrictCountsGetStatus(district.map, district.territory) != DISTRICT_COUNTS_NONE;
+    if (isCountKnown && !DistrictCountsGet(district.map, district.territory, district.language))
         district.number = UI_DISTRICT_ANY;
     if (!FrameTestStyles(Id(), UI_DISTRICT_TRAVELS)) return Notify(DistrictChosen{district});
-    Wait(WAIT_TRAVEL);
+    BeginWait(WAIT_TRAVEL);
     FrameBroadcast(TravelToDistrict{district.map, static_cast<u32>(district.territory), district.language,
                                     static_cast<u32>(district.number)});
 }
 
-void UiCtlDistrictProc(const FrameMsg & msg) { UiCtlInstanceProc<CDistrict>(msg); }
+void UiCtlDistrictProc(const FrameMsg & msg) { UiCtlInstanceProc<CDistrictControl>(msg); }
 void UiCtlDistrictSet(FrameId control, const UiDistrict & district) {
-    CtlCall(control, &CDistrict::Set, district);
+    CtlCall(control, &CDistrictControl::SetDistrict, district);
 }

@@ -1,27 +1,26 @@
-// uictldistrict.h - where the player chooses his district of a map: a drop list of those that he is likely to want, which
-// opens a dialog for all others.
+// uictldistrict.h - selects a district of a map: a drop list with the most likely ones, which opens a dialog for all
+// others.
 //
-// Opening the list asks the server how many districts there are; it is locked until the answer has come.
+// When the list is opened, it requests the number of districts from the server, and is disabled until the answer arrives.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 
-constexpr u32 UI_DISTRICT_FULL_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
-// Asks the player and travels there (TravelToDistrict).
-constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX << 1;
+constexpr u32 UI_DISTRICT_FULL_WIDTH = FRAME_STYLE_EX;    // as wide as the frame instead of its texts
+constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX << 1;  // travels to the district after a confirmation
 
-struct DistrictChosen {  // without UI_DISTRICT_TRAVELS
+struct DistrictChosen {  // not with UI_DISTRICT_TRAVELS
     UiDistrict district;
 };
 void UiCtlDistrictProc(const FrameMsg & msg);
-void UiCtlDistrictSet(FrameId control, const UiDistrict & district);  // the one that holds now
+void UiCtlDistrictSet(FrameId control, const UiDistrict & district);  // the current one
 
 // --- the dialog: region, language, number
 
-constexpr u32 UI_DISTRICT_DLG_TRAVELS = FRAME_STYLE_EX;  // a style: what its button says
+constexpr u32 UI_DISTRICT_DLG_TRAVELS = FRAME_STYLE_EX;  // the button's text is "Travel" instead of "Accept"
 
-struct DistrictShown {  // what its lists show now
+struct DistrictShown {  // the selection in the dialog has changed
     UiDistrict district;
 };
-void UiCtlDistrictDlgProc(const FrameMsg & msg);  // it closes with DistrictChosen or DlgCancel
+void UiCtlDistrictDlgProc(const FrameMsg & msg);  // closes with DistrictChosen or DlgCancel
 void UiCtlDistrictDlgSet(FrameId dialog, const UiDistrict & district);

@@ -10,15 +10,15 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-// --- the button ---------------------------------------------------------------------------------------
+// --- button -------------------------------------------------------------------------------------------
 
 namespace {
 
 class CDropMenuBtn final : public UiCtlInstance {
 public:
-    void SetHovered(bool isHovered) { Change(&m_isHovered, isHovered); }
-    void SetOpen(bool isOpen) { Change(&m_isOpen, isOpen); }
-    void SetValue(uptr value) { Change(&m_value, value); }
+    void SetHovered(bool isHovered) { SetAndRedraw(&m_isHovered, isHovered); }
+    void SetOpen(bool isOpen) { SetAndRedraw(&m_isOpen, isOpen); }
+    void SetValue(uptr value) { SetAndRedraw(&m_value, value); }
 
 private:
     void OnCreate(FrameParam param) override;
@@ -27,7 +27,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
     template <class T>
-    void Change(T * stored, T value) {
+    void SetAndRedraw(T * stored, T value) {
         if (CtlSetIfChanged(stored, value)) FrameContentClear(Id());
     }
 
@@ -40,24 +40,24 @@ private:
 
 void CDropMenuBtn::OnCreate(FrameParam param) {
     m_value = param.Or(uptr{0});
-    if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL)) FrameIgnoreMouse(Id());
+    if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_PASSIVE)) FrameIgnoreMouse(Id());
 }
 
 void CDropMenuBtn::OnMeasure(FrameMsgMeasure & measure) {
-    constexpr f32 MOST = 24;
-    const f32 side = std::min({measure.limit.x, measure.limit.y, MOST});
+    constexpr f32 MAX_SIZE = 24;
+    const f32 side = std::min({measure.limit.x, measure.limit.y, MAX_SIZE});
     measure.size = {side, side};
 }
 
 void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
-    const auto ask = [&](UiDropMenuPart part, FrameLayer layer) {
+    const auto requestPart = [&](UiDropMenuPart part, FrameLayer layer) {
         if (draw.Has(layer)) FrameContentRequest(Id(), part, m_value, draw.client, layer);
     };
-    if (!FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL))
-        ask(m_isOpen ? UI_DROP_MENU_PART_BACKGROUND_OPEN : UI_DROP_MENU_PART_BACKGROUND,
-            FRAME_LAYER_BACKGROUND);
-    ask(m_isOpen ? UI_DROP_MENU_PART_ICON_OPEN : UI_DROP_MENU_PART_ICON, FRAME_LAYER_BACKGROUND_2);
-    if (m_isHovered && !m_isOpen) ask(UI_DROP_MENU_PART_HOVERED, FRAME_LAYER_BACKGROUND_3);
+    if (!FrameTestStyles(Id(), UI_DROP_MENU_BTN_PASSIVE))
+        requestPart(m_isOpen ? UI_DROP_MENU_PART_BACKGROUND_OPEN : UI_DROP_MENU_PART_BACKGROUND,
+                    FRAME_LAYER_BACKGROUND);
+    requestPart(m_isOpen ? UI_DROP_MENU_PART_ICON_OPEN : UI_DROP_MENU_PART_ICON, FRAME_LAYER_BACKGROUND_2);
+    if (m_isHovered && !m_isOpen) requestPart(UI_DROP_MENU_PART_HOVERED, FRAME_LAYER_BACKGROUND_3);
 }
 
 void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
@@ -68,7 +68,7 @@ void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
 
 void UiCtlDropMenuBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenuBtn>(msg); }
 
-// --- an entry -----------------------------------------------------------------------------------------
+// --- entry --------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -79,8 +79,8 @@ class CDropMenuEntry final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam param) override;
-    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
-    void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
+    void OnEnable(const FrameMsgEnable &) override { UpdateContent(); }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { UpdateContent(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
@@ -91,9 +91,9 @@ class CDropMenuEntry final : public UiCtlInstance {
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void Refresh();
+    void UpdateContent();
 
-    static constexpr f32 INSET = 2, GAP = 4;
+    static constexpr f32 PADDING = 2, GAP = 4;
     static constexpr FrameMargins SIDES = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT;
 };
 
@@ -104,17 +104,17 @@ void CDropMenuEntry::OnCreate(FrameParam param) {
     const auto & entry = *param.As<UiDropMenuEntry>();
     const FrameProc icon = entry.icon.proc;
     if (icon)
-        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon, &entry.icon.value);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_PASSIVE, CHILD_ICON, icon, &entry.icon.value);
     if (entry.text) {
         const FrameId label =
             FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
                         CHILD_LABEL, CtlTextProc, entry.text);
         CtlTextSetTextFlags(label, GR_FONT_GLOW);
     }
-    Refresh();
+    UpdateContent();
 }
 
-void CDropMenuEntry::Refresh() {
+void CDropMenuEntry::UpdateContent() {
     const bool isEnabled = FrameIsEnabled(Id()), isHovered = isEnabled && FrameHasMouseFocus(Id());
     if (const FrameId label = Child(CHILD_LABEL))
         CtlTextSetColor(label, !isEnabled ? UI_GREY : isHovered ? UI_CREAM : UI_OFF_WHITE);
@@ -123,25 +123,25 @@ void CDropMenuEntry::Refresh() {
 }
 
 void CDropMenuEntry::OnSize(const FrameMsgSize & size) {
-    Rect2f room = {0, 0, size.size.x, size.size.y};
-    FrameMarginsInset(INSET, SIDES, &room);
+    Rect2f freeRect = {0, 0, size.size.x, size.size.y};
+    FrameMarginsInset(PADDING, SIDES, &freeRect);
     if (const FrameId icon = Child(CHILD_ICON)) {
-        FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH, &room);
-        FrameMarginsInset(GAP, FRAME_MARGIN_LEFT, &room);
+        FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH, &freeRect);
+        FrameMarginsInset(GAP, FRAME_MARGIN_LEFT, &freeRect);
     }
     if (const FrameId label = Child(CHILD_LABEL))
-        FrameMarginsPlace(label, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &room);
+        FrameMarginsPlace(label, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &freeRect);
 }
 
 void CDropMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
     const FrameId icon = Child(CHILD_ICON), label = Child(CHILD_LABEL);
     const Coord2f iconSize = icon ? FrameCalcSize(icon, measure.limit) : Coord2f{0, 0};
     const Coord2f labelSize = label ? FrameCalcSize(label, measure.limit) : Coord2f{0, 0};
-    measure.size = {2 * INSET + iconSize.x + (icon ? GAP : 0) + labelSize.x,
+    measure.size = {2 * PADDING + iconSize.x + (icon ? GAP : 0) + labelSize.x,
                     std::max(iconSize.y, labelSize.y)};
 }
 
-// --- the menu -----------------------------------------------------------------------------------------
+// --- menu ---------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -180,20 +180,22 @@ private:
 
     FrameId List() const { return LiveChild(CHILD_LIST); }
     void Open();
-    void Close() { Drop(CHILD_LIST); }
+    void Close() { DestroyChild(CHILD_LIST); }
     void OnClosed();
-    void OnBtn(const BtnChecked & btn);
-    void OnItem(const ItemNotified & item);
+    void OnBtnChecked(const BtnChecked & btn);
+    void OnItemNotify(const ItemNotified & item);
 
-    bool m_hasJustClosed = false;  // the press that closed it, as one elsewhere does, reaches the button too
+    // A click on the button closes the menu, as a click anywhere else does, and then reaches the button, which must not
+    // open it again.
+    bool m_hasJustClosed = false;
 };
 
 }  // namespace
 
 void CDropMenu::OnCreate(FrameParam param) {
-    When(CHILD_BTN, &CDropMenu::OnBtn);
-    When(CHILD_LIST, &CDropMenu::OnItem);
-    When<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
+    HandleChild(CHILD_BTN, &CDropMenu::OnBtnChecked);
+    HandleChild(CHILD_LIST, &CDropMenu::OnItemNotify);
+    HandleChild<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
     if (!VERIFY(param.Is<UiDropMenuIcon>())) return;
     const auto & icon = *param.As<UiDropMenuIcon>();
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc, &icon.value);
@@ -224,14 +226,14 @@ void CDropMenu::OnClosed() {
     CtlCall(Child(CHILD_BTN), &CDropMenuBtn::SetOpen, false);
 }
 
-void CDropMenu::OnItem(const ItemNotified & item) {
+void CDropMenu::OnItemNotify(const ItemNotified & item) {
     if (!item.what.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
     const uptr value = FrameGetUserData(item.what.frame);
     Close();
     if (!IsDestroyed()) Notify(MenuChosen{value});
 }
 
-void CDropMenu::OnBtn(const BtnChecked & btn) {
+void CDropMenu::OnBtnChecked(const BtnChecked & btn) {
     if (!btn.isChecked)
         Close();
     else if (m_hasJustClosed)

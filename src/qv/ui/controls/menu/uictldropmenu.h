@@ -1,52 +1,53 @@
-// uictldropmenu.h - a button that shows one choice as a picture, and opens a menu of all of them.
+// uictldropmenu.h - a button that shows the selected option as an icon, and opens a menu of all options.
 //
 //     const UiDropMenuIcon SHOWN = {SortIconProc, SORT_BY_NAME};
 //     FrameCreate(window, 0, CHILD_SORT, UiCtlDropMenuProc, &SHOWN);
 //     ...
-//     When<MenuOpened>(CHILD_SORT, &CWindow::FillMenu);  // UiCtlDropMenuAddEntry, for each
-//     When(CHILD_SORT, &CWindow::OnSort);                // const MenuChosen &
+//     HandleChild<MenuOpened>(CHILD_SORT, &CWindow::FillMenu);  // calls UiCtlDropMenuAddEntry for each option
+//     HandleChild(CHILD_SORT, &CWindow::OnSort);                // receives const MenuChosen &
 //
-// The menu is made anew each time that it opens, and does not change the shown choice by itself.
+// The window fills the menu each time that it opens, and updates the button by UiCtlDropMenuSetValue.
 //
-// A picture is a class on UiCtlDropMenuBtnProc: it answers FrameMsgContentRequest with the parts below, for the value that comes
-// with them. The same class draws the button and the entries.
+// An icon is a frame class based on UiCtlDropMenuBtnProc. It answers FrameMsgContentRequest by drawing the parts below for
+// the value in the request. The same class draws the button and the icons of the entries.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 
-struct MenuOpened {};  // and has no entries yet
+struct MenuOpened {};  // the menu is still empty
 struct MenuChosen {
-    uptr value;  // the entry's
+    uptr value;  // UiDropMenuEntry::value
 };
 struct UiDropMenuIcon {
-    FrameProc proc = nullptr;  // null: none
-    uptr value = 0;            // its createParam: what the picture shows
+    FrameProc proc = nullptr;  // null: no icon
+    uptr value = 0;            // createParam: selects the image
 };
-void UiCtlDropMenuProc(const FrameMsg & msg);  // createParam: a UiDropMenuIcon
+void UiCtlDropMenuProc(const FrameMsg & msg);  // createParam: const UiDropMenuIcon *
 
-// While it is open.
+// --- filling an open menu
+
 struct UiDropMenuEntry {
     uptr value;
     UiDropMenuIcon icon;
     const CodedChar * text = nullptr;
-    FrameProc proc = nullptr;  // in place of the usual look; its createParam is this entry
+    FrameProc proc = nullptr;  // replaces the default class; createParam: this entry
 };
 void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled = true);
-void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc = nullptr);  // that is no choice; null: a line
-void UiCtlDropMenuRefill(FrameId menu);                            // asks for its entries again
+void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc = nullptr);  // not selectable; null: a separator
+void UiCtlDropMenuRefill(FrameId menu);  // clears it and notifies with MenuOpened again
 
-void UiCtlDropMenuSetValue(FrameId menu, uptr value);  // what the button shows
+void UiCtlDropMenuSetValue(FrameId menu, uptr value);  // the value of the button's icon
 FrameId UiCtlDropMenuGetBtn(FrameId menu);
 
-// --- for pictures
+// --- icon classes
 
-// A style: within an entry, without a ground of its own.
-constexpr u32 UI_DROP_MENU_BTN_STILL = FRAME_STYLE_EX;
+constexpr u32 UI_DROP_MENU_BTN_PASSIVE =
+    FRAME_STYLE_EX;  // style of the icon in an entry: no background, no input
 
 enum UiDropMenuPart : u32 {  // FrameMsgContentRequest::kind
     UI_DROP_MENU_PART_BACKGROUND_OPEN = 1,
     UI_DROP_MENU_PART_BACKGROUND,
-    UI_DROP_MENU_PART_HOVERED,  // over it, while the pointer is
+    UI_DROP_MENU_PART_HOVERED,  // drawn over the icon while it is hovered
     UI_DROP_MENU_PART_ICON_OPEN,
     UI_DROP_MENU_PART_ICON,
 };
-void UiCtlDropMenuBtnProc(const FrameMsg & msg);  // createParam: the value, a uptr
+void UiCtlDropMenuBtnProc(const FrameMsg & msg);  // createParam: const uptr *, the value

@@ -10,7 +10,7 @@ static constexpr TextId TEXT_ANY_DISTRICT{68155}, TEXT_DISTRICT_NUMBER{68157}, T
 static constexpr struct {
     i32 territory;
     UiRegion region;
-    u32 language;  // that it is called after; TEXT_LANGUAGE_COUNT: it has several, or none
+    u32 language;  // TEXT_LANGUAGE_COUNT: several
 } TERRITORY_ROWS[] = {
     {TERRITORY_AMERICA, UI_REGION_AMERICA, TEXT_LANGUAGE_COUNT},
     {TERRITORY_KOREA, UI_REGION_ASIA, TEXT_KOREAN},
@@ -22,7 +22,7 @@ static constexpr struct {
     {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, TEXT_LANGUAGE_COUNT},
 };
 
-UiRegion UiRegionOf(i32 territory) {
+UiRegion UiTerritoryGetRegion(i32 territory) {
     for (const auto & row : TERRITORY_ROWS)
         if (row.territory == territory) return row.region;
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "There is no territory %d", territory);
@@ -48,17 +48,17 @@ i32 UiTerritoryFind(UiRegion region, u32 language) {
     return TERRITORIES;
 }
 
-i32 UiDistrictCount(const UiDistrict & district) {
+i32 UiDistrictGetCount(const UiDistrict & district) {
     const u32 count = district.language < DISTRICT_LANGUAGES
                           ? DistrictCountsGet(district.map, district.territory, district.language)
                           : 0;
     return static_cast<i32>(std::clamp<u32>(count, 1, UI_MAX_DISTRICT));
 }
 
-bool UiDistrictIsMine(i32 territory) { return GmTerritoryMatch(GcGetAccountTerritory(), territory); }
+bool UiTerritoryIsAllowed(i32 territory) { return GmTerritoryMatch(GcGetAccountTerritory(), territory); }
 
 const CodedChar * UiDistrictGetName(i32 territory, u32 language) {
-    const UiRegion region = UiRegionOf(territory);
+    const UiRegion region = UiTerritoryGetRegion(territory);
     const TextId name = UiRegionGetName(region);
     if (region == UI_REGION_INTERNATIONAL) return TextEncode(name);
     const TextId languageName = LangGetNameTextId(UiTerritoryGetLanguage(territory, language));

@@ -123,8 +123,8 @@ private:
     void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
-        When<MenuOpened>(CHILD_MENU, &CAgentAction::Fill);
-        When(CHILD_MENU, &CAgentAction::Choose);
+        HandleChild<MenuOpened>(CHILD_MENU, &CAgentAction::Fill);
+        HandleChild(CHILD_MENU, &CAgentAction::Choose);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_MENU), msg.limit); }
 

@@ -149,7 +149,7 @@ void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
         const u32 looks = (Has(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
-                          (Has(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_GHOST : 0);
+                          (Has(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_TRANSPARENT : 0);
         const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | looks,
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, BAR_UNITS);

@@ -174,7 +174,7 @@ class CMonitor final : public UiCtlInstance {
             FrameSetDepth(frame, ++m_depth);
         }
     }
-    void OnWent(const AgentViewDestroyed & event) { Drop(event.agent); }
+    void OnWent(const AgentViewDestroyed & event) { DestroyChild(event.agent); }
 
     u32 m_target = 0;
     i32 m_depth = 0;

@@ -82,7 +82,7 @@ void CTarget::OnCreate(FrameParam) {
     FrameSetDepth(ground, -1);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
                   1);
-    When(CHILD_CLEAR, &CTarget::Clear);
+    HandleChild(CHILD_CLEAR, &CTarget::Clear);
     Listen<TargetChanged>(&CTarget::OnTarget);
     Show();
 }

@@ -36,10 +36,11 @@ class CAgentTexts final : public UiCtlInstance {
     }
     template <Range RANGE, class M>
     void OnGone(const M & event) {
-        while (LiveChild(RANGE + event.agent)) Drop(RANGE + event.agent);  // several numbers rise at once
+        while (LiveChild(RANGE + event.agent))
+            DestroyChild(RANGE + event.agent);  // several numbers rise at once
     }
     void OnBubble(const BubbleShow & bubble) {
-        Drop(BUBBLES + bubble.agent);
+        DestroyChild(BUBBLES + bubble.agent);
         Make(AtBubbleProc, BUBBLES, bubble.agent, &bubble);
     }
     void OnPlate(const NamePlateCreate & plate) {
@@ -106,7 +107,7 @@ void CAgentTexts::MakePartyText(PlayerId player) {
     constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
     const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
     if (!agent || !HasPartyTexts()) return;
-    Drop(PARTY_TEXTS + agent);
+    DestroyChild(PARTY_TEXTS + agent);
     const u32 size = CharCliPlayerGetPartySize(player);
     if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
     const AtPartyText text = {player, size, size == 1 ? ALONE : SEVERAL};

@@ -37,7 +37,7 @@ void AttribRow::SetEdges(bool isFirst, bool isLast) {
     constexpr f32 PALE = 0.5f;
     if (isFirst == m_isFirst && isLast == m_isLast) return;
     if (m_isLast && !isLast) FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), PALE);
-    if (!m_isLast && isLast) Drop(CHILD_LINE);
+    if (!m_isLast && isLast) DestroyChild(CHILD_LINE);
     m_isFirst = isFirst;
     m_isLast = isLast;
     FrameRelayout(Id());

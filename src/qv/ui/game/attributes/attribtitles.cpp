@@ -77,7 +77,7 @@ class CTitleRow final : public AttribRow {
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                              {32, 0});
-        When(CHILD_MARK, &CTitleRow::OnBox);
+        HandleChild(CHILD_MARK, &CTitleRow::OnBox);
         Listen<TitleChanged>(&CTitleRow::OnTitle);
         Listen<DisplayedTitleChanged>(&CTitleRow::OnShown);
         Refresh();

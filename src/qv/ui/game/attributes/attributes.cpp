@@ -54,7 +54,7 @@ void CAttributes::OnCreate(FrameParam) {
     FrameCreate(Id(), LAID, CHILD_STATS, AttribStatsProc);
     AddPages();
     ShowProfessions();
-    When(CHILD_PAGES, &CAttributes::OnPage);
+    HandleChild(CHILD_PAGES, &CAttributes::OnPage);
     Listen<ProfessionsChanged>(&CAttributes::OnProfessions);
 }
 

@@ -185,7 +185,7 @@ void CLine::Refresh() {
     const Tournament * const it = MissionCliGetTournament(m_tournament);
     const bool isIn = MissionCliTournamentGetOwnInstance(m_tournament);
     if (it) CtlTextSetCodedText(Child(CHILD_NAME), NameOf(*it));
-    if (!isIn) return Drop(CHILD_IN_IT);
+    if (!isIn) return DestroyChild(CHILD_IN_IT);
     if (Child(CHILD_IN_IT)) return;
     const FrameId mark = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_IN_IT,
                                      CtlTextProc, TextEncode(TEXT_IN_IT));
@@ -235,11 +235,11 @@ void CList::OnCreate(FrameParam) {
         return first->startTime != second->startTime ? first->startTime > second->startTime
                                                      : first->id > second->id;
     });
-    When(CHILD_CLOSE, &CList::OnCloseBtn);
-    When(CHILD_VIEW, &CList::View);
-    When(CHILD_LINES, &CList::OnSelected);
-    When<ListDeselected>(CHILD_LINES, &CList::OnDeselected);
-    When<ListActivated>(CHILD_LINES, &CList::View);
+    HandleChild(CHILD_CLOSE, &CList::OnCloseBtn);
+    HandleChild(CHILD_VIEW, &CList::View);
+    HandleChild(CHILD_LINES, &CList::OnSelected);
+    HandleChild<ListDeselected>(CHILD_LINES, &CList::OnDeselected);
+    HandleChild<ListActivated>(CHILD_LINES, &CList::View);
     Handle<AtnRefresh>(&CList::Refresh);
     Refresh();
 }

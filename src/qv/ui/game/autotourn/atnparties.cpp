@@ -306,12 +306,12 @@ void CParties::OnCreate(FrameParam) {
                   UiCtlPanelSkinProc);
     FrameSubclass(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NOBODY, UiCtlViewProc, &NOBODY),
                   UiCtlPanelSkinProc);
-    When(CHILD_BACK, &CParties::OnBack);
-    When(CHILD_CLOSE, &CParties::OnCloseBtn);
-    When(CHILD_INSTANCES, &CParties::OnInstance);
-    When<MenuOpened>(CHILD_SORT, &CParties::FillSorts);
-    When(CHILD_SORT, &CParties::OnSort);
-    When(CHILD_PARTIES, &CParties::OnGroup);
+    HandleChild(CHILD_BACK, &CParties::OnBack);
+    HandleChild(CHILD_CLOSE, &CParties::OnCloseBtn);
+    HandleChild(CHILD_INSTANCES, &CParties::OnInstance);
+    HandleChild<MenuOpened>(CHILD_SORT, &CParties::FillSorts);
+    HandleChild(CHILD_SORT, &CParties::OnSort);
+    HandleChild(CHILD_PARTIES, &CParties::OnGroup);
     Handle<AtnSet>(&CParties::OnSet);
     Handle<AtnRefresh>(&CParties::Refresh);
     ShowSort();

@@ -52,8 +52,8 @@ void CTournaments::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
     for (const u32 child : {CHILD_LIST, CHILD_PARTIES}) {
-        When<AtnClose>(child, &CTournaments::Close);
-        When(child, &CTournaments::OnView);
+        HandleChild<AtnClose>(child, &CTournaments::Close);
+        HandleChild(child, &CTournaments::OnView);
     }
     Listen<BattlesChanged>(&CTournaments::OnChanged);
     Listen<TournamentChanged>(&CTournaments::OnChanged);

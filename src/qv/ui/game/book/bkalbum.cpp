@@ -51,7 +51,7 @@ class CTile final : public UiCtlInstance {
         return page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE;
     }
     void OnMouseFocus(const FrameMsgMouseFocus & msg) override {
-        UiDragShowHand(Id(), msg.hasFocus && CanTakeOut());
+        UiDragSetHoverCursor(Id(), msg.hasFocus && CanTakeOut());
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && CanTakeOut()) m_drag.Press(mouse);
@@ -63,7 +63,7 @@ class CTile final : public UiCtlInstance {
         GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE, TILE},
                     UiCtlInstanceProc<CDragImage>, &m_page);
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd &) { GmDragEnd(Id()); }
 
     u32 m_page = BK_CONTENTS;
@@ -183,7 +183,7 @@ class CLetter final : public BkView {
         FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is behind the paper
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);
         FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
-        When(CHILD_CLOSE, &CLetter::OnCloseBtn);
+        HandleChild(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
     void OnChanged(BkChange) override {

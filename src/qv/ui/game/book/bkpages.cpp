@@ -60,8 +60,8 @@ void CRow::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_DOTS, BkWordsProc, dots);
     FrameCreate(Id(), PART, CHILD_NUMBER, BkWordsProc);
     Handle<BkSetPage>(&CRow::OnPage);
-    When(CHILD_ICON, &CRow::OnIcon);
-    When(CHILD_TITLE, &CRow::OnTitle);
+    HandleChild(CHILD_ICON, &CRow::OnIcon);
+    HandleChild(CHILD_TITLE, &CRow::OnTitle);
 }
 
 void CRow::OnPage(const BkSetPage & msg) {
@@ -190,8 +190,8 @@ private:
         FrameCreate(Id(), PART, CHILD_NAME, BkTitleProc);
         FrameIgnoreMouse(Id());
         Handle<BkSetPage>(&CLeftPage::OnPage);
-        When(CHILD_TAKE_OUT, &CLeftPage::OnTakeOut);
-        When(CHILD_ACT, &CLeftPage::OnAct);
+        HandleChild(CHILD_TAKE_OUT, &CLeftPage::OnTakeOut);
+        HandleChild(CHILD_ACT, &CLeftPage::OnAct);
     }
     void OnPage(const BkSetPage & msg);
     void OnTakeOut() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
@@ -276,7 +276,7 @@ void CRightPage::OnCreate(FrameParam) {
     FrameCreate(Id(), PART, CHILD_NUMBER, BkHeadingProc);
     for (const FrameId deaf : {Id(), Child(CHILD_TEXT)}) FrameIgnoreMouse(deaf);
     Handle<BkSetPage>(&CRightPage::OnPage);
-    When(CHILD_INSERT, &CRightPage::OnInsert);
+    HandleChild(CHILD_INSERT, &CRightPage::OnInsert);
 }
 
 void CRightPage::OnPage(const BkSetPage & msg) {

@@ -51,7 +51,7 @@ private:
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), PART, CHILD_TITLE, BkTitleProc);
         Handle<BkSetPage>(&CScrollPage::OnPage);
-        When(CHILD_TAKE_OUT, &CScrollPage::OnTakeOut);
+        HandleChild(CHILD_TAKE_OUT, &CScrollPage::OnTakeOut);
     }
     void OnPage(const BkSetPage & msg) {
         const BkPage page = BkGetPage(msg.page);
@@ -117,7 +117,7 @@ private:
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, IMAGE,
                     GmItemImageProc, &image);
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         GmDragEnd(Id());
         if (drag.result) TakeOfferAway();
@@ -272,7 +272,7 @@ void CScrollBook::OnCreate(FrameParam param) {
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_STRIP, StripProc), 1);
     FrameIgnoreMouse(Child(CHILD_STRIP));
-    When(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
+    HandleChild(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);
     Handle<FrameMsgDrop>(&CScrollBook::OnDrop);
     Listen<ItemRemoved>(&CScrollBook::OnItemGone);

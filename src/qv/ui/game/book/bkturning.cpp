@@ -177,8 +177,8 @@ void CTurningBook::OnCreate(FrameParam param) {
     FrameCreate(Id(), 0, CHILD_OTHER_SHEET, UiCtlInstanceProc<CSheet>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 1);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CONTENTS, BkContentsBtnProc), 1);
-    When(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
-    When(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
+    HandleChild(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
+    HandleChild(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
     FrameSetCursorFile(
         Id(), FilePath(SKIN_CURSOR_GRAB.art.file),

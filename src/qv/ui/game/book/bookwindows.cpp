@@ -22,7 +22,7 @@ private:
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        When(CHILD_VIEW, &CBookWindow::Ask);
+        HandleChild(CHILD_VIEW, &CBookWindow::Ask);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
         Listen<ItemChanged>(&CBookWindow::OnItem);
         Listen<ItemPlaced>(&CBookWindow::OnBelongings);

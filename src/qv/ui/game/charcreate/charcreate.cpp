@@ -17,8 +17,8 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/charcreate/crpages.h"
-#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uiicon.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
@@ -149,13 +149,13 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     Listen<CharCreated>(&CCharCreate::OnMade);
     Listen<CreationRefused>(&CCharCreate::OnNotMade);
     FrameSubscribe<FrameMsgTime>(Id());
-    When(CHILD_NEXT, &CCharCreate::GoOn);
-    When(CHILD_BACK, &CCharCreate::GoBack);
-    When(CHILD_CANCEL, &CCharCreate::OnCancel);
-    When(CHILD_CREATE, &CCharCreate::Create);
-    When<ErrorRetry>(CHILD_REFUSED, &CCharCreate::Make);
+    HandleChild(CHILD_NEXT, &CCharCreate::GoOn);
+    HandleChild(CHILD_BACK, &CCharCreate::GoBack);
+    HandleChild(CHILD_CANCEL, &CCharCreate::OnCancel);
+    HandleChild(CHILD_CREATE, &CCharCreate::Create);
+    HandleChild<ErrorRetry>(CHILD_REFUSED, &CCharCreate::Make);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
-        When<PageDone>(page, &CCharCreate::GoOn);
+        HandleChild<PageDone>(page, &CCharCreate::GoOn);
     m_context->SetStep(CR_STEP_CHAPTER);
 }
 
@@ -261,7 +261,7 @@ void CCharCreate::OnMade(const CharCreated & made) {
 }
 
 void CCharCreate::Play() {
-    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
+    WaitForAnswer(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     GcPlayCharacter(m_record.name);
 }
 

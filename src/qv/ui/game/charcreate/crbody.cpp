@@ -15,7 +15,7 @@
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/game/controls/gmcolorpick.h"
@@ -58,8 +58,8 @@ class CHeightPage final : public CPage {
         FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
-        When<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSlider);
-        When<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSlider);
+        HandleChild<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSlider);
+        HandleChild<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSlider);
         Listen<CrAppearanceChanged>(&CHeightPage::Refresh);
         Listen<CrSexChanged>(&CHeightPage::Refresh);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -131,7 +131,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
             FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
             FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &image);
             FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pick);
-            When(CHILD_COLORS + slot, &CColorsPage::OnPicked);
+            HandleChild(CHILD_COLORS + slot, &CColorsPage::OnPicked);
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
             m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
             if (slot == EQUIP_HEAD) AddShowHead();
@@ -189,7 +189,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEAD, UiCtlBtnProc, TextEncode(TEXT_SHOW),
                     u"ShowHead");
         CtlBtnSetChecked(Child(CHILD_SHOW_HEAD), m_context->ShowsHead());
-        When(CHILD_SHOW_HEAD, &CColorsPage::OnShowHead);
+        HandleChild(CHILD_SHOW_HEAD, &CColorsPage::OnShowHead);
         m_layout.AddFrame(CHILD_SHOW_HEAD, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
     }
     void OnShowHead(const BtnChecked & box) {
@@ -246,7 +246,7 @@ private:
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
-        When<NameChecked>(CHILD_NAME, &CNamePage::OnChecked);
+        HandleChild<NameChecked>(CHILD_NAME, &CNamePage::OnChecked);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnShow(const FrameMsgShow & msg) override {

@@ -28,7 +28,7 @@ protected:
         if (!VERIFY(createParam)) return;
         m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         FrameIgnoreMouse(Id());
-        When(CHILD_CARDS, &CCardPage::OnCard);
+        HandleChild(CHILD_CARDS, &CCardPage::OnCard);
         Build();
     }
     void OnShow(const FrameMsgShow & msg) override {
@@ -39,7 +39,7 @@ protected:
         if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
     void MakeCards(const UiCardSelectParams & track) {
-        Drop(CHILD_CARDS);
+        DestroyChild(CHILD_CARDS);
         m_count = 0;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &track, u"Cards");
         FrameSetDepth(Child(CHILD_CARDS), -1);
@@ -76,7 +76,7 @@ class COffer final : public UiCtlInstance {
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
-        When(CHILD_OK, &COffer::End);
+        HandleChild(CHILD_OK, &COffer::End);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
@@ -100,7 +100,7 @@ class CChapterPage final : public CCardPage {
     void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
         Listen<AccountChanged>(&CChapterPage::Build);
-        When(CHILD_CARDS, &CChapterPage::Offer);
+        HandleChild(CHILD_CARDS, &CChapterPage::Offer);
     }
     void Build() override {
         static constexpr UiCardSelectParams TRACK = {{0.5f, 0.5f}, 0, 0.5f, 5};
@@ -118,7 +118,7 @@ class CChapterPage final : public CCardPage {
     }
     void Choose(u32 card) override { m_context->SetChapter(card + 1); }
     void Offer(const CardRefused & refused) {
-        Drop(CHILD_OFFER);
+        DestroyChild(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
                     &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");

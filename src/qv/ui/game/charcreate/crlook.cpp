@@ -256,7 +256,7 @@ class CLookPage final : public UiCtlInstance {
                         NAMES[i]);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CLookPage::OnPointer);
-        for (u32 i = 0; i < CHILDREN; ++i) When(i, &CLookPage::OnLeft);
+        for (u32 i = 0; i < CHILDREN; ++i) HandleChild(i, &CLookPage::OnLeft);
         OpenOnly(CHILD_STYLE);
     }
     void OnLeft(const PickerLeft & left) {

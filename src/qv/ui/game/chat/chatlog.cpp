@@ -129,8 +129,8 @@ void CChatLog::OnCreate(FrameParam) {
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
     FrameIgnoreMouse(Id());
-    When(CHILD_VIEW, &CChatLog::OnItem);
-    When(CHILD_VIEW, &CChatLog::OnPageSize);
+    HandleChild(CHILD_VIEW, &CChatLog::OnItem);
+    HandleChild(CHILD_VIEW, &CChatLog::OnPageSize);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);

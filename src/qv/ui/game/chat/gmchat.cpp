@@ -257,19 +257,19 @@ void CGmChat::OnCreate(FrameParam) {
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     MakeTabs();
 
-    When(CHILD_STATE, &CGmChat::OnStateButton);
-    When<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
-    When(CHILD_MESSAGE, &CGmChat::OnMessageKey);
-    When(CHILD_MESSAGE, &CGmChat::OnColor);
-    When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
-    When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
-    When<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
-    When(CHILD_NAME, &CGmChat::OnNameFocus);
-    When(CHILD_NAME, &CGmChat::OnNameKey);
-    When(CHILD_NAME, &CGmChat::OnNameChar);
-    When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
-    When(CHILD_LOG, &CGmChat::OnSender);
-    When(CHILD_TABS, &CGmChat::OnTab);
+    HandleChild(CHILD_STATE, &CGmChat::OnStateButton);
+    HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
+    HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageKey);
+    HandleChild(CHILD_MESSAGE, &CGmChat::OnColor);
+    HandleChild<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
+    HandleChild<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    HandleChild<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameFocus);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameKey);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameChar);
+    HandleChild<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
+    HandleChild(CHILD_LOG, &CGmChat::OnSender);
+    HandleChild(CHILD_TABS, &CGmChat::OnTab);
 
     Handle<FrameMsgHitTestClient>(&CGmChat::OnHit);
     Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
@@ -451,7 +451,7 @@ void CGmChat::CheckText() {
 }
 
 void CGmChat::Warn(TextId text) {
-    Drop(CHILD_WARNING);
+    DestroyChild(CHILD_WARNING);
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));

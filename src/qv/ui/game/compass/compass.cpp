@@ -228,7 +228,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
     const bool shines = Child(CHILD_BURST) && m_agents->Quest() == marker.quest;
     m_agents->SetQuest(marker.quest, {marker.point.x, marker.point.y});
     if (!isNew || shines) return;
-    Drop(CHILD_BURST);
+    DestroyChild(CHILD_BURST);
     const FrameId burst = FrameCreate(Id(), 0, CHILD_BURST, CompassQuestEffectProc, &SIZE);
     FrameSetDepth(burst, 1);
     FrameSetSize(burst, {SIZE, SIZE});
@@ -236,7 +236,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
 }
 void CCompass::ClearQuest() {
     m_agents->ClearQuest();
-    Drop(CHILD_BURST);
+    DestroyChild(CHILD_BURST);
 }
 
 // --- Flags ------------------------------------------------------------------------------------------

@@ -6,7 +6,7 @@
 //     void OnMouseDown(const FrameMsgMouseDown & mouse) { m_drag.Press(mouse); }
 //     void OnMouseUp(const FrameMsgMouseUp &) { if (m_drag.Release()) Use(); }       // it was a click
 //     void OnMouseMove(const FrameMsgMouseMove & mouse) { if (m_drag.Begins(mouse)) ... GmDragStart(...); }
-//     Handle<FrameMsgDragMove>(...)   UiDragShowTarget(Id(), drag.result);
+//     Handle<FrameMsgDragMove>(...)   UiDragSetDropCursor(Id(), drag.result);
 //     Handle<FrameMsgDragEnd>(...)    GmDragEnd(Id());
 #pragma once
 #include "engine/frame/frame.h"

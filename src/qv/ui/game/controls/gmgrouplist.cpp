@@ -31,8 +31,8 @@ private:
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
-        When(CHILD_VIEW, &CGroupList::OnGroup);
-        When(CHILD_VIEW, &CGroupList::OnRow);
+        HandleChild(CHILD_VIEW, &CGroupList::OnGroup);
+        HandleChild(CHILD_VIEW, &CGroupList::OnRow);
     }
     static void Clear(FrameId group) {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));

@@ -1,7 +1,7 @@
 // gmgrouplist.h - a list in groups that open and close, with one selection over all of them.
 //
 //     GmGroupListAddItem(list, {CATEGORY, {name, isOpen, SortByAge}}, game.key, GameProc, &game);
-//     When(CHILD_LIST, &CWindow::OnSelected);  // const ListSelected &
+//     HandleChild(CHILD_LIST, &CWindow::OnSelected);  // const ListSelected &
 //
 // Items that are a GmRow (gmselection.h) can be selected. A group comes with its first item and goes with its last, and
 // is hidden while it shows none. Codes of items are their own in all groups.

@@ -185,7 +185,7 @@ void CItemImage::OnCreate(FrameParam param) {
 void CItemImage::SetItem(u32 item, GmItemImageType type, u32 color) {
     m_shown = {m_shown.flags, color, item, type};
     if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !SourceOf(m_shown).file) m_shown.item = 0;
-    Drop(CHILD_WAITING);
+    DestroyChild(CHILD_WAITING);
     FrameContentClear(Id());
     ShowTip();
 }

@@ -262,7 +262,7 @@ class CFeatBoard final : public UiCtlInstance {
             CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LISTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
                            static_cast<i32>(list), UiCtlViewProc, &page);
         }
-        When<PageSelected>(CHILD_LISTS, &CFeatBoard::Ask);
+        HandleChild<PageSelected>(CHILD_LISTS, &CFeatBoard::Ask);
         Listen<FeatBoardOpened>(&CFeatBoard::OnBoard);
         Listen<FeatListReady>(&CFeatBoard::OnList);
     }

@@ -157,11 +157,11 @@ void CInviteList::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
-    When<ListSelected>(CHILD_LIST, &CInviteList::ShowButtons);
-    When<ListDeselected>(CHILD_LIST, &CInviteList::ShowButtons);
-    When<ListActivated>(CHILD_LIST, &CInviteList::OnActed);
-    When(CHILD_ACCEPT, &CInviteList::Accept);
-    When(CHILD_DECLINE, &CInviteList::Decline);
+    HandleChild<ListSelected>(CHILD_LIST, &CInviteList::ShowButtons);
+    HandleChild<ListDeselected>(CHILD_LIST, &CInviteList::ShowButtons);
+    HandleChild<ListActivated>(CHILD_LIST, &CInviteList::OnActed);
+    HandleChild(CHILD_ACCEPT, &CInviteList::Accept);
+    HandleChild(CHILD_DECLINE, &CInviteList::Decline);
     Listen<GuildRankChanged>(&CInviteList::ShowButtons);
     Listen<GuildInvited>(&CInviteList::OnInvited);
     Listen<GuildInviteRemoved>(&CInviteList::OnGone);
@@ -300,15 +300,15 @@ void CInviteEdit::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_NAME), m_invite->chars);
     GmGoldSetAmount(Child(CHILD_GOLD), m_invite->gold);
-    When<EditChanged>(CHILD_NAME, &CInviteEdit::OnTyped);
-    When<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
-    When(CHILD_INVITE, &CInviteEdit::Ask);
-    When<DlgYes>(CHILD_QUESTION, &CInviteEdit::Send);
+    HandleChild<EditChanged>(CHILD_NAME, &CInviteEdit::OnTyped);
+    HandleChild<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
+    HandleChild(CHILD_INVITE, &CInviteEdit::Ask);
+    HandleChild<DlgYes>(CHILD_QUESTION, &CInviteEdit::Send);
     OnTyped();
 }
 
 void CInviteEdit::Ask() {
-    for (const u32 child : {CHILD_QUESTION, CHILD_ERROR}) Drop(child);
+    for (const u32 child : {CHILD_QUESTION, CHILD_ERROR}) DestroyChild(child);
     CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
     if (m_invite->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();

@@ -98,9 +98,9 @@ void CMember::OnCreate(FrameParam param) {
     m_member = *param.As<u32>();
     if (!CreateChildren(CHILDREN)) return;
     Listen<GuildRankChanged>(&CMember::Show);
-    When<MenuOpened>(CHILD_MENU, &CMember::FillMenu);
-    When(CHILD_MENU, &CMember::OnChosen);
-    When<DlgYes>(CHILD_QUESTION, &CMember::OnConfirmed);
+    HandleChild<MenuOpened>(CHILD_MENU, &CMember::FillMenu);
+    HandleChild(CHILD_MENU, &CMember::OnChosen);
+    HandleChild<DlgYes>(CHILD_QUESTION, &CMember::OnConfirmed);
     Show();
 }
 
@@ -304,7 +304,7 @@ void CRoster::OnCreate(FrameParam) {
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
-    When(CHILD_MEMBERS, &CRoster::OnOpened);
+    HandleChild(CHILD_MEMBERS, &CRoster::OnOpened);
     Listen<GuildMemberAdded>(&CRoster::OnAdded);
     Listen<GuildMemberRemoved>(&CRoster::OnRemoved);
     Listen<GuildMemberChanged>(&CRoster::OnChanged);

@@ -104,8 +104,8 @@ void CGuildPages::OnCreate(FrameParam) {
     CtlPageSelectPage(pages, GuildContextGet().page);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");
-    When(CHILD_PAGES, &CGuildPages::OnPage);
-    When(CHILD_TRAVEL, &CGuildPages::Travel);
+    HandleChild(CHILD_PAGES, &CGuildPages::OnPage);
+    HandleChild(CHILD_TRAVEL, &CGuildPages::Travel);
     Listen<AllyChanged>(&CGuildPages::ShowSummary);
     Listen<AllyRemoved>(&CGuildPages::ShowSummary);
     Listen<GuildDataChanged>(&CGuildPages::ShowSummary);
@@ -178,7 +178,7 @@ private:
     void OnDestroy() override { GuildRequestsEnd(); }
     void OnAnswer(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
     void MakeContent() {
-        Drop(CHILD_CONTENT);
+        DestroyChild(CHILD_CONTENT);
         if (!GuildCliHasData()) return;
         const FrameProc proc = GuildCliGetPlayerGuildId() ? UiCtlInstanceProc<CGuildPages> : GuildInvitesProc;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CONTENT, proc);

@@ -162,7 +162,7 @@ private:
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
         CtlFrameListSetLayoutHandler(list, LayRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
-        When(CHILD_LIST, &CPortraits::OnItem);
+        HandleChild(CHILD_LIST, &CPortraits::OnItem);
         if (const auto * portraits = param.As<GmPortraits>()) Set(*portraits);
     }
     FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }

@@ -55,9 +55,9 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_DELETE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        When<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
-        When(CHILD_OK, &CConfirm::Agree);
-        When(CHILD_CANCEL, &CConfirm::Close);
+        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
+        HandleChild(CHILD_OK, &CConfirm::Agree);
+        HandleChild(CHILD_CANCEL, &CConfirm::Close);
         Refresh();
         FrameSetFocus(edit);
     }
@@ -175,7 +175,7 @@ class CMercenaries final : public UiCtlInstance {
     void AskRelease() {
         const HeroData * const data = Used(m_slot);
         if (!data) return;
-        Drop(CHILD_ASKS);
+        DestroyChild(CHILD_ASKS);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_ASKS, UiCtlInstanceProc<CConfirm>,
                     data->name);
     }
@@ -200,13 +200,13 @@ void CMercenaries::OnCreate(FrameParam) {
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_BODY);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, true);
-    When(CHILD_PICKER, &CMercenaries::OnChosen);
-    When(CHILD_RELEASE, &CMercenaries::AskRelease);
-    When(CHILD_CANCEL, &CMercenaries::Cancel);
-    When(CHILD_CREATE, &CMercenaries::Create);
-    When(CHILD_VOICE_BACK, &CMercenaries::VoiceBack);
-    When(CHILD_VOICE_ON, &CMercenaries::VoiceOn);
-    When(CHILD_ASKS, &CMercenaries::Release);
+    HandleChild(CHILD_PICKER, &CMercenaries::OnChosen);
+    HandleChild(CHILD_RELEASE, &CMercenaries::AskRelease);
+    HandleChild(CHILD_CANCEL, &CMercenaries::Cancel);
+    HandleChild(CHILD_CREATE, &CMercenaries::Create);
+    HandleChild(CHILD_VOICE_BACK, &CMercenaries::VoiceBack);
+    HandleChild(CHILD_VOICE_ON, &CMercenaries::VoiceOn);
+    HandleChild(CHILD_ASKS, &CMercenaries::Release);
     Listen<HeroAddedToPool>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
     Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);

@@ -163,13 +163,13 @@ void CStylist::OnCreate(FrameParam) {
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
     CtlSliderSetValue(Child(CHILD_SIZE),
                       static_cast<i32>((Get(CHAR_APPEARANCE_HEIGHT) + MIDDLE) & HEIGHT_MASK));
-    When(CHILD_APPLY, &CStylist::Ask);
-    When(CHILD_CANCEL, &CStylist::Cancel);
-    When(CHILD_RANDOM, &CStylist::Random);
-    When(CHILD_SEX, &CStylist::OnSex);
-    When(CHILD_HELM, &CStylist::Dress);
-    When(CHILD_SIZE, &CStylist::OnHeight);
-    When<DlgYes>(CHILD_ASKS, &CStylist::Apply);
+    HandleChild(CHILD_APPLY, &CStylist::Ask);
+    HandleChild(CHILD_CANCEL, &CStylist::Cancel);
+    HandleChild(CHILD_RANDOM, &CStylist::Random);
+    HandleChild(CHILD_SEX, &CStylist::OnSex);
+    HandleChild(CHILD_HELM, &CStylist::Dress);
+    HandleChild(CHILD_SIZE, &CStylist::OnHeight);
+    HandleChild<DlgYes>(CHILD_ASKS, &CStylist::Apply);
     Listen<ItemEquipped>(&CStylist::Dress);
     Listen<ItemUnequipped>(&CStylist::Dress);
     FillPickers();

@@ -54,8 +54,8 @@ void CLevelProgress::OnCreate(FrameParam) {
     ShowButton(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     ShowExperience();
     ShowLevel();
-    When(CHILD_SPEND, &CLevelProgress::OnSpend);
-    When(CHILD_BAR, &CLevelProgress::OnBarDown);
+    HandleChild(CHILD_SPEND, &CLevelProgress::OnSpend);
+    HandleChild(CHILD_BAR, &CLevelProgress::OnBarDown);
     Listen<StatChanged>(&CLevelProgress::OnStat);
     Listen<PrefMsgFlag>(&CLevelProgress::OnPref);
     Listen<AttribPointsChanged>(&CLevelProgress::OnPoints);
@@ -87,7 +87,7 @@ void CLevelProgress::ShowLevel() {
 
 void CLevelProgress::ShowButton(bool isShown) {
     constexpr TextId TEXT_SPEND{822};
-    if (!isShown) return Drop(CHILD_SPEND);
+    if (!isShown) return DestroyChild(CHILD_SPEND);
     if (Child(CHILD_SPEND)) return;
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP, CHILD_SPEND,
                 UiCtlBtnProc, TextEncode(TEXT_SPEND));

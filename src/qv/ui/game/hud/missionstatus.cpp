@@ -109,9 +109,9 @@ void CPanel::OnCreate(FrameParam param) {
     }
     if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_JOIN);
     if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
-    When(CHILD_FORMATION, &CPanel::OnFormation);
-    When(CHILD_START, &CPanel::OnStart);
-    When(CHILD_TOURNAMENT, &CPanel::OnTournament);
+    HandleChild(CHILD_FORMATION, &CPanel::OnFormation);
+    HandleChild(CHILD_START, &CPanel::OnStart);
+    HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournament);
     Listen<TournamentWindowChanged>(&CPanel::OnWindow);
     Listen<PartyRefused>(&CPanel::OnRefused);
     if (m_params.timer == Timer::NONE) return;
@@ -203,12 +203,12 @@ class CMissionStatus final : public UiCtlInstance {
     void ShowLeader();
     void ShowPanel(u32 code, const PanelParams & params) {
         if (code == CHILD_REDIRECT) m_waitsForLeader = false;
-        Drop(code);
+        DestroyChild(code);
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
         ShowScores();
     }
     void Remove(u32 code) {
-        Drop(code);
+        DestroyChild(code);
         ShowScores();
     }
     void ShowScores() {

@@ -57,7 +57,7 @@ class CScene final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnSize(const FrameMsgSize & layout) override;
-    void OnTimer(const FrameMsgTimer &) override { Drop(CHILD_TEXT); }
+    void OnTimer(const FrameMsgTimer &) override { DestroyChild(CHILD_TEXT); }
     void OnKeyDown(const FrameMsgKeyDown & key) override;
 
     void OnBegan();
@@ -90,7 +90,7 @@ constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift
 
 void CScene::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    When(CHILD_SKIP, &CScene::OnSkip);
+    HandleChild(CHILD_SKIP, &CScene::OnSkip);
     Listen<CinematicBegan>(&CScene::OnBegan);
     Listen<CinematicEnded>(&CScene::OnEnded);
     Listen<CinematicText>(&CScene::OnSpoken);
@@ -139,8 +139,8 @@ void CScene::OnBegan() {
 void CScene::OnEnded() {
     constexpr f32 SECONDS = 0.5f;
     FrameKillTimer(Id(), 0);
-    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) Drop(code);
-    while (LiveChild(CHILD_TITLE)) Drop(CHILD_TITLE);  // the one before may still fade away
+    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
+    while (LiveChild(CHILD_TITLE)) DestroyChild(CHILD_TITLE);  // the one before may still fade away
     ShowBars(false);
     FadeColorAway(SECONDS);
 }
@@ -150,7 +150,7 @@ void CScene::OnEnded() {
 void CScene::OnSpoken(const CinematicText & text) {
     constexpr i32 OVER_BARS = 2;
     constexpr f32 MS = 1000;
-    Drop(CHILD_TEXT);
+    DestroyChild(CHILD_TEXT);
     FrameKillTimer(Id(), 0);
     if (!text.text) return;
     const FrameId words = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextMlProc);
@@ -178,7 +178,7 @@ void CScene::OnVotes(const CinematicSkipVotes & votes) {
 
 void CScene::ShowBars(bool isOn) {
     for (const u32 code : {CHILD_BAR_BOTTOM, CHILD_BAR_TOP}) {
-        if (!isOn) Drop(code);
+        if (!isOn) DestroyChild(code);
         if (isOn && !Child(code))
             FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, ColorProc, &BLACK), 1);
     }
@@ -187,7 +187,7 @@ void CScene::ShowBars(bool isOn) {
 void CScene::ShowColor(u32 color, f32 seconds) {
     constexpr i32 BELOW_ALL = -1;
     const f32 previous = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
-    Drop(CHILD_COLOR);
+    DestroyChild(CHILD_COLOR);
     const FrameId layer = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_COLOR, ColorProc, &color);
     if (!layer) return;
     FrameSetDepth(layer, BELOW_ALL);

@@ -63,7 +63,7 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && !m_isDragged)
             Notify(StartMenuChosen{m_item});
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag);
     void AddText(u32 code, const CodedChar * text);
 
@@ -89,7 +89,7 @@ void CMenuLine::OnCreate(FrameParam param) {
     const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP | START_MENU_ICON_MOVABLE, CHILD_ICON,
                                      StartMenuIconProc, param);
     FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // a press is the line's
-    When(CHILD_ICON, &CMenuLine::OnIconHover);
+    HandleChild(CHILD_ICON, &CMenuLine::OnIconHover);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmGetActionKey(StartMenuItemGetAction(m_item));
@@ -316,7 +316,7 @@ private:
 
     FrameId Menu() const { return LiveChild(CHILD_MENU); }
     void PlaceMenu() const;
-    void CloseMenu() { Drop(CHILD_MENU); }
+    void CloseMenu() { DestroyChild(CHILD_MENU); }
 
     bool m_isRight = false;  // of the screen's middle
     Coord2f m_press = {};
@@ -327,9 +327,9 @@ void CStartMenuBar::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
-    When<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuGone);
-    When(CHILD_MENU, &CStartMenuBar::OnDropped);
-    When(CHILD_MENU, &CStartMenuBar::OnChosen);
+    HandleChild<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuGone);
+    HandleChild(CHILD_MENU, &CStartMenuBar::OnDropped);
+    HandleChild(CHILD_MENU, &CStartMenuBar::OnChosen);
 }
 
 // A little higher than the button, as its rim is.

@@ -62,7 +62,7 @@ private:
     }
     void ShowHand() {
         if (CanDrag() && FrameHasMouseFocus(Id()))
-            UiDragShowHand(Id(), true);
+            UiDragSetHoverCursor(Id(), true);
         else
             FrameClearCursor(Id());
     }
@@ -72,7 +72,7 @@ private:
         const Coin image = {m_coin.isGold};
         GmDragStart(Id(), {.type = m_coin.drag}, {COIN_SIZE, COIN_SIZE}, UiCtlInstanceProc<CCoin>, &image);
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & end) {
         GmDragEnd(Id());
         ShowHand();

@@ -102,7 +102,7 @@ class CInvExtraBag final : public UiCtlInstance {
             if (item) ++m_count;
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ALL, UiCtlBtnProc, TextEncode(TEXT_TAKE_ALL));
-        When(CHILD_ALL, &CInvExtraBag::TakeAll);
+        HandleChild(CHILD_ALL, &CInvExtraBag::TakeAll);
         Listen<ItemRemoved>(&CInvExtraBag::OnRemoved);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {

@@ -27,7 +27,7 @@ class CTrash final : public UiCtlInstance {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
-        When<DlgYes>(CHILD_ASKS, &CTrash::OnYes);
+        HandleChild<DlgYes>(CHILD_ASKS, &CTrash::OnYes);
         Listen<ItemRemoved>(&CTrash::OnGone<ItemRemoved>);
         Listen<ItemUnequipped>(&CTrash::OnGone<ItemUnequipped>);
     }

@@ -29,8 +29,8 @@ class CInvDisplay final : public UiCtlInstance {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CWhereIcon>, Way()};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_MENU, UiCtlDropMenuProc,
                     &icon);
-        When<MenuOpened>(CHILD_MENU, &CInvDisplay::Fill);
-        When(CHILD_MENU, &CInvDisplay::OnChosen);
+        HandleChild<MenuOpened>(CHILD_MENU, &CInvDisplay::Fill);
+        HandleChild(CHILD_MENU, &CInvDisplay::OnChosen);
         Listen<DisplayFlagsChanged>(&CInvDisplay::OnChanged);
         ShowTip();
     }

@@ -91,9 +91,9 @@ private:
 void CInventory::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!CreateChildren(CHILDREN)) return;
-    When(CHILD_BAGS, &CInventory::OnChosen);
-    When(CHILD_BAGS, &CInventory::OnHeldOver);
-    When(CHILD_POSSE, &CInventory::OnAgent);
+    HandleChild(CHILD_BAGS, &CInventory::OnChosen);
+    HandleChild(CHILD_BAGS, &CInventory::OnHeldOver);
+    HandleChild(CHILD_POSSE, &CInventory::OnAgent);
     Handle<FrameMsgDragOver>(&CInventory::OnDragOver);
     Handle<FrameMsgDrop>(&CInventory::OnDrop);
     Listen<BagsSwapped>(&CInventory::OnSwapped);
@@ -145,12 +145,12 @@ void CInventory::SetOpen(u32 bag) {
 
 void CInventory::Forget() {
     for (u32 bag = 0; bag < CARRIED; ++bag)
-        if (bag != m_open) Drop(bag);
+        if (bag != m_open) DestroyChild(bag);
 }
 
 void CInventory::Open(u32 bag) {
     if (bag == m_open) return;
-    if (m_open < ITEM_BAGS) Drop(m_open);
+    if (m_open < ITEM_BAGS) DestroyChild(m_open);
     if (bag >= CARRIED || !ItemCliGetBagContainer(bag)) return SetOpen(ITEM_BAGS);
     if (Child(bag))
         FrameShow(Child(bag), true);

@@ -181,7 +181,7 @@ void CInvSlot::SetHover(bool isOver) {
 
 void CInvSlot::ShowHand() {
     if (m_item && !(m_flags & INV_SLOT_NO_DRAG) && FrameHasMouseFocus(Id()))
-        UiDragShowHand(Id(), true);
+        UiDragSetHoverCursor(Id(), true);
     else
         FrameClearCursor(Id());
 }
@@ -210,7 +210,7 @@ void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
-    if (IsThing(drag)) return UiDragShowTarget(Id(), drag.result);
+    if (IsThing(drag)) return UiDragSetDropCursor(Id(), drag.result);
     const SkinArt & art = drag.type != GM_DRAG_SALVAGE     ? INV_CURSOR_USE
                           : drag.result == GM_DROP_SALVAGE ? INV_CURSOR_SALVAGE_PARTS
                                                            : INV_CURSOR_SALVAGE;

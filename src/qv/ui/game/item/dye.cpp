@@ -101,7 +101,7 @@ private:
                     GmItemImageProc, &image);
         Notify(DyeChanged{0});
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
     void OnRemoved(const ItemRemoved & removed) {
         if (m_dye && removed.item == m_dye) Notify(DyeChanged{0});
@@ -243,9 +243,9 @@ void CDye::OnCreate(FrameParam param) {
     FrameSetMinSize(Id(), LEAST);
     FrameSetMaxSize(Id(), MOST);
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
-    When(CHILD_APPLY, &CDye::Apply);
-    When(CHILD_CANCEL, &CDye::Go);
-    When(CHILD_PREVIEW, &CDye::OnItem);
+    HandleChild(CHILD_APPLY, &CDye::Apply);
+    HandleChild(CHILD_CANCEL, &CDye::Go);
+    HandleChild(CHILD_PREVIEW, &CDye::OnItem);
     Listen<ItemChanged>(&CDye::OnChanged);
     m_item = opened.item;
     Place(0, opened.dye);

@@ -63,8 +63,8 @@ class CUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
                           CONST_STYLE_HEADER_1);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc, about);
-        When(CHILD_KEEP, &CUpgrade::Close);
-        When(CHILD_REPLACE, &CUpgrade::Replace);
+        HandleChild(CHILD_KEEP, &CUpgrade::Close);
+        HandleChild(CHILD_REPLACE, &CUpgrade::Replace);
     }
     void Replace() {
         ItemCliUpgradeConfirm();

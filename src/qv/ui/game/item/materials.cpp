@@ -86,7 +86,7 @@ private:
     }
 
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        UiDragShowHand(Id(), focus.hasFocus && ItemOf(m_element));
+        UiDragSetHoverCursor(Id(), focus.hasFocus && ItemOf(m_element));
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) m_drag.Press(mouse);
@@ -100,7 +100,7 @@ private:
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{item})}, INV_SLOT_SIZE,
                     GmItemImageProc, &image);
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
 
     static inline UiArtList s_signs{ITEM_ART_MATERIALS};

@@ -185,10 +185,10 @@ void CSalvage::OnCreate(FrameParam param) {
     if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         add(MATERIALS, 0);
-    When(CHILD_OPTIONS, &CSalvage::OnSelected);
-    When(CHILD_CANCEL, &CSalvage::Close);
-    When(CHILD_SALVAGE, &CSalvage::OnSalvage);
-    When<DlgYes>(CHILD_QUESTION, &CSalvage::TakeMaterials);
+    HandleChild(CHILD_OPTIONS, &CSalvage::OnSelected);
+    HandleChild(CHILD_CANCEL, &CSalvage::Close);
+    HandleChild(CHILD_SALVAGE, &CSalvage::OnSalvage);
+    HandleChild<DlgYes>(CHILD_QUESTION, &CSalvage::TakeMaterials);
     Listen<ItemRemoved>(&CSalvage::OnRemoved);
     CtlFrameListSetSelection(options, m_option);
     Show(m_option);

@@ -188,12 +188,12 @@ void CStorage::OnCreate(FrameParam param) {
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
-    When(CHILD_PAGES, &CStorage::OnPage);
-    When(CHILD_GOLD, &CStorage::OnGoldDragged);
-    When(CHILD_DEPOSIT, &CStorage::Deposit);
-    When(CHILD_WITHDRAW, &CStorage::Withdraw);
-    When(CHILD_HOW_MUCH_IN, &CStorage::OnDeposit);
-    When(CHILD_HOW_MUCH_OUT, &CStorage::OnWithdraw);
+    HandleChild(CHILD_PAGES, &CStorage::OnPage);
+    HandleChild(CHILD_GOLD, &CStorage::OnGoldDragged);
+    HandleChild(CHILD_DEPOSIT, &CStorage::Deposit);
+    HandleChild(CHILD_WITHDRAW, &CStorage::Withdraw);
+    HandleChild(CHILD_HOW_MUCH_IN, &CStorage::OnDeposit);
+    HandleChild(CHILD_HOW_MUCH_OUT, &CStorage::OnWithdraw);
     Listen<GoldChanged>(&CStorage::RefreshGold);
     Listen<StorageGoldChanged>(&CStorage::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorage::OnDragOver);
@@ -237,7 +237,7 @@ void CStorage::AskHowMuch(u32 most, bool isDeposit) {
     constexpr TextId TEXT_HOW_MUCH_IN{797}, TEXT_IN{798}, TEXT_HOW_MUCH_OUT{800}, TEXT_OUT{801};
     const u32 code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
     if (most < 2) return Move(most, isDeposit);
-    Drop(code);
+    DestroyChild(code);
     const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),
                            TextEncode(isDeposit ? TEXT_IN : TEXT_OUT)};
     FrameSubclass(FrameCreate(Id(),

@@ -84,7 +84,7 @@ private:
     }
     void OnPartnerChanges() {
         m_hasChanged = true;
-        Drop(CHILD_QUESTION);  // about what is no longer offered
+        DestroyChild(CHILD_QUESTION);  // about what is no longer offered
         OnPartner();
     }
     void OnPartnerCount(const TradePartnerItemCount & count) {
@@ -190,15 +190,15 @@ void CTrade::OnCreate(FrameParam param) {
     Listen<ItemRemoved>(&CTrade::OnItemGone);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
     Handle<FrameMsgActivate>(&CTrade::SkipBase);  // who writes in the chat goes on when a tip has gone
-    When(CHILD_CANCEL, &CTrade::Close);
-    When(CHILD_DECLINE, &CTrade::Close);
-    When(CHILD_VIEW, &CTrade::OnView);
-    When(CHILD_SUBMIT, &CTrade::OnSubmit);
-    When(CHILD_ACCEPT, &CTrade::OnAccept);
-    When<DlgYes>(CHILD_QUESTION, &CTrade::Accept);
-    When(CHILD_OWN_CART, &CTrade::OnAdd);
-    When(CHILD_OWN_CART, &CTrade::OnRemove);
-    When(CHILD_OWN_GOLD, &CTrade::OnGold);
+    HandleChild(CHILD_CANCEL, &CTrade::Close);
+    HandleChild(CHILD_DECLINE, &CTrade::Close);
+    HandleChild(CHILD_VIEW, &CTrade::OnView);
+    HandleChild(CHILD_SUBMIT, &CTrade::OnSubmit);
+    HandleChild(CHILD_ACCEPT, &CTrade::OnAccept);
+    HandleChild<DlgYes>(CHILD_QUESTION, &CTrade::Accept);
+    HandleChild(CHILD_OWN_CART, &CTrade::OnAdd);
+    HandleChild(CHILD_OWN_CART, &CTrade::OnRemove);
+    HandleChild(CHILD_OWN_GOLD, &CTrade::OnGold);
     if (!m_isInvited) return CreateOffers();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
                 TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_name.c_str()}}));
@@ -308,7 +308,7 @@ void CTrade::OnDone() {
 
 void CTrade::OnView() {
     if (!std::exchange(m_isInvited, false)) return;
-    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) Drop(child);
+    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) DestroyChild(child);
     TellStart();
     CreateOffers();
 }

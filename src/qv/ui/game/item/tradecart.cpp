@@ -84,7 +84,7 @@ private:
         FrameDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})});
         FrameDragIgnoreWindows();
     }
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         m_isDragged = false;
         UpdateFlags();
@@ -133,7 +133,7 @@ private:
     void OnCreate(FrameParam) override {
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
-        When(CHILD_HOW_MANY, &CCart::OnHowMany);
+        HandleChild(CHILD_HOW_MANY, &CCart::OnHowMany);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
@@ -174,7 +174,7 @@ void CCart::Show(const TradeOffer & offer) {
 void CCart::Add(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
-    Drop(CHILD_HOW_MANY);
+    DestroyChild(CHILD_HOW_MANY);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
     FrameSubclass(
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_HOW_MANY, GmItemSplitProc, &split),

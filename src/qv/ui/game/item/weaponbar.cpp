@@ -189,7 +189,7 @@ private:
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
     }
     void Refresh(u32 set) {
-        if (!IsShown(set)) return Drop(set);
+        if (!IsShown(set)) return DestroyChild(set);
         if (!Child(set))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
     }
@@ -265,7 +265,7 @@ class CBundle final : public UiCtlInstance {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
                     UiCtlBtnProc, TextEncode(TEXT_PUT_DOWN));
         FrameSetOpacity(Child(CHILD_DROP), 0);
-        When(CHILD_DROP, &CBundle::Drop);
+        HandleChild(CHILD_DROP, &CBundle::Drop);
         Listen<BundlePickedUp>(&CBundle::OnTaken);
         Listen<BundleDropped>(&CBundle::OnDropped);
         Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);

@@ -39,8 +39,8 @@ private:
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLPAGE_STYLE_HIDE_SINGLE,
                     CHILD_PAGES, UiCtlPageProc);
-        When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
-        When(CHILD_PAGES, &CVendor::OnPage);
+        HandleChild<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
+        HandleChild(CHILD_PAGES, &CVendor::OnPage);
     }
     void OnSwitch() {
         for (i32 page = 0; page < m_pages; ++page)

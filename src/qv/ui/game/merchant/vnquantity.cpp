@@ -36,9 +36,9 @@ private:
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
         CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
-        When<EditChanged>(CHILD_VALUE, &CQuantity::OnType);
-        When(CHILD_VALUE, &CQuantity::OnFocus);
-        When(CHILD_SPIN, &CQuantity::OnSpin);
+        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnType);
+        HandleChild(CHILD_VALUE, &CQuantity::OnFocus);
+        HandleChild(CHILD_SPIN, &CQuantity::OnSpin);
         Write();
     }
     bool Change(u32 wanted, bool writes) {

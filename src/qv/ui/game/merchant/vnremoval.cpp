@@ -40,8 +40,8 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
-        When(CHILD_YES, &CRemoval::OnYes);
-        When(CHILD_NO, &CRemoval::OnNo);
+        HandleChild(CHILD_YES, &CRemoval::OnYes);
+        HandleChild(CHILD_NO, &CRemoval::OnNo);
     }
 
     void OnYes() { Answer(DlgYes{}); }

@@ -2,7 +2,7 @@
 //
 //     const VnRemoval removal = {.item = item, .reason = VN_REMOVAL_SOLD};
 //     FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_ASKS, VnRemovalProc, &removal);
-//     When<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
+//     HandleChild<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
 //
 // After either button it is gone. No window opens it: there is no market to offer things on.
 #pragma once

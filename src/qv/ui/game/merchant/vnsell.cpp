@@ -29,7 +29,7 @@ private:
 
     void OnCreate(FrameParam param) override {
         VnGoodsTab::OnCreate(param);
-        When<DlgYes>(CHILD_ASKS, &CSell::Sell);
+        HandleChild<DlgYes>(CHILD_ASKS, &CSell::Sell);
     }
 
     static u32 PriceOf(u32 item, u32 quantity) {
@@ -64,7 +64,7 @@ private:
         m_soldItem = item;
         Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
     }
-    void OnChosen() override { Drop(CHILD_ASKS); }  // it was about another thing
+    void OnChosen() override { DestroyChild(CHILD_ASKS); }  // it was about another thing
 
     u32 m_soldItem = 0;  // of the last sale
 };

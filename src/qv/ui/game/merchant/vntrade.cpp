@@ -109,7 +109,7 @@ void CTrader::OnCreate(FrameParam param) {
     FrameCreate(Id(), 0, CHILD_ABOUT_QUOTE, CtlTextProc,
                 TextEncode(m_service == SERVICE_TRADE_BUY ? TEXT_ABOUT_QUOTE : TEXT_ABOUT_SELLING),
                 u"TxtHelpQuote");
-    When(CHILD_ASK, &CTrader::OnAsk);
+    HandleChild(CHILD_ASK, &CTrader::OnAsk);
     Listen<ServiceQuote>(&CTrader::OnQuote);
     Listen<ServiceGoods>(&CTrader::OnServiceGoods);
     VnGoodsTab::OnCreate(param);

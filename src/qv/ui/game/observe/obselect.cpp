@@ -154,7 +154,7 @@ class CObOptions final : public GmDockPanel {
         FrameCreate(Id(), 0, CHILD_HIDE_UI, UiCtlHideUiProc);
         CtlBtnSetChecked(Child(CHILD_DIRECTOR),
                          CamGetMode(CAM_MODE_DIRECTOR) && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
-        UiCtlHideUiArm(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
+        UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * set = notify.As<BtnChecked>();
@@ -193,12 +193,12 @@ void CObSelect::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc, &SORT);
     FrameEnable(Child(CHILD_WATCH), false);
 
-    When(CHILD_LIST, &CObSelect::OnSelected);
-    When<ListActivated>(CHILD_LIST, &CObSelect::PressWatch);
-    When(CHILD_LIST, &CObSelect::OnOpened);
-    When(CHILD_CLOSE, &CObSelect::Close);
-    When(CHILD_WATCH, &CObSelect::Watch);
-    When(CHILD_AUTO, &CObSelect::OnAuto);
+    HandleChild(CHILD_LIST, &CObSelect::OnSelected);
+    HandleChild<ListActivated>(CHILD_LIST, &CObSelect::PressWatch);
+    HandleChild(CHILD_LIST, &CObSelect::OnOpened);
+    HandleChild(CHILD_CLOSE, &CObSelect::Close);
+    HandleChild(CHILD_WATCH, &CObSelect::Watch);
+    HandleChild(CHILD_AUTO, &CObSelect::OnAuto);
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::Sync);
 

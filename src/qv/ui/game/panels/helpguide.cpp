@@ -188,8 +188,8 @@ void CHelpLinks::OnCreate(FrameParam) {
             });
         Fill(row.group);
     }
-    When(CHILD_GROUPS, &CHelpLinks::OnGroup);
-    When(CHILD_GROUPS, &CHelpLinks::OnLink);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnGroup);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnLink);
     Listen<QuestAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<QuestRemoved>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<ObjectiveAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
@@ -338,8 +338,8 @@ class CHelpGuide final : public UiCtlInstance {
         FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_FIELD, GmEditProc);
         FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
-        When(CHILD_SEARCH, &CHelpGuide::Search);
-        When<EditEnter>(CHILD_FIELD, &CHelpGuide::Search);
+        HandleChild(CHILD_SEARCH, &CHelpGuide::Search);
+        HandleChild<EditEnter>(CHILD_FIELD, &CHelpGuide::Search);
     }
     void Search() {
         constexpr u32 CHARS = 256;

@@ -102,7 +102,7 @@ private:
         CtlDropListSetSelection(list, 0);
         const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ABOUT_ANY_FOE)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
-        When(CHILD_LIST, &CFoes::OnFoe);
+        HandleChild(CHILD_LIST, &CFoes::OnFoe);
     }
     void OnFoe(const ListSelected & selected) {
         const u32 index = selected.item;
@@ -162,12 +162,12 @@ void CMissionSelect::OnCreate(FrameParam param) {
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    When(CHILD_MAPS, &CMissionSelect::OnMap);  // the first row is chosen when it comes
+    HandleChild(CHILD_MAPS, &CMissionSelect::OnMap);  // the first row is chosen when it comes
     CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstanceProc<CMissionRow>, &ANY_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
-    When(CHILD_OK, &CMissionSelect::Confirm);
-    When(CHILD_CANCEL, &CMissionSelect::Close);
-    When<ListActivated>(CHILD_MAPS, &CMissionSelect::Confirm);
+    HandleChild(CHILD_OK, &CMissionSelect::Confirm);
+    HandleChild(CHILD_CANCEL, &CMissionSelect::Close);
+    HandleChild<ListActivated>(CHILD_MAPS, &CMissionSelect::Confirm);
 }
 
 void CMissionSelect::Confirm() {

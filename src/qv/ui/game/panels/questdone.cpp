@@ -78,7 +78,7 @@ class CQuestDone final : public UiCtlInstance {
     void ShowPanel(u32 code, const CodedChar * text);
     void Remove(u32 code) {
         FrameKillTimer(Id(), code);
-        Drop(code);
+        DestroyChild(code);
     }
 };
 

@@ -100,7 +100,7 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     m_hasText = words.text != nullptr;
     if (!m_hasText) SetSeconds(m_minSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
-    When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
     AddLine(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(words.title));
     AddLine(CHILD_NAME, CONST_STYLE_HEADER_2, words.name);
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);

@@ -211,11 +211,11 @@ class CJoin final : public GmDockPanel {
         constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_IGNORE_EARLY_CLICKS;
         FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
         FrameCreate(Id(), STYLES, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
-        When(CHILD_LIST, &CJoin::OnFilled);
-        When<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
-        When<ViewChanged>(CHILD_LIST, &CJoin::OnListSize);
-        When(CHILD_ACCEPT, &CJoin::Accept);
-        When(CHILD_DECLINE, &CJoin::Decline);
+        HandleChild(CHILD_LIST, &CJoin::OnFilled);
+        HandleChild<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
+        HandleChild<ViewChanged>(CHILD_LIST, &CJoin::OnListSize);
+        HandleChild(CHILD_ACCEPT, &CJoin::Accept);
+        HandleChild(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
         Listen<PartyRefused>(&CJoin::Refresh);
         Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoin::OnInvites);

@@ -49,12 +49,12 @@ class CInner final : public UiCtlInstance {
                                          GmEditProc, nullptr, u"EdtInvite");
         FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);  // until he is invited
         CtlEditSetMaxChars(name, NAME_CHARS);
-        When(CHILD_LIST, &CInner::OnSelected);
-        When<ViewChanged>(CHILD_LIST, &CInner::OnListSize);
-        When(CHILD_INVITE, &CInner::Invite);
-        When<EditChanged>(CHILD_NAME, &CInner::Refresh);
-        When(CHILD_NAME, &CInner::OnNameFocus);
-        When<EditEnter>(CHILD_NAME, &CInner::Invite);
+        HandleChild(CHILD_LIST, &CInner::OnSelected);
+        HandleChild<ViewChanged>(CHILD_LIST, &CInner::OnListSize);
+        HandleChild(CHILD_INVITE, &CInner::Invite);
+        HandleChild<EditChanged>(CHILD_NAME, &CInner::Refresh);
+        HandleChild(CHILD_NAME, &CInner::OnNameFocus);
+        HandleChild<EditEnter>(CHILD_NAME, &CInner::Invite);
         Listen<TargetChanged>(&CInner::OnTarget);
         Listen(PT_SIZE_EVENTS, &CInner::OnParty);
         Listen(UiEvents<PartyInviteSent, PartyInviteRemoved, PartyLeaderChanged, PartyMembersLocked>(),
@@ -216,7 +216,7 @@ private:
     void ShowMode() {
         const bool isWanted = PtMapAllowsParty() && CharCliHasPartyModes();
         if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
-        if (!isWanted) Drop(CHILD_MODE);
+        if (!isWanted) DestroyChild(CHILD_MODE);
     }
     void OnJoinFilled(const PtRosterFilled & join) { ShowJoin(join.isFilled); }
     void ShowJoin(bool isShown) {
@@ -254,9 +254,9 @@ void CFormation::OnCreate(FrameParam) {
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
-        When(CHILD_ENTER, &CFormation::Press);
-        When<DlgYes>(CHILD_ASK_SIZE, &CFormation::RequestAnyway);
-        When<DlgYes>(CHILD_REFUSED, &CFormation::RequestAgain);
+        HandleChild(CHILD_ENTER, &CFormation::Press);
+        HandleChild<DlgYes>(CHILD_ASK_SIZE, &CFormation::RequestAnyway);
+        HandleChild<DlgYes>(CHILD_REFUSED, &CFormation::RequestAgain);
         Listen<PartyLocked>(&CFormation::OnLocked);
         Listen<PartyRefused>(&CFormation::OnRefused);
         Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
@@ -278,10 +278,10 @@ void CFormation::MakeParty() {
     FrameSubclass(members, UiCtlPanelSkinProc);
     MakeAction(CHILD_KICK, PT_ACTION_KICK);
     MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
-    When(CHILD_MEMBERS, &CFormation::OnSelected);
+    HandleChild(CHILD_MEMBERS, &CFormation::OnSelected);
     for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE, CHILD_JOIN})
-        When<PtSizeChanged>(child, &CFormation::TellSize);
-    When(CHILD_JOIN, &CFormation::OnJoinFilled);
+        HandleChild<PtSizeChanged>(child, &CFormation::TellSize);
+    HandleChild(CHILD_JOIN, &CFormation::OnJoinFilled);
     Listen<PartyModesChanged>(&CFormation::ShowMode);
 
     u32 count = 0;

@@ -33,7 +33,7 @@ protected:
     void MakeRoster(u32 rosterStyles) {
         const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
         FrameCreate(Id(), FILLS | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        When<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
+        HandleChild<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
@@ -133,13 +133,13 @@ void CFrame::OnCreate(FrameParam) {
     constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (MissionCliIsObserver()) {
-        When(CHILD_OBSERVE, &CFrame::OnObserved);
-        When(CHILD_OBSERVE, &CFrame::OnAnother);
-        When<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
+        HandleChild(CHILD_OBSERVE, &CFrame::OnObserved);
+        HandleChild(CHILD_OBSERVE, &CFrame::OnAnother);
+        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
         FrameCreate(Id(), FILLS, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
-        When(CHILD_FORMATION, &CFrame::OnMissions);
-        When<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
+        HandleChild(CHILD_FORMATION, &CFrame::OnMissions);
+        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
         FrameCreate(Id(), FILLS, CHILD_FORMATION, PtFormationProc);
     } else {
         MakeRoster(0);

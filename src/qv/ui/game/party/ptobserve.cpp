@@ -122,7 +122,7 @@ private:
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> all(teams, teams + count);
-        When(CHILD_ANOTHER, &CSwitch::AskForAnother);
+        HandleChild(CHILD_ANOTHER, &CSwitch::AskForAnother);
         for (const u32 team : all)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
@@ -193,15 +193,15 @@ private:
 
     void OnCreate(FrameParam) override {
         Handle<PtGetListHeight>(&CObserve::TellListHeight);
-        When(CHILD_TEAMS, &CObserve::OnParty);
-        When(CHILD_TEAMS, &CObserve::OnAnother);
-        When<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSize);
+        HandleChild(CHILD_TEAMS, &CObserve::OnParty);
+        HandleChild(CHILD_TEAMS, &CObserve::OnAnother);
+        HandleChild<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSize);
         Listen<TeamPartyChanged>(&CObserve::MakeSwitch);
         MakeSwitch();
     }
     void MakeSwitch() {  // who was away for a moment comes back as another party
         const u32 team = m_team;
-        Drop(CHILD_TEAMS);
+        DestroyChild(CHILD_TEAMS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
         Show(MissionCliGetTeamPartyId(team, 0));
     }
@@ -212,7 +212,7 @@ private:
             teams, teams + count, [&](u32 one) { return MissionCliGetTeamPartyId(one, 0) == shown.party; });
         m_team = team < teams + count ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
-        Drop(CHILD_ROSTER);
+        DestroyChild(CHILD_ROSTER);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
     }
@@ -326,7 +326,7 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
         if (Child(CHILD_STRIP)) return;
         const FrameId strip =
             FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
-        FrameSubclass(strip, UiCtlPanelSkinProc, UI_PANEL_INPUT | UI_PANEL_FADED);
+        FrameSubclass(strip, UiCtlPanelSkinProc, UI_PANEL_INPUT | UI_PANEL_TRANSPARENT);
     }
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
     void OnSize(const FrameMsgSize & msg) override {

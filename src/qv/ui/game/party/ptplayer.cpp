@@ -51,13 +51,13 @@ private:
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
-        When<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
+        HandleChild<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
         if (m_owner == MissionCliGetPlayerId()) MakeCommander();
     }
     void MakeCommander() {
         const FrameId btn = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, &CHero::ShowCommander);
+        HandleChild(CHILD_COMMANDER, &CHero::ShowCommander);
         Listen<CommanderOpened>(&CHero::OnOpened);
         Listen<CommanderClosed>(&CHero::OnClosed);
         CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
@@ -159,8 +159,8 @@ class CHeroAdd final : public GmDockPanel {
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
                                          UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
-        When(CHILD_LIST, &CHeroAdd::OnChosen);
-        When<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);
+        HandleChild(CHILD_LIST, &CHeroAdd::OnChosen);
+        HandleChild<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);
         Listen<HeroActivated>(&CHeroAdd::Refresh);
         Listen<HeroAddedToPool>(&CHeroAdd::Refresh);
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
@@ -293,7 +293,7 @@ class CPlayer final : public GmDockPanel {
             IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
         if (isWanted && !Child(CHILD_HERO_ADD))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
-        if (!isWanted) Drop(CHILD_HERO_ADD);
+        if (!isWanted) DestroyChild(CHILD_HERO_ADD);
         if (Child(CHILD_HERO_ADD)) FrameShow(Child(CHILD_HERO_ADD), !PartyCliIsMembershipLocked());
         FrameRecalcSize(Id());
     }
@@ -377,10 +377,10 @@ void CPlayer::OnCreate(FrameParam param) {
                 UiCtlInstanceProc<CCalledBtn>);
     ShowCaller();
 
-    When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
-    When<MenuOpened>(CHILD_READY, &CPlayer::FillReady);
-    When(CHILD_READY, &CPlayer::OnReadyChosen);
-    When(CHILD_CALLED, &CPlayer::OnCalledPressed);
+    HandleChild<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
+    HandleChild<MenuOpened>(CHILD_READY, &CPlayer::FillReady);
+    HandleChild(CHILD_READY, &CPlayer::OnReadyChosen);
+    HandleChild(CHILD_CALLED, &CPlayer::OnCalledPressed);
     Handle<PtSelect>(&CPlayer::OnSelect);
     Listen<PartyHeroAdded>(&CPlayer::OnHero);
     Listen<PartyHeroRemoved>(&CPlayer::OnHeroGone);

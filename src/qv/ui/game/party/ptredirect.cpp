@@ -20,7 +20,7 @@ class CRedirect final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         if (!CreateChildren(CHILDREN, u"PtRedirect")) return;
-        When(CHILD_FOLLOW, &CRedirect::Follow);
+        HandleChild(CHILD_FOLLOW, &CRedirect::Follow);
         Listen<PartyLeaderChanged>(&CRedirect::Refresh);
         Refresh();
     }

@@ -104,7 +104,7 @@ class CHenchman final : public UiCtlInstance {
         if (!VERIFY(param.Is<PtRow>())) return;
         m_agent = param.As<PtRow>()->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
-        When<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
+        HandleChild<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
         Handle<PtSelect>(&CHenchman::OnSelect);
     }
     void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
@@ -133,7 +133,7 @@ class CTeamAgent final : public GmDockPanel {
         m_agent = param.As<PtRow>()->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
+        HandleChild(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
         Listen<HeroActivated>(&CTeamAgent::OnHeroes);  // they are numbered before him
         Listen<HeroDeactivated>(&CTeamAgent::OnHeroes);

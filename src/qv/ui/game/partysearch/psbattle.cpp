@@ -230,17 +230,17 @@ void CBattleGuide::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInHall() ? HALL_NAME_CHARS : NAME_CHARS);
     FrameSetTitle(Id(), TextEncode(IsInHall() ? TITLE_HALL : TITLE));
 
-    When(CHILD_START, &CBattleGuide::Start);
-    When(CHILD_CANCEL, &CBattleGuide::Cancel);
-    When(CHILD_DETAILS, &CBattleGuide::ShowDetails);
-    When<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
-    When<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
-    When<EditEnter>(CHILD_NAME, &CBattleGuide::PressStart);
-    When<ChildDestroying>(CHILD_NAME, &CBattleGuide::OnNameGoes);
-    When<ChildDestroying>(CHILD_LIST, &CBattleGuide::OnListGoes);
-    When<ListActivated>(CHILD_LIST, &CBattleGuide::PressStart);
-    When<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
-    When<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
+    HandleChild(CHILD_START, &CBattleGuide::Start);
+    HandleChild(CHILD_CANCEL, &CBattleGuide::Cancel);
+    HandleChild(CHILD_DETAILS, &CBattleGuide::ShowDetails);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
+    HandleChild<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
+    HandleChild<EditEnter>(CHILD_NAME, &CBattleGuide::PressStart);
+    HandleChild<ChildDestroying>(CHILD_NAME, &CBattleGuide::OnNameGoes);
+    HandleChild<ChildDestroying>(CHILD_LIST, &CBattleGuide::OnListGoes);
+    HandleChild<ListActivated>(CHILD_LIST, &CBattleGuide::PressStart);
+    HandleChild<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
+    HandleChild<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattles);
 
     Fill();
@@ -274,7 +274,7 @@ void CBattleGuide::Fill() {
 void CBattleGuide::OnBattles() {
     Fill();
     Refresh();
-    if (!FindOf(m_tournament)) Drop(CHILD_CONFIRM);
+    if (!FindOf(m_tournament)) DestroyChild(CHILD_CONFIRM);
 }
 
 bool CBattleGuide::CanStart(const PartyBattle * battle) const {

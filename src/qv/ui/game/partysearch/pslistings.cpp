@@ -272,9 +272,9 @@ class CParties final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, UiCtlInstanceProc<CHeads>);
         constexpr CtlFrameListSortProc SORT = SortCategories;
         FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
-        When(CHILD_LIST, &CParties::OnSelected);
-        When(CHILD_LIST, &CParties::OnActed);
-        When(CHILD_LIST, &CParties::OnOpened);
+        HandleChild(CHILD_LIST, &CParties::OnSelected);
+        HandleChild(CHILD_LIST, &CParties::OnActed);
+        HandleChild(CHILD_LIST, &CParties::OnOpened);
         Handle<PsGetSelection>(&CParties::TellSelection);
         Listen<ListingAdded>(&CParties::OnAdded);
         Listen<ListingRemoved>(&CParties::OnRemoved);

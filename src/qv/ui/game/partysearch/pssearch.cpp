@@ -176,8 +176,8 @@ void CSearch::OnCreate(FrameParam) {
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
 
-    When(CHILD_PAGES, &CSearch::OnPage);
-    When(CHILD_PAGES, &CSearch::OnPageNotify);
+    HandleChild(CHILD_PAGES, &CSearch::OnPage);
+    HandleChild(CHILD_PAGES, &CSearch::OnPageNotify);
     constexpr struct {
         u32 btn;
         void (CSearch::*act)();
@@ -191,11 +191,11 @@ void CSearch::OnCreate(FrameParam) {
                 {CHILD_WHISPER, &CSearch::Whisper},
                 {CHILD_VOTE, &CSearch::Vote},
                 {CHILD_CLOSE, &CSearch::Close}};
-    for (const auto & row : ACTS) When(row.btn, row.act);
-    When<EditEnter>(CHILD_DESCRIPTION, &CSearch::ListAsNamed);
-    When<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategory);
-    When(CHILD_LIST_US, &CSearch::OnListUs);
-    When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
+    for (const auto & row : ACTS) HandleChild(row.btn, row.act);
+    HandleChild<EditEnter>(CHILD_DESCRIPTION, &CSearch::ListAsNamed);
+    HandleChild<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategory);
+    HandleChild(CHILD_LIST_US, &CSearch::OnListUs);
+    HandleChild(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
 
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
     Listen(UiEvents<OwnPartyChanged, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,

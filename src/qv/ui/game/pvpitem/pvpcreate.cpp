@@ -217,11 +217,11 @@ void CPvpCreate::OnCreate(FrameParam) {
     CtlBtnSetChecked(
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_EQUIP, UiCtlBtnProc, TextEncode(TEXT_EQUIP)), true);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_HINT, CtlTextProc, TextEncode(TEXT_HINT));
-    When<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgent);
-    When<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
-    When(CHILD_PAGES, &CPvpCreate::OnPage);
-    When(CHILD_CREATE, &CPvpCreate::Create);
-    When<DlgYes>(CHILD_SURE, &CPvpCreate::Send);
+    HandleChild<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgent);
+    HandleChild<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
+    HandleChild(CHILD_PAGES, &CPvpCreate::OnPage);
+    HandleChild(CHILD_CREATE, &CPvpCreate::Create);
+    HandleChild<DlgYes>(CHILD_SURE, &CPvpCreate::Send);
     Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
     Listen<PvpItemsReady>(&CPvpCreate::OnReady);
     OnAgent();

@@ -200,7 +200,7 @@ private:
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
         FrameSubclass(entries, UiCtlPanelSkinProc);
         CtlFrameListSetSortHandler(entries, IsBehind);
-        When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
+        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
         Listen<AttribChanged>(&CList::OnAttribute);
         Listen<ItemUnlocked>(&CList::OnUnlocked);
         if (!m_kind.isOfPieces) return;

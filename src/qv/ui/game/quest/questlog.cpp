@@ -92,7 +92,7 @@ class CQuestRow final : public GmRow {
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
-        When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
+        HandleChild<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
         Listen<QuestDone>(&CQuestRow::OnChanged<QuestDone>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
         ShowName();
@@ -185,10 +185,10 @@ void CQuestLog::OnCreate(FrameParam) {
     CtlFrameListSetSortHandler(list, SortGroups);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PAGE, UiCtlViewProc);
 
-    When(CHILD_ABANDON, &CQuestLog::OnAbandon);
-    When<DlgYes>(CHILD_ASKS, &CQuestLog::OnYes);
-    When(CHILD_LIST, &CQuestLog::OnGroup);
-    When(CHILD_LIST, &CQuestLog::OnEntry);
+    HandleChild(CHILD_ABANDON, &CQuestLog::OnAbandon);
+    HandleChild<DlgYes>(CHILD_ASKS, &CQuestLog::OnYes);
+    HandleChild(CHILD_LIST, &CQuestLog::OnGroup);
+    HandleChild(CHILD_LIST, &CQuestLog::OnEntry);
     u32 cursor = 0;
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;) Add(EntryOf(static_cast<u32>(quest)));
     SelectFirst();

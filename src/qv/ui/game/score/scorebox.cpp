@@ -77,14 +77,14 @@ void CScoreBox::Show(const ScoreDisplayChanged & changed, bool isHeard) {
         Text(CHILD_TIMER, nullptr, WHITE, CONST_STYLE_HEADER_2);
         ShowTimer();
     } else {
-        Drop(CHILD_TIMER);
+        DestroyChild(CHILD_TIMER);
     }
     ShowValue(display, isHeard);
     ShowIcon(display.icon, display.team);
     if (HasText(display.caption))
         Text(CHILD_CAPTION, display.caption, display.captionColor, CONST_STYLE_HEADER_2);
     else
-        Drop(CHILD_CAPTION);
+        DestroyChild(CHILD_CAPTION);
     FrameRelayout(Id());
 }
 
@@ -110,25 +110,25 @@ void CScoreBox::ShowTimer() {
 void CScoreBox::ShowValue(const ScoreDisplay & display, bool isHeard) {
     const std::u16string value = Copy(display.value);
     const bool isOther = std::exchange(m_value, value) != value;
-    if (!HasText(display.value)) return Drop(CHILD_VALUE);
+    if (!HasText(display.value)) return DestroyChild(CHILD_VALUE);
     const FrameId text = Text(CHILD_VALUE, display.value, display.valueColor,
                               display.flags & SCORE_DISPLAY_LARGE ? CONST_STYLE_BANNER : CONST_STYLE_BODY);
     if (!isOther || !isHeard) return;
     const f32 size = 2 * FrameGetFontHeight(text);
-    Drop(CHILD_BURST);
+    DestroyChild(CHILD_BURST);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BURST, CompassQuestEffectProc, &size),
                   1);
 }
 
 void CScoreBox::ShowIcon(u32 icon, u32 team) {
     constexpr u32 FIRST_GAP = 11, EXTRA[] = {14, 16, 17};  // the rest of the cells are empty
-    if (icon >= FIRST_GAP && !std::ranges::count(EXTRA, icon)) return Drop(CHILD_ICON);
+    if (icon >= FIRST_GAP && !std::ranges::count(EXTRA, icon)) return DestroyChild(CHILD_ICON);
     UiArtList all(SCORE_ART_ICONS);
     all.Open();
     FrameUvRect texels;
     const HandleOwner<HGrTexture> texture(FrameImageListCopyToTexture(all.Get(), icon, &texels));
     all.Close();
-    if (!texture) return Drop(CHILD_ICON);
+    if (!texture) return DestroyChild(CHILD_ICON);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
@@ -189,7 +189,7 @@ class CScorePanel final : public UiCtlInstance {
         if (const FrameId box = Child(changed.display)) return FrameSend(box, changed);
         FrameCreate(Id(), FRAME_STYLE_SIZED, changed.display, UiCtlInstanceProc<CScoreBox>, &changed);
     }
-    void OnRemoved(const ScoreDisplayRemoved & removed) { Drop(removed.display); }
+    void OnRemoved(const ScoreDisplayRemoved & removed) { DestroyChild(removed.display); }
     bool HasBoxes() const {
         for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
             if (Child(display)) return true;

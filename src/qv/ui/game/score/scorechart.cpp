@@ -199,9 +199,9 @@ void CScoreChart::OnCreate(FrameParam) {
     }
     FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CHistory>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
-    When(CHILD_TYPES, &CScoreChart::OnType);
-    When(CHILD_SCROLL, &CScoreChart::OnStepped);
-    When(CHILD_SCROLL, &CScoreChart::OnThumb);
+    HandleChild(CHILD_TYPES, &CScoreChart::OnType);
+    HandleChild(CHILD_SCROLL, &CScoreChart::OnStepped);
+    HandleChild(CHILD_SCROLL, &CScoreChart::OnThumb);
     Listen<ScoreSampled>(&CScoreChart::OnSampled);
     Show();
 }

@@ -63,7 +63,7 @@ void CScoreSummary::Show(const ScoreSummary & summary, bool isHeard) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const bool isPair = summary.teamA || summary.teamB;
     for (const u32 code : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
-        if ((code == CHILD_TEXT) == isPair) Drop(code);
+        if ((code == CHILD_TEXT) == isPair) DestroyChild(code);
     if (!isPair)
         return ShowText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
     const struct {
@@ -88,7 +88,7 @@ void CScoreSummary::Burst(u32 side) {
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + side));
     const f32 size = 2 * std::max(LEAST, text.size.y);
     const u32 code = CHILD_BURST_A + side;
-    Drop(code);
+    DestroyChild(code);
     const FrameId burst = FrameCreate(Id(), 0, code, CompassQuestEffectProc, &size);
     FrameSetRect(burst,
                  {side ? text.position.x + text.size.x - INSIDE : text.position.x + INSIDE,

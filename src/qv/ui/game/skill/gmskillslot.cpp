@@ -58,7 +58,7 @@ private:
     bool IsOwn() const { return m_agent && m_agent == CharCliAgentGetControlled(); }
     bool IsHeros() const { return CharCliHeroGetByAgent(m_agent); }
     void Drag();
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag);
     void OnDragTarget(const FrameMsgDragTarget & target);
     void OnDragOver(FrameMsgDragOver & drag);

@@ -50,7 +50,7 @@ private:
                     CHILD_LIST, AttribListProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
-        When(CHILD_HEADER, &CAttributes::OnOpened);
+        HandleChild(CHILD_HEADER, &CAttributes::OnOpened);
         Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
         Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
         Listen<PrefMsgFlag>(&CAttributes::OnFlag);
@@ -147,8 +147,8 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
     FrameCreate(Id(), LAID | others, CHILD_POSSE, GmPosseProc);
     FrameCreate(Id(), LAID, CHILD_AREA, GmDeckAreaProc);
-    When(CHILD_POSSE, &CDeckBuilder::OnChosen);
-    When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
+    HandleChild(CHILD_POSSE, &CDeckBuilder::OnChosen);
+    HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
     const auto * asked = param.As<DeckBuilderToggle>();

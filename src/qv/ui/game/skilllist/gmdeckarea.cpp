@@ -273,8 +273,8 @@ void CDeckArea::OnCreate(FrameParam) {
         FrameSetDepth(notice, 1);
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
-    When(CHILD_TOGGLE, &CDeckArea::Toggle);
-    When(CHILD_LIST, &CDeckArea::AllowDrag);
+    HandleChild(CHILD_TOGGLE, &CDeckArea::Toggle);
+    HandleChild(CHILD_LIST, &CDeckArea::AllowDrag);
     Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
     Listen<SkillLearned>(&CDeckArea::OnLearned);
     Listen<SkillForgotten>(&CDeckArea::OnForgotten);

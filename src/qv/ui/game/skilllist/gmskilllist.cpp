@@ -237,8 +237,8 @@ void CSkillList::OnCreate(FrameParam) {
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         ShowChoice(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DECK, UiCtlDropMenuProc, &ICON),
                    DECKS, 0);
-        When<MenuOpened>(CHILD_DECK, &CSkillList::OpenDecks);
-        When(CHILD_DECK, &CSkillList::ChooseDeck);
+        HandleChild<MenuOpened>(CHILD_DECK, &CSkillList::OpenDecks);
+        HandleChild(CHILD_DECK, &CSkillList::ChooseDeck);
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
@@ -249,12 +249,12 @@ void CSkillList::OnCreate(FrameParam) {
     SetSort(PrefGetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD));
     SetView(PrefGetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE));
 
-    When(CHILD_GROUPS, &CSkillList::OnGroup);
-    When<MenuOpened>(CHILD_SORT, &CSkillList::OpenSorts);
-    When(CHILD_SORT, &CSkillList::ChooseSort);
-    When<MenuOpened>(CHILD_VIEW, &CSkillList::OpenViews);
-    When(CHILD_VIEW, &CSkillList::ChooseView);
-    When(CHILD_CARD, &CSkillList::ForwardDrag);
+    HandleChild(CHILD_GROUPS, &CSkillList::OnGroup);
+    HandleChild<MenuOpened>(CHILD_SORT, &CSkillList::OpenSorts);
+    HandleChild(CHILD_SORT, &CSkillList::ChooseSort);
+    HandleChild<MenuOpened>(CHILD_VIEW, &CSkillList::OpenViews);
+    HandleChild(CHILD_VIEW, &CSkillList::ChooseView);
+    HandleChild(CHILD_CARD, &CSkillList::ForwardDrag);
     Listen<ProfessionsChanged>(&CSkillList::OnProfessions);
     Listen<SkillGroupExpanded>(&CSkillList::OnExpanded);
     Listen<PrefMsgValue>(&CSkillList::OnValue);

@@ -4,7 +4,7 @@
 //     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
 //     GmSkillListSetAgent(list, agent);                 // whose ranks its texts tell
 //     GmSkillListAdd(list, {skill, GM_SKILL_DIMMED_KNOWN});    // once for each copy
-//     When<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
+//     HandleChild<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
 //
 // How skills are sorted and shown is the player's choice for all lists at once; which groups are open is kept for each
 // kind of list and each character.

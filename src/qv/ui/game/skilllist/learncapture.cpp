@@ -90,9 +90,9 @@ void CCapture::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_STATUS), TextEncode(!offered.skillCount ? TEXT_NOTHING
                                                           : !unknown          ? TEXT_ALL_KNOWN
                                                                               : TEXT_CHOOSE));
-    When(CHILD_CAPTURE, &CCapture::Capture);
-    When(CHILD_DECLINE, &CCapture::Decline);
-    When<ListSelected>(CHILD_SKILLS, &CCapture::ShowButton);
+    HandleChild(CHILD_CAPTURE, &CCapture::Capture);
+    HandleChild(CHILD_DECLINE, &CCapture::Decline);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CCapture::ShowButton);
     Listen<SkillLearned>(&CCapture::OnLearned);
     Listen<SkillCaptureEnded>(&CCapture::End);
     ShowButton();

@@ -99,8 +99,8 @@ void CPlace::OnCreate(FrameParam param) {
     for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
     GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
     FrameSetDepth(Child(CHILD_NEW), 2);
-    When(CHILD_PLACE, &CPlace::Put);
-    When(CHILD_CANCEL, &CPlace::Cancel);
+    HandleChild(CHILD_PLACE, &CPlace::Put);
+    HandleChild(CHILD_CANCEL, &CPlace::Cancel);
     Listen<SkillBarChanged>(&CPlace::OnBar);
     ShowSlots();
 }

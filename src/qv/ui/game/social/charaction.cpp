@@ -86,7 +86,7 @@ private:
     // The menu would come along, with another entry where he points.
     void OnMoved(const FrameMsgMoved &) override { CloseMenu(); }
     void OpenMenu();
-    void CloseMenu() { Drop(CHILD_MENU); }
+    void CloseMenu() { DestroyChild(CHILD_MENU); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr f32 FAR = 4;
         if (!(mouse.buttons & FRAME_MOUSE_LEFT) || !Child(CHILD_MENU)) return;

@@ -155,7 +155,7 @@ private:
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CHAPTERS, UiCtlDropListProc);
         for (u32 chapter = 1; chapter <= CHAPTERS; ++chapter)
             CtlDropListAddItem(chapters, TextEncode(ConstChapterGetName(chapter)), chapter);
-        When(CHILD_CHAPTERS, &CCredits::OnChosen);
+        HandleChild(CHILD_CHAPTERS, &CCredits::OnChosen);
     }
     void OnChosen(const ListSelected & selected) {
         Show(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));

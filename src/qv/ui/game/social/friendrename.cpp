@@ -85,9 +85,9 @@ void CFriendRename::OnCreate(FrameParam param) {
     CtlEditSetReadOnly(Child(CHILD_OLD), true);
     CtlEditSetMaxChars(Child(CHILD_NEW), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
-    When<EditChanged>(CHILD_NEW, &CFriendRename::OnType);
-    When(CHILD_OK, &CFriendRename::OnOk);
-    When(CHILD_CANCEL, &CFriendRename::Go);
+    HandleChild<EditChanged>(CHILD_NEW, &CFriendRename::OnType);
+    HandleChild(CHILD_OK, &CFriendRename::OnOk);
+    HandleChild(CHILD_CANCEL, &CFriendRename::Go);
     Listen<FriendRenamed>(&CFriendRename::OnAnswer);
     FrameSetFocus(Child(CHILD_NEW));
 }

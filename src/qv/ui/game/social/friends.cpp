@@ -156,7 +156,7 @@ void CFriend::OnCreate(FrameParam param) {
     m_account = record.accountName;
     const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
-    When(CHILD_ACTIONS, &CFriend::OnAction);
+    HandleChild(CHILD_ACTIONS, &CFriend::OnAction);
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     FrameSubclass(name, NameProc);
     CtlTextSetColor(name, GROUP[m_group].color);
@@ -166,7 +166,7 @@ void CFriend::OnCreate(FrameParam param) {
 void CFriend::Show(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     CtlTextSetCodedText(Child(CHILD_NAME), NameOf(record));
-    Drop(CHILD_STATUS);
+    DestroyChild(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
@@ -207,7 +207,7 @@ class COwnStatus final : public UiCtlInstance {
             if (status == FriendGetStatus())
                 CtlDropListSetSelection(Child(CHILD_LIST), CtlDropListGetCount(Child(CHILD_LIST)) - 1);
         }
-        When(CHILD_LIST, &COwnStatus::OnChosen);
+        HandleChild(CHILD_LIST, &COwnStatus::OnChosen);
     }
     void OnChosen(const ListSelected & selected) {
         if (selected.item < ArrayLength(STATUS)) FriendSetStatus(STATUS[selected.item].status);
@@ -316,8 +316,8 @@ void CFriends::OnCreate(FrameParam) {
         CtlEditSetMaxChars(edit, NAME_CHARS);
         CtlEditSetHintText(edit, TextEncode(GROUP[i].hint));
     }
-    When(CHILD_VIEW, &CFriends::OnGroup);
-    When(CHILD_VIEW, &CFriends::OnRow);
+    HandleChild(CHILD_VIEW, &CFriends::OnGroup);
+    HandleChild(CHILD_VIEW, &CFriends::OnRow);
     Listen<FriendAdded>(&CFriends::OnAdded);
     Listen<FriendRemoved>(&CFriends::OnRemoved);
     Listen<FriendChanged>(&CFriends::OnChanged);
@@ -384,7 +384,7 @@ void CFriends::OnAction(u32 friendId, u32 action) {
     case CHAR_ACTION_REMOVE:
     case CHAR_ACTION_REMOVE_IGNORED: return FriendRemove(friendId);
     case CHAR_ACTION_RENAME:
-        Drop(CHILD_RENAME);
+        DestroyChild(CHILD_RENAME);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME, FriendRenameProc, record);
         return;
     }

@@ -95,7 +95,7 @@ void CSpeech::OnCreate(FrameParam param) {
     m_agent = spoke.agent;
     m_seconds = static_cast<f32>(spoke.ms) / MS;
     FrameSetOpacity(Id(), 0);
-    When<TextDecoded>(CHILD_TEXT, &CSpeech::OnDecoded);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
     Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnBehind);

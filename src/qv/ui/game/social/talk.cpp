@@ -239,9 +239,9 @@ void CTalkBody::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DialogOpened>())) return;
     const auto & opened = *param.As<DialogOpened>();
     m_isGadget = opened.isGadget;
-    When(CHILD_TEXT, &CTalkBody::OnLinks);
-    When(CHILD_CHOICE, &CTalkBody::OnChoice);
-    When(CHILD_LINK, &CTalkBody::OnChoice);
+    HandleChild(CHILD_TEXT, &CTalkBody::OnLinks);
+    HandleChild(CHILD_CHOICE, &CTalkBody::OnChoice);
+    HandleChild(CHILD_LINK, &CTalkBody::OnChoice);
     Listen<DialogButtonAdded>(&CTalkBody::OnButton);
     Listen<UrlOpened>(&CTalkBody::OnPage);
     Listen<UrlRefused>(&CTalkBody::OnPage);
@@ -304,8 +304,8 @@ class CTalk final : public UiCtlInstance {
         if (TextCodedLen(name))
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, name),
                               CONST_STYLE_HEADER_2);
-        When<TalkEnds>(CHILD_BODY, &CTalk::Close);
-        When(CHILD_BODY, &CTalk::OnFooter);
+        HandleChild<TalkEnds>(CHILD_BODY, &CTalk::Close);
+        HandleChild(CHILD_BODY, &CTalk::OnFooter);
         const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }

@@ -91,8 +91,8 @@ void CVote::OnCreate(FrameParam param) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
-    When(CHILD_CANCEL, &CVote::Go);
-    When(CHILD_OK, &CVote::OnOk);
+    HandleChild(CHILD_CANCEL, &CVote::Go);
+    HandleChild(CHILD_OK, &CVote::OnOk);
 
     const auto hasVote = [](const Reason & reason) { return reason.vote == PrefGetValue(PREF_VALUE_VOTE); };
     u32 chosen = static_cast<u32>(std::ranges::find_if(REASONS, hasVote) - REASONS);

@@ -18,11 +18,11 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
     };
     if (!CreateChildren(children)) return;
     FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
-    When(CHILD_CLOSE, &CTmplBrowser::Leave);
-    When(CHILD_ACT, &CTmplBrowser::Act);
-    When(CHILD_ENTER, &CTmplBrowser::Enter);
-    When(CHILD_REFRESH, &CTmplBrowser::Refresh);
-    When<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
+    HandleChild(CHILD_CLOSE, &CTmplBrowser::Leave);
+    HandleChild(CHILD_ACT, &CTmplBrowser::Act);
+    HandleChild(CHILD_ENTER, &CTmplBrowser::Enter);
+    HandleChild(CHILD_REFRESH, &CTmplBrowser::Refresh);
+    HandleChild<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
 
 void CTmplBrowser::OnListChanged() {

@@ -90,12 +90,12 @@ void CCode::OnCreate(FrameParam param) {
     if (!CreateChildren(children)) return;
     for (const u32 edit : {CHILD_CODE, CHILD_NAME}) {
         CtlEditSetMaxChars(Child(edit), CHARS);
-        When<EditChanged>(edit, &CCode::OnTyped);
+        HandleChild<EditChanged>(edit, &CCode::OnTyped);
     }
-    When(CHILD_CLOSE, &CCode::Leave);
-    When(CHILD_LOAD, &CCode::Load);
-    When(CHILD_SAVE, &CCode::Save);
-    When(CHILD_LINK, &CCode::Link);
+    HandleChild(CHILD_CLOSE, &CCode::Leave);
+    HandleChild(CHILD_LOAD, &CCode::Load);
+    HandleChild(CHILD_SAVE, &CCode::Save);
+    HandleChild(CHILD_LINK, &CCode::Link);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::OnTyped);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);

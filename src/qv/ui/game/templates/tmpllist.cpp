@@ -177,10 +177,10 @@ private:
         const FrameId lines =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &LINES);
         FrameSubclass(lines, UiCtlPanelSkinProc);
-        When<ListSelected>(CHILD_LINES, &CList::OnChanged);
-        When<ListDeselected>(CHILD_LINES, &CList::OnChanged);
-        When(CHILD_LINES, &CList::OnLine);
-        When(CHILD_LINES, &CList::OnActed);
+        HandleChild<ListSelected>(CHILD_LINES, &CList::OnChanged);
+        HandleChild<ListDeselected>(CHILD_LINES, &CList::OnChanged);
+        HandleChild(CHILD_LINES, &CList::OnLine);
+        HandleChild(CHILD_LINES, &CList::OnActed);
         Listen<TemplateAdded>(&CList::Fill);  // its folder may be new, too
         Listen<TemplateRemoved>(&CList::OnRemoved);
         Listen<TemplatesReady>(&CList::OnReady);

@@ -5,7 +5,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictllaidout.h"
+#include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -64,10 +64,10 @@ class CRename final : public UiCtlLayoutPanel {
         m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({100, 0});
         m_layout.End();
         m_layout.End();
-        When(CHILD_CANCEL, &CRename::Leave);
-        When(CHILD_RENAME, &CRename::Rename);
-        When<EditChanged>(CHILD_NAME, &CRename::OnTyped);
-        When<EditEnter>(CHILD_NAME, &CRename::Rename);
+        HandleChild(CHILD_CANCEL, &CRename::Leave);
+        HandleChild(CHILD_RENAME, &CRename::Rename);
+        HandleChild<EditChanged>(CHILD_NAME, &CRename::OnTyped);
+        HandleChild<EditEnter>(CHILD_NAME, &CRename::Rename);
     }
 
     void Leave() { FrameDestroy(Id()); }
@@ -107,15 +107,15 @@ class CPage final : public CTmplBrowser {
         CreateBrowser(m_type, TEXT_DELETE);
         CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
-        When(CHILD_RENAME, &CPage::OpenRename);
-        When(CHILD_CLOSE, &CPage::AskClose);
-        When<DlgYes>(CHILD_ASKS, &CPage::Delete);
+        HandleChild(CHILD_RENAME, &CPage::OpenRename);
+        HandleChild(CHILD_CLOSE, &CPage::AskClose);
+        HandleChild<DlgYes>(CHILD_ASKS, &CPage::Delete);
         OnChosen({});  // nothing yet
         ShowButtons();
     }
     void OnChosen(const TmplSelection & what) override {
         FrameEnable(Child(CHILD_RENAME), what.kind == TmplSelection::TEMPLATE);
-        Drop(CHILD_ASKS);  // it was about another one
+        DestroyChild(CHILD_ASKS);  // it was about another one
     }
     bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
     void Act() override {  // there is no way back
@@ -165,7 +165,7 @@ class CManage final : public UiCtlInstance {
         const auto * asked = param.As<TemplateManage>();
         const u32 first = asked ? asked->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages, first < TEMPLATE_NONE ? static_cast<i32>(first) : TEMPLATE_SKILLS);
-        When<PageNotified>(0, &CManage::Leave);  // a page asks for it
+        HandleChild<PageNotified>(0, &CManage::Leave);  // a page asks for it
         FrameSetMinSize(Id(), {370, 200});
     }
     void Leave() { FrameDestroy(Id()); }

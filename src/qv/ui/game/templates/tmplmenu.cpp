@@ -42,8 +42,8 @@ private:
         const FrameId button = UiCtlDropMenuGetBtn(Child(0));
         FrameSetTipPlacement(button, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         UiTipSet(button, TextEncode(TEXT_TEMPLATES));
-        When<MenuOpened>(0, &CMenu::Fill);
-        When(0, &CMenu::Choose);
+        HandleChild<MenuOpened>(0, &CMenu::Fill);
+        HandleChild(0, &CMenu::Choose);
         // What is open already cannot be opened again.
         Listen<TemplateClose>(&CMenu::Refill);
         Listen<TemplateLoad>(&CMenu::Refill);

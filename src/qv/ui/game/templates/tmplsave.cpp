@@ -78,9 +78,9 @@ void CSave::OnCreate(FrameParam param) {
                                    GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
-    When<EditChanged>(CHILD_NAME, &CSave::OnTyped);
-    When<EditEnter>(CHILD_NAME, &CSave::PressAct);
-    When<ListActivated>(CHILD_LIST, &CSave::PressAct);
+    HandleChild<EditChanged>(CHILD_NAME, &CSave::OnTyped);
+    HandleChild<EditEnter>(CHILD_NAME, &CSave::PressAct);
+    HandleChild<ListActivated>(CHILD_LIST, &CSave::PressAct);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     ShowSummary();

@@ -108,7 +108,7 @@ void CSummary::OnCreate(FrameParam) {
     if (Has(TMPL_SUMMARY_CODE)) {
         constexpr TextId TEXT_CODE{59953};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CODE, UiCtlBtnProc, TextEncode(TEXT_CODE));
-        When(CHILD_CODE, &CSummary::OpenCode);
+        HandleChild(CHILD_CODE, &CSummary::OpenCode);
     }
     if (Has(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
     Listen<TemplateChanged>(&CSummary::OnTemplate);
@@ -226,7 +226,7 @@ void CSummary::ShowPieces() {
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
         for (u32 part = 0; part < PIECE_CHILDREN; ++part) {
             const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
-            Drop(code);
+            DestroyChild(code);
             if (!isShown || part > piece.unlockCount) continue;
             const FrameId image = FrameCreate(Id(), 0, code, GmItemImageProc);
             if (part)

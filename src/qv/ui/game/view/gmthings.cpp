@@ -53,7 +53,7 @@ private:
         return UiMessageCreate(Id(), child, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
     }
     FrameId AskHowMany(u32 child, FrameProc proc, const GmSplit & split) {
-        Drop(child);
+        DestroyChild(child);
         const FrameId frame = FrameCreate(Id(), GM_STYLE_MODAL, child, proc, &split);
         if (frame) FrameSubclass(frame, UiCtlDlgProc);
         return frame;
@@ -83,7 +83,7 @@ private:
     void OnSalvageMaterials() { ItemCliSalvageMaterials(); }
     void OnSalvageRefused() { ItemCliSalvageCancel(); }
     void OnSalvageEnded() {  // a question that stayed would answer for the next thing
-        for (const u32 question : {CHILD_ASK_MATERIALS, CHILD_ASK_WHOLE}) Drop(question);
+        for (const u32 question : {CHILD_ASK_MATERIALS, CHILD_ASK_WHOLE}) DestroyChild(question);
         CloseWindow<GM_WINDOW_SALVAGE>();
     }
     void OnUpgradeReady();
@@ -111,15 +111,15 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmThings::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeEnded>(&CGmThings::OnTradeOver);
-    When(CHILD_MOVED, &CGmThings::OnPartMoved);
-    When(CHILD_DROPPED, &CGmThings::OnDropped);
-    When(CHILD_DROPPED_GOLD, &CGmThings::OnDroppedGold);
-    When<DlgYes>(CHILD_ASK_DROP, &CGmThings::OnDropAnyway);
-    When<DlgYes>(CHILD_ASK_MATERIALS, &CGmThings::OnSalvageMaterials);
-    When<DlgYes>(CHILD_ASK_WHOLE, &CGmThings::OnSalvageAccepted);
+    HandleChild(CHILD_MOVED, &CGmThings::OnPartMoved);
+    HandleChild(CHILD_DROPPED, &CGmThings::OnDropped);
+    HandleChild(CHILD_DROPPED_GOLD, &CGmThings::OnDroppedGold);
+    HandleChild<DlgYes>(CHILD_ASK_DROP, &CGmThings::OnDropAnyway);
+    HandleChild<DlgYes>(CHILD_ASK_MATERIALS, &CGmThings::OnSalvageMaterials);
+    HandleChild<DlgYes>(CHILD_ASK_WHOLE, &CGmThings::OnSalvageAccepted);
     for (const u32 question : {CHILD_ASK_MATERIALS, CHILD_ASK_WHOLE}) {
-        When<DlgNo>(question, &CGmThings::OnSalvageRefused);
-        When<DlgCancel>(question, &CGmThings::OnSalvageRefused);
+        HandleChild<DlgNo>(question, &CGmThings::OnSalvageRefused);
+        HandleChild<DlgCancel>(question, &CGmThings::OnSalvageRefused);
     }
 }
 

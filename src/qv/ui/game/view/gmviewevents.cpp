@@ -344,7 +344,7 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
 }
 
 void CGmView::OnRedirect() {
-    Drop(GM_CHILD_REDIRECT);
+    DestroyChild(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
     const FrameId frame = Make(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
     if (!frame) return;
@@ -503,7 +503,7 @@ void CGmView::OnNotice(const ChatNotice & notice) {
     constexpr u32 STYLE = 8, SHADOW = 8, SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;
     if (notice.channel != CHAT_ERROR) return;
-    Drop(GM_CHILD_ERROR);
+    DestroyChild(GM_CHILD_ERROR);
     FrameKillTimer(Id(), TIMER_ERROR);
     constexpr u32 STYLES = CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_POPUP;
     const FrameId text = FrameCreate(Id(), STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
@@ -546,7 +546,7 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     constexpr f32 FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
     constexpr Coord2f SIZE = {350, 128};
     const bool isFirst = !LiveChild(GM_CHILD_HINT);
-    Drop(GM_CHILD_HINT);
+    DestroyChild(GM_CHILD_HINT);
     if (!hint.text) return;
     const u32 styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
@@ -596,7 +596,7 @@ void CGmView::ListenToParty() {
 }
 
 void CGmView::OnPartySet() {
-    Drop(GM_CHILD_PARTY);
+    DestroyChild(GM_CHILD_PARTY);
     ShowPartyWindow(true);
     const FrameId party =
         LiveChild(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
@@ -631,7 +631,7 @@ void CGmView::OnPartyWaiting(const PartyWaitingChanged & waits) {
 }
 
 void CGmView::OnObservedParties() {
-    Drop(GM_CHILD_PARTY);
+    DestroyChild(GM_CHILD_PARTY);
     ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_OWN);
     ShowPartyWindow(true);
     OpenWindow(GM_WINDOW_MAP, nullptr);

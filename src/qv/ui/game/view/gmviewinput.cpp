@@ -85,7 +85,7 @@ void CGmView::RegisterKeys() {
     }
     Register(Id(), ALL_KEYS);
     if (!MissionCliIsGameMaster())
-        Drop(GM_CHILD_MASTER);
+        DestroyChild(GM_CHILD_MASTER);
     else if (!LiveChild(GM_CHILD_MASTER))
         Make(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);  // without a size it gets no keys
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());

@@ -74,7 +74,7 @@ void CGmView::CloseWindow(GmWindow window) {
     if (!VERIFY(window < GM_WINDOWS)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
     Remember(row, false);
-    Drop(GmWindowCode(window));
+    DestroyChild(GmWindowCode(window));
 }
 
 void CGmView::ToggleWindow(GmWindow window, FrameParam param) {
@@ -170,7 +170,7 @@ void CGmView::ConfirmLeave() {
 
 void CGmView::ShowPartyWindow(bool isShown) {
     const FrameId open = LiveChild(GM_CHILD_PARTY);
-    if (!isShown) return Drop(GM_CHILD_PARTY);
+    if (!isShown) return DestroyChild(GM_CHILD_PARTY);
     if (open) return FrameActivate(open);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");

@@ -245,8 +245,8 @@ void CWorldMap::OnCreate(FrameParam param) {
     m_tags->SetFar(m_mode == Mode::FAR);
     CreateParts();
 
-    When<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
-    When(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocal);
+    HandleChild<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
+    HandleChild(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocal);
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<ExploredChanged>(&CWorldMap::OnExplored);
     Listen<TownControlChanged>(&CWorldMap::OnTowns);
@@ -315,7 +315,7 @@ void CWorldMap::ShowPlayer() {
 void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 EDGE = 4, BUTTON = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    if (m_camera->SetSize(size.size)) Drop(CHILD_INFO);  // its place is elsewhere now
+    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_INFO);  // its place is elsewhere now
     m_tags->Update(m_mode == Mode::NEAR || m_mode == Mode::PANNED);
     ShowView();
 
@@ -357,7 +357,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
 
 void CWorldMap::GoNear(const Coord2f & point) {
     constexpr f32 FADE = 0.16f;
-    Drop(CHILD_INFO);  // it pointed at something else
+    DestroyChild(CHILD_INFO);  // it pointed at something else
     m_progress = 0;
     SetMode(Mode::COMES_NEAR);
     m_camera->SetCentre(point, true);
@@ -407,7 +407,7 @@ void CWorldMap::Step(f32 seconds) {
 // --- The mouse --------------------------------------------------------------------------------------
 
 void CWorldMap::BeginPan() {
-    Drop(CHILD_INFO);
+    DestroyChild(CHILD_INFO);
     SetMode(Mode::PANNED);
 }
 
@@ -534,7 +534,7 @@ void CWorldMap::OpenInfo(u32 map) {
     constexpr f32 ASIDE = 28;
     const Coord2f at = m_camera->MapToFrame(GmMapGetMissionPoint(map)), frame = m_camera->Size();
     const MapInfoParam param = {map, at};
-    Drop(CHILD_INFO);
+    DestroyChild(CHILD_INFO);
     const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);

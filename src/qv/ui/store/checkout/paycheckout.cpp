@@ -82,8 +82,8 @@ bool TakeCart(GcShopCart * taken) {
 
 void CCheckout::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
-    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::Follow);
-    When<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);
+    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckout::Follow);
+    HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);
     Handle<PayAsk<GcShopPayment>>(&CCheckout::Write);
     Listen<StorePurchaseDone>(&CCheckout::Finish);
     FrameSubscribe<FrameMsgAppEvent>(Id());

@@ -42,8 +42,8 @@ void CDone::OnCreate(FrameParam) {
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_GO_ON, UiCtlBtnProc, TextEncode(TEXT_GO_ON), u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-    When(CHILD_GO_ON, &CDone::GoOn);
-    When(CHILD_CLOSE, &CDone::Leave);
+    HandleChild(CHILD_GO_ON, &CDone::GoOn);
+    HandleChild(CHILD_CLOSE, &CDone::Leave);
 }
 
 void CDone::Show(const GcShopPurchased & purchased) {

@@ -52,7 +52,7 @@ void CLink::OnCreate(FrameParam) {
     PutBefore(CHILD_PASSWORD, CHILD_NEW);
     AddImage(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
-    for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) When(choice, &CLink::OnChoice);
+    for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) HandleChild(choice, &CLink::OnChoice);
     Handle<PayAsk<GcShopLogin>>(&CLink::Write);
     Listen<StoreLinkShown>(&CLink::Show);
 }

@@ -82,7 +82,7 @@ private:
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-        When(CHILD_CLOSE, &CSteps::End);
+        HandleChild(CHILD_CLOSE, &CSteps::End);
     }
     void End() {
         constexpr f32 FADE = 0.25f;
@@ -173,9 +173,9 @@ void CEntry::OnCreate(FrameParam country) {
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_TERMS})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
-    When(CHILD_PAY, &CEntry::Pay);
-    When<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
-    When<LinkClicked>(CHILD_HOW, &CEntry::Explain);
+    HandleChild(CHILD_PAY, &CEntry::Pay);
+    HandleChild<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
+    HandleChild<LinkClicked>(CHILD_HOW, &CEntry::Explain);
     Listen<StorePurchaseDone>(&CEntry::Reset);
     Reset();
 }
@@ -376,7 +376,7 @@ void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
 void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
     constexpr f32 BELOW = -1500;
     if (m_country == NO_COUNTRY) return;
-    Drop(CHILD_WAIT);
+    DestroyChild(CHILD_WAIT);
     FrameEnable(Id(), true);
     if (quote.result) {
         m_country = NO_COUNTRY;

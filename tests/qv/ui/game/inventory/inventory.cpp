@@ -45,8 +45,8 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         Listen<ItemEquip>(&CView::OnEquip);
         Listen<ItemMove>(&CView::OnMove);
         Listen<DyeOpen>(&CView::OnDye);
-        When(SPLIT, &CView::OnSplit);
-        When(SPLIT_GOLD, &CView::OnGold);
+        HandleChild(SPLIT, &CView::OnSplit);
+        HandleChild(SPLIT_GOLD, &CView::OnGold);
     }
     void OnGold(const SplitDone & split) { gold = split.number; }
     void OnDye(const DyeOpen & it) { dyed = it; }

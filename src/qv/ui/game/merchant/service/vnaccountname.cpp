@@ -58,9 +58,9 @@ private:
                     TextEncode(TEXT_SET));
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-        When<EditChanged>(CHILD_NAME, &CConfirm::OnType);
-        When(CHILD_SET, &CConfirm::OnSet);
-        When(CHILD_CANCEL, &CConfirm::OnCancel);
+        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnType);
+        HandleChild(CHILD_SET, &CConfirm::OnSet);
+        HandleChild(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnType() {
@@ -149,7 +149,7 @@ private:
     void OnSet();
     void OnConfirmed();
     void OnCanceled() {
-        Drop(CHILD_CONFIRM);
+        DestroyChild(CHILD_CONFIRM);
         ShowButton();
     }
     void OnDone() override {
@@ -190,12 +190,12 @@ void CAccountName::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
-    When<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
-    When(CHILD_NAMES, &CAccountName::OnActed);
-    When(CHILD_SET, &CAccountName::OnSet);
-    When(CHILD_EXIT, &CAccountName::Exit);
-    When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
-    When<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
+    HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
+    HandleChild(CHILD_NAMES, &CAccountName::OnActed);
+    HandleChild(CHILD_SET, &CAccountName::OnSet);
+    HandleChild(CHILD_EXIT, &CAccountName::Exit);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
+    HandleChild<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
     Fill();
 }
 
@@ -232,7 +232,7 @@ void CAccountName::OnSet() {
 }
 
 void CAccountName::OnConfirmed() {
-    Drop(CHILD_CONFIRM);
+    DestroyChild(CHILD_CONFIRM);
     if (const std::u16string * chosen = Chosen()) {
         m_asked = *chosen;
         Ask(CharCliSetAccountName(m_asked.c_str()));

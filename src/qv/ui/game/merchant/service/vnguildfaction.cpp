@@ -133,10 +133,10 @@ void CGuildFaction::OnCreate(FrameParam param) {
                 TextEncode(TEXT_GIVE));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
-    When<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Show);
-    When<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnGive);
-    When(CHILD_GIVE, &CGuildFaction::OnGive);
-    When(CHILD_EXIT, &CGuildFaction::Exit);
+    HandleChild<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Show);
+    HandleChild<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnGive);
+    HandleChild(CHILD_GIVE, &CGuildFaction::OnGive);
+    HandleChild(CHILD_EXIT, &CGuildFaction::Exit);
     Listen<StatChanged>(&CGuildFaction::Show);
     Listen<GuildLoaded>(&CGuildFaction::Show);
     Listen<GuildCleared>(&CGuildFaction::Show);

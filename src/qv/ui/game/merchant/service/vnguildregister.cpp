@@ -48,7 +48,7 @@ private:
         FrameSetTextStyle(Child(label), CONST_STYLE_HEADER_1);
         CtlTextSetColor(Child(label), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, field, UiNameCreatorProc, &kind);
-        When<NameChecked>(field, &CNames::OnChecked);
+        HandleChild<NameChecked>(field, &CNames::OnChecked);
     }
     void OnChecked() { Notify(NameChecked{}); }
     void Place(GmDockLayout & place) override {
@@ -81,9 +81,9 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        When(CHILD_REGISTER, &CGuildRegister::OnRegister);
-        When(CHILD_EXIT, &CGuildRegister::Exit);
-        When<NameChecked>(CHILD_NAMES, &CGuildRegister::ShowButton);
+        HandleChild(CHILD_REGISTER, &CGuildRegister::OnRegister);
+        HandleChild(CHILD_EXIT, &CGuildRegister::Exit);
+        HandleChild<NameChecked>(CHILD_NAMES, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
         Listen<GuildLoaded>(&CGuildRegister::Exit);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);

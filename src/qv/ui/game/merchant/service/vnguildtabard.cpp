@@ -36,12 +36,12 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        When(CHILD_ZOOM, &CGuildTabard::OnZoom);
-        When(CHILD_BUY, &CGuildTabard::OnBuy);
-        When(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
-        When(CHILD_EXIT, &CGuildTabard::Exit);
+        HandleChild(CHILD_ZOOM, &CGuildTabard::OnZoom);
+        HandleChild(CHILD_BUY, &CGuildTabard::OnBuy);
+        HandleChild(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
+        HandleChild(CHILD_EXIT, &CGuildTabard::Exit);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            When<VnTabardChanged>(picker, &CGuildTabard::Show);
+            HandleChild<VnTabardChanged>(picker, &CGuildTabard::Show);
         Listen<GoldChanged>(&CGuildTabard::ShowButton);
         Listen<GuildRankChanged>(&CGuildTabard::ShowButton);
         Listen<GuildLoaded>(&CGuildTabard::OnGuild);

@@ -1,4 +1,4 @@
-#include "qv/ui/shared/uiasking.h"
+#include "qv/ui/shared/uirequestwindow.h"
 #include "engine/controls/ctldef.h"
 #include "qv/ui/shared/dlgnetcancel.h"
 #include "qv/ui/uierror.h"
@@ -7,9 +7,9 @@
 
 void UiRequestWindow::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
-// --- asking
+// --- waiting
 
-void UiRequestWindow::Ask(u32 event, GcRequest request) {
+void UiRequestWindow::WaitForAnswer(u32 event, GcRequest request) {
     m_event = event;
     m_request = request;
     FrameEnable(Id(), false);
@@ -17,7 +17,7 @@ void UiRequestWindow::Ask(u32 event, GcRequest request) {
     FrameSubscribe<FrameMsgAppEvent>(Id());
 }
 
-void UiRequestWindow::PauseWaiting() { Drop(CHILD_WAIT); }
+void UiRequestWindow::PauseWaiting() { DestroyChild(CHILD_WAIT); }
 
 void UiRequestWindow::EndWaiting() {
     m_event = 0;
@@ -30,12 +30,12 @@ void UiRequestWindow::OnAppEvent(const FrameMsgAppEvent & msg) {
     EndWaiting();
     switch (static_cast<const GcResult *>(msg.data)->result) {
     case NET_SUCCESS: FrameEnable(Id(), true); return OnGranted(msg);
-    case NET_CANCELLED: return ComeBack();
+    case NET_CANCELLED: return EnableAndResume();
     default: return OnRefused(msg);
     }
 }
 
-// --- saying why not
+// --- errors
 
 void UiRequestWindow::ShowText(const CodedChar * text) {
     FrameEnable(Id(), false);
@@ -50,17 +50,18 @@ void UiRequestWindow::ShowError(u32 event, const void * record) {
 void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_WAIT && notify.Is<DlgCancel>()) {
         FrameEnable(Child(CHILD_WAIT), false);
-        if (m_request != GC_REQUEST_NONE && GcCancel(m_request)) return;  // which is answered
+        if (m_request != GC_REQUEST_NONE && GcCancel(m_request))
+            return;  // the canceled request is answered, too
         EndWaiting();
-        return ComeBack();
+        return EnableAndResume();
     }
     if (notify.Is<ErrorRetry>()) m_isRetrying = true;
-    // The keys are the box's until it is gone.
+    // The message box keeps the keyboard until it is destroyed, so the window is enabled by a timer.
     const bool isBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
     if (isBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
 }
 
-void UiRequestWindow::ComeBack() {
+void UiRequestWindow::EnableAndResume() {
     FrameEnable(Id(), true);
     if (!IsDestroyed()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
 }

@@ -1,11 +1,11 @@
-// uictllaidout.h - a window whose children lie as a CtlLayout (ctllayout.h) says, from which it has its own size too.
+// uictllayoutpanel.h - base class of a window whose layout is a CtlLayout (ctllayout.h), which also determines its size.
 //
-// It describes m_layout once, when the children are there.
+// The window fills m_layout once, after it has created its children.
 #pragma once
 #include "engine/controls/ctllayout.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-template <class Base>  // a UiCtlInstance
+template <class Base>  // derived from UiCtlInstance
 class UiCtlLayoutPanelOn : public Base {
 protected:
     void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Base::Id(), msg.size); }
