@@ -1,5 +1,5 @@
-// The texts for all failures. Codes without a text of their specificText share a general one; the dialog adds the code, which
-// players can report to the support.
+// The texts for all failures. Codes without a text of their specificText share a general one; the dialog adds the
+// code, which players can report to the support.
 #include "base/os/system/netaddr.h"
 #include "base/rtl/str.h"
 #include "qv/mission/mscli.h"

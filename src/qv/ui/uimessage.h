@@ -1,5 +1,5 @@
-// uimessage.h - a message box (dlgmsg.h) with the game's window frame and the usual button texts. It replaces a previous
-// one with the same child code.
+// uimessage.h - a message box (dlgmsg.h) with the game's window frame and the usual button texts. It replaces a
+// previous one with the same child code.
 //
 //     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_REFUSED));
 #pragma once

@@ -47,8 +47,8 @@ public:
         FrameCreate(Id(), 0, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_WIDER, CHILD_YES,
                     UiCtlBtnProc, TextEncode(TEXT_YES), u"BtnYes");
-        // Without the cancel style, so that Escape does not choose "No": the dialog may appear in the middle of a fight,
-        // and after "No" the player can no longer reconnect.
+        // Without the cancel style, so that Escape does not choose "No": the dialog may appear in the middle of a
+        // fight, and after "No" the player can no longer reconnect.
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
                     TextEncode(TEXT_NO), u"BtnNo");
         if (param.isTimed) {

@@ -137,7 +137,8 @@ static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS 
     return number;
 }
 
-// Continues after the highest number, so that the files stay in order. Uses the first gap if no higher number is left.
+// Continues after the highest number, so that the files stay in order. Uses the first gap if no higher number is
+// left.
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
     TArray<PathFindResult> found;

@@ -15,9 +15,9 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
         GrDeviceSetParam(nullptr, mode, metric, value);
 }
 
-// With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and would
-// use the CPU completely. The cap is above the refresh rate: it counts in whole milliseconds, so at exactly that rate
-// frames would miss the display's refresh.
+// With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and
+// would use the CPU completely. The cap is above the refresh rate: it counts in whole milliseconds, so at exactly
+// that rate frames would miss the display's refresh.
 static void UpdateFrameRateCap(bool isSynced) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
     const u32 reported = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;

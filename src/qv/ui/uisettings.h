@@ -1,4 +1,5 @@
-// uisettings.h - settings of graphics, sound and camera: applies each to its subsystem, and stores it as a preference.
+// uisettings.h - settings of graphics, sound and camera: applies each to its subsystem, and stores it as a
+// preference.
 //
 // MapApplyTerrainPrefs makes changed terrain settings visible on a map that is already loaded.
 #pragma once

@@ -258,7 +258,8 @@ static void RegisterTexts() {
 
 // --- start and end ------------------------------------------------------------------------------------
 
-// The host layer also works without a display, but then nobody sees the game. Only an explicit SDL_VIDEODRIVER allows it.
+// The host layer also works without a display, but then nobody sees the game. Only an explicit SDL_VIDEODRIVER allows
+// it.
 static bool HasDisplay() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     if ((driver && *driver) || HostScreenExists()) return true;

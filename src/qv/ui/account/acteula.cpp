@@ -1,5 +1,5 @@
-// The licence agreement of the player's part of the world, in his language. It is a file of the archive, so that it can
-// change without a new program.
+// The licence agreement of the player's part of the world, in his language. It is a file of the archive, so that it
+// can change without a new program.
 #include "base/archive/file.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"

@@ -1,4 +1,5 @@
-// What is new, beside the login: from a file that the servers can change, from the calendar, and what changes each week.
+// What is new, beside the login: from a file that the servers can change, from the calendar, and what changes each
+// week.
 //
 // A section of the file is one announcement. It can be for some languages and parts of the world alone:
 //

@@ -1,12 +1,14 @@
-// actsteps.h - the dialogs that a login may need, in the order in which they can come. The login screen (actlogin.cpp)
-// makes one after the other, and ends them. Each tells DlgCancel when he does not want to log in any more.
+// actsteps.h - the dialogs that a login may need, in the order in which they can come. The login screen
+// (actlogin.cpp) makes one after the other, and ends them. Each tells DlgCancel when he does not want to log in any
+// more.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/net/cli/gcevent.h"
 
 struct StepDone {};  // he goes on
 
-// The login itself. While it is under way, the server may ask for more: the dialog then waits until the answer is sent.
+// The login itself. While it is under way, the server may ask for more: the dialog then waits until the answer is
+// sent.
 struct ActLoginDone {
     LoginReply reply;
     u32 mailStatus;  // NetMailStatus

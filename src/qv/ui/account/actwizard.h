@@ -1,4 +1,5 @@
-// actwizard.h - a screen of several pages, one after the other. Which child belongs to which pages stands in one table.
+// actwizard.h - a screen of several pages, one after the other. Which child belongs to which pages stands in one
+// table.
 //
 //     constexpr ActWizardChild CHILDREN[] = {
 //         {{CHILD_ADDRESS, u"Address", ActAddressProc}, 1 << PAGE_ADDRESS},

@@ -1,5 +1,5 @@
-// uicharmodel.h - what all figures have in common that screens and windows show outside of the world: their light, what
-// they hold, and how they stand with it.
+// uicharmodel.h - what all figures have in common that screens and windows show outside of the world: their light,
+// what they hold, and how they stand with it.
 //
 // The light belongs to all of them: who shows figures takes it while he does, and puts each picture's models into it.
 #pragma once

@@ -1,7 +1,8 @@
-// uichmodel.h - one character as the screens before the game show him: on the stage, on his card, and while he is made.
+// uichmodel.h - one character as the screens before the game show him: on the stage, on his card, and while he is
+// made.
 //
-// Whoever shows him keeps him by a shared pointer. He stands and breathes, each at a moment of his own, so that several
-// never move in step. A change of looks keeps him where he is in his movement.
+// Whoever shows him keeps him by a shared pointer. He stands and breathes, each at a moment of his own, so that
+// several never move in step. A change of looks keeps him where he is in his movement.
 //
 //     auto model = std::make_shared<UiCharPreviewModel>();
 //     model->SetAppearance(summary.appearance);

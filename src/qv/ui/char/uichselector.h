@@ -1,7 +1,8 @@
-// uichselector.h - the row of cards on the select screen: one for each place, with a living portrait of who stands there.
+// uichselector.h - the row of cards on the select screen: one for each place, with a living portrait of who stands
+// there.
 //
-// The select screen adds the cards. Portraits are drawn into textures each frame; where the device cannot do that, cards
-// show the land alone.
+// The select screen adds the cards. Portraits are drawn into textures each frame; where the device cannot do that,
+// cards show the land alone.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/net/cli/gc.h"

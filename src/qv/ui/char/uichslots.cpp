@@ -109,7 +109,8 @@ static void SetName(Placed * placed, const char16_t * name) {
     StrCopy(placed->character.name, name, CHARACTER_NAME_CHARS);
 }
 
-// Each starts from the names that the stored order was made for, whether the server's list has changed already or not.
+// Each starts from the names that the stored order was made for, whether the server's list has changed already or
+// not.
 
 void UiCharSlotsAdd(const char16_t * name, u32 place) {
     PlacedList list = Characters();

@@ -38,8 +38,8 @@ UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::* part, const Co
 }
 
 // What the eye sees between the upper and the lower edge, where the figure stands, decides how high it looks: at the
-// middle of him, or so that his head is below the upper edge. From near there is room for a title above his hair; where he
-// is chosen by cards, his feet stand above them.
+// middle of him, or so that his head is below the upper edge. From near there is room for a title above his hair;
+// where he is chosen by cards, his feet stand above them.
 void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
     constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f, TITLE = 0.16f, CARDS = 0.25f;
     if (m_view == UI_PREGAME_VIEW_FAR) {

@@ -1,8 +1,8 @@
-// uipgcamera.h - the camera of the scene before the game: it stands around the place where the figure stands, and never
-// jumps.
+// uipgcamera.h - the camera of the scene before the game: it stands around the place where the figure stands, and
+// never jumps.
 //
-// Each of its values follows its target like a spring. A mode sets the targets, and says what the player may do with the
-// mouse; how high it looks follows from the figure's height, so that he is always seen as the mode wants him.
+// Each of its values follows its target like a spring. A mode sets the targets, and says what the player may do with
+// the mouse; how high it looks follows from the figure's height, so that he is always seen as the mode wants him.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/char/uichmodel.h"

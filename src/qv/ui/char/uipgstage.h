@@ -1,4 +1,5 @@
-// uipgstage.h - the place that the screens before the game lie over: a terrace above a lake, on which a figure stands.
+// uipgstage.h - the place that the screens before the game lie over: a terrace above a lake, on which a figure
+// stands.
 //
 // The scene's frame (uipregame.h) opens it, tells it who is shown, and has it drawn.
 #pragma once

@@ -1,8 +1,8 @@
 // uipregame.h - the scene before the game: where the player logs in, and chooses or makes a character.
 //
 // One frame draws the scene and hosts the screens over it, one at a time. Its parent, the game frame (uigame.h),
-// decides what comes next: it hears of everything by the notifications below, and steers by the calls behind them. While
-// a character is made, its screen steers the figure in the scene by them, too.
+// decides what comes next: it hears of everything by the notifications below, and steers by the calls behind them.
+// While a character is made, its screen steers the figure in the scene by them, too.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"

@@ -1,5 +1,5 @@
-// uicolor.h - colours that several windows share. They are named by colour, not by purpose, because windows use the same
-// colour for different purposes.
+// uicolor.h - colours that several windows share. They are named by colour, not by purpose, because windows use the
+// same colour for different purposes.
 #pragma once
 #include "host/types.h"
 

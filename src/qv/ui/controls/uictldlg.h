@@ -7,8 +7,8 @@
 //         query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE;
 //     }
 //
-// FrameSetTitle sets the title, UiDlgShowActionKey the key shown after it. Escape closes a window with a close button,
-// unless the player has disabled that.
+// FrameSetTitle sets the title, UiDlgShowActionKey the key shown after it. Escape closes a window with a close
+// button, unless the player has disabled that.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -1,5 +1,5 @@
-// uictlgroup.h - the header of a group that can be expanded and collapsed; and a panel that is transparent until the mouse
-// is over it.
+// uictlgroup.h - the header of a group that can be expanded and collapsed; and a panel that is transparent until the
+// mouse is over it.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "engine/text/text.h"

@@ -1,7 +1,8 @@
 // uictlhideui.h - a check box that hides the whole interface while the player is idle.
 //
-// While it is checked, the interface and the cursor are hidden after ten seconds without input, and shown again on the next
-// input. The caption counts down the seconds. Only one exists at a time: a new one destroys the previous one.
+// While it is checked, the interface and the cursor are hidden after ten seconds without input, and shown again on
+// the next input. The caption counts down the seconds. Only one exists at a time: a new one destroys the previous
+// one.
 #pragma once
 #include "engine/controls/ctlbtn.h"
 

@@ -1,7 +1,7 @@
 // uictlinstance.h - the base class of all game windows, and of many controls.
 //
-// A window is a class. The frame creates the object and destroys it. Common messages arrive in virtual functions; for all
-// others the window registers handlers.
+// A window is a class. The frame creates the object and destroys it. Common messages arrive in virtual functions; for
+// all others the window registers handlers.
 //
 //     enum Child : u32 { CHILD_AMOUNT, CHILD_DROP, CHILD_CANCEL };
 //     constexpr TextId TEXT_DROP{1021};
@@ -30,12 +30,12 @@
 // The window's function runs first, then the base class receives the message. CallBase calls the base class earlier,
 // SkipBase not at all.
 //
-// Other code calls methods of the window by CtlCall (ctlinstance.h). Messages, structs with a number, are only for what
-// several classes of frames answer. The base class never receives those that the window has a handler for, because its
-// own messages may have the same numbers.
+// Other code calls methods of the window by CtlCall (ctlinstance.h). Messages, structs with a number, are only for
+// what several classes of frames answer. The base class never receives those that the window has a handler for,
+// because its own messages may have the same numbers.
 //
-// A handler may destroy its own window, and so may any function that it calls. The object exists until its functions have
-// returned, but its frame does not: after such a call, check IsDestroyed.
+// A handler may destroy its own window, and so may any function that it calls. The object exists until its functions
+// have returned, but its frame does not: after such a call, check IsDestroyed.
 #pragma once
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlnotify.h"
@@ -58,7 +58,8 @@ struct UiEvents {};  // several events with the same handler, for Listen
 
 class UiCtlInstance : public CtlInstance {
 public:
-    // Resources that all windows of a class share. A derived class hides these functions by its own, as it does OnClass.
+    // Resources that all windows of a class share. A derived class hides these functions by its own, as it does
+    // OnClass.
     static void OnClassInit() {}
     static void OnClassShutdown() {}
 
@@ -132,8 +133,8 @@ protected:
     void Forward(const FrameNotifyMsg & notify) { CtlInstance::Forward(notify); }  // to the parent
     void Close() { FrameClose(Id()); }
 
-    // `handler` is a member function of the window. Its parameter is the message's struct, or it has none. A later handler
-    // for the same message replaces the previous one.
+    // `handler` is a member function of the window. Its parameter is the message's struct, or it has none. A later
+    // handler for the same message replaces the previous one.
     template <class M, class T, class... Args>
     void Listen(void (T::*handler)(Args...)) {  // for a broadcast
         Handle<M>(handler);

@@ -1,4 +1,5 @@
-// uictllayoutpanel.h - base class of a window whose layout is a CtlLayout (ctllayout.h), which also determines its size.
+// uictllayoutpanel.h - base class of a window whose layout is a CtlLayout (ctllayout.h), which also determines its
+// size.
 //
 // The window fills m_layout once, after it has created its children.
 #pragma once

@@ -2,8 +2,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-// The skin of a panel, for any frame: add it by FrameSubclass. Class flags; without one, the panel is sunken. RIM and then
-// GLOW take precedence, of the others the lowest.
+// The skin of a panel, for any frame: add it by FrameSubclass. Class flags; without one, the panel is sunken. RIM and
+// then GLOW take precedence, of the others the lowest.
 constexpr u32 UI_PANEL_RIM = 0x1;  // only a border, drawn over the content
 constexpr u32 UI_PANEL_RAISED = 0x2;
 constexpr u32 UI_PANEL_INPUT = 0x4;  // the window of an input method

@@ -1,8 +1,8 @@
 // uictlplace.h - the handle for moving and resizing a game window.
 //
-// While the player customises the window layout, a handle covers each window. The player drags it, resizes it by its grips,
-// or moves it pixel by pixel with the arrow keys. A double click restores the initial placement. Each change is saved
-// immediately in the window's preference.
+// While the player customises the window layout, a handle covers each window. The player drags it, resizes it by its
+// grips, or moves it pixel by pixel with the arrow keys. A double click restores the initial placement. Each change
+// is saved immediately in the window's preference.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"

@@ -1,4 +1,5 @@
-// uictlprogress.h - the game's progress bars in four skins. ctlprogress.h has the functions for their values and texts.
+// uictlprogress.h - the game's progress bars in four skins. ctlprogress.h has the functions for their values and
+// texts.
 //
 // Colours and skins change smoothly. Functions that set the current value again do nothing.
 #pragma once

@@ -1,7 +1,7 @@
 // uictltip.h - small panels over other windows.
 //
-// UiCtlTipProc is the skin of tips, drop-down menus and other popups; UiCtlSetTint sets its colour. UiCtlHintProc is the
-// balloon of a hint, which tells the player what to do next.
+// UiCtlTipProc is the skin of tips, drop-down menus and other popups; UiCtlSetTint sets its colour. UiCtlHintProc is
+// the balloon of a hint, which tells the player what to do next.
 #pragma once
 #include "engine/frame/frame.h"
 

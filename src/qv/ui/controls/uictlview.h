@@ -1,5 +1,5 @@
-// uictlview.h - views, tabbed pages and message boxes in the game's skin. ctlview.h, ctlpage.h and dlgmsg.h have their
-// functions.
+// uictlview.h - views, tabbed pages and message boxes in the game's skin. ctlview.h, ctlpage.h and dlgmsg.h have
+// their functions.
 #pragma once
 #include "engine/controls/view/ctlpage.h"
 #include "engine/controls/view/ctlview.h"

@@ -1,4 +1,5 @@
-// dlgnetcancel.h - the network wait dialog: a message with a button to cancel. It stays hidden for the first 3 seconds.
+// dlgnetcancel.h - the network wait dialog: a message with a button to cancel. It stays hidden for the first 3
+// seconds.
 //
 //     FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);  // when the request is sent
 //

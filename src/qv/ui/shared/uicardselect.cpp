@@ -1,5 +1,5 @@
-// The cards are drawn in a 3D scene of their own: the camera looks along z at the track, x is right and y is up. Each card
-// appears by rising from a lying to an upright position.
+// The cards are drawn in a 3D scene of their own: the camera looks along z at the track, x is right and y is up. Each
+// card appears by rising from a lying to an upright position.
 #include "qv/ui/shared/uicardselect.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"

@@ -1,7 +1,8 @@
 // uiframequeue.h - queues of notices. Only one item of all queues is shown at a time.
 //
-// The next item is taken from the queue with the highest priority; if several have it, the item that has waited longest.
-// An item is a frame of any class. It controls its state in the queue by notifications, and is informed by messages.
+// The next item is taken from the queue with the highest priority; if several have it, the item that has waited
+// longest. An item is a frame of any class. It controls its state in the queue by notifications, and is informed by
+// messages.
 #pragma once
 #include "qv/ui/shared/uiplacementcontainer.h"
 

@@ -1,7 +1,7 @@
 // uiicon.h - the icons of items and skills, 56 x 56 pixels.
 //
-// Icons are loaded on first use and cached. The caller must close the handles that it gets. Icons of skills are drawn with
-// their frames into image lists.
+// Icons are loaded on first use and cached. The caller must close the handles that it gets. Icons of skills are drawn
+// with their frames into image lists.
 #pragma once
 #include "engine/frame/frame.h"
 

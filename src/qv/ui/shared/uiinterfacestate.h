@@ -1,8 +1,8 @@
-// uiinterfacestate.h - navigation between the pages of a screen: the current page, and the pages that Next and Back lead
-// to from each.
+// uiinterfacestate.h - navigation between the pages of a screen: the current page, and the pages that Next and Back
+// lead to from each.
 //
-// The screen may change these links at any time, and shows the page that Next or Back returns. Next sets the link back
-// to the page that the player came from.
+// The screen may change these links at any time, and shows the page that Next or Back returns. Next sets the link
+// back to the page that the player came from.
 #pragma once
 #include "host/types.h"
 #include <vector>

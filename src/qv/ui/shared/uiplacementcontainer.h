@@ -1,5 +1,5 @@
-// uiplacementcontainer.h - a container for notices over the game. It places all of them at the same position: at the edge
-// or corner of the screen that it is nearest to.
+// uiplacementcontainer.h - a container for notices over the game. It places all of them at the same position: at the
+// edge or corner of the screen that it is nearest to.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -5,8 +5,8 @@
 //         GcChangeEmail(address, password);
 //     }
 //
-// While the window waits for the answer, it is disabled, but the player can cancel. Then OnGranted is called if the server
-// has accepted the request; OnBack if the player has canceled it, or has closed the error message.
+// While the window waits for the answer, it is disabled, but the player can cancel. Then OnGranted is called if the
+// server has accepted the request; OnBack if the player has canceled it, or has closed the error message.
 #pragma once
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"

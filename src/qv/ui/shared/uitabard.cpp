@@ -52,7 +52,8 @@ static SharedMaterial GetSharedMaterial(const Key & key) {
     return newMaterial;
 }
 
-// The cloth's texture is multiplied with the emblem in the same pass: its folds darken the emblem, its alpha clips it.
+// The cloth's texture is multiplied with the emblem in the same pass: its folds darken the emblem, its alpha clips
+// it.
 static HGrMaterial CreateMaterial(const Key & key) {
     constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;

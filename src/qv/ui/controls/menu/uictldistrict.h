@@ -1,7 +1,8 @@
 // uictldistrict.h - selects a district of a map: a drop list with the most likely ones, which opens a dialog for all
 // others.
 //
-// When the list is opened, it requests the number of districts from the server, and is disabled until the answer arrives.
+// When the list is opened, it requests the number of districts from the server, and is disabled until the answer
+// arrives.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/ui/controls/menu/uidistrict.h"

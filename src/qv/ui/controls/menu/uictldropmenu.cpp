@@ -185,8 +185,8 @@ private:
     void OnBtnChecked(const BtnChecked & btn);
     void OnItemNotify(const ItemNotified & item);
 
-    // A click on the button closes the menu, as a click anywhere else does, and then reaches the button, which must not
-    // open it again.
+    // A click on the button closes the menu, as a click anywhere else does, and then reaches the button, which must
+    // not open it again.
     bool m_hasJustClosed = false;
 };
 

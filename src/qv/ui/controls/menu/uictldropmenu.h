@@ -8,8 +8,8 @@
 //
 // The window fills the menu each time that it opens, and updates the button by UiCtlDropMenuSetValue.
 //
-// An icon is a frame class based on UiCtlDropMenuBtnProc. It answers FrameMsgContentRequest by drawing the parts below for
-// the value in the request. The same class draws the button and the icons of the entries.
+// An icon is a frame class based on UiCtlDropMenuBtnProc. It answers FrameMsgContentRequest by drawing the parts
+// below for the value in the request. The same class draws the button and the icons of the entries.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 
