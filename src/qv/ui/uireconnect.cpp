@@ -58,7 +58,7 @@ public:
             FrameEnable(Child(CHILD_YES), false);
             FrameSubscribe<FrameMsgTime>(Id());
         }
-        CreateLayout();
+        BuildLayout();
     }
     void OnTime(const FrameMsgTime & time) override {
         if (!m_countdown.Advance(time.rawSeconds)) return;
@@ -85,7 +85,7 @@ private:
         }
     };
 
-    void CreateLayout() {
+    void BuildLayout() {
         constexpr f32 ICON_SIZE = 64, GAP = 12, TEXT_WIDTH = 360;
         m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);

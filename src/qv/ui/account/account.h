@@ -1,35 +1,36 @@
-// account.h - the screens and dialogs of the account: logging in, making one, changing it.
+// account.h - the screens and dialogs for accounts: logging in, creating and changing an account.
 //
-// The game frame and the scene before the game create them, and hear of them by notifications.
+// The game frame and the pre-game scene create them, and receive their notifications.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gcevent.h"
 
-// --- the screen on which he logs in, with every dialog that may come before he is
+// --- login screen, with all dialogs that a login may need
 
-struct LoggedIn {  // the screen is disabled
+struct LoggedIn {  // the screen is disabled now
     const LoginReply & reply;
 };
-struct AccountCreateRequested {  // he has none yet
+struct AccountCreateRequested {  // the player has no account yet
     i32 region;
 };
 struct PasswordForgotten {};
 void ActFrLoginProc(const FrameMsg & msg);                         // no createParam
-void ActFrLoginSubmit(FrameId screen, const char16_t * password);  // with the account that stands there
+void ActFrLoginSubmit(FrameId screen, const char16_t * password);  // for the account in the form
 
-// --- what follows
+// --- screens for creating and changing an account, dialogs
 
-struct AccountScreenDone {};   // the screen has closed, or he is logged in again
-struct StoreOpenRequested {};  // of ActFrEditProc: he wants to buy something
+struct AccountScreenDone {};   // the screen has closed, or the player has logged in again
+struct StoreOpenRequested {};  // by ActFrEditProc
 
-void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: none is known
+void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: unknown
 
-constexpr u32 ACT_EDIT_STYLE_PASSWORD = 0x2000;  // which page comes first; without one the menu
-constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;   // what the account owns
+constexpr u32 ACT_EDIT_STYLE_PASSWORD =
+    0x2000;                                     // opens the page for a forgotten password instead of the menu
+constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;  // opens the list of what the account owns
 void ActFrEditProc(const FrameMsg & msg);
 
-// Asks who is logged in for his password again. DlgCancel: he does not want to.
+// Prompts the player to log in again. Notifies: AccountScreenDone, DlgCancel
 void ActDlgAuthProc(const FrameMsg & msg);
 
-// Offers shorter descriptions of skills, once.
+// Offers concise skill descriptions, once per account.
 void ActSkillTextOfferProc(const FrameMsg & msg);

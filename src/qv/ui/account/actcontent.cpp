@@ -1,4 +1,4 @@
-// What the account owns: its campaigns as badges, then lists of all that came with it.
+// Everything that the account owns: its campaigns with their emblems, and lists of products and features.
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -16,12 +16,12 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 
-static bool IsBilledByRegion() {  // those have a page for that, in place of the shop
+static bool IsBilledByRegion() {  // these accounts have a billing page instead of the shop
     const u32 type = GcGetAccountType();
     return type == 10 || type == 12;
 }
 
-// --- the lists
+// --- lists
 
 static void LineProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
@@ -48,23 +48,23 @@ private:
         CHILD_BILLING,
         CHILD_CAMPAIGNS,
     };
-    struct Target {
+    struct EnumParam {
         CContent * self;
         u32 list;
     };
 
     void OnCreate(FrameParam) override;
-    void Add(u32 list, const CodedChar * text) {
+    void AddLine(u32 list, const CodedChar * text) {
         const FrameId page = CtlViewGetPage(Child(list));
-        CtlFrameListAddItem(page, 0, m_count++, LineProc, text);
+        CtlFrameListAddItem(page, 0, m_lineCount++, LineProc, text);
     }
-    bool AddContent(u32 list, ConstContentTable table);  // whether anything of it is owned
+    bool AddContent(u32 list, ConstContentTable table);  // returns whether the account owns anything of it
     void AddFeatures();
     bool IsEmpty(u32 list) const { return CtlFrameListIsEmpty(CtlViewGetPage(Child(list))); }
     void OpenStore() { Notify(StoreOpenRequested{}); }
     void OpenBilling() { UiOpenUrlId(31); }
 
-    u32 m_count = 0;
+    u32 m_lineCount = 0;
 };
 
 }  // namespace
@@ -92,60 +92,62 @@ void CContent::OnCreate(FrameParam) {
     HandleChild<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
     HandleChild<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
 
-    constexpr TextId TEXT_BONUS_ALONE{125}, TEXT_NOTHING_MORE{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
-        TEXT_TRIAL_2{91381}, TEXT_NOTHING{123};
+    constexpr TextId TEXT_ONLY_BONUS{125}, TEXT_NO_MINOR{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
+        TEXT_TRIAL_2{91381}, TEXT_NO_MAJOR{123};
     constexpr u32 FEATURE_TRIAL = 68, FEATURE_TRIAL_2 = 70;
     const bool hasMajor = AddContent(CHILD_MAJOR, CONTENT_MAJOR);
     AddContent(CHILD_MINOR, CONTENT_MINOR);
     const bool hasBonus = AddContent(CHILD_MINOR, CONTENT_BONUS);
     AddFeatures();
-    if (hasBonus && !hasMajor) Add(CHILD_MAJOR, TextEncode(TEXT_BONUS_ALONE));
+    if (hasBonus && !hasMajor) AddLine(CHILD_MAJOR, TextEncode(TEXT_ONLY_BONUS));
     if (IsEmpty(CHILD_MAJOR))
-        Add(CHILD_MAJOR, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
-                                    : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
-                                    : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
-                                                                                : TEXT_NOTHING));
-    if (IsEmpty(CHILD_MINOR)) Add(CHILD_MINOR, TextEncode(TEXT_NOTHING_MORE));
+        AddLine(CHILD_MAJOR, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
+                                        : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
+                                        : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
+                                                                                    : TEXT_NO_MAJOR));
+    if (IsEmpty(CHILD_MINOR)) AddLine(CHILD_MINOR, TextEncode(TEXT_NO_MINOR));
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND);
 }
 
 bool CContent::AddContent(u32 list, ConstContentTable table) {
     const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
                                          GcGetAccessMask(), GcGetAccessMask2()};
-    Target target = {this, list};
+    EnumParam enumParam = {this, list};
     return ConstContentFeatureEnum(
         table, account,
         [](const ConstContent & row, void * param) {
-            const auto & [self, into] = *static_cast<Target *>(param);
+            const auto & [self, targetList] = *static_cast<EnumParam *>(param);
             const bool isOwned = !(row.alternative & GcGetAccessMask2());
-            self->Add(into, TextEncode(isOwned ? row.ownedText : row.alternativeText,
-                                       {{TEXT_CODED1, TextEncode(ConstChapterGetName(row.chapter))}}));
+            self->AddLine(targetList,
+                          TextEncode(isOwned ? row.ownedText : row.alternativeText,
+                                     {{TEXT_CODED1, TextEncode(ConstChapterGetName(row.chapter))}}));
             return isOwned;
         },
-        &target);
+        &enumParam);
 }
 
 void CContent::AddFeatures() {
-    constexpr TextId TEXT_COUNTED{120};
+    constexpr TextId TEXT_WITH_COUNT{120};
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature) {
         const u32 count = GcGetAccountFeatureCount(feature);
         const ConstAccountFeature & row = ConstContentFeatureGet(feature);
         if (!count || row.nameText == TEXT_NONE) continue;
         const CodedChar * name = TextEncode(row.nameText);
-        Add(CHILD_MINOR,
-            row.isCounted ? TextEncode(TEXT_COUNTED, {{TEXT_NUM1, count}, {TEXT_CODED1, name}}) : name);
+        AddLine(CHILD_MINOR, row.isCounted
+                                 ? TextEncode(TEXT_WITH_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, name}})
+                                 : name);
     }
 }
 
 void ActContentProc(const FrameMsg & msg) { UiCtlInstanceProc<CContent>(msg); }
 
-// --- the badges
+// --- campaigns
 
 namespace {
 
 class CCampaigns final : public UiCtlInstance {
 private:
-    static constexpr f32 EMBLEM = 64, NAME = 120;
+    static constexpr f32 EMBLEM_SIZE = 64, NAME_WIDTH = 120;
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{53526};
@@ -169,25 +171,25 @@ private:
         FrameSubclass(Id(), UiCtlPanelSkinProc, UI_PANEL_RIM);
     }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
-    Rect2f Emblem(u32 badge, f32 height) const {
+    Rect2f GetEmblemRect(u32 index, f32 height) const {
         const f32 top = height - FrameCalcSize(Child(0), {0, 0}).y - 2 * Gap() -
-                        static_cast<f32>(badge) * (EMBLEM + Gap());
-        return {Gap(), top - EMBLEM, Gap() + EMBLEM, top};
+                        static_cast<f32>(index) * (EMBLEM_SIZE + Gap());
+        return {Gap(), top - EMBLEM_SIZE, Gap() + EMBLEM_SIZE, top};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {3 * Gap() + EMBLEM + NAME, -Emblem(m_count, 0).y1};
+        msg.size = {3 * Gap() + EMBLEM_SIZE + NAME_WIDTH, -GetEmblemRect(m_count, 0).y1};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(0), {Gap(), Emblem(0, msg.size.y).y1 + Gap()}, {0, 0});
+        FrameSetRect(Child(0), {Gap(), GetEmblemRect(0, msg.size.y).y1 + Gap()}, {0, 0});
         for (u32 i = 0; i < m_count; ++i) {
-            const Rect2f emblem = Emblem(i, msg.size.y);
-            FrameSetRect(Child(i + 1), {emblem.x1 + Gap(), emblem.y0}, {NAME, EMBLEM});
+            const Rect2f emblem = GetEmblemRect(i, msg.size.y);
+            FrameSetRect(Child(i + 1), {emblem.x1 + Gap(), emblem.y0}, {NAME_WIDTH, EMBLEM_SIZE});
         }
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_FACE)) return;
         for (u32 i = 0; i < m_count; ++i)
-            UiArtDraw(Id(), Emblem(i, draw.size.y), SkinWhole(m_files[i], {64, 64}), FRAME_LAYER_FACE);
+            UiArtDraw(Id(), GetEmblemRect(i, draw.size.y), SkinWhole(m_files[i], {64, 64}), FRAME_LAYER_FACE);
     }
 
     u32 m_files[4] = {};

@@ -1,4 +1,4 @@
-// Logs in: the first time, and again in the middle of the game.
+// The login dialog, and the one that prompts for the password again during the game.
 #include "base/os/install/install.h"
 #include "base/os/system/path.h"
 #include "base/rtl/log.h"
@@ -27,32 +27,32 @@
 
 namespace {
 
-constexpr u32 WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
-constexpr TextId TEXT_NO_ADDRESS{1276};
+constexpr u32 LOGIN_WRONG_CHARACTER = 3039;  // result code of the login library
+constexpr TextId TEXT_INVALID_ADDRESS{1276};
 
 class CLoginBase : public UiRequestWindow {
 protected:
-    void SendLogin(const ActCredentials & who, const char16_t * character) {
+    void SendLogin(const ActCredentials & credentials, const char16_t * character) {
         WaitForAnswer(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
-        GcLoginPortal(who.account, who.password, character, who.character);
+        GcLoginPortal(credentials.account, credentials.password, character, credentials.character);
     }
     void OnRefused(const FrameMsgAppEvent & answer) override {
         LoginReply reply = *static_cast<const LoginReply *>(answer.data);
         LogMsg(LOG_INFO, "The login ended with %u", reply.result);
-        if (reply.result == WRONG_CHARACTER_TYPED) reply.result = NET_WRONG_SECURITY_CHARACTER;
+        if (reply.result == LOGIN_WRONG_CHARACTER) reply.result = NET_WRONG_SECURITY_CHARACTER;
         if (reply.result == NET_WRONG_TERRITORY) GcLogout();
         ShowError(GC_EVENT_LOGIN, &reply);
     }
 };
 
-// --- the first login
+// --- login dialog
 
 class CDlgLogin final : public CLoginBase {
 public:
-    void Resume() { WaitForAnswer(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
-    void Tell(const CodedChar * text) { ShowText(text); }
+    void ResumeWaiting() { WaitForAnswer(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
+    using UiRequestWindow::ShowText;
     void SetAccount(const char16_t * name) { ActFormSetAccount(Child(CHILD_FORM), name); }
-    void Login(const char16_t * password) {
+    void SubmitWithPassword(const char16_t * password) {
         ActFormSetPassword(Child(CHILD_FORM), password);
         Submit();
     }
@@ -70,19 +70,19 @@ private:
     };
     void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) return Refresh();
-        if (!IsWaiting()) Forget();  // else he may have to say "all the same", and it is needed again
+        if (msg.isShown) return ResetInput();
+        if (!IsWaiting()) ForgetPassword();  // a pending login may have to be repeated with the password
     }
     void OnLanguage(const FrameMsgLanguage & msg) override {
-        ChooseTerritory(static_cast<i32>(msg.language));
+        UpdateTerritoryList(static_cast<i32>(msg.language));
     }
 
-    void Forget() { ActFormSetPassword(Child(CHILD_FORM), u""); }
-    void Refresh() {
+    void ForgetPassword() { ActFormSetPassword(Child(CHILD_FORM), u""); }
+    void ResetInput() {
         FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
         ActFormFocus(Child(CHILD_FORM));
     }
-    void OnForm(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
+    void OnFormChanged(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
@@ -90,17 +90,17 @@ private:
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {
-        Forget();
-        Refresh();
+        ForgetPassword();
+        ResetInput();
     }
     void OnRetry() override { ActFormIsComplete(Child(CHILD_FORM)) ? Submit() : OnBack(); }
     void OnOtherEvent(const FrameMsgAppEvent & msg) override;
 
-    void ChooseTerritory(i32 language);
-    void OnTerritory();
-    void CreateAccount() { Notify(LoginWantsAccount{}); }
-    void OpenForgot() { UiOpenUrlId(11); }
-    void Diagnose();
+    void UpdateTerritoryList(i32 language);
+    void OnTerritorySelected();
+    void CreateAccount() { Notify(LoginAccountCreateRequested{}); }
+    void OpenPasswordPage() { UiOpenUrlId(11); }
+    void RunNetworkDiagnostics();
 
     u32 m_mailStatus = 0;
 };
@@ -109,20 +109,22 @@ private:
 
 void CDlgLogin::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 100;
-    constexpr u32 HOVER = 0xFFFFF5DF;
+    constexpr u32 HOVER_COLOR = 0xFFFFF5DF;
     static constexpr u32 LINK_SUPPORT = 13;
-    const bool isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
-    const auto First = [&](u32 param, PrefString pref) {
-        const char16_t * given = ParamGetString(param);
-        return *given ? given : isKnown ? PrefGetString(pref) : u"";
+    const bool isRemembered = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    const auto GetInitialText = [&](u32 param, PrefString pref) {
+        const char16_t * fromCommandLine = ParamGetString(param);
+        return *fromCommandLine ? fromCommandLine : isRemembered ? PrefGetString(pref) : u"";
     };
-    const char16_t * const account = First(PARAM_STRING_EMAIL, PREF_STRING_EMAIL);
-    const bool isHis = !StrCmpI(account, PrefGetString(PREF_STRING_EMAIL));  // the remembered character
-    const ActFormParam first = {account,
-                                isHis ? First(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)
-                                      : ParamGetString(PARAM_STRING_CHARACTER)};
+    const char16_t * const account = GetInitialText(PARAM_STRING_EMAIL, PREF_STRING_EMAIL);
+    // The remembered character belongs to the remembered account.
+    const bool isRememberedAccount = !StrCmpI(account, PrefGetString(PREF_STRING_EMAIL));
+    const ActFormParam initial = {
+        account, isRememberedAccount
+                     ? GetInitialText(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)
+                     : ParamGetString(PARAM_STRING_CHARACTER)};
     const UiChild children[] = {
-        {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &first},
+        {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &initial},
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_TERRITORY_LABEL, u"TxtTerritory", UiCtlSmallLabelProc, TextId{47364}, CTLTEXT_STYLE_MIDDLE},
         {CHILD_TERRITORY, u"DrpTerritory", UiCtlDropListProc, {}, CTL_STYLE_TAB_STOP},
@@ -131,32 +133,32 @@ void CDlgLogin::OnCreate(FrameParam) {
         {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
         {.code = CHILD_SUPPORT, .name = u"UrlSupport", .proc = UiCtlUrlProc, .param = &LINK_SUPPORT},
     };
-    HandleChild(CHILD_FORM, &CDlgLogin::OnForm);
+    HandleChild(CHILD_FORM, &CDlgLogin::OnFormChanged);
     HandleChild<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
     HandleChild(CHILD_LOGIN, &CDlgLogin::Submit);
     HandleChild(CHILD_CREATE, &CDlgLogin::CreateAccount);
-    HandleChild<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
-    HandleChild(CHILD_FORGOT, &CDlgLogin::OpenForgot);
-    HandleChild(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
+    HandleChild<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritorySelected);
+    HandleChild(CHILD_FORGOT, &CDlgLogin::OpenPasswordPage);
+    HandleChild(CHILD_DIAGNOSE, &CDlgLogin::RunNetworkDiagnostics);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     FrameSetTextStyle(Child(CHILD_LOGIN), CONST_STYLE_EMPHASIS);
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
         CtlTextBtnSetColor(Child(link), UI_CREAM);
-        CtlTextBtnSetHoverColor(Child(link), HOVER);
+        CtlTextBtnSetHoverColor(Child(link), HOVER_COLOR);
     }
     CtlDropListSetListExtent(Child(CHILD_TERRITORY), LIST_HEIGHT);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    ChooseTerritory(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
-    Refresh();
+    UpdateTerritoryList(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    ResetInput();
 }
 
-// --- territories: only where there are several logins to choose from
+// --- territories: the list is only shown to players who have to choose a login server
 
-void CDlgLogin::ChooseTerritory(i32 language) {
+void CDlgLogin::UpdateTerritoryList(i32 language) {
     constexpr struct {
         TextId text;
         ActLoginTerritory login;
-        i32 account;
+        i32 territory;
     } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORIES},
                 {TextId{47368}, ACT_LOGIN_CHINA, TERRITORY_CHINA},
                 {TextId{47759}, ACT_LOGIN_CHINA_2, TERRITORY_CHINA_2}};
@@ -165,68 +167,68 @@ void CDlgLogin::ChooseTerritory(i32 language) {
     };
     const bool isChinese = UiLanguageIsSimplifiedChinese(static_cast<u32>(language));
     const FrameId list = Child(CHILD_TERRITORY);
-    i32 wanted = TERRITORIES;
-    GcGetAuthTerritory(&wanted);
-    if (isChinese) wanted = TERRITORY_CHINA;
+    i32 territory = TERRITORIES;
+    GcGetAuthTerritory(&territory);
+    if (isChinese) territory = TERRITORY_CHINA;
     if (!CtlDropListGetCount(list))
         for (const auto & row : ROWS) CtlDropListAddItem(list, TextEncode(row.text), row.login);
-    u32 chosen = 0;
-    if (IsChina(wanted))
-        while (ROWS[chosen].account != wanted) ++chosen;
-    CtlDropListSetSelection(list, chosen);
-    ActFormSetTerritory(Child(CHILD_FORM), ROWS[chosen].login);
+    u32 selected = 0;
+    if (IsChina(territory))
+        while (ROWS[selected].territory != territory) ++selected;
+    CtlDropListSetSelection(list, selected);
+    ActFormSetTerritory(Child(CHILD_FORM), ROWS[selected].login);
     const bool isShown = isChinese || IsChina(InGetTerritory());
     FrameShow(list, isShown);
     FrameShow(Child(CHILD_TERRITORY_LABEL), isShown);
 }
 
-void CDlgLogin::OnTerritory() {
+void CDlgLogin::OnTerritorySelected() {
     const FrameId list = Child(CHILD_TERRITORY);
-    const u32 chosen = CtlDropListGetSelection(list);
-    if (chosen == CTLDROPLIST_NONE) return;
+    const u32 selected = CtlDropListGetSelection(list);
+    if (selected == CTLDROPLIST_NONE) return;
     ActFormSetTerritory(Child(CHILD_FORM),
-                        static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, chosen)));
+                        static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, selected)));
 }
 
-// --- the way in
+// --- logging in
 
 void CDlgLogin::Submit() {
-    ActCredentials who;
+    ActCredentials credentials;
     char16_t checked[ACCOUNT_NAME_CHARS];
-    ActFormRead(Child(CHILD_FORM), &who);
-    if (GmValidateEmail(checked, who.account, ArrayLength(checked),
+    ActFormRead(Child(CHILD_FORM), &credentials);
+    if (GmValidateEmail(checked, credentials.account, ArrayLength(checked),
                         GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT))
-        return ShowText(
-            TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, who.account}, {TEXT_NUM1, StrLen(who.account)}}));
+        return ShowText(TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, credentials.account},
+                                                          {TEXT_NUM1, StrLen(credentials.account)}}));
     FriendClearAll();
-    m_mailStatus = 0;  // of the account before
-    SendLogin(who, ParamGetString(PARAM_STRING_CHARACTER));
+    m_mailStatus = 0;  // belonged to the previous account
+    SendLogin(credentials, ParamGetString(PARAM_STRING_CHARACTER));
 }
 
 void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
     const ActLoginDone done = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
-    const bool isKept = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    const bool isRemembered = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
     char16_t name[ACCOUNT_NAME_CHARS];
     GcGetLoginName(name, ArrayLength(name));
-    PrefSetString(PREF_STRING_EMAIL, isKept ? name : u"");
-    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isKept ? done.reply.securityCharacter : u"");
+    PrefSetString(PREF_STRING_EMAIL, isRemembered ? name : u"");
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isRemembered ? done.reply.securityCharacter : u"");
     MissionCliResetChapterMasks();
-    Forget();
+    ForgetPassword();
     Notify(done);
 }
 
 void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {
     switch (msg.code) {
     case GC_EVENT_EMAIL_STATUS: m_mailStatus = static_cast<const GcEmailStatus *>(msg.data)->status; return;
-    case GC_EVENT_GAME_ACCOUNTS: PauseWaiting(); return Notify(LoginAsksAccount{});
+    case GC_EVENT_GAME_ACCOUNTS: PauseWaiting(); return Notify(LoginNeedsAccount{});
     case GC_EVENT_SECURITY_CODE:
         PauseWaiting();
-        return Notify(LoginAsksCode{static_cast<const GcSecurityCode *>(msg.data)->kind});
+        return Notify(LoginNeedsCode{static_cast<const GcSecurityCode *>(msg.data)->kind});
     }
 }
 
-// Tries out every part of the way to the servers, and writes a report that the support can read.
-void CDlgLogin::Diagnose() {
+// Tests all parts of the connection to the servers, and writes a report for the support.
+void CDlgLogin::RunNetworkDiagnostics() {
     char16_t folder[MAX_PATH];
     InGetUserDataPath(folder, MAX_PATH);
     if (PathCreateDirectory(folder, PATH_CREATE_ALL) > PATH_CREATE_EXISTS) return;
@@ -235,16 +237,18 @@ void CDlgLogin::Diagnose() {
 }
 
 void ActDlgLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgLogin>(msg); }
-void ActDlgLoginNow(FrameId dialog, const char16_t * password) {
-    CtlCall(dialog, &CDlgLogin::Login, password);
+void ActDlgLoginSubmit(FrameId dialog, const char16_t * password) {
+    CtlCall(dialog, &CDlgLogin::SubmitWithPassword, password);
 }
 void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name) {
     CtlCall(dialog, &CDlgLogin::SetAccount, name);
 }
-void ActDlgLoginWait(FrameId dialog) { CtlCall(dialog, &CDlgLogin::Resume); }
-void ActDlgLoginTell(FrameId dialog, const CodedChar * text) { CtlCall(dialog, &CDlgLogin::Tell, text); }
+void ActDlgLoginResumeWaiting(FrameId dialog) { CtlCall(dialog, &CDlgLogin::ResumeWaiting); }
+void ActDlgLoginShowText(FrameId dialog, const CodedChar * text) {
+    CtlCall(dialog, &CDlgLogin::ShowText, text);
+}
 
-// --- again: the session has ended, or somebody wants to be sure who sits there
+// --- dialog for another login: after the session has expired, or to verify the player's identity
 
 namespace {
 
@@ -257,14 +261,14 @@ private:
         CHILD_CANCEL,
     };
     void OnCreate(FrameParam) override;
-    void OnForm(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
+    void OnFormChanged(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
     void Submit() {
-        ActCredentials who;
-        ActFormRead(Child(CHILD_FORM), &who);
-        SendLogin(who, nullptr);
+        ActCredentials credentials;
+        ActFormRead(Child(CHILD_FORM), &credentials);
+        SendLogin(credentials, nullptr);
     }
     void Cancel() { Notify(DlgCancel{}); }
     void OnGranted(const FrameMsgAppEvent &) override {
@@ -275,11 +279,11 @@ private:
     void OnRetry() override { Submit(); }
 };
 
-// The name of the character that he plays, without the number that tells apart those of one name.
-void OwnCharacter(char16_t (&name)[CHARACTER_NAME_CHARS]) {
-    const char16_t * own = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+// The name of the active character, without the number that distinguishes equal names. Empty: none.
+void GetActiveCharacterName(char16_t (&name)[CHARACTER_NAME_CHARS]) {
+    const char16_t * fullName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     name[0] = 0;
-    if (own) ChatCopyWithoutSuffix(name, own, ArrayLength(name));
+    if (fullName) ChatCopyWithoutSuffix(name, fullName, ArrayLength(name));
 }
 
 }  // namespace
@@ -287,22 +291,22 @@ void OwnCharacter(char16_t (&name)[CHARACTER_NAME_CHARS]) {
 void CDlgAuth::OnCreate(FrameParam) {
     char16_t account[ACCOUNT_NAME_CHARS], character[CHARACTER_NAME_CHARS];
     GcGetLoginName(account, ArrayLength(account));
-    OwnCharacter(character);
+    GetActiveCharacterName(character);
     const bool isPlaying = character[0] != 0;
-    const ActFormParam first = {account,
-                                isPlaying ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)};
-    const u32 fixed = ACT_FORM_FIXED_ACCOUNT | (isPlaying ? ACT_FORM_FIXED_CHARACTER : 0);
+    const ActFormParam initial = {account,
+                                  isPlaying ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)};
+    const u32 fixedFields = ACT_FORM_FIXED_ACCOUNT | (isPlaying ? ACT_FORM_FIXED_CHARACTER : 0);
     const UiChild children[] = {
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{343}},
         {.code = CHILD_FORM,
          .name = u"CtlLogin",
          .proc = ActFormProc,
-         .styles = ACT_FORM_NO_REMEMBER | fixed,
-         .param = &first},
+         .styles = ACT_FORM_NO_REMEMBER | fixedFields,
+         .param = &initial},
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
-    HandleChild(CHILD_FORM, &CDlgAuth::OnForm);
+    HandleChild(CHILD_FORM, &CDlgAuth::OnFormChanged);
     HandleChild<EditEnter>(CHILD_FORM, &CDlgAuth::OnEnter);
     HandleChild(CHILD_LOGIN, &CDlgAuth::Submit);
     HandleChild(CHILD_CANCEL, &CDlgAuth::Cancel);

@@ -1,4 +1,4 @@
-// Changes an account: most of it on our web site, which this screen leads to.
+// The screen for changing an account. Most changes are made on the publisher's web site, which it opens.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctlinstance.h"
@@ -11,17 +11,17 @@
 #include "qv/ui/store/storebtn.h"
 #include "qv/ui/uiapi.h"
 
-static constexpr u32 PAGE_ACCOUNT = 17, PAGE_PARTNER = 34;  // of the web
+static constexpr u32 URL_ACCOUNT = 17, URL_PARTNER = 34;
 
-// --- a page: the address to which a way back into the account is sent
+// --- password reset page: the address for the reset mail
 
 namespace {
 
 class CResetPage final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void ReadAddress(ActCredentials * to) const {
-        CtlEditGetText(Child(CHILD_ADDRESS), to->account, ArrayLength(to->account));
+    void ReadAddress(ActCredentials * credentials) const {
+        CtlEditGetText(Child(CHILD_ADDRESS), credentials->account, ArrayLength(credentials->account));
     }
 
 private:
@@ -45,19 +45,19 @@ private:
     void OnEnter(const EditEnter & enter) { Notify(enter); }
 };
 
-// --- the wizard
+// --- wizard
 
-class CEdit final : public ActWizard {
+class CAccountEdit final : public ActWizard {
 private:
     enum Page : u32 {
-        PAGE_MENU,  // in four forms, by the kind of the account
+        PAGE_MENU,  // the first four are variants for different account types
         PAGE_MENU_COIN,
         PAGE_MENU_COIN_2,
         PAGE_MENU_PARTNER,
         PAGE_RESET,
         PAGE_CONTENT,
         PAGE_CONTENT_BILLED,
-        PAGE_WEB,  // never shown: it opens in the browser
+        PAGE_WEB,  // opens in the browser
         PAGES,
     };
     enum ChildCode : u32 {
@@ -74,36 +74,37 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    u32 FirstPage() const;
-    void Choose() { SetNextOf(m_way.Get(), PAGE_WEB); }
-    void GoOn() {
-        if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
+    u32 GetFirstPage() const;
+    void OnChoice() { SetNextOf(m_navigation.Get(), PAGE_WEB); }
+    void OpenAccountPage() {
+        if (m_navigation.GetNext() == PAGE_WEB) UiOpenUrlId(URL_ACCOUNT);
     }
-    void OpenPartner() { UiOpenUrlId(PAGE_PARTNER); }
+    void OpenPartner() { UiOpenUrlId(URL_PARTNER); }
     void OpenStore() { Notify(StoreOpenRequested{}); }
 
-    void Reset();
+    void RequestReset();
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnRefused(const FrameMsgAppEvent & answer) override;
-    void OnRetry() override { Reset(); }
-    void OnBack() override { m_isSent ? End() : ActWizard::OnBack(); }
+    void OnRetry() override { RequestReset(); }
+    void OnBack() override { m_isMailSent ? FadeOutAndClose() : ActWizard::OnBack(); }
 
-    bool m_isSent = false;  // the mail, which says how it goes on
+    bool m_isMailSent = false;
 };
 
 }  // namespace
 
-void CEdit::OnCreate(FrameParam) {
+void CAccountEdit::OnCreate(FrameParam) {
     using Child = ActWizardChild;
     constexpr u32 MENU = 1 << PAGE_MENU,
                   MENUS = MENU | 1 << PAGE_MENU_COIN | 1 << PAGE_MENU_COIN_2 | 1 << PAGE_MENU_PARTNER,
                   CONTENT = 1 << PAGE_CONTENT | 1 << PAGE_CONTENT_BILLED, ALL = ~0u;
-    constexpr u32 CHOICE = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
+    constexpr u32 CHOICE_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
     static constexpr Child CHILDREN[] = {
         {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}, CTLTEXT_STYLE_CENTRE}, MENUS},
-        {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE | CTLBTN_STYLE_GROUP}, MENU},
-        {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE}, MENUS},
-        {{CHILD_ADDRESS, u"TypeAddressBtn", UiCtlBtnProc, TextId{138}, CHOICE}, MENUS},
+        {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE_STYLES | CTLBTN_STYLE_GROUP},
+         MENU},
+        {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE_STYLES}, MENUS},
+        {{CHILD_ADDRESS, u"TypeAddressBtn", UiCtlBtnProc, TextId{138}, CHOICE_STYLES}, MENUS},
         {{CHILD_PARTNER, u"TolvaneExplain", CtlTextMlProc, TextId{41047}}, 1 << PAGE_MENU_PARTNER},
         {{CHILD_RESET_PAGE, u"PasswordReset", UiCtlInstanceProc<CResetPage>}, 1 << PAGE_RESET, Child::FORM},
         {{CHILD_CONTENT, u"Content", ActContentProc}, CONTENT, Child::FORM},
@@ -118,19 +119,20 @@ void CEdit::OnCreate(FrameParam) {
         {TextId{339}, u"ActEdit-Base"},        {TextId{154}, u"ActEdit-Base"},
         {TextId{47370}, u"ActEdit-Base"},      {TextId{149}, u"ActEdit-Base"},
     };
-    for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS}) HandleChild(choice, &CEdit::Choose);
-    HandleChild(CHILD_NEXT, &CEdit::GoOn);
-    HandleChild(CHILD_RESET, &CEdit::Reset);
-    HandleChild(CHILD_CANCEL, &CEdit::End);
-    HandleChild<LinkClicked>(CHILD_PARTNER, &CEdit::OpenPartner);
-    HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CEdit::OpenStore);
-    HandleChild<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
-    Begin(CHILDREN, PAGE_ROWS, FirstPage());
+    for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS})
+        HandleChild(choice, &CAccountEdit::OnChoice);
+    HandleChild(CHILD_NEXT, &CAccountEdit::OpenAccountPage);
+    HandleChild(CHILD_RESET, &CAccountEdit::RequestReset);
+    HandleChild(CHILD_CANCEL, &CAccountEdit::FadeOutAndClose);
+    HandleChild<LinkClicked>(CHILD_PARTNER, &CAccountEdit::OpenPartner);
+    HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CAccountEdit::OpenStore);
+    HandleChild<EditEnter>(CHILD_RESET_PAGE, &CAccountEdit::RequestReset);
+    Begin(CHILDREN, PAGE_ROWS, GetFirstPage());
     if (const FrameId explain = this->Child(CHILD_EXPLAIN))
         FrameSubclass(explain, ActDecorProc, ACT_DECOR_COLD);
 }
 
-u32 CEdit::FirstPage() const {
+u32 CAccountEdit::GetFirstPage() const {
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
     switch (GcGetAccountType()) {
@@ -144,27 +146,27 @@ u32 CEdit::FirstPage() const {
     }
 }
 
-void CEdit::Reset() {
-    ActCredentials who;
-    CtlCall(Child(CHILD_RESET_PAGE), &CResetPage::ReadAddress, &who);
-    if (!*who.account) return;
+void CAccountEdit::RequestReset() {
+    ActCredentials credentials;
+    CtlCall(Child(CHILD_RESET_PAGE), &CResetPage::ReadAddress, &credentials);
+    if (!*credentials.account) return;
     WaitForAnswer(GC_EVENT_PASSWORD_RESET, GC_REQUEST_MAIL);
-    GcRequestPasswordReset(who.account);
+    GcRequestPasswordReset(credentials.account);
 }
 
-void CEdit::OnGranted(const FrameMsgAppEvent & answer) {
+void CAccountEdit::OnGranted(const FrameMsgAppEvent & answer) {
     constexpr TextId TEXT_SENT{341};
     const char16_t * address = static_cast<const GcPasswordReset *>(answer.data)->address;
-    m_isSent = true;
+    m_isMailSent = true;
     ShowText(TextEncode(TEXT_SENT, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
 }
 
-void CEdit::OnRefused(const FrameMsgAppEvent & answer) {
+void CAccountEdit::OnRefused(const FrameMsgAppEvent & answer) {
     if (static_cast<const GcResult *>(answer.data)->result != NET_PASSWORD_RESET_ON_WEB)
         return ActWizard::OnRefused(answer);
     FrameEnable(Id(), true);
-    Refresh();
-    UiOpenUrlId(PAGE_ACCOUNT);
+    ShowPage();
+    UiOpenUrlId(URL_ACCOUNT);
 }
 
-void ActFrEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CEdit>(msg); }
+void ActFrEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CAccountEdit>(msg); }

@@ -1,5 +1,5 @@
-// The licence agreement of the player's part of the world, in his language. It is a file of the archive, so that it
-// can change without a new program.
+// The licence agreement for the player's territory and language. It is a file of the data archive, so that it can change
+// without a program update.
 #include "base/archive/file.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
@@ -31,18 +31,18 @@ private:
         CHILD_DECLINE,
     };
     void OnCreate(FrameParam territory) override;
-    void OnLanguage(const FrameMsgLanguage &) override { Load(); }
+    void OnLanguage(const FrameMsgLanguage &) override { LoadText(); }
 
-    void Load();
+    void LoadText();
     void Accept() {
-        Disable();
+        DisableButtons();
         Notify(EulaAccepted{m_version});
     }
     void Decline() {
-        Disable();
+        DisableButtons();
         Notify(DlgCancel{});
     }
-    void Disable() {
+    void DisableButtons() {
         FrameEnable(Child(CHILD_ACCEPT), false);
         FrameEnable(Child(CHILD_DECLINE), false);
     }
@@ -72,36 +72,36 @@ void CEula::OnCreate(FrameParam territory) {
     HandleChild(CHILD_ACCEPT, &CEula::Accept);
     HandleChild(CHILD_DECLINE, &CEula::Decline);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    Load();
+    LoadText();
 }
 
-// A frame a paragraph: only those that are seen are painted.
-void CEula::Load() {
+// Creates a frame per paragraph, because only visible frames are drawn.
+void CEula::LoadText() {
     const ConstEula & eula = ConstEulaGet(m_territory);
     const u32 language = std::min(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
                                   static_cast<u32>(ArrayLength(eula.files)));
-    const u32 id = eula.files[language < ArrayLength(eula.files) ? language : 0];
+    const u32 fileId = eula.files[language < ArrayLength(eula.files) ? language : 0];
     m_version = eula.version;
     const FrameId list = CtlViewGetPage(Child(CHILD_TEXT));
     CtlFrameListClear(list);
     std::u16string text;
-    if (const HFile file = FileOpenId(id, FILE_OPEN_READ)) {
+    if (const HFile file = FileOpenId(fileId, FILE_OPEN_READ)) {
         u32 bytes = 0;
-        if (const char16_t * locked = FileLockText(file, &bytes)) {
-            text.assign(locked + 1, bytes / sizeof(char16_t) - 1);  // behind the byte-order mark
-            FileUnlock(file, locked);
+        if (const char16_t * content = FileLockText(file, &bytes)) {
+            text.assign(content + 1, bytes / sizeof(char16_t) - 1);  // without the byte order mark
+            FileUnlock(file, content);
         }
         HandleClose(file);
     }
     FrameEnable(Child(CHILD_ACCEPT), !text.empty());
     u32 count = 0;
-    for (usize at = 0; at < text.size();) {
-        const usize end = std::min(text.find(u'\n', at), text.size());
-        std::u16string paragraph = text.substr(at, end - at);
+    for (usize start = 0; start < text.size();) {
+        const usize end = std::min(text.find(u'\n', start), text.size());
+        std::u16string paragraph = text.substr(start, end - start);
         if (!paragraph.empty() && paragraph.back() == u'\r') paragraph.pop_back();
         CtlFrameListAddItem(list, paragraph.empty() ? CTLTEXT_STYLE_SINGLE_LINE : 0, count++, CtlTextProc,
                             TextEncode(TEXT_PLAIN, {{TEXT_STR1, paragraph.c_str()}}));
-        at = end + 1;
+        start = end + 1;
     }
 }
 

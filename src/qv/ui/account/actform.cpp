@@ -16,11 +16,11 @@
 #include <algorithm>
 #include <string>
 
-// --- what a name ends in
+// --- suffix of account names
 
 static constexpr u32 NO_SUFFIX = PRODUCT_ACCOUNTS;
 
-static u32 SuffixFor(ActLoginTerritory login) {
+static u32 ChooseSuffix(ActLoginTerritory login) {
     constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, JAPANESE = 8;  // languages
     if (login == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
     if (login == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
@@ -39,7 +39,7 @@ static u32 SuffixFor(ActLoginTerritory login) {
     return NO_SUFFIX;
 }
 
-// --- the form
+// --- form
 
 namespace {
 
@@ -54,7 +54,7 @@ enum Child : u32 {
     CHILD_CHARACTER,
 };
 
-// In the order in which Tab goes through them.
+// Sorted by tab order.
 constexpr UiChild CHILDREN[] = {
     {CHILD_ACCOUNT_LABEL, u"TxtAccount", UiCtlLabelProc, TextId{171}},
     {CHILD_ACCOUNT, u"EditAccount", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
@@ -67,54 +67,54 @@ constexpr UiChild CHILDREN[] = {
 
 class CForm final : public UiCtlInstance {
 public:
-    void Read(ActCredentials * to) const;
+    void Read(ActCredentials * credentials) const;
     bool IsComplete() const;
     void SetPassword(const char16_t * password);
-    void FocusAccount() { FocusOn(CHILD_ACCOUNT); }
-    void FocusWhatIsMissing();
+    void FocusAccount() { SetFocusTo(CHILD_ACCOUNT); }
+    void FocusMissingField();
     void SetAccount(const char16_t * name) {
         CtlEditSetText(Child(CHILD_ACCOUNT), name);
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
     }
     void SetTerritory(ActLoginTerritory territory) {
         m_territory = territory;
-        ShowSuffix();
+        UpdateSuffix();
     }
 
 private:
     void OnCreate(FrameParam param) override;
     void OnEnable(const FrameMsgEnable & msg) override {
-        msg.isEnabled ? FocusWhatIsMissing() : ReleaseFocus();
+        msg.isEnabled ? FocusMissingField() : ReleaseFocus();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnLanguage(const FrameMsgLanguage &) override { ShowSuffix(); }
+    void OnLanguage(const FrameMsgLanguage &) override { UpdateSuffix(); }
 
-    void Tell() { Notify(FormChanged{IsComplete()}); }
+    void NotifyChange() { Notify(FormChanged{IsComplete()}); }
     void OnAccountChanged();
-    void ForgetCharacter(const char16_t * account);
-    void ShowSuffix();
-    void FocusOn(u32 child) { FrameSetFocus(Child(child)); }
+    void ClearForeignCharacter(const char16_t * account);
+    void UpdateSuffix();
+    void SetFocusTo(u32 child) { FrameSetFocus(Child(child)); }
     void ReleaseFocus() {
         if (FrameIsDescendant(Id(), FrameGetFocus())) FrameSetFocus(FRAME_NONE);
     }
-    void Remember(const BtnChecked & box) {
+    void OnRememberChecked(const BtnChecked & box) {
         PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, box.isChecked);
         if (box.isChecked) return;
         PrefSetString(PREF_STRING_EMAIL, u"");
         PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"");
     }
 
-    std::u16string m_account, m_character;  // that stood there first: they belong together
+    std::u16string m_initialAccount, m_initialCharacter;  // the character belongs to this account
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
     u32 m_suffix = NO_SUFFIX;
 };
 
-constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
+constexpr u32 CHILD_SUFFIX = 0x100;  // child of the account's field
 
 }  // namespace
 
 void CForm::OnCreate(FrameParam param) {
-    constexpr u32 PASSWORD_TYPED_CHARS = 404;
+    constexpr u32 MAX_PASSWORD_CHARS = 404;
     constexpr TextId TEXT_REMEMBER{89051};
     if (!CreateChildren(CHILDREN)) return;
     if (!FrameTestStyles(Id(), ACT_FORM_NO_REMEMBER)) {
@@ -124,17 +124,19 @@ void CForm::OnCreate(FrameParam param) {
     }
     FrameSetForm(Id(), u"ActCtlLogin");
     CtlEditSetMaxChars(Child(CHILD_ACCOUNT), ACCOUNT_NAME_CHARS);
-    CtlEditSetMaxChars(Child(CHILD_PASSWORD), PASSWORD_TYPED_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_PASSWORD), MAX_PASSWORD_CHARS);
     CtlEditSetMaxChars(Child(CHILD_CHARACTER), CHARACTER_NAME_CHARS);
-    if (const auto * first = param.As<ActFormParam>()) {
-        if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account), m_account = first->account;
-        if (first->character)
-            CtlEditSetText(Child(CHILD_CHARACTER), first->character), m_character = first->character;
+    if (const auto * initial = param.As<ActFormParam>()) {
+        if (initial->account)
+            CtlEditSetText(Child(CHILD_ACCOUNT), initial->account), m_initialAccount = initial->account;
+        if (initial->character)
+            CtlEditSetText(Child(CHILD_CHARACTER), initial->character),
+                m_initialCharacter = initial->character;
     }
-    HandleChild(CHILD_REMEMBER, &CForm::Remember);
+    HandleChild(CHILD_REMEMBER, &CForm::OnRememberChecked);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    ShowSuffix();
-    FocusWhatIsMissing();
+    UpdateSuffix();
+    FocusMissingField();
 }
 
 void CForm::OnNotify(const FrameNotifyMsg & notify) {
@@ -149,40 +151,41 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
         if (notify.Is<EditEnter>()) Forward(notify);
         if (!notify.Is<EditChanged>()) return;
         if (notify.childCode == CHILD_ACCOUNT) OnAccountChanged();
-        Tell();
+        NotifyChange();
         return;
     }
 }
 
-// --- the account's name
+// --- account name
 
 void CForm::OnAccountChanged() {
     char16_t name[ACCOUNT_NAME_CHARS];
-    u32 marks[ACCOUNT_NAME_CHARS];
+    u32 highlights[ACCOUNT_NAME_CHARS];
     u32 count = 0;
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
     for (; name[count]; ++count)
-        marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH_AS_AT);
-    CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, marks);
-    ForgetCharacter(name);
-    ShowSuffix();
+        highlights[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH_AS_AT);
+    CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, highlights);
+    ClearForeignCharacter(name);
+    UpdateSuffix();
 }
 
-void CForm::ForgetCharacter(const char16_t * account) {
+// Deletes the initial character when another account is typed.
+void CForm::ClearForeignCharacter(const char16_t * account) {
     char16_t character[CHARACTER_NAME_CHARS];
     CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));
-    if (StrCmpI(account, m_account.c_str()) && !StrCmpI(character, m_character.c_str()))
+    if (StrCmpI(account, m_initialAccount.c_str()) && !StrCmpI(character, m_initialCharacter.c_str()))
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
 }
 
-// Behind what is typed, in pale letters, while there is room.
-void CForm::ShowSuffix() {
-    constexpr u32 PALE = 0x60FFFFFF;
+// Shows the suffix after the typed name in a dimmed colour.
+void CForm::UpdateSuffix() {
+    constexpr u32 DIMMED = 0x60FFFFFF;
     constexpr f32 GAP = 4;
     const FrameId field = Child(CHILD_ACCOUNT);
     char16_t name[ACCOUNT_NAME_CHARS];
     CtlEditGetText(field, name, ArrayLength(name));
-    m_suffix = StrChr(name, u'@') ? NO_SUFFIX : SuffixFor(m_territory);
+    m_suffix = StrChr(name, u'@') ? NO_SUFFIX : ChooseSuffix(m_territory);
     FrameId label = FrameGetChild(field, CHILD_SUFFIX);
     if (m_suffix == NO_SUFFIX) {
         if (label) FrameDestroy(label);
@@ -190,7 +193,7 @@ void CForm::ShowSuffix() {
     }
     if (!label) {
         label = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
-        CtlTextSetColor(label, PALE);
+        CtlTextSetColor(label, DIMMED);
     }
     const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix));
     CtlTextSetCodedText(label, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
@@ -198,20 +201,21 @@ void CForm::ShowSuffix() {
     FrameSetRect(label, {width + GAP, 0}, {0, 0});
 }
 
-// --- what its owner asks
+// --- functions for the window
 
-void CForm::Read(ActCredentials * to) const {
-    CtlEditGetText(Child(CHILD_ACCOUNT), to->account, ArrayLength(to->account));
+void CForm::Read(ActCredentials * credentials) const {
+    auto & [account, password, character] = *credentials;
+    CtlEditGetText(Child(CHILD_ACCOUNT), account, ArrayLength(account));
     if (m_suffix != NO_SUFFIX)
-        StrAppend(to->account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
-                  ArrayLength(to->account));
-    CtlEditGetText(Child(CHILD_PASSWORD), to->password, ArrayLength(to->password));
-    CtlEditGetText(Child(CHILD_CHARACTER), to->character, ArrayLength(to->character));
-    GmNameNormalize(to->character);
+        StrAppend(account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
+                  ArrayLength(account));
+    CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
+    CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));
+    GmNameNormalize(character);
     GcSetPasswordLength(CtlEditGetTextLength(Child(CHILD_PASSWORD)));
 }
 
-// An account of a partner is "partner\name", and needs no password of ours.
+// Partner accounts, named "partner\name", need no password.
 bool CForm::IsComplete() const {
     char16_t name[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
@@ -220,15 +224,15 @@ bool CForm::IsComplete() const {
 
 void CForm::SetPassword(const char16_t * password) {
     CtlEditSetText(Child(CHILD_PASSWORD), password);
-    Tell();
+    NotifyChange();
 }
 
-void CForm::FocusWhatIsMissing() {
+void CForm::FocusMissingField() {
     const FrameId account = Child(CHILD_ACCOUNT);
-    // Each time: a dialog that is enabled again has enabled them, too.
+    // Repeated here, because enabling the dialog has also enabled its fields.
     if (FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT)) FrameEnable(account, false);
     if (FrameTestStyles(Id(), ACT_FORM_FIXED_CHARACTER)) FrameEnable(Child(CHILD_CHARACTER), false);
-    FocusOn(FrameIsEnabled(account) && !CtlEditGetTextLength(account) ? CHILD_ACCOUNT : CHILD_PASSWORD);
+    SetFocusTo(FrameIsEnabled(account) && !CtlEditGetTextLength(account) ? CHILD_ACCOUNT : CHILD_PASSWORD);
 }
 
 void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
@@ -238,7 +242,7 @@ bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CForm::IsComplete);
 void ActFormSetPassword(FrameId form, const char16_t * password) {
     CtlCall(form, &CForm::SetPassword, password);
 }
-void ActFormFocus(FrameId form) { CtlCall(form, &CForm::FocusWhatIsMissing); }
+void ActFormFocus(FrameId form) { CtlCall(form, &CForm::FocusMissingField); }
 void ActFormFocusAccount(FrameId form) { CtlCall(form, &CForm::FocusAccount); }
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {
     CtlCall(form, &CForm::SetTerritory, territory);

@@ -1,23 +1,23 @@
-// actform.h - where the player types who he is: his account, his password, and the name of one of his characters.
+// actform.h - the login form: account, password, and the name of one of the account's characters.
 //
-// It tells FormChanged whenever it becomes complete or is not any more, and EditEnter.
+// Notifies: FormChanged after each change, EditEnter
 #pragma once
 #include "base/rtl/mem.h"
 #include "engine/controls/edit/ctledit.h"
 #include "net/const/loginmsg.h"
 
-constexpr u32 ACT_FORM_FIXED_ACCOUNT = 0x1000;  // styles
-constexpr u32 ACT_FORM_FIXED_CHARACTER = 0x2000;
-constexpr u32 ACT_FORM_NO_REMEMBER = 0x4000;  // without the box that keeps the account's name
+constexpr u32 ACT_FORM_FIXED_ACCOUNT = 0x1000;    // the player cannot change it
+constexpr u32 ACT_FORM_FIXED_CHARACTER = 0x2000;  // likewise
+constexpr u32 ACT_FORM_NO_REMEMBER = 0x4000;      // without the box that remembers the account's name
 
-struct ActFormParam {  // createParam: what stands there at first, or null
+struct ActFormParam {  // createParam: the initial texts; may be null
     const char16_t * account;
     const char16_t * character;
 };
 void ActFormProc(const FrameMsg & msg);
 
 constexpr u32 ACT_PASSWORD_CHARS = 101;  // with the terminator
-struct ActCredentials {                  // nothing of it stays in memory
+struct ActCredentials {                  // wiped from memory by the destructor
     char16_t account[ACCOUNT_NAME_CHARS] = {};
     char16_t password[ACT_PASSWORD_CHARS] = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
@@ -27,17 +27,17 @@ struct ActCredentials {                  // nothing of it stays in memory
     ~ActCredentials() { MemWipe(this, sizeof *this); }
 };
 void ActFormRead(FrameId form, ActCredentials * credentials);
-void ActFormSetAccount(FrameId form, const char16_t * name);  // which has no character yet
+void ActFormSetAccount(FrameId form, const char16_t * name);  // an account without characters
 bool ActFormIsComplete(FrameId form);
-void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: forgets it
-void ActFormFocus(FrameId form);                                   // what is still to be typed
+void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: deletes it
+void ActFormFocus(FrameId form);  // focuses the first field that is still empty
 void ActFormFocusAccount(FrameId form);
 
 enum ActLoginTerritory : u32 {
     ACT_LOGIN_WORLD,
     ACT_LOGIN_CHINA,
     ACT_LOGIN_CHINA_2,
-    ACT_LOGIN_TERRITORIES,  // none is chosen
+    ACT_LOGIN_TERRITORIES,  // also: none chosen
 };
-// Decides what a name without "@" ends in.
+// Determines the suffix of account names without "@".
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory);

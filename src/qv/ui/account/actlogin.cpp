@@ -1,6 +1,6 @@
-// The login screen: the way from the first dialog to the account, through whatever the servers still want to know.
+// The login screen. It shows one dialog after the other, depending on what the login server requires:
 //
-//     login -> [mail address] -> [licence] -> [card with codes] -> logged in
+//     login -> [e-mail address] -> [licence agreement] -> [matrix card] -> logged in
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
@@ -38,7 +38,7 @@ constexpr struct {
     const char16_t * name;
     FrameProc proc;
 } STEPS[] = {{u"Eula", ActDlgEulaProc},
-             {u"Login", ActDlgLoginProc},
+             {u"LoginDialog", ActDlgLoginProc},
              {u"MatrixCard", ActDlgMatrixProc},
              {u"Rename", ActDlgChangeMailProc},
              {u"ValidationError", ActDlgMailProc},
@@ -51,11 +51,11 @@ void BottomBarProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-class CLogin final : public UiCtlInstance {
+class CLoginScreen final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void LoginNow(const char16_t * password) {
-        if (Login()) ActDlgLoginNow(Login(), password);
+    void SubmitLogin(const char16_t * password) {
+        if (LoginDialog()) ActDlgLoginSubmit(LoginDialog(), password);
     }
 
 private:
@@ -74,21 +74,24 @@ private:
     void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (!m_step)
-            FrameShow(Login(), msg.isShown);  // which forgets the password, and takes the keyboard again
+            FrameShow(LoginDialog(),
+                      msg.isShown);  // so that it deletes the password, or takes the focus again
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
-    FrameId Login() const { return Child(CHILD_STEPS + STEP_LOGIN); }
-    void Open(Step step, FrameParam param = nullptr);
-    void EndStep();
+    FrameId LoginDialog() const { return Child(CHILD_STEPS + STEP_LOGIN); }
+    void OpenStep(Step step, FrameParam param = nullptr);
+    void CloseStep();
     void ShowLogin();
-    void ShowRating();
-    i32 Region() const { return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup(); }
+    void UpdateAgeRating();
+    i32 GetRegion() const {
+        return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup();
+    }
 
     void BackToLogin() {
-        EndStep();
+        CloseStep();
         ShowLogin();
     }
     void LogOut() {
@@ -99,40 +102,41 @@ private:
         BackToLogin();
         GcCancel(GC_REQUEST_LOGIN);
     }
-    void ResumeLogin() {  // the server has its answer
+    void ResumeLogin() {  // after further input was sent
         BackToLogin();
-        ActDlgLoginWait(Login());
+        ActDlgLoginResumeWaiting(LoginDialog());
     }
-    void CreateAccount() { Notify(AccountCreateRequested{Region()}); }
-    void ChooseAccount() { Open(STEP_CHOOSE); }
+    void CreateAccount() { Notify(AccountCreateRequested{GetRegion()}); }
+    void OpenAccountChoice() { OpenStep(STEP_CHOOSE); }
     void OnAccountChosen(const AccountChosen & chosen) {
         GcChooseGameAccount(chosen.name);
         ResumeLogin();
     }
-    void AskCode(const LoginAsksCode & code) { Open(STEP_CODE, &code.kind); }
+    void OpenSecurityCode(const LoginNeedsCode & code) { OpenStep(STEP_CODE, &code.kind); }
     void OnLoggedIn(const ActLoginDone & done);
-    void ChangeMail() { Open(STEP_CHANGE_MAIL); }
+    void OpenMailChange() { OpenStep(STEP_CHANGE_MAIL); }
     void OnMailSent();
     void OnMailChanged(const GcEmailChanged & changed);
     void CheckEula();
-    void OnEula(const EulaAccepted & accepted) {
+    void OnEulaAccepted(const EulaAccepted & accepted) {
         GcAcceptEula(accepted.version);
-        CheckCard();
+        CheckMatrixCard();
     }
-    void CheckCard();
-    void Finish();
+    void CheckMatrixCard();
+    void FinishLogin();
 
-    void OnHideUi(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, box.isChecked); }
+    void OnHideUiChecked(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, box.isChecked); }
     void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
 
     LoginReply m_login = {};
-    FrameId m_step = FRAME_NONE;  // beside the login's own dialog; it is hidden then
+    FrameId m_step =
+        FRAME_NONE;  // the open dialog, which hides the login dialog; FRAME_NONE: the login dialog is open
     i32 m_authTerritory = TERRITORY_NONE;
 };
 
 }  // namespace
 
-void CLogin::OnCreate(FrameParam) {
+void CLoginScreen::OnCreate(FrameParam) {
     constexpr TextId TEXT_OPTIONS{1345};
     const UiChild children[] = {
         {CHILD_BAR, u"BottomBar", BottomBarProc},
@@ -141,60 +145,61 @@ void CLogin::OnCreate(FrameParam) {
         {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
         {CHILD_MOTD, u"Motd", ActMotdProc},
     };
-    HandleChild(CHILD_OPTIONS, &CLogin::OpenOptions);
-    HandleChild(CHILD_HIDE_UI, &CLogin::OnHideUi);
-    HandleChild<LoginWantsAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::CreateAccount);
-    HandleChild<LoginAsksAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::ChooseAccount);
-    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLogin::AskCode);
-    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLogin::OnLoggedIn);
-    HandleChild(CHILD_STEPS + STEP_CHOOSE, &CLogin::OnAccountChosen);
-    HandleChild<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
-    HandleChild<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
-    HandleChild<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);
-    HandleChild<DlgOk>(CHILD_MAIL_SENT, &CLogin::CheckEula);
-    HandleChild(CHILD_STEPS + STEP_CHANGE_MAIL, &CLogin::OnMailChanged);
-    HandleChild(CHILD_STEPS + STEP_EULA, &CLogin::OnEula);
-    HandleChild<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLogin::Finish);
+    HandleChild(CHILD_OPTIONS, &CLoginScreen::OpenOptions);
+    HandleChild(CHILD_HIDE_UI, &CLoginScreen::OnHideUiChecked);
+    HandleChild<LoginAccountCreateRequested>(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::CreateAccount);
+    HandleChild<LoginNeedsAccount>(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OpenAccountChoice);
+    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OpenSecurityCode);
+    HandleChild(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OnLoggedIn);
+    HandleChild(CHILD_STEPS + STEP_CHOOSE, &CLoginScreen::OnAccountChosen);
+    HandleChild<MailChange>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::OpenMailChange);
+    HandleChild<MailSent>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::OnMailSent);
+    HandleChild<StepDone>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::CheckEula);
+    HandleChild<DlgOk>(CHILD_MAIL_SENT, &CLoginScreen::CheckEula);
+    HandleChild(CHILD_STEPS + STEP_CHANGE_MAIL, &CLoginScreen::OnMailChanged);
+    HandleChild(CHILD_STEPS + STEP_EULA, &CLoginScreen::OnEulaAccepted);
+    HandleChild<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLoginScreen::FinishLogin);
     for (const u32 step : {STEP_CHOOSE, STEP_CODE})
-        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLogin::CancelLogin);
+        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLoginScreen::CancelLogin);
     for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
-        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
+        HandleChild<DlgCancel>(CHILD_STEPS + step, &CLoginScreen::LogOut);
     if (!CreateChildren(children)) return;
-    FrameSubclass(Login(), UiPanelProc);
+    FrameSubclass(LoginDialog(), UiPanelProc);
     FrameSetDepth(Child(CHILD_BAR), -1);
     FrameIgnoreMouse(Child(CHILD_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), true);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
     GcGetAuthTerritory(&m_authTerritory);
-    ShowRating();
+    UpdateAgeRating();
     FrameSetForm(Id(), u"ActFrLogin");
 }
 
-void CLogin::OnDraw(const FrameMsgDraw & draw) {
+void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7;
     constexpr struct {
         SkinArt art;
-        f32 raise;  // over the upper edge
+        f32 offsetY;  // from the upper edge
     } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
                  {SkinWhole(164309, {512, 256}), 0},
                  {SkinWhole(199311, {512, 256}), 26}};
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
-    const u32 text = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)), own = OsGetUserLanguage();
-    const auto IsEither = [&](u32 language) { return text == language || own == language; };
-    const auto & [art, raise] = LOGOS[IsEither(TRADITIONAL_CHINESE)  ? 1
-                                      : IsEither(SIMPLIFIED_CHINESE) ? 2
-                                                                     : 0];
+    const u32 textLanguage = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
+              systemLanguage = OsGetUserLanguage();
+    const auto IsInUse = [&](u32 language) { return textLanguage == language || systemLanguage == language; };
+    const auto & [art, offsetY] = LOGOS[IsInUse(TRADITIONAL_CHINESE)  ? 1
+                                        : IsInUse(SIMPLIFIED_CHINESE) ? 2
+                                                                      : 0];
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
-    const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + raise;
+    const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + offsetY;
     UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_BACKGROUND);
 }
 
-void CLogin::ShowRating() {
+void CLoginScreen::UpdateAgeRating() {
     constexpr TextId TEXT_RATING{73187};
-    const bool isWanted = Region() == TERRITORY_KOREA;
-    if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
-    if (!isWanted) {
+    const bool isRequired = GetRegion() == TERRITORY_KOREA;
+    if (isRequired == (Child(CHILD_RATING) != FRAME_NONE)) return;
+    if (!isRequired) {
         for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) DestroyChild(child);
         return;
     }
@@ -206,24 +211,24 @@ void CLogin::ShowRating() {
     FrameSetForm(Id(), u"ActFrLogin");
 }
 
-void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
-    // Its end is told in the login's own dialog, which takes the place of whatever was asked meanwhile.
+void CLoginScreen::OnAppEvent(const FrameMsgAppEvent & msg) {
+    // The login dialog shows the result, so it replaces a dialog for further input.
     if (msg.code == GC_EVENT_LOGIN && (Child(CHILD_STEPS + STEP_CHOOSE) || Child(CHILD_STEPS + STEP_CODE)))
         BackToLogin();
     if (msg.code == GC_EVENT_ACCOUNT_CREATED) {
         const auto & created = *static_cast<const GcAccountCreated *>(msg.data);
-        if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(Login(), created.accountName);
+        if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(LoginDialog(), created.accountName);
     }
     if (msg.code != GC_EVENT_TERRITORY) return;
     m_authTerritory = static_cast<const GcTerritory *>(msg.data)->territory;
-    ShowRating();
+    UpdateAgeRating();
 }
 
-// --- one dialog at a time
+// --- steps: one dialog at a time
 
-void CLogin::Open(Step step, FrameParam param) {
-    EndStep();
-    FrameShow(Login(), false);
+void CLoginScreen::OpenStep(Step step, FrameParam param) {
+    CloseStep();
+    FrameShow(LoginDialog(), false);
     FrameShow(Child(CHILD_MOTD), step == STEP_MAIL || step == STEP_CHANGE_MAIL);
     m_step = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
     if (!m_step) return BackToLogin();
@@ -231,30 +236,30 @@ void CLogin::Open(Step step, FrameParam param) {
     FrameSetForm(Id(), u"ActFrLogin");
 }
 
-void CLogin::EndStep() {
+void CLoginScreen::CloseStep() {
     if (FrameIsValid(m_step)) FrameDestroy(m_step);
     m_step = FRAME_NONE;
 }
 
-void CLogin::ShowLogin() {
+void CLoginScreen::ShowLogin() {
     FrameShow(Child(CHILD_MOTD), true);
-    FrameShow(Login(), true);
+    FrameShow(LoginDialog(), true);
 }
 
-// --- the login
+// --- after the login
 
-void CLogin::OnLoggedIn(const ActLoginDone & done) {
+void CLoginScreen::OnLoggedIn(const ActLoginDone & done) {
     m_login = done.reply;
-    EndStep();
+    CloseStep();
     if (done.mailStatus != NET_MAIL_VALIDATION_REJECTED && done.mailStatus != NET_MAIL_VALIDATION_RETURNED)
         return CheckEula();
     const ActMailProblem problem = {&m_login, done.mailStatus};
-    Open(STEP_MAIL, &problem);
+    OpenStep(STEP_MAIL, &problem);
 }
 
-// --- the address to which nothing can be sent
+// --- undeliverable e-mail address
 
-void CLogin::OnMailSent() {
+void CLoginScreen::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
     BackToLogin();
     UiMessageCreate(Id(), CHILD_MAIL_SENT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
@@ -262,37 +267,39 @@ void CLogin::OnMailSent() {
                                {{TEXT_STR1, m_login.accountName}, {TEXT_NUM1, StrLen(m_login.accountName)}}));
 }
 
-void CLogin::OnMailChanged(const GcEmailChanged & changed) {
+void CLoginScreen::OnMailChanged(const GcEmailChanged & changed) {
     constexpr TextId TEXT_CHANGED{315};
-    const GcEmailChanged kept = changed;  // the dialog goes
+    const GcEmailChanged copy = changed;  // LogOut destroys the dialog, and `changed` with it
     LogOut();
-    ActDlgLoginSetAccount(Login(), kept.newAddress);
-    ActDlgLoginTell(Login(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, kept.oldAddress},
-                                                       {TEXT_NUM1, StrLen(kept.oldAddress)},
-                                                       {TEXT_STR2, kept.newAddress},
-                                                       {TEXT_NUM2, StrLen(kept.newAddress)}}));
+    ActDlgLoginSetAccount(LoginDialog(), copy.newAddress);
+    ActDlgLoginShowText(LoginDialog(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, copy.oldAddress},
+                                                                 {TEXT_NUM1, StrLen(copy.oldAddress)},
+                                                                 {TEXT_STR2, copy.newAddress},
+                                                                 {TEXT_NUM2, StrLen(copy.newAddress)}}));
 }
 
-// --- what the account must still agree to
+// --- licence agreement and matrix card
 
-void CLogin::CheckEula() {
+void CLoginScreen::CheckEula() {
     const i32 territory = GcGetAccountTerritory();
-    if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return CheckCard();
+    if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return CheckMatrixCard();
     const u32 version = ConstEulaGet(static_cast<u32>(territory)).version;
-    if (!version || version == m_login.eulaVersion) return CheckCard();
-    const auto asked = static_cast<u32>(territory);
-    Open(STEP_EULA, &asked);
+    if (!version || version == m_login.eulaVersion) return CheckMatrixCard();
+    const auto eulaTerritory = static_cast<u32>(territory);
+    OpenStep(STEP_EULA, &eulaTerritory);
 }
 
-void CLogin::CheckCard() { m_login.hasMatrixCard ? Open(STEP_MATRIX, m_login.matrixCells) : Finish(); }
+void CLoginScreen::CheckMatrixCard() {
+    m_login.hasMatrixCard ? OpenStep(STEP_MATRIX, m_login.matrixCells) : FinishLogin();
+}
 
-void CLogin::Finish() {
-    EndStep();
+void CLoginScreen::FinishLogin() {
+    CloseStep();
     FrameEnable(Id(), false);
     Notify(LoggedIn{m_login});
 }
 
-void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
+void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoginScreen>(msg); }
 void ActFrLoginSubmit(FrameId screen, const char16_t * password) {
-    CtlCall(screen, &CLogin::LoginNow, password);
+    CtlCall(screen, &CLoginScreen::SubmitLogin, password);
 }

@@ -1,4 +1,5 @@
-// The address of an account, when nothing can be sent there: try it again, change it, or go on as it is.
+// Dialogs for an account whose e-mail address could not be validated: the player can have the mail sent again, change the
+// address, or continue.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "engine/controls/view/ctltextml.h"
@@ -12,38 +13,38 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/shared/uirequestwindow.h"
 
-// --- what is wrong
+// --- choice
 
 namespace {
 
-class CMail final : public UiCtlLayoutPanelOn<UiRequestWindow> {
+class CMailProblem final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_CHANGE,
-        CHILD_AGAIN,
-        CHILD_GO_ON,
+        CHILD_RESEND,
+        CHILD_CONTINUE,
         CHILD_CANCEL,
     };
     void OnCreate(FrameParam param) override;
 
-    void Change() { Notify(MailChange{}); }
-    void SendAgain() {
+    void RequestChange() { Notify(MailChange{}); }
+    void ResendMail() {
         WaitForAnswer(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
         GcResendValidationMail();
     }
-    void GoOn() { Notify(StepDone{}); }
+    void Continue() { Notify(StepDone{}); }
     void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(MailSent{}); }
     void OnBack() override {}
-    void OnRetry() override { SendAgain(); }
+    void OnRetry() override { ResendMail(); }
 };
 
 }  // namespace
 
-void CMail::OnCreate(FrameParam param) {
-    constexpr u32 HOVER = 0xFFFFF5DF;
+void CMailProblem::OnCreate(FrameParam param) {
+    constexpr u32 HOVER_COLOR = 0xFFFFF5DF;
     if (!VERIFY(param.Is<ActMailProblem>())) return;
     const LoginReply & reply = *param.As<ActMailProblem>()->reply;
     const CodedChar * text =
@@ -51,31 +52,31 @@ void CMail::OnCreate(FrameParam param) {
     const UiChild children[] = {
         {.code = CHILD_TEXT, .proc = CtlTextMlProc, .param = text},
         {CHILD_CHANGE, nullptr, CtlTextMlProc, TextId{335}},
-        {CHILD_AGAIN, nullptr, CtlTextMlProc, TextId{336}},
-        {CHILD_GO_ON, nullptr, CtlTextMlProc, TextId{337}},
+        {CHILD_RESEND, nullptr, CtlTextMlProc, TextId{336}},
+        {CHILD_CONTINUE, nullptr, CtlTextMlProc, TextId{337}},
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
     const f32 gap = FrameGetFontHeight(Id());
     m_layout.BeginColumn();
-    for (const u32 child : {CHILD_TEXT, CHILD_CHANGE, CHILD_AGAIN, CHILD_GO_ON}) {
+    for (const u32 child : {CHILD_TEXT, CHILD_CHANGE, CHILD_RESEND, CHILD_CONTINUE}) {
         CtlTextMlSetColor(Child(child), UI_OFF_WHITE);
         CtlTextMlSetLinkColor(Child(child), UI_CREAM);
-        CtlTextMlSetLinkHoverColor(Child(child), HOVER);
+        CtlTextMlSetLinkHoverColor(Child(child), HOVER_COLOR);
         m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddSpace(gap);
     }
     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
-    HandleChild<LinkClicked>(CHILD_CHANGE, &CMail::Change);
-    HandleChild<LinkClicked>(CHILD_AGAIN, &CMail::SendAgain);
-    HandleChild<LinkClicked>(CHILD_GO_ON, &CMail::GoOn);
-    HandleChild(CHILD_CANCEL, &CMail::Cancel);
+    HandleChild<LinkClicked>(CHILD_CHANGE, &CMailProblem::RequestChange);
+    HandleChild<LinkClicked>(CHILD_RESEND, &CMailProblem::ResendMail);
+    HandleChild<LinkClicked>(CHILD_CONTINUE, &CMailProblem::Continue);
+    HandleChild(CHILD_CANCEL, &CMailProblem::Cancel);
 }
 
-void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMail>(msg); }
+void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMailProblem>(msg); }
 
-// --- another address
+// --- change of the address
 
 namespace {
 
@@ -98,10 +99,10 @@ private:
         return CtlEditGetTextLength(Child(CHILD_ADDRESS)) && CtlEditGetTextLength(Child(CHILD_REPEATED)) &&
                CtlEditGetTextLength(Child(CHILD_PASSWORD));
     }
-    void Refresh() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
+    void UpdateSubmitButton() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
-        if (isEdit && notify.Is<EditChanged>()) return Refresh();
+        if (isEdit && notify.Is<EditChanged>()) return UpdateSubmitButton();
         if (isEdit && notify.Is<EditEnter>() && IsComplete()) return Submit();
         UiRequestWindow::OnNotify(notify);
     }
@@ -114,7 +115,7 @@ private:
     void OnRetry() override { Submit(); }
     void OnBack() override {
         CtlEditSetText(Child(CHILD_PASSWORD), u"");
-        Refresh();
+        UpdateSubmitButton();
         FrameSetFocus(Child(CHILD_PASSWORD));
     }
 };
@@ -122,16 +123,16 @@ private:
 }  // namespace
 
 void CChangeMail::OnCreate(FrameParam) {
-    constexpr u32 EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    constexpr u32 EDIT_STYLES = CTL_EDIT_STYLE_NO_WHITESPACE;
     char16_t account[ACCOUNT_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));
     const CodedChar * title = TextEncode(TextId{310}, {{TEXT_STR1, account}});
     const UiChild children[] = {
         {.code = CHILD_TITLE, .name = u"TxtTitle", .proc = CtlTextProc, .param = title},
         {CHILD_ADDRESS_LABEL, u"TxtEmail1", CtlTextProc, TextId{312}},
-        {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT},
+        {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT_STYLES},
         {CHILD_REPEATED_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
-        {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT},
+        {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT_STYLES},
         {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
         {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
         {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
@@ -145,21 +146,22 @@ void CChangeMail::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), ACT_PASSWORD_CHARS);
     HandleChild(CHILD_SUBMIT, &CChangeMail::Submit);
     HandleChild(CHILD_CANCEL, &CChangeMail::Cancel);
-    Refresh();
+    UpdateSubmitButton();
     FrameSetFocus(Child(CHILD_ADDRESS));
 }
 
 void CChangeMail::Submit() {
-    constexpr TextId TEXT_NO_ADDRESS{1276}, TEXT_NOT_REPEATED{316}, TEXT_SAME{317};
-    char16_t address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], present[ACCOUNT_NAME_CHARS],
+    constexpr TextId TEXT_INVALID_ADDRESS{1276}, TEXT_REPETITION_DIFFERS{316}, TEXT_UNCHANGED{317};
+    char16_t address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], current[ACCOUNT_NAME_CHARS],
         checked[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ADDRESS), address, ArrayLength(address));
     CtlEditGetText(Child(CHILD_REPEATED), repeated, ArrayLength(repeated));
-    GcGetAccountName(present, ArrayLength(present));
+    GcGetAccountName(current, ArrayLength(current));
     if (GmValidateEmail(checked, address, ArrayLength(checked), 0))
-        return ShowText(TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
-    if (!StrCmp(address, present)) return ShowText(TextEncode(TEXT_SAME));
-    if (StrCmp(address, repeated)) return ShowText(TextEncode(TEXT_NOT_REPEATED));
+        return ShowText(
+            TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
+    if (!StrCmp(address, current)) return ShowText(TextEncode(TEXT_UNCHANGED));
+    if (StrCmp(address, repeated)) return ShowText(TextEncode(TEXT_REPETITION_DIFFERS));
     char16_t password[ACT_PASSWORD_CHARS];
     CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
     WaitForAnswer(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);

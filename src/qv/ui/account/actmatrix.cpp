@@ -1,5 +1,5 @@
-// Asks for three codes of the card that some players have, and takes the answer from keys on the screen: those lie in
-// another order each time, so that nobody learns it by watching the keyboard or the mouse.
+// Prompts for three codes of the matrix card that some players have. They are entered on a keypad on the screen, whose keys
+// are shuffled each time, so that the code cannot be learned from recorded keys or mouse movements.
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
@@ -18,50 +18,53 @@
 
 namespace {
 
-constexpr u32 SIDE = 9;  // cells of the card, without its labels
+constexpr u32 CELLS_PER_SIDE = 9;  // without the labels
 constexpr SkinArt CELL_FRAME = SkinWhole(282827, {32, 32});
 
-// --- the card: its labels, and the cells that are asked for
+// --- card: the labels and the requested cells
 
 class CCard final : public UiCtlInstance {
 private:
-    static constexpr u32 ASKED = 3;
+    static constexpr u32 REQUESTED_CELLS = 3;
 
     void OnCreate(FrameParam cells) override {
-        if (VERIFY(cells.Is<u32>())) std::copy_n(cells.As<u32>(), ASKED, m_asked);
+        if (VERIFY(cells.Is<u32>())) std::copy_n(cells.As<u32>(), REQUESTED_CELLS, m_requestedCells);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {256, 256}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        for (u32 row = 0; row <= SIDE; ++row)
-            for (u32 column = 0; column <= SIDE; ++column) DrawCell(draw, row, column);
+        for (u32 row = 0; row <= CELLS_PER_SIDE; ++row)
+            for (u32 column = 0; column <= CELLS_PER_SIDE; ++column) DrawCell(draw, row, column);
     }
     void DrawCell(const FrameMsgDraw & draw, u32 row, u32 column) {
-        constexpr u32 LABEL = 0x7F0000FF, WANTED = 0x7F00FF00;
-        const f32 width = draw.size.x / (SIDE + 1), height = draw.size.y / (SIDE + 1);
+        constexpr u32 COLOR_LABEL = 0x7F0000FF, COLOR_REQUESTED = 0x7F00FF00;
+        const f32 width = draw.size.x / (CELLS_PER_SIDE + 1), height = draw.size.y / (CELLS_PER_SIDE + 1);
         const f32 left = static_cast<f32>(column) * width, top = draw.size.y - static_cast<f32>(row) * height;
         const Rect2f rect = {left, top - height, left + width, top};
-        const u32 cell = (row - 1) * SIDE + column - 1;
-        const u32 asked =
-            row && column ? static_cast<u32>(std::find(m_asked, m_asked + ASKED, cell) - m_asked) : ASKED;
-        const bool isLabel = !row != !column;
+        const u32 cell = (row - 1) * CELLS_PER_SIDE + column - 1;
+        const u32 * const end = m_requestedCells + REQUESTED_CELLS;
+        const u32 index =
+            row && column
+                ? static_cast<u32>(std::find<const u32 *>(m_requestedCells, end, cell) - m_requestedCells)
+                : REQUESTED_CELLS;
+        const bool isLabel = !row != !column, isRequested = index < REQUESTED_CELLS;
         if (draw.Has(FRAME_LAYER_FACE)) {
-            if (isLabel || asked < ASKED)
-                FrameContentAddColor(Id(), rect, isLabel ? LABEL : WANTED, FRAME_LAYER_FACE);
+            if (isLabel || isRequested)
+                FrameContentAddColor(Id(), rect, isLabel ? COLOR_LABEL : COLOR_REQUESTED, FRAME_LAYER_FACE);
             UiArtDraw(Id(), rect, CELL_FRAME, FRAME_LAYER_FACE);
         }
-        const char16_t text[] = {static_cast<char16_t>(asked < ASKED ? u'1' + asked
-                                                       : row         ? u'0' + row
-                                                                     : u'A' + column - 1),
+        const char16_t text[] = {static_cast<char16_t>(isRequested ? u'1' + index
+                                                       : row       ? u'0' + row
+                                                                   : u'A' + column - 1),
                                  0};
-        if (draw.Has(FRAME_LAYER_TEXT) && (isLabel || asked < ASKED))
+        if (draw.Has(FRAME_LAYER_TEXT) && (isLabel || isRequested))
             FrameContentAddText(
                 Id(), {.text = text, .rect = rect, .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE});
     }
 
-    u32 m_asked[ASKED] = {};
+    u32 m_requestedCells[REQUESTED_CELLS] = {};
 };
 
-// --- the keys
+// --- keypad
 
 struct KeypadDigit {
     u32 digit;
@@ -71,7 +74,7 @@ struct KeypadClear {};
 class CKeypad final : public UiCtlInstance {
 private:
     static constexpr u32 DIGITS = 10, COLUMNS = 3, CLEAR = DIGITS;
-    static constexpr f32 KEY = 32;
+    static constexpr f32 KEY_SIZE = 32;
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CLEAR{61655};
@@ -86,25 +89,26 @@ private:
         if (notify.childCode == CLEAR) return Notify(KeypadClear{});
         Notify(KeypadDigit{notify.childCode});
     }
-    f32 Step() const { return KEY + Gap(); }
+    f32 Step() const { return KEY_SIZE + Gap(); }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {COLUMNS * KEY + (COLUMNS - 1) * Gap(), 4 * KEY + 3 * Gap()};
+        msg.size = {COLUMNS * KEY_SIZE + (COLUMNS - 1) * Gap(), 4 * KEY_SIZE + 3 * Gap()};
     }
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 i = 0; i < DIGITS; ++i) std::swap(m_order[i], m_order[RandomRange(0, DIGITS)]);
-        const auto Place = [&](u32 child, u32 place, f32 width) {
-            const f32 column = static_cast<f32>(place % COLUMNS), row = static_cast<f32>(place / COLUMNS);
-            FrameSetRect(Child(child), {column * Step(), msg.size.y - row * Step() - KEY}, {width, KEY});
+        const auto PlaceKey = [&](u32 child, u32 slot, f32 width) {
+            const f32 column = static_cast<f32>(slot % COLUMNS), row = static_cast<f32>(slot / COLUMNS);
+            FrameSetRect(Child(child), {column * Step(), msg.size.y - row * Step() - KEY_SIZE},
+                         {width, KEY_SIZE});
         };
-        for (u32 i = 0; i < DIGITS; ++i) Place(m_order[i], i, KEY);
-        Place(CLEAR, DIGITS, KEY + Step());
+        for (u32 i = 0; i < DIGITS; ++i) PlaceKey(m_order[i], i, KEY_SIZE);
+        PlaceKey(CLEAR, DIGITS, KEY_SIZE + Step());
     }
 
-    u32 m_order[DIGITS];
+    u32 m_order[DIGITS];  // digits by slot
 };
 
-// --- the dialog
+// --- dialog
 
 class CMatrix final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
@@ -117,11 +121,11 @@ private:
         CHILD_CARD,
         CHILD_KEYPAD,
     };
-    static constexpr u32 ANSWER_CHARS = 32;
+    static constexpr u32 ANSWER_CHARS = 32;  // with the terminator
 
     void OnCreate(FrameParam cells) override;
 
-    void Show() {
+    void UpdateAnswer() {
         CtlEditSetText(Child(CHILD_ANSWER), m_answer);
         FrameEnable(Child(CHILD_SEND), *m_answer != 0);
     }
@@ -129,11 +133,11 @@ private:
         const u32 length = StrLen(m_answer);
         if (length + 1 >= ANSWER_CHARS) return;
         m_answer[length] = static_cast<char16_t>(u'0' + pressed.digit);
-        Show();
+        UpdateAnswer();
     }
     void Clear() {
         MemWipe(m_answer, sizeof m_answer);
-        Show();
+        UpdateAnswer();
     }
     void Send() {
         WaitForAnswer(GC_EVENT_MATRIX_CARD, GC_REQUEST_NONE);
@@ -143,7 +147,7 @@ private:
     void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(StepDone{}); }
-    void OnBack() override { Cancel(); }  // the server takes one answer a login
+    void OnBack() override { Cancel(); }  // the server accepts one answer per login
     void OnRetry() override { Cancel(); }
 
     char16_t m_answer[ANSWER_CHARS] = {};

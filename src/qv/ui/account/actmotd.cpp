@@ -1,7 +1,7 @@
-// What is new, beside the login: from a file that the servers can change, from the calendar, and what changes each
-// week.
+// The message of the day beside the login dialog: announcements from a file that the publisher can update, yearly events,
+// and weekly bonuses.
 //
-// A section of the file is one announcement. It can be for some languages and parts of the world alone:
+// A section of the file is one announcement, which may be limited to some languages and territories:
 //
 //     [Maintenance]
 //     exact = LocEurope LangGerman      ; all of these
@@ -36,9 +36,9 @@
 #include <chrono>
 #include <string>
 
-// --- whom an announcement is for
+// --- target audience of announcements
 
-static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
+static u32 ParseAudienceFlags(const char16_t * text) {  // ~0: contains an unknown flag
     TArray<char16_t> token;
     u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
@@ -53,7 +53,7 @@ static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
     return flags;
 }
 
-// --- one announcement: its body opens below its header
+// --- announcement: a header that expands its body
 
 namespace {
 
@@ -63,7 +63,7 @@ struct Announcement {
     bool isOpen;
 };
 
-class CEntry final : public UiCtlInstance {
+class CAnnouncement final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -73,7 +73,7 @@ private:
         CHILD_HEADER,
         CHILD_BODY,
     };
-    static constexpr f32 INDENT = 20, GAP = 10, ARROW = 16;
+    static constexpr f32 INDENT = 20, GAP = 10, ARROW_SIZE = 16;
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<Announcement>())) return;
@@ -94,41 +94,44 @@ private:
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
         for (const u32 child : {CHILD_HEADER, CHILD_OPEN}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
-        HandleChild(CHILD_OPEN, &CEntry::Show);
-        HandleChild<ChildPressed>(CHILD_HEADER, &CEntry::Toggle);
-        HandleChild<TextDecoded>(CHILD_HEADER, &CEntry::Refresh);
-        HandleChild<TextDecoded>(CHILD_BODY, &CEntry::Refresh);
-        HandleChild(CHILD_BODY, &CEntry::OpenPage);
+        HandleChild(CHILD_OPEN, &CAnnouncement::ShowBody);
+        HandleChild<ChildPressed>(CHILD_HEADER, &CAnnouncement::Toggle);
+        HandleChild<TextDecoded>(CHILD_HEADER, &CAnnouncement::Relayout);
+        HandleChild<TextDecoded>(CHILD_BODY, &CAnnouncement::Relayout);
+        HandleChild(CHILD_BODY, &CAnnouncement::OpenLink);
     }
     void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
-    void Show(const BtnChecked & open) {
+    void ShowBody(const BtnChecked & open) {
         UiPlaySound(UI_SOUND_PRESS);
         FrameShow(Child(CHILD_BODY), open.isChecked);
-        Refresh();
+        Relayout();
     }
-    void Refresh() { FrameRelayout(Id()); }
-    void OpenPage(const LinkClicked & link) {
+    void Relayout() { FrameRelayout(Id()); }
+    void OpenLink(const LinkClicked & link) {
         const std::u16string address = CtlTextMlGetLinkParamText(Child(CHILD_BODY), link.link);
         UiOpenUrlW(address.c_str());
     }
-    Coord2f SizeOf(u32 child, f32 width) const {
+    Coord2f CalcChildSize(u32 child, f32 width) const {
         return FrameIsShown(Child(child)) ? FrameCalcSize(Child(child), {width - INDENT, 0}) : Coord2f{0, 0};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const f32 width = msg.limit.x > 0 ? msg.limit.x : 330, body = SizeOf(CHILD_BODY, width).y;
-        msg.size = {width, SizeOf(CHILD_HEADER, width).y + 2 * GAP + (body > 0 ? body + GAP : 0)};
+        const f32 width = msg.limit.x > 0 ? msg.limit.x : 330,
+                  bodyHeight = CalcChildSize(CHILD_BODY, width).y;
+        msg.size = {width,
+                    CalcChildSize(CHILD_HEADER, width).y + 2 * GAP + (bodyHeight > 0 ? bodyHeight + GAP : 0)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 ARROW_RAISE = 3;
+        constexpr f32 ARROW_OFFSET_Y = 3;
         const f32 width = msg.size.x, top = msg.size.y - GAP;
-        const f32 header = SizeOf(CHILD_HEADER, width).y, body = SizeOf(CHILD_BODY, width).y;
-        FrameSetRect(Child(CHILD_OPEN), {0, top + ARROW_RAISE - ARROW}, {ARROW, ARROW});
-        FrameSetRect(Child(CHILD_HEADER), {INDENT, top - header}, {width - INDENT, header});
-        if (body > 0) FrameSetRect(Child(CHILD_BODY), {INDENT, GAP}, {width - INDENT, body});
+        const f32 headerHeight = CalcChildSize(CHILD_HEADER, width).y,
+                  bodyHeight = CalcChildSize(CHILD_BODY, width).y;
+        FrameSetRect(Child(CHILD_OPEN), {0, top + ARROW_OFFSET_Y - ARROW_SIZE}, {ARROW_SIZE, ARROW_SIZE});
+        FrameSetRect(Child(CHILD_HEADER), {INDENT, top - headerHeight}, {width - INDENT, headerHeight});
+        if (bodyHeight > 0) FrameSetRect(Child(CHILD_BODY), {INDENT, GAP}, {width - INDENT, bodyHeight});
     }
 };
 
-// --- the panel
+// --- panel
 
 class CMotd final : public UiCtlInstance {
 public:
@@ -161,15 +164,17 @@ private:
     }
 
     void Rebuild();
-    void Add(const CodedChar * header, const CodedChar * body) {
+    void AddAnnouncement(const CodedChar * header, const CodedChar * body) {
         const Announcement entry = {header, body, !m_count};
-        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_count++, UiCtlInstanceProc<CEntry>,
+        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_count++, UiCtlInstanceProc<CAnnouncement>,
                             &entry);
     }
-    void Add(TextId header) { Add(TextEncode(header), TextEncode(TextId{header + 1})); }
-    void AddFromFile(u32 reader);
-    void AddFromCalendar();
-    void AddOfWeek();
+    void AddAnnouncement(TextId header) {  // the body has the next text id
+        AddAnnouncement(TextEncode(header), TextEncode(TextId{header + 1}));
+    }
+    void AddFromFile(u32 playerFlags);
+    void AddYearlyEvents();
+    void AddWeeklyBonuses();
 
     u32 m_count = 0;
 };
@@ -180,39 +185,41 @@ void CMotd::Rebuild() {
     constexpr f32 FADE_SECONDS = 0.25f;
     FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
     i32 territory = 0;
-    if (GcGetAuthTerritory(&territory) < 0) return;  // it is connecting, and will say when it has
+    if (GcGetAuthTerritory(&territory) < 0) return;  // still connecting: GC_EVENT_TERRITORY will follow
     territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);
     CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
     m_count = 0;
     AddFromFile(CONST_AUDIENCE_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
-    AddFromCalendar();
-    AddOfWeek();
+    AddYearlyEvents();
+    AddWeeklyBonuses();
     if (m_count) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
 }
 
-void CMotd::AddFromFile(u32 reader) {
+// playerFlags: the player's territory and language, as audience flags
+void CMotd::AddFromFile(u32 playerFlags) {
     constexpr u32 NEWS_FILE = 10;
     const HProfile news = ProfileCreate();
     ProfileAddFile(news, FilePath(NEWS_FILE));
     const HProfSectionEnum sections = ProfileEnumSections(news);
     while (const char16_t * section = sections ? ProfileEnumNext(sections) : nullptr) {
-        if (!StrCmpI(section, u"ChatFilter")) continue;  // words that the chat hides
-        const u32 exact = ParseFlags(ProfileGetString(news, section, u"exact", u""));
-        const u32 partial = ParseFlags(ProfileGetString(news, section, u"partial", u""));
-        if (exact == ~0u || partial == ~0u || (exact & reader) != exact || (partial && !(partial & reader)))
+        if (!StrCmpI(section, u"ChatFilter")) continue;  // words for the chat filter
+        const u32 exact = ParseAudienceFlags(ProfileGetString(news, section, u"exact", u""));
+        const u32 partial = ParseAudienceFlags(ProfileGetString(news, section, u"partial", u""));
+        if (exact == ~0u || partial == ~0u || (exact & playerFlags) != exact ||
+            (partial && !(partial & playerFlags)))
             continue;
-        const auto Text = [&](const char16_t * key) {
+        const auto EncodeValue = [&](const char16_t * key) {
             return TextEncode(TEXT_PLAIN, {{TEXT_STR1, ProfileGetString(news, section, key, u"")}});
         };
-        Add(Text(u"header"), Text(u"text"));
+        AddAnnouncement(EncodeValue(u"header"), EncodeValue(u"text"));
     }
     if (sections) HandleClose(sections);
     HandleClose(news);
 }
 
-// --- feasts come every year, at hours of the world's time
+// --- yearly events, in UTC
 
-void CMotd::AddFromCalendar() {
+void CMotd::AddYearlyEvents() {
     using namespace std::chrono;
     struct Moment {
         u8 month, day, hour;
@@ -220,8 +227,8 @@ void CMotd::AddFromCalendar() {
     static constexpr struct {
         Moment start, end;
         TextId header;
-        i32 endsYearsLater = 0;
-    } FEASTS[] = {
+        i32 endYearOffset = 0;
+    } EVENTS[] = {
         {{1, 24, 20}, {2, 7, 20}, TextId{99835}},   {{6, 20, 19}, {7, 4, 19}, TextId{99845}},
         {{10, 11, 19}, {11, 2, 20}, TextId{99855}}, {{12, 12, 20}, {1, 2, 20}, TextId{99859}, 1},
         {{1, 1, 0}, {1, 2, 20}, TextId{99859}},     {{3, 7, 19}, {3, 21, 19}, TextId{99837}},
@@ -230,30 +237,31 @@ void CMotd::AddFromCalendar() {
         {{8, 18, 19}, {9, 1, 19}, TextId{99849}},   {{9, 6, 19}, {9, 20, 19}, TextId{99851}},
         {{10, 1, 7}, {11, 1, 8}, TextId{99853}},    {{11, 14, 20}, {11, 28, 20}, TextId{99857}},
     };
-    constexpr sys_days FIRST = year{2001} / January / 1;
-    const sys_seconds now = FIRST + seconds(TimeGetSeconds());
+    constexpr sys_days EPOCH = year{2001} / January / 1;
+    const sys_seconds now = EPOCH + seconds(TimeGetSeconds());
     const year thisYear = year_month_day(floor<days>(now)).year();
-    const auto At = [](year y, const Moment & at) {
-        return sys_days(y / month{at.month} / day{at.day}) + hours(at.hour);
+    const auto ToTime = [](year y, const Moment & moment) {
+        return sys_days(y / month{moment.month} / day{moment.day}) + hours(moment.hour);
     };
-    for (const auto & feast : FEASTS)
-        if (At(thisYear, feast.start) < now && now < At(thisYear + years(feast.endsYearsLater), feast.end))
-            Add(feast.header);
+    for (const auto & event : EVENTS)
+        if (ToTime(thisYear, event.start) < now &&
+            now < ToTime(thisYear + years(event.endYearOffset), event.end))
+            AddAnnouncement(event.header);
 }
 
-void CMotd::AddOfWeek() {
+void CMotd::AddWeeklyBonuses() {
     static constexpr struct {
         u32 value;
         TextId header;
-    } FIRST[] = {{24, TextId{100075}},  {12, TextId{100069}},  {25, TextId{100073}},
-                 {23, TextId{100081}},  {128, TextId{100085}}, {129, TextId{100079}},
-                 {130, TextId{100071}}, {131, TextId{100077}}, {132, TextId{100083}}},
-      SECOND[] = {{28, TextId{100057}}, {9, TextId{100065}}, {14, TextId{100063}},
-                  {92, TextId{100067}}, {6, TextId{100059}}, {30, TextId{100061}}};
-    for (const auto & row : FIRST)
-        if (row.value == ConstWeeklyRotationA()) Add(row.header);
-    for (const auto & row : SECOND)
-        if (row.value == ConstWeeklyRotationB()) Add(row.header);
+    } BONUSES_A[] = {{24, TextId{100075}},  {12, TextId{100069}},  {25, TextId{100073}},
+                     {23, TextId{100081}},  {128, TextId{100085}}, {129, TextId{100079}},
+                     {130, TextId{100071}}, {131, TextId{100077}}, {132, TextId{100083}}},
+      BONUSES_B[] = {{28, TextId{100057}}, {9, TextId{100065}}, {14, TextId{100063}},
+                     {92, TextId{100067}}, {6, TextId{100059}}, {30, TextId{100061}}};
+    for (const auto & row : BONUSES_A)
+        if (row.value == ConstWeeklyRotationA()) AddAnnouncement(row.header);
+    for (const auto & row : BONUSES_B)
+        if (row.value == ConstWeeklyRotationB()) AddAnnouncement(row.header);
 }
 
 void ActMotdProc(const FrameMsg & msg) { UiCtlInstanceProc<CMotd>(msg); }

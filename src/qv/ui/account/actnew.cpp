@@ -1,4 +1,4 @@
-// Makes an account: where the player lives, then his address and password.
+// The wizard that creates an account: postal address, then e-mail address and password.
 #include "base/rtl/handle.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
@@ -18,18 +18,18 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-// --- what the pages share
+// --- common parts of the pages
 
 void ActDecorProc(const FrameMsg & msg) {
-    constexpr SkinArt PICTURES[] = {SkinWhole(2212000, {256, 256}), SkinWhole(2212001, {256, 256})};
+    constexpr SkinArt IMAGES[] = {SkinWhole(2212000, {256, 256}), SkinWhole(2212001, {256, 256})};
     constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
-    constexpr f32 SIDE = 190, RIGHT = 0;
+    constexpr f32 MAX_SIDE = 190, MARGIN_RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {
         const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
-        const f32 side = std::min({SIDE, rect.y1, rect.x1 - RIGHT}), x = rect.x1 - RIGHT;
+        const f32 side = std::min({MAX_SIDE, rect.y1, rect.x1 - MARGIN_RIGHT}), x = rect.x1 - MARGIN_RIGHT;
         HGrModel model = nullptr;
         UiArtDraw(msg.frame, {x - side, rect.y1 - side, x, rect.y1},
-                  PICTURES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
+                  IMAGES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
                   &model);
         if (model) {
             GrModelSetColor(model, msg.classFlags & ACT_DECOR_WARM   ? WARM
@@ -43,34 +43,35 @@ void ActDecorProc(const FrameMsg & msg) {
 
 namespace {
 
-template <class Page>                 // each class has its own pictures
-class CPage : public UiCtlInstance {  // lines with a mark each, which tells whether they hold
+// A page with icons that show whether its rules are fulfilled. `Page` gives each derived class its own image list.
+template <class Page>
+class CPage : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    static void OnClassInit() { s_marks.Open(); }
-    static void OnClassShutdown() { s_marks.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
 protected:
-    void AddMark(u32 child, const char16_t * name) {
-        const CtlListImage image = {s_marks.Get(), SKIN_MARK_CROSS};
+    void AddRuleIcon(u32 child, const char16_t * name) {
+        const CtlListImage image = {s_icons.Get(), SKIN_MARK_CROSS};
         FrameCreate(Id(), 0, child, CtlImageListProc, &image, name);
     }
-    void SetMark(u32 child, bool holds) {
-        CtlImageListSetIndex(Child(child), holds ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
+    void SetRuleIcon(u32 child, bool isFulfilled) {
+        CtlImageListSetIndex(Child(child), isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
     }
-    void MakeClickable(u32 line) { FrameSetMouseFlags(Child(line), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE); }
+    void EnableClicks(u32 line) { FrameSetMouseFlags(Child(line), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE); }
 
 private:
-    static inline UiArtList s_marks{SKIN_MARK};
+    static inline UiArtList s_icons{SKIN_MARK};
 };
 
-// --- address and password
+// --- e-mail address and password
 
 class CEmail final : public CPage<CEmail> {
 public:
-    void Read(ActCredentials * to) const {
-        CtlEditGetText(Child(CHILD_ADDRESS), to->account, ArrayLength(to->account));
-        CtlEditGetText(Child(CHILD_PASSWORD), to->password, ArrayLength(to->password));
+    void Read(ActCredentials * credentials) const {
+        CtlEditGetText(Child(CHILD_ADDRESS), credentials->account, ArrayLength(credentials->account));
+        CtlEditGetText(Child(CHILD_PASSWORD), credentials->password, ArrayLength(credentials->password));
     }
 
 private:
@@ -85,59 +86,59 @@ private:
         CHILD_PASSWORD,
         CHILD_PASSWORD_2_LABEL,
         CHILD_PASSWORD_2,
-        CHILD_MARKS = 11,
+        CHILD_ICONS = 11,
         CHILD_ERRORS = 16,
     };
-    enum Check : u32 {
-        CHECK_ADDRESS,
-        CHECK_ADDRESS_2,
-        CHECK_PASSWORD,
-        CHECK_PASSWORD_2,
-        CHECKS,
+    enum Rule : u32 {  // one per field
+        RULE_ADDRESS,
+        RULE_ADDRESS_2,
+        RULE_PASSWORD,
+        RULE_PASSWORD_2,
+        RULES,
     };
-    static constexpr u32 PASSWORD_LEAST = 7;
-    static constexpr u32 EDITS[CHECKS] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD, CHILD_PASSWORD_2};
+    static constexpr u32 MIN_PASSWORD_CHARS = 7;
+    static constexpr u32 EDITS[RULES] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD, CHILD_PASSWORD_2};
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void CheckAll();
+    void CheckRules();
 };
 
 }  // namespace
 
 void CEmail::OnCreate(FrameParam) {
-    constexpr u32 ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD,
-                  LABEL = CTLTEXT_STYLE_MIDDLE;
-    constexpr TextId TEXT_PASSWORD_LEAST{297};
+    constexpr u32 ADDRESS_STYLES = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD_STYLES = CTL_EDIT_STYLE_PASSWORD,
+                  LABEL_STYLES = CTLTEXT_STYLE_MIDDLE;
+    constexpr TextId TEXT_PASSWORD_TOO_SHORT{297};
     constexpr struct {
         const char16_t * name;
-        const char16_t * mark;
+        const char16_t * iconName;
         TextId text;
-    } ERRORS[CHECKS] = {{u"ErrorEmail", u"ErrorEmailImg", TextId{52}},
-                        {u"ErrorEmailVerify", u"ErrorEmailVerifyImg", TextId{129}},
-                        {u"ErrorPassword", u"ErrorPasswordImg", TEXT_PASSWORD_LEAST},
-                        {u"ErrorPasswordVerify", u"ErrorPasswordVerifyImg", TextId{53}}};
+    } ERRORS[RULES] = {{u"ErrorEmail", u"ErrorEmailImg", TextId{52}},
+                       {u"ErrorEmailVerify", u"ErrorEmailVerifyImg", TextId{129}},
+                       {u"ErrorPassword", u"ErrorPasswordImg", TEXT_PASSWORD_TOO_SHORT},
+                       {u"ErrorPasswordVerify", u"ErrorPasswordVerifyImg", TextId{53}}};
     constexpr UiChild CHILDREN[] = {
         {CHILD_POLICY, u"EmailPolicyText", UiCtlLabelProc, TextId{54}},
         {CHILD_EXPLAIN, u"EmailExplain", CtlTextProc, TextId{31429}},
-        {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}, LABEL},
-        {CHILD_ADDRESS, u"EmailEdit", UiCtlEditProc, {}, ADDRESS},
-        {CHILD_ADDRESS_2_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL},
-        {CHILD_ADDRESS_2, u"EmailVerifyEdit", UiCtlEditProc, {}, ADDRESS},
-        {CHILD_PASSWORD_LABEL, u"PasswordText", UiCtlSmallLabelProc, TextId{172}, LABEL},
-        {CHILD_PASSWORD, u"PasswordEdit", UiCtlEditProc, {}, PASSWORD},
-        {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL},
-        {CHILD_PASSWORD_2, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD},
+        {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}, LABEL_STYLES},
+        {CHILD_ADDRESS, u"EmailEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
+        {CHILD_ADDRESS_2_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL_STYLES},
+        {CHILD_ADDRESS_2, u"EmailVerifyEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
+        {CHILD_PASSWORD_LABEL, u"PasswordText", UiCtlSmallLabelProc, TextId{172}, LABEL_STYLES},
+        {CHILD_PASSWORD, u"PasswordEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
+        {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL_STYLES},
+        {CHILD_PASSWORD_2, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
     };
     if (!CreateChildren(CHILDREN)) return;
-    for (u32 check = 0; check < CHECKS; ++check) {
-        const auto & error = ERRORS[check];
-        AddMark(CHILD_MARKS + check, error.mark);
-        FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_ERRORS + check, CtlTextProc,
-                    TextEncode(error.text, {{TEXT_NUM1, PASSWORD_LEAST}}), error.name);
-        MakeClickable(CHILD_ERRORS + check);
-        CtlEditSetMaxChars(Child(EDITS[check]),
-                           check < CHECK_PASSWORD ? ACCOUNT_NAME_CHARS : ACT_PASSWORD_CHARS);
+    for (u32 rule = 0; rule < RULES; ++rule) {
+        const auto & error = ERRORS[rule];
+        AddRuleIcon(CHILD_ICONS + rule, error.iconName);
+        FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_ERRORS + rule, CtlTextProc,
+                    TextEncode(error.text, {{TEXT_NUM1, MIN_PASSWORD_CHARS}}), error.name);
+        EnableClicks(CHILD_ERRORS + rule);
+        CtlEditSetMaxChars(Child(EDITS[rule]),
+                           rule < RULE_PASSWORD ? ACCOUNT_NAME_CHARS : ACT_PASSWORD_CHARS);
     }
     FrameSetForm(Id(), u"ActCrEmail");
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_WARM);
@@ -148,38 +149,39 @@ void CEmail::OnNotify(const FrameNotifyMsg & notify) {
         if (notify.Is<ChildPressed>()) FrameSetFocus(Child(EDITS[notify.childCode - CHILD_ERRORS]));
         return;
     }
-    if (std::find(EDITS, EDITS + CHECKS, notify.childCode) == EDITS + CHECKS) return;
-    if (notify.Is<EditChanged>()) CheckAll();
+    if (std::find(EDITS, EDITS + RULES, notify.childCode) == EDITS + RULES) return;
+    if (notify.Is<EditChanged>()) CheckRules();
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CEmail::CheckAll() {
-    struct Typed {
-        char16_t text[CHECKS][ACT_PASSWORD_CHARS];
-        ~Typed() { MemWipe(this, sizeof *this); }
-    } typed;
+void CEmail::CheckRules() {
+    struct Input {
+        char16_t text[RULES][ACT_PASSWORD_CHARS];
+        ~Input() { MemWipe(this, sizeof *this); }
+    } input;
     char16_t checked[ACCOUNT_NAME_CHARS];
-    for (u32 i = 0; i < CHECKS; ++i)
-        CtlEditGetText(Child(EDITS[i]), typed.text[i], ArrayLength(typed.text[i]));
-    const auto Same = [&](u32 a, u32 b) { return !StrCmp(typed.text[a], typed.text[b]); };
-    const bool isAddress = !GmValidateEmail(checked, typed.text[CHECK_ADDRESS], ArrayLength(checked), 0);
-    const bool isLong = StrLen(typed.text[CHECK_PASSWORD]) >= PASSWORD_LEAST;
-    const bool holds[CHECKS] = {isAddress, isAddress && Same(CHECK_ADDRESS, CHECK_ADDRESS_2), isLong,
-                                isLong && Same(CHECK_PASSWORD, CHECK_PASSWORD_2)};
-    for (u32 i = 0; i < CHECKS; ++i) SetMark(CHILD_MARKS + i, holds[i]);
-    Notify(FormChanged{std::count(holds, holds + CHECKS, true) == CHECKS});
+    for (u32 i = 0; i < RULES; ++i)
+        CtlEditGetText(Child(EDITS[i]), input.text[i], ArrayLength(input.text[i]));
+    const auto IsSame = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
+    const bool isAddressValid = !GmValidateEmail(checked, input.text[RULE_ADDRESS], ArrayLength(checked), 0);
+    const bool isPasswordValid = StrLen(input.text[RULE_PASSWORD]) >= MIN_PASSWORD_CHARS;
+    const bool isFulfilled[RULES] = {isAddressValid, isAddressValid && IsSame(RULE_ADDRESS, RULE_ADDRESS_2),
+                                     isPasswordValid,
+                                     isPasswordValid && IsSame(RULE_PASSWORD, RULE_PASSWORD_2)};
+    for (u32 i = 0; i < RULES; ++i) SetRuleIcon(CHILD_ICONS + i, isFulfilled[i]);
+    Notify(FormChanged{std::count(isFulfilled, isFulfilled + RULES, true) == RULES});
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmail>(msg); }
 void ActEmailRead(FrameId page, ActCredentials * credentials) { CtlCall(page, &CEmail::Read, credentials); }
 
-// --- where he lives
+// --- postal address
 
 namespace {
 
 class CAddress final : public CPage<CAddress> {
 public:
-    void Read(GcAddress * to) const;
+    void Read(GcAddress * address) const;
     void Write(GcAddress address);
 
 private:
@@ -187,7 +189,7 @@ private:
         CHILD_EXPLAIN,
         CHILD_COUNTRY_LABEL,
         CHILD_COUNTRY,
-        CHILD_MARK,
+        CHILD_ICON,
         CHILD_ERROR,
         CHILD_LABELS,
         CHILD_EDITS = CHILD_LABELS + 10,
@@ -196,9 +198,9 @@ private:
         const char16_t * label;
         const char16_t * edit;
         TextId text;
-        bool isNeeded;
+        bool isRequired;
         u32 chars;
-        char16_t * (*in)(GcAddress & address);
+        char16_t * (*getText)(GcAddress & address);
     };
     static const Field FIELDS[6];
     enum FieldIndex : u32 {
@@ -209,7 +211,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Check(bool isChanged);
-    uptr Country() const {
+    uptr GetCountry() const {
         const u32 chosen = CtlDropListGetSelection(Child(CHILD_COUNTRY));
         return chosen == CTLDROPLIST_NONE ? UI_NO_COUNTRY
                                           : CtlDropListGetItemData(Child(CHILD_COUNTRY), chosen);
@@ -232,16 +234,17 @@ const CAddress::Field CAddress::FIELDS[] = {
 
 void CAddress::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 160;
-    constexpr u32 LABEL = CTLTEXT_STYLE_MIDDLE;
+    constexpr u32 LABEL_STYLES = CTLTEXT_STYLE_MIDDLE;
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXPLAIN, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
-        {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}, LABEL},
+        {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}, LABEL_STYLES},
         {CHILD_ERROR, u"ErrorAddress", CtlTextProc, TextId{43}, CTLTEXT_STYLE_MIDDLE},
     };
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) {
         const Field & field = FIELDS[i];
-        FrameCreate(Id(), LABEL, CHILD_LABELS + i, UiCtlSmallLabelProc, TextEncode(field.text), field.label);
+        FrameCreate(Id(), LABEL_STYLES, CHILD_LABELS + i, UiCtlSmallLabelProc, TextEncode(field.text),
+                    field.label);
         const FrameId edit =
             FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_EDITS + i, UiCtlEditProc, nullptr, field.edit);
         CtlEditSetMaxChars(edit, field.chars);
@@ -250,8 +253,8 @@ void CAddress::OnCreate(FrameParam) {
         FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_COUNTRY, UiCtlDropListProc, nullptr, u"CountryDroplist");
     UiCountriesFill(list);
     CtlDropListSetListExtent(list, LIST_HEIGHT);
-    AddMark(CHILD_MARK, u"ErrorAddressImg");
-    MakeClickable(CHILD_ERROR);
+    AddRuleIcon(CHILD_ICON, u"ErrorAddressImg");
+    EnableClicks(CHILD_ERROR);
     FrameSetForm(Id(), u"ActCrAddress");
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_WARM);
 }
@@ -265,25 +268,27 @@ void CAddress::OnNotify(const FrameNotifyMsg & notify) {
 }
 
 void CAddress::Check(bool isChanged) {
-    const auto Has = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
-    bool holds = Country() != UI_NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
-    for (u32 i = 0; i < ArrayLength(FIELDS); ++i) holds = holds && (Has(i) || !FIELDS[i].isNeeded);
-    SetMark(CHILD_MARK, holds);
-    Notify(FormChanged{holds && isChanged});
+    const auto HasText = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
+    bool isComplete = GetCountry() != UI_NO_COUNTRY && (HasText(FIELD_LINE_1) || HasText(FIELD_LINE_2));
+    for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
+        isComplete = isComplete && (HasText(i) || !FIELDS[i].isRequired);
+    SetRuleIcon(CHILD_ICON, isComplete);
+    Notify(FormChanged{isComplete && isChanged});
 }
 
-void CAddress::Read(GcAddress * to) const {
-    *to = {};
+void CAddress::Read(GcAddress * address) const {
+    *address = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].in(*to), FIELDS[i].chars);
-    if (Country() != UI_NO_COUNTRY)
-        StrCopy(to->country, ConstCountryGetCode(static_cast<u32>(Country())), ArrayLength(to->country));
+        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getText(*address), FIELDS[i].chars);
+    if (GetCountry() != UI_NO_COUNTRY)
+        StrCopy(address->country, ConstCountryGetCode(static_cast<u32>(GetCountry())),
+                ArrayLength(address->country));
 }
 
 void CAddress::Write(GcAddress address) {
     const FrameId list = Child(CHILD_COUNTRY);
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].in(address));
+        CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].getText(address));
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i) {
         const uptr country = CtlDropListGetItemData(list, i);
         if (country == UI_NO_COUNTRY ||
@@ -299,16 +304,16 @@ void ActAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
 void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddress::Read, address); }
 void ActAddressWrite(FrameId page, const GcAddress & address) { CtlCall(page, &CAddress::Write, address); }
 
-// --- the wizard
+// --- wizard
 
 namespace {
 
-class CCreate final : public ActWizard {
+class CAccountCreate final : public ActWizard {
 private:
     enum Page : u32 {
         PAGE_ADDRESS,
         PAGE_EMAIL,
-        PAGE_CREATE,  // never shown: the server makes the account
+        PAGE_CREATE,  // never shown: sends the request
         PAGES,
     };
     enum ChildCode : u32 {
@@ -320,71 +325,71 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnForm(u32 child, const FormChanged & form) {  // also while it goes, and the next page is there
+    void OnFormChanged(u32 child, const FormChanged & form) {
         const u32 page = child == CHILD_ADDRESS ? PAGE_ADDRESS : PAGE_EMAIL;
         SetNextOf(page, form.isComplete ? page + 1 : UiInterfaceState::NONE);
     }
-    void GoOn() {
-        if (m_way.GetNext() == UiInterfaceState::NONE) return;
-        m_way.Get() == PAGE_EMAIL ? Create() : Next();
+    void CreateOrGoToNextPage() {
+        if (m_navigation.GetNext() == UiInterfaceState::NONE) return;
+        m_navigation.Get() == PAGE_EMAIL ? CreateAccount() : Next();
     }
-    void GoBack() {
-        if (m_way.Get() == PAGE_ADDRESS) return End();
-        m_way.SetState(PAGE_ADDRESS);
-        Refresh();
+    void GoToPreviousPage() {
+        if (m_navigation.Get() == PAGE_ADDRESS) return FadeOutAndClose();
+        m_navigation.SetState(PAGE_ADDRESS);
+        ShowPage();
     }
-    void Create();
+    void CreateAccount();
     void OnGranted(const FrameMsgAppEvent &) override;
-    void OnBack() override { m_isDone ? Leave() : Refresh(); }
-    void OnRetry() override { Create(); }
-    void Leave() {
+    void OnBack() override { m_isCreated ? LogOutAndClose() : ShowPage(); }
+    void OnRetry() override { CreateAccount(); }
+    void LogOutAndClose() {
         GcLogout();
-        End();
+        FadeOutAndClose();
     }
 
-    bool m_isDone = false;
+    bool m_isCreated = false;
 };
 
 }  // namespace
 
-void CCreate::OnCreate(FrameParam) {
+void CAccountCreate::OnCreate(FrameParam) {
     using Child = ActWizardChild;
-    constexpr u32 ADDRESS = 1 << PAGE_ADDRESS, EMAIL = 1 << PAGE_EMAIL;
+    constexpr u32 ON_ADDRESS = 1 << PAGE_ADDRESS, ON_EMAIL = 1 << PAGE_EMAIL;
     static constexpr Child CHILDREN[] = {
-        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ADDRESS, Child::FORM},
-        {{CHILD_EMAIL, u"Email", ActEmailProc}, EMAIL, Child::FORM},
+        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ON_ADDRESS, Child::FORM},
+        {{CHILD_EMAIL, u"Email", ActEmailProc}, ON_EMAIL, Child::FORM},
         {{CHILD_CREATE, u"BtnCreate", UiCtlBtnProc, TextId{447}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-         EMAIL,
+         ON_EMAIL,
          Child::NEEDS_NEXT},
-        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, ADDRESS, Child::NEEDS_NEXT},
-        {{CHILD_BACK, u"BtnPrev", StoreBackBtnProc}, ADDRESS | EMAIL},
+        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, ON_ADDRESS, Child::NEEDS_NEXT},
+        {{CHILD_BACK, u"BtnPrev", StoreBackBtnProc}, ON_ADDRESS | ON_EMAIL},
     };
     static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
         {TextId{75}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}};
     for (const u32 page : {CHILD_ADDRESS, CHILD_EMAIL}) {
-        HandleChild(page, &CCreate::OnForm);
-        HandleChild<EditEnter>(page, &CCreate::GoOn);
+        HandleChild(page, &CAccountCreate::OnFormChanged);
+        HandleChild<EditEnter>(page, &CAccountCreate::CreateOrGoToNextPage);
     }
-    HandleChild(CHILD_CREATE, &CCreate::GoOn);
-    HandleChild(CHILD_NEXT, &CCreate::GoOn);
-    HandleChild(CHILD_BACK, &CCreate::GoBack);
+    HandleChild(CHILD_CREATE, &CAccountCreate::CreateOrGoToNextPage);
+    HandleChild(CHILD_NEXT, &CAccountCreate::CreateOrGoToNextPage);
+    HandleChild(CHILD_BACK, &CAccountCreate::GoToPreviousPage);
     Begin(CHILDREN, PAGE_ROWS, PAGE_ADDRESS);
 }
 
-void CCreate::Create() {
-    ActCredentials who;
-    ActEmailRead(Child(CHILD_EMAIL), &who);
+void CAccountCreate::CreateAccount() {
+    ActCredentials credentials;
+    ActEmailRead(Child(CHILD_EMAIL), &credentials);
     WaitForAnswer(GC_EVENT_ACCOUNT_CREATED, GC_REQUEST_CREATE_ACCOUNT);
-    GcCreateAccount(who.account, who.password);
+    GcCreateAccount(credentials.account, credentials.password);
 }
 
-void CCreate::OnGranted(const FrameMsgAppEvent &) {
+void CAccountCreate::OnGranted(const FrameMsgAppEvent &) {
     constexpr TextId TEXT_CREATED{298};
     GcAddress address;
     ActAddressRead(Child(CHILD_ADDRESS), &address);
     GcSetAccountAddress(address);
-    m_isDone = true;
+    m_isCreated = true;
     ShowText(TextEncode(TEXT_CREATED));
 }
 
-void ActFrCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CCreate>(msg); }
+void ActFrCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CAccountCreate>(msg); }

@@ -1,24 +1,24 @@
-// actpages.h - the pages of the account's wizards. Each tells FormChanged, and EditEnter.
+// actpages.h - the pages of the account wizards. Notify: FormChanged, EditEnter
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/account/actform.h"
 
-// The address and the password of a new account, each typed twice.
+// The e-mail address and the password of a new account, each typed twice.
 void ActEmailProc(const FrameMsg & msg);  // no createParam
 void ActEmailRead(FrameId page, ActCredentials * credentials);
 
-// Where its owner lives.
+// The owner's postal address.
 void ActAddressProc(const FrameMsg & msg);  // no createParam
 void ActAddressRead(FrameId page, GcAddress * address);
 void ActAddressWrite(FrameId page, const GcAddress & address);
 
-// What the account owns.
-void ActContentProc(const FrameMsg & msg);    // no createParam. Tells StoreOpenRequested
-void ActCampaignsProc(const FrameMsg & msg);  // its campaigns, as badges; hidden without any
+// Everything that the account owns.
+void ActContentProc(const FrameMsg & msg);    // no createParam. Notifies: StoreOpenRequested
+void ActCampaignsProc(const FrameMsg & msg);  // its campaigns with their emblems; hidden if there are none
 
-// An ornament in the ground of a page; on top of its class.
-constexpr u32 ACT_DECOR_SECOND = 0x1;  // class flags: the other picture,
-constexpr u32 ACT_DECOR_WARM = 0x4;    // and another tint; of these two the first holds
-constexpr u32 ACT_DECOR_COLD = 0x8;
+// Subclasses a page: draws an ornament in its background. Class flags:
+constexpr u32 ACT_DECOR_SECOND = 0x1;  // the second image instead of the first
+constexpr u32 ACT_DECOR_WARM = 0x4;    // a warm tint
+constexpr u32 ACT_DECOR_COLD = 0x8;    // a cold tint
 void ActDecorProc(const FrameMsg & msg);

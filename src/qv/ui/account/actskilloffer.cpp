@@ -1,4 +1,4 @@
-// Offers shorter descriptions of skills: both of one skill, to compare.
+// Offers concise skill descriptions, and shows both descriptions of one skill for comparison.
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
@@ -18,40 +18,41 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_TAKE,
-        CHILD_KEEP,
+        CHILD_USE_CONCISE,
+        CHILD_USE_FULL,
         CHILD_TEXT,
-        CHILD_SHORT,
+        CHILD_CONCISE,
         CHILD_FULL,
     };
     void OnCreate(FrameParam) override {
-        constexpr u32 SAMPLE = 345;
-        const CodedChar * name = TextEncode(ConstSkillGet(SAMPLE).nameText);
-        const auto Sample = [&](TextId text, bool isConcise) {
-            return TextEncode(text, {{TEXT_CODED1, name},
-                                     {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE, isConcise)}});
+        constexpr u32 SAMPLE_SKILL = 345;
+        const CodedChar * name = TextEncode(ConstSkillGet(SAMPLE_SKILL).nameText);
+        const auto EncodeSample = [&](TextId text, bool isConcise) {
+            return TextEncode(text,
+                              {{TEXT_CODED1, name},
+                               {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE_SKILL, isConcise)}});
         };
         const UiChild children[] = {
             {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{81867}},
-            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = Sample(TextId{81869}, false)},
-            {CHILD_KEEP, nullptr, UiCtlBtnProc, TextId{81866}, CTLBTN_STYLE_PLAIN},
-            {.code = CHILD_SHORT, .proc = CtlTextMlProc, .param = Sample(TextId{81868}, true)},
-            {CHILD_TAKE, nullptr, UiCtlBtnProc, TextId{81865}, CTLBTN_STYLE_PLAIN},
+            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81869}, false)},
+            {CHILD_USE_FULL, nullptr, UiCtlBtnProc, TextId{81866}, CTLBTN_STYLE_PLAIN},
+            {.code = CHILD_CONCISE, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81868}, true)},
+            {CHILD_USE_CONCISE, nullptr, UiCtlBtnProc, TextId{81865}, CTLBTN_STYLE_PLAIN},
         };
         if (!CreateChildren(children)) return;
-        HandleChild(CHILD_TAKE, &CSkillOffer::Take);
-        HandleChild(CHILD_KEEP, &CSkillOffer::Keep);
+        HandleChild(CHILD_USE_CONCISE, &CSkillOffer::UseConcise);
+        HandleChild(CHILD_USE_FULL, &CSkillOffer::UseFull);
         FrameSubclass(Id(), UiCtlDlgProc);
 
-        const f32 line = FrameGetFontHeight(Id());
+        const f32 lineHeight = FrameGetFontHeight(Id());
         m_layout.BeginColumn();
-        for (const auto & [child, above] : {std::pair{CHILD_TEXT, 0.0f},
-                                            {CHILD_FULL, 2 * line},
-                                            {CHILD_KEEP, line},
-                                            {CHILD_SHORT, 2 * line},
-                                            {CHILD_TAKE, line}}) {
-            m_layout.AddSpace(above);
-            const bool isBtn = child == CHILD_KEEP || child == CHILD_TAKE;
+        for (const auto & [child, spaceAbove] : {std::pair{CHILD_TEXT, 0.0f},
+                                                 {CHILD_FULL, 2 * lineHeight},
+                                                 {CHILD_USE_FULL, lineHeight},
+                                                 {CHILD_CONCISE, 2 * lineHeight},
+                                                 {CHILD_USE_CONCISE, lineHeight}}) {
+            m_layout.AddSpace(spaceAbove);
+            const bool isBtn = child == CHILD_USE_FULL || child == CHILD_USE_CONCISE;
             m_layout.AddFrame(child, isBtn ? CTLLAYOUT_CENTRE : CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         }
         m_layout.End();
@@ -61,9 +62,9 @@ private:
         msg.size = {WIDTH, m_layout.Measure(Id(), {WIDTH, 0}).y};
     }
 
-    void Take() { Answer(1); }
-    void Keep() { Answer(0); }
-    void Answer(u32 isConcise) {
+    void UseConcise() { SetConciseAndClose(1); }
+    void UseFull() { SetConciseAndClose(0); }
+    void SetConciseAndClose(u32 isConcise) {
         PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, isConcise);
         PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 0);
         FrameDestroy(Id());

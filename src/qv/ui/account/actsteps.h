@@ -1,51 +1,51 @@
-// actsteps.h - the dialogs that a login may need, in the order in which they can come. The login screen
-// (actlogin.cpp) makes one after the other, and ends them. Each tells DlgCancel when he does not want to log in any
-// more.
+// actsteps.h - the dialogs that a login may need, in order. The login screen (actlogin.cpp) creates and destroys them. All
+// of them notify it with DlgCancel if the player cancels the login.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/net/cli/gcevent.h"
 
-struct StepDone {};  // he goes on
+struct StepDone {};  // continue with the next step
 
-// The login itself. While it is under way, the server may ask for more: the dialog then waits until the answer is
-// sent.
+// The first dialog. After its request, the server may need further input: then the dialog pauses until ResumeWaiting.
 struct ActLoginDone {
     LoginReply reply;
     u32 mailStatus;  // NetMailStatus
 };
-struct LoginWantsAccount {};  // a new one
-struct LoginAsksAccount {};   // which of several?
-struct LoginAsksCode {
+struct LoginAccountCreateRequested {};
+struct LoginNeedsAccount {};  // the player has several game accounts and must choose one
+struct LoginNeedsCode {
     u32 kind;
 };
 void ActDlgLoginProc(const FrameMsg & msg);  // no createParam
-void ActDlgLoginNow(FrameId dialog, const char16_t * password);
+void ActDlgLoginSubmit(FrameId dialog, const char16_t * password);
 void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name);
-void ActDlgLoginWait(FrameId dialog);                          // the answer is sent
-void ActDlgLoginTell(FrameId dialog, const CodedChar * text);  // in a box; then he goes on typing
+void ActDlgLoginResumeWaiting(FrameId dialog);                     // after the further input was sent
+void ActDlgLoginShowText(FrameId dialog, const CodedChar * text);  // in a message box
 
 struct AccountChosen {
     const char16_t * name;
 };
 void ActDlgChooseProc(const FrameMsg & msg);
-// Sends the code, and stays open until the login has a result. createParam: the code's kind, as a word.
+// Sends the security code, and stays open until the login has ended. createParam: const u32 *, the kind of the code
 void ActDlgCodeProc(const FrameMsg & msg);
 
-// After the login.
+// --- after the login
+
 struct ActMailProblem {  // createParam
     const LoginReply * reply;
     u32 status;
 };
-struct MailChange {};  // he wants another address
-struct MailSent {};    // once more; then he goes on
+struct MailChange {};  // the player wants to change the address
+struct MailSent {};    // the mail was sent again
 void ActDlgMailProc(const FrameMsg & msg);
-void ActDlgChangeMailProc(const FrameMsg & msg);  // no createParam. Tells GcEmailChanged
+void ActDlgChangeMailProc(const FrameMsg & msg);  // no createParam. Notifies: GcEmailChanged
 
 struct EulaAccepted {
     u32 version;
 };
-void ActDlgEulaProc(const FrameMsg & msg);    // createParam: the territory, as a word
-void ActDlgMatrixProc(const FrameMsg & msg);  // createParam: const u32[3], the cells that are asked for
+void ActDlgEulaProc(const FrameMsg & msg);    // createParam: const u32 *, the territory
+void ActDlgMatrixProc(const FrameMsg & msg);  // createParam: const u32[3], the requested cells
 
-// What is new: beside the login.
+// --- the message of the day, shown beside the login dialog
+
 void ActMotdProc(const FrameMsg & msg);  // no createParam

@@ -8,48 +8,48 @@ void ActWizard::Begin(std::span<const ActWizardChild> children, std::span<const 
                       u32 page) {
     m_children = children;
     m_pages = pages;
-    m_way = UiInterfaceState(static_cast<u32>(pages.size()), page);
+    m_navigation = UiInterfaceState(static_cast<u32>(pages.size()), page);
     FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, ACT_WIZARD_TITLE, UiCtlTitleProc, nullptr,
                 u"TopBarText");
     FrameSubscribe<FrameMsgLanguage>(Id());
-    Refresh();
+    ShowPage();
 }
 
-void ActWizard::Refresh() {
-    const u32 page = m_way.Get();
+void ActWizard::ShowPage() {
+    const u32 page = m_navigation.Get();
     const ActWizardChild * form = nullptr;
     for (const ActWizardChild & each : m_children) {
         const auto & [code, name, proc, text, styles, classFlags, param] = each.child;
         const bool isShown = each.pages >> page & 1;
         if (isShown && !Child(code)) {
-            const FrameId made =
+            const FrameId newChild =
                 FrameCreate(Id(), styles, code, proc, text == TEXT_EMPTY ? param : TextEncode(text), name);
             if (!FrameIsValid(Id())) return;
-            if (each.use == ActWizardChild::FORM) FrameSubclass(made, UiCtlDlgProc);
+            if (each.use == ActWizardChild::FORM) FrameSubclass(newChild, UiCtlDlgProc);
         }
         if (Child(code)) FrameShow(Child(code), isShown);
         if (isShown && each.use == ActWizardChild::FORM) form = &each;
     }
     CtlTextSetCodedText(Child(ACT_WIZARD_TITLE), TextEncode(m_pages[page].title));
-    EnableButtons();
+    UpdateButtons();
     FrameSetForm(Id(), m_pages[page].form);
     if (!form) return;
     const FrameId frame = Child(form->child.code);
     if (!FrameIsDescendant(frame, FrameGetFocus())) FrameSetFocus(frame);
 }
 
-void ActWizard::EnableButtons() {
-    const bool hasNext = m_way.GetNext() != UiInterfaceState::NONE;
+void ActWizard::UpdateButtons() {
+    const bool hasNext = m_navigation.GetNext() != UiInterfaceState::NONE;
     for (const ActWizardChild & each : m_children)
         if (each.use == ActWizardChild::NEEDS_NEXT && Child(each.child.code))
             FrameEnable(Child(each.child.code), hasNext);
 }
 
-void ActWizard::End() {
-    constexpr f32 SECONDS = 0.25f;
+void ActWizard::FadeOutAndClose() {
+    constexpr f32 FADE_SECONDS = 0.25f;
     const FrameId frame = Id();
     FrameEnable(frame, false);
-    FrameFadeOpacity(frame, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+    FrameFadeOpacity(frame, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     Notify(AccountScreenDone{});
 }
 

@@ -1,12 +1,11 @@
-// actwizard.h - a screen of several pages, one after the other. Which child belongs to which pages stands in one
-// table.
+// actwizard.h - base class of a screen with several consecutive pages. A table assigns each child to its pages:
 //
 //     constexpr ActWizardChild CHILDREN[] = {
 //         {{CHILD_ADDRESS, u"Address", ActAddressProc}, 1 << PAGE_ADDRESS},
 //         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, 1 << PAGE_ADDRESS, ActWizardChild::NEEDS_NEXT},
 //     };
 //
-// A child is made when its first page is shown, and stays: what was typed is there when the player comes back.
+// A child is created when its first page is shown, and is only hidden afterwards, so that it keeps the player's input.
 #pragma once
 #include "qv/ui/shared/uiinterfacestate.h"
 #include "qv/ui/shared/uirequestwindow.h"
@@ -16,10 +15,10 @@ struct ActWizardChild {
     enum Use : u32 {
         PLAIN,
         NEEDS_NEXT,  // enabled while there is a next page
-        FORM,        // in a frame of its own; gets the keys
+        FORM,        // with a window frame and the keyboard focus
     };
     UiChild child;
-    u32 pages;  // a bit each
+    u32 pages;  // bit n = page n
     Use use = PLAIN;
 };
 struct ActWizardPage {
@@ -29,31 +28,31 @@ struct ActWizardPage {
 
 class ActWizard : public UiRequestWindow {
 protected:
-    // Both tables stay there.
+    // Both tables must exist as long as the window.
     void Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages, u32 page);
-    void Refresh();  // shows the current page
-    void End();      // fades out, and tells the parent: AccountScreenDone
+    void ShowPage();         // the current one
+    void FadeOutAndClose();  // fades out, destroys the screen, and notifies with AccountScreenDone
     void Next() {
-        if (m_way.GetNext() == UiInterfaceState::NONE) return;
-        m_way.Next();
-        Refresh();
+        if (m_navigation.GetNext() == UiInterfaceState::NONE) return;
+        m_navigation.Next();
+        ShowPage();
     }
-    void SetNextOf(u32 page, u32 next) {  // UiInterfaceState::NONE: what is typed is not complete
-        m_way.SetNextOf(page, next);
-        EnableButtons();
+    void SetNextOf(u32 page, u32 next) {  // UiInterfaceState::NONE: the page is incomplete
+        m_navigation.SetNextOf(page, next);
+        UpdateButtons();
     }
 
-    void OnBack() override { Refresh(); }
-    void OnLanguage(const FrameMsgLanguage &) override { Refresh(); }
+    void OnBack() override { ShowPage(); }
+    void OnLanguage(const FrameMsgLanguage &) override { ShowPage(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    UiInterfaceState m_way{0};
+    UiInterfaceState m_navigation{0};
 
 private:
-    void EnableButtons();
+    void UpdateButtons();
 
     std::span<const ActWizardChild> m_children;
     std::span<const ActWizardPage> m_pages;
 };
 
-constexpr u32 ACT_WIZARD_TITLE = 0x20000;  // the child that shows the page's title
+constexpr u32 ACT_WIZARD_TITLE = 0x20000;  // child code of the page's title

@@ -1,4 +1,5 @@
-// Which windows the player sees in the world, and where. While the page is open, a handle lies over each of them.
+// The visibility and placement of the game windows. While the page is open, each window is covered by a handle that moves
+// and resizes it.
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -17,22 +18,22 @@ namespace {
 
 bool IsSame(const PrefPlacement & a, const PrefPlacement & b) { return !std::memcmp(&a, &b, sizeof a); }
 
-PrefPlacement PlaceOf(PrefWindow pref) {
-    PrefPlacement place;
-    PrefGetWindow(pref, &place);
-    return place;
+PrefPlacement GetPlacement(PrefWindow pref) {
+    PrefPlacement placement;
+    PrefGetWindow(pref, &placement);
+    return placement;
 }
 
-// --- a switch a window; its child code is the window's preference
+// --- a check box per window; its child code is the window's preference
 
 class CWindowList : public COptionPage {
 public:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam.Is<InterfaceLayout>())) return;
         const auto & layout = *createParam.As<InterfaceLayout>();
-        for (u32 i = 0; i < layout.count; ++i) AddBox(layout.parent, layout.windows[i]);
+        for (u32 i = 0; i < layout.count; ++i) AddCheckBox(layout.parent, layout.windows[i]);
         Listen<PrefMsgWindow>(&CWindowList::OnPref);
-        Listen<UiPlacementShowHandles>(&CWindowList::ShowNames);
+        Listen<UiPlacementShowHandles>(&CWindowList::UpdateNames);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * box = notify.As<BtnChecked>())
@@ -40,15 +41,15 @@ public:
     }
 
 private:
-    void AddBox(FrameId parent, const InterfaceWindow & window) {
+    void AddCheckBox(FrameId parent, const InterfaceWindow & window) {
         if (!FrameGetChild(parent, window.code) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
             return;
         const FrameId box = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
         CtlBtnSetChecked(box, PrefGetWindowVisible(window.pref));
         m_boxes.push_back(window.pref);
     }
-    // Whenever the page is chosen: the language may be another one since.
-    void ShowNames(const UiPlacementShowHandles &) {
+    // Called whenever the page is selected, because the language may have changed.
+    void UpdateNames(const UiPlacementShowHandles &) {
         const InterfaceLayout * layout = FrameQueryAll<InterfaceLayoutQuery>().layout;
         for (u32 i = 0; layout && i < layout->count; ++i) {
             const FrameId box = Child(layout->windows[i].pref);
@@ -59,7 +60,7 @@ private:
     void OnPref(const PrefMsgWindow & change) {
         if (Child(change.pref)) CtlBtnSetChecked(Child(change.pref), PrefGetWindowVisible(change.pref));
     }
-    void Describe() override {
+    void BuildLayout() override {
         m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         for (const u32 box : m_boxes) AddLine(box, 2);
         m_layout.End();
@@ -68,7 +69,7 @@ private:
     std::vector<u32> m_boxes;
 };
 
-// --- the page
+// --- page
 
 enum ChildCode : u32 {
     CHILD_DEFAULTS,
@@ -87,13 +88,13 @@ public:
 private:
     struct Entry {
         PrefWindow pref;
-        PrefPlacement previous;  // when the page was opened
+        PrefPlacement previous;  // from before the page was opened
     };
 
-    void Describe();
+    void BuildLayout();
     void CreateHandles(const InterfaceLayout & layout);
-    void ShowButtons();
-    void OnPref(const PrefMsgWindow &) { ShowButtons(); }
+    void UpdateButtons();
+    void OnPref(const PrefMsgWindow &) { UpdateButtons(); }
     void RestoreDefaults() {
         for (auto entry = m_entries.rbegin(); entry != m_entries.rend(); ++entry)
             PrefResetWindow(entry->pref);
@@ -106,35 +107,35 @@ private:
 };
 
 void CCustomize::OnCreate(FrameParam) {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const InterfaceLayout none = {};
-    const auto ask = FrameQueryAll<InterfaceLayoutQuery>();
-    const InterfaceLayout & layout = ask.layout ? *ask.layout : none;
+    const auto query = FrameQueryAll<InterfaceLayoutQuery>();
+    const InterfaceLayout & layout = query.layout ? *query.layout : none;
     const CtlViewPage windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
         {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
         {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
-        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
-        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN},
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN_STYLES},
+        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN_STYLES},
         {CHILD_WINDOWS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &windows}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     HandleChild(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
     HandleChild(CHILD_UNDO, &CCustomize::Undo);
-    Describe();
+    BuildLayout();
     CreateHandles(layout);
     Listen<PrefMsgWindow>(&CCustomize::OnPref);
-    ShowButtons();
+    UpdateButtons();
 }
 
-void CCustomize::Describe() {
-    constexpr f32 GAP = 8, RIGHT = 210, BTN_WIDTH = 140;
+void CCustomize::BuildLayout() {
+    constexpr f32 GAP = 8, RIGHT_COLUMN_WIDTH = 210, BTN_WIDTH = 140;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
     m_layout.BeginRow();
-    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT, 0});
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_COLUMN_WIDTH, 0});
     for (const u32 child : {CHILD_NOTE, CHILD_NOTE_2})
         m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 2 * GAP, 0, 0});
     for (const u32 child : {CHILD_DEFAULTS, CHILD_UNDO})
@@ -152,16 +153,18 @@ void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
         const UiPlacementParam handle = {window.code, window.pref};
-        m_entries.push_back({window.pref, PlaceOf(window.pref)});
+        m_entries.push_back({window.pref, GetPlacement(window.pref)});
         FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
     }
 }
 
-void CCustomize::ShowButtons() {
-    const auto IsMoved = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
-    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.previous, PlaceOf(entry.pref)); };
-    FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsMoved));
-    FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsNew));
+void CCustomize::UpdateButtons() {
+    const auto IsNotDefault = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
+    const auto IsChanged = [](const Entry & entry) {
+        return !IsSame(entry.previous, GetPlacement(entry.pref));
+    };
+    FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsNotDefault));
+    FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsChanged));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
-// dlgdev.h - windows for those who make the game; game masters open them in the world.
+// dlgdev.h - windows for developers, which game masters can open in the world.
 #pragma once
 #include "engine/frame/frame.h"
 
-void DlgDevSoundProc(const FrameMsg & msg);  // how sounds fade with their distance. One at a time
-void DlgDevTextProc(const FrameMsg & msg);   // every text style, and the named colours
+void DlgDevSoundProc(
+    const FrameMsg & msg);                  // attenuation of sounds by distance. Only one may exist at a time
+void DlgDevTextProc(const FrameMsg & msg);  // every text style, and the named colours

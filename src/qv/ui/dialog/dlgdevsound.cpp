@@ -14,11 +14,11 @@ struct Setting {
     CtlRange range;
     i32 value;
 };
-enum SettingId : u32 {  // in percent, but for the last
+enum SettingId : u32 {  // in percent, except DISTANCE
     FALL_OFF,
-    LEAST,
-    MOST,
-    DISTANCE,  // feet
+    MIN_DISTANCE,  // of DISTANCE
+    MAX_DISTANCE,  // likewise
+    DISTANCE,      // feet
     SETTINGS,
 };
 Setting s_settings[SETTINGS] = {{u"FallOff", {0, 1000}, 100},
@@ -32,7 +32,9 @@ constexpr const char16_t * CATEGORIES[] = {
     u"ambone",  u"feet",   u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
 i32 s_gains[std::size(CATEGORIES)];  // hundredths of a decibel
 
-constexpr u32 CHILD_LEAST = 12, CHILD_MOST = 13, CHILD_SETTINGS = 0, CHILD_GAINS = 14, PARTS = 3;
+// A setting or gain has three children: name, slider, value.
+constexpr u32 CHILD_MIN_DISTANCE = 12, CHILD_MAX_DISTANCE = 13, CHILD_SETTINGS = 0, CHILD_GAINS = 14,
+              CHILDREN_PER_SLIDER = 3;
 
 class CDevSound : public COptionPage {
 public:
@@ -45,7 +47,7 @@ public:
     void OnDestroy() override { VERIFY(!--s_count); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         m_layout.Clear();
-        Describe();
+        BuildLayout();
         m_layout.Measure(Id(), &msg);
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -53,11 +55,11 @@ public:
 private:
     static inline u32 s_count;
 
-    void Describe() override;
+    void BuildLayout() override;
     void AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value);
-    void ShowSettings();
+    void ApplySettings();
     template <class... Args>
-    void Show(u32 child, StrFormat<Args...> format, Args... args) {
+    void SetText(u32 child, StrFormat<Args...> format, Args... args) {
         char16_t text[64];
         StrPrintf(text, ArrayLength(text), format, args...);
         CtlTextSetText(Child(child), text);
@@ -65,17 +67,19 @@ private:
 };
 
 void CDevSound::OnCreate(FrameParam) {
-    constexpr CtlRange GAIN = {-4000, 0};
+    constexpr CtlRange GAIN_RANGE = {-4000, 0};
     VERIFY(!s_count++);
     FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevSound"}}));
     for (u32 i = 0; i < SETTINGS; ++i)
-        AddSlider(CHILD_SETTINGS + i * PARTS, s_settings[i].name, s_settings[i].range, s_settings[i].value);
-    for (const u32 child : {CHILD_LEAST, CHILD_MOST}) FrameCreate(Id(), PART, child, CtlTextProc);
+        AddSlider(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER, s_settings[i].name, s_settings[i].range,
+                  s_settings[i].value);
+    for (const u32 child : {CHILD_MIN_DISTANCE, CHILD_MAX_DISTANCE})
+        FrameCreate(Id(), PART, child, CtlTextProc);
     for (u32 i = 0; i < std::size(CATEGORIES); ++i) {
-        AddSlider(CHILD_GAINS + i * PARTS, CATEGORIES[i], GAIN, s_gains[i]);
-        Show(CHILD_GAINS + i * PARTS + 2, u"%d", s_gains[i]);
+        AddSlider(CHILD_GAINS + i * CHILDREN_PER_SLIDER, CATEGORIES[i], GAIN_RANGE, s_gains[i]);
+        SetText(CHILD_GAINS + i * CHILDREN_PER_SLIDER + 2, u"%d", s_gains[i]);
     }
-    ShowSettings();
+    ApplySettings();
 }
 
 void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value) {
@@ -85,48 +89,50 @@ void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & ran
     FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, child + 2, CtlTextProc);
 }
 
-void CDevSound::Describe() {
-    constexpr f32 NAME = 64, SLIDER = 256, VALUE = 64, ROW = 20;
-    const auto Add = [&](u32 child) {
-        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW});
-        m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME, 0});
-        m_layout.AddFrame(child + 1, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER, 0});
+void CDevSound::BuildLayout() {
+    constexpr f32 NAME_WIDTH = 64, SLIDER_WIDTH = 256, VALUE_WIDTH = 64, ROW_HEIGHT = 20;
+    const auto AddRow = [&](u32 child) {
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW_HEIGHT});
+        m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME_WIDTH, 0});
+        m_layout.AddFrame(child + 1, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER_WIDTH, 0});
         m_layout.AddFrame(child + 2, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
-            .SetExactSize({VALUE, 0})
+            .SetExactSize({VALUE_WIDTH, 0})
             .SetMargins({GAP, 0, 0, 0});
         m_layout.End();
     };
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({GAP, GAP, GAP, GAP});
-    for (u32 i = 0; i < SETTINGS; ++i) Add(CHILD_SETTINGS + i * PARTS);
-    AddLine(CHILD_LEAST);
-    AddLine(CHILD_MOST);
-    for (u32 i = 0; i < std::size(CATEGORIES); ++i) Add(CHILD_GAINS + i * PARTS);
+    for (u32 i = 0; i < SETTINGS; ++i) AddRow(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER);
+    AddLine(CHILD_MIN_DISTANCE);
+    AddLine(CHILD_MAX_DISTANCE);
+    for (u32 i = 0; i < std::size(CATEGORIES); ++i) AddRow(CHILD_GAINS + i * CHILDREN_PER_SLIDER);
     m_layout.End();
 }
 
-void CDevSound::ShowSettings() {
-    constexpr f32 INCHES = 12;
-    const auto Share = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
+void CDevSound::ApplySettings() {
+    constexpr f32 INCHES_PER_FOOT = 12;
+    const auto GetFraction = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
     const f32 distance = static_cast<f32>(s_settings[DISTANCE].value);
-    Show(CHILD_SETTINGS + FALL_OFF * PARTS + 2, u"%.2f", static_cast<f64>(Share(FALL_OFF)));
-    Show(CHILD_SETTINGS + LEAST * PARTS + 2, u"%d%%", s_settings[LEAST].value);
-    Show(CHILD_SETTINGS + MOST * PARTS + 2, u"%d%%", s_settings[MOST].value);
-    Show(CHILD_SETTINGS + DISTANCE * PARTS + 2, u"%d'", s_settings[DISTANCE].value);
-    Show(CHILD_LEAST, u"DefMinDist: %.2f'", static_cast<f64>(distance * Share(LEAST)));
-    Show(CHILD_MOST, u"DefMaxDist: %.2f'", static_cast<f64>(distance * Share(MOST)));
-    SndSet3dSettings(Share(FALL_OFF), Share(LEAST), Share(MOST), distance * INCHES);
+    SetText(CHILD_SETTINGS + FALL_OFF * CHILDREN_PER_SLIDER + 2, u"%.2f",
+            static_cast<f64>(GetFraction(FALL_OFF)));
+    SetText(CHILD_SETTINGS + MIN_DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d%%", s_settings[MIN_DISTANCE].value);
+    SetText(CHILD_SETTINGS + MAX_DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d%%", s_settings[MAX_DISTANCE].value);
+    SetText(CHILD_SETTINGS + DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d'", s_settings[DISTANCE].value);
+    SetText(CHILD_MIN_DISTANCE, u"DefMinDist: %.2f'", static_cast<f64>(distance * GetFraction(MIN_DISTANCE)));
+    SetText(CHILD_MAX_DISTANCE, u"DefMaxDist: %.2f'", static_cast<f64>(distance * GetFraction(MAX_DISTANCE)));
+    SndSet3dSettings(GetFraction(FALL_OFF), GetFraction(MIN_DISTANCE), GetFraction(MAX_DISTANCE),
+                     distance * INCHES_PER_FOOT);
 }
 
 void CDevSound::OnNotify(const FrameNotifyMsg & notify) {
     const auto * slider = notify.As<SliderChanged>();
     if (!slider) return;
     const i32 value = slider->value;
-    if (notify.childCode < CHILD_LEAST) {
-        s_settings[notify.childCode / PARTS].value = value;
-        return ShowSettings();
+    if (notify.childCode < CHILD_MIN_DISTANCE) {
+        s_settings[notify.childCode / CHILDREN_PER_SLIDER].value = value;
+        return ApplySettings();
     }
-    s_gains[(notify.childCode - CHILD_GAINS) / PARTS] = value;
-    Show(notify.childCode + 1, u"%d", value);
+    s_gains[(notify.childCode - CHILD_GAINS) / CHILDREN_PER_SLIDER] = value;
+    SetText(notify.childCode + 1, u"%d", value);
 }
 
 }  // namespace

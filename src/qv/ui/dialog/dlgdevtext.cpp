@@ -27,11 +27,11 @@ constexpr const char16_t * COLORS[] = {u"@CinName",   u"@ItemCommon", u"@ItemEnh
                                        u"@Label",     u"@Quest",      u"@Warning"};
 
 template <usize N>
-const char16_t * NameOf(const char16_t * const (&names)[N], u32 index) {
+const char16_t * GetName(const char16_t * const (&names)[N], u32 index) {
     return index < N ? names[index] : u"?";
 }
 
-std::u16string EffectsText(u32 flags) {
+std::u16string FormatEffects(u32 flags) {
     std::u16string text;
     if (!flags) return text;
     for (u32 i = 0; i < std::size(EFFECTS); ++i)
@@ -40,16 +40,16 @@ std::u16string EffectsText(u32 flags) {
     return u" (" + text + u")";
 }
 
-std::u16string Describe(u32 index) {
+std::u16string FormatStyle(u32 index) {
     const ConstTextStyle & style = *ConstTextStyleGet(index);
     char16_t text[512];
     const u32 red = style.red, green = style.green, blue = style.blue;
     StrPrintf(text, ArrayLength(text), u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %#x",
-              NameOf(STYLES, index), index, NameOf(FONTS, style.font), style.font, style.flags);
-    std::u16string all = text + EffectsText(style.flags);
+              GetName(STYLES, index), index, GetName(FONTS, style.font), style.font, style.flags);
+    std::u16string description = text + FormatEffects(style.flags);
     StrPrintf(text, ArrayLength(text), u"\n    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
               red, green, blue, red, green, blue, static_cast<f64>(FrameTextStyleGetFontHeight(index)));
-    return all + text;
+    return description + text;
 }
 
 class CDevText : public UiCtlInstance {
@@ -77,7 +77,7 @@ private:
         FrameSetTextStyle(CtlFrameListAddItem(list, 0, 2 * style, CtlTextProc, TextEncode(TEXT_SAMPLE)),
                           style);
         const FrameId text = CtlFrameListAddItem(list, 0, 2 * style + 1, CtlTextProc);
-        CtlTextSetText(text, Describe(style).c_str());
+        CtlTextSetText(text, FormatStyle(style).c_str());
         CtlTextSetColor(text, DESCRIPTION_COLOR);
     }
     void AddColor(FrameId list, const char16_t * color) {

@@ -1,4 +1,4 @@
-// Which key does what. Every change holds at once.
+// The key bindings. Each change is applied and stored immediately.
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
@@ -18,12 +18,12 @@ namespace {
 
 constexpr u32 KEY_NONE = ~0u;
 struct KeyCaptured {
-    u32 key;  // that was pressed, or none
+    u32 key;  // the pressed key, or KEY_NONE after the field was cleared
 };
 
-// --- a field that takes any key, and shows its name
+// --- a field that captures any key and shows its name
 
-class CKeyCapture : public UiCtlInstance {  // on top of an edit
+class CKeyCapture : public UiCtlInstance {  // subclasses an edit
 public:
     void OnCreate(FrameParam) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
@@ -36,28 +36,29 @@ public:
             CtlEditSetText(Id(), u"");
             return Notify(KeyCaptured{KEY_NONE});
         }
-        FrameDecodeText(Id(), ConstKeyGetName(key), TEXT_OF_KEY);
+        FrameDecodeText(Id(), ConstKeyGetName(key), KEY_NAME);
         Notify(KeyCaptured{key});
     }
     void OnChar(const FrameMsgChar &) override { SkipBase(); }
     void OnText(const FrameMsgDecodedText & msg) override {
-        if (msg.param != TEXT_OF_KEY) return;
+        if (msg.param != KEY_NAME) return;
         SkipBase();
         CtlEditSetText(Id(), msg.text);
     }
 
 private:
-    static constexpr uptr TEXT_OF_KEY = 0x4B657920;
+    static constexpr uptr KEY_NAME = 0x4B657920;  // identifies the decoded text
 
-    void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
-        const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
+    // While it has the focus, it receives all keys before other frames do.
+    void OnFocus(FrameMsgFocus & msg) {
+        const auto RegisterOrUnregister = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
         for (u32 key = 0; key < OS_KEY_UNKNOWN; ++key)
             if (key != OS_KEY_ENTER && key != OS_KEY_PAD_ENTER && key != OS_KEY_TAB)
-                Take(Id(), key, FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_PRIORITY);
+                RegisterOrUnregister(Id(), key, FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_PRIORITY);
     }
 };
 
-// --- the page
+// --- page
 
 enum ChildCode : u32 {
     CHILD_HEADER,
@@ -80,23 +81,23 @@ public:
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) AwaitNames();
+        if (msg.isShown) ScrollToActionSoon();
     }
 
 private:
-    void Describe();
+    void BuildLayout();
     void FillActions();
-    void OnAction(const ItemNotified & action) {
+    void OnActionDecoded(const ItemNotified & action) {
         if (!action.what.Is<TextDecoded>()) return;
         CtlFrameListResortItem(ActionList(), action.item);
-        AwaitNames();
+        ScrollToActionSoon();
     }
     void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
     void OnKeySelected(const ListSelected & key) {
         FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
     }
     void OnCaptured(const KeyCaptured & captured) { ShowStatus(captured.key); }
-    void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }
+    void ScrollToActionSoon() { FrameSetTimer(Id(), 0, 0.1f); }
     void ShowAction(u32 action);
     void ShowKeys();
     void AddKey(u32 key) {
@@ -104,25 +105,25 @@ private:
         CtlListInsertRow(Child(CHILD_KEYS), &cell);
     }
     void ShowStatus(u32 key);
-    void Store();
+    void StoreMap();
 
-    void Assign();
-    void Remove();
+    void AssignKey();
+    void RemoveKey();
     void SetMap(const u32 * map);
     void RestoreDefaults() { SetMap(ConstKeyGetDefaultMap()); }
-    void Undo() { SetMap(m_firstMap); }
+    void Undo() { SetMap(m_previousMap); }
 
     FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
-    bool IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
+    bool IsSameMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
 
-    u32 m_map[OS_KEYS];
-    u32 m_firstMap[OS_KEYS];  // when the page was opened
+    u32 m_map[OS_KEYS];          // action by key
+    u32 m_previousMap[OS_KEYS];  // from before the page was opened
     u32 m_action = CONST_KEY_FIRST;
-    u32 m_key = KEY_NONE;  // that was pressed last
+    u32 m_capturedKey = KEY_NONE;
 };
 
 void CKeyPage::OnCreate(FrameParam) {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     constexpr CtlViewPage ACTIONS = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{38703}},
@@ -134,56 +135,60 @@ void CKeyPage::OnCreate(FrameParam) {
         {CHILD_CAPTURE_LABEL, nullptr, CtlTextProc, TextId{168}},
         {CHILD_STATUS, nullptr, CtlTextProc},
         {CHILD_CAPTURE, u"EdtKey", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
-        {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN},
-        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
-        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
-        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
+        {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN_STYLES},
+        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN_STYLES},
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN_STYLES},
+        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN_STYLES}};
     HandleChild(CHILD_ACTIONS, &CKeyPage::OnActionSelected);
-    HandleChild(CHILD_ACTIONS, &CKeyPage::OnAction);
+    HandleChild(CHILD_ACTIONS, &CKeyPage::OnActionDecoded);
     HandleChild(CHILD_KEYS, &CKeyPage::OnKeySelected);
     HandleChild(CHILD_CAPTURE, &CKeyPage::OnCaptured);
-    HandleChild(CHILD_ASSIGN, &CKeyPage::Assign);
-    HandleChild(CHILD_REMOVE, &CKeyPage::Remove);
+    HandleChild(CHILD_ASSIGN, &CKeyPage::AssignKey);
+    HandleChild(CHILD_REMOVE, &CKeyPage::RemoveKey);
     HandleChild(CHILD_DEFAULTS, &CKeyPage::RestoreDefaults);
     HandleChild(CHILD_UNDO, &CKeyPage::Undo);
     std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
-    std::copy_n(m_map, OS_KEYS, m_firstMap);
+    std::copy_n(m_map, OS_KEYS, m_previousMap);
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_CAPTURE), UiCtlInstanceProc<CKeyCapture>);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     for (const u32 text : {CHILD_ACTIONS_LABEL, CHILD_KEYS_LABEL, CHILD_CAPTURE_LABEL, CHILD_STATUS})
         CtlTextSetColor(Child(text), UI_CREAM);
-    Describe();
+    BuildLayout();
     FillActions();
     ShowAction(CONST_KEY_FIRST);
     ShowStatus(KEY_NONE);
 }
 
-void CKeyPage::Describe() {
-    constexpr f32 GAP = 8, RIGHT = 280, KEYS_HEIGHT = 90, DESCRIPTION = 54, STATUS = 36;
+void CKeyPage::BuildLayout() {
+    constexpr f32 GAP = 8, RIGHT_WIDTH = 280, MIN_KEYS_HEIGHT = 90, DESCRIPTION_HEIGHT = 54,
+                  STATUS_HEIGHT = 36;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
     m_layout.BeginRow();
-    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT, 0});
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_WIDTH, 0});
     m_layout.AddFrame(CHILD_KEYS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
-    m_layout.AddFrame(CHILD_UNDO, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetExactSize({RIGHT / 2 - GAP / 2, 0});
+    m_layout.AddFrame(CHILD_UNDO, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
+        .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
     m_layout.AddFrame(CHILD_DEFAULTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
     m_layout.End();
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
-    m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetExactSize({RIGHT / 2 - GAP / 2, 0});
+    m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
+        .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
     m_layout.AddFrame(CHILD_ASSIGN, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
     m_layout.End();
-    m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, STATUS});
+    m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, STATUS_HEIGHT});
     m_layout.AddFrame(CHILD_CAPTURE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
     m_layout.AddFrame(CHILD_CAPTURE_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
-    m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT).SetMinSize({0, KEYS_HEIGHT});
+    m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
+        .SetMinSize({0, MIN_KEYS_HEIGHT});
     m_layout.End();
     m_layout.BeginColumn().SetMargins({0, 0, 2 * GAP, 0});
     m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
         .SetMargins({0, GAP / 2, 0, 0});
     m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
-        .SetExactSize({0, DESCRIPTION})
+        .SetExactSize({0, DESCRIPTION_HEIGHT})
         .SetMargins({0, 0, 0, GAP});
     m_layout.AddFrame(CHILD_ACTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
@@ -197,10 +202,10 @@ void CKeyPage::FillActions() {
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
         CtlFrameListAddItem(list, 0, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
     CtlFrameListSetSelection(list, CONST_KEY_FIRST);
-    AwaitNames();
+    ScrollToActionSoon();
 }
 
-// The names have arrived, and the actions are in order.
+// Scrolls to the selected action, after the names have been decoded and the actions sorted by them.
 void CKeyPage::OnTimer(const FrameMsgTimer &) {
     const FrameGeometry item = FrameGetGeometry(CtlFrameListGetItemFrameId(ActionList(), m_action));
     CtlViewMakeVisible(Child(CHILD_ACTIONS), {item.position.x, item.position.y, item.position.x + item.size.x,
@@ -211,7 +216,7 @@ void CKeyPage::ShowAction(u32 action) {
     m_action = action;
     CtlTextSetCodedText(Child(CHILD_DESCRIPTION), ConstKeyGetDescription(action));
     ShowKeys();
-    ShowStatus(m_key);
+    ShowStatus(m_capturedKey);
 }
 
 void CKeyPage::ShowKeys() {
@@ -221,48 +226,49 @@ void CKeyPage::ShowKeys() {
         if (m_map[key] == m_action) AddKey(key);
 }
 
-// What the key that was pressed does until now.
+// Shows the current action of the captured key.
 void CKeyPage::ShowStatus(u32 key) {
-    constexpr TextId TEXT_DOES{164}, TEXT_NOTHING{165};
-    m_key = key;
+    constexpr TextId TEXT_CURRENT_ACTION{164}, TEXT_NO_ACTION{165};
+    m_capturedKey = key;
     const bool isKey = key < OS_KEY_UNKNOWN;
     FrameEnable(Child(CHILD_ASSIGN), isKey && m_map[key] != m_action);
-    FrameEnable(Child(CHILD_DEFAULTS), !IsMap(ConstKeyGetDefaultMap()));
-    FrameEnable(Child(CHILD_UNDO), !IsMap(m_firstMap));
+    FrameEnable(Child(CHILD_DEFAULTS), !IsSameMap(ConstKeyGetDefaultMap()));
+    FrameEnable(Child(CHILD_UNDO), !IsSameMap(m_previousMap));
     if (!isKey) return CtlTextSetCodedText(Child(CHILD_STATUS), nullptr);
     const bool hasAction = m_map[key] >= CONST_KEY_FIRST && m_map[key] < CONST_KEY_TERM;
-    CtlTextSetCodedText(Child(CHILD_STATUS),
-                        TextEncode(TEXT_DOES, {{TEXT_CODED1, hasAction ? ConstKeyGetName(m_map[key])
-                                                                       : TextEncode(TEXT_NOTHING)}}));
+    CtlTextSetCodedText(
+        Child(CHILD_STATUS),
+        TextEncode(TEXT_CURRENT_ACTION,
+                   {{TEXT_CODED1, hasAction ? ConstKeyGetName(m_map[key]) : TextEncode(TEXT_NO_ACTION)}}));
 }
 
-void CKeyPage::Store() {
-    ShowStatus(m_key);
+void CKeyPage::StoreMap() {
+    ShowStatus(m_capturedKey);
     PrefSetKeyMap(OS_KEYS, m_map);
 }
 
-void CKeyPage::Assign() {
-    if (m_key >= OS_KEY_UNKNOWN) return;
-    m_map[m_key] = m_action;
-    AddKey(std::exchange(m_key, KEY_NONE));
+void CKeyPage::AssignKey() {
+    if (m_capturedKey >= OS_KEY_UNKNOWN) return;
+    m_map[m_capturedKey] = m_action;
+    AddKey(std::exchange(m_capturedKey, KEY_NONE));
     CtlEditSetText(Child(CHILD_CAPTURE), u"");
-    Store();
+    StoreMap();
 }
 
-void CKeyPage::Remove() {
+void CKeyPage::RemoveKey() {
     const u32 row = CtlListGetSelection(Child(CHILD_KEYS));
     if (row == CTLLIST_NONE) return;
     const uptr key = CtlListGetCell(Child(CHILD_KEYS), row).value;
     if (!VERIFY(key < OS_KEYS)) return;
-    m_map[key] = static_cast<u32>(key);  // its own code: it does nothing
+    m_map[key] = static_cast<u32>(key);  // a key without an action is mapped to itself
     CtlListDeleteRow(Child(CHILD_KEYS), row);
-    Store();
+    StoreMap();
 }
 
 void CKeyPage::SetMap(const u32 * map) {
     std::copy_n(map, OS_KEYS, m_map);
     ShowKeys();
-    Store();
+    StoreMap();
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// How loud everything is, and how the sound device works.
+// The audio page: volumes, and settings of the sound device.
 #include "engine/sound/sound.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -14,8 +14,8 @@ namespace {
 
 enum ChildCode : u32 {
     CHILD_HEADER,
-    CHILD_VOLUMES,      // a label and a slider each
-    CHILD_SILENT = 13,  // while another program has the focus
+    CHILD_VOLUMES,                  // a label and a slider per volume
+    CHILD_MUTE_IN_BACKGROUND = 13,  // while another program has the focus
     CHILD_DEVICE_HEADER,
     CHILD_DEVICE_NOTE,
     CHILD_QUALITY_LABEL,
@@ -34,41 +34,41 @@ constexpr struct {
 } VOLUMES[] = {{UI_SETTING_VOLUME, TextId{78870}},           {UI_SETTING_VOLUME_MUSIC, TextId{1413}},
                {UI_SETTING_VOLUME_BACKGROUND, TextId{1411}}, {UI_SETTING_VOLUME_EFFECTS, TextId{1412}},
                {UI_SETTING_VOLUME_DIALOG, TextId{38705}},    {UI_SETTING_VOLUME_UI, TextId{38706}}};
-constexpr u32 LabelOf(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
-constexpr u32 SliderOf(usize volume) { return LabelOf(volume) + 1; }
-static_assert(LabelOf(std::size(VOLUMES)) == CHILD_SILENT);
+constexpr u32 GetLabelCode(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
+constexpr u32 GetSliderCode(usize volume) { return GetLabelCode(volume) + 1; }
+static_assert(GetLabelCode(std::size(VOLUMES)) == CHILD_MUTE_IN_BACKGROUND);
 
 constexpr struct {
     u32 child;
     UiSetting setting;
     bool isInverted = false;
-} BOXES[] = {{CHILD_SILENT, UI_SETTING_SOUND_IN_BACKGROUND, true},
+} BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
              {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
              {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
              {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
 
-const CodedChar * SpeakerText() {
+const CodedChar * EncodeSpeakerMode() {
     constexpr TextId TEXT_SPEAKERS{83470};
-    constexpr u32 TEXT_FIRST = 83471, LAST = 4;  // unknown, then one a mode
+    constexpr u32 TEXT_FIRST = 83471, LAST_MODE = 4;  // one text per mode; mode 0: unknown
     const u32 mode = SndGetSpeakerMode();
     return TextEncode(TEXT_SPEAKERS,
-                      {{TEXT_CODED1, TextEncode(TextId{TEXT_FIRST + (mode <= LAST ? mode : 0)})}});
+                      {{TEXT_CODED1, TextEncode(TextId{TEXT_FIRST + (mode <= LAST_MODE ? mode : 0)})}});
 }
 
-// Whether the music comes from a plug-in; nothing without one.
-class CPluginState : public UiCtlInstance {
+// An icon for the state of the music plug-in; empty without one.
+class CPluginIcon : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_signs.Open(); }
-    static void OnClassShutdown() { s_signs.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
     void OnCreate(FrameParam) override {
-        if (!State()) return;
-        UiTipSet(Id(), TextEncode(STATES[State()].tip));
+        if (!GetState()) return;
+        UiTipSet(Id(), TextEncode(STATES[GetState()].tip));
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        if (State()) measure.size = {64, 64};
+        if (GetState()) measure.size = {64, 64};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (State()) s_signs.Draw(Id(), draw.client, STATES[State()].image, FRAME_LAYER_FACE);
+        if (GetState()) s_icons.Draw(Id(), draw.client, STATES[GetState()].image, FRAME_LAYER_FACE);
     }
 
 private:
@@ -76,9 +76,9 @@ private:
         u32 image;
         TextId tip;
     } STATES[] = {{0, TEXT_EMPTY}, {1, TextId{481}}, {3, TextId{482}}, {0, TextId{483}}};
-    static u32 State() { return SndGetPluginState() < std::size(STATES) ? SndGetPluginState() : 0; }
+    static u32 GetState() { return SndGetPluginState() < std::size(STATES) ? SndGetPluginState() : 0; }
 
-    static inline UiArtList s_signs{SkinCells(153578, {128, 128}, {64, 64}, 4)};
+    static inline UiArtList s_icons{SkinCells(153578, {128, 128}, {64, 64}, 4)};
 };
 
 class COptAudio : public COptionPage {
@@ -87,49 +87,49 @@ public:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
-    void Describe() override;
-    void Refresh();
-    void ShowDevice();
+    void BuildLayout() override;
+    void ShowSettings();
+    void UpdateDeviceBoxes();
     void RestoreDefaults();
 };
 
 void COptAudio::OnCreate(FrameParam) {
-    constexpr CtlRange PERCENT = {0, 100}, QUALITY = {0, SND_NUM_QUALITIES - 1};
-    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
+    constexpr CtlRange PERCENT = {0, 100}, QUALITY_RANGE = {0, SND_NUM_QUALITIES - 1};
+    constexpr u32 BOX_STYLES = PART | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, PART},
-        {CHILD_SILENT, nullptr, UiCtlBtnProc, TextId{50543}, BOX},
+        {CHILD_MUTE_IN_BACKGROUND, nullptr, UiCtlBtnProc, TextId{50543}, BOX_STYLES},
         {CHILD_DEVICE_HEADER, nullptr, CtlTextProc, TextId{1414}, PART},
         {CHILD_DEVICE_NOTE, nullptr, CtlTextProc, TextId{50541}, PART},
         {CHILD_QUALITY_LABEL, nullptr, CtlTextProc, TextId{50542}, PART},
-        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY},
-        {CHILD_STEREO, nullptr, UiCtlBtnProc, TextId{83476}, BOX},
-        {CHILD_SPEAKERS, nullptr, CtlTextProc, TEXT_EMPTY, PART, 0, SpeakerText()},
-        {CHILD_HARDWARE, nullptr, UiCtlBtnProc, TextId{38707}, BOX},
-        {CHILD_EFFECTS, nullptr, UiCtlBtnProc, TextId{38708}, BOX},
+        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY_RANGE},
+        {CHILD_STEREO, nullptr, UiCtlBtnProc, TextId{83476}, BOX_STYLES},
+        {CHILD_SPEAKERS, nullptr, CtlTextProc, TEXT_EMPTY, PART, 0, EncodeSpeakerMode()},
+        {CHILD_HARDWARE, nullptr, UiCtlBtnProc, TextId{38707}, BOX_STYLES},
+        {CHILD_EFFECTS, nullptr, UiCtlBtnProc, TextId{38708}, BOX_STYLES},
         {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{22}, PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
-        {CHILD_PLUGIN, u"LiveScoreStatus", UiCtlInstanceProc<CPluginState>, TEXT_EMPTY, PART}};
+        {CHILD_PLUGIN, u"LiveScoreStatus", UiCtlInstanceProc<CPluginIcon>, TEXT_EMPTY, PART}};
     if (!CreateChildren(CHILDREN)) return;
     for (usize i = 0; i < std::size(VOLUMES); ++i) {
-        FrameCreate(Id(), PART, LabelOf(i), CtlTextProc, TextEncode(VOLUMES[i].text));
-        FrameCreate(Id(), PART, SliderOf(i), UiCtlSliderProc, &PERCENT);
+        FrameCreate(Id(), PART, GetLabelCode(i), CtlTextProc, TextEncode(VOLUMES[i].text));
+        FrameCreate(Id(), PART, GetSliderCode(i), UiCtlSliderProc, &PERCENT);
     }
     for (const u32 header : {CHILD_HEADER, CHILD_DEVICE_HEADER})
         FrameSetTextStyle(Child(header), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_DEVICE_NOTE), CONST_STYLE_DEEMPHASIS);
-    Refresh();
+    ShowSettings();
 }
 
-void COptAudio::Describe() {
-    constexpr f32 SECTION = 18, INDENT = 20;
+void COptAudio::BuildLayout() {
+    constexpr f32 SECTION_GAP = 18, INDENT = 20;
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     for (usize i = 0; i < std::size(VOLUMES); ++i) {
-        AddLine(LabelOf(i), FrameGetFontHeight(Id()) / 2);
-        AddLine(SliderOf(i), 0);
+        AddLine(GetLabelCode(i), FrameGetFontHeight(Id()) / 2);
+        AddLine(GetSliderCode(i), 0);
     }
-    AddLine(CHILD_SILENT);
-    AddLine(CHILD_DEVICE_HEADER, SECTION);
+    AddLine(CHILD_MUTE_IN_BACKGROUND);
+    AddLine(CHILD_DEVICE_HEADER, SECTION_GAP);
     AddLine(CHILD_DEVICE_NOTE);
     AddLine(CHILD_QUALITY_LABEL);
     AddLine(CHILD_QUALITY, 0);
@@ -137,22 +137,22 @@ void COptAudio::Describe() {
     m_layout.AddFrame(CHILD_EFFECTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({INDENT, 0, 0, GAP});
     AddLine(CHILD_STEREO);
     AddLine(CHILD_SPEAKERS);
-    AddLeft(CHILD_DEFAULTS, SECTION);
+    AddLeft(CHILD_DEFAULTS, SECTION_GAP);
     AddLeft(CHILD_PLUGIN);
     m_layout.End();
 }
 
-void COptAudio::Refresh() {
+void COptAudio::ShowSettings() {
     for (usize i = 0; i < std::size(VOLUMES); ++i)
-        CtlSliderSetValue(Child(SliderOf(i)),
+        CtlSliderSetValue(Child(GetSliderCode(i)),
                           static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), 100u)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
     for (const auto & box : BOXES)
         CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
-    ShowDevice();
+    UpdateDeviceBoxes();
 }
 
-void COptAudio::ShowDevice() {
+void COptAudio::UpdateDeviceBoxes() {
     const bool hasHardware = SndIsHardware3dSupported(), usesHardware = hasHardware && SndGetHardware3d();
     const bool hasEffects = usesHardware && SndIsEnvironmentSupported();
     FrameEnable(Child(CHILD_HARDWARE), hasHardware);
@@ -172,7 +172,7 @@ void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
     if (!checked) return;
     for (const auto & box : BOXES)
         if (box.child == child) UiSettingSet(box.setting, checked->isChecked != box.isInverted);
-    ShowDevice();
+    UpdateDeviceBoxes();
 }
 
 void COptAudio::RestoreDefaults() {
@@ -181,7 +181,7 @@ void COptAudio::RestoreDefaults() {
     for (const auto & box : BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
     UiSettingSet(UI_SETTING_VOLUME, 100);
     UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
-    Refresh();
+    ShowSettings();
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Each setting of the picture by itself.
+// The advanced graphics panel: all graphics settings.
 #include "engine/gr/core/grdev.h"
 #include "engine/map/map.h"
 #include "qv/const/consttext.h"
@@ -26,9 +26,9 @@ enum ChildCode : u32 {
     CHILD_GAMMA,
     CHILD_INTERFACE,
     CHILD_AUTO_DETECT,
-    CHILD_LABELS = 10,  // of LISTS
-    CHILD_LISTS = 20,
-    CHILD_BOXES = 30,
+    CHILD_LABELS = 10,  // by index in LISTS
+    CHILD_LISTS = 20,   // likewise
+    CHILD_BOXES = 30,   // by index in BOXES
 };
 
 struct Item {
@@ -68,60 +68,61 @@ constexpr Box BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
                          {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
                          {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
 
-// The gamma lies from 0.5 to 3.5; the device takes it as 16.16.
-constexpr f32 GAMMA_LEAST = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
-constexpr i32 GAMMA_NEUTRAL = 166;
+// The slider covers gamma values from 0.5 to 3.5. The device expects them as 16.16 fixed-point numbers.
+constexpr f32 GAMMA_MIN = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
+constexpr i32 GAMMA_NEUTRAL = 166;  // slider position
 
 i32 GammaToPosition(u32 value) {
     const f32 gamma = value ? static_cast<f32>(value) / GAMMA_ONE : 1;
-    return static_cast<i32>(std::lround((gamma - GAMMA_LEAST) / GAMMA_RANGE * GAMMA_STEPS));
+    return static_cast<i32>(std::lround((gamma - GAMMA_MIN) / GAMMA_RANGE * GAMMA_STEPS));
 }
 u32 PositionToGamma(i32 position) {
-    return static_cast<u32>((static_cast<f32>(position) / GAMMA_STEPS * GAMMA_RANGE + GAMMA_LEAST) *
-                            GAMMA_ONE);
+    return static_cast<u32>((static_cast<f32>(position) / GAMMA_STEPS * GAMMA_RANGE + GAMMA_MIN) * GAMMA_ONE);
 }
 
 class COptDetails : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void Refresh();
+    void ShowSettings();
 
 private:
-    void Describe() override;
-    void Detect();
+    void BuildLayout() override;
+    void DetectSettings();
 
-    static void Select(FrameId frame,
-                       u32 value) {  // or what is nearest: not all that is possible is offered here
-        const auto Away = [&](u32 i) {
+    // Selects the nearest item, because the list does not offer all possible values.
+    static void SelectNearest(FrameId frame, u32 value) {
+        const auto CalcDistance = [&](u32 i) {
             return std::abs(static_cast<i32>(CtlDropListGetItemData(frame, i)) - static_cast<i32>(value));
         };
-        u32 best = 0;
+        u32 nearest = 0;
         for (u32 i = 1; i < CtlDropListGetCount(frame); ++i)
-            if (Away(i) < Away(best)) best = i;
-        CtlDropListSetSelection(frame, best);
+            if (CalcDistance(i) < CalcDistance(nearest)) nearest = i;
+        CtlDropListSetSelection(frame, nearest);
     }
 };
 
 void COptDetails::OnCreate(FrameParam) {
-    constexpr CtlRange GAMMA = {0, static_cast<i32>(GAMMA_STEPS)};
-    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
+    constexpr CtlRange GAMMA_POSITIONS = {0, static_cast<i32>(GAMMA_STEPS)};
+    constexpr u32 BOX_STYLES = PART | CTLBTN_STYLE_TOGGLE;
     constexpr TextId TEXT_AUTO_DETECT{1367}, TEXT_INTERFACE{1370}, TEXT_DIRECT3D{1372};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1366}, PART},
         {CHILD_GAMMA_LABEL, u"TxtGamma", CtlTextProc, TextId{1368}, PART | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &GAMMA}};
+        {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &GAMMA_POSITIONS}};
     for (u32 i = 0; i < std::size(LISTS); ++i) {
         const List & list = LISTS[i];
         FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, CHILD_LABELS + i, CtlTextProc, TextEncode(list.label),
                     list.labelName);
-        const FrameId made = FrameCreate(Id(), PART, CHILD_LISTS + i, UiCtlDropListProc, nullptr, list.name);
-        for (const Item & item : list.items) CtlDropListAddItem(made, TextEncode(item.text), item.value);
-        if (list.setting == UI_SETTING_FPS_LIMIT) FrameEnable(made, !ParamGetValue(PARAM_VALUE_FPS));
+        const FrameId dropList =
+            FrameCreate(Id(), PART, CHILD_LISTS + i, UiCtlDropListProc, nullptr, list.name);
+        for (const Item & item : list.items) CtlDropListAddItem(dropList, TextEncode(item.text), item.value);
+        if (list.setting == UI_SETTING_FPS_LIMIT) FrameEnable(dropList, !ParamGetValue(PARAM_VALUE_FPS));
     }
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < std::size(BOXES); ++i)
-        FrameCreate(Id(), BOX, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(BOXES[i].text), BOXES[i].name);
+        FrameCreate(Id(), BOX_STYLES, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(BOXES[i].text),
+                    BOXES[i].name);
     FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_AUTO_DETECT, UiCtlBtnProc,
                 TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
     if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
@@ -131,11 +132,11 @@ void COptDetails::OnCreate(FrameParam) {
     for (u32 i = 0; i < std::size(LISTS); ++i) CtlTextSetColor(Child(CHILD_LABELS + i), UI_CREAM);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_INTERFACE), CONST_STYLE_DEEMPHASIS);
-    Refresh();
+    ShowSettings();
 }
 
-void COptDetails::Describe() {
-    constexpr f32 SECTION = 12;
+void COptDetails::BuildLayout() {
+    constexpr f32 SECTION_GAP = 12;
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     std::vector<Row> rows;
@@ -143,40 +144,41 @@ void COptDetails::Describe() {
     rows.push_back({CHILD_GAMMA_LABEL, CHILD_GAMMA});
     AddRows(rows);
     for (u32 i = 0; i < std::size(BOXES); ++i) AddLine(CHILD_BOXES + i);
-    AddLeft(CHILD_AUTO_DETECT, SECTION);
-    AddLine(CHILD_INTERFACE, SECTION);
+    AddLeft(CHILD_AUTO_DETECT, SECTION_GAP);
+    AddLine(CHILD_INTERFACE, SECTION_GAP);
     m_layout.End();
 }
 
-void COptDetails::Refresh() {
-    for (u32 i = 0; i < std::size(LISTS); ++i) Select(Child(CHILD_LISTS + i), UiSettingGet(LISTS[i].setting));
+void COptDetails::ShowSettings() {
+    for (u32 i = 0; i < std::size(LISTS); ++i)
+        SelectNearest(Child(CHILD_LISTS + i), UiSettingGet(LISTS[i].setting));
     for (u32 i = 0; i < std::size(BOXES); ++i)
         CtlBtnSetChecked(Child(CHILD_BOXES + i), UiSettingGet(BOXES[i].setting) != 0);
     CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToPosition(UiSettingGet(UI_SETTING_GAMMA)), 0,
                                                      static_cast<i32>(GAMMA_STEPS)));
 }
 
-// What this machine can draw well.
-void COptDetails::Detect() {
+// Chooses settings that suit this machine.
+void COptDetails::DetectSettings() {
     PrefGraphics best;
     PrefDetectGraphicsDefaults(true, &best);
-    const std::pair<UiSetting, u32> FOUND[] = {{UI_SETTING_SHADOWS, best.shadowQuality},
-                                               {UI_SETTING_TERRAIN, best.terrainQuality},
-                                               {UI_SETTING_REFLECTIONS, best.reflections},
-                                               {UI_SETTING_TEXTURES, best.textureLod},
-                                               {UI_SETTING_FILTER, best.hasBestEffects},
-                                               {UI_SETTING_POST_PROCESS, best.postProcess},
-                                               {UI_SETTING_VERTICAL_SYNC, 1},
-                                               {UI_SETTING_NO_LOD, 0},
-                                               {UI_SETTING_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
-    for (const auto & [setting, value] : FOUND) UiSettingSet(setting, value);
-    Refresh();
+    const std::pair<UiSetting, u32> DETECTED[] = {{UI_SETTING_SHADOWS, best.shadowQuality},
+                                                  {UI_SETTING_TERRAIN, best.terrainQuality},
+                                                  {UI_SETTING_REFLECTIONS, best.reflections},
+                                                  {UI_SETTING_TEXTURES, best.textureLod},
+                                                  {UI_SETTING_FILTER, best.hasBestEffects},
+                                                  {UI_SETTING_POST_PROCESS, best.postProcess},
+                                                  {UI_SETTING_VERTICAL_SYNC, 1},
+                                                  {UI_SETTING_NO_LOD, 0},
+                                                  {UI_SETTING_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
+    for (const auto & [setting, value] : DETECTED) UiSettingSet(setting, value);
+    ShowSettings();
 }
 
 void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
     if (child == CHILD_AUTO_DETECT && notify.Is<BtnClicked>()) {
-        Detect();
+        DetectSettings();
     } else if (notify.Is<SliderChanged>()) {
         UiSettingSet(UI_SETTING_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
     } else if (const auto * box = notify.As<BtnChecked>()) {
@@ -194,4 +196,4 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
 }  // namespace
 
 void DlgOptDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<COptDetails>(msg); }
-void DlgOptDetailsRefresh(FrameId details) { CtlCall(details, &COptDetails::Refresh); }
+void DlgOptDetailsRefresh(FrameId details) { CtlCall(details, &COptDetails::ShowSettings); }

@@ -1,4 +1,4 @@
-// Languages, the mouse, what windows and people show.
+// The general page: languages, chat filter, clock, camera, mouse, and what windows and name plates show.
 #include "base/rtl/str.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/consttext.h"
@@ -37,17 +37,17 @@ enum ChildCode : u32 {
     CHILD_FOV,
     CHILD_ROTATE,
     CHILD_ERROR,
-    CHILD_BOXES,  // from here on: BOXES
+    CHILD_BOXES,  // the first of BOXES
 };
 
-struct Box {  // a switch over a preference
+struct Box {  // a check box for a preference
     const char16_t * name;
     PrefFlag pref;
     TextId text;
-    bool isInverted = false;  // ticked while the preference is off
+    bool isInverted = false;  // checked while the preference is off
 };
 constexpr Box BOXES[] = {
-    // in the order in which they lie
+    // sorted as displayed
     {u"CheckCompassLock", PREF_FLAG_COMPASS_LOCKED, TextId{78871}},
     {u"CheckMouseDisableWalk", PREF_FLAG_MOUSE_WALK, TextId{1393}, true},
     {u"CheckMouseInvertVertical", PREF_FLAG_MOUSE_INVERT_VERTICAL, TextId{1394}},
@@ -68,12 +68,12 @@ constexpr Box BOXES[] = {
     {u"CheckInventoryShowRarity", PREF_FLAG_BAGS_RARITY, TextId{100287}},
     {u"CheckNameplatesShowOther", PREF_FLAG_PLATES_OF_OTHERS, TextId{1476}},
     {u"CheckNameplatesShowTargets", PREF_FLAG_PLATES_OF_TARGETS, TextId{1478}},
-    {u"CheckShowKoreanRatings", PREF_FLAG_SHOW_RATING, TextId{73953}},  // where that is the law
+    {u"CheckShowKoreanRatings", PREF_FLAG_SHOW_RATING, TextId{73953}},  // only in Korea
 };
 
 constexpr u32 FILTER_LEVELS = 3, CLOCK_MODES = 3;
-constexpr u32 LANGUAGES_NAMED = 11;
-constexpr u32 FOLLOWS_TEXT = 0xFFFF;  // in the place of a language for voices
+constexpr u32 NAMED_LANGUAGES = 11;
+constexpr u32 AUDIO_LIKE_TEXT = 0xFFFF;  // item data: the voices use the language of the texts
 
 class COptGeneral : public COptionPage {
 public:
@@ -83,66 +83,68 @@ public:
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
     void OnFlag(const PrefMsgFlag & changed);
     void OnValue(const PrefMsgValue & changed) {
-        if (changed.pref == PREF_VALUE_CLOCK_MODE) ShowClock();
+        if (changed.pref == PREF_VALUE_CLOCK_MODE) ShowClockMode();
     }
-    void OnLoggedIn() { EnableChoices(true); }
-    void OnLoggedOut() { EnableChoices(false); }
+    void OnLoggedIn() { EnableAccountSettings(true); }
+    void OnLoggedOut() { EnableAccountSettings(false); }
 
 private:
-    void Describe() override;
+    void BuildLayout() override;
     void CreateBoxes();
-    void EnableChoices(bool hasAccount);
-    void FillChoices(bool isPregame);
-    void ShowClock() {
+    void EnableAccountSettings(bool hasAccount);
+    void FillLists(bool isPregame);
+    void ShowClockMode() {
         CtlDropListSetSelection(Child(CHILD_CLOCK),
                                 std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODES - 1));
     }
 
-    void AskNativeNames();
-    bool HasNativeNames() const;
-    const CodedChar * NameOf(u32 language) const;
+    void RequestNativeNames();
+    bool HasAllNativeNames() const;
+    const CodedChar * EncodeLanguage(u32 language) const;
     void FillLanguages();
-    void AddLanguage(u32 list, u32 language) { CtlDropListAddItem(Child(list), NameOf(language), language); }
+    void AddLanguage(u32 list, u32 language) {
+        CtlDropListAddItem(Child(list), EncodeLanguage(language), language);
+    }
     void SelectLanguage(u32 list, uptr language);
-    void ChooseText(u32 language);
-    void ChooseAudio(uptr choice);
-    void Refuse(u32 language, UiLanguageReason reason);
+    void SetTextLanguage(u32 language);
+    void SetAudioLanguage(uptr choice);
+    void ShowRefusal(u32 language, UiLanguageReason reason);
 
-    std::u16string m_nativeNames[LANGUAGES_NAMED];
+    std::u16string m_nativeNames[NAMED_LANGUAGES];
 };
 
 void COptGeneral::OnCreate(FrameParam isPregame) {
-    constexpr CtlRange PERCENT = {0, 100}, FOV = {50, 100}, SPEED = {25, 175};
-    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE;
+    constexpr CtlRange PERCENT = {0, 100}, FOV_DEGREES = {50, 100}, SPEED_PERCENT = {25, 175};
+    constexpr u32 LABEL_STYLES = PART | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
-        {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL},
+        {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL_STYLES},
         {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
-        {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL},
+        {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL_STYLES},
         {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
-        {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL},
+        {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL_STYLES},
         {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
-        {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL},
+        {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL_STYLES},
         {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
-        {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL},
+        {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL_STYLES},
         {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &PERCENT},
-        {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL},
-        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &FOV},
-        {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL},
-        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &SPEED}};
+        {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL_STYLES},
+        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &FOV_DEGREES},
+        {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL_STYLES},
+        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &SPEED_PERCENT}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
-    const auto Show = [&](u32 slider, PrefValue pref, const CtlRange & range) {
+    const auto SetSlider = [&](u32 slider, PrefValue pref, const CtlRange & range) {
         CtlSliderSetValue(Child(slider),
                           std::clamp(static_cast<i32>(PrefGetValue(pref)), range.min, range.max));
     };
-    Show(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT);
-    Show(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV);
-    Show(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED);
+    SetSlider(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT);
+    SetSlider(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV_DEGREES);
+    SetSlider(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED_PERCENT);
     CreateBoxes();
-    FillChoices(isPregame.Or(false));
+    FillLists(isPregame.Or(false));
     FrameSubscribe<FrameMsgLanguage>(Id());
-    AskNativeNames();
+    RequestNativeNames();
     FillLanguages();
 }
 
@@ -154,17 +156,17 @@ void COptGeneral::CreateBoxes() {
                                         TextEncode(box.text), box.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
     }
-    // While he logs in they are still the previous player's.
+    // During the login the preferences still belong to the previous account.
     const UiState state = UiGetState();
-    EnableChoices(state == UI_STATE_GAME || (state != UI_STATE_LOGIN && GcIsLoginConnected()));
+    EnableAccountSettings(state == UI_STATE_GAME || (state != UI_STATE_LOGIN && GcIsLoginConnected()));
     Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
     Listen<PrefMsgValue>(&COptGeneral::OnValue);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
     Listen<LoginScreenEntered>(&COptGeneral::OnLoggedOut);
 }
 
-// What lives with an account waits for one, which brings its own.
-void COptGeneral::EnableChoices(bool hasAccount) {
+// Settings that are stored with the account are disabled without one.
+void COptGeneral::EnableAccountSettings(bool hasAccount) {
     for (u32 i = 0; i < std::size(BOXES); ++i)
         if (const FrameId btn = Child(CHILD_BOXES + i))
             FrameEnable(btn, hasAccount || PrefInfo(BOXES[i].pref).location != PREF_LOCATION_ACCT);
@@ -177,19 +179,19 @@ void COptGeneral::OnFlag(const PrefMsgFlag & changed) {
             CtlBtnSetChecked(Child(CHILD_BOXES + i), (changed.value != 0) != BOXES[i].isInverted);
 }
 
-void COptGeneral::FillChoices(bool isPregame) {
-    constexpr TextId CLOCKS[CLOCK_MODES] = {TextId{78874}, TextId{78875}, TextId{78876}};
-    constexpr TextId FILTERS[FILTER_LEVELS] = {TextId{1379}, TextId{1380}, TextId{1381}};
+void COptGeneral::FillLists(bool isPregame) {
+    constexpr TextId CLOCK_TEXTS[CLOCK_MODES] = {TextId{78874}, TextId{78875}, TextId{78876}};
+    constexpr TextId FILTER_TEXTS[FILTER_LEVELS] = {TextId{1379}, TextId{1380}, TextId{1381}};
     const i32 territory = GcGetAccountTerritory();
-    for (const TextId text : CLOCKS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
-    for (const TextId text : FILTERS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
-    ShowClock();
+    for (const TextId text : CLOCK_TEXTS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
+    for (const TextId text : FILTER_TEXTS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
+    ShowClockMode();
     CtlDropListSetSelection(Child(CHILD_FILTER), std::min(PrefGetChatFilter(), FILTER_LEVELS - 1));
     FrameEnable(Child(CHILD_FILTER),
                 !isPregame && territory != TERRITORY_CHINA && territory != TERRITORY_CHINA_2);
 }
 
-void COptGeneral::Describe() {
+void COptGeneral::BuildLayout() {
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     AddRows({{CHILD_TEXT_LABEL, CHILD_TEXT},
@@ -204,11 +206,11 @@ void COptGeneral::Describe() {
     m_layout.End();
 }
 
-// --- languages, each also in its own words, so that who has come into a strange one finds his way back
+// --- languages: listed with their native names, too, so that players can find their own language
 
-void COptGeneral::AskNativeNames() {
+void COptGeneral::RequestNativeNames() {
     const TextLanguage shown = TextGetLanguage();
-    for (u32 language = 0; language < LANGUAGES_NAMED; ++language) {
+    for (u32 language = 0; language < NAMED_LANGUAGES; ++language) {
         TextSetLanguage(static_cast<TextLanguage>(language));
         FrameDecodeText(Id(), TextEncode(LangGetNameTextId(language)), language);
     }
@@ -216,35 +218,36 @@ void COptGeneral::AskNativeNames() {
 }
 
 void COptGeneral::OnText(const FrameMsgDecodedText & msg) {
-    const bool hadAll = HasNativeNames();
-    if (msg.param >= LANGUAGES_NAMED) return;
+    const bool hadAll = HasAllNativeNames();
+    if (msg.param >= NAMED_LANGUAGES) return;
     m_nativeNames[msg.param] = msg.text;
-    if (hadAll || !HasNativeNames()) return;
+    if (hadAll || !HasAllNativeNames()) return;
     FrameEnable(Child(CHILD_TEXT), true);
     FrameEnable(Child(CHILD_AUDIO), true);
     FillLanguages();
 }
 
-bool COptGeneral::HasNativeNames() const {
-    constexpr usize SHORTEST = 2;
+bool COptGeneral::HasAllNativeNames() const {
+    constexpr usize MIN_CHARS = 2;
     return std::all_of(std::begin(m_nativeNames), std::end(m_nativeNames),
-                       [](const std::u16string & name) { return name.size() >= SHORTEST; });
+                       [](const std::u16string & name) { return name.size() >= MIN_CHARS; });
 }
 
-const CodedChar * COptGeneral::NameOf(u32 language) const {
-    constexpr TextId TEXT_BOTH{71289};
+const CodedChar * COptGeneral::EncodeLanguage(u32 language) const {
+    constexpr TextId TEXT_WITH_NATIVE_NAME{71289};
     const CodedChar * name = TextEncode(LangGetNameTextId(language));
-    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= LANGUAGES_NAMED ||
+    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= NAMED_LANGUAGES ||
         m_nativeNames[language].empty())
         return name;
-    return TextEncode(TEXT_BOTH, {{TEXT_CODED1, name}, {TEXT_STR2, m_nativeNames[language].c_str()}});
+    return TextEncode(TEXT_WITH_NATIVE_NAME,
+                      {{TEXT_CODED1, name}, {TEXT_STR2, m_nativeNames[language].c_str()}});
 }
 
 void COptGeneral::FillLanguages() {
-    constexpr TextId TEXT_AS_TEXTS{56291};
+    constexpr TextId TEXT_LIKE_TEXT{56291};
     CtlDropListClear(Child(CHILD_TEXT));
     CtlDropListClear(Child(CHILD_AUDIO));
-    CtlDropListAddItem(Child(CHILD_AUDIO), TextEncode(TEXT_AS_TEXTS), FOLLOWS_TEXT);
+    CtlDropListAddItem(Child(CHILD_AUDIO), TextEncode(TEXT_LIKE_TEXT), AUDIO_LIKE_TEXT);
     for (u32 slot = 0; slot < LANG_SLOTS; ++slot) {
         const u32 language = LangFromSlot(slot);
         if (!LangIsTextLanguage(language)) continue;
@@ -252,9 +255,10 @@ void COptGeneral::FillLanguages() {
         if (LangIsAudioLanguage(language) && UiLanguageIsAllowed(language, UI_LANGUAGE_AUDIO))
             AddLanguage(CHILD_AUDIO, language);
     }
-    const bool follows = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    const bool isLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
     SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
-    SelectLanguage(CHILD_AUDIO, follows ? FOLLOWS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+    SelectLanguage(CHILD_AUDIO,
+                   isLikeText ? AUDIO_LIKE_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
 }
 
 void COptGeneral::SelectLanguage(u32 list, uptr language) {
@@ -263,34 +267,35 @@ void COptGeneral::SelectLanguage(u32 list, uptr language) {
         if (CtlDropListGetItemData(frame, i) == language) return CtlDropListSetSelection(frame, i);
 }
 
-void COptGeneral::ChooseText(u32 language) {
+void COptGeneral::SetTextLanguage(u32 language) {
     UiLanguageReason reason;
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT))) return;
     if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT, &reason)) {
         SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
-        return Refuse(language, reason);
+        return ShowRefusal(language, reason);
     }
     if (PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT))
         UiLanguageTrySet(LangAudioFromText(language), UI_LANGUAGE_AUDIO);
 }
 
-void COptGeneral::ChooseAudio(uptr choice) {
-    const bool follows = choice == FOLLOWS_TEXT;
-    const bool followed = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+void COptGeneral::SetAudioLanguage(uptr choice) {
+    const bool isLikeText = choice == AUDIO_LIKE_TEXT;
+    const bool wasLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
     UiLanguageReason reason;
-    if (follows && followed) return;
+    if (isLikeText && wasLikeText) return;
     const u32 text = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
-    const u32 language = follows ? LangAudioFromText(text) : static_cast<u32>(choice);
-    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, follows);
+    const u32 language = isLikeText ? LangAudioFromText(text) : static_cast<u32>(choice);
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, isLikeText);
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)) ||
         UiLanguageTrySet(language, UI_LANGUAGE_AUDIO, &reason))
         return;
-    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, followed);
-    SelectLanguage(CHILD_AUDIO, followed ? FOLLOWS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
-    Refuse(language, reason);
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, wasLikeText);
+    SelectLanguage(CHILD_AUDIO,
+                   wasLikeText ? AUDIO_LIKE_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+    ShowRefusal(language, reason);
 }
 
-void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
+void COptGeneral::ShowRefusal(u32 language, UiLanguageReason reason) {
     constexpr TextId TEXT_TERRITORY{1382}, TEXT_STORE{40930};
     if (reason != UI_LANGUAGE_REASON_TERRITORY && reason != UI_LANGUAGE_REASON_STORE) return;
     const TextId text = reason == UI_LANGUAGE_REASON_STORE ? TEXT_STORE : TEXT_TERRITORY;
@@ -298,7 +303,7 @@ void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
                         TextEncode(text, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
-// --- the player's choices
+// --- changes by the player
 
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
@@ -316,8 +321,8 @@ void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     switch (child) {
     case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, list->item);
     case CHILD_FILTER: PrefSetChatFilter(list->item); return FrameBroadcast(ChatFilterChanged{});
-    case CHILD_TEXT: return ChooseText(static_cast<u32>(data));
-    case CHILD_AUDIO: return ChooseAudio(data);
+    case CHILD_TEXT: return SetTextLanguage(static_cast<u32>(data));
+    case CHILD_AUDIO: return SetAudioLanguage(data);
     }
 }
 

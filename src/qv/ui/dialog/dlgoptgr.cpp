@@ -1,6 +1,6 @@
-// The window or the full screen, and how good everything looks as a whole. Each detail lies in the panel below.
+// The graphics page: display mode, interface size, overall quality, and the advanced graphics panel.
 //
-// A change of the full screen holds only when the player says within some seconds that he can see it.
+// A new full-screen mode is reverted unless the player confirms within some seconds that the game is still visible.
 #include "base/os/dialog/osdialog.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
@@ -43,47 +43,47 @@ enum ChildCode : u32 {
 
 struct Display {
     GrMode mode = GR_MODE_WINDOWED;
-    u32 borderless = 0;  // of the window
-    u32 width = 0;       // of the full screen
-    u32 height = 0;
+    u32 borderless = 0;  // only windowed: GR_METRIC_BORDERLESS
+    u32 width = 0;       // only full screen
+    u32 height = 0;      // likewise
 
-    bool IsFull() const { return mode == GR_MODE_FULL_SCREEN; }
+    bool IsFullScreen() const { return mode == GR_MODE_FULL_SCREEN; }
 };
 
-struct Choice {       // all that a change of the display may have to take back
-    u32 display = 0;  // its place in the list
+struct Choice {       // everything that reverting a change of the display restores
+    u32 display = 0;  // index in the list
     u32 samples = 0;
-    Coord2u full = {0, 0};    // the full screen, also while there is a window,
-    Coord2u stored = {0, 0};  // ... and as the next start will know it
+    Coord2u fullScreenSize = {0, 0};  // of the device, also while it is windowed
+    Coord2u storedSize = {0, 0};      // of the preferences, for the next start
 };
 
-// How good everything looks as a whole, from poor to fine.
+// The overall quality, from low to high.
 constexpr u32 QUALITIES = 4;
 constexpr struct {
     UiSetting setting;
     u32 values[QUALITIES];
-} QUALITY[] = {{UI_SETTING_TERRAIN, {1, 2, 3, 3}},     {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
-               {UI_SETTING_SHADERS, {1, 2, 3, 3}},     {UI_SETTING_FILTER, {0, 0, 0, 1}},
-               {UI_SETTING_SHADOWS, {1, 2, 3, 4}},     {UI_SETTING_TEXTURES, {1, 0, 0, 0}},
-               {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
+} QUALITY_SETTINGS[] = {{UI_SETTING_TERRAIN, {1, 2, 3, 3}},     {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
+                        {UI_SETTING_SHADERS, {1, 2, 3, 3}},     {UI_SETTING_FILTER, {0, 0, 0, 1}},
+                        {UI_SETTING_SHADOWS, {1, 2, 3, 4}},     {UI_SETTING_TEXTURES, {1, 0, 0, 0}},
+                        {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
 
-// The windows, then what the screen can do.
+// The windowed modes, then the full-screen modes.
 std::vector<Display> ListDisplays() {
-    constexpr u32 LEAST_BITS = 24, LEAST_WIDTH = 800, LEAST_HEIGHT = 600, WINDOWS = 3;
-    std::vector<Display> list, full;
+    constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODES = 3;
+    std::vector<Display> list, fullScreen;
     u32 width, height, bits, rate;
-    for (u32 i = 0; i < WINDOWS; ++i) list.push_back({.borderless = i});
+    for (u32 i = 0; i < WINDOWED_MODES; ++i) list.push_back({.borderless = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
-        if (bits < LEAST_BITS || width < LEAST_WIDTH || height < LEAST_HEIGHT) continue;
-        const bool isKnown = std::any_of(full.begin(), full.end(), [&](const Display & each) {
+        if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
+        const bool isKnown = std::any_of(fullScreen.begin(), fullScreen.end(), [&](const Display & each) {
             return each.width == width && each.height == height;
         });
-        if (!isKnown) full.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
+        if (!isKnown) fullScreen.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
     }
-    std::sort(full.begin(), full.end(), [](const Display & a, const Display & b) {
+    std::sort(fullScreen.begin(), fullScreen.end(), [](const Display & a, const Display & b) {
         return a.width != b.width ? a.width < b.width : a.height < b.height;
     });
-    list.insert(list.end(), full.begin(), full.end());
+    list.insert(list.end(), fullScreen.begin(), fullScreen.end());
     return list;
 }
 
@@ -91,56 +91,56 @@ class COptGraphics : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnDestroy() override {
-        if (m_isAsking) GoBack();
+        if (m_isConfirming) RestoreAccepted();
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameInvalidateLayout(Id()); }
 
 private:
-    void Describe() override;
+    void BuildLayout() override;
     void FillLists();
 
-    void ShowCurrent();
+    void ShowDisplay();
     void ShowQuality();
     void ShowScale();
 
     enum Outcome {
-        WORKS,
-        CHANGES_SCREEN,  // works, as far as the device can tell
-        FAILS,
+        APPLIED,
+        APPLIED_FULL_SCREEN,  // needs a confirmation: the device cannot tell whether the monitor shows anything
+        FAILED,
     };
-    Choice Chosen() const;
-    void Choose(const Choice & choice);
+    Choice GetSelected() const;
+    void Select(const Choice & choice);
     Outcome Apply(const Choice & choice);
-    void Try();
-    void Accept();
-    void RollBack();
-    Outcome GoBack();
+    void ApplySelected();
+    void AcceptSelected();
+    void Revert();
+    Outcome RestoreAccepted();
 
     void SetQuality(u32 quality);
     void SetScale(u32 index);
 
     std::vector<Display> m_displays;
     Choice m_accepted;
-    bool m_isAsking = false;  // whether the player sees the new one
+    bool m_isConfirming = false;  // until the player confirms the new mode
 };
 
 void COptGraphics::OnCreate(FrameParam) {
-    constexpr CtlRange STEPS = {0, QUALITIES - 1};
-    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE;
+    constexpr CtlRange QUALITY_RANGE = {0, QUALITIES - 1};
+    constexpr u32 LABEL_STYLES = PART | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
-        {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL},
+        {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL_STYLES},
         {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, PART},
-        {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL},
+        {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL_STYLES},
         {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, PART},
-        {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL},
+        {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL_STYLES},
         {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, PART},
-        {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
+        {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL_STYLES},
         {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
         {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
-        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &STEPS},
+        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY_RANGE},
         {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
     m_displays = ListDisplays();
     if (!CreateChildren(CHILDREN)) return;
@@ -149,41 +149,41 @@ void COptGraphics::OnCreate(FrameParam) {
     Listen<FrameMsgScreenSize>(&COptGraphics::ShowScale);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FillLists();
-    ShowCurrent();
+    ShowDisplay();
     ShowScale();
-    Accept();
+    AcceptSelected();
 }
 
-void COptGraphics::Describe() {
-    constexpr f32 SECTION = 18;
+void COptGraphics::BuildLayout() {
+    constexpr f32 SECTION_GAP = 18;
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     AddRows({{CHILD_DISPLAY_LABEL, CHILD_DISPLAY},
              {CHILD_SCALE_LABEL, CHILD_SCALE},
              {CHILD_SAMPLES_LABEL, CHILD_SAMPLES}});
-    AddLine(CHILD_QUALITY_LABEL, SECTION);
+    AddLine(CHILD_QUALITY_LABEL, SECTION_GAP);
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_LOW, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_HIGH, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
     AddLine(CHILD_QUALITY);
-    AddLine(CHILD_DETAILS, SECTION);
+    AddLine(CHILD_DETAILS, SECTION_GAP);
     m_layout.End();
 }
 
 void COptGraphics::OnSize(const FrameMsgSize & msg) {
-    if (!m_isAsking) {  // the window may have changed by itself
-        ShowCurrent();
-        Accept();
+    if (!m_isConfirming) {  // the mode may have been changed outside of this page
+        ShowDisplay();
+        AcceptSelected();
     }
     COptionPage::OnSize(msg);
 }
 
-// --- what there is
+// --- options
 
 struct Samples {
     u32 value;
-    u32 cap;  // of the device; 0: none is needed
+    u32 cap;  // required capability of the device; 0: none
     TextId text;
 };
 constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
@@ -198,13 +198,14 @@ struct Scale {
 constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{1398}}, {2, TextId{1399}}};
 
 void COptGraphics::FillLists() {
-    constexpr TextId WINDOWS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
+    constexpr TextId WINDOWED_TEXTS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
     const u32 caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
     for (const Display & each : m_displays) {
         char16_t size[32];
         StrPrintf(size, ArrayLength(size), u"%u x %u", each.width, each.height);
-        CtlDropListAddItem(Child(CHILD_DISPLAY), each.IsFull() ? TextEncode(TEXT_SIZE, {{TEXT_STR1, size}})
-                                                               : TextEncode(WINDOWS[each.borderless]));
+        CtlDropListAddItem(Child(CHILD_DISPLAY), each.IsFullScreen()
+                                                     ? TextEncode(TEXT_SIZE, {{TEXT_STR1, size}})
+                                                     : TextEncode(WINDOWED_TEXTS[each.borderless]));
     }
     for (const Samples & each : SAMPLES)
         if (!each.cap || (caps & each.cap))
@@ -212,27 +213,28 @@ void COptGraphics::FillLists() {
     for (const Scale & each : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(each.text));
 }
 
-// --- what holds now
+// --- current settings
 
-void SelectData(FrameId list, uptr data) {  // the one below it where the card has no such samples
+// Selects the item with this data, or the next lower one if the device does not support that many samples.
+void SelectByData(FrameId list, uptr data) {
     u32 index = 0;
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i)
         if (CtlDropListGetItemData(list, i) <= data) index = i;
     CtlDropListSetSelection(list, index);
 }
 
-void COptGraphics::ShowCurrent() {
+void COptGraphics::ShowDisplay() {
     const GrMode mode = GrDeviceGetMode(nullptr);
     const u32 borderless = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
               height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
     const auto found = std::find_if(m_displays.begin(), m_displays.end(), [&](const Display & each) {
-        return each.IsFull() ? mode == each.mode && each.width == width && each.height == height
-                             : mode == each.mode && each.borderless == borderless;
+        return each.IsFullScreen() ? mode == each.mode && each.width == width && each.height == height
+                                   : mode == each.mode && each.borderless == borderless;
     });
     const u32 display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
     CtlDropListSetSelection(Child(CHILD_DISPLAY), display);
-    SelectData(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
+    SelectByData(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
     ShowQuality();
 }
 
@@ -245,19 +247,19 @@ void COptGraphics::ShowQuality() {
 }
 
 void COptGraphics::ShowScale() {
-    constexpr TextId TEXT_SMALL{100288};
+    constexpr TextId TEXT_SCREEN_TOO_SMALL{100288};
     const bool hasChoice = UiTextHasSizeChoice();
     u32 index = 0;
     for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
         if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
     CtlDropListSetSelection(Child(CHILD_SCALE), index);
     FrameEnable(Child(CHILD_SCALE), hasChoice);
-    UiTipSet(Child(CHILD_SCALE), hasChoice ? nullptr : TextEncode(TEXT_SMALL));
+    UiTipSet(Child(CHILD_SCALE), hasChoice ? nullptr : TextEncode(TEXT_SCREEN_TOO_SMALL));
 }
 
-// --- a change of the display
+// --- changing the display mode
 
-Choice COptGraphics::Chosen() const {
+Choice COptGraphics::GetSelected() const {
     const FrameId list = Child(CHILD_SAMPLES);
     const u32 display = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
               samples = CtlDropListGetSelection(list);
@@ -268,27 +270,27 @@ Choice COptGraphics::Chosen() const {
             {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
-void COptGraphics::Choose(const Choice & choice) {
+void COptGraphics::Select(const Choice & choice) {
     CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.display);
-    SelectData(Child(CHILD_SAMPLES), choice.samples);
+    SelectByData(Child(CHILD_SAMPLES), choice.samples);
 }
 
-void COptGraphics::Accept() {
-    m_accepted = Chosen();
-    m_isAsking = false;
+void COptGraphics::AcceptSelected() {
+    m_accepted = GetSelected();
+    m_isConfirming = false;
 }
 
 COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     const Display & display = m_displays[choice.display];
-    bool isNew = false;
-    const auto SetFull = [&](GrMetric metric, u32 value) {
+    bool isFullScreenChanged = false;
+    const auto SetFullScreenMetric = [&](GrMetric metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
         GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
-        isNew = true;
+        isFullScreenChanged = true;
     };
-    if (display.IsFull()) {
-        SetFull(GR_METRIC_CX, display.width);
-        SetFull(GR_METRIC_CY, display.height);
+    if (display.IsFullScreen()) {
+        SetFullScreenMetric(GR_METRIC_CX, display.width);
+        SetFullScreenMetric(GR_METRIC_CY, display.height);
     } else {
         GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, display.borderless);
         if (!display.borderless) {
@@ -300,55 +302,56 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     }
     if (GrDeviceGetMode(nullptr) != display.mode) {
         GrDeviceSetMode(nullptr, display.mode);
-        isNew |= display.IsFull();
+        isFullScreenChanged |= display.IsFullScreen();
     }
     UiSettingSet(UI_SETTING_SAMPLES, choice.samples);
-    if (!GrDeviceValidate(nullptr)) return FAILS;
-    return isNew ? CHANGES_SCREEN : WORKS;
+    if (!GrDeviceValidate(nullptr)) return FAILED;
+    return isFullScreenChanged ? APPLIED_FULL_SCREEN : APPLIED;
 }
 
-void COptGraphics::Try() {
-    constexpr u32 SECONDS = 15;
-    constexpr TextId TEXT_KEEP{1373}, TEXT_FAILED{1356}, TEXT_KEEP_IT{30}, TEXT_BACK{1374};
-    switch (Apply(Chosen())) {
-    case WORKS: return Accept();
-    case FAILS:
-        RollBack();
+void COptGraphics::ApplySelected() {
+    constexpr u32 CONFIRM_SECONDS = 15;
+    constexpr TextId TEXT_QUESTION{1373}, TEXT_FAILED{1356}, TEXT_KEEP{30}, TEXT_REVERT{1374};
+    switch (Apply(GetSelected())) {
+    case APPLIED: return AcceptSelected();
+    case FAILED:
+        Revert();
         UiMessageCreate(Id(), CHILD_FAILED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FAILED));
         return;
-    case CHANGES_SCREEN: {
-        m_isAsking = true;
-        const FrameId question = DlgTimeoutCreate(Id(), CHILD_CONFIRM, TextEncode(TEXT_KEEP), SECONDS);
-        DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_KEEP_IT));
-        DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_BACK));
+    case APPLIED_FULL_SCREEN: {
+        m_isConfirming = true;
+        const FrameId question =
+            DlgTimeoutCreate(Id(), CHILD_CONFIRM, TextEncode(TEXT_QUESTION), CONFIRM_SECONDS);
+        DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_KEEP));
+        DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_REVERT));
         return;
     }
     }
 }
 
-// A window's full screen is as it was, too: the next change to it asks nobody.
-COptGraphics::Outcome COptGraphics::GoBack() {
+// Restores the full-screen size even for a windowed mode, because switching to full screen later needs no confirmation.
+COptGraphics::Outcome COptGraphics::RestoreAccepted() {
     const Outcome outcome = Apply(m_accepted);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_accepted.full.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_accepted.full.y);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_accepted.stored.x);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_accepted.stored.y);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_accepted.fullScreenSize.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_accepted.fullScreenSize.y);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_accepted.storedSize.x);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_accepted.storedSize.y);
     return outcome;
 }
 
-void COptGraphics::RollBack() {
-    Choose(m_accepted);
-    m_isAsking = false;
-    if (GoBack() != FAILS) return;
+void COptGraphics::Revert() {
+    Select(m_accepted);
+    m_isConfirming = false;
+    if (RestoreAccepted() != FAILED) return;
     OsMessageBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_NO_DISPLAY_MODE));
     EventQuit();
 }
 
-// --- the rest
+// --- other settings
 
 void COptGraphics::SetQuality(u32 quality) {
     if (!VERIFY(quality < QUALITIES)) return;
-    for (const auto & row : QUALITY) UiSettingSet(row.setting, row.values[quality]);
+    for (const auto & row : QUALITY_SETTINGS) UiSettingSet(row.setting, row.values[quality]);
     MapApplyTerrainPrefs();
     DlgOptDetailsRefresh(Child(CHILD_DETAILS));
 }
@@ -360,15 +363,15 @@ void COptGraphics::SetScale(u32 index) {
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<DlgYes>()) return Accept();
-    if (notify.Is<DlgNo>()) return RollBack();
+    if (notify.Is<DlgYes>()) return AcceptSelected();
+    if (notify.Is<DlgNo>()) return Revert();
     if (notify.Is<DetailsChanged>()) return ShowQuality();
     if (const auto * quality = notify.As<SliderChanged>())
         return SetQuality(static_cast<u32>(quality->value));
     const auto * list = notify.As<ListSelected>();
     if (!list) return;
     if (notify.childCode == CHILD_SCALE) return SetScale(list->item);
-    Try();
+    ApplySelected();
 }
 
 }  // namespace

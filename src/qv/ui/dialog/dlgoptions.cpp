@@ -24,7 +24,7 @@ enum Page : i32 {
 };
 i32 s_lastPage = PAGE_GENERAL;
 
-void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page that cannot be chosen
+void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // for disabled pages
 
 class COptions : public UiCtlLayoutPanel {
 public:
@@ -41,50 +41,50 @@ private:
     PrefWindow Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
 
     void AddPages();
-    void AddScrolled(Page page, TextId tab, FrameProc proc, FrameParam param = nullptr);
-    void ShowFirstPage();
-    void OnPage(const PageSelected & selected);
-    void RestorePlace();
-    void KeepPlace();
+    void AddScrolledPage(Page page, TextId tab, FrameProc proc, FrameParam param = nullptr);
+    void SelectInitialPage();
+    void OnPageSelected(const PageSelected & selected);
+    void RestorePlacement();
+    void SavePlacement();
 };
 
 void COptions::OnCreate(FrameParam) {
     constexpr TextId TEXT_VERSION{1346};
-    char16_t build[16];  // as it stands, without the dots of a number
+    char16_t build[16];  // as a text, because numbers get thousands separators
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
     FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
     FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW, CHILD_PAGES, UiCtlPageProc);
-    HandleChild(CHILD_PAGES, &COptions::OnPage);
-    Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
-    Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
+    HandleChild(CHILD_PAGES, &COptions::OnPageSelected);
+    Handle<FrameMsgMoveEnd>(&COptions::SavePlacement);
+    Handle<FrameMsgResizeEnd>(&COptions::SavePlacement);
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_VERSION, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_PAGES, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     AddPages();
-    ShowFirstPage();
-    RestorePlace();
+    SelectInitialPage();
+    RestorePlacement();
     FrameSubscribe<FrameMsgKeyRemap>(Id());
     OnKeyRemap();
 }
 
-void COptions::AddScrolled(Page page, TextId tab, FrameProc proc, FrameParam param) {
+void COptions::AddScrolledPage(Page page, TextId tab, FrameProc proc, FrameParam param) {
     const CtlViewPage content = {0, proc, param};
     CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab), CTLVIEW_STYLE_SCROLL_RIGHT, page, UiCtlViewProc,
                    &content);
 }
 
-// Before the game there are no windows to place, and nothing that keys would do.
+// The pages for key bindings and window layout are disabled in the pre-game, where they have no effect.
 void COptions::AddPages() {
     constexpr TextId TEXT_GENERAL{38697}, TEXT_GRAPHICS{38700}, TEXT_AUDIO{38701}, TEXT_KEYS{38699},
         TEXT_CUSTOMIZE{38698};
     const FrameId pages = Child(CHILD_PAGES);
     const bool isPregame = IsPregame();
-    AddScrolled(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
-    AddScrolled(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
-    AddScrolled(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
+    AddScrolledPage(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
+    AddScrolledPage(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
+    AddScrolledPage(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
     CtlPageAddPage(pages, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyProc : DlgKeyProc);
     CtlPageAddPage(pages, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
                    isPregame ? EmptyProc : DlgCustomizeProc);
@@ -93,7 +93,7 @@ void COptions::AddPages() {
     CtlPageDisablePage(pages, PAGE_CUSTOMIZE);
 }
 
-void COptions::ShowFirstPage() {
+void COptions::SelectInitialPage() {
     const FrameId pages = Child(CHILD_PAGES);
     const i32 page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
     if (!CtlPageIsPageEnabled(pages, page)) return;
@@ -101,27 +101,29 @@ void COptions::ShowFirstPage() {
     FrameBroadcast(UiPlacementShowHandles{page == PAGE_CUSTOMIZE});
 }
 
-void COptions::OnPage(const PageSelected & selected) {
+void COptions::OnPageSelected(const PageSelected & selected) {
     const i32 page = selected.page;
     if (!FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE)) s_lastPage = page;
     FrameBroadcast(UiPlacementShowHandles{page == PAGE_CUSTOMIZE});
 }
 
-// --- where the player has put it
+// --- placement
 
-void COptions::RestorePlace() {
-    PrefPlacement place;
-    PrefGetWindow(Window(), &place);
-    if ((place.flags & ~PREF_PLACEMENT_SHOWN) != (PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP)) return;
+void COptions::RestorePlacement() {
+    PrefPlacement placement;
+    PrefGetWindow(Window(), &placement);
+    if ((placement.flags & ~PREF_PLACEMENT_SHOWN) != (PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP)) return;
     UiApplyPlacement(Id(), Window());
 }
 
-void COptions::KeepPlace() {
-    const FrameGeometry at = FrameGetGeometry(Id());
-    const f32 top = at.parentSize.y - at.position.y;  // counts down
+void COptions::SavePlacement() {
+    const FrameGeometry geometry = FrameGetGeometry(Id());
+    const f32 bottom =
+        geometry.parentSize.y - geometry.position.y;  // preferences measure from the upper edge
     PrefSetWindow(Window(), {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
                                  (PrefGetWindowVisible(Window()) ? PREF_PLACEMENT_SHOWN : 0),
-                             at.position.x, top - at.size.y, at.position.x + at.size.x, top});
+                             geometry.position.x, bottom - geometry.size.y,
+                             geometry.position.x + geometry.size.x, bottom});
 }
 
 }  // namespace
@@ -132,7 +134,7 @@ FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
                                        UiCtlInstanceProc<COptions>, nullptr, u"Options");
     if (!dialog) return FRAME_NONE;
     FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE);
-    if (styles & DLG_OPTIONS_PREGAME)  // the button behind it would log him out
+    if (styles & DLG_OPTIONS_PREGAME)  // else Escape would reach the screen's button that logs out
         FrameRegisterKey(dialog, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));
     FrameSetForm(root, u"UiOptions");

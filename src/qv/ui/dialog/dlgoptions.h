@@ -1,10 +1,9 @@
-// dlgoptions.h - the window in which the player sets how the game looks, sounds and is steered.
-//
-// Every change holds at once, and is stored.
+// dlgoptions.h - the options dialog. Each change is applied and stored immediately.
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 DLG_OPTIONS_PREGAME = FRAME_STYLE_EX;  // before the game: no keys, and no windows to place
-constexpr u32 DLG_OPTIONS_CUSTOMIZE = FRAME_STYLE_EX << 1;  // begins with the places of the windows
+constexpr u32 DLG_OPTIONS_PREGAME = FRAME_STYLE_EX;  // pre-game: without key bindings and window layout
+constexpr u32 DLG_OPTIONS_CUSTOMIZE = FRAME_STYLE_EX << 1;  // opens the page for the window layout
 
-FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles);  // placed by the root's form "UiOptions"
+FrameId DlgOptionsCreate(FrameId root, u32 childCode,
+                         u32 styles);  // the root's form "UiOptions" has its position

@@ -3,25 +3,25 @@
 
 void COptionPage::OnSize(const FrameMsgSize & msg) {
     m_layout.Clear();
-    Describe();
+    BuildLayout();
     m_layout.Apply(Id(), msg.size);
 }
 
 void COptionPage::OnMeasure(FrameMsgMeasure & msg) {
     m_layout.Clear();
-    Describe();
+    BuildLayout();
     m_layout.Measure(Id(), &msg);
-    if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // texts are broken, and controls fill what is there
+    if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // texts wrap, and controls fill the width
 }
 
 void COptionPage::AddRows(std::span<const Row> rows) {
-    constexpr f32 BETWEEN = 12;
+    constexpr f32 LABEL_GAP = 12;
     f32 width = 0;
     for (const Row & row : rows)
         if (Child(row.label)) width = std::max(width, FrameCalcSize(Child(row.label), {0, 0}).x);
     for (const Row & row : rows) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, GAP});
-        m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({width + BETWEEN, 0});
+        m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({width + LABEL_GAP, 0});
         m_layout.AddFrame(row.control, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.End();
     }

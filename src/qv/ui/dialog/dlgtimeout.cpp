@@ -6,20 +6,20 @@
 
 namespace {
 
-class CTimeout : public UiCtlInstance {  // on top of a message box
+class CTimeout : public UiCtlInstance {  // subclasses a message box
 public:
     void OnTimer(const FrameMsgTimer & timer) override {
-        const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
-        Tell(timer.code - passed);
+        const u32 elapsedSeconds = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
+        ShowRemaining(timer.code - elapsedSeconds);
         SkipBase();
     }
     void Begin(const CodedChar * question, u32 seconds) {
         TextBufferSet(&m_question, question);
-        Tell(seconds);
+        ShowRemaining(seconds);
     }
 
 private:
-    void Tell(u32 seconds) {
+    void ShowRemaining(u32 seconds) {  // timer code: the remaining seconds
         constexpr TextId TEXT_COUNTDOWN{1416};
         if (!seconds) {
             const FrameId frame = Id();

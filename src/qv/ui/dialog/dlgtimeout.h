@@ -1,6 +1,6 @@
-// dlgtimeout.h - a question that answers itself with no after some seconds: can the player still see anything?
+// dlgtimeout.h - a question that is answered with "No" after some seconds, for instance whether a new display mode works.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
-// text: %str1% is the question, %num1% the seconds that are left. Notifies as a message box with YES and NO does.
+// The dialog shows the remaining seconds after the question. Notifies: DlgYes, DlgNo
 FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * question, u32 seconds);

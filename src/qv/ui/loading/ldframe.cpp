@@ -30,26 +30,26 @@
 
 namespace {
 
-constexpr u32 MAP_WITHOUT_SCENE = 855;
-constexpr f32 BAND_SHARE = 0.13020833f;  // of the height
+constexpr u32 MAP_WITHOUT_STILL = 855;
+constexpr f32 BAND_HEIGHT = 0.13020833f;  // fraction of the screen's height
 
-// --- the picture --------------------------------------------------------------------------------------
+// --- background image ---
 
-u32 RegionFile(u32 region) {
+u32 GetRegionFile(u32 region) {
     constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
                              164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
                              283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     return FILES[region < ArrayLength(FILES) ? region : 0];
 }
 
-void RenderScene(const Coord2u & screen) {
-    constexpr f32 FOV = 1.308997f, FAR = 48000;
+void RenderMapView(const Coord2u & screen) {
+    constexpr f32 FOV = 1.308997f, FAR_PLANE = 48000;
     const Coord3f up = {0, 0, -1};
     Coord3f eye, direction;
     MapMissionGetCamera(&eye, &direction);
     const Coord3f target = {eye.x + direction.x, eye.y + direction.y, eye.z + direction.z};
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    GrTransformPerspective(GR_TRANSFORM_CAMERA, FOV, FAR,
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, FOV, FAR_PLANE,
                            static_cast<f32>(screen.x) / static_cast<f32>(screen.y),
                            GR_PERSPECTIVE_HORIZONTAL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
@@ -60,28 +60,29 @@ void RenderScene(const Coord2u & screen) {
     AvShow();
 }
 
-// The place that he leaves, as its map wants to be seen. Null: it cannot be had.
-HGrTexture TakeStill(const Coord2u & screen) {
-    constexpr u32 CAN_CAPTURE = 0x80000, MOST_SIDE = 1024;
-    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE) || !screen.x || !screen.y) return nullptr;
-    RenderScene(screen);
-    const Coord2u dims = {std::min(std::bit_ceil(screen.x), MOST_SIDE),
-                          std::min(std::bit_ceil(screen.y), MOST_SIDE)};
-    const ImgBits picture = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
+// Captures the current map from the camera position that the map defines. Null: not supported.
+HGrTexture CaptureStill(const Coord2u & screen) {
+    constexpr u32 CAPS_CAPTURE = 0x80000, MAX_SIDE = 1024;
+    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_CAPTURE) || !screen.x || !screen.y)
+        return nullptr;
+    RenderMapView(screen);
+    const Coord2u dims = {std::min(std::bit_ceil(screen.x), MAX_SIDE),
+                          std::min(std::bit_ceil(screen.y), MAX_SIDE)};
+    const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
     const ImgBits scaled = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
     HGrTexture still = nullptr;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, picture[0])) {
-        GrImageScale(scaled[0], nullptr, GR_FORMAT_ARGB8888, dims, picture[0], nullptr, GR_FORMAT_ARGB8888,
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, image[0])) {
+        GrImageScale(scaled[0], nullptr, GR_FORMAT_ARGB8888, dims, image[0], nullptr, GR_FORMAT_ARGB8888,
                      screen, 0);
         still = GrTextureCreate(scaled, GR_FORMAT_ARGB8888, dims, 1,
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     }
     GrImageFree(scaled);
-    GrImageFree(picture);
+    GrImageFree(image);
     return still;
 }
 
-HGrMaterial MaterialOf(HGrTexture texture) {
+HGrMaterial CreateFadingMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
@@ -93,15 +94,16 @@ FrameId CreateImage(FrameId parent, u32 childCode) {
 }
 
 void ShowRegion(FrameId image, u32 map) {
-    // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
-    constexpr Coord2f SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
+    // The files have 1024 x 512 texels, but show an image with this aspect ratio. Half a texel is cut off at the edges, where
+    // filtering would blend with the opposite edge.
+    constexpr Coord2f DISPLAY_SIZE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
-    const bool isThere = FileExists(nullptr, RegionFile(region));  // else the first one serves
-    const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(RegionFile(isThere ? region : 0)));
-    CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
+    const u32 availableRegion = FileExists(nullptr, GetRegionFile(region)) ? region : 0;
+    const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(GetRegionFile(availableRegion)));
+    CtlImgSetImage(image, {material, DISPLAY_SIZE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
-// --- the screen ---------------------------------------------------------------------------------------
+// --- loading screen ---
 
 class CGlow : public UiCtlInstance {
 public:
@@ -125,30 +127,30 @@ private:
         CHILD_MISSION,
         CHILD_STATUS,
         CHILD_FILES,
-        CHILD_PICTURE,
+        CHILD_BACKGROUND,
         CHILD_GLOW = 8,
     };
 
-    void CreatePicture(const LdFrameParam & param);
+    void CreateBackground(const LdFrameParam & param);
     void CreateTexts(u32 map);
-    void TellServer();
-    void TellProgress(const DnProgress & progress);
+    void ShowServer();
+    void ShowProgress(const DnProgress & progress);
 
-    u32 m_signature = 0;
-    u32 m_toldMs = 0;
+    u32 m_signature = 0;  // of the progress shown last
+    u32 m_shownMs = 0;    // time of the last update
     bool m_isFading = false;
 };
 
 u32 s_count;
 
 void CLoading::OnCreate(FrameParam createParam) {
-    constexpr u32 FRAME_RATE = 60;  // there is little to see, and much to do
+    constexpr u32 MAX_FRAME_RATE = 60;  // leaves processor time for loading
     if (!VERIFY(createParam.Is<LdFrameParam>())) return;
     VERIFY(!s_count++);
     const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
-    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
-    CreatePicture(param);
+    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, MAX_FRAME_RATE);
+    CreateBackground(param);
     DnCancelAll();
     DnRequestBaseFiles();
     DnTrackBegin();
@@ -162,29 +164,29 @@ void CLoading::OnDestroy() {
     DnTrackEnd();
 }
 
-void CLoading::CreatePicture(const LdFrameParam & param) {
-    const FrameId picture = CreateImage(Id(), CHILD_PICTURE);
+void CLoading::CreateBackground(const LdFrameParam & param) {
+    const FrameId image = CreateImage(Id(), CHILD_BACKGROUND);
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
-    FrameSetHideWithUi(picture, false);
-    const bool hasScene = param.showsMapStill && param.map != MAP_WITHOUT_SCENE && MapIsCreated();
-    const HandleOwner<HGrTexture> still = hasScene ? TakeStill(screen) : nullptr;
+    FrameSetHideWithUi(image, false);
+    const bool showsStill = param.showsMapStill && param.map != MAP_WITHOUT_STILL && MapIsCreated();
+    const HandleOwner<HGrTexture> still = showsStill ? CaptureStill(screen) : nullptr;
     if (still) {
-        const HandleOwner<HGrMaterial> material = MaterialOf(still);
-        CtlImgSetImage(picture, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
+        const HandleOwner<HGrMaterial> material = CreateFadingMaterial(still);
+        CtlImgSetImage(image, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
         return;
     }
-    ShowRegion(picture, param.map);
+    ShowRegion(image, param.map);
 }
 
 void CLoading::CreateTexts(u32 map) {
-    constexpr TextId TEXT_WAITS{680};
+    constexpr TextId TEXT_WAITING{680};
     const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
     const UiChild CHILDREN[] = {
         {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
         {CHILD_MISSION, u"Mission", CtlTextProc, name, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_PROGRESS, nullptr, UiCtlProgressActionProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
-        {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITS,
+        {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITING,
          FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_FILES, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
         {CHILD_GLOW, nullptr, UiCtlInstanceProc<CGlow>, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT},
@@ -192,7 +194,8 @@ void CLoading::CreateTexts(u32 map) {
     if (!CreateChildren(CHILDREN, u"Loading")) return;
     constexpr u32 BAND_FILE = 205453;
     const HandleOwner<HGrMaterial> band = CtlMarkupOpenImage(FilePath(BAND_FILE));
-    constexpr Coord2f BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
+    constexpr Coord2f BAND_SIZE = {8, 32};
+    // Half a texel is cut off at both ends, where filtering would blend with the other end.
     CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
@@ -206,35 +209,35 @@ void CLoading::CreateTexts(u32 map) {
 }
 
 void CLoading::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 WIDTH_SHARE = 0.8f, BOTTOM_SHARE = 1.0f / 48, GAP = 4;
+    constexpr f32 BAR_WIDTH = 0.8f, BAR_BOTTOM = 1.0f / 48, GAP = 4;  // fractions of the screen; units
     const Coord2f size = msg.size;
     const FrameId bar = Child(CHILD_PROGRESS), status = Child(CHILD_STATUS), files = Child(CHILD_FILES);
     if (!bar || !Child(CHILD_BAND)) return;
-    const f32 width = std::round(size.x * WIDTH_SHARE), height = FrameCalcSize(bar, {width, 0}).y;
-    const Coord2f at = {(size.x - width) / 2, size.y * BOTTOM_SHARE};
-    const f32 textY = at.y + height + GAP;
+    const f32 width = std::round(size.x * BAR_WIDTH), height = FrameCalcSize(bar, {width, 0}).y;
+    const Coord2f position = {(size.x - width) / 2, size.y * BAR_BOTTOM};
+    const f32 textY = position.y + height + GAP;
     const Coord2f statusSize = FrameCalcSize(status, size), filesSize = FrameCalcSize(files, size);
-    FrameSetRect(bar, at, {width, height});
-    FrameSetRect(status, {at.x, textY}, statusSize);
+    FrameSetRect(bar, position, {width, height});
+    FrameSetRect(status, {position.x, textY}, statusSize);
     FrameShow(files, statusSize.x <= width - filesSize.x);
-    FrameSetRect(files, {at.x + width - filesSize.x, textY}, filesSize);
-    FrameSetRect(Child(CHILD_BAND), {0, 0}, {size.x, size.y * BAND_SHARE});
+    FrameSetRect(files, {position.x + width - filesSize.x, textY}, filesSize);
+    FrameSetRect(Child(CHILD_BAND), {0, 0}, {size.x, size.y * BAND_HEIGHT});
 }
 
 void CLoading::OnTime(const FrameMsgTime &) {
-    constexpr u32 PERIOD_MS = 100;
+    constexpr u32 MIN_INTERVAL_MS = 100;
     if (m_isFading) return;
-    TellServer();
+    ShowServer();
     DnProgress progress = {};
     DnGetProgress(&progress);
     const u32 now = TimeGetMs();
-    if (now - m_toldMs < PERIOD_MS || progress.signature == m_signature) return;
-    m_toldMs = now;
+    if (now - m_shownMs < MIN_INTERVAL_MS || progress.signature == m_signature) return;
+    m_shownMs = now;
     m_signature = progress.signature;
-    TellProgress(progress);
+    ShowProgress(progress);
 }
 
-void CLoading::TellServer() {
+void CLoading::ShowServer() {
     NetAddr server;
     if (FrameIsShown(Child(CHILD_SERVER)) || !MissionCliGetServerAddress(&server)) return;
     char16_t address[32];
@@ -243,13 +246,13 @@ void CLoading::TellServer() {
     FrameShow(Child(CHILD_SERVER), true);
 }
 
-void CLoading::TellProgress(const DnProgress & progress) {
-    constexpr TextId TEXT_WAITS{680}, TEXT_KILOBYTES{681}, TEXT_MEGABYTES{682}, TEXT_WRITES{683},
-        TEXT_LOADS{684}, TEXT_CONNECTS{685}, TEXT_FILES{686}, TEXT_NO_FILES{1};
+void CLoading::ShowProgress(const DnProgress & progress) {
+    constexpr TextId TEXT_WAITING{680}, TEXT_KILOBYTES{681}, TEXT_MEGABYTES{682}, TEXT_WRITING{683},
+        TEXT_LOADING{684}, TEXT_CONNECTING{685}, TEXT_FILES{686}, TEXT_NO_FILES{1};
     constexpr u32 KILOBYTE = 1024, CONNECTING = 5;
     const u32 kilobytes = progress.bytesReceived / KILOBYTE;
     const u32 rate = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
-    const CodedChar * status = TextEncode(TEXT_WAITS);
+    const CodedChar * status = TextEncode(TEXT_WAITING);
     switch (progress.state) {
     case DN_STATE_IDLE: break;
     case DN_STATE_FETCHING:
@@ -258,10 +261,10 @@ void CLoading::TellProgress(const DnProgress & progress) {
                                                                 {TEXT_NUM2, kilobytes / 100 % 10},
                                                                 {TEXT_NUM3, rate}});
         break;
-    case DN_STATE_WRITING: status = TextEncode(TEXT_WRITES); break;
-    case DN_STATE_DONE: status = TextEncode(TEXT_LOADS); break;
-    case CONNECTING: status = TextEncode(TEXT_CONNECTS); break;
-    default: VERIFY(!"a state of downloads that nobody knows"); break;
+    case DN_STATE_WRITING: status = TextEncode(TEXT_WRITING); break;
+    case DN_STATE_DONE: status = TextEncode(TEXT_LOADING); break;
+    case CONNECTING: status = TextEncode(TEXT_CONNECTING); break;
+    default: VERIFY(!"unknown download state"); break;
     }
     CtlProgressSetPercent(Child(CHILD_PROGRESS), progress.percent);
     CtlTextSetCodedText(Child(CHILD_STATUS), status);
@@ -272,10 +275,10 @@ void CLoading::TellProgress(const DnProgress & progress) {
 }
 
 void CLoading::FadeOut() {
-    constexpr f32 SECONDS = 1.5f;
+    constexpr f32 FADE_SECONDS = 1.5f;
     if (std::exchange(m_isFading, true)) return;
-    FrameMakeOverlay(Id());  // the windows that come with the world appear beneath it
-    FrameFadeOpacity(Id(), 1, 0, SECONDS, FRAME_FADE_DESTROY);
+    FrameMakeOverlay(Id());  // stays above the new game windows
+    FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
 }
 
 }  // namespace

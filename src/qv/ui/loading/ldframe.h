@@ -1,15 +1,15 @@
-// ldframe.h - covers everything while the player travels: where he goes, and how far his files are.
+// ldframe.h - the loading screen: shows the destination and the progress of downloads while the player travels.
 //
-// It shows the place that he leaves, or a picture of the region ahead. There is one at a time.
+// Its background is a view of the current map, or an image of the destination's region. Only one exists at a time.
 #pragma once
 #include "engine/frame/frame.h"
 
 struct LdFrameParam {
     u32 map;
-    bool showsMapStill;  // the map stays: a still of it is shown
+    bool showsMapStill;  // shows a still image of the current map
 };
-void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
-void LdFrameFadeOut(FrameId frame);      // the player is there: it goes by itself
+void LdFrameProc(const FrameMsg & msg);  // createParam: const LdFrameParam *
+void LdFrameFadeOut(FrameId frame);      // after the player's arrival; then destroys it
 
-// The picture of a map's region alone, behind all else of its parent.
+// Only the image of a map's region, behind all other children of `parent`.
 void LdShowRegion(FrameId parent, u32 childCode, u32 map);

@@ -1,4 +1,4 @@
-// What the server may ask while somebody logs in: which of his accounts, and the code that only he can know.
+// Dialogs for further input during the login: the choice between several game accounts, and the security code.
 #include "base/os/system/ansi.h"
 #include "base/rtl/str.h"
 #include "base/services/url.h"
@@ -16,16 +16,16 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
 
-static constexpr u32 PAGE_ACCOUNTS = 10;
+static constexpr u32 URL_ACCOUNTS = 10;
 static constexpr TextId TEXT_LOG_IN{173};
-static constexpr u32 BTN_OK = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
-                     BTN_CANCEL = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL;
+static constexpr u32 OK_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
+                     CANCEL_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL;
 static constexpr f32 BTN_WIDTH = 100;
 
-// --- one of several accounts
+// --- choice of the account
 
-static void AccountProc(const FrameMsg & msg) {
-    constexpr f32 HEIGHT = 30;  // the insets add 2
+static void AccountLineProc(const FrameMsg & msg) {
+    constexpr f32 HEIGHT = 30;  // without the insets
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTextSelectableProc;
         return;
@@ -36,7 +36,7 @@ static void AccountProc(const FrameMsg & msg) {
 
 namespace {
 
-class CChoose final : public UiCtlLayoutPanel {
+class CChooseAccount final : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -51,36 +51,36 @@ private:
 
     FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
     void Choose() {
-        u32 chosen;
-        if (!CtlFrameListGetSelection(List(), &chosen)) return;
+        u32 selected;
+        if (!CtlFrameListGetSelection(List(), &selected)) return;
         char16_t name[ACCOUNT_NAME_CHARS];
-        if (GcGetGameAccounts(chosen, name)) Notify(AccountChosen{name});
+        if (GcGetGameAccounts(selected, name)) Notify(AccountChosen{name});
     }
-    void OnActed(const ListActivated & acted) {
-        if (acted.isDouble) Choose();
+    void OnListActivated(const ListActivated & activated) {
+        if (activated.isDouble) Choose();
     }
     void Cancel() { Notify(DlgCancel{}); }
-    void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
+    void OpenPage() { UiOpenUrlId(URL_ACCOUNTS); }
 };
 
 }  // namespace
 
-void CChoose::OnCreate(FrameParam) {
+void CChooseAccount::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
         {.code = CHILD_LIST, .proc = UiCtlViewProc, .styles = CTLVIEW_STYLE_SCROLL_RIGHT, .param = &PAGE},
-        {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
+        {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, OK_STYLES},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CANCEL_STYLES},
     };
     if (!CreateChildren(CHILDREN)) return;
-    HandleChild<LinkClicked>(CHILD_TEXT, &CChoose::OpenPage);
-    HandleChild(CHILD_LIST, &CChoose::OnActed);
-    HandleChild(CHILD_OK, &CChoose::Choose);
-    HandleChild(CHILD_CANCEL, &CChoose::Cancel);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CChooseAccount::OpenPage);
+    HandleChild(CHILD_LIST, &CChooseAccount::OnListActivated);
+    HandleChild(CHILD_OK, &CChooseAccount::Choose);
+    HandleChild(CHILD_CANCEL, &CChooseAccount::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
-        CtlFrameListAddItem(List(), 0, i, AccountProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+        CtlFrameListAddItem(List(), 0, i, AccountLineProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
     FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(List()));
 
     const f32 gap = FrameGetFontHeight(Id());
@@ -95,13 +95,13 @@ void CChoose::OnCreate(FrameParam) {
     m_layout.End();
 }
 
-void ActDlgChooseProc(const FrameMsg & msg) { UiCtlInstanceProc<CChoose>(msg); }
+void ActDlgChooseProc(const FrameMsg & msg) { UiCtlInstanceProc<CChooseAccount>(msg); }
 
-// --- the code
+// --- security code
 
 namespace {
 
-class CCode final : public UiCtlLayoutPanel {
+class CSecurityCode final : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -119,47 +119,47 @@ private:
 
     void OnCreate(FrameParam kind) override;
 
-    void OnTyped() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
+    void UpdateButton() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
     void Send() {
         char16_t code[CODE_CHARS];
         CtlEditGetText(Child(CHILD_CODE), code, ArrayLength(code));
         if (!*code) return;
         GcSendSecurityCode(code, CtlBtnIsChecked(Child(CHILD_REMEMBER)));
         MemWipe(code, sizeof code);
-        // The window stays until the login's result: a second code would be for no request.
+        // The dialog stays open until the login has ended, but the server expects only one code.
         for (const u32 child : {CHILD_SEND, CHILD_CODE}) FrameEnable(Child(child), false);
     }
     void Cancel() { Notify(DlgCancel{}); }
-    void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
+    void OpenPage() { UiOpenUrlId(URL_ACCOUNTS); }
 };
 
 }  // namespace
 
-void CCode::OnCreate(FrameParam kind) {
-    constexpr u32 FROM_APP = 4;
+void CSecurityCode::OnCreate(FrameParam kind) {
+    constexpr u32 KIND_FROM_APP = 4;
     constexpr TextId TEXT_FROM_APP{26201}, TEXT_FROM_MAIL{88922}, TEXT_PAGE{100278}, TEXT_REMEMBER{100277};
-    constexpr u32 EDIT = CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_NO_WHITESPACE;
+    constexpr u32 EDIT_STYLES = CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_NO_WHITESPACE;
     char address[URL_CHARS];
     char16_t page[URL_CHARS];
-    UrlGet(PAGE_ACCOUNTS, ArrayLength(address), address);
+    UrlGet(URL_ACCOUNTS, ArrayLength(address), address);
     StrFromUtf8(page, address, ArrayLength(page));
-    const bool isFromApp = kind.Or(0u) == FROM_APP;
+    const bool isFromApp = kind.Or(0u) == KIND_FROM_APP;
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, isFromApp ? TEXT_FROM_APP : TEXT_FROM_MAIL},
         {CHILD_LABEL, nullptr, UiCtlLabelProc, TextId{100276}},
-        {CHILD_CODE, u"EditCode", UiCtlEditProc, {}, EDIT},
+        {CHILD_CODE, u"EditCode", UiCtlEditProc, {}, EDIT_STYLES},
         {CHILD_REMEMBER, nullptr, UiCtlBtnProc, TEXT_REMEMBER, CTLBTN_STYLE_TOGGLE},
-        {CHILD_SEND, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
+        {CHILD_SEND, nullptr, UiCtlBtnProc, TEXT_LOG_IN, OK_STYLES},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CANCEL_STYLES},
         {.code = CHILD_PAGE, .proc = CtlTextMlProc, .param = TextEncode(TEXT_PAGE, {{TEXT_STR1, page}})},
     };
     if (!CreateChildren(children)) return;
-    HandleChild<EditChanged>(CHILD_CODE, &CCode::OnTyped);
-    HandleChild<EditEnter>(CHILD_CODE, &CCode::Send);
-    HandleChild(CHILD_SEND, &CCode::Send);
-    HandleChild(CHILD_CANCEL, &CCode::Cancel);
-    HandleChild<LinkClicked>(CHILD_TEXT, &CCode::OpenPage);
-    HandleChild<LinkClicked>(CHILD_PAGE, &CCode::OpenPage);
+    HandleChild<EditChanged>(CHILD_CODE, &CSecurityCode::UpdateButton);
+    HandleChild<EditEnter>(CHILD_CODE, &CSecurityCode::Send);
+    HandleChild(CHILD_SEND, &CSecurityCode::Send);
+    HandleChild(CHILD_CANCEL, &CSecurityCode::Cancel);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CSecurityCode::OpenPage);
+    HandleChild<LinkClicked>(CHILD_PAGE, &CSecurityCode::OpenPage);
     CtlEditSetMaxChars(Child(CHILD_CODE), CODE_CHARS);
     CtlBtnSetChecked(Child(CHILD_REMEMBER), true);
     FrameEnable(Child(CHILD_SEND), false);
@@ -177,4 +177,4 @@ void CCode::OnCreate(FrameParam kind) {
     m_layout.End();
 }
 
-void ActDlgCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCode>(msg); }
+void ActDlgCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CSecurityCode>(msg); }
