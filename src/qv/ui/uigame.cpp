@@ -356,7 +356,7 @@ void CGame::EnterPregame() {
     const StartRecord & start = UiGetStartRecord();
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc, MissionCliGetEmail());
     if (start.email[0] && start.password[0] && start.character[0])
-        UiPregameLogin(Child(CHILD_PREGAME), start.password);
+        UiPregameSubmitLogin(Child(CHILD_PREGAME), start.password);
     UiForgetPassword();
     FrameBroadcast(LoginScreenEntered{});
 }
@@ -396,7 +396,7 @@ void CGame::OnLoggedIn(const LoggedIn & loggedIn) {
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
     FrameBroadcast(loggedIn);  // for the options dialog
-    UiPregameLoginDone(Child(CHILD_PREGAME));
+    UiPregameOpenCharSelect(Child(CHILD_PREGAME));
     if (reply.territory == TERRITORY_NONE && reply.account == NetKey{})
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
     if (reply.territory >= 0 && reply.territory < TERRITORIES) {

@@ -1,5 +1,5 @@
-// The licence agreement for the player's territory and language. It is a file of the data archive, so that it can change
-// without a program update.
+// The licence agreement for the player's territory and language. It is a file of the data archive, so that it can
+// change without a program update.
 #include "base/archive/file.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"

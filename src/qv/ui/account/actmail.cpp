@@ -1,5 +1,5 @@
-// Dialogs for an account whose e-mail address could not be validated: the player can have the mail sent again, change the
-// address, or continue.
+// Dialogs for an account whose e-mail address could not be validated: the player can have the mail sent again, change
+// the address, or continue.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "engine/controls/view/ctltextml.h"

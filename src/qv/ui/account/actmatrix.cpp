@@ -1,5 +1,5 @@
-// Prompts for three codes of the matrix card that some players have. They are entered on a keypad on the screen, whose keys
-// are shuffled each time, so that the code cannot be learned from recorded keys or mouse movements.
+// Prompts for three codes of the matrix card that some players have. They are entered on a keypad on the screen,
+// whose keys are shuffled each time, so that the code cannot be learned from recorded keys or mouse movements.
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"

@@ -1,5 +1,5 @@
-// The message of the day beside the login dialog: announcements from a file that the publisher can update, yearly events,
-// and weekly bonuses.
+// The message of the day beside the login dialog: announcements from a file that the publisher can update, yearly
+// events, and weekly bonuses.
 //
 // A section of the file is one announcement, which may be limited to some languages and territories:
 //

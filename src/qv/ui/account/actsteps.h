@@ -1,5 +1,5 @@
-// actsteps.h - the dialogs that a login may need, in order. The login screen (actlogin.cpp) creates and destroys them. All
-// of them notify it with DlgCancel if the player cancels the login.
+// actsteps.h - the dialogs that a login may need, in order. The login screen (actlogin.cpp) creates and destroys
+// them. All of them notify it with DlgCancel if the player cancels the login.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/net/cli/gcevent.h"

@@ -5,7 +5,8 @@
 //         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, 1 << PAGE_ADDRESS, ActWizardChild::NEEDS_NEXT},
 //     };
 //
-// A child is created when its first page is shown, and is only hidden afterwards, so that it keeps the player's input.
+// A child is created when its first page is shown, and is only hidden afterwards, so that it keeps the player's
+// input.
 #pragma once
 #include "qv/ui/shared/uiinterfacestate.h"
 #include "qv/ui/shared/uirequestwindow.h"

@@ -16,34 +16,35 @@ static constexpr struct {
 } LIGHTS[] = {{0xFF86A4D1, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF706262},
               {0xFFFFCD7D, 0.323232f, {0, -1, 0}, 0xFF000000}};
 
-static u32 s_lightCount;
-static HGrLightZone s_zone;
+static u32 s_lightRefs;
+static HGrLightZone s_lightZone;
 static HGrLight s_lights[ArrayLength(LIGHTS)];
 
 void UiCharModelAddLightRef() {
-    if (s_lightCount++) return;
-    s_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    if (s_lightRefs++) return;
+    s_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
         const auto & light = LIGHTS[i];
-        s_lights[i] = GrLightCreateInZone(s_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
+        s_lights[i] = GrLightCreateInZone(s_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
         GrLightSetColorSecondary(s_lights[i], light.ambientColor, 1);
         GrLightSetDirection(s_lights[i], light.direction, false);
     }
 }
 
 void UiCharModelReleaseLightRef() {
-    if (!VERIFY(s_lightCount) || --s_lightCount) return;
+    if (!VERIFY(s_lightRefs) || --s_lightRefs) return;
     for (HGrLight & light : s_lights) HandleClose(std::exchange(light, nullptr));
-    HandleClose(std::exchange(s_zone, nullptr));
+    HandleClose(std::exchange(s_lightZone, nullptr));
 }
 
 void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
-    if (VERIFY(s_lightCount) && count) GrModelSetLightZone(count, models, s_zone);
+    if (VERIFY(s_lightRefs) && count) GrModelSetLightZone(count, models, s_lightZone);
 }
 
-// --- what they hold -----------------------------------------------------------------------------------
+// --- weapons and stances ------------------------------------------------------------------------------
 
-static const char * StancesOf(u32 itemType) {  // letters of AvSeqKey, the best first
+// Letters for AvSeqKey, in order of preference, because not every model has all stances.
+static const char * GetStanceLetters(u32 itemType) {
     switch (itemType) {
     case 1:
     case 2:
@@ -63,34 +64,35 @@ static const char * StancesOf(u32 itemType) {  // letters of AvSeqKey, the best 
     }
 }
 
-void UiCharModelPlayStance(HModel model, u32 item, bool isCut) {
+void UiCharModelPlayStance(HModel model, u32 item, bool skipsBlend) {
     if (!VERIFY(model)) return;
-    constexpr u32 NO_WEAPON = 46;
+    constexpr u32 TYPE_UNARMED = 46;
     u32 count = 0, index = 0;
-    for (const char * letter = StancesOf(item ? ItemCliGetData(item).type : NO_WEAPON); *letter && !count;
-         ++letter)
+    for (const char * letter = GetStanceLetters(item ? ItemCliGetData(item).type : TYPE_UNARMED);
+         *letter && !count; ++letter)
         ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &count, &index);
     if (!count) ModelSeqGetRange(model, AV_SEQ_IDLE, &count, &index);
-    ModelSeqPlayIndex(model, count ? index : 0, MODEL_PLAY_NO_RESTART | (isCut ? MODEL_PLAY_NO_BLEND : 0));
+    ModelSeqPlayIndex(model, count ? index : 0,
+                      MODEL_PLAY_NO_RESTART | (skipsBlend ? MODEL_PLAY_NO_BLEND : 0));
 }
 
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
                         u32 slot, u32 flags) {
     if (!VERIFY(slot < CPS_SLOTS)) return;
-    const auto valid = [&](u32 which) { return ItemCliValidate(items[which]) ? items[which] : 0; };
-    const auto set = [&](u32 which, u32 item) {
+    const auto getItem = [&](u32 which) { return ItemCliValidate(items[which]) ? items[which] : 0; };
+    const auto setItem = [&](u32 which, u32 item) {
         CpsSetSlotItem(composite, which, item, colors && item ? colors[which] : 0);
     };
     const bool isHidden = (slot == CPS_SLOT_HEAD && flags & UI_CHAR_MODEL_NO_HEAD) ||
                           (slot == CPS_SLOT_COSTUME && flags & UI_CHAR_MODEL_NO_COSTUME) ||
                           (slot == CPS_SLOT_COSTUME_HEAD && flags & UI_CHAR_MODEL_NO_COSTUME_HEAD);
-    if (isHidden) return set(slot, 0);
-    if (slot > CPS_SLOT_OFF_HAND) return set(slot, valid(slot));
+    if (isHidden) return setItem(slot, 0);
+    if (slot > CPS_SLOT_OFF_HAND) return setItem(slot, getItem(slot));
 
-    const u32 inMain = valid(CPS_SLOT_MAIN_HAND), inOff = valid(CPS_SLOT_OFF_HAND);
-    const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDED;
-    set(CPS_SLOT_OFF_HAND, needsBoth ? 0 : inOff);
-    set(CPS_SLOT_MAIN_HAND, inMain);
-    UiCharModelPlayStance(model, slot == CPS_SLOT_MAIN_HAND || inMain ? inMain : inOff,
-                          flags & UI_CHAR_MODEL_CUT);
+    const u32 mainHand = getItem(CPS_SLOT_MAIN_HAND), offHand = getItem(CPS_SLOT_OFF_HAND);
+    const bool isTwoHanded = mainHand && ItemCliGetData(mainHand).flags & ITEM_TWO_HANDED;
+    setItem(CPS_SLOT_OFF_HAND, isTwoHanded ? 0 : offHand);
+    setItem(CPS_SLOT_MAIN_HAND, mainHand);
+    UiCharModelPlayStance(model, slot == CPS_SLOT_MAIN_HAND || mainHand ? mainHand : offHand,
+                          flags & UI_CHAR_MODEL_NO_BLEND);
 }

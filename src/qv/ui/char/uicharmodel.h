@@ -1,7 +1,8 @@
-// uicharmodel.h - what all figures have in common that screens and windows show outside of the world: their light,
-// what they hold, and how they stand with it.
+// uicharmodel.h - common functions for character figures that screens and windows show outside of the world: their
+// light, their weapons, and the matching stance.
 //
-// The light belongs to all of them: who shows figures takes it while he does, and puts each picture's models into it.
+// All figures share the lights. Add a reference while you show figures, and assign the light zone to their models in
+// each frame.
 #pragma once
 #include "qv/composite/cps.h"
 
@@ -10,13 +11,15 @@ void UiCharModelReleaseLightRef();
 void UiCharModelSetLightZone(u32 count, const HGrModel * models);
 
 enum UiCharModelFlag : u32 {
-    UI_CHAR_MODEL_NO_HEAD = 0x1,  // the slot stays empty
-    UI_CHAR_MODEL_CUT = 0x2,      // he stands as he should at once
+    UI_CHAR_MODEL_NO_HEAD = 0x1,   // hides this item, as the flags below do
+    UI_CHAR_MODEL_NO_BLEND = 0x2,  // changes the stance without a transition
     UI_CHAR_MODEL_NO_COSTUME = 0x4,
     UI_CHAR_MODEL_NO_COSTUME_HEAD = 0x8,
 };
 
-// One slot, given what lies in all of them: who holds a thing with both hands has nothing else in them.
+// Updates one slot, given the items of all slots, because a two-handed weapon hides the off-hand item. colors: one
+// per slot, or null.
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
-                        u32 slot, u32 flags);                    // colors: one a slot, or null
-void UiCharModelPlayStance(HModel model, u32 item, bool isCut);  // item 0: empty hands
+                        u32 slot, u32 flags);
+// item = 0: unarmed. skipsBlend: without a transition.
+void UiCharModelPlayStance(HModel model, u32 item, bool skipsBlend);

@@ -1,9 +1,10 @@
-// uichinfo.h - tells who a character is: name, level, professions, and where he was last.
+// uichinfo.h - a panel with a character's name, professions, level and last location.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/char/chsummary.h"
 
-void UiCharInfoProc(const FrameMsg & msg);  // createParam: const char16_t *, the name; or null
+void UiCharInfoProc(
+    const FrameMsg & msg);  // createParam: const char16_t *, the character's name; may be null
 
 void UiCharInfoSetName(FrameId info, const char16_t * name);
-bool UiCharInfoGetSummary(FrameId info, CharSummary * summary);  // false: nothing is known of him
+bool UiCharInfoGetSummary(FrameId info, CharSummary * summary);  // false: unknown

@@ -15,22 +15,22 @@
 
 namespace {
 
-constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KINDS = 2;  // also the cards
-struct KindLook {
+constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KINDS = 2;  // also the card numbers
+struct KindCard {
     const SkinArt & art;
     TextId name;
-    TextId why;  // it cannot be made
+    TextId restriction;  // why the account cannot create it
 };
-constexpr KindLook LOOKS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
+constexpr KindCard CARDS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
                                    {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
 
-class CKind final : public UiCtlInstance {
+class CCharKind final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_TITLE = 1,
         CHILD_CARDS,
         CHILD_BACK,
         CHILD_NEXT,
-        CHILD_WHY,  // and one for each kind
+        CHILD_RESTRICTIONS,  // one per kind
     };
 
     void OnCreate(FrameParam) override;
@@ -45,8 +45,8 @@ class CKind final : public UiCtlInstance {
         if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
 
-    void OnHover(const CardHovered & hovered);
-    void OnCard(const CardChosen & chosen) {
+    void OnCardHovered(const CardHovered & hovered);
+    void OnCardChosen(const CardChosen & chosen) {
         if (chosen.isDouble) Confirm();
     }
     void OnBack() {
@@ -66,15 +66,17 @@ class CKind final : public UiCtlInstance {
     bool m_isAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
 };
 
-void CKind::OnCreate(FrameParam) {
+void CCharKind::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams TRACK = {{0.6f, 0.6f}, -0.2f, 0, 4};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
         {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &TRACK},
         {CHILD_BACK, u"Back", UiCtlBtnProc, TextId{27}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_NEXT, u"Next", UiCtlBtnProc, TextId{28}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_WHY + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, LOOKS[KIND_PVE].why, CTLTEXT_STYLE_CENTRE},
-        {CHILD_WHY + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, LOOKS[KIND_PVP].why, CTLTEXT_STYLE_CENTRE},
+        {CHILD_RESTRICTIONS + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, CARDS[KIND_PVE].restriction,
+         CTLTEXT_STYLE_CENTRE},
+        {CHILD_RESTRICTIONS + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, CARDS[KIND_PVP].restriction,
+         CTLTEXT_STYLE_CENTRE},
     };
     FrameIgnoreMouse(Id());
     CreateChildren(CHILDREN, u"CharCreate-PvpPvm");
@@ -83,26 +85,26 @@ void CKind::OnCreate(FrameParam) {
     FrameSetDepth(Child(CHILD_TITLE), 1);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
     for (u32 kind = 0; kind < KINDS; ++kind) {
-        UiCardSelectAddImage(cards, m_isAvailable[kind], LOOKS[kind].art.file);
-        UiCardSelectSetLabel(cards, kind, TextEncode(LOOKS[kind].name));
-        FrameSubclass(Child(CHILD_WHY + kind), UiCtlHintProc, UI_HINT_MINOR);
-        FrameSetOpacity(Child(CHILD_WHY + kind), 0);
+        UiCardSelectAddImage(cards, m_isAvailable[kind], CARDS[kind].art.file);
+        UiCardSelectSetLabel(cards, kind, TextEncode(CARDS[kind].name));
+        FrameSubclass(Child(CHILD_RESTRICTIONS + kind), UiCtlHintProc, UI_HINT_MINOR);
+        FrameSetOpacity(Child(CHILD_RESTRICTIONS + kind), 0);
     }
     for (u32 kind = KINDS; kind--;)
         if (m_isAvailable[kind]) UiCardSelectSelect(cards, kind);
-    HandleChild(CHILD_CARDS, &CKind::OnHover);
-    HandleChild(CHILD_CARDS, &CKind::OnCard);
-    HandleChild(CHILD_BACK, &CKind::OnBack);
-    HandleChild(CHILD_NEXT, &CKind::OnNext);
+    HandleChild(CHILD_CARDS, &CCharKind::OnCardHovered);
+    HandleChild(CHILD_CARDS, &CCharKind::OnCardChosen);
+    HandleChild(CHILD_BACK, &CCharKind::OnBack);
+    HandleChild(CHILD_NEXT, &CCharKind::OnNext);
 }
 
-void CKind::OnHover(const CardHovered & hovered) {
-    constexpr f32 SECONDS = 0.5f;
+void CCharKind::OnCardHovered(const CardHovered & hovered) {
+    constexpr f32 FADE_SECONDS = 0.5f;
     if (hovered.card >= KINDS || m_isAvailable[hovered.card]) return;
-    const FrameId why = Child(CHILD_WHY + hovered.card);
-    FrameFadeOpacity(why, FrameGetOpacity(why), hovered.isOver ? 1 : 0, SECONDS);
+    const FrameId restriction = Child(CHILD_RESTRICTIONS + hovered.card);
+    FrameFadeOpacity(restriction, FrameGetOpacity(restriction), hovered.isOver ? 1 : 0, FADE_SECONDS);
 }
 
 }  // namespace
 
-void UiCharKindProc(const FrameMsg & msg) { UiCtlInstanceProc<CKind>(msg); }
+void UiCharKindProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharKind>(msg); }

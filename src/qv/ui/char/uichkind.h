@@ -1,8 +1,8 @@
-// uichkind.h - asks what kind of character will be made: one for the whole world, or one for fights between players.
+// uichkind.h - the choice between a PvE and a PvP character before the character creation.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
 struct CharKindChosen {
-    bool isPvp;  // for fights between players alone
+    bool isPvp;
 };
-void UiCharKindProc(const FrameMsg & msg);  // no createParam. Tells DlgCancel when he goes back
+void UiCharKindProc(const FrameMsg & msg);  // no createParam. Notifies: CharKindChosen; DlgCancel for "Back"

@@ -1,24 +1,24 @@
-// uichmodel.h - one character as the screens before the game show him: on the stage, on his card, and while he is
-// made.
+// uichmodel.h - the model of a character in the pre-game: on the stage, on its card, and during the character
+// creation.
 //
-// Whoever shows him keeps him by a shared pointer. He stands and breathes, each at a moment of his own, so that
-// several never move in step. A change of looks keeps him where he is in his movement.
+// The screens share it by shared pointers. It plays an idle animation, which may start at a random time, so that
+// several figures do not move in sync, and which continues when the appearance changes.
 //
 //     auto model = std::make_shared<UiCharPreviewModel>();
 //     model->SetAppearance(summary.appearance);
 //     model->EquipItem(item);
-//     ...                                  // each frame, once:
-//     model->Update(seconds);
-//     ... model->Renderables()             // to be bound to a camera, and drawn
+//
+//     model->Update(seconds);    // once per frame
+//     ... model->Renderables()   // the models to draw
 #pragma once
 #include "base/rtl/owner.h"
 #include "qv/composite/cps.h"
 #include <memory>
 
-struct UiHeightRange {  // of a body; all 0: it is not there yet
-    f32 now = 0;
-    f32 smallest = 0;
-    f32 largest = 0;
+struct UiHeightRange {  // body heights; all 0 while the model is loading
+    f32 current = 0;
+    f32 min = 0;
+    f32 max = 0;
 };
 
 class UiCharPreviewModel {
@@ -27,28 +27,28 @@ public:
     ~UiCharPreviewModel();
     UiCharPreviewModel(const UiCharPreviewModel &) = delete;
 
-    void SetAppearance(u32 appearance);  // CharAppearance. The first one makes him
+    void SetAppearance(u32 appearance);  // CharAppearance. The first call creates the model
     void SetPlacement(const Coord3f & position, const Coord3f & forward);
-    void MakeDefaultPlayer();  // whom CpsSetDefaultPlayer means
-    void StartAnywhere();      // in his movement, at the next update
+    void MakeDefaultPlayer();  // for CpsSetDefaultPlayer
+    void StartAtRandomTime();  // restarts the animation at the next update
 
-    // What he wears: things that everybody knows, or those that the item client has.
-    void EquipStarterItems(u32 chapter, u32 color);  // a color that no new character gets: any
+    // Equipment by composite ids; SetSlotItem uses an item of the item client.
+    void EquipStarterItems(u32 chapter, u32 color);  // an invalid colour: a random one
     void EquipItem(const CpsSummaryItem & item);
     void ClearItems();
-    void SetPart(u32 item, u32 slot);
+    void SetSlotItem(u32 item, u32 slot);
 
     void Update(f32 seconds);
     const TArray<HGrModel> & Renderables() const { return m_renderables; }  // until the next update
 
-    bool GetAttachPoint(u32 key, Coord3f * place, Coord3f * direction) const;  // false: he has none
+    bool GetAttachPoint(u32 key, Coord3f * position, Coord3f * direction) const;  // false: no such point
     f32 GetScale() const { return m_model ? ModelGetScale(m_model) : 1; }
-    f32 GetHeight() const;  // 0: he is not there yet
+    f32 GetHeight() const;  // 0 while the model is loading
     UiHeightRange GetHeights() const;
 
 private:
-    void Play(u32 flags);
-    void DropRenderables();
+    void PlayIdleAnimation(u32 flags);
+    void ReleaseRenderables();
 
     u32 m_appearance = 0;
     HandleOwner<HCompositePlayer> m_composite;
@@ -57,8 +57,8 @@ private:
     u32 m_items[CPS_SLOTS] = {};
     Coord3f m_position = {};
     Coord3f m_forward = {0, 1, 0};
-    f32 m_time = 0;  // since the sequence began
-    f32 m_sequenceSeconds = 0;
-    bool m_startsAnywhere = false;
+    f32 m_animationSeconds = 0;  // since the animation began
+    f32 m_animationLength = 0;   // seconds
+    bool m_startsAtRandomTime = false;
 };
 using UiCharModelRef = std::shared_ptr<UiCharPreviewModel>;

@@ -1,11 +1,11 @@
-// uichoffer.h - a panel on the select screen that shows what the account does not own yet, and leads to the shop.
+// uichoffer.h - the store promotion on the character selection: shows a product that the account does not own yet.
 //
-// It finds something by itself; the server may know better.
+// The panel chooses a product itself, unless the server selects another promotion.
 #pragma once
 #include "engine/frame/frame.h"
 
-// No createParam; its first notification: the player wants to see it.
+// No createParam. Notifies: BtnClicked, when the player wants to open the shop
 void UiCharOfferProc(const FrameMsg & msg);
 
-// What the server wants to be shown, a bit each; 0: the panel's own choice. Until then it has no size.
+// flags: the server's promotions as bit flags; 0: the panel's own choice. The panel is empty until the first call.
 void UiCharOfferSetFlags(FrameId offer, u32 flags);

@@ -11,11 +11,11 @@
 #include <cmath>
 
 bool UiCharPortraitsSupported() {
-    constexpr u32 HAS_TARGETS = 0x80000;
-    return (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & HAS_TARGETS) != 0;
+    constexpr u32 CAPS_RENDER_TARGETS = 0x80000;
+    return (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_RENDER_TARGETS) != 0;
 }
 
-// The texture covers what lies below: its alpha says nothing.
+// Without blending, because the texture's alpha channel is undefined.
 HGrMaterial UiCharPortraitMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
 }
@@ -31,26 +31,27 @@ HGrModel UiCharPortraitCreateBackground(u32 file) {
     return FrameModelQuad({-1, -1, 1, 1}, {}, material);
 }
 
-bool UiCharPortrait::Make(Coord2u dims) {
+bool UiCharPortrait::Create(Coord2u dims) {
     m_dims = dims;
     m_texture = GrTextureCreateRenderTarget(dims, false);
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
-    const bool isDone = GrDeviceEndSubFrame(nullptr);
+    const bool isSuccess = GrDeviceEndSubFrame(nullptr);
     m_material = UiCharPortraitMaterial(m_texture);
     UiCharPortraitsEnd();
-    return isDone;
+    return isSuccess;
 }
 
-// The ground first, then who stands before it.
-void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel ground,
+void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel background,
                           const UiCharPortraitView & view) const {
     constexpr Coord3f UP = {0, 0, -1};
     constexpr f32 DEPTH = 1000;
-    const f32 half = std::tan(view.halfAngle) * DEPTH;
-    const f32 high = half * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
-    Coord3f at = view.usual;
-    figure.GetAttachPoint(view.key, &at, nullptr);
-    const auto from = [&](const Coord3f & way) { return Coord3f{at.x + way.x, at.y + way.y, at.z + way.z}; };
+    const f32 halfWidth = std::tan(view.halfAngle) * DEPTH;
+    const f32 halfHeight = halfWidth * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
+    Coord3f origin = view.defaultPosition;
+    figure.GetAttachPoint(view.attachKey, &origin, nullptr);
+    const auto toWorld = [&](const Coord3f & offset) {
+        return Coord3f{origin.x + offset.x, origin.y + offset.y, origin.z + offset.z};
+    };
 
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
@@ -58,16 +59,16 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel ground,
         GrTransformIdentity(transform);
     }
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    if (ground) {
+    if (background) {
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
-        GrModelSetTransform(ground, 0);
-        GrModelCaptureTransform(ground);
-        GrDeviceDrawModels(nullptr, 1, &ground, 0);
+        GrModelSetTransform(background, 0);
+        GrModelCaptureTransform(background);
+        GrDeviceDrawModels(nullptr, 1, &background, 0);
         GrDeviceEndSubFrame(nullptr);
     }
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    GrTransformMapRect(GR_TRANSFORM_CAMERA, {-half, -high, half, high}, DEPTH);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, from(view.eye), from(view.target), UP);
+    GrTransformMapRect(GR_TRANSFORM_CAMERA, {-halfWidth, -halfHeight, halfWidth, halfHeight}, DEPTH);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, toWorld(view.eye), toWorld(view.target), UP);
     const TArray<HGrModel> & models = figure.Renderables();
     GrModelsCaptureTransform(models.Count(), models.Data());
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);

@@ -1,4 +1,4 @@
-// uichportrait.h - a living picture of a figure, drawn into a texture of its own before each frame.
+// uichportrait.h - an animated portrait of a figure, rendered into a texture before each frame.
 //
 //     portrait.Draw(*figure, land, UI_CHAR_PORTRAIT_HEAD);
 //     UiCharPortraitsEnd();  // after the last one
@@ -6,11 +6,11 @@
 #include "qv/ui/char/uichmodel.h"
 
 struct UiCharPortraitView {
-    u32 key;         // the attach point that it looks at,
-    Coord3f usual;   // or where that would be,
-    Coord3f target;  // and from there
-    Coord3f eye;
-    f32 halfAngle;  // of the width
+    u32 attachKey;            // the attach point that the camera follows
+    Coord3f defaultPosition;  // of the attach point, if the model has none
+    Coord3f target;           // relative to the attach point
+    Coord3f eye;              // likewise
+    f32 halfAngle;            // half the horizontal field of view, radians
 };
 constexpr UiCharPortraitView UI_CHAR_PORTRAIT_HEAD = {
     0x9A20, {0, 0, -60}, {0, 0, 0}, {0, 77.07708f, 27.727728f}, 0.105275f};
@@ -18,13 +18,13 @@ constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0
 
 bool UiCharPortraitsSupported();  // by this device
 HGrMaterial UiCharPortraitMaterial(HGrTexture texture);
-HGrMaterial UiCharPortraitLoad(u32 file);           // a still picture in its place
-HGrModel UiCharPortraitCreateBackground(u32 file);  // behind the figure
+HGrMaterial UiCharPortraitLoad(u32 file);  // a still image that replaces a portrait
+HGrModel UiCharPortraitCreateBackground(u32 file);
 
 class UiCharPortrait {
 public:
-    bool Make(Coord2u dims);  // false: it cannot be drawn into
-    void Draw(const UiCharPreviewModel & figure, HGrModel ground, const UiCharPortraitView & view) const;
+    bool Create(Coord2u dims);  // false: the device cannot render into the texture
+    void Draw(const UiCharPreviewModel & figure, HGrModel background, const UiCharPortraitView & view) const;
     HGrMaterial Material() const { return m_material; }
 
 private:
@@ -32,4 +32,4 @@ private:
     HandleOwner<HGrTexture> m_texture;
     HandleOwner<HGrMaterial> m_material;
 };
-void UiCharPortraitsEnd();  // back to the screen
+void UiCharPortraitsEnd();  // renders to the screen again

@@ -21,31 +21,32 @@ u32 UiCharGetRenamesLeft() {
 
 namespace {
 
-// --- what both do -------------------------------------------------------------------------------------
+// --- common base class --------------------------------------------------------------------------------
 
-class CRename : public UiCtlLayoutPanelOn<UiRequestWindow> {
+class CRenameBase : public UiCtlLayoutPanelOn<UiRequestWindow> {
 protected:
     enum ChildCode : u32 {
         CHILD_CANCEL,
         CHILD_RENAME,
         CHILD_NEW_NAME,
         CHILD_TEXT,
-        CHILD_PRESENT_TEXT,  // from here on of the paid one
-        CHILD_PRESENT_NAME,
+        // Only in the paid dialog
+        CHILD_CURRENT_TEXT,
+        CHILD_CURRENT_NAME,
         CHILD_NEW_TEXT,
-        CHILD_LEFT,
+        CHILD_RENAMES_LEFT,
         CHILD_MATCH,
-        CHILD_QUESTION,
+        CHILD_CONFIRM,
     };
     static constexpr f32 WIDTH = 400;
 
     void OnCreate(FrameParam createParam) override;
     void OnEnable(const FrameMsgEnable & msg) override {
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
-        Refresh();
+        UpdateButtons();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.Is<DlgCancel>()) UiRequestWindow::OnNotify(notify);  // a new name is not taken back
+        if (!notify.Is<DlgCancel>()) UiRequestWindow::OnNotify(notify);  // a sent rename cannot be canceled
     }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGranted(const FrameMsgAppEvent &) override {}
@@ -53,101 +54,103 @@ protected:
     void OnRetry() override { Send(); }
 
     virtual void CreateTexts() = 0;
-    virtual void Describe() = 0;  // what stands above the buttons
-    virtual bool MayRename() const { return true; }
-    virtual u32 Event() const { return GC_EVENT_RENAME; }
-    virtual void Confirm() { Send(); }
+    virtual void AddTextsToLayout() = 0;
+    virtual bool CanRename() const { return true; }
+    virtual u32 GetAnswerEvent() const { return GC_EVENT_RENAME; }
+    virtual void ConfirmRename() { Send(); }
 
-    void Refresh();
+    void UpdateButtons();
     void Send();
     void AddText(u32 code, f32 width = WIDTH) {
         m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({width, 0});
         m_layout.AddSpace(FrameGetFontHeight(Id()));
     }
 
-    char16_t m_name[CHARACTER_NAME_CHARS] = {};  // the present one
+    char16_t m_currentName[CHARACTER_NAME_CHARS] = {};
 
 private:
-    void OnRename() { Confirm(); }
+    void OnRename() { ConfirmRename(); }
     void OnCancel() { FrameDestroy(Id()); }
 };
 
-void CRename::OnCreate(FrameParam createParam) {
+void CRenameBase::OnCreate(FrameParam createParam) {
     static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
-    constexpr f32 AIR = 12, GAP = 8, BTN_WIDTH = 100;
+    constexpr f32 PADDING = 12, GAP = 8, BTN_WIDTH = 100;
     constexpr TextId TEXT_RENAME{445};
     if (!VERIFY(createParam.Is<char16_t>())) return;
-    StrCopy(m_name, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
+    StrCopy(m_currentName, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
     CreateTexts();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
-    constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TextId{444}),
+    constexpr u32 BTN_STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TextId{444}),
                 u"BtnCancel");
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
                 u"BtnRename");
 
-    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
-    Describe();
+    m_layout.BeginColumn().SetMargins({PADDING, PADDING, PADDING, PADDING});
+    AddTextsToLayout();
     m_layout.AddFrame(CHILD_NEW_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
     m_layout.AddButtons({CHILD_RENAME, CHILD_CANCEL}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
 
-    HandleChild(CHILD_CANCEL, &CRename::OnCancel);
-    HandleChild(CHILD_RENAME, &CRename::OnRename);
-    HandleChild<NameChecked>(CHILD_NEW_NAME, &CRename::Refresh);
-    Refresh();
+    HandleChild(CHILD_CANCEL, &CRenameBase::OnCancel);
+    HandleChild(CHILD_RENAME, &CRenameBase::OnRename);
+    HandleChild<NameChecked>(CHILD_NEW_NAME, &CRenameBase::UpdateButtons);
+    UpdateButtons();
 }
 
-void CRename::Refresh() {
+void CRenameBase::UpdateButtons() {
     if (!Child(CHILD_RENAME)) return;
     const bool isEnabled = FrameIsEnabled(Id());
     char16_t name[CHARACTER_NAME_CHARS] = {};
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
     FrameEnable(Child(CHILD_CANCEL), isEnabled);
     FrameEnable(Child(CHILD_RENAME), isEnabled && UiNameCreatorIsValid(Child(CHILD_NEW_NAME)) &&
-                                         StrCmp(name, m_name) && MayRename());
+                                         StrCmp(name, m_currentName) && CanRename());
 }
 
-void CRename::Send() {
+void CRenameBase::Send() {
     char16_t name[CHARACTER_NAME_CHARS] = {};
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
-    WaitForAnswer(Event(), GC_REQUEST_RENAME);
-    if (Event() == GC_EVENT_RENAME)
-        GcRenameCharacter(m_name, name);
+    WaitForAnswer(GetAnswerEvent(), GC_REQUEST_RENAME);
+    if (GetAnswerEvent() == GC_EVENT_RENAME)
+        GcRenameCharacter(m_currentName, name);
     else
-        GcPaidRenameCharacter(m_name, name);
+        GcPaidRenameCharacter(m_currentName, name);
 }
 
-// The answer itself may have been lost: with that name there is nobody any more for whom he could ask again.
-void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
+// Closes the dialog when the character is renamed, even if the answer to the request was lost: a retry with the old
+// name would fail.
+void CRenameBase::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_CHARACTER_CHANGED) return UiRequestWindow::OnAppEvent(msg);
-    if (!StrCmp(static_cast<const GcCharacterChanged *>(msg.data)->oldName, m_name)) FrameDestroy(Id());
+    if (!StrCmp(static_cast<const GcCharacterChanged *>(msg.data)->oldName, m_currentName))
+        FrameDestroy(Id());
 }
 
-// --- who must -----------------------------------------------------------------------------------------
+// --- required rename ----------------------------------------------------------------------------------
 
-class CForcedRename final : public CRename {
+class CForcedRename final : public CRenameBase {
     void CreateTexts() override {
-        constexpr TextId TEXT_MUST{446};
+        constexpr TextId TEXT_REQUIRED{446};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
-                    TextEncode(TEXT_MUST, {{TEXT_STR1, m_name}}));
+                    TextEncode(TEXT_REQUIRED, {{TEXT_STR1, m_currentName}}));
     }
-    void Describe() override {
+    void AddTextsToLayout() override {
         AddText(CHILD_TEXT);
         FrameSetFocus(Child(CHILD_NEW_NAME));
     }
 };
 
-// --- who pays -----------------------------------------------------------------------------------------
+// --- paid rename --------------------------------------------------------------------------------------
 
-// A mark and a sentence, of a condition that holds or not.
+// A text with an icon that shows whether a condition is fulfilled.
 class CCondition final : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_marks.Open(); }
-    static void OnClassShutdown() { s_marks.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
-    void Set(bool holds, TextId text) {
-        m_holds = holds;
+    void SetCondition(bool isFulfilled, TextId text) {
+        m_isFulfilled = isFulfilled;
         CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(text));
         FrameContentClear(Id());
     }
@@ -156,87 +159,89 @@ private:
     enum ChildCode : u32 {
         CHILD_TEXT,
     };
-    static constexpr f32 MARK = 20, GAP = 6;
-    static inline UiArtList s_marks{SKIN_MARK};
+    static constexpr f32 ICON_SIZE = 20, GAP = 6;
+    static inline UiArtList s_icons{SKIN_MARK};
 
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(CHILD_TEXT), {MARK + GAP, 0}, {msg.size.x - MARK - GAP, msg.size.y});
+        FrameSetRect(Child(CHILD_TEXT), {ICON_SIZE + GAP, 0}, {msg.size.x - ICON_SIZE - GAP, msg.size.y});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
-        msg.size = {MARK + GAP + text.x, std::max(MARK, text.y)};
+        msg.size = {ICON_SIZE + GAP + text.x, std::max(ICON_SIZE, text.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_FACE))
-            s_marks.Draw(Id(), {0, (draw.size.y - MARK) / 2, MARK, (draw.size.y + MARK) / 2},
-                         m_holds ? SKIN_MARK_TICK : SKIN_MARK_CROSS, FRAME_LAYER_FACE);
+            s_icons.Draw(Id(), {0, (draw.size.y - ICON_SIZE) / 2, ICON_SIZE, (draw.size.y + ICON_SIZE) / 2},
+                         m_isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS, FRAME_LAYER_FACE);
     }
 
-    bool m_holds = false;
+    bool m_isFulfilled = false;
 };
 
-class CPaidRename final : public CRename {
+class CPaidRename final : public CRenameBase {
     void CreateTexts() override;
-    void Describe() override;
-    bool MayRename() const override;
-    u32 Event() const override { return GC_EVENT_PAID_RENAME; }
-    void Confirm() override;
-    bool IsPresentName() const;
-    void OnTyped();
+    void AddTextsToLayout() override;
+    bool CanRename() const override;
+    u32 GetAnswerEvent() const override { return GC_EVENT_PAID_RENAME; }
+    void ConfirmRename() override;
+    bool IsCurrentNameTyped() const;
+    void CheckTypedName();
 };
 
 void CPaidRename::CreateTexts() {
-    constexpr TextId TEXT_ABOUT{87530}, TEXT_PRESENT{87531}, TEXT_NEW{87532}, TEXT_LEFT{87734},
-        TEXT_NONE_LEFT{87733};
-    const u32 left = UiCharGetRenamesLeft();
+    constexpr TextId TEXT_INFO{87530}, TEXT_CURRENT_NAME{87531}, TEXT_NEW_NAME{87532},
+        TEXT_HAS_RENAMES{87734}, TEXT_NO_RENAMES{87733};
+    const u32 renamesLeft = UiCharGetRenamesLeft();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
-                TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_name}, {TEXT_NUM1, left}}));
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
-    constexpr u32 NAME =
+                TextEncode(TEXT_INFO, {{TEXT_STR1, m_currentName}, {TEXT_NUM1, renamesLeft}}));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_RENAMES_LEFT, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CURRENT_TEXT, CtlTextProc, TextEncode(TEXT_CURRENT_NAME));
+    constexpr u32 NAME_STYLES =
         FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
-    FrameCreate(Id(), NAME, CHILD_PRESENT_NAME, UiCtlEditProc, nullptr, u"PresentName");
+    FrameCreate(Id(), NAME_STYLES, CHILD_CURRENT_NAME, UiCtlEditProc, nullptr, u"PresentName");
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
-    CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
-    CtlCall(Child(CHILD_LEFT), &CCondition::Set, left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT);
-    OnTyped();
-    HandleChild<EditChanged>(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
-    HandleChild<DlgYes>(CHILD_QUESTION, &CPaidRename::Send);
-    FrameSetFocus(Child(CHILD_PRESENT_NAME));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW_NAME));
+    CtlEditSetMaxChars(Child(CHILD_CURRENT_NAME), CHARACTER_NAME_CHARS);
+    CtlCall(Child(CHILD_RENAMES_LEFT), &CCondition::SetCondition, renamesLeft != 0,
+            renamesLeft ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES);
+    CheckTypedName();
+    HandleChild<EditChanged>(CHILD_CURRENT_NAME, &CPaidRename::CheckTypedName);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CPaidRename::Send);
+    FrameSetFocus(Child(CHILD_CURRENT_NAME));
 }
 
-void CPaidRename::Describe() {
+void CPaidRename::AddTextsToLayout() {
     constexpr f32 NAME_WIDTH = 250;
-    for (const u32 code : {CHILD_TEXT, CHILD_LEFT, CHILD_PRESENT_TEXT}) AddText(code);
-    AddText(CHILD_PRESENT_NAME, NAME_WIDTH);
+    for (const u32 code : {CHILD_TEXT, CHILD_RENAMES_LEFT, CHILD_CURRENT_TEXT}) AddText(code);
+    AddText(CHILD_CURRENT_NAME, NAME_WIDTH);
     for (const u32 code : {CHILD_MATCH, CHILD_NEW_TEXT}) AddText(code);
 }
 
-bool CPaidRename::IsPresentName() const {
+bool CPaidRename::IsCurrentNameTyped() const {
     char16_t typed[CHARACTER_NAME_CHARS], name[CHARACTER_NAME_CHARS];
-    CtlEditGetText(Child(CHILD_PRESENT_NAME), typed, CHARACTER_NAME_CHARS);
-    StrCopy(name, m_name, CHARACTER_NAME_CHARS);
+    CtlEditGetText(Child(CHILD_CURRENT_NAME), typed, CHARACTER_NAME_CHARS);
+    StrCopy(name, m_currentName, CHARACTER_NAME_CHARS);
     GmNameNormalize(name);
     return !GmNameNormalize(typed) && !StrCmp(typed, name);
 }
 
-bool CPaidRename::MayRename() const { return IsPresentName() && UiCharGetRenamesLeft(); }
+bool CPaidRename::CanRename() const { return IsCurrentNameTyped() && UiCharGetRenamesLeft(); }
 
-void CPaidRename::OnTyped() {
-    constexpr TextId TEXT_SAME{87736}, TEXT_OTHER{87735};
-    const bool isSame = IsPresentName();
-    CtlCall(Child(CHILD_MATCH), &CCondition::Set, isSame, isSame ? TEXT_SAME : TEXT_OTHER);
-    Refresh();
+void CPaidRename::CheckTypedName() {
+    constexpr TextId TEXT_NAME_MATCHES{87736}, TEXT_NAME_DIFFERS{87735};
+    const bool matches = IsCurrentNameTyped();
+    CtlCall(Child(CHILD_MATCH), &CCondition::SetCondition, matches,
+            matches ? TEXT_NAME_MATCHES : TEXT_NAME_DIFFERS);
+    UpdateButtons();
 }
 
-void CPaidRename::Confirm() {
-    constexpr TextId TEXT_SURE{87755};
-    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                    TextEncode(TEXT_SURE));
+void CPaidRename::ConfirmRename() {
+    constexpr TextId TEXT_CONFIRM{87755};
+    UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_CONFIRM));
 }
 
 }  // namespace

@@ -1,13 +1,13 @@
-// uichrename.h - gives a character another name.
+// uichrename.h - two dialogs for renaming a character.
 //
-// The account pays for it with one of its renames, and so the player types the present name and is asked once more.
-// Who must take another name before he can play does it for nothing. Either dialog asks the server itself, keeps what
-// was typed when it refuses, and closes when it agrees.
+// The paid one uses up one of the account's renames, so the player must type the current name and confirm the change.
+// The other one is free, for characters that the server requires to be renamed. Both send the request themselves.
+// They close when the server accepts it, and keep the input when it refuses.
 #pragma once
 #include "engine/frame/frame.h"
 
-// Both want the frame of a window: put UiCtlDlgProc on top.
-void UiCharRenameProc(const FrameMsg & msg);  // createParam of both: const char16_t *, the present name
+// createParam: const char16_t *, the current name. Add UiCtlDlgProc by FrameSubclass for a window frame.
+void UiCharRenameProc(const FrameMsg & msg);
 void UiCharPaidRenameProc(const FrameMsg & msg);
 
-u32 UiCharGetRenamesLeft();  // that the account has paid for
+u32 UiCharGetRenamesLeft();  // paid renames

@@ -37,7 +37,7 @@
 
 namespace {
 
-constexpr f32 FADE = 0.25f;  // seconds
+constexpr f32 FADE_SECONDS = 0.25f;
 
 struct Status {
     TextId text;
@@ -49,8 +49,8 @@ constexpr Status STATUSES[] = {{TextId{71971}, FRIEND_ONLINE},
                                {TextId{71970}, FRIEND_OFFLINE}};
 constexpr TextId SORTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, TextId{34767}};
 
-// Why the account cannot play at all.
-const CodedChar * AccountRestrictText() {
+// The reason why the account cannot play.
+const CodedChar * EncodeAccountRestriction() {
     const u32 type = GcGetAccountType();
     if (type == 10 || type == 12) return TextEncode(TextId{59770});
     return TextEncode(TextId{GcGetAccountFeatureCount(68)   ? 82857u
@@ -58,22 +58,22 @@ const CodedChar * AccountRestrictText() {
                                                             : 123u});
 }
 
-// Why the account cannot play this character; null: it can.
-const CodedChar * CharacterRestrictText(const CharSummary & summary) {
-    constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_THIS_MISSING{459};
+// The reason why the account cannot play this character; null: it can.
+const CodedChar * EncodeCharacterRestriction(const CharSummary & summary) {
+    constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_CHAPTER_MISSING{459};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
     const u32 chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
     const u32 owned = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
     if (chapter >= CHAPTERS) return TextEncode(TEXT_CAMPAIGN_MISSING);
     if (owned >> chapter & 1) return nullptr;
     if (!chapter) return TextEncode(TEXT_CORE_MISSING);
-    return TextEncode(TEXT_THIS_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
+    return TextEncode(TEXT_CHAPTER_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
 }
 
-class CSelect final : public UiRequestWindow {
+class CCharSelect final : public UiRequestWindow {
 public:
-    static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
-    u32 Place() const { return m_place < m_slots.size() ? m_place : 0; }
+    static void OnClass(FrameMsgClassQuery &) {}  // no base class, so that the scene receives the keys
+    u32 GetSlot() const { return m_selectedSlot < m_slots.size() ? m_selectedSlot : 0; }
 
 private:
     enum ChildCode : u32 {
@@ -82,10 +82,10 @@ private:
         CHILD_CHARACTER_RESTRICTED,
         CHILD_LOG_OUT = 6,
         CHILD_PLAY,
-        CHILD_PLAY_NOBODY,  // the same button, which Enter does not press
+        CHILD_PLAY_EMPTY,  // replaces CHILD_PLAY for an empty slot: not pressed by EnterWorld
         CHILD_OFFER,
         CHILD_CREATE,
-        CHILD_CREATE_NOBODY,  // the same, which Enter presses
+        CHILD_CREATE_EMPTY,  // replaces CHILD_CREATE for an empty slot: pressed by EnterWorld
         CHILD_DELETE,
         CHILD_EDIT_ACCOUNT,
         CHILD_INFO,
@@ -106,92 +106,96 @@ private:
         if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
-    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
+    void OnEnable(const FrameMsgEnable &) override { UpdateControls(); }
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) std::exchange(m_isStale, false) ? List() : SpeakOfChosen();
+        if (msg.isShown) std::exchange(m_isStale, false) ? ListSlots() : UpdateTextGender();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnPromotionQuery(PromotionQuery & ask) { ask.flags = m_offer; }
+    void OnPromotionQuery(PromotionQuery & query) { query.flags = m_offerFlags; }
 
     void CreateLists();
-    void List();  // all places anew; who was chosen stays so
-    void Choose(u32 place);
-    void SpeakOfChosen();  // sentences have his sex; while somebody is made, they have that one's
+    void ListSlots();  // keeps the selection
+    void SelectSlot(u32 slot);
+    void
+    UpdateTextGender();  // to the selected character's sex; the character creation uses that of the new character
     void OnAccountChanged();
-    void Refresh();  // what can be done now
+    void UpdateControls();
     void ShowRestriction();
-    void Fade(u32 child, bool isSeen) { FrameFadeOpacity(Child(child), !isSeen, isSeen, FADE); }
-
-    // Who is chosen, or null.
-    const CharacterSummary * Chosen() const {
-        return m_place < m_slots.size() && m_slots[m_place].name[0] ? &m_slots[m_place] : nullptr;
+    void Fade(u32 child, bool isVisible) {
+        FrameFadeOpacity(Child(child), !isVisible, isVisible, FADE_SECONDS);
     }
-    u32 Characters() const {
+
+    const CharacterSummary * GetSelected() const {  // null: empty slot
+        return m_selectedSlot < m_slots.size() && m_slots[m_selectedSlot].name[0] ? &m_slots[m_selectedSlot]
+                                                                                  : nullptr;
+    }
+    u32 CountCharacters() const {
         return static_cast<u32>(
             std::ranges::count_if(m_slots, [](const auto & slot) { return slot.name[0]; }));
     }
     static bool HasCampaign() { return MissionCliGetPvmChapters() || MissionCliGetPvpChapters(); }
 
     void OnPlay();
-    void Enter();
+    void EnterWorld();
     void OnCreateCharacter() {
-        Press();
-        Notify(UiCharCreateRequested{Place()});
+        PlayPressSound();
+        Notify(UiCharCreateRequested{GetSlot()});
     }
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {}
-    void OnRetry() override { AskServer(); }
-    void AskServer(u32 event, const char16_t * name) {
-        m_asked = event;
-        StrCopy(m_askedName, name, CHARACTER_NAME_CHARS);
-        AskServer();
+    void OnRetry() override { SendRequest(); }
+    void SendRequest(u32 event, const char16_t * name) {
+        m_requestEvent = event;
+        StrCopy(m_requestName, name, CHARACTER_NAME_CHARS);
+        SendRequest();
     }
-    void AskServer();
-    void Press() { UiPlaySound(UI_SOUND_PRESS); }
+    void SendRequest();
+    void PlayPressSound() { UiPlaySound(UI_SOUND_PRESS); }
     void OnRename() {
-        Press();
+        PlayPressSound();
         OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc);
     }
     void OpenRename(u32 child, FrameProc proc) {
-        if (Chosen()) OpenDialog(child, proc, Chosen()->name);
+        if (GetSelected()) OpenDialog(child, proc, GetSelected()->name);
     }
     void OpenDialog(u32 child, FrameProc proc, FrameParam param) {
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, child, proc, param);
         if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
     }
-    void OnChanged(const GcCharacterChanged & changed);
-    void OnCard(const CardChosen & chosen);
-    void OnSort(const ListSelected & sort);
+    void OnCharacterChanged(const GcCharacterChanged & changed);
+    void OnCardChosen(const CardChosen & chosen);
+    void OnSortSelected(const ListSelected & sort);
     void OnOffer(const GcShopOffer & offer);
     void OnLogOut() {
-        Press();
+        PlayPressSound();
         Notify(LogOutRequested{});
     }
     void OnEditAccount() {
-        Press();
+        PlayPressSound();
         Notify(AccountEditRequested{});
     }
     void OpenShop() {
-        constexpr u32 PAGE_SHOP = 48;
-        Press();
-        UiOpenUrlId(PAGE_SHOP);
+        constexpr u32 URL_SHOP = 48;
+        PlayPressSound();
+        UiOpenUrlId(URL_SHOP);
     }
 
-    std::vector<CharacterSummary> m_slots;  // as they are shown
-    u32 m_place = UI_CARD_NONE;
-    u32 m_asked = 0;  // GC_EVENT_PLAY or GC_EVENT_DELETE, for this one
-    char16_t m_askedName[CHARACTER_NAME_CHARS] = {};
-    u32 m_offer = 0;
-    bool m_isStale = false;  // something has changed while it was hidden
+    std::vector<CharacterSummary> m_slots;  // sorted as displayed
+    u32 m_selectedSlot = UI_CARD_NONE;
+    // The pending request: GC_EVENT_PLAY or GC_EVENT_DELETE for this character
+    u32 m_requestEvent = 0;
+    char16_t m_requestName[CHARACTER_NAME_CHARS] = {};
+    u32 m_offerFlags = 0;
+    bool m_isStale = false;  // the characters have changed while the screen was hidden
 };
 
-// --- the screen ---------------------------------------------------------------------------------------
+// --- screen -------------------------------------------------------------------------------------------
 
-void CSelect::OnCreate(FrameParam) {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
+void CCharSelect::OnCreate(FrameParam) {
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN, DEFAULT_STYLES = BTN_STYLES | CTLBTN_STYLE_DEFAULT_LAST;
     constexpr TextId TEXT_PLAY{451}, TEXT_CREATE{447};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_SELECTOR, nullptr, UiCharSelectorProc},
@@ -199,14 +203,14 @@ void CSelect::OnCreate(FrameParam) {
         {CHILD_ACCOUNT_RESTRICTED, u"TxtAcctRestrict", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
         {CHILD_CHARACTER_RESTRICTED, u"TxtCharRestrict", CtlTextProc},
         {CHILD_INFO, u"Info", UiCharInfoProc},
-        {CHILD_PLAY, u"Play", UiCtlBtnProc, TEXT_PLAY, FIRST},
-        {CHILD_PLAY_NOBODY, u"PlayNoChar", UiCtlBtnProc, TEXT_PLAY, BTN},
-        {CHILD_CREATE, u"CharCreate", UiCtlBtnProc, TEXT_CREATE, BTN},
-        {CHILD_CREATE_NOBODY, u"CharCreateNoChar", UiCtlBtnProc, TEXT_CREATE, FIRST},
-        {CHILD_DELETE, u"CharDelete", UiCtlBtnProc, TextId{448}, BTN},
-        {CHILD_RENAME, u"CharRename", UiCtlBtnProc, TextId{87533}, BTN},
-        {CHILD_EDIT_ACCOUNT, u"EditAcct", UiCtlBtnProc, TextId{449}, BTN},
-        {CHILD_LOG_OUT, u"Logout", UiCtlBtnProc, TextId{450}, BTN | CTLBTN_STYLE_CANCEL},
+        {CHILD_PLAY, u"Play", UiCtlBtnProc, TEXT_PLAY, DEFAULT_STYLES},
+        {CHILD_PLAY_EMPTY, u"PlayNoChar", UiCtlBtnProc, TEXT_PLAY, BTN_STYLES},
+        {CHILD_CREATE, u"CharCreate", UiCtlBtnProc, TEXT_CREATE, BTN_STYLES},
+        {CHILD_CREATE_EMPTY, u"CharCreateNoChar", UiCtlBtnProc, TEXT_CREATE, DEFAULT_STYLES},
+        {CHILD_DELETE, u"CharDelete", UiCtlBtnProc, TextId{448}, BTN_STYLES},
+        {CHILD_RENAME, u"CharRename", UiCtlBtnProc, TextId{87533}, BTN_STYLES},
+        {CHILD_EDIT_ACCOUNT, u"EditAcct", UiCtlBtnProc, TextId{449}, BTN_STYLES},
+        {CHILD_LOG_OUT, u"Logout", UiCtlBtnProc, TextId{450}, BTN_STYLES | CTLBTN_STYLE_CANCEL},
         {CHILD_STATUS, u"StatusOverride", UiCtlDropListProc},
         {CHILD_SLOT_COUNT, u"SlotCount", CtlTextProc, TEXT_EMPTY,
          CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
@@ -214,7 +218,7 @@ void CSelect::OnCreate(FrameParam) {
          CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_SORT, u"Sort", UiCtlDropListProc},
     };
-    FrameIgnoreMouse(Id());  // the scene below gets them
+    FrameIgnoreMouse(Id());  // mouse input is for the scene below
     if (!CreateChildren(CHILDREN)) return;
     FrameSetDepth(Child(CHILD_SELECTOR), -1);
     FrameSetTextStyle(Child(CHILD_SORT_LABEL), CONST_STYLE_HEADER_2);
@@ -224,51 +228,52 @@ void CSelect::OnCreate(FrameParam) {
     CreateLists();
     FrameSetForm(Id(), u"UiCharSelect");
 
-    Listen<AccountChanged>(&CSelect::OnAccountChanged);
-    Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
-    Listen<PromotionQuery>(&CSelect::OnPromotionQuery);
+    Listen<AccountChanged>(&CCharSelect::OnAccountChanged);
+    Listen<AccountFeatureChanged>(&CCharSelect::OnAccountChanged);
+    Listen<PromotionQuery>(&CCharSelect::OnPromotionQuery);
     FrameSubscribe<FrameMsgAppEvent>(Id());
-    HandleChild(CHILD_SELECTOR, &CSelect::OnCard);
-    HandleChild(CHILD_PLAY, &CSelect::OnPlay);
-    HandleChild(CHILD_CREATE, &CSelect::OnCreateCharacter);
-    HandleChild(CHILD_CREATE_NOBODY, &CSelect::OnCreateCharacter);
-    HandleChild(CHILD_DELETE, &CSelect::OnDelete);
-    HandleChild(CHILD_RENAME, &CSelect::OnRename);
-    HandleChild(CHILD_EDIT_ACCOUNT, &CSelect::OnEditAccount);
-    HandleChild(CHILD_LOG_OUT, &CSelect::OnLogOut);
-    HandleChild(CHILD_SORT, &CSelect::OnSort);
-    HandleChild(CHILD_CONFIRM_DELETE, &CSelect::OnConfirmedDelete);
-    HandleChild(CHILD_OFFER, &CSelect::OpenShop);
+    HandleChild(CHILD_SELECTOR, &CCharSelect::OnCardChosen);
+    HandleChild(CHILD_PLAY, &CCharSelect::OnPlay);
+    HandleChild(CHILD_CREATE, &CCharSelect::OnCreateCharacter);
+    HandleChild(CHILD_CREATE_EMPTY, &CCharSelect::OnCreateCharacter);
+    HandleChild(CHILD_DELETE, &CCharSelect::OnDelete);
+    HandleChild(CHILD_RENAME, &CCharSelect::OnRename);
+    HandleChild(CHILD_EDIT_ACCOUNT, &CCharSelect::OnEditAccount);
+    HandleChild(CHILD_LOG_OUT, &CCharSelect::OnLogOut);
+    HandleChild(CHILD_SORT, &CCharSelect::OnSortSelected);
+    HandleChild(CHILD_CONFIRM_DELETE, &CCharSelect::OnConfirmedDelete);
+    HandleChild(CHILD_OFFER, &CCharSelect::OpenShop);
 
-    List();
+    ListSlots();
     if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();
-    FrameFadeOpacity(Id(), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
-// Cards are as large as the screen allows; the form places all others. On a wide one they stand between the lists.
-void CSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BELOW = 50, LEAST = 164, SHARE = 0.22f, WIDE = 16.0f / 9;
-    const f32 height = std::max(LEAST, SHARE * std::min(msg.size.y, msg.size.x / WIDE));
-    if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BELOW}, {msg.size.x, height});
+// Scales the cards with the screen, but on wide screens only with its height, so that they do not cover the lists.
+// The form places all other children.
+void CCharSelect::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 BOTTOM = 50, MIN_HEIGHT = 164, HEIGHT_FRACTION = 0.22f, MAX_ASPECT = 16.0f / 9;
+    const f32 height = std::max(MIN_HEIGHT, HEIGHT_FRACTION * std::min(msg.size.y, msg.size.x / MAX_ASPECT));
+    if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BOTTOM}, {msg.size.x, height});
 }
 
-void CSelect::CreateLists() {
-    for (const Status & each : STATUSES)
-        CtlDropListAddItem(Child(CHILD_STATUS), TextEncode(each.text), each.status);
+void CCharSelect::CreateLists() {
+    for (const auto & [text, status] : STATUSES)
+        CtlDropListAddItem(Child(CHILD_STATUS), TextEncode(text), status);
     CtlDropListSetSelection(Child(CHILD_STATUS), 0);
     for (const TextId sort : SORTS) CtlDropListAddItem(Child(CHILD_SORT), TextEncode(sort));
     CtlDropListSetSelection(Child(CHILD_SORT), static_cast<u32>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 }
 
-// While it is hidden, the places on the stage belong to who is being made.
-void CSelect::List() {
+// Postponed while the screen is hidden, because the scene then shows the character that is being created.
+void CCharSelect::ListSlots() {
     m_isStale = !FrameIsShown(Id());
     if (m_isStale) return;
-    CharacterSummary chosen = {};
-    if (Chosen())
-        chosen = *Chosen();
-    else if (m_place == UI_CARD_NONE)
-        GcGetCharacterByName(nullptr, &chosen);  // who played last
+    CharacterSummary selected = {};
+    if (GetSelected())
+        selected = *GetSelected();
+    else if (m_selectedSlot == UI_CARD_NONE)
+        GcGetCharacterByName(nullptr, &selected);  // the character played last
     m_slots = UiCharSlotsGetSorted(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
     Notify(UiCharCleared{});
@@ -279,98 +284,102 @@ void CSelect::List() {
         Notify(listed);
         UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.figure);
     }
-    const auto find = [&](auto matches) {
+    const auto findSlot = [&](auto matches) {
         return static_cast<u32>(std::ranges::find_if(m_slots, matches) - m_slots.begin());
     };
-    u32 place = find([&](const auto & slot) { return slot.name[0] && !StrCmp(slot.name, chosen.name); });
-    if (place == m_slots.size()) place = find([](const auto & slot) { return slot.name[0] != 0; });
-    UiCharSelectorSelect(Child(CHILD_SELECTOR), place < m_slots.size() ? place : 0);
-    Choose(place < m_slots.size() ? place : 0);
+    u32 slot =
+        findSlot([&](const auto & entry) { return entry.name[0] && !StrCmp(entry.name, selected.name); });
+    if (slot == m_slots.size()) slot = findSlot([](const auto & entry) { return entry.name[0] != 0; });
+    UiCharSelectorSelect(Child(CHILD_SELECTOR), slot < m_slots.size() ? slot : 0);
+    SelectSlot(slot < m_slots.size() ? slot : 0);
 }
 
-void CSelect::Choose(u32 place) {
-    m_place = place;
-    if (Chosen()) {
-        UiCharInfoSetName(Child(CHILD_INFO), Chosen()->name);
-        SpeakOfChosen();
+void CCharSelect::SelectSlot(u32 slot) {
+    m_selectedSlot = slot;
+    if (GetSelected()) {
+        UiCharInfoSetName(Child(CHILD_INFO), GetSelected()->name);
+        UpdateTextGender();
     }
-    Fade(CHILD_INFO, Chosen() != nullptr);
+    Fade(CHILD_INFO, GetSelected() != nullptr);
     ShowRestriction();
-    Refresh();
-    Notify(UiCharChosen{Chosen() ? place : UI_CARD_NONE});
+    UpdateControls();
+    Notify(UiCharChosen{GetSelected() ? slot : UI_CARD_NONE});
 }
 
-void CSelect::SpeakOfChosen() {
+void CCharSelect::UpdateTextGender() {
     CharSummary summary;
-    if (Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary))
+    if (GetSelected() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary))
         TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
 }
 
-void CSelect::ShowRestriction() {
+void CCharSelect::ShowRestriction() {
     CharSummary summary;
-    const bool isKnown = Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
-    const CodedChar * text = isKnown && HasCampaign() ? CharacterRestrictText(summary) : nullptr;
+    const bool isKnown = GetSelected() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
+    const CodedChar * text = isKnown && HasCampaign() ? EncodeCharacterRestriction(summary) : nullptr;
     if (text) CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
     Fade(CHILD_CHARACTER_RESTRICTED, text != nullptr);
 }
 
-void CSelect::Refresh() {
-    if (!Child(CHILD_SORT)) return;  // not complete yet
-    const auto enable = [&](std::initializer_list<u32> children, bool isOn) {
-        for (const u32 child : children) FrameEnable(Child(child), isOn);
+void CCharSelect::UpdateControls() {
+    if (!Child(CHILD_SORT)) return;  // the children are still being created
+    const auto enable = [&](std::initializer_list<u32> children, bool isEnabled) {
+        for (const u32 child : children) FrameEnable(Child(child), isEnabled);
     };
     constexpr TextId TEXT_SLOTS{41843};
-    const bool isOn = FrameIsEnabled(Id()), hasCampaign = HasCampaign(), isChosen = Chosen() != nullptr;
-    const u32 places = UiCharSlotsCount();
-    for (const u32 child : {CHILD_PLAY, CHILD_CREATE}) FrameShow(Child(child), isChosen);
-    for (const u32 child : {CHILD_PLAY_NOBODY, CHILD_CREATE_NOBODY}) FrameShow(Child(child), !isChosen);
-    enable({CHILD_CREATE, CHILD_CREATE_NOBODY}, isOn && hasCampaign && Characters() < places);
-    enable({CHILD_DELETE, CHILD_RENAME}, isOn && isChosen);
-    enable({CHILD_LOG_OUT, CHILD_EDIT_ACCOUNT, CHILD_SORT, CHILD_SELECTOR}, isOn);
-    enable({CHILD_PLAY, CHILD_PLAY_NOBODY, CHILD_STATUS}, isOn && hasCampaign && isChosen);
+    const bool isScreenEnabled = FrameIsEnabled(Id()), hasCampaign = HasCampaign(),
+               hasCharacter = GetSelected() != nullptr;
+    const u32 slotCount = UiCharSlotsCount();
+    for (const u32 child : {CHILD_PLAY, CHILD_CREATE}) FrameShow(Child(child), hasCharacter);
+    for (const u32 child : {CHILD_PLAY_EMPTY, CHILD_CREATE_EMPTY}) FrameShow(Child(child), !hasCharacter);
+    enable({CHILD_CREATE, CHILD_CREATE_EMPTY},
+           isScreenEnabled && hasCampaign && CountCharacters() < slotCount);
+    enable({CHILD_DELETE, CHILD_RENAME}, isScreenEnabled && hasCharacter);
+    enable({CHILD_LOG_OUT, CHILD_EDIT_ACCOUNT, CHILD_SORT, CHILD_SELECTOR}, isScreenEnabled);
+    enable({CHILD_PLAY, CHILD_PLAY_EMPTY, CHILD_STATUS}, isScreenEnabled && hasCampaign && hasCharacter);
     FrameShow(Child(CHILD_RENAME), UiCharGetRenamesLeft() != 0);
     FrameShow(Child(CHILD_TITLE), hasCampaign);
     FrameShow(Child(CHILD_ACCOUNT_RESTRICTED), !hasCampaign);
-    if (!hasCampaign) CtlTextSetCodedText(Child(CHILD_ACCOUNT_RESTRICTED), AccountRestrictText());
+    if (!hasCampaign) CtlTextSetCodedText(Child(CHILD_ACCOUNT_RESTRICTED), EncodeAccountRestriction());
     CtlTextSetCodedText(Child(CHILD_SLOT_COUNT),
-                        TextEncode(TEXT_SLOTS, {{TEXT_NUM1, places}, {TEXT_NUM2, Characters()}}));
+                        TextEncode(TEXT_SLOTS, {{TEXT_NUM1, slotCount}, {TEXT_NUM2, CountCharacters()}}));
 }
 
-void CSelect::OnAccountChanged() {
-    if (UiCharSlotsCount() > m_slots.size()) return List();
+void CCharSelect::OnAccountChanged() {
+    if (UiCharSlotsCount() > m_slots.size()) return ListSlots();
     ShowRestriction();
-    Refresh();
+    UpdateControls();
 }
 
-// --- what the player does -----------------------------------------------------------------------------
+// --- input --------------------------------------------------------------------------------------------
 
-void CSelect::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) Press();
+void CCharSelect::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) PlayPressSound();
     UiRequestWindow::OnNotify(notify);
 }
 
-void CSelect::OnCard(const CardChosen & chosen) {
+void CCharSelect::OnCardChosen(const CardChosen & chosen) {
     if (!VERIFY(chosen.card < m_slots.size())) return;
-    if (chosen.card != m_place) Choose(chosen.card);
-    if (chosen.isDouble && !IsDestroyed()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
+    if (chosen.card != m_selectedSlot) SelectSlot(chosen.card);
+    if (chosen.isDouble && !IsDestroyed())
+        CtlBtnClick(Child(GetSelected() ? CHILD_PLAY : CHILD_CREATE_EMPTY));
 }
 
-void CSelect::OnSort(const ListSelected & sort) {
-    Press();
+void CCharSelect::OnSortSelected(const ListSelected & sort) {
+    PlayPressSound();
     PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(sort.item));
-    List();
+    ListSlots();
 }
 
-void CSelect::AskServer() {
-    const bool isPlay = m_asked == GC_EVENT_PLAY;
-    WaitForAnswer(m_asked, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
-    isPlay ? GcPlayCharacter(m_askedName) : GcDeleteCharacter(m_askedName);
+void CCharSelect::SendRequest() {
+    const bool isPlay = m_requestEvent == GC_EVENT_PLAY;
+    WaitForAnswer(m_requestEvent, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
+    isPlay ? GcPlayCharacter(m_requestName) : GcDeleteCharacter(m_requestName);
 }
 
-void CSelect::OnPlay() {
-    if (!Chosen()) return;
-    Press();
-    const CharacterSummary character = *Chosen();
+void CCharSelect::OnPlay() {
+    if (!GetSelected()) return;
+    PlayPressSound();
+    const CharacterSummary character = *GetSelected();
     if (character.restriction == NET_RENAME_REQUIRED)
         return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
     if (character.restriction) {
@@ -378,19 +387,20 @@ void CSelect::OnPlay() {
         return;
     }
     CharacterSummary current;
-    if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return Enter();
+    if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return EnterWorld();
     FrameBroadcast(PlayStateChanged{false, 0});
-    AskServer(GC_EVENT_PLAY, character.name);
+    SendRequest(GC_EVENT_PLAY, character.name);
 }
 
-void CSelect::OnGranted(const FrameMsgAppEvent & answer) {
-    if (answer.code == GC_EVENT_PLAY) return Enter();
-    if (!Characters() && HasCampaign()) Notify(UiCharCreateRequested{0});  // the last one is deleted
+void CCharSelect::OnGranted(const FrameMsgAppEvent & answer) {
+    if (answer.code == GC_EVENT_PLAY) return EnterWorld();
+    if (!CountCharacters() && HasCampaign())
+        Notify(UiCharCreateRequested{0});  // the last character was deleted
 }
 
-void CSelect::Enter() {
-    if (!Chosen()) return;
-    const CharacterSummary & character = *Chosen();
+void CCharSelect::EnterWorld() {
+    if (!GetSelected()) return;
+    const CharacterSummary & character = *GetSelected();
     const u32 status = CtlDropListGetSelection(Child(CHILD_STATUS));
     UiPlayerCharacter record = {.key = character.key, .summaryBytes = character.summaryBytes};
     StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
@@ -399,49 +409,51 @@ void CSelect::Enter() {
     Notify(record);
 }
 
-void CSelect::OnDelete() {
+void CCharSelect::OnDelete() {
     constexpr TextId TEXT_QUESTION{469}, TEXT_DELETE{448};
-    if (!Chosen()) return;
-    Press();
-    const char16_t * name = Chosen()->name;
+    if (!GetSelected()) return;
+    PlayPressSound();
+    const char16_t * name = GetSelected()->name;
     const UiConfirmName param = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
     OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
 }
 
-// The list may have changed while he typed the name: then somebody else is chosen.
-void CSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
-    Press();
-    if (!Chosen()) return;
+// Checks the name again, because the list and its selection may have changed while the player was typing.
+void CCharSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
+    PlayPressSound();
+    if (!GetSelected()) return;
     char16_t name[CHARACTER_NAME_CHARS];
-    StrCopy(name, Chosen()->name, ArrayLength(name));
+    StrCopy(name, GetSelected()->name, ArrayLength(name));
     GmNameNormalize(name);
     if (StrCmp(name, confirmed.name)) return;
-    AskServer(GC_EVENT_DELETE, Chosen()->name);
+    SendRequest(GC_EVENT_DELETE, GetSelected()->name);
 }
 
-// --- what the servers tell ----------------------------------------------------------------------------
+// --- server events ------------------------------------------------------------------------------------
 
-void CSelect::OnChanged(const GcCharacterChanged & changed) {
-    if (changed.newName[0] && Chosen() && !StrCmp(Chosen()->name, changed.oldName))
-        StrCopy(m_slots[m_place].name, changed.newName, CHARACTER_NAME_CHARS);  // he stays chosen
-    List();
+void CCharSelect::OnCharacterChanged(const GcCharacterChanged & changed) {
+    // Renames the selected character here, too, so that ListSlots keeps the selection.
+    if (changed.newName[0] && GetSelected() && !StrCmp(GetSelected()->name, changed.oldName))
+        StrCopy(m_slots[m_selectedSlot].name, changed.newName, CHARACTER_NAME_CHARS);
+    ListSlots();
 }
 
-void CSelect::OnOffer(const GcShopOffer & offer) {
+void CCharSelect::OnOffer(const GcShopOffer & offer) {
     if (offer.result) return;
-    m_offer = offer.flags;
+    m_offerFlags = offer.flags;
     if (!Child(CHILD_OFFER)) {
         FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
-        FrameSetDepth(Child(CHILD_OFFER), -2);  // a high picture leaves lists and cards free
+        FrameSetDepth(Child(CHILD_OFFER), -2);  // behind lists and cards, because some images are large
     }
-    UiCharOfferSetFlags(Child(CHILD_OFFER), m_offer);
+    UiCharOfferSetFlags(Child(CHILD_OFFER), m_offerFlags);
     FrameSetForm(Id(), u"UiCharSelect");
 }
 
-void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
+void CCharSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
     switch (msg.code) {
-    case GC_EVENT_CHARACTER_CREATED: return List();
-    case GC_EVENT_CHARACTER_CHANGED: return OnChanged(*static_cast<const GcCharacterChanged *>(msg.data));
+    case GC_EVENT_CHARACTER_CREATED: return ListSlots();
+    case GC_EVENT_CHARACTER_CHANGED:
+        return OnCharacterChanged(*static_cast<const GcCharacterChanged *>(msg.data));
     case GC_EVENT_OFFER: return OnOffer(*static_cast<const GcShopOffer *>(msg.data));
     default: UiRequestWindow::OnAppEvent(msg);
     }
@@ -449,5 +461,5 @@ void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 }  // namespace
 
-void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelect>(msg); }
-u32 UiCharSelectGetPlace(FrameId screen) { return CtlCall(screen, &CSelect::Place); }
+void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharSelect>(msg); }
+u32 UiCharSelectGetSlot(FrameId screen) { return CtlCall(screen, &CCharSelect::GetSlot); }

@@ -1,22 +1,24 @@
-// uichselect.h - the select screen: the player chooses the character that he plays, and looks after all of them.
+// uichselect.h - the character selection, where the player also creates, deletes and renames characters.
 //
-// It lies over the scene before the game, which shows who is chosen, and hears from it who there is.
+// It is a child of the pre-game scene, which shows the selected character. By notifications, it provides the scene
+// with the list of characters.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uichmodel.h"
 
-void UiCharSelectProc(const FrameMsg & msg);  // no createParam. Tells also what uipregame.h has
+void UiCharSelectProc(
+    const FrameMsg & msg);  // no createParam. Notifies: the structs below and those in uipregame.h
 
-struct UiCharListed {                    // told once for each place, in their order
-    const CharacterSummary * character;  // null: the place is empty
-    UiCharModelRef figure;               // to be made up and placed
+struct UiCharListed {                    // once per slot, in order
+    const CharacterSummary * character;  // null: empty slot
+    UiCharModelRef figure;               // the scene sets its appearance, equipment and position
 };
-struct UiCharCleared {};  // all places will be listed anew
+struct UiCharCleared {};  // all slots will be listed again
 struct UiCharChosen {
-    u32 place;  // or UI_CARD_NONE
+    u32 slot;  // or UI_CARD_NONE
 };
-struct UiCharCreateRequested {  // a new one
-    u32 place;
+struct UiCharCreateRequested {
+    u32 slot;
 };
-u32 UiCharSelectGetPlace(FrameId screen);  // the chosen one
+u32 UiCharSelectGetSlot(FrameId screen);  // the selected one

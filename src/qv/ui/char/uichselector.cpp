@@ -11,16 +11,17 @@
 
 namespace {
 
-constexpr u32 PORTRAITS = 8;  // as many as are seen at a time
+constexpr u32 PORTRAITS = 8;  // the number of visible cards
 
 // --- cards --------------------------------------------------------------------------------------------
 
 struct Card {
-    UiCharModelRef figure;  // null: nobody stands there
-    HandleOwner<HGrModel> land;
+    UiCharModelRef figure;  // null: empty slot
+    HandleOwner<HGrModel> background;
 };
 
-HGrModel MakeLand(const CharacterSummary & character) {
+// An image of the region where the character was last.
+HGrModel CreateBackground(const CharacterSummary & character) {
     CharSummary summary;
     u32 region = PREGAME_REGION_UNKNOWN;
     if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.map < MISSIONS)
@@ -29,7 +30,7 @@ HGrModel MakeLand(const CharacterSummary & character) {
     return UiCharPortraitCreateBackground(PREGAME_REGION_FILES[region]);
 }
 
-// --- the row ------------------------------------------------------------------------------------------
+// --- row ----------------------------------------------------------------------------------------------
 
 class CSelector final : public UiCtlInstance {
 public:
@@ -40,7 +41,7 @@ public:
         UiCardSelectClear(Child(CHILD_CARDS));
         m_cards.clear();
     }
-    void Select(u32 place) { UiCardSelectSelect(Child(CHILD_CARDS), place); }
+    void Select(u32 slot) { UiCardSelectSelect(Child(CHILD_CARDS), slot); }
 
 private:
     enum ChildCode : u32 {
@@ -49,9 +50,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 BELOW = 64;  // the buttons of the screen
+        constexpr f32 BOTTOM_BAR_HEIGHT = 64;  // the background continues behind the screen's buttons
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-            UiArtDraw(Id(), {0, -BELOW, draw.size.x, draw.size.y}, PREGAME_CARDS_BACKGROUND,
+            UiArtDraw(Id(), {0, -BOTTOM_BAR_HEIGHT, draw.size.x, draw.size.y}, PREGAME_CARDS_BACKGROUND,
                       FRAME_LAYER_BACKGROUND_2);
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override;
@@ -64,12 +65,12 @@ private:
 };
 
 void CSelector::OnCreate(FrameParam) {
-    static constexpr UiCardSelectParams TRACK = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
+    static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
     FrameIgnoreMouse(Id());
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &TRACK, u"Cards");
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)
-        m_hasPortraits = m_hasPortraits && portrait.Make({SIDE, SIDE});
+        m_hasPortraits = m_hasPortraits && portrait.Create({SIDE, SIDE});
     HandleChild(CHILD_CARDS, &CSelector::OnChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
@@ -78,7 +79,7 @@ void CSelector::Add(const CharacterSummary * character, const UiCharModelRef & f
     Card & card = m_cards.emplace_back();
     if (character) {
         card.figure = figure;
-        card.land = MakeLand(*character);
+        card.background = CreateBackground(*character);
     }
     const HandleOwner<HGrMaterial> empty = UiCharPortraitLoad(PREGAME_CARD_EMPTY.file);
     UiCardSelectAdd(Child(CHILD_CARDS), true, empty);
@@ -86,14 +87,14 @@ void CSelector::Add(const CharacterSummary * character, const UiCharModelRef & f
 
 void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
     if (!m_hasPortraits || !FrameIsVisible(Id())) return;
-    u32 used = 0;
-    for (u32 i = 0; i < m_cards.size() && used < PORTRAITS; ++i) {
+    u32 portraitCount = 0;
+    for (u32 i = 0; i < m_cards.size() && portraitCount < PORTRAITS; ++i) {
         if (!m_cards[i].figure || !UiCardSelectIsVisible(Child(CHILD_CARDS), i)) continue;
-        const UiCharPortrait & portrait = m_portraits[used++];
-        portrait.Draw(*m_cards[i].figure, m_cards[i].land, UI_CHAR_PORTRAIT_HEAD);
+        const UiCharPortrait & portrait = m_portraits[portraitCount++];
+        portrait.Draw(*m_cards[i].figure, m_cards[i].background, UI_CHAR_PORTRAIT_HEAD);
         UiCardSelectSetMaterial(Child(CHILD_CARDS), i, portrait.Material());
     }
-    if (used) UiCharPortraitsEnd();
+    if (portraitCount) UiCharPortraitsEnd();
 }
 
 }  // namespace
@@ -103,4 +104,4 @@ void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, con
     CtlCall(selector, &CSelector::Add, character, figure);
 }
 void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CSelector::Clear); }
-void UiCharSelectorSelect(FrameId selector, u32 place) { CtlCall(selector, &CSelector::Select, place); }
+void UiCharSelectorSelect(FrameId selector, u32 slot) { CtlCall(selector, &CSelector::Select, slot); }

@@ -1,16 +1,16 @@
-// uichselector.h - the row of cards on the select screen: one for each place, with a living portrait of who stands
-// there.
+// uichselector.h - the row of cards on the character selection: one per slot, with an animated portrait of the
+// character.
 //
-// The select screen adds the cards. Portraits are drawn into textures each frame; where the device cannot do that,
-// cards show the land alone.
+// The select screen adds the cards. Portraits are rendered into textures in each frame. If the device does not
+// support that, all cards show the image for an empty slot.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uichmodel.h"
 
-void UiCharSelectorProc(const FrameMsg & msg);  // no createParam. Tells CardChosen (uicardselect.h)
+void UiCharSelectorProc(const FrameMsg & msg);  // no createParam. Notifies: CardChosen (uicardselect.h)
 
-// Null: an empty place.
+// character = null: an empty slot.
 void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure);
 void UiCharSelectorClear(FrameId selector);
-void UiCharSelectorSelect(FrameId selector, u32 place);  // or UI_CARD_NONE; tells nobody
+void UiCharSelectorSelect(FrameId selector, u32 slot);  // or UI_CARD_NONE; does not notify

@@ -1,9 +1,8 @@
-// uichslots.h - the places of the account's characters on the select screen.
+// uichslots.h - the slots of the account's characters on the select screen.
 //
-// Each character keeps his place from one login to the next, whatever happens to the others. A preference holds the
-// places: a byte for each character in the order of their names, 1 + his place. So whoever comes, goes or is called
-// otherwise shifts the bytes of the rest, and the three functions at the end put that right; each is called once the
-// server has agreed.
+// Each character keeps its slot from one login to the next. A preference stores the slots: one byte per character,
+// sorted by name, with 1 + its slot. A character that is created, deleted or renamed shifts the bytes of the others.
+// The three functions at the end correct that; call them after the server has confirmed the change.
 #pragma once
 #include "qv/net/cli/gc.h"
 #include <vector>
@@ -15,12 +14,12 @@ enum UiCharSort : u32 {  // PREF_ENUM_CHAR_SORT_ORDER
     UI_CHAR_SORTS,
 };
 
-u32 UiCharSlotsCount();  // that the account has
+u32 UiCharSlotsCount();  // character slots of the account
 
-// One for each place, and one for each character if there are more. Without a name: nobody stands there.
+// One entry per slot, and more if the account has more characters than slots. Empty slots have no name.
 std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort);
-u32 UiCharSlotsCountCharacters();  // how many there are
+u32 UiCharSlotsCountCharacters();
 
-void UiCharSlotsAdd(const char16_t * name, u32 place);
+void UiCharSlotsAdd(const char16_t * name, u32 slot);
 void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName);
 void UiCharSlotsRemove(const char16_t * name);

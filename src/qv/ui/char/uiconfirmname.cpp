@@ -28,15 +28,15 @@ private:
 
     void OnCreate(FrameParam createParam) override;
 
-    void Describe();
-    void Check();
+    void BuildLayout();
+    void CheckName();
     void OnYes() {
         Notify(NameConfirmed{m_name});
         if (!IsDestroyed()) OnNo();
     }
     void OnNo() { FrameDestroy(Id()); }
 
-    char16_t m_name[NAME_CHARS] = {};  // normal
+    char16_t m_name[NAME_CHARS] = {};  // normalized
 };
 
 void CConfirmName::OnCreate(FrameParam createParam) {
@@ -44,40 +44,41 @@ void CConfirmName::OnCreate(FrameParam createParam) {
     const auto & param = *createParam.As<UiConfirmName>();
     StrCopy(m_name, param.name, NAME_CHARS);
     GmNameNormalize(m_name);
-    constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
-    constexpr u32 NAME =
+    constexpr u32 BTN_STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
+    constexpr u32 NAME_STYLES =
         FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     FrameSetTextStyle(Id(), CONST_STYLE_HEADER_2);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc, param.text);
-    FrameCreate(Id(), NAME, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
+    FrameCreate(Id(), NAME_STYLES, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
                 TextEncode(param.button), u"BtnYes");
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL),
+                u"BtnNo");
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
-    Describe();
-    HandleChild<EditChanged>(CHILD_NAME, &CConfirmName::Check);
+    BuildLayout();
+    HandleChild<EditChanged>(CHILD_NAME, &CConfirmName::CheckName);
     HandleChild(CHILD_YES, &CConfirmName::OnYes);
     HandleChild(CHILD_NO, &CConfirmName::OnNo);
     FrameSetFocus(Child(CHILD_NAME));
 }
 
-void CConfirmName::Describe() {
-    constexpr f32 WIDTH = 300, BTN_WIDTH = 120, AIR = 12, GAP = 8;
-    const f32 line = FrameGetFontHeight(Id());
-    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+void CConfirmName::BuildLayout() {
+    constexpr f32 WIDTH = 300, BTN_WIDTH = 120, PADDING = 12, GAP = 8;
+    const f32 lineHeight = FrameGetFontHeight(Id());
+    m_layout.BeginColumn().SetMargins({PADDING, PADDING, PADDING, PADDING});
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
-    m_layout.AddSpace(line);
+    m_layout.AddSpace(lineHeight);
     m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
-    m_layout.AddSpace(line);
+    m_layout.AddSpace(lineHeight);
     m_layout.AddButtons({CHILD_YES, CHILD_NO}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
 }
 
-void CConfirmName::Check() {
+void CConfirmName::CheckName() {
     char16_t typed[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NAME), typed, NAME_CHARS);
-    const bool isName = !GmNameNormalize(typed);
-    FrameEnable(Child(CHILD_YES), isName && !StrCmp(typed, m_name));
+    const bool isValid = !GmNameNormalize(typed);
+    FrameEnable(Child(CHILD_YES), isValid && !StrCmp(typed, m_name));
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// uiconfirmname.h - asks for something that cannot be undone: the player types a name before the button works.
+// uiconfirmname.h - confirms an action that cannot be undone: the button is disabled until the player has typed a
+// name.
 //
 //     const UiConfirmName param = {name, TextEncode(TEXT_DELETE_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
 //     const FrameId dialog =
@@ -13,7 +14,7 @@ struct UiConfirmName {  // createParam
     const CodedChar * text;
     TextId button;
 };
-struct NameConfirmed {  // the dialog closes with this, or without a word
+struct NameConfirmed {  // not sent if the player cancels
     const char16_t * name;
 };
 void UiConfirmNameProc(const FrameMsg & msg);

@@ -4,78 +4,81 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr f32 PI = 3.1415927f, FAR_PLANE = 48000, LEVEL = 0.0190058f;
+static constexpr f32 PI = 3.1415927f, FAR_PLANE = 48000, DEFAULT_PITCH = 0.0190058f;
 
-static constexpr u32 TURN = 1, TILT = 2, ZOOM = 4;
-static constexpr u32 ALLOWED[UI_PREGAME_VIEWS] = {0, TURN, TURN | TILT | ZOOM, TURN | TILT | ZOOM,
-                                                  TURN | TILT | ZOOM};
+static constexpr u32 CAN_TURN = 1, CAN_TILT = 2, CAN_ZOOM = 4, CAN_ALL = CAN_TURN | CAN_TILT | CAN_ZOOM;
+static constexpr u32 ALLOWED_MOVES[UI_PREGAME_VIEWS] = {0, CAN_TURN, CAN_ALL, CAN_ALL, CAN_ALL};
 
-// --- where it goes ------------------------------------------------------------------------------------
+// --- view modes ---------------------------------------------------------------------------------------
 
 void UiPregameCamera::SetView(UiPregameView view) {
     struct {
         f32 distance, fov;
-    } constexpr AT[UI_PREGAME_VIEWS] = {{100, WIDE}, {120, WIDE}, {85, NARROW}, {100, WIDE}, {125, WIDE}};
+    } constexpr TARGETS[UI_PREGAME_VIEWS] = {
+        {100, WIDE_FOV}, {120, WIDE_FOV}, {85, NARROW_FOV}, {100, WIDE_FOV}, {125, WIDE_FOV}};
     if (!VERIFY(view < UI_PREGAME_VIEWS)) return;
-    const bool staysNear = view == UI_PREGAME_VIEW_FULL_BODY && m_view != UI_PREGAME_VIEW_FAR;
-    m_fov.target = AT[view].fov;
-    if (!staysNear) {
-        m_distance.target = AT[view].distance;
-        m_pitch.target = view == UI_PREGAME_VIEW_FAR ? 0 : LEVEL;
+    const bool keepsPosition = view == UI_PREGAME_VIEW_FULL_BODY && m_view != UI_PREGAME_VIEW_FAR;
+    m_fov.target = TARGETS[view].fov;
+    if (!keepsPosition) {
+        m_distance.target = TARGETS[view].distance;
+        m_pitch.target = view == UI_PREGAME_VIEW_FAR ? 0 : DEFAULT_PITCH;
         if (view >= UI_PREGAME_VIEW_UPPER_BODY) m_yaw.target = 0;
     }
     m_view = view;
 }
 
-UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::* part, const Coord2f & framing) const {
+UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* part,
+                                                        const Coord2f & framing) const {
     const f32 yaw = m_yaw.*part, pitch = m_pitch.*part, distance = m_distance.*part;
     const Coord3f target = {m_focus.x + framing.x * std::sin(yaw), m_focus.y + framing.x * std::cos(yaw),
                             m_focus.z - framing.y};
-    const f32 level = distance * std::cos(pitch);
-    return {{target.x + level * std::sin(yaw), target.y + level * std::cos(yaw),
+    const f32 horizontal = distance * std::cos(pitch);
+    return {{target.x + horizontal * std::sin(yaw), target.y + horizontal * std::cos(yaw),
              target.z - distance * std::sin(pitch)},
             target};
 }
 
-// What the eye sees between the upper and the lower edge, where the figure stands, decides how high it looks: at the
-// middle of him, or so that his head is below the upper edge. From near there is room for a title above his hair;
-// where he is chosen by cards, his feet stand above them.
-void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
-    constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f, TITLE = 0.16f, CARDS = 0.25f;
+// Calculates the height that is visible at the figure's distance, then the height at which the camera looks: at the
+// middle of the figure if it fits into the view, else so that its head is visible. The upper body leaves space for a
+// title above the head. Above cards, the figure's feet are at the upper edge of the cards.
+void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
+    constexpr f32 DEFAULT_HEIGHT = 70, MIDDLE = 35;
+    constexpr f32 BODY_FRACTION = 0.8f, TITLE_FRACTION = 0.16f,
+                  CARDS_FRACTION = 0.25f;  // of the screen's height
     if (m_view == UI_PREGAME_VIEW_FAR) {
         m_framing.target = FAR_FRAMING;
         return;
     }
-    const Place place = PlaceOf(&MathSpring::target, {0, MIDDLE});
-    LoadTargets(frame, place, {m_focus.x, m_focus.y, MIDDLE});
-    const auto edgeAt = [&](f32 edge) {
-        const Coord3f from = GrTransformViewToWorldPoint(0, edge, false),
-                      way = GrTransformViewToWorld(0, edge);
-        return from.z + std::hypot(from.x - m_focus.x, from.y - m_focus.y) * way.z;
+    const Position position = CalcPosition(&MathSpring::target, {0, MIDDLE});
+    PushTargetTransforms(frame, position, {m_focus.x, m_focus.y, MIDDLE});
+    const auto getEdgeZ = [&](f32 edge) {
+        const Coord3f start = GrTransformViewToWorldPoint(0, edge, false),
+                      direction = GrTransformViewToWorld(0, edge);
+        return start.z + std::hypot(start.x - m_focus.x, start.y - m_focus.y) * direction.z;
     };
-    f32 seen = edgeAt(-1) - edgeAt(1);
+    f32 visibleHeight = getEdgeZ(-1) - getEdgeZ(1);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
 
-    f32 height = heights.smallest || heights.largest ? heights.now : USUAL;
+    f32 height = heights.min || heights.max ? heights.current : DEFAULT_HEIGHT;
     if (m_view == UI_PREGAME_VIEW_UPPER_BODY) {
-        m_framing.target = {0, height - seen * (0.5f - TITLE)};
+        m_framing.target = {0, height - visibleHeight * (0.5f - TITLE_FRACTION)};
         return;
     }
     if (m_view == UI_PREGAME_VIEW_ABOVE_CARDS) {
-        m_framing.target = {0, seen * (0.5f - CARDS)};
+        m_framing.target = {0, visibleHeight * (0.5f - CARDS_FRACTION)};
         return;
     }
     if (m_view == UI_PREGAME_VIEW_MAX_HEIGHT) {
-        if (heights.largest) height = heights.largest;
-        seen *= AIR;
+        if (heights.max) height = heights.max;
+        visibleHeight *= BODY_FRACTION;
     }
-    m_framing.target = {0, seen < height ? height - seen / 2 : height / 2};
+    m_framing.target = {0, visibleHeight < height ? height - visibleHeight / 2 : height / 2};
 }
 
 void UiPregameCamera::Update(f32 seconds) {
-    constexpr f32 SPEED = 0.01f;  // radians a second
+    constexpr f32 TURN_SPEED = 0.01f;  // radians per second
     if (m_view == UI_PREGAME_VIEW_FAR) {
-        m_yaw.value += SPEED * seconds;
+        m_yaw.value += TURN_SPEED * seconds;
         if (m_yaw.value > PI) m_yaw.value -= 2 * PI;
         m_yaw.target = m_yaw.value;
     }
@@ -83,24 +86,26 @@ void UiPregameCamera::Update(f32 seconds) {
     MathSmoothDamp2(&m_framing, seconds);
 }
 
-// --- the player's hand --------------------------------------------------------------------------------
+// --- mouse control ------------------------------------------------------------------------------------
 
-void UiPregameCamera::Orbit(const Coord2f & way) {
-    constexpr f32 A_UNIT = 0.0013962634f, LOWEST = -0.24504423f, HIGHEST = 0.9424779f;
-    if (ALLOWED[m_view] & TURN && way.x != 0) {
-        f32 yaw = m_yaw.value + way.x * A_UNIT;
+void UiPregameCamera::Orbit(const Coord2f & mouseDelta) {
+    constexpr f32 RADIANS_PER_UNIT = 0.0013962634f, MIN_PITCH = -0.24504423f, MAX_PITCH = 0.9424779f;
+    if (ALLOWED_MOVES[m_view] & CAN_TURN && mouseDelta.x != 0) {
+        f32 yaw = m_yaw.value + mouseDelta.x * RADIANS_PER_UNIT;
         if (yaw > PI) yaw -= 2 * PI;
         if (yaw < -PI) yaw += 2 * PI;
         m_yaw.value = m_yaw.target = yaw;
     }
-    if (ALLOWED[m_view] & TILT && way.y != 0)
-        m_pitch.value = m_pitch.target = std::clamp(m_pitch.value - way.y * A_UNIT, LOWEST, HIGHEST);
+    if (ALLOWED_MOVES[m_view] & CAN_TILT && mouseDelta.y != 0)
+        m_pitch.value = m_pitch.target =
+            std::clamp(m_pitch.value - mouseDelta.y * RADIANS_PER_UNIT, MIN_PITCH, MAX_PITCH);
 }
 
-void UiPregameCamera::Zoom(f32 distance) {
-    constexpr f32 NEAREST = 85, FARTHEST = 250;
-    if (ALLOWED[m_view] & ZOOM)
-        m_distance.value = m_distance.target = std::clamp(m_distance.value + distance, NEAREST, FARTHEST);
+void UiPregameCamera::Zoom(f32 distanceDelta) {
+    constexpr f32 MIN_DISTANCE = 85, MAX_DISTANCE = 250;
+    if (ALLOWED_MOVES[m_view] & CAN_ZOOM)
+        m_distance.value = m_distance.target =
+            std::clamp(m_distance.value + distanceDelta, MIN_DISTANCE, MAX_DISTANCE);
 }
 
 // --- transforms ---------------------------------------------------------------------------------------
@@ -110,34 +115,38 @@ void UiPregameCamera::SetPerspective(FrameId frame, f32 fov) const {
                         ParamGetFlag(PARAM_FLAG_OLD_FOV) ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
 }
 
-void UiPregameCamera::Load(FrameId frame) const {
-    const Place place = Now();
+void UiPregameCamera::LoadTransforms(FrameId frame) const {
+    const Position position = GetPosition();
     SetPerspective(frame, m_fov.value);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, place.eye, place.target, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, position.eye, position.target, UP);
 }
 
-// Pushes the camera and the view; the caller pops them.
-void UiPregameCamera::LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const {
+// For the position that the camera is moving to. The caller must pop GR_TRANSFORM_CAMERA and GR_TRANSFORM_VIEW.
+void UiPregameCamera::PushTargetTransforms(FrameId frame, const Position & position,
+                                           const Coord3f & lookAt) const {
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPush(transform);
     SetPerspective(frame, m_fov.target);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, place.eye, lookAt, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, position.eye, lookAt, UP);
 }
 
-void UiPregameCamera::GetSpan(FrameId frame, const UiHeightRange & heights, f32 * lower, f32 * upper) const {
+void UiPregameCamera::GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lower,
+                                   f32 * upper) const {
     *lower = *upper = 0;
-    if (!heights.smallest && !heights.largest) return;
-    const Place place = PlaceOf(&MathSpring::target, m_framing.target);
-    Coord3f heads[] = {{m_focus.x, m_focus.y, m_focus.z - heights.smallest},
-                       {m_focus.x, m_focus.y, m_focus.z - heights.largest}};
-    LoadTargets(frame, place, place.target);
+    if (!heights.min && !heights.max) return;
+    const Position position = CalcPosition(&MathSpring::target, m_framing.target);
+    Coord3f heads[] = {{m_focus.x, m_focus.y, m_focus.z - heights.min},
+                       {m_focus.x, m_focus.y, m_focus.z - heights.max}};
+    PushTargetTransforms(frame, position, position.target);
     GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(heads), heads);
     GrFloat4 points[] = {{{heads[0].x, heads[0].y, heads[0].z, 1}},
                          {{heads[1].x, heads[1].y, heads[1].z, 1}}};
     GrTransformProjectPoints(ArrayLength(points), points);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
-    const auto height = [](const GrFloat4 & point) { return point.v[3] > 0 ? point.v[1] / point.v[3] : 0; };
-    *lower = std::min(height(points[0]), height(points[1]));
-    *upper = std::max(height(points[0]), height(points[1]));
+    const auto getScreenY = [](const GrFloat4 & point) {
+        return point.v[3] > 0 ? point.v[1] / point.v[3] : 0;
+    };
+    *lower = std::min(getScreenY(points[0]), getScreenY(points[1]));
+    *upper = std::max(getScreenY(points[0]), getScreenY(points[1]));
 }

@@ -1,60 +1,63 @@
-// uipgcamera.h - the camera of the scene before the game: it stands around the place where the figure stands, and
-// never jumps.
+// uipgcamera.h - the camera of the pre-game scene: it orbits the position where the figure stands, and moves
+// smoothly.
 //
-// Each of its values follows its target like a spring. A mode sets the targets, and says what the player may do with
-// the mouse; how high it looks follows from the figure's height, so that he is always seen as the mode wants him.
+// Each of its values follows a target like a spring. A view mode sets the targets, and determines how the player can
+// move the camera. The height at which it looks depends on the figure's height, so that the mode shows the same part
+// of each figure.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/char/uichmodel.h"
 
 enum UiPregameView : u32 {
-    UI_PREGAME_VIEW_FAR,         // nobody is there; it turns by itself
-    UI_PREGAME_VIEW_MAX_HEIGHT,  // the whole figure, however tall he may become
+    UI_PREGAME_VIEW_FAR,         // without a figure; the camera rotates slowly
+    UI_PREGAME_VIEW_MAX_HEIGHT,  // the complete figure at its maximum height
     UI_PREGAME_VIEW_UPPER_BODY,  // the upper half
     UI_PREGAME_VIEW_FULL_BODY,
-    UI_PREGAME_VIEW_ABOVE_CARDS,  // the same, above the cards that he is chosen by
+    UI_PREGAME_VIEW_ABOVE_CARDS,  // full body above the cards of the character selection
     UI_PREGAME_VIEWS,
 };
 
 class UiPregameCamera {
 public:
-    struct Place {
+    struct Position {
         Coord3f eye;
         Coord3f target;
     };
     static constexpr Coord3f UP = {0, 0, -1};
 
-    void SetFocus(const Coord3f & focus) { m_focus = focus; }  // where figures stand
+    void SetFocus(const Coord3f & focus) { m_focus = focus; }  // the position of the figure
     void SetView(UiPregameView view);
-    void SetFrame(FrameId frame, const UiHeightRange & heights);  // that it draws into, and whom it shows
-    UiPregameView View() const { return m_view; }
+    void FitFigure(FrameId frame, const UiHeightRange & heights);  // frame: the viewport
+    UiPregameView GetView() const { return m_view; }
 
     void Update(f32 seconds);
-    Place Now() const { return PlaceOf(&MathSpring::value, m_framing.value); }
-    void Load(FrameId frame) const;  // onto the transform stacks
+    Position GetPosition() const { return CalcPosition(&MathSpring::value, m_framing.value); }
+    void LoadTransforms(FrameId frame) const;
 
-    void Orbit(const Coord2f & way);  // units of the interface
-    void Zoom(f32 distance);
-    // Where a head is on the screen, -1 to 1, at two heights of a body.
-    void GetSpan(FrameId frame, const UiHeightRange & heights, f32 * lower, f32 * upper) const;
+    void Orbit(const Coord2f & mouseDelta);
+    void Zoom(f32 distanceDelta);
+    // The head's vertical positions on the screen, -1 to 1, at the minimum and maximum height of the body.
+    void GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lower, f32 * upper) const;
 
     f32 Distance() const { return m_distance.value; }
     f32 Yaw() const { return m_yaw.value; }
     f32 Pitch() const { return m_pitch.value; }
 
 private:
-    static constexpr f32 WIDE = 1.308997f, NARROW = 0.8726647f;  // fields of view
+    static constexpr f32 WIDE_FOV = 1.308997f, NARROW_FOV = 0.8726647f;
     static constexpr Coord2f FAR_FRAMING = {-50, 75};
 
-    Place PlaceOf(f32 MathSpring::* part, const Coord2f & framing) const;
+    // part: &MathSpring::value for the current position, &MathSpring::target for the final one
+    Position CalcPosition(f32 MathSpring::* part, const Coord2f & framing) const;
     void SetPerspective(FrameId frame, f32 fov) const;
-    void LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const;
+    void PushTargetTransforms(FrameId frame, const Position & position, const Coord3f & lookAt) const;
 
     UiPregameView m_view = UI_PREGAME_VIEW_FAR;
     Coord3f m_focus = {};
     MathSpring m_pitch = {1, 0, 0, 0};
     MathSpring m_yaw = {1, 0, 0, 0};
     MathSpring m_distance = {1, 100, 100, 0};
-    MathSpring m_fov = {1, WIDE, WIDE, 0};
-    MathSpring2 m_framing = {1, FAR_FRAMING, FAR_FRAMING, {}};  // how far beside and above the focus it looks
+    MathSpring m_fov = {1, WIDE_FOV, WIDE_FOV, 0};
+    // The offset of the camera's target from the focus, to the side and upwards
+    MathSpring2 m_framing = {1, FAR_FRAMING, FAR_FRAMING, {}};
 };

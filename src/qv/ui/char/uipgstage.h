@@ -1,7 +1,6 @@
-// uipgstage.h - the place that the screens before the game lie over: a terrace above a lake, on which a figure
-// stands.
+// uipgstage.h - the landscape behind the pre-game screens: a terrace above a lake, with a figure on a pedestal.
 //
-// The scene's frame (uipregame.h) opens it, tells it who is shown, and has it drawn.
+// The frame of the pre-game scene (uipregame.h) opens it, sets the figure, and has it rendered.
 #pragma once
 #include "qv/ui/char/uipgcamera.h"
 
@@ -10,45 +9,45 @@ public:
     void Open(FrameId frame);
     void Close();
 
-    const Coord3f & Focus() const { return m_focus; }  // where figures stand,
-    const Coord3f & Facing() const { return m_facing; }
+    const Coord3f & Focus() const { return m_focus; }    // the position of the figure
+    const Coord3f & Facing() const { return m_facing; }  // the direction in which it looks
     UiPregameCamera camera;
 
-    void SetShown(const UiCharModelRef & figure);  // null: nobody
+    void SetFigure(const UiCharModelRef & figure);  // null: none
     void SetView(UiPregameView view);
-    void Reframe();      // the figure looks otherwise, or the frame has another size
-    void FitPedestal();  // to the figure's size
+    void AdjustCamera();   // after a change of the figure's height, or of the frame's size
+    void ScalePedestal();  // to the figure's size
 
-    // Each frame, before anything is drawn: time goes on for the camera and all figures.
+    // Call it once per frame before rendering. Advances the camera and the animations of all figures.
     void Update(f32 seconds, u32 count, const UiCharModelRef * figures);
     void Render(f32 seconds);
 
 private:
-    enum Thing : u32 {
+    enum Prop : u32 {
         BACKDROP,
         LANDSCAPE,
         FIRES,
         LAKE,
         PEDESTAL,
-        SELECTION,  // around the head of who is shown
-        POOL,       // shows the picture of the scene itself
+        SELECTION,  // effect around the figure's head
+        POOL,       // reflects the rendered scene
         SKY,
-        THINGS,
+        PROPS,
     };
-    void LoadThings();
-    void MakeLights();
+    void LoadProps();
+    void CreateLights();
     void PlaceSelection();
-    void Add(Thing thing, f32 seconds) { ModelAnimate(m_things[thing], seconds, &m_drawn, 0); }
+    void AddToFrame(Prop prop, f32 seconds) { ModelAnimate(m_props[prop], seconds, &m_models, 0); }
 
     FrameId m_frame = FRAME_NONE;
-    HandleOwner<HModel> m_things[THINGS];
-    HandleOwner<HGrLight> m_sun, m_fill, m_key;
-    HandleOwner<HGrLightZone> m_zone;  // of the figures
-    TArray<HGrModel> m_drawn, m_mirrors;
-    UiCharModelRef m_shown;
+    HandleOwner<HModel> m_props[PROPS];
+    HandleOwner<HGrLight> m_sun, m_fillLight, m_keyLight;
+    HandleOwner<HGrLightZone> m_figureZone;
+    TArray<HGrModel> m_models, m_mirrors;  // to render in this frame
+    UiCharModelRef m_figure;
     Coord3f m_focus = {};
     Coord3f m_facing = {0, 1, 0};
-    HGrTexture m_scene = nullptr;  // post-processing's own
-    f32 m_height = 0;              // of who is shown, as the camera knows it
-    f64 m_windTime = 0;            // seconds: the scene may stand there all night
+    HGrTexture m_scene = nullptr;  // owned by the post-processing
+    f32 m_figureHeight = 0;        // at the last AdjustCamera
+    f64 m_windSeconds = 0;         // f64, because the scene may be open for many hours
 };

@@ -38,26 +38,27 @@ public:
     ~CPregame() noexcept override = default;
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
-    // --- what the game frame and the screen of the new character want
+    // --- control by the game frame and the character creation
     void BeginCreation();
     void EndCreation();
     void SetAppearance(u32 appearance);
     void SetItem(u32 item, u32 slot) {
-        if (m_newcomer) m_newcomer->SetPart(item, slot);
+        if (m_newFigure) m_newFigure->SetSlotItem(item, slot);
     }
-    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newcomerPlace : NONE); }
-    u32 CreationSlot() const { return m_newcomerPlace; }
-    UiPregameHeadRange Span() const {
-        UiPregameHeadRange span;
-        if (m_newcomer) m_stage.camera.GetSpan(Id(), m_newcomer->GetHeights(), &span.lower, &span.upper);
-        return span;
+    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newFigureSlot : NONE); }
+    u32 GetCreationSlot() const { return m_newFigureSlot; }
+    UiPregameHeadRange GetHeadRange() const {
+        UiPregameHeadRange range;
+        if (m_newFigure)
+            m_stage.camera.GetHeadRange(Id(), m_newFigure->GetHeights(), &range.lower, &range.upper);
+        return range;
     }
-    UiState State() const;
+    UiState GetState() const;
     void SetCamera(UiPregameView view) { m_stage.SetView(view); }
-    void LoginNow(const char16_t * password) {
+    void SubmitLogin(const char16_t * password) {
         if (Child(UI_PREGAME_LOGIN)) ActFrLoginSubmit(Child(UI_PREGAME_LOGIN), password);
     }
-    void EndLogin();
+    void OpenCharSelect();
     void ShowScreen(bool isShown);
 
 private:
@@ -65,7 +66,7 @@ private:
         TIMER_MUSIC,
         TIMER_FILES,
     };
-    struct Undressed {  // the files of his things are on their way
+    struct PendingFigure {  // the files of its equipment are being downloaded
         UiCharModelRef figure;
         CharSummary summary;
     };
@@ -73,10 +74,10 @@ private:
     void OnCreate(FrameParam accountName) override;
     void OnDestroy() override;
     void OnEnable(const FrameMsgEnable & msg) override;
-    void OnSize(const FrameMsgSize &) override { m_stage.Reframe(); }
+    void OnSize(const FrameMsgSize &) override { m_stage.AdjustCamera(); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (timer.code == TIMER_MUSIC) return PlayMusic();
-        DressThoseWhoCanBe();
+        EquipLoadedFigures();
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         m_stage.Update(msg.seconds, static_cast<u32>(m_figures.size()), m_figures.data());
@@ -87,46 +88,45 @@ private:
     void OnWheel(const FrameMsgMouseWheel & mouse);
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    // --- the screens
-    FrameId Screen() const;  // that is there now
-    void Login();
-    void BackToLogin();
-    void Select();
-    void BackToSelect();
-    void ChooseKind(u32 place);
-    void OnWanted(const UiCharCreateRequested & wanted) { ChooseKind(wanted.place); }
+    // --- screens
+    FrameId CurrentScreen() const;
+    void CreateLogin();
+    void ReturnToLogin();
+    void CreateCharSelect();
+    void ReturnToCharSelect();
+    void OpenKindChoice(u32 slot);
+    void OnCreateRequested(const UiCharCreateRequested & request) { OpenKindChoice(request.slot); }
 
-    // --- the figures
+    // --- figures
     void AddFigure(const UiCharListed & listed);
-    void OnChosen(const UiCharChosen & chosen) { ShowFigure(chosen.place); }
-    void DressThoseWhoCanBe();
-    void ShowFigure(u32 place);
-    void DropFigures();
-    void Place(UiCharPreviewModel * figure) const {
+    void OnCharChosen(const UiCharChosen & chosen) { ShowFigure(chosen.slot); }
+    void EquipLoadedFigures();
+    void ShowFigure(u32 slot);
+    void ClearFigures();
+    void PlaceOnStage(UiCharPreviewModel * figure) const {
         figure->SetPlacement(m_stage.Focus(), m_stage.Facing());
-        figure->StartAnywhere();
+        figure->StartAtRandomTime();
     }
 
-    // --- what happens elsewhere
-    void OnTravelEnded() { FrameBroadcast(PlayEnded{}); }
+    void OnTravelAborted() { FrameBroadcast(PlayEnded{}); }
     void PlayMusic();
 
     UiPregameStage m_stage;
-    std::vector<UiCharModelRef> m_figures;  // one for each place; null: nobody stands there
-    std::vector<Undressed> m_undressed;     // of the figures
-    UiCharModelRef m_newcomer;              // who is being made; also among the figures
-    u32 m_shown = NONE;                     // a place
-    u32 m_shownBefore = NONE;               // while the select screen is hidden
-    u32 m_createPlace = NONE;
-    u32 m_newcomerPlace = NONE;
+    std::vector<UiCharModelRef> m_figures;  // by slot; null: empty slot
+    std::vector<PendingFigure> m_pendingFigures;
+    UiCharModelRef m_newFigure;  // of the character that is being created; also in m_figures
+    u32 m_shownSlot = NONE;
+    u32 m_previousSlot = NONE;   // shown before the select screen was hidden
+    u32 m_requestedSlot = NONE;  // selected by the player for a new character
+    u32 m_newFigureSlot = NONE;  // differs from m_requestedSlot if that is not empty
 };
 
-// --- the scene ----------------------------------------------------------------------------------------
+// --- scene --------------------------------------------------------------------------------------------
 
 void CPregame::OnCreate(FrameParam accountName) {
-    constexpr u32 SOUND_OF_ARRIVAL = 96693, FADE_MS = 500;
+    constexpr u32 OPENING_SOUND = 96693, FADE_MS = 500;
     SndStopAll(FADE_MS);
-    SndSetMusic(0, 0);  // who leaves in the middle of making a character has his profession's
+    SndSetMusic(0, 0);  // a canceled character creation leaves the music of the profession
     FrameSetHideWithUi(Id(), false);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     ModelSetMaterialMode(true);
@@ -135,29 +135,29 @@ void CPregame::OnCreate(FrameParam accountName) {
 
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
-    HandleChild<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
-    HandleChild<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::DropFigures);
+    HandleChild<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::ReturnToLogin);
+    HandleChild<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::ClearFigures);
     HandleChild(UI_PREGAME_SELECT, &CPregame::AddFigure);
-    HandleChild(UI_PREGAME_SELECT, &CPregame::OnChosen);
-    HandleChild(UI_PREGAME_SELECT, &CPregame::OnWanted);
-    HandleChild<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
-    Listen<TravelAborted>(&CPregame::OnTravelEnded);
-    Listen<LeaveRequested>(&CPregame::BackToLogin);
+    HandleChild(UI_PREGAME_SELECT, &CPregame::OnCharChosen);
+    HandleChild(UI_PREGAME_SELECT, &CPregame::OnCreateRequested);
+    HandleChild<DlgCancel>(UI_PREGAME_KIND, &CPregame::ReturnToCharSelect);
+    Listen<TravelAborted>(&CPregame::OnTravelAborted);
+    Listen<LeaveRequested>(&CPregame::ReturnToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
     FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");
     FrameSetDepth(Child(UI_PREGAME_STATUS), 1);
     FrameSetForm(Id(), u"UiPregame");
-    SndPlay(FilePath(SOUND_OF_ARRIVAL), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
+    SndPlay(FilePath(OPENING_SOUND), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
     PlayMusic();
     if (accountName)
-        Login();
+        CreateLogin();
     else
-        Select();
+        CreateCharSelect();
 }
 
 void CPregame::OnDestroy() {
-    DropFigures();
+    ClearFigures();
     m_stage.Close();
     ModelSetMaterialMode(false);
 }
@@ -166,47 +166,47 @@ void CPregame::OnEnable(const FrameMsgEnable & msg) {
     for (const FrameId child : FrameGetChildren(Id())) FrameEnable(child, msg.isEnabled);
 }
 
-// It is downloaded first, and plays as soon as it is there.
+// Downloads the music if necessary, and tries again every second.
 void CPregame::PlayMusic() {
-    constexpr u32 MUSIC = 134812;
-    if (FileExists(nullptr, MUSIC)) {
-        SndPlay(FilePath(MUSIC), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
+    constexpr u32 MUSIC_FILE = 134812;
+    if (FileExists(nullptr, MUSIC_FILE)) {
+        SndPlay(FilePath(MUSIC_FILE), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
         return;
     }
-    DnRequestFiles(1, &MUSIC, DN_REQUEST_HIGH_PRIORITY);
+    DnRequestFiles(1, &MUSIC_FILE, DN_REQUEST_HIGH_PRIORITY);
     FrameSetTimer(Id(), TIMER_MUSIC, 1);
 }
 
-// --- the mouse: the right button turns the scene, the middle one and the wheel come nearer ------------
+// --- mouse: the right button rotates the camera, the middle one and the wheel zoom --------------------
 
 void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (UiGetState() != UI_STATE_STORE && mouse.button != FRAME_BUTTON_LEFT) EventCaptureMouse(mouse.button);
 }
 
 void CPregame::OnDrag(const FrameMsgMouseDrag & mouse) {
-    constexpr f32 WHOLE_HEIGHT = 750;  // so far by a drag from edge to edge
+    constexpr f32 ZOOM_PER_SCREEN_HEIGHT = 750;
     if (mouse.buttons & FRAME_MOUSE_RIGHT) return m_stage.camera.Orbit(mouse.point);
     const f32 height = FrameGetGeometry(Id()).size.y;
     if (mouse.buttons & FRAME_MOUSE_MIDDLE && height > 0)
-        m_stage.camera.Zoom(-mouse.point.y / height * WHOLE_HEIGHT);
+        m_stage.camera.Zoom(-mouse.point.y / height * ZOOM_PER_SCREEN_HEIGHT);
 }
 
 void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
-    constexpr f32 A_STEP = 13.75f, WHEEL_STEP = 120;
-    m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_STEP * A_STEP);
+    constexpr f32 ZOOM_PER_STEP = 13.75f, WHEEL_STEP = 120;
+    m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_STEP * ZOOM_PER_STEP);
 }
 
-// --- the screens --------------------------------------------------------------------------------------
+// --- screens ------------------------------------------------------------------------------------------
 
-UiState CPregame::State() const {
+UiState CPregame::GetState() const {
     return LiveChild(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
            : LiveChild(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
            : LiveChild(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
                                           : UI_STATE_PREGAME;
 }
 
-FrameId CPregame::Screen() const {
-    switch (State()) {
+FrameId CPregame::CurrentScreen() const {
+    switch (GetState()) {
     case UI_STATE_LOGIN: return Child(UI_PREGAME_LOGIN);
     case UI_STATE_CHAR_SELECT: return Child(UI_PREGAME_SELECT);
     case UI_STATE_CHAR_CREATE_PREPARE: return Child(UI_PREGAME_KIND);
@@ -215,64 +215,64 @@ FrameId CPregame::Screen() const {
 }
 
 void CPregame::ShowScreen(bool isShown) {
-    const FrameId screen = Screen();
+    const FrameId screen = CurrentScreen();
     if (!screen) return;
-    if (State() == UI_STATE_CHAR_SELECT) {
-        if (!isShown) m_shownBefore = m_shown;
-        ShowFigure(isShown ? m_shownBefore : NONE);
+    if (GetState() == UI_STATE_CHAR_SELECT) {
+        if (!isShown) m_previousSlot = m_shownSlot;
+        ShowFigure(isShown ? m_previousSlot : NONE);
     }
     FrameShow(screen, isShown);
 }
 
-void CPregame::Login() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
+void CPregame::CreateLogin() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
 
-void CPregame::BackToLogin() {
+void CPregame::ReturnToLogin() {
     DestroyChild(UI_PREGAME_KIND);
     DestroyChild(UI_PREGAME_SELECT);
-    DropFigures();
+    ClearFigures();
     PrefFlushNow();
     ChatLogClearAll();
     GcLogout();
     if (const FrameId login = Child(UI_PREGAME_LOGIN); login && !FrameIsEnabled(login))
-        DestroyChild(UI_PREGAME_LOGIN);  // he has left it, and it fades out
-    if (!Child(UI_PREGAME_LOGIN)) Login();
+        DestroyChild(UI_PREGAME_LOGIN);  // it is still fading out after the last login
+    if (!Child(UI_PREGAME_LOGIN)) CreateLogin();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginScreenEntered{});
 }
 
-void CPregame::EndLogin() {
-    constexpr f32 SECONDS = 0.25f;
+void CPregame::OpenCharSelect() {
+    constexpr f32 FADE_SECONDS = 0.25f;
     const FrameId login = Child(UI_PREGAME_LOGIN);
     DestroyChild(UI_PREGAME_SELECT);
     if (login) {
         FrameEnable(login, false);
-        FrameFadeOpacity(login, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(login, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    Select();
+    CreateCharSelect();
 }
 
-void CPregame::Select() {
+void CPregame::CreateCharSelect() {
     FrameBroadcast(CharSelectEntered{});
     m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_SELECT, UiCharSelectProc);
-    const bool mayCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
-    if (mayCreate && !UiCharSlotsCountCharacters()) ChooseKind(0);
+    const bool canCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
+    if (canCreate && !UiCharSlotsCountCharacters()) OpenKindChoice(0);
 }
 
-void CPregame::BackToSelect() {
+void CPregame::ReturnToCharSelect() {
     const FrameId select = Child(UI_PREGAME_SELECT);
     DestroyChild(UI_PREGAME_KIND);
-    if (!select) return Select();
+    if (!select) return CreateCharSelect();
     FrameShow(select, true);
     FrameEnable(select, true);
-    const u32 place = UiCharSelectGetPlace(select);
-    ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
+    const u32 slot = UiCharSelectGetSlot(select);
+    ShowFigure(slot < m_figures.size() && m_figures[slot] ? slot : NONE);
     m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
 }
 
-void CPregame::ChooseKind(u32 place) {
-    if (!VERIFY(place < m_figures.size())) return;
-    m_createPlace = place;
+void CPregame::OpenKindChoice(u32 slot) {
+    if (!VERIFY(slot < m_figures.size())) return;
+    m_requestedSlot = slot;
     FrameEnable(Child(UI_PREGAME_SELECT), false);
     FrameShow(Child(UI_PREGAME_SELECT), false);
     ShowFigure(NONE);
@@ -280,42 +280,42 @@ void CPregame::ChooseKind(u32 place) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND, UiCharKindProc);
 }
 
-// What is not for the scene, the game frame decides.
+// The game frame handles all other notifications.
 void CPregame::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != UI_PREGAME_STATUS) Forward(notify);
 }
 
-// --- the figures --------------------------------------------------------------------------------------
+// --- figures ------------------------------------------------------------------------------------------
 
-void CPregame::DropFigures() {
+void CPregame::ClearFigures() {
     ShowFigure(NONE);
     m_figures.clear();
-    m_undressed.clear();
-    m_newcomer = nullptr;
-    m_newcomerPlace = m_createPlace = NONE;
+    m_pendingFigures.clear();
+    m_newFigure = nullptr;
+    m_newFigureSlot = m_requestedSlot = NONE;
 }
 
-void CPregame::ShowFigure(u32 place) {
-    if (place == m_shown || !VERIFY(place == NONE || place < m_figures.size())) return;
-    m_shown = place;
-    m_stage.SetShown(place == NONE ? nullptr : m_figures[place]);
+void CPregame::ShowFigure(u32 slot) {
+    if (slot == m_shownSlot || !VERIFY(slot == NONE || slot < m_figures.size())) return;
+    m_shownSlot = slot;
+    m_stage.SetFigure(slot == NONE ? nullptr : m_figures[slot]);
 }
 
-static bool HasFilesOf(const CharSummary & summary, bool asksForThem) {
-    TArray<u32> things, files;
+static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
+    TArray<u32> composites, files;
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
-        if (CpsCompositeId(summary.items[i].compositeId, &info)) things.Add(summary.items[i].compositeId);
+        if (CpsCompositeId(summary.items[i].compositeId, &info)) composites.Add(summary.items[i].compositeId);
     }
-    if (things.IsEmpty()) return true;
-    CpsGetManifestFiles(things.Count(), things.Data(), &files);
+    if (composites.IsEmpty()) return true;
+    CpsGetManifestFiles(composites.Count(), composites.Data(), &files);
     if (std::ranges::all_of(files, [](u32 file) { return FileExists(nullptr, file); })) return true;
-    if (asksForThem) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
+    if (requestsMissing) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
     return false;
 }
 
-// Headgear covers the face by which he is known.
-static void Dress(UiCharPreviewModel * figure, const CharSummary & summary) {
+// Leaves out headgear, which covers the face, unless the summary has isCostumeShown.
+static void EquipFromSummary(UiCharPreviewModel * figure, const CharSummary & summary) {
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
         if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
@@ -335,72 +335,72 @@ void CPregame::AddFigure(const UiCharListed & listed) {
             listed.character->name);
     const u32 profession =
         static_cast<u32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance));
-    const u32 home = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
-    const u32 chapter = home && home < CHAPTERS ? home : 1;  // whose newcomers wear what he begins with
+    const u32 homeChapter = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
+    const u32 starterChapter = homeChapter && homeChapter < CHAPTERS ? homeChapter : 1;
     UiCharPreviewModel & figure = *listed.figure;
     figure.SetAppearance(summary.appearance);
-    Place(&figure);
-    if (HasFilesOf(summary, true)) {
+    PlaceOnStage(&figure);
+    if (AreFilesLoaded(summary, true)) {
         if (!summary.itemCount && !summary.map)
-            figure.EquipStarterItems(chapter, ITEM_COLORS);  // as he was made
-        return Dress(&figure, summary);
+            figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
+        return EquipFromSummary(&figure, summary);
     }
-    figure.EquipStarterItems(chapter, ITEM_COLORS);  // until his own things are there
-    if (m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
-    m_undressed.push_back({listed.figure, summary});
+    figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // until its own equipment has been downloaded
+    if (m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
+    m_pendingFigures.push_back({listed.figure, summary});
 }
 
-void CPregame::DressThoseWhoCanBe() {
-    std::erase_if(m_undressed, [](const Undressed & one) {
-        if (!HasFilesOf(one.summary, false)) return false;
-        one.figure->ClearItems();
-        Dress(one.figure.get(), one.summary);
+void CPregame::EquipLoadedFigures() {
+    std::erase_if(m_pendingFigures, [](const PendingFigure & pending) {
+        if (!AreFilesLoaded(pending.summary, false)) return false;
+        pending.figure->ClearItems();
+        EquipFromSummary(pending.figure.get(), pending.summary);
         return true;
     });
-    if (!m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
+    if (!m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
 }
 
-// --- a new character ----------------------------------------------------------------------------------
+// --- character creation -------------------------------------------------------------------------------
 
 void CPregame::BeginCreation() {
-    if (m_createPlace >= m_figures.size()) return;
+    if (m_requestedSlot >= m_figures.size()) return;
     for (const u32 child : {UI_PREGAME_KIND, UI_PREGAME_SELECT}) {
         if (!Child(child)) continue;
         FrameEnable(Child(child), false);
         FrameShow(Child(child), false);
     }
-    if (m_newcomer) return;
-    u32 place = m_createPlace;
-    if (m_figures[place])  // somebody stands there: the first free one
-        place = static_cast<u32>(std::ranges::find(m_figures, nullptr) - m_figures.begin());
-    if (place == m_figures.size()) m_figures.emplace_back();
-    m_newcomer = std::make_shared<UiCharPreviewModel>();
-    m_newcomer->SetAppearance(0);
-    m_newcomer->MakeDefaultPlayer();
-    Place(m_newcomer.get());
-    m_newcomerPlace = place;
-    m_figures[place] = m_newcomer;
+    if (m_newFigure) return;
+    u32 slot = m_requestedSlot;
+    if (m_figures[slot])  // not empty: use the first empty slot
+        slot = static_cast<u32>(std::ranges::find(m_figures, nullptr) - m_figures.begin());
+    if (slot == m_figures.size()) m_figures.emplace_back();
+    m_newFigure = std::make_shared<UiCharPreviewModel>();
+    m_newFigure->SetAppearance(0);
+    m_newFigure->MakeDefaultPlayer();
+    PlaceOnStage(m_newFigure.get());
+    m_newFigureSlot = slot;
+    m_figures[slot] = m_newFigure;
     ShowFigure(NONE);
 }
 
 void CPregame::EndCreation() {
-    SndSetMusic(0, 0);  // each profession has its own
+    SndSetMusic(0, 0);  // ends the music of the profession
     ShowFigure(NONE);
-    if (m_newcomer) m_figures[m_newcomerPlace] = m_newcomer = nullptr;
-    m_newcomerPlace = NONE;
-    if (!Child(UI_PREGAME_KIND)) return BackToSelect();
+    if (m_newFigure) m_figures[m_newFigureSlot] = m_newFigure = nullptr;
+    m_newFigureSlot = NONE;
+    if (!Child(UI_PREGAME_KIND)) return ReturnToCharSelect();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameShow(Child(UI_PREGAME_KIND), true);
     FrameEnable(Child(UI_PREGAME_KIND), true);
 }
 
 void CPregame::SetAppearance(u32 appearance) {
-    if (!m_newcomer) return;
-    m_newcomer->SetAppearance(appearance);
-    m_newcomer->Update(0);  // so that the camera knows his height
-    const UiPregameView view = m_stage.camera.View();
-    if (view != UI_PREGAME_VIEW_MAX_HEIGHT && view != UI_PREGAME_VIEW_UPPER_BODY) m_stage.Reframe();
-    m_stage.FitPedestal();
+    if (!m_newFigure) return;
+    m_newFigure->SetAppearance(appearance);
+    m_newFigure->Update(0);  // updates the height for the camera
+    const UiPregameView view = m_stage.camera.GetView();
+    if (view != UI_PREGAME_VIEW_MAX_HEIGHT && view != UI_PREGAME_VIEW_UPPER_BODY) m_stage.AdjustCamera();
+    m_stage.ScalePedestal();
 }
 
 }  // namespace
@@ -408,30 +408,30 @@ void CPregame::SetAppearance(u32 appearance) {
 void UiPregameProc(const FrameMsg & msg) { UiCtlInstanceProc<CPregame>(msg); }
 
 template <class Answer, class Method, class... Args>
-static Answer AskScene(Answer gone, FrameId scene, Method method, Args... args) {
-    return scene && FrameIsValid(scene) ? CtlCallOr(gone, scene, method, args...) : gone;
+static Answer QueryScene(Answer defaultAnswer, FrameId scene, Method method, Args... args) {
+    return scene && FrameIsValid(scene) ? CtlCallOr(defaultAnswer, scene, method, args...) : defaultAnswer;
 }
 template <class Method, class... Args>
-static void TellScene(FrameId scene, Method method, Args... args) {
+static void CallScene(FrameId scene, Method method, Args... args) {
     if (scene && FrameIsValid(scene)) CtlCall(scene, method, args...);
 }
-void UiPregameLogin(FrameId scene, const char16_t * password) {
-    TellScene(scene, &CPregame::LoginNow, password);
+void UiPregameSubmitLogin(FrameId scene, const char16_t * password) {
+    CallScene(scene, &CPregame::SubmitLogin, password);
 }
-void UiPregameLoginDone(FrameId scene) { TellScene(scene, &CPregame::EndLogin); }
-void UiPregameShowScreen(FrameId scene, bool isShown) { TellScene(scene, &CPregame::ShowScreen, isShown); }
-UiState UiPregameGetState(FrameId scene) { return AskScene(UI_STATE_PREGAME, scene, &CPregame::State); }
-void UiPregameBeginCreation(FrameId scene) { TellScene(scene, &CPregame::BeginCreation); }
-void UiPregameEndCreation(FrameId scene) { TellScene(scene, &CPregame::EndCreation); }
+void UiPregameOpenCharSelect(FrameId scene) { CallScene(scene, &CPregame::OpenCharSelect); }
+void UiPregameShowScreen(FrameId scene, bool isShown) { CallScene(scene, &CPregame::ShowScreen, isShown); }
+UiState UiPregameGetState(FrameId scene) { return QueryScene(UI_STATE_PREGAME, scene, &CPregame::GetState); }
+void UiPregameBeginCreation(FrameId scene) { CallScene(scene, &CPregame::BeginCreation); }
+void UiPregameEndCreation(FrameId scene) { CallScene(scene, &CPregame::EndCreation); }
 void UiPregameShowCreation(FrameId scene, bool isShown) {
-    TellScene(scene, &CPregame::ShowCreation, isShown);
+    CallScene(scene, &CPregame::ShowCreation, isShown);
 }
-void UiPregameSetCamera(FrameId scene, UiPregameView view) { TellScene(scene, &CPregame::SetCamera, view); }
+void UiPregameSetCamera(FrameId scene, UiPregameView view) { CallScene(scene, &CPregame::SetCamera, view); }
 void UiPregameSetAppearance(FrameId scene, u32 appearance) {
-    TellScene(scene, &CPregame::SetAppearance, appearance);
+    CallScene(scene, &CPregame::SetAppearance, appearance);
 }
-void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { TellScene(scene, &CPregame::SetItem, item, slot); }
-u32 UiPregameGetCreationSlot(FrameId scene) { return AskScene(NONE, scene, &CPregame::CreationSlot); }
+void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { CallScene(scene, &CPregame::SetItem, item, slot); }
+u32 UiPregameGetCreationSlot(FrameId scene) { return QueryScene(NONE, scene, &CPregame::GetCreationSlot); }
 UiPregameHeadRange UiPregameGetHeadRange(FrameId scene) {
-    return AskScene(UiPregameHeadRange{}, scene, &CPregame::Span);
+    return QueryScene(UiPregameHeadRange{}, scene, &CPregame::GetHeadRange);
 }

@@ -1,53 +1,55 @@
-// uipregame.h - the scene before the game: where the player logs in, and chooses or makes a character.
+// uipregame.h - the pre-game scene, in which the player logs in, and selects or creates a character.
 //
-// One frame draws the scene and hosts the screens over it, one at a time. Its parent, the game frame (uigame.h),
-// decides what comes next: it hears of everything by the notifications below, and steers by the calls behind them.
-// While a character is made, its screen steers the figure in the scene by them, too.
+// One frame renders the scene, and contains the screens over it, one at a time. Its parent, the game frame
+// (uigame.h), receives the notifications below, and controls the scene by the functions below. The character creation
+// uses them, too, to change the figure.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uipgcamera.h"
 #include "qv/ui/uiapi.h"
 
-void UiPregameProc(const FrameMsg & msg);  // createParam: the account's name, to log in with; null: he is
-                                           // logged in, and chooses a character
+// createParam: const char16_t *, the account's name for the login; null: already logged in, opens the character
+// selection
+void UiPregameProc(const FrameMsg & msg);
 
 enum UiPregameChild : u32 {
     UI_PREGAME_LOGIN,
     UI_PREGAME_SELECT,
-    UI_PREGAME_KIND,  // of the character to be made
+    UI_PREGAME_KIND,  // choice between PvE and PvP
     UI_PREGAME_STATUS,
 };
 
-// The scene tells its parent what its screens tell and it has no use for itself: these, and those of account.h and
-// uichkind.h. Whoever opens the shop lets it tell a StoreRequest.
+// The scene forwards the notifications of its screens that it does not handle itself: these, those of account.h and
+// uichkind.h, and StoreRequest.
 struct LogOutRequested {};
 struct AccountEditRequested {};
-struct UiPlayerCharacter {  // whom the player enters the world with
+struct UiPlayerCharacter {  // notification: enter the world with this character
     NetKey key;
     char16_t name[CHARACTER_NAME_CHARS];
-    u32 summaryBytes;  // 0: none is known
+    u32 summaryBytes;  // 0: no summary
     u8 summary[CHARACTER_SUMMARY_BYTES];
-    u32 friendStatus;  // how friends see him; 4: as they usually do
+    u32 friendStatus;  // FriendStatus; 4: not set by the player
 };
 
-// --- What the scene is told. Where it is gone, nothing happens.
+// --- Control of the scene. These functions do nothing if it no longer exists.
 
-void UiPregameLogin(FrameId scene,
-                    const char16_t * password);         // at once, as the program was told at its start
-void UiPregameLoginDone(FrameId scene);                 // on to the characters
-void UiPregameShowScreen(FrameId scene, bool isShown);  // hidden while something else is in its place
+void UiPregameSubmitLogin(FrameId scene, const char16_t * password);
+void UiPregameOpenCharSelect(FrameId scene);  // after the login
+void UiPregameShowScreen(FrameId scene,
+                         bool isShown);  // hides the current screen while another one covers the scene
 UiState UiPregameGetState(FrameId scene);
 
-void UiPregameBeginCreation(FrameId scene);  // shows the figure that the player forms
-void UiPregameEndCreation(FrameId scene);    // the screen that made a character is gone
+void UiPregameBeginCreation(FrameId scene);  // creates the figure of the new character
+void UiPregameEndCreation(FrameId scene);
 void UiPregameShowCreation(FrameId scene, bool isShown);
 void UiPregameSetCamera(FrameId scene, UiPregameView view);
 void UiPregameSetAppearance(FrameId scene, u32 appearance);  // CharAppearance
-void UiPregameSetItem(FrameId scene, u32 item, u32 slot);    // 0: none; a CpsSlot
+void UiPregameSetItem(FrameId scene, u32 item, u32 slot);    // item = 0: none; slot: CpsSlot
 u32 UiPregameGetCreationSlot(FrameId scene);                 // ~0u: none
 
-// Where that figure's head would be at the least and at the greatest height: on the screen, -1 to 1. Both 0: nowhere.
+// The vertical positions of the figure's head at its minimum and maximum height, on the screen from -1 to 1. Both 0:
+// no figure.
 struct UiPregameHeadRange {
     f32 lower = 0;
     f32 upper = 0;

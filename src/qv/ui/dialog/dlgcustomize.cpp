@@ -1,5 +1,5 @@
-// The visibility and placement of the game windows. While the page is open, each window is covered by a handle that moves
-// and resizes it.
+// The visibility and placement of the game windows. While the page is open, each window is covered by a handle that
+// moves and resizes it.
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"

@@ -329,7 +329,8 @@ void COptGraphics::ApplySelected() {
     }
 }
 
-// Restores the full-screen size even for a windowed mode, because switching to full screen later needs no confirmation.
+// Restores the full-screen size even for a windowed mode, because switching to full screen later needs no
+// confirmation.
 COptGraphics::Outcome COptGraphics::RestoreAccepted() {
     const Outcome outcome = Apply(m_accepted);
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_accepted.fullScreenSize.x);

@@ -1,4 +1,5 @@
-// dlgtimeout.h - a question that is answered with "No" after some seconds, for instance whether a new display mode works.
+// dlgtimeout.h - a question that is answered with "No" after some seconds, for instance whether a new display mode
+// works.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 

@@ -33,7 +33,7 @@ namespace {
 constexpr u32 MAP_WITHOUT_STILL = 855;
 constexpr f32 BAND_HEIGHT = 0.13020833f;  // fraction of the screen's height
 
-// --- background image ---
+// --- background image ---------------------------------------------------------------------------------
 
 u32 GetRegionFile(u32 region) {
     constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
@@ -94,8 +94,8 @@ FrameId CreateImage(FrameId parent, u32 childCode) {
 }
 
 void ShowRegion(FrameId image, u32 map) {
-    // The files have 1024 x 512 texels, but show an image with this aspect ratio. Half a texel is cut off at the edges, where
-    // filtering would blend with the opposite edge.
+    // The files have 1024 x 512 texels, but show an image with this aspect ratio. Half a texel is cut off at the
+    // edges, where filtering would blend with the opposite edge.
     constexpr Coord2f DISPLAY_SIZE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
     const u32 availableRegion = FileExists(nullptr, GetRegionFile(region)) ? region : 0;
@@ -103,7 +103,7 @@ void ShowRegion(FrameId image, u32 map) {
     CtlImgSetImage(image, {material, DISPLAY_SIZE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
-// --- loading screen ---
+// --- loading screen -----------------------------------------------------------------------------------
 
 class CGlow : public UiCtlInstance {
 public:

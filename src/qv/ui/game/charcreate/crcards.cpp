@@ -224,7 +224,7 @@ private:
             AddCard(PREGAME_SEX_CARDS[sex], true, LABELS[sex]);
             m_grounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
-            m_isLive = m_isLive && m_portraits[sex].Make(DIMS);
+            m_isLive = m_isLive && m_portraits[sex].Create(DIMS);
         }
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         Dress();
