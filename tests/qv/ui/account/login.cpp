@@ -1,9 +1,9 @@
-// The login screen, as a player uses it: every account that is something special leads through its dialog.
+// The login screen, operated by mouse and keyboard, with accounts that need further input.
 #include "engine/controls/edit/ctledit.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/uierror.h"
-#include "stage.h"
+#include "screenharness.h"
 
 static constexpr u32 ENTER = 0x14;
 
@@ -13,9 +13,9 @@ static void LogIn(Player & player, const std::string & account, const std::strin
     player.PressKey(ENTER);
 }
 
-TEST(Login, LeadsToTheAccount) {
+TEST(Login, SucceedsAfterWrongPassword) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     player.Wait(500);
     for (const Coord2u screen : {Coord2u{800, 600}, Coord2u{1920, 1080}, Coord2u{1024, 768}}) {
         player.Resize(screen);
@@ -30,26 +30,27 @@ TEST(Login, LeadsToTheAccount) {
     player.TakeScreenshot("login_refused");
     player.Click("OK");
     player.Wait(100);
-    player.Type("sandbox");  // the account still stands there, and the keys go to the password
+    player.Type("sandbox");  // the form keeps the account and focuses the password
     player.Type("EditSecurity", "Sorrel Vane");
     player.PressKey(ENTER);
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
     for (const bool isRemembered : {true, false}) {
-        stage.Show(ActFrLoginProc);
+        harness.Show(ActFrLoginProc);
         EXPECT_TRUE(CtlEditGetTextLength(player.WaitForFrame("EditSecurity")));
         if (!isRemembered) player.Click("BtnRemember");
         player.Type("EditAccount", "friend@sandbox.invalid");
-        EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity"))) << "she belongs to the other account";
+        EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity")))
+            << "the character belongs to the other account";
     }
 }
 
-// Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.
-TEST(Login, AsksForWhatIsMissing) {
+// Each account needs further input. With it the login succeeds; after "Cancel" the login dialog works again.
+TEST(Login, RequestsFurtherInput) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     const struct {
         const char * account;
-        const char * question;  // part of it
+        const char * question;  // part of the text
         const char * no;
         std::function<void()> yes;
     } CASES[] = {
@@ -76,7 +77,7 @@ TEST(Login, AsksForWhatIsMissing) {
     };
     for (const auto & each : CASES) {
         for (const bool agrees : {false, true}) {
-            stage.Forget();
+            harness.Reset();
             LogIn(player, each.account);
             player.WaitUntil([&] { return player.CanSee(each.question); });
             if (!agrees) player.TakeScreenshot(std::string("login_") + each.account);
@@ -84,22 +85,22 @@ TEST(Login, AsksForWhatIsMissing) {
             if (!agrees) {
                 player.WaitForFrame("EditPassword");
                 EXPECT_FALSE(player.CanSee(each.question)) << each.account;
-                LogIn(player, "player");  // who is asked for nothing
-                player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
-                stage.Show(ActFrLoginProc);
+                LogIn(player, "player");  // an account without further input
+                player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
+                harness.Show(ActFrLoginProc);
                 continue;
             }
-            player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+            player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
         }
-        stage.Show(ActFrLoginProc);
+        harness.Show(ActFrLoginProc);
     }
 }
 
-// One of several games under an address. Somebody sits there already: he says "all the same", and is in. What he logs in
-// with stays the address, and in the middle of the game nobody asks which it is.
-TEST(Login, LeadsToOneOfSeveralGames) {
+// The chosen account is already in use, and the player retries. The form remembers the e-mail address, and a later
+// login does not ask for the game account again.
+TEST(Login, RemembersChosenGameAccount) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "two");
     player.Servers().Run([&] {
         player.Servers().Fail({.message = SelectGameAccountRequest::ID,
@@ -109,20 +110,20 @@ TEST(Login, LeadsToOneOfSeveralGames) {
     player.DoubleClick("lantern");
     player.Click("OK");
     player.DoubleClick("lantern");
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
     EXPECT_EQ(ToUtf8(PrefGetString(PREF_STRING_EMAIL)), "two@sandbox.invalid");
-    FrameDestroy(stage.screen);
-    UiAuthDialogCreate(stage.frame, 1);
+    FrameDestroy(harness.screen);
+    UiAuthDialogCreate(harness.frame, 1);
     player.Wait(300);
     player.Type("sandbox");
     player.PressKey(ENTER);
-    player.WaitUntil([&] { return stage.Heard<ErrorRetry>(); });
+    player.WaitUntil([&] { return harness.HasReceived<ErrorRetry>(); });
 }
 
-// Its answer may take long, and the player may give up.
-TEST(Login, CodeWindowStaysUntilTheResult) {
+// The server's answer may take long, and the player may cancel.
+TEST(Login, CodeDialogStaysOpenUntilResult) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "code");
     player.Type("EditCode", "123456");
     player.Servers().Run([&] { player.Servers().Fail({.message = VerifySecurityCodeRequest::ID}); });
@@ -134,13 +135,13 @@ TEST(Login, CodeWindowStaysUntilTheResult) {
     player.PressKey(OS_KEY_ESCAPE);
     player.WaitForFrame("EditPassword");
     LogIn(player, "player");
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 }
 
-// The connection ends while he looks up the code.
-TEST(Login, EndsWhileACodeIsAsked) {
+// The connection is lost while the code dialog is open.
+TEST(Login, LostConnectionClosesCodeDialog) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "code");
     player.WaitUntil([&] { return player.CanSee("Enter the code that we have sent"); });
     player.Servers().Run([&] { player.Servers().Listener().Clients().back().Reset(); });
@@ -148,34 +149,34 @@ TEST(Login, EndsWhileACodeIsAsked) {
     player.WaitForFrame("EditPassword");
     EXPECT_FALSE(player.CanSee("Enter the code that we have sent"));
     LogIn(player, "player");
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 }
 
-// In the middle of everything he is asked for his password once more.
-TEST(Login, AsksAgain) {
+// During the game, the player must enter the password again.
+TEST(Login, PasswordDialogRetriesAfterWrongPassword) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "player");
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
-    FrameDestroy(stage.screen);
-    UiAuthDialogCreate(stage.frame, 1);
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
+    FrameDestroy(harness.screen);
+    UiAuthDialogCreate(harness.frame, 1);
     player.Wait(300);
     player.TakeScreenshot("login_again");
-    player.Type("nonsense");  // the account is known, so the keys go to the password
+    player.Type("nonsense");  // the account is fixed, so the password has the focus
     player.PressKey(ENTER);
     player.WaitUntil([&] { return player.CanSee("Incorrect account name or password"); });
     player.Click("OK");
     player.Wait(100);
-    EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "still nobody else";
+    EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "the account is fixed";
     player.Type("sandbox");
     player.PressKey(ENTER);
-    player.WaitUntil([&] { return stage.Heard<ErrorRetry>(); });
+    player.WaitUntil([&] { return harness.HasReceived<ErrorRetry>(); });
 }
 
-// Whatever becomes of the request, the player can go on.
-TEST(Login, SurvivesBadServers) {
+// After any server fault, the player can log in again.
+TEST(Login, RecoversFromServerFaults) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
         player.Servers().Run([&] {
             player.Servers().Fail({.message = LoginRequest::ID, .kind = kind, .value = NET_SUSPENDED});
@@ -186,12 +187,13 @@ TEST(Login, SurvivesBadServers) {
             player.TakeScreenshot("login_waits");
             player.Click("Cancel");
         } else {
-            player.WaitUntil([&] { return player.Find("OK") || stage.Heard<LoggedIn>(); });
+            player.WaitUntil([&] { return player.Find("OK") || harness.HasReceived<LoggedIn>(); });
             if (player.Find("OK")) player.Click("OK");
         }
-        if (stage.Heard<LoggedIn>()) stage.Show(ActFrLoginProc);  // it has tried again by itself
+        if (harness.HasReceived<LoggedIn>())
+            harness.Show(ActFrLoginProc);  // the client has retried automatically
         player.WaitForFrame("EditPassword");
     }
     LogIn(player, "player");
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 }

@@ -1,18 +1,18 @@
-// Making an account and changing it, as a player does.
+// The wizards for creating and changing an account, operated by mouse and keyboard.
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
-#include "stage.h"
+#include "screenharness.h"
 
 static constexpr u32 ENTER = 0x14, ESCAPE = 0x09, TAB = 0x16;
 
 static void FillAddress(Player & player) {
     player.Type("NameFirstEdit", "Mira");
     player.Type("NameLastEdit", "Holt");
-    player.Type("Address2Edit", "Mill Lane 3");  // the second line alone will do
+    player.Type("Address2Edit", "Mill Lane 3");  // one address line is enough
     player.Type("CityEdit", "Westbridge");
     player.Type("PostalEdit", "12345");
     player.PressKey(TAB);
-    player.PressKey('G');  // Germany: players' countries come first
+    player.PressKey('G');  // selects Germany: the countries with most players come first
 }
 
 static void FillAccount(Player & player, const std::string & name) {
@@ -20,17 +20,17 @@ static void FillAccount(Player & player, const std::string & name) {
     for (const char * field : {"PasswordEdit", "PasswordVerifyEdit"}) player.Type(field, "lantern7");
 }
 
-TEST(CreateAccount, MakesOneToLogInWith) {
+TEST(CreateAccount, NewAccountCanLogIn) {
     Player player;
-    Stage stage(ActFrCreateProc);
+    ScreenHarness harness(ActFrCreateProc);
     player.Wait(300);
     player.TakeScreenshot("account_address");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
     FillAddress(player);
-    player.Type("CityEdit", "Eastbridge");  // the field has the keys when its page goes
+    player.Type("CityEdit", "Eastbridge");  // this field has the focus when its page is hidden
     player.Click("Next");
-    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "nothing is typed there yet";
-    FillAccount(player, "player");  // there is one
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the new page is still empty";
+    FillAccount(player, "player");  // already exists
     player.Type("PasswordVerifyEdit", "lantern");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the passwords differ";
     player.TakeScreenshot("account_email");
@@ -45,25 +45,25 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     player.Click("BtnCreate");
     player.WaitUntil([&] { return player.CanSee("Your account is ready"); });
     player.Click("OK");
-    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_TRUE(stage.Heard<AccountScreenDone>());
+    player.WaitUntil([&] { return !FrameIsValid(harness.screen); });
+    EXPECT_TRUE(harness.HasReceived<AccountScreenDone>());
 
-    stage.Show(ActFrLoginProc);
+    harness.Show(ActFrLoginProc);
     player.Type("EditAccount", "newcomer@sandbox.invalid");
     player.Type("EditPassword", "lantern7");
     player.PressKey(ENTER);
-    player.WaitUntil([&] { return player.Find("I accept") || stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return player.Find("I accept") || harness.HasReceived<LoggedIn>(); });
 }
 
-TEST(EditAccount, LeadsOn) {
+TEST(EditAccount, OpensWebPageStoreAndReset) {
     Player player;
-    Stage stage(ActFrLoginProc);
+    ScreenHarness harness(ActFrLoginProc);
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.PressKey(ENTER);
-    player.WaitUntil([&] { return stage.Heard<LoggedIn>(); });
+    player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 
-    stage.Show(ActFrEditProc);
+    harness.Show(ActFrEditProc);
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
     player.Click("Password");
@@ -73,32 +73,32 @@ TEST(EditAccount, LeadsOn) {
     player.PressKey(ESCAPE);
     EXPECT_TRUE(player.CanSee("Select what to change."));
     player.Click("Cancel");
-    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_TRUE(stage.Heard<AccountScreenDone>());
+    player.WaitUntil([&] { return !FrameIsValid(harness.screen); });
+    EXPECT_TRUE(harness.HasReceived<AccountScreenDone>());
 
-    stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
+    harness.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
     player.Wait(300);
     player.TakeScreenshot("account_content");
     player.Click("Browse the store");
-    EXPECT_TRUE(stage.Heard<StoreOpenRequested>());
+    EXPECT_TRUE(harness.HasReceived<StoreOpenRequested>());
 
-    stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
+    harness.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
     player.Wait(300);
     player.TakeScreenshot("account_reset");
     player.Click("Send");
     player.WaitUntil([&] { return player.CanSee("We have sent an e-mail"); });
     player.Click("OK");
-    player.WaitUntil([&] { return !FrameIsValid(stage.screen); });  // the mail says how it goes on
+    player.WaitUntil([&] { return !FrameIsValid(harness.screen); });  // closes after the mail was sent
 }
 
-TEST(SkillOffer, IsMadeOnce) {
+TEST(SkillOffer, IsShownOnlyOnce) {
     Player player;
     PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 1);
-    Stage stage(ActSkillTextOfferProc, nullptr, Stage::OWN_SIZE);
+    ScreenHarness harness(ActSkillTextOfferProc, nullptr, ScreenHarness::OWN_SIZE);
     player.Wait(300);
     player.TakeScreenshot("skill_offer");
     player.Click("Use short descriptions");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS));
-    EXPECT_FALSE(FrameIsValid(stage.screen));
+    EXPECT_FALSE(FrameIsValid(harness.screen));
 }

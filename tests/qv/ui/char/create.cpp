@@ -1,4 +1,4 @@
-// A new character, from the first question to the way into the world.
+// Character creation, from the choice of PvE or PvP to the entry into the world.
 #include "engine/text/textcontext.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
@@ -14,7 +14,7 @@
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
-// As he has chosen them, or the making for him.
+// As set by the player or by the character creation.
 static std::vector<u32> ShownWeaponSets() {
     std::vector<u32> shown;
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
@@ -22,7 +22,7 @@ static std::vector<u32> ShownWeaponSets() {
     return shown;
 }
 
-TEST(CharCreate, LeadsIntoTheWorld) {
+TEST(CharCreate, NewCharacterEntersWorld) {
     Player player{{.screen = {1024, 768}}};
     player.Type("EditAccount", "empty@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
@@ -30,9 +30,9 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     player.Click("Back");
     player.Wait(600);
-    player.PressKey(OS_KEY_RIGHT);  // the second place
+    player.PressKey(OS_KEY_RIGHT);  // the second slot
     player.Click("Create");
-    UiCardSelectSelect(player.WaitForFrame("Cards"), 1);  // for matches alone
+    UiCardSelectSelect(player.WaitForFrame("Cards"), 1);  // PvP
     player.Click("Next");
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
@@ -46,19 +46,19 @@ TEST(CharCreate, LeadsIntoTheWorld) {
                 return FrameIsShown(FrameGetChild(colors, FIRST_COLORS + slot));
             };
             EXPECT_TRUE(canBeDyed(EQUIP_CHEST));
-            EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "they are bare";
+            EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "the hands are bare";
         }
         if (std::string_view(step) != "look") {
             player.Click("StateNext");
             continue;
         }
-        player.PressKey(OS_KEY_TAB);  // the keys go through all that there is to choose, and on
+        player.PressKey(OS_KEY_TAB);  // Tab moves the focus through all options
         player.Wait(600);
         player.TakeScreenshot("create_look_tab");
         player.PressKey(OS_KEY_ENTER);
         player.WaitUntil([&] { return player.Find("BodyScale"); });
     }
-    player.Type("Sorrel Vane");  // that is somebody else's
+    player.Type("Sorrel Vane");  // already taken
     player.Wait(300);
     player.TakeScreenshot("create_name");
     player.Click("StateCreate");
@@ -78,11 +78,11 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     WaitForArrival(player);
     player.TakeScreenshot("create_arrived");
     EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
-        << "only his figure went without headgear";
+        << "only the figure in the character creation has no headgear";
 }
 
-// Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
-TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
+// The servers take five seconds for each answer. The player can cancel every step and start again.
+TEST(CharCreate, CanBeCanceledWhileWaiting) {
     constexpr u32 CREATE = 145, LATE_MS = 5000;
     Player player{{.screen = {800, 600}}};
     const auto setDelay = [&](u32 ms) {
@@ -92,8 +92,8 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
         player.Servers().Run(
             [&] { player.Servers().Fail({.message = message, .kind = PeerFault::LATE, .value = LATE_MS}); });
     };
-    const auto callOff = [&](const char * asked) {
-        player.Click(asked);
+    const auto clickAndCancel = [&](const char * buttonName) {
+        player.Click(buttonName);
         player.Click("Cancel");
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     };
@@ -103,18 +103,18 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Create");
     delay(TravelRequest::ID);
-    callOff("Next");  // the login server thinks
+    clickAndCancel("Next");  // waits for the login server
     setDelay(LATE_MS);
-    callOff("Next");  // the game server does
+    clickAndCancel("Next");  // waits for the game server
     setDelay(0);
     player.Click("Next");
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
     delay(CREATE);
-    callOff("StateCreate");
+    clickAndCancel("StateCreate");
     player.Click("Back");
-    player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4; });  // it was too late to take that back
+    player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4; });  // created nevertheless
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     player.Wait(LATE_MS);
     EXPECT_EQ(UiCharSlotsCountCharacters(), 4u);
@@ -122,8 +122,8 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
-// The game of his making is over, and the next one has not taken him yet.
-TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
+// The server of the character creation has released the player, and the next one has not accepted them yet.
+TEST(CharCreate, LogOutDuringTravelOpensLogin) {
     constexpr u32 LATE_MS = 5000, LEAVE = 0x2B;
     Player player{{.screen = {800, 600}}};
     player.Type("EditAccount", "player@sandbox.invalid");
@@ -144,17 +144,17 @@ TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
     player.Click("Yes");
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
     player.Wait(LATE_MS);
-    EXPECT_EQ(UiGetState(), UI_STATE_LOGIN) << "the late answer takes him nowhere";
+    EXPECT_EQ(UiGetState(), UI_STATE_LOGIN) << "the late answer is ignored";
 }
 
-TEST(CharCreate, CanBeGivenUp) {
+TEST(CharCreate, CanBeAbandonedAndRepeated) {
     Player player{{.screen = {800, 600}}};
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.PressKey(0x14);
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-    const bool isWoman = TextGetContext()->isFeminine;
-    for (u32 i = 0; i < 2; ++i) {  // and begun anew
+    const bool isFemale = TextGetContext()->isFeminine;
+    for (u32 i = 0; i < 2; ++i) {  // twice
         player.Click("Create");
         player.Click("Next");
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
@@ -164,9 +164,10 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Click("StepBody");
         player.Wait(300);
         player.TakeScreenshot("create_body_800");
-        TextSetFeminine(!isWoman);  // as the other sex's card does
+        TextSetFeminine(!isFemale);  // as the other sex's card does
         player.Click("StepChapter");
-        FrameNotify(player.WaitForFrame("Cards"), CardRefused{1});  // a campaign that he lacks
+        FrameNotify(player.WaitForFrame("Cards"),
+                    CardRefused{1});  // a campaign that the account does not own
         player.WaitForFrame("Offer");
         player.TakeScreenshot("create_offer_800");
         player.PressKey(OS_KEY_ESCAPE);
@@ -175,15 +176,15 @@ TEST(CharCreate, CanBeGivenUp) {
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-        EXPECT_EQ(TextGetContext()->isFeminine, isWoman) << "sentences speak of who is chosen again";
+        EXPECT_EQ(TextGetContext()->isFeminine, isFemale) << "texts use the selected character's sex again";
     }
     EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
-    player.Click("Play");  // somebody who has never played
+    player.Click("Play");  // a character that was never played
     WaitForArrival(player);
     player.TakeScreenshot("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
-    FrameBroadcast(LeaveRequested{true});  // the list shows him as the town has seen him
+    FrameBroadcast(LeaveRequested{true});  // the list shows the character's last appearance
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
     player.TakeScreenshot("select_who_was_seen");

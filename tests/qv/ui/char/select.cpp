@@ -1,4 +1,4 @@
-// The screens between the login and the world, as a player uses them.
+// The character selection, operated by mouse and keyboard.
 #include "base/rtl/crc.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/frame/frameint.h"
@@ -18,7 +18,7 @@
 
 static constexpr u32 ENTER = 0x14;
 
-class CharSelect : public testing::Test {
+class CharSelectTest : public testing::Test {
 protected:
     void LogIn(const std::string & account) {
         m_player.Type("EditAccount", account + "@sandbox.invalid");
@@ -29,15 +29,13 @@ protected:
         });
         m_player.Wait(600);
     }
-    static u32 Places() { return static_cast<u32>(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT).size()); }
-    static std::string NameAt(u32 place) {
-        return ToUtf8(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[place].name);
-    }
+    static u32 CountSlots() { return static_cast<u32>(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT).size()); }
+    static std::string NameAt(u32 slot) { return ToUtf8(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[slot].name); }
 
     Player m_player{{.screen = {800, 600}}};
 };
 
-TEST_F(CharSelect, ChoosesByKeysAndPlays) {
+TEST_F(CharSelectTest, ArrowKeysSelectAndEnterPlays) {
     LogIn("player");
     EXPECT_TRUE(m_player.CanSee("3 of 6 slots"));
     for (const Coord2u screen : {Coord2u{3840, 2160}, Coord2u{1024, 768}, Coord2u{800, 600}}) {
@@ -50,21 +48,20 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     for (u32 i = 0; i < 6; ++i) {
         m_player.PressKey(OS_KEY_RIGHT);
         m_player.Wait(400);
-        if (!FrameGetOpacity(m_player.Find("Info"))) continue;  // an empty place
+        if (!FrameGetOpacity(m_player.Find("Info"))) continue;  // an empty slot
         for (const std::string & name : names) {
             if (!m_player.CanSee(name)) continue;
             ++seen;
-            EXPECT_EQ(TextGetContext()->isFeminine, name != "Josk Tarrow")
-                << "sentences speak of him as a woman";
+            EXPECT_EQ(TextGetContext()->isFeminine, name != "Josk Tarrow") << "texts use the wrong sex";
         }
     }
-    EXPECT_EQ(seen, 3u) << "and three empty places";
+    EXPECT_EQ(seen, 3u) << "and three empty slots";
     m_player.PressKey(ENTER);
     m_player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
-// The sandbox offers nothing itself.
-TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
+// The test sends the promotions, because the sandbox's server has none.
+TEST_F(CharSelectTest, PromotionHasSizeOfItsImage) {
     constexpr struct {
         u32 flags;
         Coord2f size;
@@ -80,15 +77,15 @@ TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
     }
 }
 
-TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
+TEST_F(CharSelectTest, DeletesAfterNameIsTyped) {
     LogIn("player");
-    const std::string others[] = {NameAt(0), NameAt(1)}, gone = NameAt(2);
-    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
+    const std::string others[] = {NameAt(0), NameAt(1)}, deletedName = NameAt(2);
+    while (!m_player.CanSee(deletedName)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Click("Delete");
     m_player.Type("EdtName", "Somebody Else");
     m_player.TakeScreenshot("delete");
     EXPECT_FALSE(FrameIsEnabled(m_player.Find("BtnYes")));
-    m_player.Type("EdtName", gone);
+    m_player.Type("EdtName", deletedName);
     m_player.Click("BtnYes");
     m_player.WaitUntil([&] { return UiCharSlotsCountCharacters() == 2; });
     EXPECT_EQ(NameAt(0), others[0]);
@@ -96,18 +93,18 @@ TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
 }
 
-// He is deleted from elsewhere while the player types his name: nobody goes in his place.
-TEST_F(CharSelect, DeletesNobodyElse) {
+// The character is deleted elsewhere while the player types its name: no other one may be deleted instead.
+TEST_F(CharSelectTest, DoesNotDeleteAnotherCharacter) {
     LogIn("player");
-    const std::string gone = NameAt(0);
-    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
+    const std::string deletedName = NameAt(0);
+    while (!m_player.CanSee(deletedName)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Click("Delete");
-    m_player.Type("EdtName", gone);
-    CharacterMsg told = {.deletion = 1};
+    m_player.Type("EdtName", deletedName);
+    CharacterMsg deletedMsg = {.deletion = 1};
     CharacterCreatedMsg created = {};
-    std::ranges::copy(gone, told.name), std::ranges::copy(gone, created.name);
-    TopicHarness::Receive(told, MSG_PROTOCOL_LOGIN);
-    TopicHarness::Receive(created, MSG_PROTOCOL_LOGIN);  // the list is made anew
+    std::ranges::copy(deletedName, deletedMsg.name), std::ranges::copy(deletedName, created.name);
+    TopicHarness::Receive(deletedMsg, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(created, MSG_PROTOCOL_LOGIN);  // rebuilds the list
     m_player.WaitUntil([] { return UiCharSlotsCountCharacters() == 2; });
     m_player.Wait(100);
     m_player.Click("BtnYes");
@@ -115,16 +112,16 @@ TEST_F(CharSelect, DeletesNobodyElse) {
     EXPECT_EQ(UiCharSlotsCountCharacters(), 2u);
 }
 
-// He gives up waiting, but the server does it all the same.
-TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
+// The player cancels the wait, but the server deletes the character nevertheless.
+TEST_F(CharSelectTest, ShowsDeletionAfterCanceledWait) {
     constexpr u32 DELETE = 14;
     LogIn("player");
-    const std::string gone = NameAt(0), others[] = {NameAt(1), NameAt(2)};
-    while (!m_player.CanSee(gone)) m_player.PressKey(OS_KEY_RIGHT);
+    const std::string deletedName = NameAt(0), others[] = {NameAt(1), NameAt(2)};
+    while (!m_player.CanSee(deletedName)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Servers().Run(
         [&] { m_player.Servers().Fail({.message = DELETE, .kind = PeerFault::LATE, .value = 6000}); });
     m_player.Click("Delete");
-    m_player.Type("EdtName", gone);
+    m_player.Type("EdtName", deletedName);
     m_player.Click("BtnYes");
     m_player.Click("Cancel");
     m_player.WaitForFrame("Play");
@@ -136,7 +133,7 @@ TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
     EXPECT_EQ(NameAt(2), others[1]);
 }
 
-TEST_F(CharSelect, RenamesAndIsRefused) {
+TEST_F(CharSelectTest, RenamesAfterRefusal) {
     LogIn("player");
     const std::string name = NameAt(0);
     while (!m_player.CanSee(name)) m_player.PressKey(OS_KEY_RIGHT);
@@ -150,17 +147,17 @@ TEST_F(CharSelect, RenamesAndIsRefused) {
         m_player.Click("Yes");
     };
     rename(NameAt(1));
-    m_player.Click("OK");  // that is taken
+    m_player.Click("OK");  // the name is taken
     EXPECT_TRUE(FrameIsEnabled(m_player.Find("BtnCancel")));
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0].name);
     rename("Aldis Fenn");
     m_player.WaitUntil([&] { return NameAt(0) == "Aldis Fenn"; });
     m_player.WaitUntil(  // the login asks for it
         [] { return ToUtf8(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)) == "Aldis Fenn"; });
-    m_player.WaitUntil([&] { return !m_player.Find("CharRename"); });  // it was the only one
+    m_player.WaitUntil([&] { return !m_player.Find("CharRename"); });  // the account has no renames left
 }
 
-TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
+TEST_F(CharSelectTest, EmptyAccountStartsCreation) {
     LogIn("empty");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.TakeScreenshot("kind");
@@ -174,17 +171,17 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     ChatEditAddWhisper(u"Maren Tal", true);
     m_player.Click("Log out");
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
-    EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account would read it";
+    EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account must not see it";
 }
 
-TEST_F(CharSelect, SaysWhyNobodyCanPlay) {
+TEST_F(CharSelectTest, ExplainsMissingCampaign) {
     LogIn("trial");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     m_player.TakeScreenshot("select_no_campaign");
     EXPECT_FALSE(FrameIsEnabled(m_player.Find("Create")));
 }
 
-TEST_F(CharSelect, WantsAnotherNameFirst) {
+TEST_F(CharSelectTest, RequiredRenameComesBeforePlay) {
     LogIn("rename");
     m_player.Click("Play");
     m_player.TakeScreenshot("rename_forced");
@@ -193,15 +190,15 @@ TEST_F(CharSelect, WantsAnotherNameFirst) {
         m_player.Servers().Fail({.message = RenameCharacterRequest::ID, .kind = PeerFault::CUT_AFTER});
     });
     m_player.Click("BtnRename");
-    m_player.Click("OK");  // nobody knows yet that it was done
+    m_player.Click("OK");  // the answer was lost, though the server has renamed the character
     m_player.WaitUntil([&] { return NameAt(0) == "Perrin Ashdown"; });
-    m_player.WaitUntil([&] { return !m_player.Find("BtnRename"); });  // it would ask for the previous name
+    m_player.WaitUntil([&] { return !m_player.Find("BtnRename"); });  // a retry would use the old name
     m_player.Click("Play");
     m_player.WaitUntil([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
 }
 
-// Whatever becomes of a request, he is back at his characters, all of them, and can try again.
-TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
+// After any server fault, all characters are still there, and the player can try again.
+TEST_F(CharSelectTest, RecoversFromServerFaults) {
     LogIn("player");
     const auto play = [&] { m_player.Click("Play"); };
     const auto erase = [&] {
@@ -218,16 +215,16 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
         {PeerFault::REFUSE, "OK"}, {PeerFault::SILENT, "Cancel"}, {PeerFault::CUT, "OK"}};
     while (!m_player.CanSee(NameAt(0))) m_player.PressKey(OS_KEY_RIGHT);
     for (const auto & request : REQUESTS) {
-        for (const auto & [fault, wayOn] : FAULTS) {
+        for (const auto & [fault, button] : FAULTS) {
             SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
             const PeerFault next = {.message = request.message, .kind = fault, .value = 25};
             m_player.Servers().Run([&] {
                 m_player.Servers().ClearFaults();
                 for (u32 i = 0; i < 2; ++i)
-                    m_player.Servers().Fail(next);  // who wants to play is asked for again
+                    m_player.Servers().Fail(next);  // the client repeats a request to play
             });
             request.ask();
-            m_player.Click(wayOn);
+            m_player.Click(button);
             m_player.WaitForFrame("Play");
             EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
             EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
@@ -237,8 +234,8 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
 
 // --- after a crash
 
-// The servers of another life stand behind another port.
-static void LeadBackTo(const std::string & home, const Peer & servers) {
+// The servers of the second process have another port.
+static void SetReconnectPort(const std::string & home, const Peer & servers) {
     constexpr usize PORT = 38, CRC = 69;  // in the record
     for (const auto & entry : std::filesystem::recursive_directory_iterator(home)) {
         if (entry.path().filename() != "reconnect.dat") continue;
@@ -249,28 +246,28 @@ static void LeadBackTo(const std::string & home, const Peer & servers) {
         TestWriteFile(entry.path(), record.data(), record.size());
         return;
     }
-    ADD_FAILURE() << "there is no way back";
+    ADD_FAILURE() << "no reconnect record";
 }
 
-// Who goes back into his game is in the list of characters afterwards who he was before.
-TEST(CharReturns, AsWhoHeWas) {
+// A character that reconnects after a crash keeps its stored summary.
+TEST(CharReconnect, KeepsSummary) {
     const TestFolder home;
-    const auto isForMatches = [] {
+    const auto isFirstCharacterPvp = [] {
         const CharacterSummary character = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0];
         CharSummary summary;
         return CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.isPvp;
     };
     RunPlayerProcess(home, [&](Player & player) {
         EnterTown(player, "arena");
-        EXPECT_TRUE(isForMatches());
-        player.Servers().Advance(1000);  // they keep who was there
+        EXPECT_TRUE(isFirstCharacterPvp());
+        player.Servers().Advance(1000);  // the servers store the summary
         fflush(stdout);
         _exit(HasFailure());
     });
     RunPlayerProcess(home, [&](Player & player) {
-        constexpr u32 LEAVE = 0x2B, FIRST_LIFE_MS = 60000;  // each life's clock begins anew
-        player.Wait(FIRST_LIFE_MS);
-        LeadBackTo(home.Path(), player.Servers());
+        constexpr u32 LEAVE = 0x2B, FIRST_PROCESS_MS = 60000;  // the clock restarts in each process
+        player.Wait(FIRST_PROCESS_MS);
+        SetReconnectPort(home.Path(), player.Servers());
         player.Type("EditAccount", "arena@sandbox.invalid");
         player.Type("EditPassword", "sandbox");
         player.PressKey(ENTER);
@@ -279,6 +276,6 @@ TEST(CharReturns, AsWhoHeWas) {
         player.PressKey(LEAVE);
         player.Click("Switch character");
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-        EXPECT_TRUE(isForMatches());
+        EXPECT_TRUE(isFirstCharacterPvp());
     });
 }

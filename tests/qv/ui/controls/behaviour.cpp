@@ -1,4 +1,4 @@
-// What the game's controls do, apart from how they look.
+// The behaviour of the game's controls.
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constmission.h"
@@ -15,22 +15,22 @@
 #include "qv/ui/uiapi.h"
 #include "testlib/uiharness.h"
 
-static void PlainProc(const FrameMsg &) {}
+static void EmptyProc(const FrameMsg &) {}
 
 template <class M>
-static M Tell(FrameId frame, M msg) {
+static M SendMsg(FrameId frame, M msg) {
     FrameForward(frame, {frame, FrameMsgId<M>(), 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
     return msg;
 }
 
-static FrameId Make(FrameProc proc, u32 classFlags, u32 code = 1) {
-    const FrameId frame = FrameCreate(FRAME_ROOT, 0, code, PlainProc);
+static FrameId CreateFrame(FrameProc proc, u32 classFlags, u32 code = 1) {
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, code, EmptyProc);
     FrameSubclass(frame, proc, classFlags);
     FrameSetRect(frame, {100, 100}, {300, 200});
     return frame;
 }
 
-TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
+TEST(UiCtlDlg, HitTestFindsElements) {
     constexpr u32 ALL = UI_DLG_CLOSE | UI_DLG_RESIZE;
     static constexpr struct {
         FrameProc proc;
@@ -47,7 +47,7 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
         {UiCtlDlgProc, ALL, {292, 182}, FRAME_ELEMENT_CAPTION},
         {UiCtlDlgProc, ALL, {10, 180}, FRAME_ELEMENT_CAPTION},
         {UiCtlDlgProc, ALL, {10, 179}, FRAME_ELEMENT_CLIENT},
-        {UiCtlDlgProc, UI_DLG_CLOSE, {274, 199}, FRAME_ELEMENT_CLOSE},  // over the edge, without a title
+        {UiCtlDlgProc, UI_DLG_CLOSE, {274, 199}, FRAME_ELEMENT_CLOSE},  // overlaps the edge
         {UiCtlDlgProc, 0, {274, 199}, FRAME_ELEMENT_CLIENT},
         {UiCtlTipProc, UI_TIP_CLOSE, {280, 180}, FRAME_ELEMENT_CLOSE},
         {UiCtlTipProc, UI_TIP_CLOSE, {296, 180}, FRAME_ELEMENT_CLIENT},
@@ -57,48 +57,51 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
     };
     UiHarness harness;
     for (const auto & c : CASES) {
-        const FrameId frame = Make(c.proc, c.flags);
-        EXPECT_EQ(Tell(frame, FrameMsgHitTest{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element, c.element)
+        const FrameId frame = CreateFrame(c.proc, c.flags);
+        EXPECT_EQ(SendMsg(frame, FrameMsgHitTest{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element,
+                  c.element)
             << c.flags << " at " << c.point.x << ", " << c.point.y;
         FrameDestroy(frame);
     }
 }
 
-TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
+TEST(UiCtlDlg, InsetsDependOnFlags) {
     UiHarness harness;
-    const auto top = [](u32 flags) { return Tell(Make(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top; };
+    const auto top = [](u32 flags) {
+        return SendMsg(CreateFrame(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top;
+    };
     EXPECT_EQ(top(0), 10);
     EXPECT_EQ(top(UI_DLG_TITLE), 30);
-    EXPECT_EQ(top(UI_DLG_RESIZE_WIDTH), 30);  // what is sized has a title bar
+    EXPECT_EQ(top(UI_DLG_RESIZE_WIDTH), 30);  // resizable windows have a title bar
     EXPECT_EQ(top(UI_DLG_TITLE | UI_DLG_THIN_BORDER), 23);
     EXPECT_EQ(top(UI_DLG_CLOSE), 16);
 }
 
 static u32 s_placed;
 
-TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
+TEST(UiCtlDlg, BroadcastsPlacementChanges) {
     UiHarness harness;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
         if (msg.Is<UiDlgPlacementChanged>()) s_placed = msg.Data<UiDlgPlacementChanged>().frame;
     });
     FrameSubscribe<UiDlgPlacementChanged>(listener);
-    const FrameId window = Make(UiCtlDlgProc, UI_DLG_TITLE),
-                  quiet = Make(UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT);
-    Tell(quiet, FrameMsgMoveEnd{});
+    const FrameId window = CreateFrame(UiCtlDlgProc, UI_DLG_TITLE),
+                  quiet = CreateFrame(UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT);
+    SendMsg(quiet, FrameMsgMoveEnd{});
     EXPECT_EQ(s_placed, 0u);
-    Tell(window, FrameMsgResizeEnd{});
+    SendMsg(window, FrameMsgResizeEnd{});
     EXPECT_EQ(s_placed, window);
 }
 
-TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
+TEST(UiCtlDlg, ClosesByButtonAndEscape) {
     UiHarness harness;
     const auto window = [&] {
-        const FrameId made = Make(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
+        const FrameId made = CreateFrame(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
         harness.Step();
         return made;
     };
     FrameId frame = window();
-    harness.Click({100 + 300 - 30, 100 + 200 - 10});  // beside the box
+    harness.Click({100 + 300 - 30, 100 + 200 - 10});  // beside the close button
     EXPECT_TRUE(FrameIsValid(frame));
     harness.Click({100 + 300 - 16, 100 + 200 - 10});
     EXPECT_FALSE(FrameIsValid(frame));
@@ -112,9 +115,9 @@ TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
     EXPECT_FALSE(FrameIsValid(frame));
 }
 
-// --- the switch that hides the interface
+// --- hiding the interface
 
-TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
+TEST(UiCtlHideUi, HidesInterfaceWhileIdle) {
     UiHarness harness;
     const FrameId btn = FrameCreate(FRAME_ROOT, 0, 1, UiCtlHideUiProc);
     FrameSetRect(btn, {100, 100}, {200, 30});
@@ -136,7 +139,7 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
     EXPECT_TRUE(FrameIsUiShown());
     wait(12);
     EXPECT_FALSE(FrameIsUiShown());
-    const FrameId next = FrameCreate(FRAME_ROOT, 0, 2, UiCtlHideUiProc);  // takes the place of the first
+    const FrameId next = FrameCreate(FRAME_ROOT, 0, 2, UiCtlHideUiProc);  // destroys the first one
     EXPECT_FALSE(FrameIsValid(btn));
     EXPECT_TRUE(FrameIsUiShown());
     UiCtlHideUiSetActive(next, true);
@@ -146,14 +149,14 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
     EXPECT_TRUE(FrameIsUiShown());
 }
 
-// --- the handle that arranges windows
+// --- placement handle
 
-TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
+TEST(UiCtlPlace, HandleMovesWindowAndSavesPlacement) {
     constexpr u32 WINDOW = 5;
     constexpr PrefWindow PREF = PREF_WINDOW_BUNDLE;
     UiHarness harness;
-    const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
-    const auto place = [&] { return FrameGetGeometry(window).position; };
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, EmptyProc);
+    const auto getPosition = [&] { return FrameGetGeometry(window).position; };
 
     const UiPlacementParam param = {WINDOW, PREF};
     const FrameId handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
@@ -162,37 +165,37 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     FrameSetRectAnchored(window, {100, 100}, {200, 150}, FAR_CORNER);  // it had no size until now
     harness.Step();
     harness.Step();
-    EXPECT_EQ(FrameGetPosition(window).anchors, FAR_CORNER);  // nobody has moved it
+    EXPECT_EQ(FrameGetPosition(window).anchors, FAR_CORNER);  // the handle alone does not move it
     EXPECT_EQ(FrameGetGeometry(handle).size, (Coord2f{200, 150}));
-    EXPECT_EQ(FrameGetGeometry(handle).position, place());
+    EXPECT_EQ(FrameGetGeometry(handle).position, getPosition());
 
-    Tell(handle, FrameMsgKeyDown{{OS_KEY_RIGHT, false, 0}});
-    Tell(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
+    SendMsg(handle, FrameMsgKeyDown{{OS_KEY_RIGHT, false, 0}});
+    SendMsg(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
     harness.Step();
-    EXPECT_EQ(place(), (Coord2f{101, 99}));
-    PrefPlacement kept;
-    PrefGetWindow(PREF, &kept);
+    EXPECT_EQ(getPosition(), (Coord2f{101, 99}));
+    PrefPlacement saved;
+    PrefGetWindow(PREF, &saved);
     FramePlacement placement;
-    PrefWindowToPlacement(kept, &placement);
+    PrefWindowToPlacement(saved, &placement);
     EXPECT_EQ(placement.x0, FrameGetPosition(window).x0);
 
-    FrameMove(handle, {500, 20});  // a new layout, which the window will have as well
+    FrameMove(handle, {500, 20});  // by a new layout, which will move the window, too
     harness.Step();
     harness.Step();
-    EXPECT_EQ(place(), (Coord2f{101, 99}));
-    EXPECT_EQ(FrameGetGeometry(handle).position, place());
+    EXPECT_EQ(getPosition(), (Coord2f{101, 99}));
+    EXPECT_EQ(FrameGetGeometry(handle).position, getPosition());
 
-    Tell(handle, FrameMsgElementState{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
+    SendMsg(handle, FrameMsgElementState{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
     FrameMove(handle, {300, 200});  // as a drag does
     harness.Step();
     harness.Step();
-    EXPECT_EQ(place(), (Coord2f{300, 200}));
+    EXPECT_EQ(getPosition(), (Coord2f{300, 200}));
 
     FrameBroadcast(UiPlacementEnd{});
     EXPECT_FALSE(FrameIsValid(handle));
 }
 
-TEST(UiApi, WindowsKeepToTheNearestEdge) {
+TEST(UiApi, PlacementAnchorIsNearestEdge) {
     constexpr Coord2f SIZE = {100, 50}, SCREEN = {1000, 800};
     const auto anchor = [&](const Coord2f & at, bool noCentre) {
         return static_cast<u32>(UiCalcPlacementAnchor(at, SIZE, SCREEN, noCentre));
@@ -203,9 +206,9 @@ TEST(UiApi, WindowsKeepToTheNearestEdge) {
     EXPECT_EQ(anchor({880, 700}, false), FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP);
 }
 
-// --- what a server may send
+// --- data from servers
 
-TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
+TEST(UiCtlView, ScrollsToTopOnlyForNewText) {
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     UiHarness harness;
     const FrameId view = FrameCreate(FRAME_ROOT, CTLVIEW_STYLE_SCROLL_RIGHT, 1, UiCtlViewProc, &TEXT);
@@ -219,11 +222,11 @@ TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
     };
     EXPECT_EQ(show(u"lantern "), 0);
     CtlViewSetScrollPosV(view, 50);
-    EXPECT_EQ(show(u"lantern "), 50) << "he reads it";
+    EXPECT_EQ(show(u"lantern "), 50) << "the same text keeps its scroll position";
     EXPECT_EQ(show(u"harbour "), 0);
 }
 
-TEST(UiCtlProgress, SurvivesAnyNumber) {
+TEST(UiCtlProgress, AcceptsAllValues) {
     UiHarness harness;
     for (const FrameProc proc :
          {UiCtlProgressStatProc, UiCtlProgressMarkerProc, UiCtlProgressActionProc, UiCtlProgressSmoothProc})
@@ -254,10 +257,10 @@ static void OwnerProc(const FrameMsg & msg) {
     const auto * opened = notify.As<GroupOpened>();
     if (!opened) return;
     s_received = opened->isOpen ? "opened" : "closed";
-    if (!opened->isOpen) FrameDestroy(notify.frame);  // any handler may
+    if (!opened->isOpen) FrameDestroy(notify.frame);  // handlers may destroy the control
 }
 
-TEST(UiCtlGroupHeader, OpensByItsNameToo) {
+TEST(UiCtlGroupHeader, ClickOnNameToggles) {
     UiHarness harness;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     const FrameId header = FrameCreate(owner, 0, 1, UiCtlGroupHeaderProc, TextEncode(TEXT_UNKNOWN));
@@ -277,7 +280,7 @@ TEST(UiCtlGroupHeader, OpensByItsNameToo) {
     EXPECT_FALSE(FrameIsValid(header));
 }
 
-TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
+TEST(UiCtlWebLink, OpensPageOfSubject) {
     UiHarness harness;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     FrameSubscribe<UiOpenUrlRequest>(owner);
@@ -288,14 +291,14 @@ TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
     };
     UiCtlWebLinkSetSkill(link, 17);
     EXPECT_EQ(page(), "Game_link:Skill_17");
-    u32 wild = 0;
-    while (ConstMissionGet(wild).type != MISSION_TYPE_EXPLORABLE) ++wild;
-    UiCtlWebLinkSetMission(link, wild, false);
-    EXPECT_EQ(page(), "Game_link:Explorable_" + std::to_string(wild));
-    UiCtlWebLinkSetMission(link, wild, true);
-    EXPECT_EQ(page(), "Game_link:Outpost_" + std::to_string(wild));
+    u32 explorable = 0;
+    while (ConstMissionGet(explorable).type != MISSION_TYPE_EXPLORABLE) ++explorable;
+    UiCtlWebLinkSetMission(link, explorable, false);
+    EXPECT_EQ(page(), "Game_link:Explorable_" + std::to_string(explorable));
+    UiCtlWebLinkSetMission(link, explorable, true);
+    EXPECT_EQ(page(), "Game_link:Outpost_" + std::to_string(explorable));
     UiCtlWebLinkSetGuild(link, u"Sons of M\u00FCnd? & Co");
     EXPECT_EQ(page(), "Guild:Sons_of_M%C3%BCnd%3F_%26_Co");
-    UiCtlWebLinkSetGuild(link, std::u16string(500, u'\u00E4').c_str());  // a server's name has any length
+    UiCtlWebLinkSetGuild(link, std::u16string(500, u'\u00E4').c_str());  // names have any length
     EXPECT_LT(page().size(), 256u);
 }

@@ -1,4 +1,4 @@
-// The controls as a player sees them. The pictures are looked at.
+// Renders the game's controls to images, for visual inspection.
 #include "engine/gr/core/grdev.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -14,12 +14,12 @@
 #include "qv/ui/uiart.h"
 #include "testlib/uiharness.h"
 
-static void GroundProc(const FrameMsg & msg) {
+static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
 }
 
-static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & rect) {
+static FrameId CreateSubclassed(FrameId parent, FrameProc proc, u32 flags, const Rect2f & rect) {
     static u32 s_code = 100;
     const FrameId frame = FrameCreate(parent, 0, ++s_code, [](const FrameMsg &) {});
     FrameSubclass(frame, proc, flags);
@@ -29,53 +29,56 @@ static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & re
 
 TEST(UiControlsGallery, Windows) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    const FrameId window =
-        Make(ground, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE, {20, 400, 320, 740});
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
+    const FrameId window = CreateSubclassed(background, UiCtlDlgProc,
+                                            UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE, {20, 400, 320, 740});
     FrameSetTitle(window, TextEncode(TextId{687}));
     FrameSetHotkey(window, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"T"}}));
-    FrameSetTitle(Make(ground, UiCtlDlgProc, UI_DLG_TITLE, {340, 400, 640, 740}), TextEncode(TextId{50513}));
+    FrameSetTitle(CreateSubclassed(background, UiCtlDlgProc, UI_DLG_TITLE, {340, 400, 640, 740}),
+                  TextEncode(TextId{50513}));
     const FrameId tinted =
-        Make(ground, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE_WIDTH, {660, 400, 960, 740});
+        CreateSubclassed(background, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE_WIDTH, {660, 400, 960, 740});
     UiCtlSetTint(tinted, 0xBE304A70);
-    Make(ground, UiCtlDlgProc, UI_DLG_CLOSE, {20, 220, 320, 370});
-    Make(ground, UiCtlDlgProc, UI_DLG_TRANSPARENT, {340, 220, 640, 370});
-    Make(ground, UiCtlTipProc, UI_TIP_CLOSE, {660, 320, 900, 370});
-    UiCtlSetTint(Make(ground, UiCtlTipProc, 0, {660, 250, 900, 300}), 0x80702020);
-    Make(ground, UiCtlHintProc, UI_HINT_CLOSE, {20, 120, 260, 190});
-    Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_WARNING, {280, 120, 520, 190});
-    Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_MINOR, {540, 120, 780, 190});
+    CreateSubclassed(background, UiCtlDlgProc, UI_DLG_CLOSE, {20, 220, 320, 370});
+    CreateSubclassed(background, UiCtlDlgProc, UI_DLG_TRANSPARENT, {340, 220, 640, 370});
+    CreateSubclassed(background, UiCtlTipProc, UI_TIP_CLOSE, {660, 320, 900, 370});
+    UiCtlSetTint(CreateSubclassed(background, UiCtlTipProc, 0, {660, 250, 900, 300}), 0x80702020);
+    CreateSubclassed(background, UiCtlHintProc, UI_HINT_CLOSE, {20, 120, 260, 190});
+    CreateSubclassed(background, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_WARNING, {280, 120, 520, 190});
+    CreateSubclassed(background, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_MINOR, {540, 120, 780, 190});
     harness.WaitUntilStill();
     harness.TakeScreenshot("controls-windows");
 }
 
 TEST(UiControlsGallery, Panels) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
     f32 x = 20;
-    for (const u32 look :
+    for (const u32 classFlags :
          {0u, UI_PANEL_RAISED, UI_PANEL_INPUT, UI_PANEL_PLAIN, UI_PANEL_RIM, UI_PANEL_GLOW}) {
-        Make(ground, UiCtlPanelSkinProc, look, {x, 640, x + 140, 740});
-        Make(ground, UiCtlPanelSkinProc, look | UI_PANEL_TRANSPARENT, {x, 520, x + 140, 620});
+        CreateSubclassed(background, UiCtlPanelSkinProc, classFlags, {x, 640, x + 140, 740});
+        CreateSubclassed(background, UiCtlPanelSkinProc, classFlags | UI_PANEL_TRANSPARENT,
+                         {x, 520, x + 140, 620});
         x += 160;
     }
-    Make(ground, UiCtlTitledPanelProc, 0, {20, 380, 300, 480});
+    CreateSubclassed(background, UiCtlTitledPanelProc, 0, {20, 380, 300, 480});
     f32 y = 460;
     for (const u32 style : {0u, UI_SEPARATOR_STRONG, UI_SEPARATOR_THICK}) {
-        FrameSetRect(FrameCreate(ground, style, 0, UiCtlSeparatorProc), {340, y}, {300, 0});
-        FrameSetRect(FrameCreate(ground, style | UI_SEPARATOR_VERTICAL, 0, UiCtlSeparatorProc),
+        FrameSetRect(FrameCreate(background, style, 0, UiCtlSeparatorProc), {340, y}, {300, 0});
+        FrameSetRect(FrameCreate(background, style | UI_SEPARATOR_VERTICAL, 0, UiCtlSeparatorProc),
                      {700 + 460 - y, 380}, {0, 100});
         y -= 30;
     }
     harness.WaitUntilStill();
-    FrameSetRect(FrameCreate(ground, 0, 0, UiCtlAnimSelectionProc), {20, 250}, {77, 77});
-    FrameSetRect(FrameCreate(ground, UI_SELECTION_LARGE, 0, UiCtlAnimSelectionProc), {120, 200}, {200, 150});
+    FrameSetRect(FrameCreate(background, 0, 0, UiCtlAnimSelectionProc), {20, 250}, {77, 77});
+    FrameSetRect(FrameCreate(background, UI_SELECTION_LARGE, 0, UiCtlAnimSelectionProc), {120, 200},
+                 {200, 150});
     harness.Advance(1000);
     harness.TakeScreenshot("controls-panels");
 }
 
-static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
-                   FrameParam param = nullptr, u32 classFlags = 0) {
+static FrameId CreateControl(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
+                             FrameParam param = nullptr, u32 classFlags = 0) {
     const FrameId frame = FrameCreate(parent, styles, 0, proc, param);
     if (classFlags) FrameSubclassFlags(frame, proc, classFlags, 0);
     FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
@@ -85,56 +88,62 @@ static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PL
 
 TEST(UiControlsGallery, Buttons) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
+    const FrameId window = FrameCreate(background, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
     FrameSetRect(window, {20, 20}, {984, 728});
     f32 y = 620;
-    for (const u32 look : {0u, UI_BTN_LIGHT})
+    for (const u32 classFlags : {0u, UI_BTN_LIGHT})
         for (const u32 style : {0u, CTLBTN_STYLE_DEFAULT}) {
             const u32 styles = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_TOGGLE | style;
-            Put(window, UiCtlBtnProc, styles, {20, y, 140, y + 35}, Text(u"_Accept"), look);
-            CtlBtnSetChecked(Put(window, UiCtlBtnProc, styles, {140, y, 260, y + 35}, Text(u"Pressed"), look),
+            CreateControl(window, UiCtlBtnProc, styles, {20, y, 140, y + 35}, Text(u"_Accept"), classFlags);
+            CtlBtnSetChecked(CreateControl(window, UiCtlBtnProc, styles, {140, y, 260, y + 35},
+                                           Text(u"Pressed"), classFlags),
                              true);
-            FrameEnable(Put(window, UiCtlBtnProc, styles, {260, y, 380, y + 35}, Text(u"Disabled"), look),
+            FrameEnable(CreateControl(window, UiCtlBtnProc, styles, {260, y, 380, y + 35}, Text(u"Disabled"),
+                                      classFlags),
                         false);
             y -= 40;
         }
     for (const u32 style : {CTLBTN_STYLE_TOGGLE, CTLBTN_STYLE_RADIO}) {
-        Put(window, UiCtlBtnProc, style, {20, y, 0, 0}, Text(u"Show names"));
-        CtlBtnSetChecked(Put(window, UiCtlBtnProc, style, {140, y, 0, 0}, Text(u"Show allies")), true);
-        const FrameId off = Put(window, UiCtlBtnProc, style, {280, y, 0, 0}, Text(u"Not here"));
-        CtlBtnSetChecked(off, style == CTLBTN_STYLE_TOGGLE);
-        FrameEnable(off, false);
+        CreateControl(window, UiCtlBtnProc, style, {20, y, 0, 0}, Text(u"Show names"));
+        CtlBtnSetChecked(CreateControl(window, UiCtlBtnProc, style, {140, y, 0, 0}, Text(u"Show allies")),
+                         true);
+        const FrameId disabled =
+            CreateControl(window, UiCtlBtnProc, style, {280, y, 0, 0}, Text(u"Not here"));
+        CtlBtnSetChecked(disabled, style == CTLBTN_STYLE_TOGGLE);
+        FrameEnable(disabled, false);
         y -= 30;
     }
-    Put(window, UiCtlPlusBtnProc, 0, {20, y, 0, 0});
-    Put(window, UiCtlFlatBtnProc, 0, {80, y, 0, 0}, Text(u"Flat"));
-    Put(window, UiCtlTipBtnProc, CTLBTN_STYLE_PLAIN, {140, y, 0, 0}, Text(u"In a tip"));
-    CtlBtnSetChecked(Put(window, UiCtlBtnExpandProc, 0, {260, y, 276, y + 16}), true);
-    Put(window, UiCtlBtnExpandProc, 0, {280, y, 296, y + 16});
+    CreateControl(window, UiCtlPlusBtnProc, 0, {20, y, 0, 0});
+    CreateControl(window, UiCtlFlatBtnProc, 0, {80, y, 0, 0}, Text(u"Flat"));
+    CreateControl(window, UiCtlTipBtnProc, CTLBTN_STYLE_PLAIN, {140, y, 0, 0}, Text(u"In a tip"));
+    CtlBtnSetChecked(CreateControl(window, UiCtlBtnExpandProc, 0, {260, y, 276, y + 16}), true);
+    CreateControl(window, UiCtlBtnExpandProc, 0, {280, y, 296, y + 16});
     y -= 50;
     for (const bool isEnabled : {true, false}) {
         const CtlRange range = {0, 10};
-        const FrameId slider = Put(window, UiCtlSliderProc, 0, {20, y, 220, y + 32}, &range);
+        const FrameId slider = CreateControl(window, UiCtlSliderProc, 0, {20, y, 220, y + 32}, &range);
         CtlSliderSetValue(slider, 3);
         FrameEnable(slider, isEnabled);
         y -= 35;
     }
-    const FrameId level = Put(window, UiCtlScrollProc, CTLSCROLL_STYLE_HORIZONTAL, {20, y, 320, y + 16});
-    const FrameId upright = Put(window, UiCtlScrollProc, 0, {360, y, 376, y + 150});
-    for (const FrameId scroll : {level, upright}) {
+    const FrameId horizontal =
+        CreateControl(window, UiCtlScrollProc, CTLSCROLL_STYLE_HORIZONTAL, {20, y, 320, y + 16});
+    const FrameId vertical = CreateControl(window, UiCtlScrollProc, 0, {360, y, 376, y + 150});
+    for (const FrameId scroll : {horizontal, vertical}) {
         CtlScrollSetRange(scroll, {0, 99});
         CtlScrollSetPage(scroll, 20);
         CtlScrollSetPos(scroll, 30);
     }
 
     y = 620;
-    Put(window, UiCtlTitleProc, CTLTEXT_STYLE_CENTRE, {420, y, 760, y + 32},
-        Text(u"Provisions for the road"));
-    Put(window, UiCtlLabelProc, 0, {420, y - 40, 0, 0}, Text(u"A heading"));
-    Put(window, UiCtlSmallLabelProc, 0, {420, y - 60, 0, 0}, Text(u"A small label"));
-    Put(window, CtlTextProc, 0, {420, y - 80, 0, 0}, Text(u"What is said in the plain style of text."));
+    CreateControl(window, UiCtlTitleProc, CTLTEXT_STYLE_CENTRE, {420, y, 760, y + 32},
+                  Text(u"Provisions for the road"));
+    CreateControl(window, UiCtlLabelProc, 0, {420, y - 40, 0, 0}, Text(u"A heading"));
+    CreateControl(window, UiCtlSmallLabelProc, 0, {420, y - 60, 0, 0}, Text(u"A small label"));
+    CreateControl(window, CtlTextProc, 0, {420, y - 80, 0, 0},
+                  Text(u"What is said in the plain style of text."));
     const FrameId well = FrameCreate(window, 0, 9, [](const FrameMsg &) {});
     FrameSubclass(well, UiCtlPanelSkinProc, 0);
     FrameSetRect(well, {420, y - 230}, {240, 130});
@@ -142,25 +151,27 @@ TEST(UiControlsGallery, Buttons) {
                                       u"Long Echo"};
     for (u32 i = 0; i < ArrayLength(names); ++i) {
         const f32 at = static_cast<f32>(90 - 22 * i);
-        const FrameId item = Put(well, UiCtlTextSelectableProc, 0, {2, at, 226, at + 20}, Text(names[i]));
+        const FrameId item =
+            CreateControl(well, UiCtlTextSelectableProc, 0, {2, at, 226, at + 20}, Text(names[i]));
         if (i == 1) CtlTextSelectableSelect(item);
         if (i == 3) FrameEnable(item, false);
     }
     for (const i32 value : {480, -12}) {
         const FrameId stat =
-            Put(window, UiCtlStatProc, 0, {700, y - 120 - (value < 0 ? 30.0f : 0.0f), 880, 0});
+            CreateControl(window, UiCtlStatProc, 0, {700, y - 120 - (value < 0 ? 30.0f : 0.0f), 880, 0});
         UiCtlStatSetName(stat, Text(value < 0 ? u"Against fire" : u"Health"));
         UiCtlStatSetNumber(stat, value);
         FrameSetSize(stat, {180, 26});
     }
-    Put(window, UiCtlGroupHeaderProc, 0, {420, y - 280, 676, y - 256}, Text(u"Skills of the road"));
+    CreateControl(window, UiCtlGroupHeaderProc, 0, {420, y - 280, 676, y - 256}, Text(u"Skills of the road"));
     for (const bool isDone : {true, false})
-        UiCtlBulletSetDone(Put(window, UiCtlBulletProc, 0, {isDone ? 700.0f : 720, y - 180, 0, 0}), isDone);
-    UiCtlWebLinkSetText(Put(window, UiCtlWebLinkProc, 0, {420, y - 310, 0, 0}),
+        UiCtlBulletSetDone(CreateControl(window, UiCtlBulletProc, 0, {isDone ? 700.0f : 720, y - 180, 0, 0}),
+                           isDone);
+    UiCtlWebLinkSetText(CreateControl(window, UiCtlWebLinkProc, 0, {420, y - 310, 0, 0}),
                         Text(u"More about salt circles"));
     constexpr u32 LINK = 13;
-    Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, &LINK);
-    Put(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
+    CreateControl(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, &LINK);
+    CreateControl(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
     harness.WaitUntilStill();
     harness.MoveMouse({120, 690});  // over the first button
     harness.WaitUntilStill();
@@ -169,10 +180,10 @@ TEST(UiControlsGallery, Buttons) {
 
 TEST(UiControlsGallery, Bars) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
     f32 y = 700;
     for (u32 skin = 0; skin <= UI_ACTION_PLAIN; ++skin, y -= 30) {
-        const FrameId bar = Put(ground, UiCtlProgressActionProc, 0, {20, y, 260, y + 22});
+        const FrameId bar = CreateControl(background, UiCtlProgressActionProc, 0, {20, y, 260, y + 22});
         CtlProgressSetValue(bar, 20 + 20 * skin);
         CtlProgressSetCodedText(bar, Text(u"Ember Lance"));
         UiCtlProgressActionSetSkin(bar, static_cast<UiActionSkin>(skin));
@@ -180,7 +191,7 @@ TEST(UiControlsGallery, Bars) {
     y = 700;
     for (u32 skin = 0; skin <= UI_STAT_PLAIN; ++skin, y -= 26) {
         const FrameId bar =
-            Put(ground, UiCtlProgressStatProc, CTLPROGRESS_STYLE_VALUES, {300, y, 480, y + 20});
+            CreateControl(background, UiCtlProgressStatProc, CTLPROGRESS_STYLE_VALUES, {300, y, 480, y + 20});
         CtlProgressSetValue(bar, 60);
         UiCtlProgressStatSetSkin(bar, static_cast<UiStatSkin>(skin));
         UiCtlProgressStatSetRate(bar, static_cast<i32>(skin) - 4);
@@ -191,31 +202,31 @@ TEST(UiControlsGallery, Bars) {
     y = 700;
     for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team, y -= 26) {
         const u32 styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_TRANSPARENT : 0);
-        const FrameId bar = Put(ground, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
+        const FrameId bar = CreateControl(background, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
         CtlProgressSetValue(bar, 70);
         UiCtlProgressStatSetSkin(bar, UI_STAT_HEALTH);
         UiCtlProgressStatSetTeam(bar, team);
     }
-    const FrameId mission = Put(ground, UiCtlProgressMarkerProc, 0, {20, 500, 260, 520});
+    const FrameId mission = CreateControl(background, UiCtlProgressMarkerProc, 0, {20, 500, 260, 520});
     CtlProgressSetValue(mission, 40);
     UiCtlProgressMarkerSetRate(mission, 3);
     UiCtlProgressMarkerSetFillColor(mission, 0xFF4080D0);
     UiCtlProgressMarkerSetBorderColor(mission, 0xFFD9BE7C);
-    const FrameId effect = Put(ground, UiCtlProgressSmoothProc, 0, {20, 470, 100, 474});
+    const FrameId effect = CreateControl(background, UiCtlProgressSmoothProc, 0, {20, 470, 100, 474});
     CtlProgressSetValue(effect, 60);
     UiCtlProgressSmoothSetColor(effect, 0xFF60C040);
-    const FrameId upright = Put(ground, UiCtlProgressStatProc, 0, {20, 300, 40, 440});
-    CtlProgressSetValue(upright, 70);
-    UiCtlProgressStatSetSkin(upright, UI_STAT_ENERGY);
+    const FrameId vertical = CreateControl(background, UiCtlProgressStatProc, 0, {20, 300, 40, 440});
+    CtlProgressSetValue(vertical, 70);
+    UiCtlProgressStatSetSkin(vertical, UI_STAT_ENERGY);
     for (const bool isDone : {true, false}) {
-        const FrameId bar =
-            Put(ground, UiCtlProgressActionProc, 0, {80, isDone ? 400.0f : 360, 260, isDone ? 422.0f : 382});
+        const FrameId bar = CreateControl(background, UiCtlProgressActionProc, 0,
+                                          {80, isDone ? 400.0f : 360, 260, isDone ? 422.0f : 382});
         UiCtlProgressActionSetSkin(bar, isDone ? UI_ACTION_DONE : UI_ACTION_INTERRUPTED);
         CtlProgressSetValue(bar, 50);
     }
     harness.Advance(800);
-    for (FrameId bar = FrameGetRelative(ground, FRAME_LAST), i = FRAME_NONE; i < 2;
-         bar = FrameGetRelative(ground, FRAME_PREV, bar), i = static_cast<FrameId>(i + 1))
+    for (FrameId bar = FrameGetRelative(background, FRAME_LAST), i = FRAME_NONE; i < 2;
+         bar = FrameGetRelative(background, FRAME_PREV, bar), i = static_cast<FrameId>(i + 1))
         UiCtlProgressActionFlash(bar, i != 0);
     harness.Advance(250);
     harness.TakeScreenshot("controls-bars");

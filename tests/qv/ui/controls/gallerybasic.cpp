@@ -1,4 +1,4 @@
-// The engine's controls in every state, each page by a layout. The pictures are looked at.
+// Renders the engine's controls in all states to an image, for visual inspection.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/ctlinstance.h"
@@ -11,9 +11,9 @@
 #include "engine/frame/frameint.h"
 #include "testlib/uiharness.h"
 
-class Page : public CtlInstance {  // lines of controls, each with its name at the left
+class Page : public CtlInstance {  // rows of controls, each with a label
 public:
-    static Page * Make() {
+    static Page * Create() {
         FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, CtlInstanceProc<Page>);
         return s_page;
     }
@@ -35,16 +35,16 @@ public:
         return FrameCreate(Id(), styles | FRAME_STYLE_RELAYOUT_PARENT, m_codes, proc, param);
     }
     void EndLine() { m_layout.End(); }
-    void Show(UiHarness * harness, const char * picture) {
+    void Show(UiHarness * harness, const char * imageName) {
         m_layout.End();
-        m_isWhole = true;
+        m_isComplete = true;
         FrameInvalidateLayout(Id());
         harness->WaitUntilStill();
-        harness->TakeScreenshot(picture);
+        harness->TakeScreenshot(imageName);
     }
 
     void OnMessage(const FrameMsg & msg) {
-        if (msg.id == FrameMsgSize::ID && m_isWhole) m_layout.Apply(Id(), msg.Data<FrameMsgSize>().size);
+        if (msg.id == FrameMsgSize::ID && m_isComplete) m_layout.Apply(Id(), msg.Data<FrameMsgSize>().size);
         if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
             FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
     }
@@ -53,7 +53,7 @@ private:
     static inline Page * s_page;
 
     CtlLayout m_layout;
-    bool m_isWhole = false;
+    bool m_isComplete = false;
     u32 m_codes = 0;
 };
 
@@ -64,7 +64,7 @@ static void Hover(FrameId frame) {
 
 TEST(UiControlsGallery, Basic) {
     UiHarness harness;
-    Page & page = *Page::Make();
+    Page & page = *Page::Create();
 
     page.BeginLine(u"CtlText");
     CtlTextSetText(page.Add(CtlTextProc), u"As wide as it is");
@@ -91,17 +91,17 @@ TEST(UiControlsGallery, Basic) {
 
     page.BeginLine(u"CtlTextBtn");
     CtlTextBtnSetText(page.Add(CtlTextBtnProc), u"a link");
-    const FrameId hot = page.Add(CtlTextBtnProc);
-    CtlTextBtnSetText(hot, u"a link with the pointer on it");
-    Hover(hot);
+    const FrameId hovered = page.Add(CtlTextBtnProc);
+    CtlTextBtnSetText(hovered, u"a link with the pointer on it");
+    Hover(hovered);
     page.EndLine();
 
     page.BeginLine(u"CtlSlider");
     constexpr CtlRange RANGE = {0, 10};
     CtlSliderSetValue(page.Add(CtlSliderProc, 0, {200, 20}, &RANGE), 3);
-    const FrameId off = page.Add(CtlSliderProc, 0, {200, 20}, &RANGE);
-    CtlSliderSetValue(off, 10);
-    FrameEnable(off, false);
+    const FrameId disabled = page.Add(CtlSliderProc, 0, {200, 20}, &RANGE);
+    CtlSliderSetValue(disabled, 10);
+    FrameEnable(disabled, false);
     CtlSliderSetValue(page.Add(CtlSliderProc, CTLSLIDER_STYLE_VERTICAL, {20, 80}, &RANGE), 5);
     page.EndLine();
 

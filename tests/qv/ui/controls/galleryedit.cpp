@@ -1,4 +1,4 @@
-// Fields that are typed into, in the game's skin, and what hangs on them. The pictures are looked at.
+// Renders text fields and their popups to images, for visual inspection; tests completion and input methods.
 #include "base/os/input/ime.h"
 #include "engine/frame/frameint.h"
 #include "qv/ui/controls/edit/uictledit.h"
@@ -6,18 +6,18 @@
 #include "testlib/textservices.h"
 #include "testlib/uiharness.h"
 
-static void GroundProc(const FrameMsg & msg) {
+static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
 }
 
 class Fields {
 public:
-    Fields() { m_ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc); }
+    Fields() { m_background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc); }
 
     FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, const char16_t * text,
                 FrameParam param = nullptr) {
-        const FrameId field = FrameCreate(m_ground, styles, ++m_codes, proc, param);
+        const FrameId field = FrameCreate(m_background, styles, ++m_codes, proc, param);
         FrameSetRect(field, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         if (text) CtlEditSetText(field, text);
         return field;
@@ -30,12 +30,12 @@ public:
     UiHarness harness;
 
 private:
-    FrameId m_ground;
+    FrameId m_background;
     u32 m_codes = 0;
 };
 
 static bool s_isCapsLockOn;
-bool OsIsCapsLockOn() { return s_isCapsLockOn; }  // in the place of the keyboard's own
+bool OsIsCapsLockOn() { return s_isCapsLockOn; }  // replaces the real function
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
@@ -49,8 +49,8 @@ TEST(UiControlsGallery, Edits) {
     const UiLabeledEdit labeled = {0, Text(u"Guild")};
     fields.Add(UiCtlLabeledEditProc, 0, line(), u"Keepers of the Salt", &labeled);
     const FrameId marked = fields.Add(UiCtlEditProc, 0, line(), u"Wrong let7ers 9");
-    const u32 marks[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-    CtlEditSetHighlights(marked, ArrayLength(marks), marks);
+    const u32 highlights[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    CtlEditSetHighlights(marked, ArrayLength(highlights), highlights);
     fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, line(), u"secret");
     fields.Add(CtlEditProc, 0, line(), u"without the skin");
     fields.Add(
@@ -70,7 +70,7 @@ TEST(UiControlsGallery, Edits) {
     fields.harness.TakeScreenshot("controls-edits");
 }
 
-TEST(UiCtlEditAutoComplete, LeavesWhatTheProgramHasWritten) {
+TEST(UiCtlEditAutoComplete, DoesNotCompleteTextSetByProgram) {
     Fields fields;
     const FrameId field =
         fields.Add(UiCtlEditAutoCompleteProc, CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL, {360, 600, 660, 626}, u"");
@@ -88,7 +88,7 @@ TEST(UiCtlEditAutoComplete, LeavesWhatTheProgramHasWritten) {
     EXPECT_EQ(std::u16string(now), u"Bram");
 }
 
-TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
+TEST(UiCtlEditAutoComplete, CompletesTypedText) {
     Fields fields;
     const FrameId field = fields.Add(UiCtlEditAutoCompleteProc, 0, {360, 600, 660, 626}, u"");
     const auto set = [&](std::initializer_list<const char16_t *> names) {
@@ -119,7 +119,7 @@ TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
     fields.harness.PressKey(OS_KEY_DOWN);
     EXPECT_EQ(text(), u"alfred");
     fields.harness.PressKey(OS_KEY_DOWN);
-    EXPECT_EQ(text(), u"al") << "behind the last one stands what was typed";
+    EXPECT_EQ(text(), u"al") << "the typed text follows after the last candidate";
     set({u"alfred", u"Alma"});
     fields.harness.WaitUntilStill();
     fields.harness.PressKey(OS_KEY_UP);
@@ -129,10 +129,10 @@ TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
     fields.harness.Click({400, 590});  // the first line of the list
     EXPECT_EQ(text(), u"Alma");
     fields.harness.PressKey(OS_KEY_DOWN);
-    EXPECT_EQ(text(), u"Alma") << "the list is gone";
+    EXPECT_EQ(text(), u"Alma") << "the list is closed";
 }
 
-TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
+TEST(UiControlsGallery, PasswordFieldWarnsAboutCapsLock) {
     Fields fields;
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, {360, 600, 660, 626}, u"SECRET");
     const auto warns = [&] { return FrameGetRelative(field, FRAME_FIRST) != FRAME_NONE; };
@@ -147,17 +147,17 @@ TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
     EXPECT_FALSE(warns());
 }
 
-// --- the input method ---------------------------------------------------------------------------------
+// --- input method ---
 
 namespace {
 
-struct Offer {  // before the window of the bench
-    Offer() { TextServicesRegister(&services); }
-    ~Offer() { TextServicesRegister(nullptr); }
+struct FakeInputMethod {  // must exist before the harness creates its window
+    FakeInputMethod() { TextServicesRegister(&services); }
+    ~FakeInputMethod() { TextServicesRegister(nullptr); }
     CFakeTextServices services;
 };
 
-struct ListOf : ImeCandidateList {
+struct CandidateListWithText : ImeCandidateList {
     char16_t text[32];
 };
 
@@ -165,10 +165,10 @@ struct ListOf : ImeCandidateList {
 
 TEST(UiControlsGallery, InputMethod) {
     constexpr u32 CANDIDATES = 1, READING = 2;
-    Offer offer;
+    FakeInputMethod inputMethod;
     Fields fields;
-    CFakeTextServices & services = offer.services;
-    ImeSetSystemUi(false);  // as in full screen: the game draws it all
+    CFakeTextServices & services = inputMethod.services;
+    ImeSetSystemUi(false);  // as in full screen, where the game draws all windows
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_KEEP_SELECTION,
                                      {60, 600, 360, 626}, u"To the !");
     CtlEditSetSelection(field, 7, 7);
@@ -190,8 +190,8 @@ TEST(UiControlsGallery, InputMethod) {
     fields.harness.Step();
     EXPECT_TRUE(CtlEditIsComposing(field));
 
-    for (const i32 selected : {-1, 10}) {  // the same in a row
-        ListOf list = {{0, 12, 1, selected, 9, 9, 3, 18}, u"one\0two\0three"};
+    for (const i32 selected : {-1, 10}) {  // the candidate window as a row, without and with a selection
+        CandidateListWithText list = {{0, 12, 1, selected, 9, 9, 3, 18}, u"one\0two\0three"};
         list.bytes = 28;
         const f32 y = selected < 0 ? 500.0f : 440;
         const FrameId row = fields.Add(UiCtlImeCandProc, 0, {500, y, 900, y + 30}, nullptr);

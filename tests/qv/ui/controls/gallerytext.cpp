@@ -1,4 +1,4 @@
-// Marked-up texts and a model in a window, as a player sees them. The pictures are looked at.
+// Renders marked-up texts and a model in windows to an image, for visual inspection.
 #include "base/archive/filepath.h"
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctl3dmodel.h"
@@ -10,7 +10,7 @@
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-static FrameId Window(const Rect2f & rect) {
+static FrameId CreateWindow(const Rect2f & rect) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_CLOSE);
     FrameSetRect(window, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
@@ -20,7 +20,8 @@ static FrameId Window(const Rect2f & rect) {
 TEST(UiControlsGallery, MarkedUpText) {
     UiHarness harness;
     CtlTextMlSetBulletArt({FilePath(SKIN_TEXT_BULLET.file), {16, 16}, {0, 0}, {16, 16}, {0, 3}});
-    const FrameId text = FrameCreate(Window({20, 20, 500, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
+    const FrameId text =
+        FrameCreate(CreateWindow({20, 20, 500, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
     CtlTextMlSetCodedText(
         text,
         Text(
@@ -35,7 +36,7 @@ TEST(UiControlsGallery, MarkedUpText) {
             u"<indent>She is at home in the evening.</indent><br>"
             u"<quote=21><b>This is no tag.</b> That was one."));
     const FrameId right =
-        FrameCreate(Window({520, 400, 1000, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
+        FrameCreate(CreateWindow({520, 400, 1000, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
     CtlTextMlSetCodedText(
         right, Text(u"<img fileId=144535 size=(56,56) artSize=(256,64) viewSize=(64,64)>"
                     u"Text stands beside a picture, line by line, until it has passed the lower "
@@ -47,11 +48,11 @@ TEST(UiControlsGallery, MarkedUpText) {
     harness.WaitUntilStill();
 
     const FrameId model =
-        FrameCreate(Window({520, 20, 1000, 380}), FRAME_STYLE_FILL_PARENT, 0, Ctl3dModelProc);
+        FrameCreate(CreateWindow({520, 20, 1000, 380}), FRAME_STYLE_FILL_PARENT, 0, Ctl3dModelProc);
     Ctl3dModelSetModel(model, FilePath(CREATURE_WOLF));
     Ctl3dModelSetEye(model, {170, 190, -70});
     Ctl3dModelSetTarget(model, {0, 0, -28});
     Ctl3dModelSetLight(model, {.direction = {0.3f, -1, 0.5f}, .ambientIntensity = 0.4f});
-    harness.Advance(600);  // it breathes
+    harness.Advance(600);  // plays the idle animation
     harness.TakeScreenshot("controls-markup");
 }

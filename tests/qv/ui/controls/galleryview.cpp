@@ -1,4 +1,4 @@
-// Views, pages, marked-up texts, message boxes and lists in the game's skin. The pictures are looked at.
+// Renders views, pages, message boxes and lists in the game's skin to images, for visual inspection.
 #include "engine/controls/ctllayout.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -11,7 +11,7 @@
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-static void GroundProc(const FrameMsg & msg) {
+static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
 }
@@ -31,9 +31,9 @@ static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</f
 
 TEST(UiControlsGallery, Views) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
 
-    const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
+    const FrameId window = FrameCreate(background, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE);
     FrameSetRect(window, {20, 340}, {460, 400});
     const FrameId pages = FrameCreate(window, 0, 1, UiCtlPageProc);
@@ -48,15 +48,15 @@ TEST(UiControlsGallery, Views) {
                     UiCtlViewProc, &story);
     FrameSubclass(view, UiCtlPanelSkinProc, 0);
 
-    const FrameId tip =
-        FrameCreate(ground, 0, 4, UiTipTextProc, Text(u"<c=#FFEAB8>Iron Kettle</c>\nHolds a night's broth."));
+    const FrameId tip = FrameCreate(background, 0, 4, UiTipTextProc,
+                                    Text(u"<c=#FFEAB8>Iron Kettle</c>\nHolds a night's broth."));
     FrameSetRect(tip, {520, 660}, {0, 0});
     harness.WaitUntilStill();
     harness.TakeScreenshot("controls-views");
 
-    const FrameId box =
-        FrameCreate(ground, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING, 3,
-                    UiCtlDlgMsgProc, Text(u"Leave the party and travel to <c=#D9BE7C>Harrow Ford</c>?"));
+    const FrameId box = FrameCreate(
+        background, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING, 3,
+        UiCtlDlgMsgProc, Text(u"Leave the party and travel to <c=#D9BE7C>Harrow Ford</c>?"));
     FrameSubclass(box, UiCtlDlgProc);
     DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
     DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
@@ -68,8 +68,8 @@ TEST(UiControlsGallery, Views) {
 
 TEST(UiControlsGallery, Lists) {
     UiHarness harness;
-    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
+    const FrameId background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc);
+    const FrameId window = FrameCreate(background, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
     FrameSetRect(window, {20, 240}, {560, 500});
     FrameSetTitle(window, Text(u"Scores"));

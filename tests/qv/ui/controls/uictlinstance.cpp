@@ -1,4 +1,4 @@
-// Windows on handler objects: who hears of a message, in which order, and what a handler may do to its own window.
+// UiCtlInstance: which handlers receive a message, in which order, and whether a handler may destroy its window.
 #include "qv/ui/controls/uictlinstance.h"
 #include "engine/controls/view/ctlview.h"
 #include "testlib/frameharness.h"
@@ -7,11 +7,11 @@
 
 static std::string s_received;
 
-struct MsgAsk {
+struct MsgQuery {
     static constexpr u32 ID = FRAME_MSG_EX;
     u32 answer = 0;
 };
-struct MsgOther {  // of another control, by the same number
+struct MsgOther {  // of another control, with the same id
     static constexpr u32 ID = FRAME_MSG_EX;
 };
 struct GoldChanged {
@@ -22,7 +22,7 @@ static void BaseProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {100, 50}; break;
     case FrameMsgTimer::ID: s_received += "base timer, "; break;
-    case MsgAsk::ID: s_received += "base asked, "; break;
+    case MsgQuery::ID: s_received += "base asked, "; break;
     case FRAME_MSG_EVENT: s_received += "base gold, "; break;
     }
 }
@@ -48,7 +48,7 @@ public:
         HandleChild(CHILD_OK, &CWindow::OnOk);
         HandleChild(CHILD_CANCEL, &CWindow::OnCancel);
         HandleChild(CHILD_CANCEL, &CWindow::OnChosen);
-        Handle<MsgAsk>(&CWindow::OnAsk);
+        Handle<MsgQuery>(&CWindow::OnQuery);
         Listen<GoldChanged>(&CWindow::OnGold);
     }
     void OnDestroy() override { s_received += "destroyed, "; }
@@ -73,7 +73,7 @@ public:
         m_text += "still here, ";  // but the object stays until this returns
         s_received += m_text;
     }
-    void OnAsk(MsgAsk & ask) { ask.answer = 42; }
+    void OnQuery(MsgQuery & query) { query.answer = 42; }
     u32 Count(const std::string & text) { return static_cast<u32>((m_text + text).size()); }
     void OnGold(const GoldChanged & event) { s_received += std::to_string(event.gold) + " gold, "; }
 
@@ -85,11 +85,11 @@ class UiCtlInstanceTest : public testing::Test {
 protected:
     void SetUp() override {
         m_window = FrameCreate(FRAME_ROOT, 0, 1, UiCtlInstanceProc<CWindow>, this);
-        EXPECT_EQ(Heard(), "created, ");
+        EXPECT_EQ(TakeReceived(), "created, ");
     }
-    static std::string Heard() { return std::exchange(s_received, {}); }
+    static std::string TakeReceived() { return std::exchange(s_received, {}); }
     template <class M>
-    void Tell(M msg) {
+    void ForwardToWindow(M msg) {
         FrameForward(m_window, {m_window, M::ID, 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
     }
 
@@ -97,35 +97,35 @@ protected:
     FrameId m_window = FRAME_NONE;
 };
 
-TEST_F(UiCtlInstanceTest, TheWindowHearsFirstAndDecidesAboutItsBase) {
-    Tell(FrameMsgTimer{0, 0});
-    EXPECT_EQ(Heard(), "timer, base timer, ");
-    Tell(FrameMsgTimer{1, 0});
-    EXPECT_EQ(Heard(), "timer, ");
+TEST_F(UiCtlInstanceTest, WindowReceivesMessagesBeforeBaseClass) {
+    ForwardToWindow(FrameMsgTimer{0, 0});
+    EXPECT_EQ(TakeReceived(), "timer, base timer, ");
+    ForwardToWindow(FrameMsgTimer{1, 0});
+    EXPECT_EQ(TakeReceived(), "timer, ");
     FrameMsgMeasure measure = {};
     FrameForward(m_window,
                  {m_window, measure.ID, 0, 0, 0, nullptr, &measure, &FRAME_MSG_TYPE<FrameMsgMeasure>});
     EXPECT_EQ(measure.size, (Coord2f{120, 50}));
 }
 
-TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
-    EXPECT_EQ(FrameQuery<MsgAsk>(m_window).answer, 42u);
-    EXPECT_EQ(Heard(), "");  // and the base does not mistake it for its own
+TEST_F(UiCtlInstanceTest, RegisteredHandlersReceiveTheirMessages) {
+    EXPECT_EQ(FrameQuery<MsgQuery>(m_window).answer, 42u);
+    EXPECT_EQ(TakeReceived(), "");  // the base class does not receive it
     FrameSend(m_window, MsgOther{});
-    EXPECT_EQ(Heard(), "base asked, ");
+    EXPECT_EQ(TakeReceived(), "base asked, ");
     FrameBroadcast(GoldChanged{30});
-    EXPECT_EQ(Heard(), "30 gold, base gold, ");
+    EXPECT_EQ(TakeReceived(), "30 gold, base gold, ");
 
     FrameNotify(FrameGetChild(m_window, CHILD_OK), BtnClicked{});
-    EXPECT_EQ(Heard(), "ok, ");
+    EXPECT_EQ(TakeReceived(), "ok, ");
     FrameNotify(FrameGetChild(m_window, CHILD_OK), BtnChecked{true});
-    EXPECT_EQ(Heard(), "notified, ");
+    EXPECT_EQ(TakeReceived(), "notified, ");
     FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), ListSelected{8});
-    EXPECT_EQ(Heard(), "4 chose 8, ");
+    EXPECT_EQ(TakeReceived(), "4 chose 8, ");
 }
 
-TEST_F(UiCtlInstanceTest, AMethodIsCalledWhereverItsObjectIs) {
-    constexpr u32 NOBODY = 7;
+TEST_F(UiCtlInstanceTest, CtlCallFindsObjectInClassStackAndView) {
+    constexpr u32 DEFAULT_ANSWER = 7;
     const u32 all = static_cast<u32>(std::string("the object is here").size());
     EXPECT_EQ(CtlCall(m_window, &CWindow::Count, "here"), all);
     FrameSubclass(m_window, [](const FrameMsg & msg) { FrameCallBaseProc(msg); });
@@ -136,17 +136,17 @@ TEST_F(UiCtlInstanceTest, AMethodIsCalledWhereverItsObjectIs) {
 
     const FrameId button = FrameGetChild(m_window, CHILD_OK);
     EXPECT_EQ(CtlCall(button, &CWindow::Count, "here"), 0u);
-    EXPECT_EQ(CtlCallOr(NOBODY, button, &CWindow::Count, "here"), NOBODY);
+    EXPECT_EQ(CtlCallOr(DEFAULT_ANSWER, button, &CWindow::Count, "here"), DEFAULT_ANSWER);
     FrameDestroy(view);
-    Heard();
+    TakeReceived();
 }
 
-TEST_F(UiCtlInstanceTest, AHandlerMayDestroyItsWindow) {
+TEST_F(UiCtlInstanceTest, HandlerMayDestroyItsWindow) {
     FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), BtnClicked{});
-    EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
+    EXPECT_EQ(TakeReceived(), "destroyed, the object is still here, freed");
     EXPECT_FALSE(FrameIsValid(m_window));
 
     m_window = FrameCreate(FRAME_ROOT, 0, 1, UiCtlInstanceProc<CWindow>);
     CtlCall(m_window, &CWindow::OnCancel);
-    EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
+    EXPECT_EQ(TakeReceived(), "destroyed, the object is still here, freed");
 }

@@ -1,4 +1,4 @@
-// The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
+// The interface's state machine, driven by events of the game's state.
 #include "base/rtl/handle.h"
 #include "engine/gr/core/grdev.h"
 #include "host/window/window.h"
@@ -16,27 +16,27 @@
 
 static void Leave(u32 code) { FrameBroadcast(GameLeft{code}); }
 
-TEST(Game, GoesIntoTheWorldAndBack) {
+TEST(Game, EntersAndLeavesWorld) {
     Player player;
     FrameBroadcast(TravelBegan{5, false});
     EXPECT_EQ(UiGetState(), UI_STATE_LOADING);
     FrameBroadcast(PlayerControlGained{});
     EXPECT_EQ(UiGetState(), UI_STATE_GAME) << "while the loading screen fades";
     player.Wait(2000);
-    for (const u32 reason : {u32{NET_CANCELLED}, 5u, 19u}) {  // he goes nowhere, and stays
+    for (const u32 reason : {u32{NET_CANCELLED}, 5u, 19u}) {  // the player stays in the world
         FrameBroadcast(TravelFailed{reason});
         if (reason != NET_CANCELLED) player.Click("OK");
         EXPECT_EQ(UiGetState(), UI_STATE_GAME) << reason;
     }
 
-    player.PressKey(0x2B);  // F12: the way out
+    player.PressKey(0x2B);  // F12: log out
     EXPECT_TRUE(player.CanSee("Log out?"));
     player.TakeScreenshot("leave");
     player.Click("No");
     EXPECT_EQ(UiGetState(), UI_STATE_GAME);
     player.PressKey(0x2B);
     player.Click("Switch character");
-    EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "no server has to let him go";
+    EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "leaving needs no answer from the server";
 
     GameLeft left = {};
     AddrFromString(&left.server, u"127.0.0.1:6112", 0);
@@ -52,7 +52,7 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     }
 }
 
-TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
+TEST(Game, ClosingWindowSavesPreferences) {
     static constexpr u32 VOLUME = 30;
     const TestFolder home;
     RunPlayerProcess(home, [](Player & player) {
@@ -66,11 +66,11 @@ TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
     RunPlayerProcess(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
 }
 
-// Servers and players do everything in any order.
-TEST(Game, EndsSomewhereWhateverComes) {
+// Events in random order.
+TEST(Game, RandomEventsLeaveValidState) {
     Player player;
     TestRandom random;
-    const auto Once = [&] {
+    const auto SendRandomEvent = [&] {
         switch (random.Below(13)) {
         case 0: FrameBroadcast(TravelBegan{random.Below(900), false}); break;
         case 1: FrameBroadcast(PlayerControlGained{}); break;
@@ -87,15 +87,15 @@ TEST(Game, EndsSomewhereWhateverComes) {
         case 12: FrameBroadcast(PlayEnded{}); break;
         }
     };
-    const auto Rest = [&] {  // back to where everything begins
+    const auto ReturnToPregame = [&] {  // returns to the pre-game
         Leave(NET_SUCCESS);
         for (u32 i = 0; i < 8; ++i) player.PressKey(0x09);
         player.Wait(2000);
         return HandleCount();
     };
-    for (u32 i = 0; i < 200; ++i) Once();
-    const u32 before = Rest();
-    for (u32 i = 0; i < 800; ++i) Once();
-    EXPECT_NEAR(Rest(), before, 40);
+    for (u32 i = 0; i < 200; ++i) SendRandomEvent();
+    const u32 before = ReturnToPregame();
+    for (u32 i = 0; i < 800; ++i) SendRandomEvent();
+    EXPECT_NEAR(ReturnToPregame(), before, 40);
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
 }

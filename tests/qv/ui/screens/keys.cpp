@@ -1,5 +1,4 @@
-// What a key does to windows where it matters, as a player meets them: he puts gold into his storage, makes a character, and
-// buys something.
+// Tab, Enter, Space and Escape in windows where a wrong reaction would matter: storage, character creation, shop.
 #include "base/os/input/osinput.h"
 #include "qv/comm/comm.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -10,8 +9,8 @@
 #include "sandbox/shop/door.h"
 #include "testlib/player/town.h"
 
-TEST(Keys, DoInEachWindowWhatTheyShall) {
-    constexpr u32 BY_PHONE = 61, OFFERS = 0x400;  // a product, and when it is sold
+TEST(Keys, HaveIntendedEffectInEachWindow) {
+    constexpr u32 BY_PHONE = 61, OFFERS = 0x400;  // a product, and the promotion that offers it
     Player player;
     EnterTown(player);
     ASSERT_TRUE(CommSendChat(u"/storage", 0));

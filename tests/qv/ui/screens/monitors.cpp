@@ -1,4 +1,4 @@
-// A second monitor, which this machine lacks: a faster and larger one, beside the first or in its place.
+// A faked second monitor, faster and larger, beside the first one or instead of it.
 #include "base/os/input/osinput.h"
 #include "engine/gr/core/grdev.h"
 #include "qv/pref/prapi.h"
@@ -6,18 +6,22 @@
 #include "testlib/player/player.h"
 #include <SDL.h>
 
-static bool s_isBeside;  // the window is there
-static bool s_isAlone;   // the first one is gone
+static bool s_isOnSecond;       // the window is on the second monitor
+static bool s_isFirstReplaced;  // the first monitor was replaced by the larger one
 
-// In the place of SDL's.
-extern "C" int SDL_GetWindowDisplayIndex(SDL_Window *) { return s_isBeside; }
+// These replace SDL's functions.
+extern "C" int SDL_GetWindowDisplayIndex(SDL_Window *) { return s_isOnSecond; }
 extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect * rect) {
-    *rect = display || s_isAlone ? SDL_Rect{display ? 1024 : 0, 0, 1920, 1200} : SDL_Rect{0, 0, 1024, 768};
+    *rect = display || s_isFirstReplaced ? SDL_Rect{display ? 1024 : 0, 0, 1920, 1200}
+                                         : SDL_Rect{0, 0, 1024, 768};
     return 0;
 }
 extern "C" int SDL_GetDesktopDisplayMode(int display, SDL_DisplayMode * mode) {
-    *mode = {
-        .format = 0, .w = 0, .h = 0, .refresh_rate = display || s_isAlone ? 144 : 60, .driverdata = nullptr};
+    *mode = {.format = 0,
+             .w = 0,
+             .h = 0,
+             .refresh_rate = display || s_isFirstReplaced ? 144 : 60,
+             .driverdata = nullptr};
     return 0;
 }
 
@@ -26,29 +30,29 @@ static Coord2u FullScreen() {
     return {get(GR_METRIC_CX), get(GR_METRIC_CY)};
 }
 
-TEST(Monitors, TheGameKeepsToTheOneThatShowsIt) {
+TEST(Monitors, FullScreenSizeFollowsMonitor) {
     Player player;
     const Coord2u chosen = FullScreen();
-    const auto look = [&] {
+    const auto checkMonitor = [&] {
         OsInputPostEvent({.type = OS_INPUT_WINDOW_MOVED});
         player.Wait(100);
-        const bool isLarge = s_isBeside || s_isAlone;
+        const bool isLarge = s_isOnSecond || s_isFirstReplaced;
         EXPECT_EQ(GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_FRAME_RATE_CAP),
                   isLarge ? 162u : 67u);
         EXPECT_EQ(FullScreen(), isLarge ? (Coord2u{1920, 1200}) : chosen);
     };
-    for (const bool isBeside : {true, false}) {
-        s_isBeside = isBeside;
-        look();
+    for (const bool isOnSecond : {true, false}) {
+        s_isOnSecond = isOnSecond;
+        checkMonitor();
     }
-    for (const bool isAlone : {true, false}) {
-        s_isAlone = isAlone;
-        look();
+    for (const bool isFirstReplaced : {true, false}) {
+        s_isFirstReplaced = isFirstReplaced;
+        checkMonitor();
     }
 }
 
-// Only a size that he has chosen himself is his on the next monitor, too.
-TEST(Monitors, AFullScreenIsAsLargeAsEachOfThem) {
+// A size is only stored if it differs from the monitor's.
+TEST(Monitors, DesktopSizeIsNotStored) {
     Player player;
     for (const Coord2u size : {Coord2u{800, 600}, Coord2u{1024, 768}}) {
         GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
@@ -59,11 +63,11 @@ TEST(Monitors, AFullScreenIsAsLargeAsEachOfThem) {
     }
 }
 
-// Here the processor draws, and other programs need it, too.
-TEST(Pace, IsSlowBehindOtherWindows) {
+// A software renderer must leave processor time to other programs.
+TEST(FrameRate, IsLimitedForInactiveWindow) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;
-    if (!GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE)) GTEST_SKIP() << "a card draws here";
+    if (!GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE)) GTEST_SKIP() << "this machine has a graphics card";
     EXPECT_EQ(UiCalcFrameRate(INACTIVE), 20u);
     const u32 best = UiCalcFrameRate(ACTIVE);
     EXPECT_TRUE(!best || best >= 60) << best;

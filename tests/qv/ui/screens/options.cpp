@@ -1,4 +1,4 @@
-// Options, as a player sets them.
+// The options dialog, operated by mouse and keyboard.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
@@ -16,7 +16,7 @@
 
 static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
 
-TEST(Options, EveryPageIsSeen) {
+TEST(Options, ShowsAllPages) {
     Player player;
     player.WaitUntil([&] { return FrameHasFocus(player.Find("EditAccount")); });
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
@@ -27,7 +27,7 @@ TEST(Options, EveryPageIsSeen) {
             player.TakeScreenshot("options_" + std::string(page) + "_" + std::to_string(screen.x));
         }
         FrameBroadcast(OptionsOpen{});
-        EXPECT_TRUE(FrameHasFocus(player.Find("EditAccount"))) << "he goes on typing";
+        EXPECT_TRUE(FrameHasFocus(player.Find("EditAccount"))) << "the focus returns to the field";
     }
     FrameBroadcast(OptionsOpen{});
     player.Click("Graphics");
@@ -40,7 +40,7 @@ TEST(Options, EveryPageIsSeen) {
     player.TakeScreenshot("options_3840");
 }
 
-TEST(Options, KeepTheirSize) {
+TEST(Options, KeepSizeWhenReopened) {
     Player player;
     player.WaitUntil([&] { return FrameHasFocus(player.Find("EditAccount")); });
     player.Resize({1280, 800});
@@ -58,16 +58,16 @@ TEST(Options, KeepTheirSize) {
         OsInputPostEvent(event);
         player.Wait(50);
     }
-    const Coord2f pulled = size();
-    EXPECT_GT(pulled.x, before.x);
-    EXPECT_GT(pulled.y, before.y);
+    const Coord2f resized = size();
+    EXPECT_GT(resized.x, before.x);
+    EXPECT_GT(resized.y, before.y);
     for (u32 press = 0; press < 2; ++press) FrameBroadcast(OptionsOpen{});
     player.Wait(500);
-    EXPECT_EQ(size(), pulled);
+    EXPECT_EQ(size(), resized);
 }
 
-// In the world there are keys and windows, too.
-TEST(Options, KeysAreBoundAndFreed) {
+// The pages for keys and windows are only enabled in the world.
+TEST(Options, AssignsAndRemovesKeys) {
     Player player({.offersAllLanguages = true});
     FrameBroadcast(PlayerControlGained{});
     player.PressKey(KEY_F11);
@@ -88,10 +88,10 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.PressKey(KEY_F11);
     player.Click("Assign");
     player.StepFrame();
-    EXPECT_EQ(shownKey(), u"") << "it opens them no longer";
+    EXPECT_EQ(shownKey(), u"") << "the key no longer opens the options";
     player.Click("EdtKey");
     player.PressKey(OS_KEY_PRINT_SCREEN);
-    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "no picture is taken in its place";
+    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the key takes no screenshot instead";
     player.Click("Undo changes");
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the field still shows it";
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
@@ -110,13 +110,13 @@ TEST(Options, KeysAreBoundAndFreed) {
     EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_COMPASS));
 }
 
-TEST(Options, OutliveARestart) {
+TEST(Options, ArePersistedAcrossRestarts) {
     const TestFolder home;
-    const auto Holds = [] {
+    const auto ExpectStoredValues = [] {
         EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), 1u);
         EXPECT_EQ(MapGetPref(MAP_PREF_REFLECTIONS), 0u);
         EXPECT_TRUE(SndGetGlobalFocus());
-        EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "at first it is 0.75";
+        EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "the default is 0.75";
     };
     RunPlayerProcess(home,
                      [&](Player & player) {
@@ -129,7 +129,7 @@ TEST(Options, OutliveARestart) {
                          const FrameId label = player.Find("Music");
                          for (u32 i = 0; i < 5; ++i)
                              player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));
-                         Holds();
+                         ExpectStoredValues();
                          player.Click("General");
                          player.ChooseInList("LanguagesDropList", "German (Deutsch)");
                          player.WaitUntil([&] { return player.CanSee("Allgemein"); });
@@ -139,14 +139,14 @@ TEST(Options, OutliveARestart) {
                      },
                      {.offersAllLanguages = true});
     RunPlayerProcess(home, [&](Player & player) {
-        Holds();
+        ExpectStoredValues();
         for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
             EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";
         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{TEXT_GERMAN});
         player.PressKey(KEY_F11);
         EXPECT_TRUE((player.WaitForFrame("Grafik"), player.CanSee("Optionen")));
     });
-    // A release without German comes between two that have it.
+    // One release lacks German, the next one has it again.
     for (const u8 language : {TEXT_ENGLISH, TEXT_GERMAN})
         RunPlayerProcess(home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
                          {.onServersReady = [&] {
@@ -154,8 +154,8 @@ TEST(Options, OutliveARestart) {
                          }});
 }
 
-// Each of them changes one preference, and follows when the account's record brings another value.
-TEST(Options, SwitchesComeWithTheAccount) {
+// Each check box changes one preference, and is updated when the account's preferences are loaded.
+TEST(Options, CheckBoxesFollowAccountPreferences) {
     Player player;
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
@@ -177,7 +177,7 @@ TEST(Options, SwitchesComeWithTheAccount) {
         for (u32 pref = 0; pref < PREF_FLAGS; ++pref) all.push_back(PrefGetFlag(static_cast<PrefFlag>(pref)));
         return all;
     };
-    const std::vector<bool> usualTicks = ticks();
+    const std::vector<bool> defaultTicks = ticks();
     for (const FrameId box : boxes) {
         const std::vector<bool> before = flags();
         player.Click(box);
@@ -197,15 +197,15 @@ TEST(Options, SwitchesComeWithTheAccount) {
         return !record.empty();
     });
     PrefResetServerPrefs();
-    EXPECT_EQ(ticks(), usualTicks);
+    EXPECT_EQ(ticks(), defaultTicks);
     PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
     EXPECT_EQ(ticks(), chosenTicks);
     EXPECT_EQ(flags(), chosen);
     FrameBroadcast(LeaveRequested{false});
-    EXPECT_FALSE(FrameIsEnabled(player.Find("ClockDropList"))) << "nobody would keep it";
+    EXPECT_FALSE(FrameIsEnabled(player.Find("ClockDropList"))) << "it cannot be stored without an account";
 }
 
-TEST(Options, ADisplayThatNobodySeesGoesBack) {
+TEST(Options, UnconfirmedDisplayModeIsReverted) {
     static bool s_isRefused;
     Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
@@ -222,7 +222,7 @@ TEST(Options, ADisplayThatNobodySeesGoesBack) {
     EXPECT_TRUE(s_isRefused);
 }
 
-TEST(Options, WindowsOfTheMakers) {
+TEST(Options, ShowsDeveloperWindows) {
     Player player;
     for (const FrameProc proc : {DlgDevSoundProc, DlgDevTextProc}) {
         const FrameId window = FrameCreate(FRAME_ROOT, 0, 50, proc);

@@ -1,4 +1,4 @@
-// The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
+// The loading screen, error dialogs, reconnecting, screenshots and web pages, operated by mouse and keyboard.
 #include "net/const/gamemsg.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/comm/comm.h"
@@ -21,7 +21,7 @@
 
 // --- the loading screen
 
-TEST(Loading, ShowsWhereOneGoes) {
+TEST(Loading, ShowsDestination) {
     Player player;
     FrameBroadcast(TravelBegan{5, false});
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
@@ -30,7 +30,7 @@ TEST(Loading, ShowsWhereOneGoes) {
         EXPECT_TRUE(player.CanSee("Hollow Quay"));
     }
     LdFrameFadeOut(FrameGetParent(player.Find("Mission")));
-    player.WaitUntil([&] { return !player.Find("Mission"); });  // it goes by itself
+    player.WaitUntil([&] { return !player.Find("Mission"); });  // closes automatically
 }
 
 // --- the age rating, where the law requires it
@@ -56,9 +56,9 @@ TEST(AgeRating, DisappearsEachTime) {
     }
 }
 
-// --- errors: each has a sentence of its own kind, and a way on
+// --- errors
 
-static std::string TextOf(const CodedChar * text) {
+static std::string DecodeToString(const CodedChar * text) {
     static std::string s_text;
     s_text.clear();
     TextDecode(text, [](void *, const char16_t * given) { s_text = ToUtf8(given); }, nullptr);
@@ -69,13 +69,13 @@ static std::string TextOf(const CodedChar * text) {
     return s_text;
 }
 
-TEST(Errors, EveryNumberHasASentence) {
+TEST(Errors, EveryCodeHasText) {
     Player player;
     LoginReply reply = {};
     for (u32 code = 2; code < 256; ++code) {
         u32 shown = 0;
         reply.result = code;
-        const std::string text = TextOf(UiErrorGetEventText(GC_EVENT_LOGIN, &reply, &shown));
+        const std::string text = DecodeToString(UiErrorGetEventText(GC_EVENT_LOGIN, &reply, &shown));
         EXPECT_TRUE(text.size() > 15 && text.find('#') == text.npos) << code << ": " << text;
         EXPECT_EQ(shown, code);
     }
@@ -89,12 +89,13 @@ TEST(Errors, EveryNumberHasASentence) {
     for (const auto & each : SHOP) {
         u32 shown = 0;
         const u32 record[] = {each.result, each.detail};
-        EXPECT_EQ(TextOf(UiErrorGetEventText(each.event, record, &shown)), TextOf(TextEncode(each.text)));
+        EXPECT_EQ(DecodeToString(UiErrorGetEventText(each.event, record, &shown)),
+                  DecodeToString(TextEncode(each.text)));
         EXPECT_EQ(shown, each.code);
     }
 }
 
-TEST(Errors, SuspensionsCountHours) {
+TEST(Errors, SuspensionTextShowsHours) {
     Player player;
     for (const auto & [minutes, kind, words] : {std::tuple{0u, 5u, "suspended."},
                                                 {1u, 5u, "left: 1"},
@@ -103,11 +104,11 @@ TEST(Errors, SuspensionsCountHours) {
                                                 {525541u, 5u, "permanently closed"},
                                                 {525539u, 5u, "left: 8,759"},
                                                 {~0u, 29u, "request"}})
-        EXPECT_NE(TextOf(UiErrorGetSuspensionText(minutes, kind)).find(words), std::string::npos)
-            << minutes << " " << TextOf(UiErrorGetSuspensionText(minutes, kind));
+        EXPECT_NE(DecodeToString(UiErrorGetSuspensionText(minutes, kind)).find(words), std::string::npos)
+            << minutes << " " << DecodeToString(UiErrorGetSuspensionText(minutes, kind));
 }
 
-TEST(Errors, DialogsLeadOn) {
+TEST(Errors, DialogsCloseByOk) {
     Player player;
     LoginReply reply = {};
     reply.server = player.Servers().GetAddress();
@@ -122,9 +123,9 @@ TEST(Errors, DialogsLeadOn) {
     }
 }
 
-// --- an offer to go back into the game
+// --- reconnect dialog
 
-TEST(Reconnect, WaitsForTheServer) {
+TEST(Reconnect, YesIsDisabledForThreeSeconds) {
     static std::string s_answers;
     Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
@@ -148,45 +149,45 @@ TEST(Reconnect, WaitsForTheServer) {
     EXPECT_EQ(s_answers, "yes no ");
 }
 
-// --- pictures of the screen
+// --- screenshots
 
-class Screenshots : public testing::Test {
+class ScreenshotTest : public testing::Test {
 protected:
-    Screenshots() {
+    ScreenshotTest() {
         m_notices.onEvent = [&](const ChatNotice & notice) {
-            said = reinterpret_cast<const char16_t *>(notice.text);
+            postedText = reinterpret_cast<const char16_t *>(notice.text);
         };
     }
-    void Shoot() {
-        said.clear();
+    void TakeScreenshot() {
+        postedText.clear();
         player.PressKey(16);  // Print
-        player.WaitUntil([&] { return !said.empty(); });
+        player.WaitUntil([&] { return !postedText.empty(); });
     }
 
     Player player;
     const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
-    std::u16string said;
+    std::u16string postedText;
 
 private:
     EventSpy<ChatNotice> m_notices;
 };
 
-TEST_F(Screenshots, TakeTheNextFreeNumber) {
-    Shoot();
-    TestProcess look("identify -format %[fx:maxima] '" + folder + "qv001.jpg'");
-    EXPECT_EQ(look.Wait(), 0);
-    EXPECT_GT(std::atof(look.Output().c_str()), 0.1) << "it is black: " << look.Output();
-    const std::string text = TextOf(reinterpret_cast<const CodedChar *>(said.c_str()));
+TEST_F(ScreenshotTest, UsesNextFreeNumber) {
+    TakeScreenshot();
+    TestProcess identify("identify -format %[fx:maxima] '" + folder + "qv001.jpg'");
+    EXPECT_EQ(identify.Wait(), 0);
+    EXPECT_GT(std::atof(identify.Output().c_str()), 0.1) << "it is black: " << identify.Output();
+    const std::string text = DecodeToString(reinterpret_cast<const CodedChar *>(postedText.c_str()));
     EXPECT_NE(text.find(">~/Documents/Thalvenar/Screens/qv001.jpg"), text.npos)
-        << text << ": others see it, with the name of his account";
+        << text << ": the path must not contain the user's name";
     TestWriteFile(folder + "qv007.bmp", "", 0);
-    Shoot();
+    TakeScreenshot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv008.jpg"));
     TestWriteFile(folder + "qv999.jpg", "", 0);
-    Shoot();
+    TakeScreenshot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv002.jpg")) << "the first gap";
     ParamSetFlag(PARAM_FLAG_BMP, 1);
-    Shoot();
+    TakeScreenshot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv003.bmp"));
     char16_t path[MAX_PATH];
     for (u32 i = 1; i < 1000; ++i) {
@@ -194,10 +195,10 @@ TEST_F(Screenshots, TakeTheNextFreeNumber) {
         std::snprintf(name, sizeof name, "qv%03u.jpg", i);
         TestWriteFile(folder + name, "", 0);
     }
-    EXPECT_FALSE(UiScreenshotMakePath(path)) << "nothing is written over";
+    EXPECT_FALSE(UiScreenshotMakePath(path)) << "no existing file is overwritten";
 }
 
-TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
+TEST(Screenshot, IsReportedInGameIfTakenInPregame) {
     Player player;
     player.PressKey(16);  // Print
     player.WaitUntil(
@@ -206,9 +207,9 @@ TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
     player.WaitUntil([&] { return player.CanSee("/Screens/qv001.jpg"); });
 }
 
-// --- pages of the web
+// --- web pages
 
-TEST(Pages, AskBeforeTheyOpen) {
+TEST(WebPages, OpenAfterConfirmation) {
     Player player;
     UiOpenUrlId(17);
     player.WaitForFrame("Do not ask again");
@@ -217,7 +218,7 @@ TEST(Pages, AskBeforeTheyOpen) {
     player.Click("Do not ask again");
     player.Click("Cancel");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC))
-        << "only who goes there is not asked again";
+        << "only a confirmed page changes the preference";
     EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page"));
     EXPECT_FALSE(UiUrlIsWiki("https://example.invalid/wiki.html"));
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));

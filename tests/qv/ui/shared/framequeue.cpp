@@ -2,28 +2,28 @@
 #include "testlib/frameharness.h"
 #include <list>
 
-static std::string s_log;  // what items are told
+static std::string s_log;  // messages to items: "s1 " starts item 1, "b " another item is waiting
 
 static void ItemProc(const FrameMsg & msg) {
     if (msg.Is<UiFrameQueueMsgStart>()) s_log += 's' + std::to_string(FrameGetChildId(msg.frame)) + ' ';
     if (msg.Is<UiFrameQueueMsgNextWaiting>()) s_log += "b ";
 }
-static void ShyProc(const FrameMsg & msg) {
+static void UnqueuedProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) FrameSetUserData(msg.frame, UI_FRAME_NOT_QUEUED);
 }
-static FrameId MakeQueue(u32 priority, u32 styles = 0) {
+static FrameId CreateQueue(u32 priority, u32 styles = 0) {
     return FrameCreate(FRAME_ROOT, styles, 0, UiFrameQueueProc, &priority);
 }
-static std::string Log() { return std::exchange(s_log, {}); }
+static std::string TakeLog() { return std::exchange(s_log, {}); }
 
-TEST(UiFrameQueue, ShowsOneAfterTheOther) {
+TEST(UiFrameQueue, ShowsOneItemAtATime) {
     FrameHarness harness;
-    const FrameId queue = MakeQueue(1, UI_FRAME_QUEUE_CLOSE_EMPTY), urgent = MakeQueue(5);
+    const FrameId queue = CreateQueue(1, UI_FRAME_QUEUE_CLOSE_EMPTY), urgent = CreateQueue(5);
     FrameId items[5];
     for (u32 i = 1; i < 4; ++i) items[i] = UiFrameQueueAdd(queue, {0, i, ItemProc});
     items[4] = UiFrameQueueAdd(urgent, {0, 4, ItemProc});
-    EXPECT_EQ(Log(), "s1 b b ");
-    EXPECT_FALSE(FrameIsShown(UiFrameQueueAdd(queue, {0, 9, ShyProc})));
+    EXPECT_EQ(TakeLog(), "s1 b b ");
+    EXPECT_FALSE(FrameIsShown(UiFrameQueueAdd(queue, {0, 9, UnqueuedProc})));
     UiFrameQueueDismiss(queue, 9);
     QueueIsActive shown;
     QueueIsNextWaiting next;
@@ -32,36 +32,36 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
     EXPECT_TRUE(shown.isActive && next.isWaiting);
     FrameNotify(items[1], QueueHide{});
     EXPECT_FALSE(FrameIsShown(items[1]));
-    EXPECT_EQ(Log(), "") << "it keeps its place";
+    EXPECT_EQ(TakeLog(), "") << "a hidden item stays in the queue";
     FrameNotify(items[1], QueueLeave{});
-    EXPECT_EQ(Log(), "s4 ") << "the urgent one first";
+    EXPECT_EQ(TakeLog(), "s4 ") << "higher priority first";
     FrameNotify(items[1], QueueRejoin{});
-    FrameDestroy(urgent);  // with the item that is shown
-    EXPECT_EQ(Log(), "s2 ");
+    FrameDestroy(urgent);  // including the visible item
+    EXPECT_EQ(TakeLog(), "s2 ");
     FrameNotify(items[2], QueueLeave{.staysShown = true});
     EXPECT_TRUE(FrameIsShown(items[2]));
     FrameDestroy(items[3]);
-    EXPECT_EQ(Log(), "s3 s1 ");
+    EXPECT_EQ(TakeLog(), "s3 s1 ");
     FrameDestroy(items[2]);
     FrameDestroy(items[1]);
     EXPECT_FALSE(FrameIsValid(queue));
 }
 
-// A server can say more than anybody will read.
-TEST(UiFrameQueue, IsFullInTheEnd) {
-    constexpr u32 FLOOD = 5000;
+// The server may send any number of notices.
+TEST(UiFrameQueue, RefusesItemsWhenFull) {
+    constexpr u32 MANY_ITEMS = 5000;
     FrameHarness harness;
-    const FrameId queue = MakeQueue(1);
+    const FrameId queue = CreateQueue(1);
     u32 count = 0;
-    while (count < FLOOD && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
-    EXPECT_LT(count, FLOOD);
+    while (count < MANY_ITEMS && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
+    EXPECT_LT(count, MANY_ITEMS);
     UiFrameQueueDismiss(queue, 2);
-    EXPECT_TRUE(UiFrameQueueAdd(queue, {0, FLOOD, ItemProc}));
-    Log();
+    EXPECT_TRUE(UiFrameQueueAdd(queue, {0, MANY_ITEMS, ItemProc}));
+    TakeLog();
 }
 
-// Against a sorted list.
-TEST(UiFrameQueue, NeverForgetsTheNext) {
+// Compares the queues with a sorted list.
+TEST(UiFrameQueue, RandomChangesMatchReference) {
     struct Item {
         FrameId queue, frame;
         u32 priority;
@@ -81,16 +81,16 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
     for (u32 i = 0; i < 3000; ++i) {
         const u32 which = random.Below(3), priority = which / 2;
         FrameId & queue = queues[which];
-        if (!queue) queue = MakeQueue(priority);
+        if (!queue) queue = CreateQueue(priority);
         const FrameId shown = waiting.empty() ? FRAME_NONE : waiting.front().frame;
         const auto at = std::next(waiting.begin(), random.Below(static_cast<u32>(waiting.size()) + 1));
         if (random.OneIn(2) || at == waiting.end()) {
             const FrameId frame = UiFrameQueueAdd(queue, {0, ++number, ItemProc});
             waiting.push_back({queue, frame, priority, number});
         } else if (random.OneIn(20)) {
-            const FrameId gone = std::exchange(queue, FRAME_NONE);
-            FrameDestroy(gone);
-            waiting.remove_if([&](const Item & item) { return item.queue == gone; });
+            const FrameId destroyedQueue = std::exchange(queue, FRAME_NONE);
+            FrameDestroy(destroyedQueue);
+            waiting.remove_if([&](const Item & item) { return item.queue == destroyedQueue; });
         } else {
             if (random.OneIn(2))
                 FrameDestroy(at->frame);
@@ -104,7 +104,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
     }
 }
 
-TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
+TEST(UiPlacementContainer, AlignsItemsToNearestEdge) {
     FrameHarness harness;
     const FrameId container = FrameCreate(FRAME_ROOT, 0, 0, UiPlacementContainerProc);
     const FrameId item =

@@ -1,4 +1,4 @@
-// What the screens share, as a player sees it. The pictures are looked at.
+// Renders the shared controls to images, for visual inspection.
 #include "engine/controls/ctlimagelist.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/frame/frameint.h"
@@ -21,7 +21,7 @@
 
 static std::vector<CardChosen> s_chosen;
 
-static void GroundProc(const FrameMsg & msg) {
+static void BackgroundProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>())
         if (const auto * chosen = child->notify.As<CardChosen>()) s_chosen.push_back(*chosen);
     if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
@@ -29,16 +29,16 @@ static void GroundProc(const FrameMsg & msg) {
     FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_BACKGROUND);
 }
 
-class Shared {
+class SharedControls {
 public:
-    Shared() { ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc); }
+    SharedControls() { background = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, BackgroundProc); }
     FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, FrameParam param = nullptr) {
-        const FrameId frame = FrameCreate(ground, styles, ++m_codes, proc, param);
+        const FrameId frame = FrameCreate(background, styles, ++m_codes, proc, param);
         FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         return frame;
     }
     UiHarness harness;
-    FrameId ground;
+    FrameId background;
 
 private:
     u32 m_codes = 1;
@@ -46,10 +46,10 @@ private:
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-TEST(UiSharedGallery, Cards) {
-    Shared shared;
+TEST(UiSharedGallery, CardCarousel) {
+    SharedControls controls;
     const UiCardSelectParams params = {{0.333f, 1.3f}, 0, 0.989f, 8};
-    const FrameId cards = shared.Add(UiCardSelectProc, 0, {0, 150, 1024, 650}, &params);
+    const FrameId cards = controls.Add(UiCardSelectProc, 0, {0, 150, 1024, 650}, &params);
     const char16_t * const names[] = {u"Warden", u"Ranger", u"Weaver", u"Healer", u"Caller"};
     for (u32 i = 0; i < ArrayLength(names); ++i) {
         const HGrMaterial material = GrMaterialCreateSolid(0xFF204060 + i * 0x201008, FRAME_MATERIAL_FLAGS);
@@ -62,13 +62,13 @@ TEST(UiSharedGallery, Cards) {
     EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
     shared.harness.DoubleClick({512, 400});
     EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
-    // Another card may have come there until the second press.
+    // The first click may have hit another card: then a double click only selects.
     FrameSend<FrameMsgMouseDown>(FrameFind(cards),
                                  {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
     EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
     UiCardSelectSelect(cards, 2);
     shared.harness.PressKey(OS_KEY_RIGHT);
-    EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "over the disabled one";
+    EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "skips the disabled card";
     shared.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 0u);
     shared.harness.Advance(2000);
@@ -80,12 +80,12 @@ TEST(UiSharedGallery, Cards) {
     shared.harness.Step();
 }
 
-TEST(UiSharedGallery, Names) {
-    Shared shared;
+TEST(UiSharedGallery, NameCreator) {
+    SharedControls controls;
     const GmNameKind character = NAME_KIND_CHARACTER, tag = NAME_KIND_TAG;
-    const FrameId wrong = shared.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
-    const FrameId right = shared.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
-    shared.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
+    const FrameId wrong = controls.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
+    const FrameId right = controls.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
+    controls.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
     shared.harness.WaitUntilStill();
     FrameSetFocus(FrameGetChild(wrong, 1));
     shared.harness.Type(u"maren7");
@@ -100,27 +100,27 @@ TEST(UiSharedGallery, Names) {
     shared.harness.TakeScreenshot("ui-names");
 }
 
-TEST(UiSharedGallery, Small) {
-    Shared shared;
+TEST(UiSharedGallery, SmallControls) {
+    SharedControls controls;
     for (u32 i = 0; i < START_MENU_ITEMS; ++i) {
         const auto item = static_cast<StartMenuItem>(i);
         const f32 x = 40 + 28.0f * static_cast<f32>(i);
-        const FrameId icon = shared.Add(StartMenuIconProc, 0, {x, 700, x + 24, 724}, &item);
+        const FrameId icon = controls.Add(StartMenuIconProc, 0, {x, 700, x + 24, 724}, &item);
         if (i % 5 == 4) StartMenuIconSetOpen(icon, true);
     }
-    shared.Add(UiPanelProc, 0, {40, 480, 240, 660});
+    controls.Add(UiPanelProc, 0, {40, 480, 240, 660});
     for (const u32 style : {0u, UI_CAPTION_RESTORE, UI_CAPTION_MINIMIZE}) {
         const f32 x = 600 + (style ? style == UI_CAPTION_RESTORE ? 30.0f : 60 : 0);
-        shared.Add(UiCaptionButtonProc, style, {x, 700, x + 21, 721});
+        controls.Add(UiCaptionButtonProc, style, {x, 700, x + 21, 721});
     }
     const GuildTabard guild = {0x25, 0x63, 0x11, 7, 1, 12, 0};
     const UiTabard tabard = {0, &guild}, plain = {1, nullptr};
-    shared.Add(UiCtlTabardProc, 0, {280, 530, 344, 658}, &tabard);
-    shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH, {360, 530, 424, 658}, &tabard);
-    shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH | UI_TABARD_SMALL, {440, 530, 504, 658}, &plain);
+    controls.Add(UiCtlTabardProc, 0, {280, 530, 344, 658}, &tabard);
+    controls.Add(UiCtlTabardProc, UI_TABARD_CLOTH, {360, 530, 424, 658}, &tabard);
+    controls.Add(UiCtlTabardProc, UI_TABARD_CLOTH | UI_TABARD_SMALL, {440, 530, 504, 658}, &plain);
     const u32 map = 5;
-    shared.Add(UiCtlMapThumbProc, 0, {540, 500, 700, 660}, &map);
-    shared.Add(UiReauthPanelProc, 0, {40, 240, 400, 460});
+    controls.Add(UiCtlMapThumbProc, 0, {540, 500, 700, 660}, &map);
+    controls.Add(UiReauthPanelProc, 0, {40, 240, 400, 460});
 
     UiIconCreateOverlays();
     const HFrameImageList icons = UiIconCreate(6);
@@ -130,17 +130,17 @@ TEST(UiSharedGallery, Small) {
         UiIconDrawSkill(icons, i, i != 1, flags[i]);
         const CtlListImage image = {icons, i};
         const f32 x = 440 + 64.0f * static_cast<f32>(i);
-        shared.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
+        controls.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
     }
     HandleClose(icons);
     shared.harness.WaitUntilStill();
-    shared.harness.TakeScreenshot("ui-shared");
+    shared.harness.TakeScreenshot("ui-controls");
     UiIconClearAll();
 }
 
-TEST(UiSharedGallery, Waiting) {
-    Shared shared;
-    const FrameId dialog = shared.Add(DlgNetCancelProc, 0, {});
+TEST(UiSharedGallery, WaitDialogAppearsAfterThreeSeconds) {
+    SharedControls controls;
+    const FrameId dialog = controls.Add(DlgNetCancelProc, 0, {});
     shared.harness.Advance(2900);
     EXPECT_FALSE(FrameIsShown(dialog));
     shared.harness.Advance(200);

@@ -1,7 +1,7 @@
 #include "qv/ui/shared/uiinterfacestate.h"
 #include "testlib/test.h"
 
-TEST(UiInterfaceState, FindsTheWayBack) {
+TEST(UiInterfaceState, BackReturnsToPreviousPage) {
     UiInterfaceState pages(5);
     EXPECT_VERIFY(pages.GetNext());
     pages.SetState(0);

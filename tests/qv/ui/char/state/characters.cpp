@@ -1,4 +1,4 @@
-// What is kept of characters who are not in the game: their places on the select screen, and how they look.
+// Stored data of characters: their slots on the select screen, and their summaries.
 #include "base/rtl/str.h"
 #include "qv/char/chsummary.h"
 #include "qv/const/constchar.h"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <map>
 
-// The login server, and the preference, as the test wants them.
+// Fakes of the login server and the preference.
 static std::vector<CharacterSummary> s_characters;
 static std::u16string s_order;
 static u32 s_slots = 10;
@@ -27,15 +27,15 @@ static CharacterSummary * Find(const std::u16string & name) {
     return nullptr;
 }
 
-static std::map<std::u16string, u32> Shown() {
-    std::map<std::u16string, u32> places;
+static std::map<std::u16string, u32> GetSlotsByName() {
+    std::map<std::u16string, u32> slotsByName;
     const std::vector<CharacterSummary> slots = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT);
     for (u32 i = 0; i < slots.size(); ++i)
-        if (slots[i].name[0]) places[slots[i].name] = i;
-    return places;
+        if (slots[i].name[0]) slotsByName[slots[i].name] = i;
+    return slotsByName;
 }
 
-TEST(CharSlots, NobodyMovesWhenOthersComeAndGo) {
+TEST(CharSlots, ChangesKeepSlotsOfOtherCharacters) {
     TestRandom random;
     const auto newName = [&] {
         std::u16string name(1 + random.Below(3), u'A');
@@ -48,7 +48,7 @@ TEST(CharSlots, NobodyMovesWhenOthersComeAndGo) {
         const u32 place = random.Below(s_slots + 2);
         const bool isFree =
             std::ranges::none_of(expected, [&](const auto & each) { return each.second == place; });
-        const bool serverIsFirst = random.OneIn(2);  // its list has changed when the answer comes
+        const bool serverIsFirst = random.OneIn(2);  // its list has changed before the answer arrives
         if (!Find(name) && isFree && random.OneIn(2)) {
             CharacterSummary added = {};
             StrCopy(added.name, name.c_str(), CHARACTER_NAME_CHARS);
@@ -73,11 +73,11 @@ TEST(CharSlots, NobodyMovesWhenOthersComeAndGo) {
                 expected[name] = where;
             }
         }
-        ASSERT_EQ(Shown(), expected) << i;
+        ASSERT_EQ(GetSlotsByName(), expected) << i;
     }
 }
 
-TEST(CharSlots, MendsWhatMakesNoSense) {
+TEST(CharSlots, RepairsInvalidSlotOrder) {
     s_characters.clear();
     for (const char16_t * name : {u"Anna", u"Bert", u"Cora"}) {
         CharacterSummary & added = s_characters.emplace_back();
@@ -85,18 +85,18 @@ TEST(CharSlots, MendsWhatMakesNoSense) {
     }
     for (const std::u16string & order : {u"", u"\x0101", u"\xFF02", u"\x7F7F\x7F", u"\x0203\x0101\x0404"}) {
         s_order = order;
-        EXPECT_EQ(Shown().size(), 3u);
-        const std::u16string mended = s_order;
-        EXPECT_EQ(Shown().size(), 3u);
-        EXPECT_EQ(s_order, mended);
+        EXPECT_EQ(GetSlotsByName().size(), 3u);
+        const std::u16string repaired = s_order;
+        EXPECT_EQ(GetSlotsByName().size(), 3u);
+        EXPECT_EQ(s_order, repaired);
     }
-    s_order = u"\x0206";  // the sixth place, the second; the third character has none
-    EXPECT_EQ(Shown(), (std::map<std::u16string, u32>{{u"Anna", 5}, {u"Bert", 1}, {u"Cora", 0}}));
+    s_order = u"\x0206";  // slots 6 and 2; none for the third character
+    EXPECT_EQ(GetSlotsByName(), (std::map<std::u16string, u32>{{u"Anna", 5}, {u"Bert", 1}, {u"Cora", 0}}));
 }
 
 // --- summaries --------------------------------------------------------------------------------------------
 
-static CharSummary Somebody() {
+static CharSummary CreateTestSummary() {
     CharSummary summary = {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 3),
                            .chapter = 2,
                            .itemCount = 2,
@@ -110,14 +110,14 @@ static CharSummary Somebody() {
     return summary;
 }
 
-TEST(CharSummary, ComesBackAsItWas) {
-    const CharSummary summary = Somebody();
+TEST(CharSummary, ReadReturnsWrittenValues) {
+    const CharSummary summary = CreateTestSummary();
     u8 bytes[CHARACTER_SUMMARY_BYTES];
     const u32 count = CharSummaryWrite(summary, bytes);
     CharSummary read;
     ASSERT_TRUE(CharSummaryRead(count, bytes, &read));
     EXPECT_FALSE(CharSummaryUpdate(&read, summary, true)) << "nothing differs";
-    EXPECT_FALSE(CharSummaryRead(count - 1, bytes, &read)) << "an item is cut";
+    EXPECT_FALSE(CharSummaryRead(count - 1, bytes, &read)) << "truncated item";
     EXPECT_EQ(read.itemCount, 0u);
     bytes[36] = 6;  // items
     EXPECT_FALSE(CharSummaryRead(CHARACTER_SUMMARY_BYTES, bytes, &read));
@@ -129,7 +129,7 @@ TEST(CharSummary, ComesBackAsItWas) {
     EXPECT_FALSE(CharSummaryRead(0, "", &read));
 }
 
-TEST(CharSummary, IsSentWhenSomethingChanges) {
+TEST(CharSummary, UpdateReportsChanges) {
     const struct {
         const char * what;
         void (*change)(CharSummary *);
@@ -138,13 +138,13 @@ TEST(CharSummary, IsSentWhenSomethingChanges) {
         {"level", [](CharSummary * now) { ++now->level; }, true, true},
         {"costume", [](CharSummary * now) { now->isCostumeShown = false; }, true, true},
         {"dye", [](CharSummary * now) { now->items[1].color = 1; }, true, true},
-        {"place", [](CharSummary * now) { now->map = 6; }, true, true},
+        {"map", [](CharSummary * now) { now->map = 6; }, true, true},
         {"mission", [](CharSummary * now) { now->map = 64; }, true, false},
         {"match", [](CharSummary * now) { now->map = 7; }, true, false},
-        {"place untold", [](CharSummary * now) { now->map = 6; }, false, false},
+        {"map without location", [](CharSummary * now) { now->map = 6; }, false, false},
     };
     for (const auto & each : CASES) {
-        CharSummary kept = Somebody(), now = kept;
+        CharSummary kept = CreateTestSummary(), now = kept;
         each.change(&now);
         EXPECT_EQ(CharSummaryUpdate(&kept, now, each.hasLocation), each.isChange) << each.what;
         EXPECT_FALSE(CharSummaryUpdate(&kept, now, each.hasLocation)) << each.what;

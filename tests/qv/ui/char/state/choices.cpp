@@ -1,4 +1,4 @@
-// What the server is asked while somebody makes a character: one thing at a time, and what he wanted last.
+// Requests to the server during the character creation: one at a time, and only for the last choice.
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/pref/prapi.h"
@@ -6,64 +6,64 @@
 #include "qv/ui/game/charcreate/crcontext.h"
 #include "testlib/test.h"
 
-static std::vector<std::pair<u32, u32>> s_asked;  // 100: a profession; else a slot
+static std::vector<std::pair<u32, u32>> s_requests;  // 100: a profession; else a slot
 static u32 s_ms = 1000;
-static u32 s_sets[4];  // of weapons, in sight
+static u32 s_sets[4];  // visible weapon sets
 
-bool CharCliRequestProfession(u32, u32 profession) { return s_asked.push_back({100, profession}), true; }
-bool ItemCliRequestColor(u32 slot, u32 color) { return s_asked.push_back({slot, color}), true; }
+bool CharCliRequestProfession(u32, u32 profession) { return s_requests.push_back({100, profession}), true; }
+bool ItemCliRequestColor(u32 slot, u32 color) { return s_requests.push_back({slot, color}), true; }
 u32 ItemCliInventoryGetPlayer() { return 1; }
 u32 ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
 u32 ItemCliGetEquippedSlot(u32 item) { return item - 1; }
 u32 TimeGetMs() { return s_ms; }
 void PrefSetFlag(PrefFlag pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
-static void Pass(CrContext * context, u32 ms) {
+static void Advance(CrContext * context, u32 ms) {
     for (u32 i = 0; i < ms; i += 10, s_ms += 10) context->Update();
 }
 
-TEST(CrContext, AsksOneThingAtATime) {
-    constexpr usize PROFESSION = 1 + CREATE_SLOTS;  // its clothes come in colours of their own
+TEST(CrContext, SendsOneRequestAtATime) {
+    constexpr usize PROFESSION = 1 + CREATE_SLOTS;  // a new profession also resets all colours
     CrContext context(FRAME_NONE, false);
     EXPECT_TRUE(s_sets[0] && !s_sets[1]);
     context.SetStep(CR_STEP_CHAPTER);
-    Pass(&context, 1000);
-    EXPECT_TRUE(s_asked.empty());
+    Advance(&context, 1000);
+    EXPECT_TRUE(s_requests.empty());
     context.SetChapter(2);
-    Pass(&context, 10);
-    ASSERT_EQ(s_asked.size(), PROFESSION);
+    Advance(&context, 10);
+    ASSERT_EQ(s_requests.size(), PROFESSION);
     for (const u32 profession : {7, 3, 8}) {
         context.SetProfession(profession);
-        Pass(&context, 20);
+        Advance(&context, 20);
     }
     context.OnProfession(PROFESSION_SHIELDSWORN);
-    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to his previous choice takes nothing back";
-    Pass(&context, 20);
-    EXPECT_EQ(s_asked.size(), PROFESSION) << "he is still choosing";
-    Pass(&context, 20);
-    ASSERT_EQ(s_asked.size(), 2 * PROFESSION);
-    EXPECT_EQ(s_asked[PROFESSION], (std::pair<u32, u32>{100, 8}));
+    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to a previous choice is ignored";
+    Advance(&context, 20);
+    EXPECT_EQ(s_requests.size(), PROFESSION) << "the player is still choosing";
+    Advance(&context, 20);
+    ASSERT_EQ(s_requests.size(), 2 * PROFESSION);
+    EXPECT_EQ(s_requests[PROFESSION], (std::pair<u32, u32>{100, 8}));
 
     context.SetNameAccepted(true);
     for (const u32 slot : {EQUIP_FEET, EQUIP_LEGS})
         for (const u32 color : {5, 6}) context.SetColor(slot, color);
-    Pass(&context, 1000);
-    EXPECT_EQ(s_asked.size(), 2 * PROFESSION) << "its answer has not come";
+    Advance(&context, 1000);
+    EXPECT_EQ(s_requests.size(), 2 * PROFESSION) << "the answer is still pending";
     context.OnProfession(8);
     for (const u32 slot : {EQUIP_LEGS, EQUIP_FEET}) {
         EXPECT_FALSE(context.IsReady());
-        Pass(&context, 10);
-        EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{slot, 6}));
+        Advance(&context, 10);
+        EXPECT_EQ(s_requests.back(), (std::pair<u32, u32>{slot, 6}));
         context.OnItem(slot + 1);
-        const usize asked = s_asked.size();
-        Pass(&context, 490);
-        EXPECT_EQ(s_asked.size(), asked) << "dyes take their time";
+        const usize requestCount = s_requests.size();
+        Advance(&context, 490);
+        EXPECT_EQ(s_requests.size(), requestCount) << "colour requests have a minimum interval";
     }
     EXPECT_TRUE(context.IsReady());
 
     context.SetColor(EQUIP_FEET, 5);
-    context.SetChapter(3);  // its professions are others
-    Pass(&context, 10);
-    EXPECT_EQ(s_asked[s_asked.size() - PROFESSION], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}))
-        << "before the dye";
+    context.SetChapter(3);  // has other professions
+    Advance(&context, 10);
+    EXPECT_EQ(s_requests[s_requests.size() - PROFESSION], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}))
+        << "before the colour";
 }

@@ -1,4 +1,4 @@
-// Menus and the choice of a district, as the player works them; the servers are the test's own.
+// Drop-down menus and the district selection, operated by mouse and keyboard, with fake servers.
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "qv/mission/mscli.h"
@@ -21,7 +21,7 @@ i32 GcGetAccountTerritory() { return s_account; }
 i32 GcGetTerritory() { return s_account; }
 void GcQueueDistrictCounts(u32, u32, u32) { ++s_queries; }
 
-static std::string s_received;  // what the controls' parent hears
+static std::string s_received;  // notifications to the controls' parent
 
 static void ParentProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgChildNotify::ID) return;
@@ -30,34 +30,35 @@ static void ParentProc(const FrameMsg & msg) {
     if (const auto * chosen = notify.As<MenuChosen>())
         s_received += "chosen:" + std::to_string(chosen->value) + " ";
 }
-static std::string Heard() { return std::exchange(s_received, {}); }
-static Coord2f Middle(FrameId frame) {
+static std::string TakeReceived() { return std::exchange(s_received, {}); }
+static Coord2f GetCentre(FrameId frame) {
     const Coord2f size = FrameGetGeometry(frame).size;
     return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
 }
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-// --- the menu -----------------------------------------------------------------------------------------
+// --- menu ---
 
-static void IconProc(const FrameMsg & msg) {  // its value is a colour
+static void IconProc(const FrameMsg & msg) {  // value: a colour
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         if (!part.kind || part.kind == UI_DROP_MENU_PART_HOVERED) return;
-        const bool isGround = part.kind <= UI_DROP_MENU_PART_BACKGROUND;
-        const f32 inset = isGround ? 0 : 4;
+        const bool isBackground = part.kind <= UI_DROP_MENU_PART_BACKGROUND;
+        const f32 inset = isBackground ? 0 : 4;
         FrameContentAddColor(msg.frame, MathRectAdd(part.rect, {inset, inset, -inset, -inset}),
-                             isGround ? 0xFF2B323D : static_cast<u32>(part.value), part.layer, part.model);
+                             isBackground ? 0xFF2B323D : static_cast<u32>(part.value), part.layer,
+                             part.model);
         return;
     }
     }
     FrameCallBaseProc(msg);
 }
 
-class DropMenu : public testing::Test {
+class DropMenuTest : public testing::Test {
 protected:
-    DropMenu() {
+    DropMenuTest() {
         const UiDropMenuIcon shown = {IconProc, 0xFFD9BE7C};
         parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ParentProc);
         menu = FrameCreate(parent, 0, 1, UiCtlDropMenuProc, &shown);
@@ -65,8 +66,8 @@ protected:
         harness.WaitUntilStill();
     }
     void Open() {
-        harness.Click(Middle(menu));
-        EXPECT_EQ(Heard(), "opened ");
+        harness.Click(GetCentre(menu));
+        EXPECT_EQ(TakeReceived(), "opened ");
         UiCtlDropMenuAddEntry(menu, {.value = 11, .icon = {IconProc, 0xFF80C080}, .text = Text(u"By name")});
         UiCtlDropMenuAddEntry(menu, {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price")},
                               false);
@@ -86,28 +87,28 @@ protected:
     FrameId menu;
 };
 
-TEST_F(DropMenu, TellsTheChoice) {
+TEST_F(DropMenuTest, NotifiesForEnabledEntriesOnly) {
     Open();
-    harness.MoveMouse(Middle(Item(0)));
+    harness.MoveMouse(GetCentre(Item(0)));
     harness.WaitUntilStill();
     harness.TakeScreenshot("controls-menu");
-    harness.Click(Middle(Item(1)));  // grey, and the line: nothing
-    harness.Click(Middle(Item(2)));
+    harness.Click(GetCentre(Item(1)));  // a disabled entry and the separator: no reaction
+    harness.Click(GetCentre(Item(2)));
     EXPECT_TRUE(FrameIsValid(List()));
-    harness.Click(Middle(Item(3)));
-    EXPECT_EQ(Heard(), "chosen:13 ");
+    harness.Click(GetCentre(Item(3)));
+    EXPECT_EQ(TakeReceived(), "chosen:13 ");
     EXPECT_FALSE(List());
     Open();
-    harness.Click(Middle(menu));  // closes it, and does not open it again
+    harness.Click(GetCentre(menu));  // closes it, and does not open it again
     EXPECT_FALSE(List());
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeReceived(), "");
     FrameMove(menu, {100, 5});  // near the bottom it opens upwards, and leaves the button free
     harness.WaitUntilStill();
     Open();
     harness.TakeScreenshot("controls-menu-up");
-    harness.Click(Middle(menu));
+    harness.Click(GetCentre(menu));
     EXPECT_FALSE(List());
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeReceived(), "");
     Open();
     FrameEnable(menu, false);
     EXPECT_FALSE(List());
@@ -116,16 +117,16 @@ TEST_F(DropMenu, TellsTheChoice) {
 
 // --- districts ----------------------------------------------------------------------------------------
 
-static constexpr u32 OUTPOST = 6;  // any map that is no town
+static constexpr u32 OUTPOST = 6;  // any outpost except a capital
 
-class Districts : public testing::Test {
+class DistrictControlTest : public testing::Test {
 protected:
-    Districts() {
+    DistrictControlTest() {
         DistrictCountsCreate();
         parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ParentProc);
     }
-    ~Districts() { DistrictCountsDestroy(); }
-    void Make(u32 styles, const UiDistrict & district) {
+    ~DistrictControlTest() { DistrictCountsDestroy(); }
+    void CreateControl(u32 styles, const UiDistrict & district) {
         control = FrameCreate(parent, styles, 1, UiCtlDistrictProc);
         FrameSetRect(control, {100, 500}, {300, 40});
         UiCtlDistrictSet(control, district);
@@ -147,7 +148,7 @@ protected:
         return items;
     }
 
-    void Rest() {  // the screen behind a question grows dark
+    void WaitForFade() {  // until the screen behind a dialog has darkened
         harness.Advance(600);
         harness.WaitUntilStill();
     }
@@ -156,13 +157,13 @@ protected:
     FrameId parent, control, list;
 };
 
-TEST_F(Districts, AreCountedWhenTheListOpens) {
-    Make(0, {OUTPOST, TERRITORY_EUROPE, TEXT_FRENCH, 5});
+TEST_F(DistrictControlTest, RequestsCountsWhenListOpens) {
+    CreateControl(0, {OUTPOST, TERRITORY_EUROPE, TEXT_FRENCH, 5});
     EXPECT_EQ(
         Items(list),
         "Europe (French) - Any district | Europe (French) - District 1 | Europe (French) - District 5* | "
         "Europe (English) - Any district | International - Any district | Other districts ... | ");
-    harness.Click(Middle(list));
+    harness.Click(GetCentre(list));
     EXPECT_EQ(s_queries, 1u);
     EXPECT_FALSE(FrameIsEnabled(list));
     Answer(NET_SUCCESS, TERRITORY_EUROPE, TEXT_FRENCH, 3);
@@ -170,41 +171,40 @@ TEST_F(Districts, AreCountedWhenTheListOpens) {
     EXPECT_EQ(CtlDropListGetCount(list), 8u);
     harness.TakeScreenshot("controls-district");
     CtlDropListClose(list);
-    harness.Click(Middle(list));  // the answer is fresh
+    harness.Click(GetCentre(list));  // the answer is fresh
     EXPECT_EQ(s_queries, 1u);
     EXPECT_TRUE(CtlDropListIsOpen(list));
-    Heard();
+    TakeReceived();
     harness.PressKey(OS_KEY_DOWN);
 }
 
-TEST_F(Districts, OpenAgainAfterARefusal) {
-    Make(0, {OUTPOST, TERRITORY_AMERICA, TEXT_ENGLISH, 1});
+TEST_F(DistrictControlTest, ListOpensAfterRefusedCounts) {
+    CreateControl(0, {OUTPOST, TERRITORY_AMERICA, TEXT_ENGLISH, 1});
     for (const u32 query : {1u, 2u}) {
         CtlDropListClose(list);
-        harness.Click(Middle(list));
+        harness.Click(GetCentre(list));
         EXPECT_EQ(s_queries, query);
         Answer(1, TERRITORY_AMERICA, TEXT_ENGLISH, 0);
         EXPECT_TRUE(FrameIsEnabled(list));
         EXPECT_TRUE(CtlDropListIsOpen(list));
     }
-    UiCtlDistrictSet(control, {OUTPOST, 4711, TEXT_ENGLISH, 1});  // a server may say anything
+    UiCtlDistrictSet(control, {OUTPOST, 4711, TEXT_ENGLISH, 1});  // an invalid territory from the server
     EXPECT_EQ(CtlDropListGetCount(list), 4u);
 }
 
-TEST_F(Districts, OthersCanBeAskedForAgain) {
-    Make(0,
-         {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});  // as a place on the world's map has it
+TEST_F(DistrictControlTest, CancelRestoresSelection) {
+    CreateControl(0, {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});  // as on the world map
     const u32 others = CtlDropListGetCount(list) - 1;
     CtlDropListSetSelection(list, others);
     FrameNotify(list, ListSelected{others});
-    Rest();
+    WaitForFade();
     ASSERT_TRUE(FrameGetChild(control, 1));
     harness.PressKey(OS_KEY_ESCAPE);
-    Rest();
+    WaitForFade();
     EXPECT_FALSE(FrameGetChild(control, 1));
     EXPECT_EQ(CtlDropListGetSelection(list), 0u);
 
-    harness.Click(Middle(list));  // the counts are on their way when he turns to another harbour
+    harness.Click(GetCentre(list));  // the map changes while the counts are pending
     EXPECT_FALSE(FrameIsEnabled(list));
     UiCtlDistrictSet(control, {OUTPOST + 1, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});
     EXPECT_TRUE(FrameIsEnabled(list));
@@ -215,22 +215,22 @@ static void ListenProc(const FrameMsg & msg) {
     if (msg.Is<TravelToDistrict>()) s_travel = msg.Data<TravelToDistrict>();
 }
 
-TEST_F(Districts, LeadThere) {
+TEST_F(DistrictControlTest, TravelsAfterConfirmation) {
     FrameSubscribe<TravelToDistrict>(FrameCreate(FRAME_ROOT, 0, 9, ListenProc));
-    Make(UI_DISTRICT_TRAVELS, {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, 1});
+    CreateControl(UI_DISTRICT_TRAVELS, {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, 1});
     const auto choose = [&](u32 item) {
         CtlDropListSetSelection(list, item);
         FrameNotify(list, ListSelected{item});
-        Rest();
+        WaitForFade();
     };
     choose(0);
-    harness.PressKey(OS_KEY_ESCAPE);  // no, after all
-    Rest();
+    harness.PressKey(OS_KEY_ESCAPE);  // cancels
+    WaitForFade();
     EXPECT_EQ(CtlDropListGetSelection(list), 1u);
     EXPECT_TRUE(FrameIsEnabled(list));
     choose(0);
     harness.TakeScreenshot("controls-district-question");
-    harness.Step(500);  // a box takes no answer at once
+    harness.Step(500);  // message boxes ignore input at first
     harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_travel.map, OUTPOST);
     EXPECT_EQ(s_travel.district, 0u);
@@ -245,7 +245,7 @@ TEST_F(Districts, LeadThere) {
     EXPECT_EQ(Items(regions), "America | Europe* | Asia | International | ");
     CtlDropListSetSelection(regions, 2);
     FrameNotify(regions, ListSelected{2});
-    Rest();
+    WaitForFade();
     EXPECT_EQ(CtlDropListGetCount(languages), 3u);
     harness.TakeScreenshot("controls-district-dialog");
     CtlDropListSetSelection(languages, 1);
@@ -256,8 +256,8 @@ TEST_F(Districts, LeadThere) {
     EXPECT_FALSE(FrameGetChild(control, 1));
 }
 
-TEST_F(Districts, OfClosedTerritoriesStandAlone) {
+TEST_F(DistrictControlTest, ChineseTerritoryOffersNoOthers) {
     s_account = TERRITORY_CHINA;
-    Make(0, {OUTPOST, TERRITORY_CHINA, TEXT_ENGLISH, 1});
+    CreateControl(0, {OUTPOST, TERRITORY_CHINA, TEXT_ENGLISH, 1});
     EXPECT_EQ(CtlDropListGetCount(list), 2u);
 }

@@ -1,4 +1,4 @@
-// What a player tells in confidence stays with him, whatever becomes of the program.
+// Passwords are never written to files, not even in a crash.
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
 #include "testlib/process.h"
@@ -13,7 +13,7 @@ static std::string Read(const std::filesystem::path & path) {
     return {std::istreambuf_iterator(file), {}};
 }
 
-TEST(Secret, NoFileHoldsThePassword) {
+TEST(Password, IsInNoFileAfterCrash) {
     namespace fs = std::filesystem;
     const std::string password = "Quillfeather9";
     std::string wide;
@@ -36,13 +36,13 @@ TEST(Secret, NoFileHoldsThePassword) {
             " -email player@sandbox.invalid -password " + password + " -character 'Sorrel Vane'",
         variables);
     EXPECT_TRUE(TestUntil([&] {
-        bool isIn = false;
+        bool isLoggedIn = false;
         peer.Run([&] {
             for (const PeerClient & one : peer.Listener().Clients())
-                isIn |= one.session && one.wire.Protocol() == MSG_PROTOCOL_LOGIN &&
-                        static_cast<LoginSession *>(one.session.get())->account;
+                isLoggedIn |= one.session && one.wire.Protocol() == MSG_PROTOCOL_LOGIN &&
+                              static_cast<LoginSession *>(one.session.get())->account;
         });
-        return isIn || client.HasEnded();
+        return isLoggedIn || client.HasEnded();
     })) << client.Output();
     client.Signal(SIGSEGV);
     EXPECT_EQ(client.Wait(), 1) << client.Output();

@@ -1,4 +1,4 @@
-// What players read, in any script and on any screen.
+// Fonts and text sizes: all scripts on all screen sizes.
 #include "engine/gr/fnt/grfontint.h"
 #include "qv/chat/chat.h"
 #include "qv/const/consttext.h"
@@ -7,8 +7,8 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "testlib/player/town.h"
 
-// Names may have them, and stand in headers, too.
-TEST(Letters, OfEveryScriptAreInEveryFont) {
+// Player names may contain any script, and appear in headings, too.
+TEST(Fonts, ContainAllScripts) {
     constexpr struct {
         Coord2u screen;
         f32 scale;
@@ -28,7 +28,7 @@ TEST(Letters, OfEveryScriptAreInEveryFont) {
     }
 }
 
-TEST(Letters, LeaveRoomForTheWindows) {
+TEST(Fonts, TextSizeIsLimitedOnSmallScreens) {
     constexpr i32 VERY_LARGE = 2;
     constexpr struct {
         Coord2u screen;
@@ -42,7 +42,7 @@ TEST(Letters, LeaveRoomForTheWindows) {
     }
 }
 
-TEST(Letters, AreReadOverHeadsAndInTheChat) {
+TEST(Fonts, ShowAllScriptsInNamesAndChat) {
     constexpr const char16_t * NAMES[] = {u"\uD654\uC5FC\uC758 \uAC80", u"\u708E\u306E \u3064\u308B\u304E",
                                           u"\u706B\u7130 \u4E4B\u5251",
                                           u"\u041E\u0433\u043D\u0438 \u041C\u0435\u0447",

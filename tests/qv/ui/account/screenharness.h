@@ -1,34 +1,34 @@
-// stage.h - one screen of the account by itself, in the place of all that the client shows.
+// screenharness.h - shows one account screen instead of the client's own screens, and records its notifications.
 //
 //     Player player;
-//     Stage  stage(ActFrLoginProc);
+//     ScreenHarness  harness(ActFrLoginProc);
 //     player.Click("Create account");
-//     EXPECT_TRUE(stage.Heard<AccountCreateRequested>());
+//     EXPECT_TRUE(harness.HasReceived<AccountCreateRequested>());
 #pragma once
 #include "testlib/player/player.h"
 
-class Stage {
+class ScreenHarness {
 public:
-    static constexpr u32 OWN_SIZE = 0x80000000;  // a dialog, in place of a whole screen
+    static constexpr u32 OWN_SIZE = 0x80000000;  // a dialog with its own size instead of a full screen
 
-    explicit Stage(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {
-        s_stage = this;
+    explicit ScreenHarness(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {
+        s_harness = this;
         const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
         for (const FrameId child : FrameGetChildren(shown)) FrameDestroyChildren(child);
         frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, Proc);
         Show(proc, param, styles);
     }
-    void Show(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {  // in the place of the last one
+    void Show(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {  // replaces the current screen
         FrameDestroyChildren(frame);
-        Forget();
+        Reset();
         screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
     }
 
     template <class N>
-    bool Heard() const {  // the screen told this last
-        return m_heard == &FRAME_MSG_TYPE<N>;
+    bool HasReceived() const {  // whether this was the last notification
+        return m_lastNotification == &FRAME_MSG_TYPE<N>;
     }
-    void Forget() { m_heard = nullptr; }
+    void Reset() { m_lastNotification = nullptr; }
 
     FrameId frame;
     FrameId screen;
@@ -40,10 +40,10 @@ private:
                                  FRAME_LAYER_BACKGROUND);
         if (msg.id == FrameMsgChildNotify::ID) {
             const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-            if (!notify.isFromSystem) s_stage->m_heard = notify.type;
+            if (!notify.isFromSystem) s_harness->m_lastNotification = notify.type;
         }
         FrameCallBaseProc(msg);
     }
-    static inline Stage * s_stage;
-    const void * m_heard = nullptr;
+    static inline ScreenHarness * s_harness;
+    const void * m_lastNotification = nullptr;
 };
