@@ -166,8 +166,7 @@ TEST(CharCreate, CanBeAbandonedAndRepeated) {
         player.TakeScreenshot("create_body_800");
         TextSetFeminine(!isFemale);  // as the other sex's card does
         player.Click("StepChapter");
-        FrameNotify(player.WaitForFrame("Cards"),
-                    CardRefused{1});  // a campaign that the account does not own
+        FrameNotify(player.WaitForFrame("Cards"), CardRefused{1});  // its campaign is not owned
         player.WaitForFrame("Offer");
         player.TakeScreenshot("create_offer_800");
         player.PressKey(OS_KEY_ESCAPE);

@@ -147,7 +147,7 @@ TEST(UiControlsGallery, PasswordFieldWarnsAboutCapsLock) {
     EXPECT_FALSE(warns());
 }
 
-// --- input method ---
+// --- input method
 
 namespace {
 

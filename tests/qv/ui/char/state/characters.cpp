@@ -94,7 +94,7 @@ TEST(CharSlots, RepairsInvalidSlotOrder) {
     EXPECT_EQ(GetSlotsByName(), (std::map<std::u16string, u32>{{u"Anna", 5}, {u"Bert", 1}, {u"Cora", 0}}));
 }
 
-// --- summaries --------------------------------------------------------------------------------------------
+// --- summaries
 
 static CharSummary CreateTestSummary() {
     CharSummary summary = {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 3),

@@ -37,7 +37,7 @@ static Coord2f GetCentre(FrameId frame) {
 }
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-// --- menu ---
+// --- menu
 
 static void IconProc(const FrameMsg & msg) {  // value: a colour
     switch (msg.id) {
@@ -115,7 +115,7 @@ TEST_F(DropMenuTest, NotifiesForEnabledEntriesOnly) {
     EXPECT_VERIFY(UiCtlDropMenuAddRow(menu));
 }
 
-// --- districts ----------------------------------------------------------------------------------------
+// --- districts
 
 static constexpr u32 OUTPOST = 6;  // any outpost except a capital
 
