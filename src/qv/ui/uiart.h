@@ -30,8 +30,8 @@ void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bo
                         HGrModel * model = nullptr);
 
 void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);  // at the lower edge, 64 units high
-void UiArtDrawGlow(FrameId frame, const Coord2f & size,
-                   FrameLayer layer);  // a band of light at the upper edge
+// A band of light at the upper edge.
+void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer);
 
 // A rectangle with one corner at {0, 0} and `count` sets of texture coordinates. The caller must close it.
 HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * uvRects);

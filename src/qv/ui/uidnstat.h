@@ -4,5 +4,5 @@
 
 void DnStatProc(const FrameMsg & msg);
 
-void DnStatSetAllowed(
-    bool isAllowed);  // whether downloads are shown: false while the loading screen shows them
+// Whether downloads are shown: false while the loading screen shows them.
+void DnStatSetAllowed(bool isAllowed);

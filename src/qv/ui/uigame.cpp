@@ -322,8 +322,8 @@ void CGame::OnAppEvent(const FrameMsgAppEvent & msg) {
     changed.newName[0] ? UiCharSlotsRename(changed.oldName, changed.newName)
                        : UiCharSlotsRemove(changed.oldName);
     if (!StrCmpI(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME), changed.oldName))
-        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME,
-                      changed.newName);  // the next login asks for this name
+        // The next login asks for this name.
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, changed.newName);
 }
 
 void CGame::OnDestroy() {

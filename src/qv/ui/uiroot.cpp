@@ -44,8 +44,8 @@ void UiRootUpdate(f32 seconds) {
     DnUpdate();
     TextUpdate(static_cast<u32>(std::lround(seconds * 1000)));
     TextBufferRecycle();
-    const f32 flushMs =
-        MissionCliGetNamedValue(u"MsgQueueFlushMs", DEFAULT_FLUSH_MS);  // any value, set by the server
+    // The server can set any value.
+    const f32 flushMs = MissionCliGetNamedValue(u"MsgQueueFlushMs", DEFAULT_FLUSH_MS);
     // At lower frame rates batching only adds delay, so everything is sent in the same frame.
     const bool isSlow = seconds * 1000 >= flushMs;
     GcMsgQueueFlush(flushMs > 0 && !isSlow ? static_cast<u32>(std::min(flushMs, MAX_FLUSH_MS)) : 0);

@@ -11,5 +11,5 @@ void UiRootProc(const FrameMsg & msg);
 
 void UiRootKeysProc(const FrameMsg & msg);  // subclasses the root frame: options and log out
 
-void UiRootUpdate(
-    f32 seconds);  // once per tick; called by the game view while it exists, else by the root frame
+// Called once per tick: by the game view while it exists, else by the root frame.
+void UiRootUpdate(f32 seconds);

@@ -13,5 +13,5 @@ bool UiScreenshotCapture();
 void UiScreenshotFinish();        // waits until the pending screenshot has been saved
 void UiScreenshotRepeatNotice();  // posts again where the last one was saved: there was no chat at that time
 
-bool UiScreenshotMakePath(
-    char16_t (&path)[MAX_PATH]);  // an unused path; false: no name is left, or no folder
+// Chooses an unused path. False: no name is left, or there is no folder.
+bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]);

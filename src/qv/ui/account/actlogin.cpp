@@ -74,8 +74,8 @@ private:
     void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (!m_step)
-            FrameShow(LoginDialog(),
-                      msg.isShown);  // so that it deletes the password, or takes the focus again
+            // The login dialog deletes the password when hidden, and takes the focus when shown.
+            FrameShow(LoginDialog(), msg.isShown);
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
@@ -129,8 +129,8 @@ private:
     void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
 
     LoginReply m_login = {};
-    FrameId m_step =
-        FRAME_NONE;  // the open dialog, which hides the login dialog; FRAME_NONE: the login dialog is open
+    // The open dialog, which hides the login dialog; FRAME_NONE: the login dialog is open.
+    FrameId m_step = FRAME_NONE;
     i32 m_authTerritory = TERRITORY_NONE;
 };
 

@@ -3,8 +3,8 @@
 #include "engine/frame/frame.h"
 #include "qv/char/chsummary.h"
 
-void UiCharInfoProc(
-    const FrameMsg & msg);  // createParam: const char16_t *, the character's name; may be null
+// createParam: const char16_t *, the character's name; may be null.
+void UiCharInfoProc(const FrameMsg & msg);
 
 void UiCharInfoSetName(FrameId info, const char16_t * name);
 bool UiCharInfoGetSummary(FrameId info, CharSummary * summary);  // false: unknown

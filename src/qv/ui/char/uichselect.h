@@ -7,8 +7,8 @@
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uichmodel.h"
 
-void UiCharSelectProc(
-    const FrameMsg & msg);  // no createParam. Notifies: the structs below and those in uipregame.h
+// No createParam. Notifies: the structs below and those in uipregame.h.
+void UiCharSelectProc(const FrameMsg & msg);
 
 struct UiCharListed {                    // once per slot, in order
     const CharacterSummary * character;  // null: empty slot

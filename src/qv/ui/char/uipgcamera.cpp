@@ -43,8 +43,8 @@ UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* part,
 // title above the head. Above cards, the figure's feet are at the upper edge of the cards.
 void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
     constexpr f32 DEFAULT_HEIGHT = 70, MIDDLE = 35;
-    constexpr f32 BODY_FRACTION = 0.8f, TITLE_FRACTION = 0.16f,
-                  CARDS_FRACTION = 0.25f;  // of the screen's height
+    // Fractions of the screen's height.
+    constexpr f32 BODY_FRACTION = 0.8f, TITLE_FRACTION = 0.16f, CARDS_FRACTION = 0.25f;
     if (m_view == UI_PREGAME_VIEW_FAR) {
         m_framing.target = FAR_FRAMING;
         return;

@@ -36,8 +36,8 @@ struct UiPlayerCharacter {  // notification: enter the world with this character
 
 void UiPregameSubmitLogin(FrameId scene, const char16_t * password);
 void UiPregameOpenCharSelect(FrameId scene);  // after the login
-void UiPregameShowScreen(FrameId scene,
-                         bool isShown);  // hides the current screen while another one covers the scene
+// Hides the current screen while another one covers the scene.
+void UiPregameShowScreen(FrameId scene, bool isShown);
 UiState UiPregameGetState(FrameId scene);
 
 void UiPregameBeginCreation(FrameId scene);  // creates the figure of the new character

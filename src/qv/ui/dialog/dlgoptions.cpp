@@ -118,8 +118,8 @@ void COptions::RestorePlacement() {
 
 void COptions::SavePlacement() {
     const FrameGeometry geometry = FrameGetGeometry(Id());
-    const f32 bottom =
-        geometry.parentSize.y - geometry.position.y;  // preferences measure from the upper edge
+    // Preferences measure from the upper edge.
+    const f32 bottom = geometry.parentSize.y - geometry.position.y;
     PrefSetWindow(Window(), {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
                                  (PrefGetWindowVisible(Window()) ? PREF_PLACEMENT_SHOWN : 0),
                              geometry.position.x, bottom - geometry.size.y,

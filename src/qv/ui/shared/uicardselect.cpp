@@ -127,8 +127,8 @@ bool IsWrittenTopToBottom() { return UiLanguageGetEffective(UI_LANGUAGE_TEXT) ==
 void CardCarousel::Resize(const Coord2f & size) {
     constexpr f32 MIN_VIEW_HEIGHT = 1.2f;  // card heights
     constexpr f32 MAX_FOV = 1.308997f;     // 75 degrees, for a view that is 2 wide
-    constexpr f32 TAN_PER_WIDTH =
-        0.3836635f;  // tangent of half the field of view, per unit of the view's width
+    // Tangent of half the field of view, per unit of the view's width.
+    constexpr f32 TAN_PER_WIDTH = 0.3836635f;
     if (!(size.x > 0) || !(size.y > 0)) return;
     m_size = size;
     const f32 aspect = size.x / size.y, height = MIN_VIEW_HEIGHT * m_params.card.y;

@@ -3,5 +3,5 @@
 #include "engine/frame/frame.h"
 
 void UiDragSetHoverCursor(FrameId frame, bool isOver);  // a hand over something that can be dragged
-void UiDragSetDropCursor(FrameId source,
-                         u32 dragResult);  // dragResult: of FrameMsgDragMove; 0: cannot be dropped here
+// dragResult: of FrameMsgDragMove; 0: cannot be dropped here.
+void UiDragSetDropCursor(FrameId source, u32 dragResult);

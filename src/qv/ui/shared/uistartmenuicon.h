@@ -4,8 +4,8 @@
 #include "qv/ui/game/hud/startmenu.h"
 
 // FrameDragDesc::type, with the StartMenuItem as data, and the result of the drop:
-constexpr u32 START_MENU_DRAG_LINE =
-    9;  // type: a line of the menu is dragged; result: the icon returns to the menu
+// Type: a line of the menu is dragged; result: the icon returns to the menu.
+constexpr u32 START_MENU_DRAG_LINE = 9;
 constexpr u32 START_MENU_DRAG_ICON = 10;  // type: an icon is dragged; result: it is placed here
 
 constexpr u32 START_MENU_ICON_NO_TIP = 0x800000;

@@ -215,8 +215,8 @@ void CDistrictControl::ShowDistrict(const UiDistrict & district) {
         m_shown = district;
         FillList();
     }
-    SelectEntry(
-        ToEntry(district));  // needed for an unchanged district, too, after "Other districts" was selected
+    // Needed for an unchanged district, too, after "Other districts" was selected.
+    SelectEntry(ToEntry(district));
 }
 
 // --- events -------------------------------------------------------------------------------------------

@@ -40,8 +40,8 @@ FrameId UiCtlDropMenuGetBtn(FrameId menu);
 
 // --- icon classes
 
-constexpr u32 UI_DROP_MENU_BTN_PASSIVE =
-    FRAME_STYLE_EX;  // style of the icon in an entry: no background, no input
+// Style of the icon in an entry: no background, no input.
+constexpr u32 UI_DROP_MENU_BTN_PASSIVE = FRAME_STYLE_EX;
 
 enum UiDropMenuPart : u32 {  // FrameMsgContentRequest::kind
     UI_DROP_MENU_PART_BACKGROUND_OPEN = 1,
