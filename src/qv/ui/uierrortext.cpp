@@ -1,4 +1,4 @@
-// The texts for all failures. Codes without a text of their specificText share a general one; the dialog adds the
+// The texts for all failures. Codes without a text of their own share a general one; the dialog adds the
 // code, which players can report to the support.
 #include "base/os/system/netaddr.h"
 #include "base/rtl/str.h"

@@ -38,7 +38,7 @@ static SlotList GetCharactersByName() {
     return list;
 }
 
-// GetCharactersByName without a stored slot get the lowest free ones. Returns whether the stored slots are valid.
+// Characters without a stored slot get the lowest free ones. Returns whether the stored slots are valid.
 static bool AssignSlots(SlotList * list, u32 slotCount) {
     std::vector<bool> isTaken(std::max<usize>(slotCount, list->size()));
     bool isValid = true;

@@ -1,6 +1,6 @@
 // uicardselect.h - a carousel of large cards on a curved track, from which the player selects one.
 //
-// CardCarousel are numbered from 0 in the order in which they were added. A click or an arrow key selects a card; the
+// Cards are numbered from 0 in the order in which they were added. A click or an arrow key selects a card; the
 // hovered card is enlarged.
 #pragma once
 #include "engine/frame/frame.h"
