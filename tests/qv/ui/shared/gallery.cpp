@@ -57,27 +57,27 @@ TEST(UiSharedGallery, CardCarousel) {
         HandleClose(material);
         UiCardSelectSetLabel(cards, i, Text(names[i]), i % 2 != 0);
     }
-    shared.harness.Advance(3000);
-    shared.harness.Click({512, 400});
+    controls.harness.Advance(3000);
+    controls.harness.Click({512, 400});
     EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
-    shared.harness.DoubleClick({512, 400});
+    controls.harness.DoubleClick({512, 400});
     EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
     // The first click may have hit another card: then a double click only selects.
     FrameSend<FrameMsgMouseDown>(FrameFind(cards),
                                  {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
     EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
     UiCardSelectSelect(cards, 2);
-    shared.harness.PressKey(OS_KEY_RIGHT);
+    controls.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "skips the disabled card";
-    shared.harness.PressKey(OS_KEY_RIGHT);
+    controls.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 0u);
-    shared.harness.Advance(2000);
-    shared.harness.TakeScreenshot("ui-cards");
+    controls.harness.Advance(2000);
+    controls.harness.TakeScreenshot("ui-cards");
     UiCardSelectEnable(cards, 0, false);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 1u);
     UiCardSelectClear(cards);
     EXPECT_EQ(UiCardSelectGetSelected(cards), UI_CARD_NONE);
-    shared.harness.Step();
+    controls.harness.Step();
 }
 
 TEST(UiSharedGallery, NameCreator) {
@@ -86,18 +86,18 @@ TEST(UiSharedGallery, NameCreator) {
     const FrameId wrong = controls.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
     const FrameId right = controls.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
     controls.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
-    shared.harness.WaitUntilStill();
+    controls.harness.WaitUntilStill();
     FrameSetFocus(FrameGetChild(wrong, 1));
-    shared.harness.Type(u"maren7");
+    controls.harness.Type(u"maren7");
     EXPECT_FALSE(UiNameCreatorIsValid(wrong));
     FrameSetFocus(FrameGetChild(right, 1));
-    shared.harness.Type(u"maren tollgate ");
+    controls.harness.Type(u"maren tollgate ");
     EXPECT_TRUE(UiNameCreatorIsValid(right));
     char16_t name[32];
     UiNameCreatorGetText(right, name, 32);
     EXPECT_EQ(std::u16string(name), u"Maren Tollgate");
-    shared.harness.WaitUntilStill();
-    shared.harness.TakeScreenshot("ui-names");
+    controls.harness.WaitUntilStill();
+    controls.harness.TakeScreenshot("ui-names");
 }
 
 TEST(UiSharedGallery, SmallControls) {
@@ -133,18 +133,18 @@ TEST(UiSharedGallery, SmallControls) {
         controls.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
     }
     HandleClose(icons);
-    shared.harness.WaitUntilStill();
-    shared.harness.TakeScreenshot("ui-controls");
+    controls.harness.WaitUntilStill();
+    controls.harness.TakeScreenshot("ui-controls");
     UiIconClearAll();
 }
 
 TEST(UiSharedGallery, WaitDialogAppearsAfterThreeSeconds) {
     SharedControls controls;
     const FrameId dialog = controls.Add(DlgNetCancelProc, 0, {});
-    shared.harness.Advance(2900);
+    controls.harness.Advance(2900);
     EXPECT_FALSE(FrameIsShown(dialog));
-    shared.harness.Advance(200);
+    controls.harness.Advance(200);
     EXPECT_TRUE(FrameIsShown(dialog));
-    shared.harness.WaitUntilStill();
-    shared.harness.TakeScreenshot("ui-waiting");
+    controls.harness.WaitUntilStill();
+    controls.harness.TakeScreenshot("ui-waiting");
 }
