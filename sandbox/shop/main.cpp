@@ -17,7 +17,7 @@ static void EnterAfterLogin(const EventHdr *, const void *) {
     if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasEntered || !ShopFindPregame()) return;
     s_hasEntered = true;
     StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
-    ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_ROOM, .opensPromo = 1});
+    ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
 }
 
 int main() {

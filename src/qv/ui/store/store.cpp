@@ -45,12 +45,12 @@ enum ChildCode : u32 {
     CHILD_CATALOG,
     CHILD_TOP,
     CHILD_WARNING,
-    PAGES,
+    PAGE_COUNT,
     CHILD_LEAVE = 22,
     CHILD_WAIT_PURCHASE,
     CHILD_WAIT_ACCOUNT,
     CHILD_WAIT_SHOP,
-    CHILD_GONE,
+    CHILD_IDLE_NOTICE,
     CHILD_ERROR_ACCOUNT,
     CHILD_ERROR_CATALOG,
     CHILD_ERROR_PURCHASE,
@@ -59,31 +59,31 @@ enum ChildCode : u32 {
 };
 
 struct Page {  // a row for each child code
-    enum Use : u8 {
+    enum Flags : u8 {
         PLAIN,
-        FOCUS = 1,       // gets the keys
-        NEEDS_NEXT = 2,  // enabled while the page before it is complete
-        PAPER = 4,       // lies on paper
+        FOCUS = 1,       // takes the keyboard focus
+        NEEDS_NEXT = 2,  // a button that is enabled while the current page has a next state
+        ON_PANEL = 4,    // with StorePanelProc as background
     };
     const char16_t * name;
     FrameProc proc;
-    u32 states;  // in which it is shown, a bit each
+    u32 states;  // bit n: shown in StoreState n
     i32 depth;
-    u8 use = PLAIN;
+    u8 flags = PLAIN;
 };
-constexpr Page PAGE[PAGES] = {
+constexpr Page PAGES[PAGE_COUNT] = {
     {u"BtnCancel", StoreCancelBtnProc, 0x30, 1},
     {u"BtnNext", StoreNextBtnProc, 0x18, 1, Page::NEEDS_NEXT},
     {u"BtnPrev", StoreBackBtnProc, 0x4D, 1},
     {u"BtnShopPrev", StoreBackBtnProc, 0x600, 1},
     {u"Categories", StoreCategoriesProc, 0x680, 2},
-    {u"Checkout", PayCheckoutProc, 0x1, 0, Page::FOCUS | Page::PAPER},
+    {u"Checkout", PayCheckoutProc, 0x1, 0, Page::FOCUS | Page::ON_PANEL},
     {u"CheckoutNext", StorePurchaseBtnProc, 0x1, 0, Page::NEEDS_NEXT},
-    {u"Confirm", PayDoneProc, 0x2, 0, Page::FOCUS | Page::PAPER},
-    {u"CreateLogin", PayLoginProc, 0x4, 0, Page::FOCUS | Page::PAPER},
-    {u"CreateNew", PayPersonProc, 0x8, 0, Page::FOCUS | Page::PAPER},
+    {u"Confirm", PayDoneProc, 0x2, 0, Page::FOCUS | Page::ON_PANEL},
+    {u"CreateLogin", PayLoginProc, 0x4, 0, Page::FOCUS | Page::ON_PANEL},
+    {u"CreateNew", PayPersonProc, 0x8, 0, Page::FOCUS | Page::ON_PANEL},
     {u"NewNext", StoreNextBtnProc, 0x4, 0, Page::NEEDS_NEXT},
-    {u"LinkExisting", PayLinkProc, 0x30, -1, Page::FOCUS | Page::PAPER},
+    {u"LinkExisting", PayLinkProc, 0x30, -1, Page::FOCUS | Page::ON_PANEL},
     {u"LoginNext", StoreNextBtnProc, 0x20, 1, Page::NEEDS_NEXT},
     {u"Logo", StoreLogoProc, 0x6FF, 5},
     {u"PhonePayment", PayPhoneProc, 0x40, 1, Page::FOCUS},
@@ -92,26 +92,26 @@ constexpr Page PAGE[PAGES] = {
     {u"StartPage", StoreStartPageProc, 0x100, 1, Page::FOCUS},
     {u"Store", StoreCatalogProc, 0x600, 0},
     {u"TopBar", StoreTopBarProc, 0x780, -1},
-    {u"Warning", StoreWarningProc, 0x641, 0},
+    {u"Warning", StorePriceNoticeProc, 0x641, 0},
 };
-bool IsPageIn(u32 page, u32 state) { return state < STORE_STATES && PAGE[page].states >> state & 1; }
+bool IsPageInState(u32 page, u32 state) { return state < STORE_STATES && PAGES[page].states >> state & 1; }
 
-constexpr const char16_t * FORMS[STORE_STATES] = {
-    // beside the common one
+// Applied in addition to the form "Store-Base".
+constexpr const char16_t * STATE_FORMS[STORE_STATES] = {
     u"Store-Checkout", nullptr,       u"Store-CreateNew", u"Store-CreateNew",
     u"Store-Link",     u"Store-Link", u"Store-PhonePay",
 };
 
-constexpr f32 FADE = 0.25f;  // seconds
+constexpr f32 FADE_SECONDS = 0.25f;
 
 class CStore final : public UiCtlInstance {
 public:
     ~CStore() noexcept override {}
 
 private:
-    enum Account : u32 {  // to pay with
+    enum Account : u32 {  // the player's payment account
         ACCOUNT_NONE,
-        ACCOUNT_FRESH,  // was asked for a moment ago: the way goes on to the checkout
+        ACCOUNT_REQUESTED,  // being created or linked during a purchase, which continues with the checkout
         ACCOUNT_LINKED,
     };
 
@@ -125,281 +125,287 @@ private:
     void OnLanguage(const FrameMsgLanguage &) override { m_cart.ApplyRegionVariants(); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnForm(u32 form, bool isComplete);
-    void ListenToPages();
-    void CheckLanguage();
+    void OnFormChanged(u32 form, bool isComplete);
+    void ListenToChildren();
+    void EnsureLanguageIsAllowed();
 
-    // --- the way through the pages
-    void Apply();  // shows what belongs to the present state
+    // --- navigation
+    void ShowState();  // shows the pages of the current state, and hides all others
     void ShowPage(u32 page, bool wasShown);
     void EnableButtons();
-    void SetNext(u32 next);
+    void SetNextState(u32 nextState);
     void GoNext() {
-        if (m_way.ValidateState(m_way.GetNext())) m_way.Next(), Apply();
+        if (m_navigation.ValidateState(m_navigation.GetNext())) m_navigation.Next(), ShowState();
     }
     void GoBack();
     void SwitchTo(u32 state) {
-        if (m_way.Replace(state)) Apply();
+        if (m_navigation.Replace(state)) ShowState();
     }
-    bool IsIn(u32 state) const { return m_way.Get() == state; }
-    bool IsAmongProducts() const { return m_way.Get() >= STORE_STATE_START; }
-    void Refresh();  // the cart has changed
-    void ResetLink();
+    bool IsInState(u32 state) const { return m_navigation.Get() == state; }
+    bool IsBrowsing() const { return m_navigation.Get() >= STORE_STATE_START; }
+    void OnCartChanged();
+    void ResetLinkPage();
 
-    // --- what pages ask for
-    void TellCart(StoreCartQuery & ask) { ask.cart = &m_cart; }
-    void TellCategory(StoreCategoryQuery & ask) {
-        if (m_way.Get() >= STORE_STATE_CATEGORY_0) ask.category = m_way.Get() - STORE_STATE_CATEGORY_0;
+    // --- events of pages
+    void OnCartQuery(StoreCartQuery & query) { query.cart = &m_cart; }
+    void OnCategoryQuery(StoreCategoryQuery & query) {
+        if (m_navigation.Get() >= STORE_STATE_CATEGORY_0)
+            query.category = m_navigation.Get() - STORE_STATE_CATEGORY_0;
     }
-    void TellCartPlace(StoreCartRectQuery & ask);
-    void ShowProduct(const StoreProductShown & shown);
+    void OnCartRectQuery(StoreCartRectQuery & query);
+    void OnProductShown(const StoreProductShown & shown);
     void OpenCategory(const StoreOpenCategory & open);
     void ShowPromo();
-    void LeavePage();  // by the logo, or from what is advertised
+    void LeavePage();  // click on the logo or on the promotion page
     void BeginCheckout();
     void BeginPhoneCheckout();
     void OnPhoneFailed(const GcShopPhoneQuote & failed);
     void OnLinkChoice(const PayLinkChosen & chosen);
-    void OnLinkReady(const FormChanged & form);
-    void GoOnShopping();
+    void OnLinkFormChanged(const FormChanged & form);
+    void RestartShopping();
 
     // --- the server
-    void OpenShop();
-    void AskCatalog() { m_account == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
+    void ConnectToShop();
+    void RequestCatalog() { m_account == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
     void CreateAccount();
     void LinkAccount();
     void Purchase();
-    void WaitForPhone();
+    void ShowPurchaseWait();
     void OnOpened(const FrameMsgAppEvent & msg);
     void OnCatalog(const FrameMsgAppEvent & msg);
     void OnPurchased(const FrameMsgAppEvent & msg);
     void RetryAccount();
-    void RetryPurchase() { m_isByPhone ? GoOn() : Purchase(); }
+    void RetryPurchase() { m_isPhonePurchase ? ResumeOrClose() : Purchase(); }
 
-    // --- its end
-    void AskToLeave();
-    void EmptyAndLeave();
-    void OnGone();
-    void End();
-    void GoOn() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : End(); }
+    // --- closing
+    void ConfirmLeave();
+    void ClearCartAndLeave();
+    void OnPlayerIdle();
+    void CloseShop();
+    void ResumeOrClose() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : CloseShop(); }
 
     StoreBackdrop m_backdrop;
     StoreCart m_cart;
-    UiInterfaceState m_way{STORE_STATES, STORE_STATE_LINK};
+    UiInterfaceState m_navigation{STORE_STATES, STORE_STATE_LINK};
     u32 m_shownState = STORE_STATES;
-    u32 m_product = STORE_PRODUCT_NONE;
+    u32 m_shownProduct = STORE_PRODUCT_NONE;
     u32 m_context = 0;
     Account m_account = ACCOUNT_NONE;
-    bool m_isLoginReady = false;
-    bool m_isByPhone = false;
-    bool m_opensPromo = false;
-    bool m_isLanguageBorrowed = false;
-    bool m_hasEnded = false;
+    bool m_isLoginComplete = false;
+    bool m_isPhonePurchase = false;
+    bool m_showsPromoFirst = false;
+    bool m_isLanguageOverridden = false;
+    bool m_isClosing = false;
 };
 
 }  // namespace
 
-// --- its life -------------------------------------------------------------------------------------------------
+// --- opening and closing --------------------------------------------------------------------------------------
 
 void CStore::OnCreate(FrameParam param) {
     if (const auto * request = param.As<StoreRequest>()) {
         m_context = request->context;
         m_cart.SetOffers(request->offers);
-        m_opensPromo = request->opensPromo == 1;
+        m_showsPromoFirst = request->opensPromo == 1;
     }
-    Listen<StoreCartQuery>(&CStore::TellCart);
-    Listen<StoreCategoryQuery>(&CStore::TellCategory);
-    Listen<StoreCartAdded>(&CStore::Refresh);
-    Listen<StoreCartRemoved>(&CStore::Refresh);
-    Listen<StoreCartChanged>(&CStore::Refresh);
-    Listen<StoreProductShown>(&CStore::ShowProduct);
+    Listen<StoreCartQuery>(&CStore::OnCartQuery);
+    Listen<StoreCategoryQuery>(&CStore::OnCategoryQuery);
+    Listen<StoreCartAdded>(&CStore::OnCartChanged);
+    Listen<StoreCartRemoved>(&CStore::OnCartChanged);
+    Listen<StoreCartChanged>(&CStore::OnCartChanged);
+    Listen<StoreProductShown>(&CStore::OnProductShown);
     Listen<StoreOpenCategory>(&CStore::OpenCategory);
     Listen<StoreShowPromo>(&CStore::ShowPromo);
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
-    Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
-    Listen<PlayStateChanged>(&CStore::End);
-    Listen<LeaveRequested>(&CStore::End);
+    Listen<StorePhoneSubmitted>(&CStore::ShowPurchaseWait);
+    Listen<PlayStateChanged>(&CStore::CloseShop);
+    Listen<LeaveRequested>(&CStore::CloseShop);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameSubscribe<FrameMsgTime>(Id());
-    ListenToPages();
-    OpenShop();
-    CheckLanguage();
+    ListenToChildren();
+    ConnectToShop();
+    EnsureLanguageIsAllowed();
 }
 
-void CStore::ListenToPages() {
-    HandleChild(CHILD_LOGO, &CStore::LeavePage);
-    HandleChild(CHILD_PROMO, &CStore::LeavePage);
-    HandleChild(CHILD_CATALOG, &CStore::TellCartPlace);
-    HandleChild<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
-    HandleChild<StoreLeave>(CHILD_BAR, &CStore::AskToLeave);
-    HandleChild<DlgYes>(CHILD_LEAVE, &CStore::EmptyAndLeave);
-    HandleChild<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnGone);
-    HandleChild<DlgOk>(CHILD_GONE, &CStore::End);
-    HandleChild<StoreLeave>(CHILD_DONE, &CStore::End);
-    HandleChild<StoreContinueShopping>(CHILD_DONE, &CStore::GoOnShopping);
-    HandleChild(CHILD_LINK, &CStore::OnLinkChoice);
-    HandleChild(CHILD_LINK, &CStore::OnLinkReady);
-    HandleChild(CHILD_PHONE, &CStore::OnPhoneFailed);
-    HandleChild<DlgCancel>(CHILD_WAIT_SHOP, &CStore::End);
-    HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::GoOn);
-    HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
-    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::End);
-    HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::AskCatalog);
-    HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::GoOn);
-    HandleChild<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
-    HandleChild<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::GoOn);
+void CStore::ListenToChildren() {
+    When(CHILD_LOGO, &CStore::LeavePage);
+    When(CHILD_PROMO, &CStore::LeavePage);
+    When(CHILD_CATALOG, &CStore::OnCartRectQuery);
+    When<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
+    When<StoreLeave>(CHILD_BAR, &CStore::ConfirmLeave);
+    When<DlgYes>(CHILD_LEAVE, &CStore::ClearCartAndLeave);
+    When<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnPlayerIdle);
+    When<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseShop);
+    When<StoreLeave>(CHILD_DONE, &CStore::CloseShop);
+    When<StoreContinueShopping>(CHILD_DONE, &CStore::RestartShopping);
+    When(CHILD_LINK, &CStore::OnLinkChoice);
+    When(CHILD_LINK, &CStore::OnLinkFormChanged);
+    When(CHILD_PHONE, &CStore::OnPhoneFailed);
+    When<DlgCancel>(CHILD_WAIT_SHOP, &CStore::CloseShop);
+    When<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
+    When<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
+    When<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseShop);
+    When<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
+    When<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
+    When<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
+    When<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::ResumeOrClose);
 }
 
-void CStore::CheckLanguage() {
+void CStore::EnsureLanguageIsAllowed() {
     constexpr u32 CHILD_LANGUAGE = 32;
-    constexpr TextId TEXT_NOT_HERE{40930};
+    constexpr TextId TEXT_LANGUAGE_NOT_SUPPORTED{40930};
     const u32 language = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
     UiLanguageReason reason;
     if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
-    m_isLanguageBorrowed = true;
+    m_isLanguageOverridden = true;
     UiLanguageShowDefault();
     if (reason != UI_LANGUAGE_REASON_STORE) return;
-    UiMessageCreate(Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
-                    TextEncode(TEXT_NOT_HERE, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
+    UiMessageCreate(
+        Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+        TextEncode(TEXT_LANGUAGE_NOT_SUPPORTED, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
 void CStore::OnDestroy() {
     StoreFileCacheClear();
     GcShopClose();
-    if (m_isLanguageBorrowed) UiLanguageAlternateKeyUp();
+    if (m_isLanguageOverridden) UiLanguageAlternateKeyUp();
 }
 
-void CStore::End() {
-    if (std::exchange(m_hasEnded, true)) return;
-    if (Child(CHILD_CHECKOUT)) PayCheckoutForget(Child(CHILD_CHECKOUT));
+void CStore::CloseShop() {
+    if (std::exchange(m_isClosing, true)) return;
+    if (Child(CHILD_CHECKOUT)) PayCheckoutClear(Child(CHILD_CHECKOUT));
     FrameEnable(Id(), false);
-    FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     Notify(StoreClosed{});
 }
 
-void CStore::AskToLeave() {
-    constexpr TextId TEXT_LEAVE{38537};
-    if (m_cart.Entries().empty()) return End();
+void CStore::ConfirmLeave() {
+    constexpr TextId TEXT_CONFIRM_LEAVE{38537};
+    if (m_cart.Entries().empty()) return CloseShop();
     UiMessageCreate(Id(), CHILD_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                    TextEncode(TEXT_LEAVE));
+                    TextEncode(TEXT_CONFIRM_LEAVE));
 }
 
-void CStore::EmptyAndLeave() {
+void CStore::ClearCartAndLeave() {
     m_cart.Clear();
     if (Child(CHILD_BAR)) StoreNavBarClose(Child(CHILD_BAR));
 }
 
-// The player has left his card's number on the screen.
-void CStore::OnGone() {
-    constexpr TextId TEXT_GONE{41252};
-    PayCheckoutForget(Child(CHILD_CHECKOUT));
-    if (!IsIn(STORE_STATE_CHECKOUT)) return;
-    FrameFadeOpacity(Child(CHILD_CHECKOUT), 1, 0, FADE);
-    UiMessageCreate(Id(), CHILD_GONE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_GONE));
+// Clears the payment data, because the card number would otherwise stay on the screen.
+void CStore::OnPlayerIdle() {
+    constexpr TextId TEXT_PURCHASE_ABORTED{41252};
+    PayCheckoutClear(Child(CHILD_CHECKOUT));
+    if (!IsInState(STORE_STATE_CHECKOUT)) return;
+    FrameFadeOpacity(Child(CHILD_CHECKOUT), 1, 0, FADE_SECONDS);
+    UiMessageCreate(Id(), CHILD_IDLE_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_PURCHASE_ABORTED));
 }
 
 void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
-        if (IsIn(STORE_STATE_START) || IsIn(STORE_STATE_CATEGORY_0 + category)) StoreFilePrefetch(category);
+        if (IsInState(STORE_STATE_START) || IsInState(STORE_STATE_CATEGORY_0 + category))
+            StoreFilePrefetch(category);
 }
 
-// --- the way through the pages --------------------------------------------------------------------------------
+// --- navigation -----------------------------------------------------------------------------------------------
 
 void CStore::ShowPage(u32 page, bool wasShown) {
-    const Page & row = PAGE[page];
+    const Page & pageRow = PAGES[page];
     if (!Child(page)) {
-        const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
-        if (!made || IsDestroyed()) return;
-        if (row.use & Page::PAPER) FrameSubclass(made, StorePanelProc);
+        const FrameId frame = FrameCreate(Id(), 0, page, pageRow.proc, nullptr, pageRow.name);
+        if (!frame || IsDestroyed()) return;
+        if (pageRow.flags & Page::ON_PANEL) FrameSubclass(frame, StorePanelProc);
     }
-    FrameSetDepth(Child(page), row.depth);
+    FrameSetDepth(Child(page), pageRow.depth);
     FrameShow(Child(page), true);
     FrameEnable(Child(page), true);
-    if (!wasShown) FrameFadeOpacity(Child(page), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
-    if (row.use & Page::FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus())) FrameSetFocus(Child(page));
+    if (!wasShown) FrameFadeOpacity(Child(page), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
+    if (pageRow.flags & Page::FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus()))
+        FrameSetFocus(Child(page));
 }
 
-void CStore::Apply() {
-    const u32 state = m_way.Get(), before = std::exchange(m_shownState, state);
-    m_backdrop.Choose(state, m_product);
-    for (u32 page = 0; page < PAGES; ++page) {
-        if (IsPageIn(page, state)) {
-            ShowPage(page, IsPageIn(page, before));
+void CStore::ShowState() {
+    const u32 state = m_navigation.Get(), previousState = std::exchange(m_shownState, state);
+    m_backdrop.SetTheme(state, m_shownProduct);
+    for (u32 page = 0; page < PAGE_COUNT; ++page) {
+        if (IsPageInState(page, state)) {
+            ShowPage(page, IsPageInState(page, previousState));
             if (IsDestroyed()) return;
-        } else if (IsPageIn(page, before)) {
+        } else if (IsPageInState(page, previousState)) {
             FrameEnable(Child(page), false);
-            FrameSetDepth(Child(page),
-                          PAGE[page].depth - 1);  // the button that comes there is pressed already
-            FrameFadeOpacity(Child(page), 1, 0, FADE);
+            // Behind the new page, so that its buttons can be clicked during the fade.
+            FrameSetDepth(Child(page), PAGES[page].depth - 1);
+            FrameFadeOpacity(Child(page), 1, 0, FADE_SECONDS);
         }
     }
     EnableButtons();
-    FrameSetTimer(Id(), 0, FADE);
+    FrameSetTimer(Id(), 0, FADE_SECONDS);
     FrameSetForm(Id(), u"Store-Base");
-    if (FORMS[state]) FrameSetForm(Id(), FORMS[state]);
+    if (STATE_FORMS[state]) FrameSetForm(Id(), STATE_FORMS[state]);
     FrameContentClear(Id());
     if (state == STORE_STATE_LINK || state == STORE_STATE_LINK_LOGIN) FrameBroadcast(StoreLinkShown{});
 }
 
-void CStore::OnTimer(const FrameMsgTimer &) {  // what has faded out is in nobody's way
-    for (u32 page = 0; page < PAGES; ++page)
-        if (Child(page) && !IsPageIn(page, m_shownState)) FrameShow(Child(page), false);
+void CStore::OnTimer(const FrameMsgTimer &) {  // pages that have faded out must not block the mouse
+    for (u32 page = 0; page < PAGE_COUNT; ++page)
+        if (Child(page) && !IsPageInState(page, m_shownState)) FrameShow(Child(page), false);
 }
 
 void CStore::EnableButtons() {
-    for (u32 page = 0; page < PAGES; ++page)
-        if (PAGE[page].use & Page::NEEDS_NEXT && IsPageIn(page, m_way.Get()) && Child(page))
-            FrameEnable(Child(page), m_way.GetNext() != UiInterfaceState::NONE);
+    for (u32 page = 0; page < PAGE_COUNT; ++page)
+        if (PAGES[page].flags & Page::NEEDS_NEXT && IsPageInState(page, m_navigation.Get()) && Child(page))
+            FrameEnable(Child(page), m_navigation.GetNext() != UiInterfaceState::NONE);
 }
 
-void CStore::SetNext(u32 next) {
-    if (m_way.GetNext() == next) return;
-    m_way.SetNext(next);
+void CStore::SetNextState(u32 nextState) {
+    if (m_navigation.GetNext() == nextState) return;
+    m_navigation.SetNext(nextState);
     EnableButtons();
 }
 
 void CStore::GoBack() {
-    if (!m_way.ValidateState(m_way.GetBack())) return SwitchTo(STORE_STATE_START);
-    m_way.Back();
-    Apply();
-    Refresh();
+    if (!m_navigation.ValidateState(m_navigation.GetBack())) return SwitchTo(STORE_STATE_START);
+    m_navigation.Back();
+    ShowState();
+    OnCartChanged();
 }
 
-void CStore::ResetLink() {
-    m_isLoginReady = false;
+void CStore::ResetLinkPage() {
+    m_isLoginComplete = false;
     if (Child(CHILD_LINK)) PayLinkReset(Child(CHILD_LINK));
 }
 
-void CStore::Refresh() {
-    if (m_hasEnded || !m_cart.HasCatalog()) return;
+void CStore::OnCartChanged() {
+    if (m_isClosing || !m_cart.HasCatalog()) return;
     const bool isReady = m_cart.CanCheckout();
-    if (IsIn(STORE_STATE_CHECKOUT)) {
+    if (IsInState(STORE_STATE_CHECKOUT)) {
         if (m_cart.Entries().empty()) return GoBack();
         return PayCheckoutRefresh(Child(CHILD_CHECKOUT));
     }
-    if (!IsAmongProducts()) return;
+    if (!IsBrowsing()) return;
     if (Child(CHILD_BAR)) StoreNavBarSetGlow(Child(CHILD_BAR), isReady);
-    if (isReady && m_account != ACCOUNT_LINKED) ResetLink();
-    SetNext(!isReady                      ? UiInterfaceState::NONE
-            : m_account == ACCOUNT_LINKED ? u32{STORE_STATE_CHECKOUT}
-                                          : u32{STORE_STATE_LINK});
+    if (isReady && m_account != ACCOUNT_LINKED) ResetLinkPage();
+    SetNextState(!isReady                      ? UiInterfaceState::NONE
+                 : m_account == ACCOUNT_LINKED ? u32{STORE_STATE_CHECKOUT}
+                                               : u32{STORE_STATE_LINK});
 }
 
-void CStore::OnForm(u32 form, bool isComplete) {
+void CStore::OnFormChanged(u32 form, bool isComplete) {
     static constexpr struct {
-        u32 form, state, next;
-    } ROWS[] = {{CHILD_CHECKOUT, STORE_STATE_CHECKOUT, STORE_STATE_SEND},
-                {CHILD_NEW_LOGIN, STORE_STATE_NEW_LOGIN, STORE_STATE_SEND},
-                {CHILD_NEW_PERSON, STORE_STATE_NEW_PERSON, STORE_STATE_NEW_LOGIN}};
-    for (const auto & row : ROWS)
-        if (row.form == form && IsIn(row.state))
-            return SetNext(isComplete ? row.next : UiInterfaceState::NONE);
+        u32 form, state, nextState;
+    } TRANSITIONS[] = {{CHILD_CHECKOUT, STORE_STATE_CHECKOUT, STORE_STATE_SEND},
+                       {CHILD_NEW_LOGIN, STORE_STATE_NEW_LOGIN, STORE_STATE_SEND},
+                       {CHILD_NEW_PERSON, STORE_STATE_NEW_PERSON, STORE_STATE_NEW_LOGIN}};
+    for (const auto & row : TRANSITIONS)
+        if (row.form == form && IsInState(row.state))
+            return SetNextState(isComplete ? row.nextState : UiInterfaceState::NONE);
 }
 
 void CStore::OnNotify(const FrameNotifyMsg & notify) {
-    if (const auto * form = notify.As<FormChanged>()) return OnForm(notify.childCode, form->isComplete);
+    if (const auto * form = notify.As<FormChanged>())
+        return OnFormChanged(notify.childCode, form->isComplete);
     if (!notify.Is<BtnClicked>()) return;
     StorePlayClick();
     switch (notify.childCode) {
@@ -415,84 +421,86 @@ void CStore::OnNotify(const FrameNotifyMsg & notify) {
 
 // --- products ---------------------------------------------------------------------------------------------------
 
-void CStore::ShowProduct(const StoreProductShown & shown) {
-    m_product = shown.product;
-    m_backdrop.Choose(m_way.Get(), m_product);
+void CStore::OnProductShown(const StoreProductShown & shown) {
+    m_shownProduct = shown.product;
+    m_backdrop.SetTheme(m_navigation.Get(), m_shownProduct);
 }
 
 void CStore::OpenCategory(const StoreOpenCategory & open) {
     if (!VERIFY(open.category < STORE_CATEGORIES)) return;
-    if (IsIn(STORE_STATE_PROMO)) m_way.Back();
-    m_way.Replace(STORE_STATE_CATEGORY_0 + open.category);
-    Apply();
-    Refresh();
+    if (IsInState(STORE_STATE_PROMO)) m_navigation.Back();
+    m_navigation.Replace(STORE_STATE_CATEGORY_0 + open.category);
+    ShowState();
+    OnCartChanged();
     FrameBroadcast(StoreCategoryOpened{open.category});
 }
 
 void CStore::ShowPromo() {
-    m_way.SetState(STORE_STATE_PROMO);
-    m_way.SetBackOf(STORE_STATE_PROMO, STORE_STATE_START);
-    Apply();
+    m_navigation.SetState(STORE_STATE_PROMO);
+    m_navigation.SetBackOf(STORE_STATE_PROMO, STORE_STATE_START);
+    ShowState();
 }
 
 void CStore::LeavePage() {
-    if (IsIn(STORE_STATE_PROMO)) return GoBack();
-    if (m_way.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
+    if (IsInState(STORE_STATE_PROMO)) return GoBack();
+    if (m_navigation.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
 }
 
-void CStore::TellCartPlace(StoreCartRectQuery & ask) {
+void CStore::OnCartRectQuery(StoreCartRectQuery & query) {
     if (!Child(CHILD_BAR)) return;
-    const Rect2f rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
-    const Coord2f low = FrameMapPoint(Child(CHILD_BAR), {rect.x0, rect.y0}, Child(CHILD_CATALOG));
-    ask.rect = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+    const Rect2f rectInBar = StoreNavBarGetCartRect(Child(CHILD_BAR));
+    const Coord2f corner =
+        FrameMapPoint(Child(CHILD_BAR), {rectInBar.x0, rectInBar.y0}, Child(CHILD_CATALOG));
+    query.rect = {corner.x, corner.y, corner.x + rectInBar.x1 - rectInBar.x0,
+                  corner.y + rectInBar.y1 - rectInBar.y0};
 }
 
-void CStore::GoOnShopping() {
+void CStore::RestartShopping() {
     m_cart.Clear();
-    m_way.SetState(STORE_STATE_START);
-    SetNext(UiInterfaceState::NONE);
-    Apply();
+    m_navigation.SetState(STORE_STATE_START);
+    SetNextState(UiInterfaceState::NONE);
+    ShowState();
     if (Child(CHILD_CATALOG)) StoreCatalogReset(Child(CHILD_CATALOG));
 }
 
-// --- paying -----------------------------------------------------------------------------------------------------
+// --- payment ----------------------------------------------------------------------------------------------------
 
 void CStore::BeginCheckout() {
     if (!m_cart.CanCheckout()) return;
-    m_isByPhone = false;
+    m_isPhonePurchase = false;
     const bool isLinked = m_account == ACCOUNT_LINKED;
-    if (!isLinked) ResetLink();
-    SetNext(isLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
+    if (!isLinked) ResetLinkPage();
+    SetNextState(isLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
     GoNext();
     if (isLinked) PayCheckoutRefresh(Child(CHILD_CHECKOUT));
 }
 
 void CStore::BeginPhoneCheckout() {
-    m_isByPhone = true;
-    if (IsIn(STORE_STATE_PHONE)) return;
-    if (m_account != ACCOUNT_LINKED) ResetLink();
-    SetNext(m_account == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
+    m_isPhonePurchase = true;
+    if (IsInState(STORE_STATE_PHONE)) return;
+    if (m_account != ACCOUNT_LINKED) ResetLinkPage();
+    SetNextState(m_account == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
     GoNext();
 }
 
 void CStore::OnPhoneFailed(const GcShopPhoneQuote & failed) {
-    const GcShopPhoneQuote quote = failed;  // the page goes
+    const GcShopPhoneQuote quote = failed;  // copied: `failed` belongs to the page, which GoBack may destroy
     GoBack();
     UiErrorShowEvent(Id(), CHILD_ERROR_PHONE, GC_EVENT_PHONE_QUOTE, &quote);
 }
 
 void CStore::OnLinkChoice(const PayLinkChosen & chosen) {
-    const bool hasOne = chosen.hasAccount;
-    SwitchTo(hasOne ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
-    SetNext(!hasOne          ? u32{STORE_STATE_NEW_PERSON}
-            : m_isLoginReady ? u32{STORE_STATE_SEND}
-                             : UiInterfaceState::NONE);
+    const bool hasAccount = chosen.hasAccount;
+    SwitchTo(hasAccount ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
+    SetNextState(!hasAccount         ? u32{STORE_STATE_NEW_PERSON}
+                 : m_isLoginComplete ? u32{STORE_STATE_SEND}
+                                     : UiInterfaceState::NONE);
 }
 
-void CStore::OnLinkReady(const FormChanged & form) {
-    m_isLoginReady = form.isComplete;
+void CStore::OnLinkFormChanged(const FormChanged & form) {
+    m_isLoginComplete = form.isComplete;
     SwitchTo(STORE_STATE_LINK_LOGIN);
-    SetNext(m_isLoginReady ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE);
+    SetNextState(m_isLoginComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE);
 }
 
 void CStore::Purchase() {
@@ -503,7 +511,7 @@ void CStore::Purchase() {
     GcShopPurchase(payment);
 }
 
-void CStore::WaitForPhone() {
+void CStore::ShowPurchaseWait() {
     FrameEnable(Id(), false);
     PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
 }
@@ -515,7 +523,7 @@ void CStore::CreateAccount() {
     PayRead(Child(CHILD_NEW_LOGIN), &account);
     PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopCreateAccount(account);
-    m_account = ACCOUNT_FRESH;
+    m_account = ACCOUNT_REQUESTED;
 }
 
 void CStore::LinkAccount() {
@@ -524,26 +532,26 @@ void CStore::LinkAccount() {
     PayRead(Child(CHILD_LINK), &login);
     PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopLinkAccount(login);
-    m_account = ACCOUNT_FRESH;
+    m_account = ACCOUNT_REQUESTED;
 }
 
 // --- the server -------------------------------------------------------------------------------------------------
 
-void CStore::OpenShop() {
-    DestroyChild(CHILD_WAIT_SHOP);
+void CStore::ConnectToShop() {
+    Drop(CHILD_WAIT_SHOP);
     FrameCreate(Id(), 0, CHILD_WAIT_SHOP, DlgNetCancelProc);
     GcShopOpen(m_context);
 }
 
 void CStore::RetryAccount() {
-    if (!m_cart.HasCatalog()) return OpenShop();
-    if (IsIn(STORE_STATE_NEW_LOGIN)) return CreateAccount();
-    if (IsIn(STORE_STATE_LINK_LOGIN)) return LinkAccount();
-    GoOn();
+    if (!m_cart.HasCatalog()) return ConnectToShop();
+    if (IsInState(STORE_STATE_NEW_LOGIN)) return CreateAccount();
+    if (IsInState(STORE_STATE_LINK_LOGIN)) return LinkAccount();
+    ResumeOrClose();
 }
 
 void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (m_hasEnded) return;
+    if (m_isClosing) return;
     switch (msg.code) {
     case GC_EVENT_STORE_OPENED: return OnOpened(msg);
     case GC_EVENT_STORE_CATALOG: return OnCatalog(msg);
@@ -557,15 +565,15 @@ void CStore::OnOpened(const FrameMsgAppEvent & msg) {
     DestroyChild(CHILD_WAIT_SHOP);
     DestroyChild(CHILD_WAIT_ACCOUNT);
     if (result && result != SHOP_NO_ACCOUNT) {
-        if (m_account == ACCOUNT_FRESH) m_account = ACCOUNT_NONE;  // it was refused
+        if (m_account == ACCOUNT_REQUESTED) m_account = ACCOUNT_NONE;
         UiErrorShowEvent(Id(), result == NET_WRONG_PASSWORD ? CHILD_ERROR_LOGIN : CHILD_ERROR_ACCOUNT, msg);
         return;
     }
     if (result)
         m_account = ACCOUNT_NONE;
-    else if (m_account != ACCOUNT_FRESH)
+    else if (m_account != ACCOUNT_REQUESTED)
         m_account = ACCOUNT_LINKED;
-    AskCatalog();
+    RequestCatalog();
 }
 
 void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
@@ -574,35 +582,38 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
         UiErrorShowEvent(Id(), CHILD_ERROR_CATALOG, msg);
         return;
     }
-    const bool isFresh =
-        std::exchange(m_account, m_account == ACCOUNT_NONE ? ACCOUNT_NONE : ACCOUNT_LINKED) == ACCOUNT_FRESH;
-    const u32 next = !isFresh ? STORE_STATE_START : m_isByPhone ? STORE_STATE_PHONE : STORE_STATE_CHECKOUT;
-    m_way.Replace(next);
-    if (isFresh) m_way.SetBackOf(next, STORE_STATE_START);
-    Apply();
-    if (std::exchange(m_opensPromo, false)) FrameBroadcast(StoreShowPromo{});
+    const bool wasRequested =
+        std::exchange(m_account, m_account == ACCOUNT_NONE ? ACCOUNT_NONE : ACCOUNT_LINKED) ==
+        ACCOUNT_REQUESTED;
+    const u32 nextState = !wasRequested       ? STORE_STATE_START
+                          : m_isPhonePurchase ? STORE_STATE_PHONE
+                                              : STORE_STATE_CHECKOUT;
+    m_navigation.Replace(nextState);
+    if (wasRequested) m_navigation.SetBackOf(nextState, STORE_STATE_START);
+    ShowState();
+    if (std::exchange(m_showsPromoFirst, false)) FrameBroadcast(StoreShowPromo{});
     FrameEnable(Id(), true);
-    Refresh();
+    OnCartChanged();
 }
 
-// Without an answer nobody knows whether it was bought: he shall not pay twice.
+// If the connection was lost, the purchase may have succeeded. The message warns the player not to pay twice.
 void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
-    constexpr TextId TEXT_NOT_ANSWERED{27482};
+    constexpr TextId TEXT_NO_ANSWER{27482};
     const auto & purchased = *static_cast<const GcShopPurchased *>(msg.data);
     DestroyChild(CHILD_WAIT_PURCHASE);
     if (purchased.result) {
-        m_isByPhone = msg.code == GC_EVENT_PHONE_PURCHASE;
+        m_isPhonePurchase = msg.code == GC_EVENT_PHONE_PURCHASE;
         if (purchased.result == NET_CONNECTION_LOST || purchased.result == NET_NO_CONNECTION)
-            UiErrorCreateDialog(Id(), CHILD_ERROR_PURCHASE, TextEncode(TEXT_NOT_ANSWERED));
+            UiErrorCreateDialog(Id(), CHILD_ERROR_PURCHASE, TextEncode(TEXT_NO_ANSWER));
         else
             UiErrorShowEvent(Id(), CHILD_ERROR_PURCHASE, GC_EVENT_STORE_PURCHASE, msg.data);
         FrameBroadcast(StorePurchaseDone{false});
         return;
     }
     SwitchTo(STORE_STATE_DONE);
-    SetNext(STORE_STATE_SEND);
+    SetNextState(STORE_STATE_SEND);
     PayDoneShow(Child(CHILD_DONE), purchased);
-    m_cart.NotePurchase(purchased.totals);
+    m_cart.OnPurchased(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);
     FrameBroadcast(StorePurchaseDone{true});

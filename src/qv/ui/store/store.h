@@ -1,14 +1,14 @@
-// store.h - the shop of the game's maker.
+// store.h - the shop, where players buy extras for their account.
 //
-// One window holds all its pages. They know neither each other nor the server: the window leads from one to the next,
-// sends what the player asks for, and owns the cart (storecart.h).
+// One window contains all pages and owns the cart (storecart.h). Pages send it events (storemsg.h): the window switches
+// between pages and talks to the server.
 #pragma once
 #include "engine/frame/frame.h"
 
-struct StoreRequest {  // createParam; also told by the scene before the game, to open it
-    u32 context;       // the server's own word, which it gets back
-    u32 offers;        // StoreOffer: what is advertised
-    u32 opensPromo;    // 1: with the page that advertises
+struct StoreRequest {  // createParam; also broadcast during the pre-game to open the shop
+    u32 context;       // from the server, returned to it unchanged
+    u32 offers;        // StoreOffer bit flags: what is advertised
+    u32 opensPromo;    // 1: opens with the promotion page
 };
 struct StoreClosed {};
 void StoreProc(const FrameMsg & msg);

@@ -1,15 +1,17 @@
-// storeart.h - the pictures of the shop's pages; those of products stand in its table. Who paints them reads these rows.
+// storeart.h - textures of the shop's pages. Those of products are listed in conststore.h.
+//
+// Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constskin.h"
 #include "qv/const/conststore.h"
 
 constexpr u32 STORE_SOUND_CLICK = 175330;
 
-enum StoreIcon : u32 {  // cells of each
+enum StoreIcon : u32 {  // cells of each texture in STORE_ART_ICONS
     STORE_ICON_NORMAL,
     STORE_ICON_HOVERED,
     STORE_ICON_CHOSEN,
-    STORE_ICON_GLOW,  // added to what lies below
+    STORE_ICON_GLOW,  // drawn additively over the icon
 };
 constexpr u32 STORE_ICONS = 5;
 constexpr SkinArt STORE_ART_ICONS[STORE_ICONS] = {
@@ -20,26 +22,26 @@ constexpr SkinArt STORE_ART_ICONS[STORE_ICONS] = {
     SkinCells(200547, {128, 128}, {64, 64}, 4),  // category 1
 };
 
-constexpr SkinArt STORE_ART_PANEL = SkinSlicedThirds(200552, {128, 128});  // both with a shadow around them:
+// Both panels have a drop shadow of STORE_PANEL_OVERHANG.
+constexpr SkinArt STORE_ART_PANEL = SkinSlicedThirds(200552, {128, 128});
 constexpr SkinArt STORE_ART_PANEL_RAISED = SkinSlicedThirds(200554, {128, 128});
 constexpr SkinOverhang STORE_PANEL_OVERHANG = {13, 16, 11, 26};
 constexpr SkinArt STORE_ART_HOVER = SkinSlicedThirds(296963, {32, 32});
 constexpr SkinArt STORE_ART_BADGE = SkinWhole(366331, {128, 128});
 constexpr SkinArt STORE_ART_DIVIDER = SkinWhole(200559, {16, 16});
-constexpr SkinArt STORE_ART_BAND = SkinCustom(296979, {32, 32});        // 24 high
-constexpr SkinArt STORE_ART_HIGHLIGHT = SkinCustom(200548, {256, 64});  // 58 high, from the third row
+constexpr SkinArt STORE_ART_BAND = SkinCustom(296979, {32, 32});        // uses 24 rows
+constexpr SkinArt STORE_ART_HIGHLIGHT = SkinCustom(200548, {256, 64});  // uses 58 rows from row 3
 
 constexpr SkinArt STORE_ART_BANNER_SIDE = SkinWhole(296965, {64, 64});
-constexpr SkinArt STORE_ART_BANNER_BTN =
-    SkinCustom(341298, {64, 64});  // both cut by STORE_BANNER_BTN_BORDERS
+constexpr SkinArt STORE_ART_BANNER_BTN = SkinCustom(341298, {64, 64});
 constexpr SkinArt STORE_ART_BANNER_BTN_HOVERED = SkinCustom(341296, {64, 64});
 constexpr u32 STORE_BANNERS = 22;
 constexpr Coord2u STORE_BANNER_DIMS = {1024, 256};
-constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
+constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // 0: none
     337049, 347722, 341300, 0,      352364, 353690, 354847, 357498, 361133, 368340, 353690,
     365004, 369093, 369569, 369567, 369559, 369565, 369563, 369561, 371688, 373561, 375812};
 
-// A product's picture is 256 texels square; what is to be seen of it begins at the top left.
+// Product textures are 256 x 256 texels. The visible part starts at the top left.
 constexpr u32 STORE_IMAGE_SIDE = 256;
 inline Coord2u StoreImageDims(u32 product) {
     const u32 layout = ConstStoreGet(product).layout;

@@ -22,25 +22,25 @@ constexpr Theme THEMES[STORE_STATES] = {
     {0, 153, 51, 0}, {2, 39, 25, 60}, {0, 26, 37, 77}, {1, 22, 66, 95}, {4, 43, 75, 37},
 };
 
-struct Group {  // of products: what belongs to one chapter
+struct ProductRange {  // products that belong to the same chapter
     StoreProduct first;
     StoreProduct last;
     Theme theme;
     u32 music;
 };
-constexpr Theme FIRST = {0, 97, 16, 4}, SECOND = {1, 22, 66, 95}, THIRD = {3, 106, 63, 113},
-                ADDITION = {2, 39, 25, 60};
+constexpr Theme THEME_FIRST = {0, 97, 16, 4}, THEME_SECOND = {1, 22, 66, 95}, THEME_THIRD = {3, 106, 63, 113},
+                THEME_EXPANSION = {2, 39, 25, 60};
 constexpr u32 MUSIC_FIRST = 0xA916DEDA, MUSIC_SECOND = 0x41BDBC26, MUSIC_THIRD = 0x6838B489;
-constexpr Group GROUPS[] = {
-    {PRODUCT_FIRST_CHAPTER, PRODUCT_FIRST_BOXED, FIRST, MUSIC_FIRST},
-    {PRODUCT_FIRST_SKILLS_OLD, PRODUCT_FIRST_SKILLS_OLD, FIRST, MUSIC_FIRST},
-    {PRODUCT_TRAVELLER_EDITION, PRODUCT_TRAVELLER_EDITION, FIRST, MUSIC_FIRST},
-    {PRODUCT_JUBILEE_EDITION, PRODUCT_JUBILEE_EDITION, FIRST, MUSIC_FIRST},
-    {PRODUCT_SECOND_CHAPTER, PRODUCT_SECOND_BOXED, SECOND, MUSIC_SECOND},
-    {PRODUCT_SECOND_SKILLS_OLD, PRODUCT_SECOND_SKILLS_OLD, SECOND, MUSIC_SECOND},
-    {PRODUCT_THIRD_CHAPTER, PRODUCT_THIRD_BOXED, THIRD, MUSIC_THIRD},
-    {PRODUCT_THIRD_SKILLS_OLD, PRODUCT_THIRD_SKILLS_OLD, THIRD, MUSIC_THIRD},
-    {PRODUCT_WORKSHOP, PRODUCT_EXPANSION, ADDITION, 0xF1145736},
+constexpr ProductRange PRODUCT_RANGES[] = {
+    {PRODUCT_FIRST_CHAPTER, PRODUCT_FIRST_BOXED, THEME_FIRST, MUSIC_FIRST},
+    {PRODUCT_FIRST_SKILLS_OLD, PRODUCT_FIRST_SKILLS_OLD, THEME_FIRST, MUSIC_FIRST},
+    {PRODUCT_TRAVELLER_EDITION, PRODUCT_TRAVELLER_EDITION, THEME_FIRST, MUSIC_FIRST},
+    {PRODUCT_JUBILEE_EDITION, PRODUCT_JUBILEE_EDITION, THEME_FIRST, MUSIC_FIRST},
+    {PRODUCT_SECOND_CHAPTER, PRODUCT_SECOND_BOXED, THEME_SECOND, MUSIC_SECOND},
+    {PRODUCT_SECOND_SKILLS_OLD, PRODUCT_SECOND_SKILLS_OLD, THEME_SECOND, MUSIC_SECOND},
+    {PRODUCT_THIRD_CHAPTER, PRODUCT_THIRD_BOXED, THEME_THIRD, MUSIC_THIRD},
+    {PRODUCT_THIRD_SKILLS_OLD, PRODUCT_THIRD_SKILLS_OLD, THEME_THIRD, MUSIC_THIRD},
+    {PRODUCT_WORKSHOP, PRODUCT_EXPANSION, THEME_EXPANSION, 0xF1145736},
 };
 
 void PlayMusic(i32 track) {
@@ -51,33 +51,34 @@ void PlayMusic(i32 track) {
 }  // namespace
 
 StoreBackdrop::StoreBackdrop() {
-    constexpr f32 WEIGHT = 0.25f, COLOR = 1, BRIGHT = 1;
-    constexpr u32 DIM = 0x505050;
+    constexpr f32 WEIGHT_SMOOTH_SECONDS = 0.25f, COLOR_SMOOTH_SECONDS = 1, INTENSITY = 1;
+    constexpr u32 LIGHT_COLOR = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
-        m_weights[i] = {WEIGHT, 0, 0, 0};
+        m_weights[i] = {WEIGHT_SMOOTH_SECONDS, 0, 0, 0};
     }
-    for (MathSpring & channel : m_color) channel = {COLOR, 0, 0, 0};
+    for (MathSpring & channel : m_color) channel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, DIM, BRIGHT);
+    m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
     GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), false);
-    GrLightSetColorSecondary(m_light, DIM, BRIGHT / 2);
+    GrLightSetColorSecondary(m_light, LIGHT_COLOR, INTENSITY / 2);
     GrLightDisable(m_light);
 }
 
 StoreBackdrop::~StoreBackdrop() { PlayMusic(STORE_MUSIC); }
 
-void StoreBackdrop::Choose(u32 state, u32 product) {
+void StoreBackdrop::SetTheme(u32 state, u32 product) {
     if (!VERIFY(state < STORE_STATES)) return;
     m_state = state;
     const Theme * theme = &THEMES[state];
-    const u32 kind = StoreGetBaseProduct(product);
-    const Group * const group = std::find_if(std::begin(GROUPS), std::end(GROUPS), [=](const Group & each) {
-        return kind >= each.first && kind <= each.last;
-    });
-    if (state != STORE_STATE_START && group != std::end(GROUPS)) {
-        theme = &group->theme;
-        PlayMusic(static_cast<i32>(group->music));
+    const u32 baseProduct = StoreGetBaseProduct(product);
+    const ProductRange * const range =
+        std::find_if(std::begin(PRODUCT_RANGES), std::end(PRODUCT_RANGES), [=](const ProductRange & range) {
+            return baseProduct >= range.first && baseProduct <= range.last;
+        });
+    if (state != STORE_STATE_START && range != std::end(PRODUCT_RANGES)) {
+        theme = &range->theme;
+        PlayMusic(static_cast<i32>(range->music));
     }
     const u8 color[] = {theme->red, theme->green, theme->blue};
     for (u32 i = 0; i < ArrayLength(color); ++i) m_color[i].target = color[i];
@@ -89,19 +90,21 @@ void StoreBackdrop::Update(f32 seconds) {
     for (MathSpring & weight : m_weights) MathSmoothDamp(&weight, seconds);
 }
 
-// On the pages of products its upper part alone.
+// The catalogue shows only the upper part of the paper.
 void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
-    constexpr f32 HIDDEN = 105;
+    constexpr f32 CATALOG_CROP_HEIGHT = 105;
     constexpr Coord2u DIMS = {256, 256};
-    if (m_state == STORE_STATE_PROMO || m_state == STORE_STATE_START || draw.size.y <= HIDDEN) return;
+    if (m_state == STORE_STATE_PROMO || m_state == STORE_STATE_START || draw.size.y <= CATALOG_CROP_HEIGHT)
+        return;
     const bool isCatalog = m_state == STORE_STATE_CATEGORY_0 || m_state == STORE_STATE_CATEGORY_1;
-    const f32 seen = 1 - (isCatalog ? HIDDEN : 0) / draw.size.y;
+    const f32 visibleFraction = 1 - (isCatalog ? CATALOG_CROP_HEIGHT : 0) / draw.size.y;
     UiArtDrawPart(frame, draw.client, SkinWhole(STORE_PAPER_FILE, DIMS),
-                  {{0, 0}, {DIMS.x, static_cast<u32>(seen * static_cast<f32>(DIMS.y))}}, FRAME_LAYER_FACE);
+                  {{0, 0}, {DIMS.x, static_cast<u32>(visibleFraction * static_cast<f32>(DIMS.y))}},
+                  FRAME_LAYER_FACE);
 }
 
 void StoreBackdrop::Render(FrameId frame, f32 seconds) {
-    constexpr f32 FOV = 1.309f, FAR = 1000, MOST_ALPHA = 0.4f * 255;
+    constexpr f32 FOV = 1.309f, FAR_PLANE = 1000, MAX_ALPHA = 0.4f * 255;
     constexpr Coord3f EYE = {-60, 0, 0}, TARGET = {0, 0, 0}, UP = {0, 0, -1};
     constexpr u32 OPAQUE = 0xFF000000;
     const auto channel = [&](u32 i) { return static_cast<u32>(std::clamp(m_color[i].value, 0.0f, 255.0f)); };
@@ -109,7 +112,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
                   OPAQUE | channel(0) << 16 | channel(1) << 8 | channel(2));
     const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, TARGET, UP);
-    FrameSetPerspective(frame, FOV, FAR, GR_PERSPECTIVE_DIAGONAL);
+    FrameSetPerspective(frame, FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
     ModelViewSet(EYE, {1, 0, 0});
     GrLightEnable(m_light);
@@ -118,15 +121,15 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     GrDeviceSetHaze(nullptr, 0, 0);
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         if (!m_models[i]) continue;
-        const u8 alpha = static_cast<u8>(std::clamp(m_weights[i].value, 0.0f, 1.0f) * MOST_ALPHA);
+        const u8 alpha = static_cast<u8>(std::clamp(m_weights[i].value, 0.0f, 1.0f) * MAX_ALPHA);
         ModelSetAlpha(m_models[i], alpha);
-        m_drawn.Clear();
-        ModelAnimate(m_models[i], seconds, &m_drawn,
-                     0);  // also those that are not seen: they come back in motion
+        m_modelParts.Clear();
+        // Invisible models are animated, too, so that they do not jump when they reappear.
+        ModelAnimate(m_models[i], seconds, &m_modelParts, 0);
         if (!alpha) continue;
-        GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
-        GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
-        GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
+        GrModelsCaptureTransform(m_modelParts.Count(), m_modelParts.Data());
+        GrModelSetLightZone(m_modelParts.Count(), m_modelParts.Data(), m_zone);
+        GrDeviceDrawModels(nullptr, m_modelParts.Count(), m_modelParts.Data(), 0);
     }
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);

@@ -12,8 +12,8 @@
 #include <algorithm>
 
 namespace {
-// Where a banner's texts stand, in parts of its picture: below `top`, which counts from the bottom edge.
-struct Place {
+// Where the texts of a banner are, as fractions of its size. `top` is measured from the bottom edge.
+struct TextArea {
     f32 left;
     f32 width;
     f32 top;
@@ -21,55 +21,67 @@ struct Place {
 }  // namespace
 struct Banner {
     TextId headline = TEXT_NONE;
-    TextId second = TEXT_NONE;
-    Place place = {0.625f, 0.35f, 0.5f};
-    bool isLarge = false;  // its headline
-    bool isOrange = false;
+    TextId subheading = TEXT_NONE;
+    TextArea textArea = {0.625f, 0.35f, 0.5f};
+    bool isHeadlineLarge = false;
+    bool isHeadlineOrange = false;
     bool hasButton = false;
 };
-static constexpr Place RIGHT = {0.575f, 0.4f, 0.47f}, BESIDE = {0.66667f, 0.28333f, 0.6f};
+static constexpr TextArea AREA_RIGHT = {0.575f, 0.4f, 0.47f}, AREA_FAR_RIGHT = {0.66667f, 0.28333f, 0.6f};
 
 static constexpr Banner BANNERS[STORE_BANNERS] = {
     {},
-    {.headline = TextId{78771}, .second = TextId{78769}, .place = {0.05f, 0.375f, 0.85f}},
-    {.headline = TextId{80949}, .second = TextId{80948}, .place = BESIDE, .hasButton = true},
-    {.headline = TextId{78772}, .second = TextId{78770}, .place = BESIDE, .hasButton = true},
-    {.headline = TextId{88095}, .place = {0, 0.6f, 0.6f}, .isLarge = true},
-    {.headline = TextId{88928}, .place = {0.625f, 0.35f, 0.37f}},
-    {.headline = TextId{89037}, .place = {0.625f, 0.35f, 0.47f}},
+    {.headline = TextId{78771}, .subheading = TextId{78769}, .textArea = {0.05f, 0.375f, 0.85f}},
+    {.headline = TextId{80949}, .subheading = TextId{80948}, .textArea = AREA_FAR_RIGHT, .hasButton = true},
+    {.headline = TextId{78772}, .subheading = TextId{78770}, .textArea = AREA_FAR_RIGHT, .hasButton = true},
+    {.headline = TextId{88095}, .textArea = {0, 0.6f, 0.6f}, .isHeadlineLarge = true},
+    {.headline = TextId{88928}, .textArea = {0.625f, 0.35f, 0.37f}},
+    {.headline = TextId{89037}, .textArea = {0.625f, 0.35f, 0.47f}},
     {.headline = TextId{90035}},
     {.headline = TextId{92286}},
     {.headline = TextId{92295}},
-    {.headline = TextId{92304}, .second = TextId{93367}, .place = {0.41f, 0.75f, 0.45f}, .isLarge = true},
+    {.headline = TextId{92304},
+     .subheading = TextId{93367},
+     .textArea = {0.41f, 0.75f, 0.45f},
+     .isHeadlineLarge = true},
     {.headline = TextId{93056}},
     {.headline = TextId{94066}},
-    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
-    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
-    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
-    {.headline = TextId{94699}, .second = TextId{94703}, .place = RIGHT, .isOrange = true},
-    {.headline = TextId{94699}, .second = TextId{94704}, .place = RIGHT, .isOrange = true},
-    {.headline = TextId{94699}, .second = TextId{94705}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94706}, .textArea = AREA_RIGHT, .isHeadlineOrange = true},
+    {.headline = TextId{94706}, .textArea = AREA_RIGHT, .isHeadlineOrange = true},
+    {.headline = TextId{94706}, .textArea = AREA_RIGHT, .isHeadlineOrange = true},
+    {.headline = TextId{94699},
+     .subheading = TextId{94703},
+     .textArea = AREA_RIGHT,
+     .isHeadlineOrange = true},
+    {.headline = TextId{94699},
+     .subheading = TextId{94704},
+     .textArea = AREA_RIGHT,
+     .isHeadlineOrange = true},
+    {.headline = TextId{94699},
+     .subheading = TextId{94705},
+     .textArea = AREA_RIGHT,
+     .isHeadlineOrange = true},
     {.headline = TextId{96305}},
     {.headline = TextId{97690}},
     {.headline = TextId{97841}},
 };
 
-// --- a button on it, for show: the whole banner is clicked -------------------------------------------------------
+// --- the banner's button (decorative: a click anywhere on the banner counts) -------------------------------------
 
 namespace {
 class CBannerBtn final : public UiCtlInstance {
 private:
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_LOOK{80950};
+        constexpr TextId TEXT_VIEW{80950};
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0,
-                    CtlTextProc, TextEncode(TEXT_LOOK));
+                    CtlTextProc, TextEncode(TEXT_VIEW));
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        constexpr f32 LEAST = 120;
+        constexpr f32 MIN_TEXT_WIDTH = 120;
         const f32 line = FrameGetFontHeight(Id());
         const Coord2f text = FrameCalcSize(Child(0), {0, 0});
-        measure.size = {std::max(text.x, LEAST) + line, text.y + line};
+        measure.size = {std::max(text.x, MIN_TEXT_WIDTH) + line, text.y + line};
         SkipBase();
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
@@ -89,38 +101,40 @@ namespace {
 class CBanner final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
-        CHILD_PICTURE,
+        CHILD_IMAGE,
         CHILD_BUTTON,
         CHILD_LEFT,
         CHILD_RIGHT,
-        CHILD_SECOND,
+        CHILD_SUBHEADING,
         CHILD_HEADLINE,
     };
 
-    void OnCreate(FrameParam kind) override;
+    void OnCreate(FrameParam bannerIndex) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth);
     void AddText(u32 childCode, TextId text, u32 style, u32 color);
 
-    const Banner & Look() const { return BANNERS[m_kind]; }
+    const Banner & GetBanner() const { return BANNERS[m_bannerIndex]; }
 
-    u32 m_kind = 0;
+    u32 m_bannerIndex = 0;
 };
 }  // namespace
 
-void CBanner::OnCreate(FrameParam kind) {
+void CBanner::OnCreate(FrameParam bannerIndex) {
     constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
-    if (!VERIFY(kind.Is<u32>() && *kind.As<u32>() < STORE_BANNERS)) return;
-    m_kind = *kind.As<u32>();
-    AddImage(CHILD_PICTURE, STORE_BANNER_FILES[m_kind], STORE_BANNER_DIMS, 0);
+    if (!VERIFY(bannerIndex.Is<u32>() && *bannerIndex.As<u32>() < STORE_BANNERS)) return;
+    m_bannerIndex = *bannerIndex.As<u32>();
+    AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, 0);
     AddImage(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
     AddImage(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
-    AddText(CHILD_HEADLINE, Look().headline, Look().isLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
-            Look().isOrange ? ORANGE : WHITE);
-    AddText(CHILD_SECOND, Look().second, CONST_STYLE_BANNER_SUB, WHITE);
-    if (Look().hasButton) FrameSetDepth(FrameCreate(Id(), 0, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
+    AddText(CHILD_HEADLINE, GetBanner().headline,
+            GetBanner().isHeadlineLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
+            GetBanner().isHeadlineOrange ? ORANGE : WHITE);
+    AddText(CHILD_SUBHEADING, GetBanner().subheading, CONST_STYLE_BANNER_SUB, WHITE);
+    if (GetBanner().hasButton)
+        FrameSetDepth(FrameCreate(Id(), 0, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
 }
 
 void CBanner::AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth) {
@@ -147,13 +161,13 @@ void CBanner::OnMeasure(FrameMsgMeasure & measure) {
 
 void CBanner::OnSize(const FrameMsgSize & size) {
     const f32 left = (size.size.x - WIDTH) / 2, side = std::max(1.0f, left);
-    FrameSetRect(Child(CHILD_PICTURE), {left, 0}, {WIDTH, HEIGHT});
+    FrameSetRect(Child(CHILD_IMAGE), {left, 0}, {WIDTH, HEIGHT});
     FrameSetRect(Child(CHILD_LEFT), {0, 0}, {side, HEIGHT});
     FrameSetRect(Child(CHILD_RIGHT), {size.size.x - side, 0}, {side, HEIGHT});
-    const Place & place = Look().place;
-    const f32 x = left + place.left * WIDTH, width = std::min(place.width * WIDTH, size.size.x - x);
-    f32 y = place.top * HEIGHT;
-    for (const u32 child : {CHILD_HEADLINE, CHILD_SECOND}) {
+    const TextArea & textArea = GetBanner().textArea;
+    const f32 x = left + textArea.left * WIDTH, width = std::min(textArea.width * WIDTH, size.size.x - x);
+    f32 y = textArea.top * HEIGHT;
+    for (const u32 child : {CHILD_HEADLINE, CHILD_SUBHEADING}) {
         if (!Child(child)) continue;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
         y -= height;

@@ -1,5 +1,6 @@
-// storebanner.h - the large picture on the shop's first page that advertises something.
+// storebanner.h - the large advertising banner on the shop's start page.
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreBannerProc(const FrameMsg & msg);  // createParam: its kind, a u32. Tells BtnClicked
+void StoreBannerProc(
+    const FrameMsg & msg);  // createParam: u32, index below STORE_BANNERS. Notifies with BtnClicked

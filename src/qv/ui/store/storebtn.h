@@ -1,4 +1,4 @@
-// storebtn.h - the buttons that lead through the pages of the shop, and of the account's wizards. Each knows its caption.
+// storebtn.h - navigation buttons of the shop's pages and of the account wizards, with their captions.
 #pragma once
 #include "qv/ui/controls/uictlbtn.h"
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cmath>
 
-// --- what the window answers
+// --- queries
 
 StoreCart * StoreGetCart() { return FrameQueryAll<StoreCartQuery>().cart; }
 
@@ -34,7 +34,7 @@ u32 StoreFindVariant(u32 product) {
     return STORE_PRODUCT_NONE;
 }
 
-// Chapters, of which one is paid in full while others are cheaper; the first one that is there counts.
+// In promotions with several chapters, the first one of this list that is in the cart has the full price.
 static constexpr auto CHAPTERS = [] {
     std::array<u32, 1 + 2 * STORE_REGIONS> all = {PRODUCT_THIRD_CHAPTER};
     for (u32 region = 0; region < STORE_REGIONS; ++region) {
@@ -47,7 +47,7 @@ static bool IsChapter(u32 product) {
     return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
 }
 
-// --- what is in it
+// --- content
 
 u32 StoreCart::GetCount(u32 product) const {
     for (const Entry & entry : m_entries)
@@ -65,7 +65,7 @@ bool StoreCart::CanCheckout() const {
            std::all_of(m_entries.begin(), m_entries.end(), [](const Entry & entry) { return entry.count; });
 }
 
-void StoreCart::ChooseFullPriceProduct() {
+void StoreCart::UpdateFullPriceProduct() {
     const auto * const chapter =
         std::find_if(std::begin(CHAPTERS), std::end(CHAPTERS), [&](u32 product) { return Has(product); });
     m_fullPriceProduct = chapter == std::end(CHAPTERS) ? STORE_PRODUCT_NONE : *chapter;
@@ -83,19 +83,19 @@ void StoreCart::Add(u32 product) {
         if (m_fullPriceProduct == STORE_PRODUCT_NONE)
             m_fullPriceProduct = product;
         else
-            ChooseFullPriceProduct();
+            UpdateFullPriceProduct();
     }
     FrameBroadcast(StoreCartAdded{product});
 }
 
-// What needed the product goes too.
+// Also removes products that required this one.
 void StoreCart::Remove(u32 product) {
     const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
                                     [=](const Entry & each) { return each.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
     *entry = m_entries.back();
     m_entries.pop_back();
-    if (product == m_fullPriceProduct) ChooseFullPriceProduct();
+    if (product == m_fullPriceProduct) UpdateFullPriceProduct();
     FrameBroadcast(StoreCartRemoved{product});
     for (const Entry & other : std::vector(m_entries)) {
         const StoreRefusal refusal = Has(other.product) ? CanAdd(other.product) : STORE_NOT_AVAILABLE;
@@ -113,59 +113,61 @@ void StoreCart::SetCount(u32 product, u32 count) {
 }
 
 void StoreCart::Clear() {
-    constexpr u32 DISCOUNT_NEW_CART = 2;
+    constexpr u32 DISCOUNT_AFTER_CLEAR = 2;
     const auto entries = std::move(m_entries);
     m_entries.clear();
     for (const Entry & entry : entries) FrameBroadcast(StoreCartRemoved{entry.product});
     FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
     if (m_fullPriceProduct == STORE_PRODUCT_NONE) return;
     m_fullPriceProduct = STORE_PRODUCT_NONE;
-    if (!m_hadPromotion) m_discount = DISCOUNT_NEW_CART;
+    if (!m_hadPromotion) m_discount = DISCOUNT_AFTER_CLEAR;
 }
 
 void StoreCart::ApplyRegionVariants() {
     if (!m_entries.empty() && ConstStoreGet(m_entries[0].product).region == StoreGetRegion()) return;
     for (usize i = 0; i < m_entries.size();) {
-        const u32 before = m_entries[i].product, now = StoreFindVariant(before);
-        if (now == STORE_PRODUCT_NONE) {
+        const u32 oldProduct = m_entries[i].product, newProduct = StoreFindVariant(oldProduct);
+        if (newProduct == STORE_PRODUCT_NONE) {
             ++i;
             continue;
         }
         const auto same = std::find_if(m_entries.begin(), m_entries.end(),
-                                       [=](const Entry & each) { return each.product == now; });
-        if (before == m_fullPriceProduct) m_fullPriceProduct = now;
-        if (now != before && same != m_entries.end()) {  // two variants are one product from now on
-            same->count = std::min(same->count + m_entries[i].count, GetMaxCount(now));
+                                       [=](const Entry & each) { return each.product == newProduct; });
+        if (oldProduct == m_fullPriceProduct) m_fullPriceProduct = newProduct;
+        if (newProduct != oldProduct && same != m_entries.end()) {  // the cart had two variants: merge them
+            same->count = std::min(same->count + m_entries[i].count, GetMaxCount(newProduct));
             const u32 count = same->count;
             m_entries.erase(m_entries.begin() + static_cast<std::ptrdiff_t>(i));
-            FrameBroadcast(StoreCartRemoved{before});
-            FrameBroadcast(StoreCartChanged{now, count});
+            FrameBroadcast(StoreCartRemoved{oldProduct});
+            FrameBroadcast(StoreCartChanged{newProduct, count});
             continue;
         }
-        m_entries[i++].product = now;
-        FrameBroadcast(StoreCartVariant{before, now});
+        m_entries[i++].product = newProduct;
+        FrameBroadcast(StoreCartProductReplaced{oldProduct, newProduct});
     }
     FrameBroadcast(StoreCartVariantsApplied{});
 }
 
 StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
-u32 StoreCart::GetMaxCount(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
+u32 StoreCart::GetMaxCount(u32 product) const {
+    return StoreRuleGetAddableUnits(m_account, *this, product, product);
+}
 
 // --- offers
 
 bool StoreCart::IsPromoted(u32 product, bool withCart) const {
-    constexpr u32 DISCOUNT_FIRST = 2;  // the first chapter is the cheaper one
+    constexpr u32 DISCOUNT_FULL_PRICE_CHAPTER = 2;  // m_fullPriceProduct itself is the cheaper one
     switch (product) {
     case PRODUCT_EXPANSION:
     case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
-    case PRODUCT_CHARACTER_SLOT: return m_offers & STORE_OFFER_ROOM;
+    case PRODUCT_CHARACTER_SLOT: return m_offers & STORE_OFFER_SLOTS;
     case PRODUCT_SHARED_SKILLS:
     case PRODUCT_FIRST_SKILLS:
     case PRODUCT_SECOND_SKILLS:
     case PRODUCT_THIRD_SKILLS:
     case PRODUCT_EXPANSION_SKILLS:
     case PRODUCT_STORAGE_PANE: return m_offers & STORE_OFFER_SKILLS;
-    case PRODUCT_MERCENARY: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
+    case PRODUCT_MERCENARY: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_SLOTS);
     case PRODUCT_MILLER_PACK:
     case PRODUCT_HARVEST_PACK:
     case PRODUCT_MOTH_PACK: return m_offers & STORE_OFFER_PACKS;
@@ -174,7 +176,7 @@ bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     if (m_offers & STORE_OFFER_CHAPTERS) return true;
     if (!(m_offers & STORE_OFFER_SECOND_CHAPTER)) return false;
     if (!withCart) return true;
-    if (m_discount == DISCOUNT_FIRST)
+    if (m_discount == DISCOUNT_FULL_PRICE_CHAPTER)
         return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
     if (m_fullPriceProduct == product) return false;
     for (const u32 other : CHAPTERS)
@@ -182,7 +184,7 @@ bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     return m_fullPriceProduct != STORE_PRODUCT_NONE;
 }
 
-void StoreCart::NotePurchase(const GcShopTotals & totals) {
+void StoreCart::OnPurchased(const GcShopTotals & totals) {
     if (totals.promotion > 0) m_hadPromotion = true;
 }
 
@@ -207,8 +209,8 @@ bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
             if (item.code != StoreProductCode(product)) continue;
             prices.isKnown = true;
             std::copy(std::begin(item.prices), std::end(item.prices), prices.list);
-            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.second);
-            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.third);
+            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.phoneSecond);
+            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.phoneThird);
         }
     }
     return true;
@@ -218,8 +220,8 @@ bool StoreCart::IsInCatalog(u32 product) const {
     return product < STORE_ENTRIES && m_prices[product].isKnown;
 }
 
-// An offer's price tells what the product costs without it.
-f32 StoreCart::RegularPrice(f32 price) const {
+// Returns the price before the discount, or 0. The catalogue has only the discounted price.
+f32 StoreCart::GetRegularPrice(f32 offerPrice) const {
     static constexpr struct {
         u32 currency;
         f32 offer;
@@ -229,17 +231,17 @@ f32 StoreCart::RegularPrice(f32 price) const {
         {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
     };
     for (const auto & row : PRICES)
-        if (row.currency == m_currency && row.offer == price) return row.regular;
+        if (row.currency == m_currency && row.offer == offerPrice) return row.regular;
     return 0;
 }
 
-static StorePrice HalfOf(StorePrice price) {
+static StorePrice ApplyHalfPrice(StorePrice price) {
     price.regularPrice = price.prices[price.currency];
     for (f32 & each : price.prices) each *= 0.5f;
     return price;
 }
 
-StorePrice StoreCart::ListPrice(u32 product) const {
+StorePrice StoreCart::GetListPrice(u32 product) const {
     StorePrice price;
     price.currency = m_currency;
     if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].list, price.prices);
@@ -247,19 +249,19 @@ StorePrice StoreCart::ListPrice(u32 product) const {
 }
 
 StorePrice StoreCart::GetEntryPrice(u32 product) const {
-    StorePrice price = ListPrice(product);
+    StorePrice price = GetListPrice(product);
     if (!IsPromoted(product, true)) return price;
     if (IsChapter(product) || product == PRODUCT_EXPANSION || product == PRODUCT_ALL_CHAPTERS)
-        return HalfOf(price);
-    price.regularPrice = RegularPrice(price.prices[m_currency]);
+        return ApplyHalfPrice(price);
+    price.regularPrice = GetRegularPrice(price.prices[m_currency]);
     return price;
 }
 
 StorePrice StoreCart::GetDetailsPrice(u32 product) const {
-    StorePrice price = ListPrice(product);
+    StorePrice price = GetListPrice(product);
     if (!IsPromoted(product, false)) return price;
-    if (product == PRODUCT_ALL_CHAPTERS) return IsPromoted(product, true) ? HalfOf(price) : price;
-    price.regularPrice = RegularPrice(price.prices[m_currency]);
+    if (product == PRODUCT_ALL_CHAPTERS) return IsPromoted(product, true) ? ApplyHalfPrice(price) : price;
+    price.regularPrice = GetRegularPrice(price.prices[m_currency]);
     return price;
 }
 
@@ -276,18 +278,18 @@ const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
 }
 
 const CodedChar * StorePriceText(const StorePrice & price) {
-    constexpr TextId TEXT_REDUCED{78936};
+    constexpr TextId TEXT_DISCOUNTED{78936};
     if (!VERIFY(price.currency < SHOP_CURRENCIES)) return nullptr;
     if (!price.currency)
         return TextConcat(TextAppend(StorePriceFormat(2, price.prices[2]), TEXT_LINE_BREAK),
                           StorePriceFormat(3, price.prices[3]));
     const CodedChar * text = StorePriceFormat(price.currency, price.prices[price.currency]);
     if (!(price.regularPrice > 0)) return text;
-    return TextEncode(TEXT_REDUCED, {{TEXT_CODED1, StorePriceFormat(price.currency, price.regularPrice)},
-                                     {TEXT_CODED2, text}});
+    return TextEncode(TEXT_DISCOUNTED, {{TEXT_CODED1, StorePriceFormat(price.currency, price.regularPrice)},
+                                        {TEXT_CODED2, text}});
 }
 
-// --- by phone
+// --- payment by phone
 
 void StoreCart::SelectPhoneProduct(u32 product) {
     if (!VERIFY(product < STORE_ENTRIES)) return;
@@ -296,6 +298,6 @@ void StoreCart::SelectPhoneProduct(u32 product) {
 }
 
 void StoreCart::GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const {
-    std::copy(std::begin(m_prices[m_phoneProduct].second), std::end(m_prices[m_phoneProduct].second), second);
-    std::copy(std::begin(m_prices[m_phoneProduct].third), std::end(m_prices[m_phoneProduct].third), third);
+    std::ranges::copy(m_prices[m_phoneProduct].phoneSecond, second);
+    std::ranges::copy(m_prices[m_phoneProduct].phoneThird, third);
 }

@@ -1,29 +1,28 @@
-// storecart.h - what the player wants to buy, what he may, and what it costs.
+// storecart.h - the shopping cart: its products, the rules for adding more, and prices.
 //
-// The shop's window owns the one cart; its pages get it by StoreGetCart whenever they need it, and hear of each change
-// by a broadcast (storemsg.h). The rules look at what the account has and at what else is in the cart: an addition needs
-// what it adds to, a pack is worth nothing to whoever has its parts. The server judges again, and its total counts:
-// prices are only shown here, never added up.
+// The shop's window owns the only cart. Pages get it with StoreGetCart, and receive a broadcast for each change
+// (storemsg.h). The rules depend on the account and the cart: an expansion needs a chapter, and nobody can buy a pack
+// whose parts they own. The server checks every purchase again and computes the total. Prices here are for display.
 //
-// On the thread of the interface.
+// UI thread only.
 #pragma once
 #include "qv/net/cli/gc.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storemsg.h"
 #include <vector>
 
-struct StoreAccount {  // where the rules learn what the player has
+struct StoreAccount {  // tells the rules what the account owns; tests replace the functions
     u64 (*accessMask)() = GcGetAccessMask;
     u64 (*accessMask2)() = GcGetAccessMask2;
     u32 (*featureCount)(u32) = [](u32 feature) { return StoreCountOwned(feature, GcGetAccountFeatureCount); };
 };
 
-enum StoreOffer : u32 {  // what is advertised today, a bit each: the window is opened with them
+enum StoreOffer : u32 {  // bit flags: current special offers (StoreRequest::offers)
     STORE_OFFER_SECOND_CHAPTER = 0x4,
     STORE_OFFER_CHAPTERS = 0x10,
     STORE_OFFER_SKILLS = 0x800,
     STORE_OFFER_PACKS = 0x1000,
-    STORE_OFFER_ROOM = 0x2000,
+    STORE_OFFER_SLOTS = 0x2000,
     STORE_OFFER_RESPEC = 0x8,
 };
 
@@ -36,73 +35,73 @@ enum StoreRefusal : u32 {  // why a product cannot be added
     STORE_CART_FULL,
 };
 
-enum StoreGroup : u32 {  // products that open a part of the game, a bit each
+enum StoreGroup : u32 {  // bit flags: the parts of the game that a product unlocks
     STORE_GROUP_FIRST = 0x2,
     STORE_GROUP_SECOND = 0x4,
     STORE_GROUP_THIRD = 0x8,
-    STORE_GROUP_ADDITION = 0x10,
+    STORE_GROUP_EXPANSION = 0x10,
     STORE_GROUP_ANY = 0x1E,
 };
 
-struct StorePrice {        // what a price text shows
-    f32 prices[4] = {};    // one a currency
-    u32 currency = 0;      // of those; 0 shows the last two side by side
-    f32 regularPrice = 0;  // before an offer; 0: none
+struct StorePrice {        // shown by StorePriceTextProc
+    f32 prices[4] = {};    // by currency
+    u32 currency = 0;      // index into `prices`. 0: unknown, shows both euros and pounds
+    f32 regularPrice = 0;  // without the discount; 0: no discount
 };
 
 class StoreCart {
 public:
     struct Entry {
         u32 product;
-        u32 count;  // 0: the player is typing; nothing is bought until he says how many
+        u32 count;  // 0: the count field is empty, which prevents the checkout
     };
 
     explicit StoreCart(const StoreAccount & account = {}) : m_account(account) {}
 
-    // --- what is in it
+    // --- content
     const std::vector<Entry> & Entries() const { return m_entries; }
     u32 GetCount(u32 product) const;  // 0 when absent
     bool Has(u32 product) const;      // also with a count of 0
     bool CanCheckout() const;
 
-    void Add(u32 product);  // one more; ask CanAdd first
+    void Add(u32 product);  // one unit. Does not check CanAdd
     void Remove(u32 product);
-    void SetCount(u32 product, u32 count);  // at most what is allowed
+    void SetCount(u32 product, u32 count);  // clamps it to GetMaxCount
     void Clear();
-    void ApplyRegionVariants();  // the player's language has changed
+    void ApplyRegionVariants();  // after a change of language, which can change the region
 
     StoreRefusal CanAdd(u32 product) const;
-    u32 GetMaxCount(u32 product) const;  // that the cart may hold, whatever it holds of it now
+    u32 GetMaxCount(u32 product) const;  // independent of the current count
 
     // --- offers and prices
     void SetOffers(u32 offers) { m_offers = offers; }
     u32 TestOffers(u32 offers) const { return m_offers & offers; }
     bool IsPromoted(u32 product, bool withCart) const;
-    bool LoadPrices(const GcShopCatalog & catalog);  // false: it is no good, and nothing changes
+    bool LoadPrices(const GcShopCatalog & catalog);  // false: invalid catalogue, nothing changes
     bool HasCatalog() const { return m_hasCatalog; }
     bool IsInCatalog(u32 product) const;
     u32 GetCurrency() const { return m_currency; }
-    void NotePurchase(const GcShopTotals & totals);
+    void OnPurchased(const GcShopTotals & totals);
 
-    StorePrice GetEntryPrice(u32 product) const;    // as the cart's list shows it,
-    StorePrice GetDetailsPrice(u32 product) const;  // and the product's own page
+    StorePrice GetEntryPrice(u32 product) const;    // in the cart: includes discounts for combinations
+    StorePrice GetDetailsPrice(u32 product) const;  // on the product's page
 
-    // --- the one product that is paid by phone
+    // --- payment by phone: a single product
     void SelectPhoneProduct(u32 product);
     u32 GetPhoneProduct() const { return m_phoneProduct; }
     void GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const;
 
 private:
-    StorePrice ListPrice(u32 product) const;
+    StorePrice GetListPrice(u32 product) const;
     struct Prices {
         f32 list[SHOP_CURRENCIES] = {};
-        f32 second[SHOP_CURRENCIES] = {};
-        f32 third[SHOP_CURRENCIES] = {};
+        f32 phoneSecond[SHOP_CURRENCIES] = {};
+        f32 phoneThird[SHOP_CURRENCIES] = {};
         bool isKnown = false;
     };
 
-    f32 RegularPrice(f32 price) const;
-    void ChooseFullPriceProduct();
+    f32 GetRegularPrice(f32 price) const;
+    void UpdateFullPriceProduct();
 
     StoreAccount m_account;
     std::vector<Entry> m_entries;
@@ -111,22 +110,22 @@ private:
     u32 m_currency = 0;
     u32 m_discount = 0;
     u32 m_phoneProduct = 0;
-    u32 m_fullPriceProduct = STORE_PRODUCT_NONE;  // beside it others are cheaper
+    u32 m_fullPriceProduct = STORE_PRODUCT_NONE;  // the chapter that makes the other ones cheaper
     bool m_hadPromotion = false;
     bool m_hasCatalog = false;
 };
 
-StoreCart * StoreGetCart();  // null: no shop is open
+StoreCart * StoreGetCart();  // null if the shop is closed
 
-u32 StoreProductCode(u32 product);  // the server's name of it; what differs by region alone shares one
-u32 StoreGetRegion();               // in which the player buys
-u32 StoreFindVariant(u32 product);  // what this region sells in its place; STORE_PRODUCT_NONE: nothing
-bool StoreIsSoldHere(u32 product);  // in that region
+u32 StoreProductCode(u32 product);  // the server's code; regional variants share one
+u32 StoreGetRegion();               // the player's
+u32 StoreFindVariant(u32 product);  // the player's regional variant of the product, or STORE_PRODUCT_NONE
+bool StoreIsSoldHere(u32 product);  // in the player's region
 
 const CodedChar * StorePriceText(const StorePrice & price);
 const CodedChar * StorePriceFormat(u32 currency, f32 amount);
 
-// Which products the lists show. None: whoever runs the shop leads players by its banners alone. Null: that again.
+// Decides which products the shop's lists show. Default (null): none, so that players reach products by banners only.
 using StoreOfferRule = bool (*)(u32 product);
 void StoreSetOfferRule(StoreOfferRule rule);
 bool StoreIsOffered(u32 product);

@@ -1,4 +1,4 @@
-// What is in the cart, and how much of it.
+// The list of products in the cart, with their counts and prices.
 #include "base/rtl/str.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/controls/edit/uictledit.h"
@@ -18,7 +18,7 @@ namespace {
 
 class CCartEntry final : public UiCtlLayoutPanel {
 public:
-    u32 Product() const { return m_product; }
+    u32 GetProduct() const { return m_product; }
     void ShowCount(u32 count);
 
 private:
@@ -31,13 +31,13 @@ private:
     };
 
     void OnCreate(FrameParam product) override;
-    void Lay();
+    void BuildLayout();
 
     void ShowPrice();
-    void Follow(const StoreCartVariant & variant);
+    void OnReplaced(const StoreCartProductReplaced & replaced);
     void Remove();
-    void TakeCount();
-    u32 TypedCount() const;
+    void ApplyTypedCount();
+    u32 ParseCount() const;
 
     u32 m_product = STORE_PRODUCT_NONE;
 };
@@ -46,7 +46,7 @@ private:
 
 void CCartEntry::OnCreate(FrameParam product) {
     constexpr TextId TEXT_REMOVE{40824}, TEXT_HOW_MANY{34888};
-    constexpr u32 MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
+    constexpr u32 MAX_CHARS = 3;  // two digits and the terminator
     if (!VERIFY(product.Is<u32>())) return;
     m_product = *product.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc,
@@ -57,25 +57,26 @@ void CCartEntry::OnCreate(FrameParam product) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_NUMERIC, CHILD_COUNT, UiCtlEditProc);
     FrameSubclass(count, StoreEditFilterProc);
     CtlEditSetHintText(count, TextEncode(TEXT_HOW_MANY));
-    CtlEditSetMaxChars(count, MOST_CHARS);
+    CtlEditSetMaxChars(count, MAX_CHARS);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
-    Lay();
-    HandleChild(CHILD_REMOVE, &CCartEntry::Remove);
-    HandleChild<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);
+    BuildLayout();
+    When(CHILD_REMOVE, &CCartEntry::Remove);
+    When<EditChanged>(CHILD_COUNT, &CCartEntry::ApplyTypedCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
     Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
-    Listen<StoreCartVariant>(&CCartEntry::Follow);
+    Listen<StoreCartProductReplaced>(&CCartEntry::OnReplaced);
     const StoreCart * cart = StoreGetCart();
     ShowCount(cart ? cart->GetCount(m_product) : 0);
     ShowPrice();
 }
 
-void CCartEntry::Lay() {
-    constexpr f32 COUNT_WIDTH = 60, DIVIDER = 4;
+void CCartEntry::BuildLayout() {
+    constexpr f32 COUNT_WIDTH = 60, DIVIDER_HEIGHT = 4;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
-    m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, DIVIDER});
+    m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
+        .SetExactSize({0, DIVIDER_HEIGHT});
     if (FrameTestStyles(Id(), STORE_CART_LIST_COMPACT)) {
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
         m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
@@ -100,7 +101,7 @@ void CCartEntry::Lay() {
     m_layout.End();
 }
 
-u32 CCartEntry::TypedCount() const {
+u32 CCartEntry::ParseCount() const {
     char16_t text[4];
     u32 count = 0;
     CtlEditGetText(Child(CHILD_COUNT), text, ArrayLength(text));
@@ -110,17 +111,18 @@ u32 CCartEntry::TypedCount() const {
 }
 
 void CCartEntry::ShowCount(u32 count) {
-    constexpr u32 MISSING = 0xFFFF0000;
-    CtlTextSetColor(Child(CHILD_NAME), count ? UI_OFF_WHITE : MISSING);
-    char16_t text[12], shown[12];
+    constexpr u32 COLOR_NO_COUNT = 0xFFFF0000;
+    CtlTextSetColor(Child(CHILD_NAME), count ? UI_OFF_WHITE : COLOR_NO_COUNT);
+    char16_t text[12], previousText[12];
     StrPrintf(text, ArrayLength(text), u"%u", count);
-    CtlEditGetText(Child(CHILD_COUNT), shown, ArrayLength(shown));
-    if (StrCmp(shown, text)) CtlEditSetText(Child(CHILD_COUNT), text);  // else the caret would jump
+    CtlEditGetText(Child(CHILD_COUNT), previousText, ArrayLength(previousText));
+    // Setting the same text would move the caret.
+    if (StrCmp(previousText, text)) CtlEditSetText(Child(CHILD_COUNT), text);
 }
 
-void CCartEntry::TakeCount() {
+void CCartEntry::ApplyTypedCount() {
     StoreCart * cart = StoreGetCart();
-    if (cart && cart->Has(m_product)) cart->SetCount(m_product, TypedCount());
+    if (cart && cart->Has(m_product)) cart->SetCount(m_product, ParseCount());
 }
 
 void CCartEntry::ShowPrice() {
@@ -128,9 +130,9 @@ void CCartEntry::ShowPrice() {
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetEntryPrice(m_product));
 }
 
-void CCartEntry::Follow(const StoreCartVariant & variant) {
-    if (variant.before != m_product) return;
-    m_product = variant.now;
+void CCartEntry::OnReplaced(const StoreCartProductReplaced & replaced) {
+    if (replaced.oldProduct != m_product) return;
+    m_product = replaced.newProduct;
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(m_product).nameText));
     ShowPrice();
 }
@@ -164,12 +166,12 @@ private:
     void OnAdded(const StoreCartAdded & added);
     void OnRemoved(const StoreCartRemoved & removed);
     void OnChanged(const StoreCartChanged & changed);
-    void TellCart(bool tellsParent);
+    void UpdateCheckout(bool notifiesParent);
     void Checkout();
     void GoBack();
     bool IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
 
-    u32 m_nextCode = 0;
+    u32 m_nextEntryCode = 0;
 };
 
 }  // namespace
@@ -193,50 +195,49 @@ void CCartList::OnCreate(FrameParam) {
     Listen<StoreCartRemoved>(&CCartList::OnRemoved);
     Listen<StoreCartChanged>(&CCartList::OnChanged);
     FrameSubclass(Id(), StorePanelProc, IsCompact() ? 0 : STORE_PANEL_RAISED);
-    TellCart(false);
+    UpdateCheckout(false);
 }
 
 FrameId CCartList::AddEntry(u32 product) {
-    return CtlFrameListAddItem(Child(CHILD_VIEW), IsCompact() ? STORE_CART_LIST_COMPACT : 0, m_nextCode++,
-                               UiCtlInstanceProc<CCartEntry>, &product);
+    return CtlFrameListAddItem(Child(CHILD_VIEW), IsCompact() ? STORE_CART_LIST_COMPACT : 0,
+                               m_nextEntryCode++, UiCtlInstanceProc<CCartEntry>, &product);
 }
 
 FrameId CCartList::FindEntry(u32 product) const {
     const FrameId list = Child(CHILD_VIEW);
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_LAST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, item.code)) {
-        if (CtlCall(item.frame, &CCartEntry::Product) == product) return item.frame;
+        if (CtlCall(item.frame, &CCartEntry::GetProduct) == product) return item.frame;
     }
     return FRAME_NONE;
 }
 
-// Whether there is something in the cart, and whether all of it can be bought.
-void CCartList::TellCart(bool tellsParent) {
+void CCartList::UpdateCheckout(bool notifiesParent) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
-    if (tellsParent) Notify(StoreCartFilled{!cart->Entries().empty()});
+    if (notifiesParent) Notify(StoreCartFilled{!cart->Entries().empty()});
 }
 
 void CCartList::OnAdded(const StoreCartAdded & added) {
-    constexpr f32 FADE = 0.25f;
-    FrameFadeOpacity(AddEntry(added.product), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
-    TellCart(true);
+    constexpr f32 FADE_SECONDS = 0.25f;
+    FrameFadeOpacity(AddEntry(added.product), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
+    UpdateCheckout(true);
 }
 
 void CCartList::OnRemoved(const StoreCartRemoved & removed) {
-    constexpr f32 FADE = 0.25f;
+    constexpr f32 FADE_SECONDS = 0.25f;
     if (const FrameId entry = FindEntry(removed.product)) {
         FrameEnable(entry, false);
-        FrameFadeOpacity(entry, 1, 0, FADE, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(entry, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    TellCart(true);
+    UpdateCheckout(true);
 }
 
 void CCartList::OnChanged(const StoreCartChanged & changed) {
     if (const FrameId entry = FindEntry(changed.product))
         CtlCall(entry, &CCartEntry::ShowCount, changed.count);
-    TellCart(false);
+    UpdateCheckout(false);
 }
 
 void CCartList::Checkout() {

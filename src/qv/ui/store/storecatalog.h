@@ -1,9 +1,9 @@
-// storecatalog.h - the page where the products of a category are seen: their list at the left, and one of them large.
+// storecatalog.h - the catalogue page: the products of a category on the left, and details of one of them.
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
-struct StoreCartRectQuery {  // where is the cart's button, in this page?
+struct StoreCartRectQuery {  // sent to the parent: the cart button's rectangle, relative to this page
     Rect2f rect = {};
 };
 void StoreCatalogProc(const FrameMsg & msg);
-void StoreCatalogReset(FrameId page);  // the player has bought something and begins anew
+void StoreCatalogReset(FrameId page);  // after a purchase

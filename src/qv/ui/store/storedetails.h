@@ -1,17 +1,17 @@
-// storedetails.h - what the catalogue's page is put together from: a product's own page, the list of a category, and the
-// skills that a pack unlocks.
+// storedetails.h - parts of the catalogue page: product details, the product list, and the skills in a skill pack.
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
-// Tells a StoreFlight of the picture of what goes into the cart; its end is not known.
+// Notifies with a StoreFlight, without its end, when a product is added to the cart.
 void StoreDetailsProc(const FrameMsg & msg);
 void StoreDetailsShow(FrameId details, u32 product);
-void StoreDetailsLeave(FrameId details);  // what lies open above the page does not fade with it
+void StoreDetailsHideSkills(
+    FrameId details);  // the skill list is a popup, which does not fade out with the page
 
 void StoreProductListProc(const FrameMsg & msg);
 
 struct StoreSkillCounts {
-    u32 core;  // of all chapters
+    u32 core;  // available in all chapters
     u32 chapter;
 };
 void StoreSkillListProc(const FrameMsg & msg);

@@ -6,7 +6,7 @@
 
 namespace {
 struct Entry {
-    HFile file = nullptr;  // open while its content is still to come
+    HFile file = nullptr;  // open during the download
     bool isAvailable = false;
 };
 }  // namespace
@@ -18,8 +18,8 @@ static std::unordered_map<u32, Entry> & Files() {
 
 bool StoreFileRequest(u32 file) {
     if (!file) return false;
-    const auto [place, isNew] = Files().try_emplace(file);
-    Entry & entry = place->second;
+    const auto [entryAt, isNew] = Files().try_emplace(file);
+    Entry & entry = entryAt->second;
     if (isNew) DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
     if (entry.isAvailable) return true;
     if (!entry.file) entry.file = FileOpenId(file, FILE_OPEN_READ);

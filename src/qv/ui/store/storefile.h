@@ -1,10 +1,10 @@
-// storefile.h - the pictures of products, which are fetched when somebody first wants to see them.
+// storefile.h - downloads textures of products when a page first needs them.
 //
-// A page asks for a file, and again later until it is there, or waits for StoreFileReady. The window prefetches what the
-// open pages will want. Each file is asked for once, as long as the shop is open.
+// A page polls StoreFileRequest until the file is available, or waits for the broadcast StoreFileReady. The shop's window
+// prefetches the files of categories.
 #pragma once
 #include "host/types.h"
 
-bool StoreFileRequest(u32 file);  // true: it is there. 0 never is
+bool StoreFileRequest(u32 file);  // true: available. File 0 never is
 void StoreFilePrefetch(u32 category);
-void StoreFileCacheClear();  // when the shop closes
+void StoreFileCacheClear();

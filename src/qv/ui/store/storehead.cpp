@@ -48,10 +48,10 @@ void StoreTopBarProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-void StoreWarningProc(const FrameMsg & msg) {
-    constexpr TextId TEXT_WARNING{40542};
+void StorePriceNoticeProc(const FrameMsg & msg) {
+    constexpr TextId TEXT_PRICE_NOTICE{40542};
     if (msg.id != FrameMsgClassQuery::ID) return FrameCallBaseProc(msg);
     auto & query = msg.Data<FrameMsgClassQuery>();
     query.baseProc = CtlTextProc;
-    query.baseParam = TextEncode(TEXT_WARNING);
+    query.baseParam = TextEncode(TEXT_PRICE_NOTICE);
 }

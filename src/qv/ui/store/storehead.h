@@ -1,7 +1,7 @@
-// storehead.h - what frames the shop's pages: its name, a bar above them, and a word of warning below.
+// storehead.h - header and footer of all pages: the logo, a bar, and the notice about prices.
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreLogoProc(const FrameMsg & msg);  // tells BtnClicked
+void StoreLogoProc(const FrameMsg & msg);  // notifies with BtnClicked
 void StoreTopBarProc(const FrameMsg & msg);
-void StoreWarningProc(const FrameMsg & msg);
+void StorePriceNoticeProc(const FrameMsg & msg);

@@ -1,8 +1,7 @@
-// storemsg.h - what the pages of the shop tell each other: broadcasts, to whom subscribed.
+// storemsg.h - events between the shop's pages and its window.
 //
-// A page knows neither the others nor the server. It says what the player did or what has changed, and the shop's window
-// decides what follows. Two of the messages are questions, which the window answers. A product is a row of
-// conststore.h.
+// Pages know neither each other nor the server. They broadcast what the player did or what has changed, and the shop's
+// window reacts. Products are rows of conststore.h.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/conststore.h"
@@ -11,59 +10,59 @@ class StoreCart;
 
 constexpr u32 STORE_PRODUCT_NONE = STORE_ENTRIES;
 
-// --- the cart
+// --- cart
 
-struct StoreCartAdded {  // a product is in it that was not
+struct StoreCartAdded {  // a new product, not another unit of the same one
     u32 product;
 };
-struct StoreCartRemoved {  // STORE_PRODUCT_NONE, after those of all products: it was emptied
+struct StoreCartRemoved {  // when the cart is cleared: one per product, then STORE_PRODUCT_NONE
     u32 product;
 };
 struct StoreCartChanged {
     u32 product;
     u32 count;
 };
-struct StoreCartVariant {  // in the place of a product stands the one that this region sells
-    u32 before;
-    u32 now;
+struct StoreCartProductReplaced {  // by its variant for another region
+    u32 oldProduct;
+    u32 newProduct;
 };
-struct StoreCartVariantsApplied {};  // all of them do
+struct StoreCartVariantsApplied {};  // after all replacements
 
-// --- what the player wants to see
+// --- navigation
 
-struct StoreOpenCategory {  // a request to the window,
+struct StoreOpenCategory {  // request to the window
     u32 category;
 };
-struct StoreCategoryOpened {  // which it has followed
+struct StoreCategoryOpened {
     u32 category;
 };
 struct StoreProductShown {
     u32 product;
 };
 struct StoreShowPromo {};
-struct StoreCatalogClosed {};  // the pages of products are at their start again
-struct StoreFileReady {        // a picture has come
+struct StoreCatalogClosed {};
+struct StoreFileReady {  // a texture was downloaded (storefile.h)
     u32 file;
 };
 
-// --- paying
+// --- payment
 
 struct StorePurchaseDone {
-    bool isGood;
+    bool isSuccessful;
 };
-struct StorePhoneCheckout {  // this one product, by phone
+struct StorePhoneCheckout {  // the player wants to pay for this product by phone
     u32 product;
 };
 struct StorePhoneSubmitted {};
-struct StoreLinkShown {};  // the pages that link an account
+struct StoreLinkShown {};  // the page to link a payment account is visible
 
-// --- what a page tells the frame that it lies in
+// --- notifications to the parent frame: buttons that the player has clicked
 
-struct StoreCheckout {};          // the player wants to pay,
-struct StoreContinueShopping {};  // to go on shopping,
-struct StoreLeave {};             // to leave the shop
+struct StoreCheckout {};
+struct StoreContinueShopping {};
+struct StoreLeave {};
 
-// --- questions to the window
+// --- queries, answered by the window
 
 struct StoreCartQuery {
     StoreCart * cart = nullptr;

@@ -1,4 +1,4 @@
-// What stands above the pages: the tabs of the categories, and the bar with the cart, which opens its list downwards.
+// Navigation of all pages: category tabs, and the bar whose cart button opens the list of products in the cart.
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
@@ -12,16 +12,16 @@
 namespace {
 class CCategories final : public UiCtlInstance {
 private:
-    static constexpr u32 TABS = 2;  // the first one, at the right, opens category 1
+    static constexpr u32 TAB_COUNT = 2;  // from right to left: tab 0 opens category 1
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
-    void Open(u32 category);
-    void Open0() { Open(0); }
-    void Open1() { Open(1); }
-    void Show(const StoreCategoryOpened & opened);
+    void OpenCategory(u32 category);
+    void OpenCategory0() { OpenCategory(0); }
+    void OpenCategory1() { OpenCategory(1); }
+    void SelectTab(const StoreCategoryOpened & opened);
 };
 }  // namespace
 
@@ -31,25 +31,25 @@ void CCategories::OnCreate(FrameParam) {
                 TextEncode(TEXT_CATEGORY_1));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc,
                 TextEncode(TEXT_CATEGORY_0));
-    HandleChild(0, &CCategories::Open1);
-    HandleChild(1, &CCategories::Open0);
-    Listen<StoreCategoryOpened>(&CCategories::Show);
+    When(0, &CCategories::OpenCategory1);
+    When(1, &CCategories::OpenCategory0);
+    Listen<StoreCategoryOpened>(&CCategories::SelectTab);
 }
 
-void CCategories::Open(u32 category) {
-    Show({category});
+void CCategories::OpenCategory(u32 category) {
+    SelectTab({category});
     FrameBroadcast(StoreOpenCategory{category});
 }
 
-void CCategories::Show(const StoreCategoryOpened & opened) {
-    for (u32 tab = 0; tab < TABS; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
+void CCategories::SelectTab(const StoreCategoryOpened & opened) {
+    for (u32 tab = 0; tab < TAB_COUNT; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
 }
 
 static constexpr f32 TAB_GAP = 50;
 
 void CCategories::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
-    for (u32 tab = 0; tab < TABS; ++tab) {
+    for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
         const Coord2f size = FrameCalcSize(Child(tab), {0, 0});
         measure.size = {measure.size.x + size.x + TAB_GAP, std::max(measure.size.y, size.y)};
     }
@@ -58,10 +58,10 @@ void CCategories::OnMeasure(FrameMsgMeasure & measure) {
 
 void CCategories::OnSize(const FrameMsgSize & size) {
     f32 right = size.size.x;
-    for (u32 tab = 0; tab < TABS; ++tab) {
-        const Coord2f wanted = FrameCalcSize(Child(tab), {0, 0});
-        right -= TAB_GAP + wanted.x;
-        FrameSetRect(Child(tab), {right, (size.size.y - wanted.y) / 2}, wanted);
+    for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
+        const Coord2f tabSize = FrameCalcSize(Child(tab), {0, 0});
+        right -= TAB_GAP + tabSize.x;
+        FrameSetRect(Child(tab), {right, (size.size.y - tabSize.y) / 2}, tabSize);
     }
 }
 
@@ -73,7 +73,7 @@ void CCategories::OnDraw(const FrameMsgDraw & draw) {
 
 void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }
 
-// --- the bar ------------------------------------------------------------------------------------------------
+// --- bar ----------------------------------------------------------------------------------------------------
 
 namespace {
 class CNavBar final : public UiCtlInstance {
@@ -96,19 +96,19 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void Toggle() { m_drop.target = m_drop.target > 0 ? 0.0f : 1.0f; }
+    void ToggleList() { m_listSpring.target = m_listSpring.target > 0 ? 0.0f : 1.0f; }
     void Checkout() { Notify(StoreCheckout{}); }
-    void AskToClose() { Notify(StoreLeave{}); }
-    void FollowCart(const StoreCartFilled & cart);
-    void CloseList() { m_drop.target = 0; }
+    void Leave() { Notify(StoreLeave{}); }
+    void OnCartFilled(const StoreCartFilled & cart);
+    void CloseList() { m_listSpring.target = 0; }
     void Reset() {
         CloseList();
         SetGlow(false);
     }
-    void PlaceList(const Coord2f & size);
+    void LayOutList(const Coord2f & size);
 
-    MathSpring m_drop = {0.25f, 0, 0, 0};
-    bool m_isListSeen = false;
+    MathSpring m_listSpring = {0.25f, 0, 0, 0};
+    bool m_isListVisible = false;
 };
 }  // namespace
 
@@ -123,20 +123,20 @@ void CNavBar::OnCreate(FrameParam) {
     FrameSetOpacity(list, 0);
     FrameSetDepth(list, 2);
     FrameIgnoreMouse(Id());
-    HandleChild(CHILD_CART, &CNavBar::Toggle);
-    HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);
-    HandleChild(CHILD_CLOSE, &CNavBar::AskToClose);
-    HandleChild(CHILD_LIST, &CNavBar::FollowCart);
-    HandleChild<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
-    HandleChild<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
+    When(CHILD_CART, &CNavBar::ToggleList);
+    When(CHILD_CHECKOUT, &CNavBar::Checkout);
+    When(CHILD_CLOSE, &CNavBar::Leave);
+    When(CHILD_LIST, &CNavBar::OnCartFilled);
+    When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
+    When<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CNavBar::FollowCart(const StoreCartFilled & cart) {
+void CNavBar::OnCartFilled(const StoreCartFilled & cart) {
     SetGlow(cart.hasEntries);
     FrameEnable(Child(CHILD_CHECKOUT), cart.hasEntries);
-    m_drop.target = cart.hasEntries ? 1.0f : 0.0f;
+    m_listSpring.target = cart.hasEntries ? 1.0f : 0.0f;
 }
 
 Rect2f CNavBar::CartRect() const {
@@ -161,28 +161,29 @@ void CNavBar::OnSize(const FrameMsgSize & size) {
         FrameSetRect(Child(child), {right, size.size.y - HEIGHT}, {width, HEIGHT});
         right -= FrameGetFontHeight(Id()) / 2;
     }
-    PlaceList(size.size);
+    LayOutList(size.size);
 }
 
-void CNavBar::PlaceList(const Coord2f & size) {
+void CNavBar::LayOutList(const Coord2f & size) {
     constexpr Coord2f LIST = {375, 370};
-    constexpr f32 FROM_RIGHT = 385, BELOW = 61;
-    const f32 height = LIST.y * m_drop.value;
+    constexpr f32 LIST_RIGHT = 385, OFFSET_Y = 61;
+    const f32 height = LIST.y * m_listSpring.value;
     FrameShow(Child(CHILD_LIST), height >= 1);
     if (height >= 1)
-        FrameSetRect(Child(CHILD_LIST), {size.x - FROM_RIGHT, -BELOW - height}, {LIST.x, height});
+        FrameSetRect(Child(CHILD_LIST), {size.x - LIST_RIGHT, -OFFSET_Y - height}, {LIST.x, height});
 }
 
 void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
-    constexpr f32 SEEN = 0.15f, FADE = 0.125f, STILL = 0.001f;
-    if (m_drop.value == m_drop.target) return;
-    MathSmoothDamp(&m_drop, render.seconds);
-    if (std::abs(m_drop.value - m_drop.target) < STILL) m_drop.value = m_drop.target, m_drop.velocity = 0;
-    PlaceList(FrameGetGeometry(Id()).size);
-    const bool isSeen =
-        m_drop.target > 0 ? m_isListSeen || m_drop.value > SEEN : m_isListSeen && m_drop.value >= SEEN;
-    if (std::exchange(m_isListSeen, isSeen) != isSeen)
-        FrameFadeOpacity(Child(CHILD_LIST), isSeen ? 0.0f : 1.0f, isSeen ? 1.0f : 0.0f, FADE);
+    constexpr f32 FADE_THRESHOLD = 0.15f, FADE_SECONDS = 0.125f, MIN_DISTANCE = 0.001f;
+    if (m_listSpring.value == m_listSpring.target) return;
+    MathSmoothDamp(&m_listSpring, render.seconds);
+    if (std::abs(m_listSpring.value - m_listSpring.target) < MIN_DISTANCE)
+        m_listSpring.value = m_listSpring.target, m_listSpring.velocity = 0;
+    LayOutList(FrameGetGeometry(Id()).size);
+    const bool isVisible = m_listSpring.target > 0 ? m_isListVisible || m_listSpring.value > FADE_THRESHOLD
+                                                   : m_isListVisible && m_listSpring.value >= FADE_THRESHOLD;
+    if (std::exchange(m_isListVisible, isVisible) != isVisible)
+        FrameFadeOpacity(Child(CHILD_LIST), isVisible ? 0.0f : 1.0f, isVisible ? 1.0f : 0.0f, FADE_SECONDS);
 }
 
 void StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }

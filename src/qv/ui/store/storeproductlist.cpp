@@ -1,4 +1,4 @@
-// The products of the open category, in a list that slides up when another category is opened.
+// The products of the open category. The list slides out and in again when another category is opened.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/account/acctcli.h"
@@ -11,19 +11,19 @@
 #include "qv/ui/store/storestart.h"
 #include <algorithm>
 
-// --- the line above the list -------------------------------------------------------------------------------------
+// --- header ------------------------------------------------------------------------------------------------------
 
 namespace {
 
 class CListHeader final : public UiCtlInstance {
 public:
-    void Show(u32 category) {  // STORE_CATEGORIES: it goes
-        constexpr f32 FADE = 0.125f;
+    void ShowCategory(u32 category) {  // STORE_CATEGORIES: fades out
+        constexpr f32 FADE_SECONDS = 0.125f;
         constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
         const FrameId name = Child(CHILD_NAME);
-        if (category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE);
+        if (category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE_SECONDS);
         CtlTextSetCodedText(name, TextEncode(TEXT_NAMES[category]));
-        FrameFadeOpacity(name, 0, 1, FADE);
+        FrameFadeOpacity(name, 0, 1, FADE_SECONDS);
     }
 
 private:
@@ -31,7 +31,7 @@ private:
         CHILD_NAME,
         CHILD_DIVIDER,
     };
-    static constexpr f32 DIVIDER = 4;
+    static constexpr f32 DIVIDER_HEIGHT = 4;
 
     void OnCreate(FrameParam) override {
         const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
@@ -40,40 +40,41 @@ private:
         StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        measure.size = {measure.limit.x, FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER};
+        measure.size = {measure.limit.x,
+                        FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER_HEIGHT};
         SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, size.size.x - gap);
-        FrameSetRect(Child(CHILD_NAME), {gap, 2 * DIVIDER}, {width, size.size.y - 2 * DIVIDER});
-        FrameSetRect(Child(CHILD_DIVIDER), {0, 0}, {width, DIVIDER});
+        FrameSetRect(Child(CHILD_NAME), {gap, 2 * DIVIDER_HEIGHT}, {width, size.size.y - 2 * DIVIDER_HEIGHT});
+        FrameSetRect(Child(CHILD_DIVIDER), {0, 0}, {width, DIVIDER_HEIGHT});
     }
 };
 
-// --- the list --------------------------------------------------------------------------------------------------------
+// --- list ------------------------------------------------------------------------------------------------------------
 
 class CProductList final : public UiCtlInstance {
 private:
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override {
         m_size = size.size;
-        Place();
+        UpdatePosition();
     }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void Open(const StoreCategoryOpened & opened);
-    void Select(const StoreProductShown & shown) {
-        m_shown = shown.product;
+    void OnCategoryOpened(const StoreCategoryOpened & opened);
+    void OnProductShown(const StoreProductShown & shown) {
+        m_shownProduct = shown.product;
         FrameSetTimer(Id(), 0, 0);
     }
     void OnTimer(const FrameMsgTimer &) override;
-    void Fill();
-    void Place();
+    void FillList();
+    void UpdatePosition();
 
-    MathSpring m_rise = {0.125f, 0, 0, 0};
+    MathSpring m_slide = {0.125f, 0, 0, 0};
     Coord2f m_size = {1, 1};
     u32 m_category = STORE_CATEGORIES;
-    u32 m_shown = STORE_PRODUCT_NONE;
+    u32 m_shownProduct = STORE_PRODUCT_NONE;
 };
 
 }  // namespace
@@ -81,68 +82,69 @@ private:
 void CProductList::OnCreate(FrameParam) {
     static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &PRODUCTS);
-    constexpr i32 LINE = 64;  // half an entry
-    CtlViewSetLineStep(view, LINE);
+    constexpr i32 SCROLL_STEP = 64;  // half the height of an entry
+    CtlViewSetLineStep(view, SCROLL_STEP);
     CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
         const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
         return first < STORE_ENTRIES && second < STORE_ENTRIES &&
                ConstStoreGet(first).sortIndex > ConstStoreGet(second).sortIndex;
     });
-    Listen<AccountChanged>(&CProductList::Fill);
-    Listen<StoreCartAdded>(&CProductList::Fill);
-    Listen<StoreCartRemoved>(&CProductList::Fill);
-    Listen<StoreCartChanged>(&CProductList::Fill);
-    Listen<StoreCartVariantsApplied>(&CProductList::Fill);
-    Listen<StoreCategoryOpened>(&CProductList::Open);
-    Listen<StoreProductShown>(&CProductList::Select);
+    Listen<AccountChanged>(&CProductList::FillList);
+    Listen<StoreCartAdded>(&CProductList::FillList);
+    Listen<StoreCartRemoved>(&CProductList::FillList);
+    Listen<StoreCartChanged>(&CProductList::FillList);
+    Listen<StoreCartVariantsApplied>(&CProductList::FillList);
+    Listen<StoreCategoryOpened>(&CProductList::OnCategoryOpened);
+    Listen<StoreProductShown>(&CProductList::OnProductShown);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Open({FrameQueryAll<StoreCategoryQuery>().category});
+    OnCategoryOpened({FrameQueryAll<StoreCategoryQuery>().category});
 }
 
-void CProductList::Open(const StoreCategoryOpened & opened) {
+void CProductList::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
-    m_rise.target = 0;
-    CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::Show, STORE_CATEGORIES);
+    m_slide.target = 0;
+    CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::ShowCategory, STORE_CATEGORIES);
 }
 
-void CProductList::Fill() {
+void CProductList::FillList() {
     if (m_category >= STORE_CATEGORIES) return;
     const FrameId view = Child(0);
-    const i32 scrolled = CtlViewGetScrollDataV(view).pos;
+    const i32 scrollPos = CtlViewGetScrollDataV(view).pos;
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
         if (StoreIsSoldHere(product) && StoreIsOffered(product))
-            StoreTileSetShown(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product), m_shown);
-    CtlViewSetScrollPosV(view, scrolled);
+            StoreTileSetSelected(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product),
+                                 m_shownProduct);
+    CtlViewSetScrollPosV(view, scrollPos);
 }
 
-void CProductList::OnTimer(const FrameMsgTimer &) {  // the entries have their places
-    const FrameId item = CtlFrameListGetItemFrameId(CtlViewGetPage(Child(0)), m_shown);
-    if (!item) return;
-    const FrameGeometry at = FrameGetGeometry(item);
-    CtlViewMakeVisible(Child(0), MathRectFromPosSize(at.position, at.size));
+void CProductList::OnTimer(const FrameMsgTimer &) {  // after the layout of the new entries
+    const FrameId tile = CtlFrameListGetItemFrameId(CtlViewGetPage(Child(0)), m_shownProduct);
+    if (!tile) return;
+    const FrameGeometry tileRect = FrameGetGeometry(tile);
+    CtlViewMakeVisible(Child(0), MathRectFromPosSize(tileRect.position, tileRect.size));
 }
 
 void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
-    constexpr f32 GONE = 0.01f;
-    if (m_rise.target == 0 && m_rise.value < GONE && m_category < STORE_CATEGORIES) {
-        m_rise.target = 1;
-        Fill();
+    constexpr f32 MIN_DISTANCE = 0.01f;
+    if (m_slide.target == 0 && m_slide.value < MIN_DISTANCE && m_category < STORE_CATEGORIES) {
+        m_slide.target = 1;
+        FillList();
         CtlViewSetScrollPosV(Child(0), 0);
         FrameSetTimer(Id(), 0, 0);
-        CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::Show, m_category);
+        CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::ShowCategory, m_category);
     }
-    if (m_rise.value == m_rise.target) return;
-    MathSmoothDamp(&m_rise, render.seconds);
-    if (m_rise.target == 1 && m_rise.value > 1 - GONE / 10) m_rise.value = 1;
-    Place();
+    if (m_slide.value == m_slide.target) return;
+    MathSmoothDamp(&m_slide, render.seconds);
+    if (m_slide.target == 1 && m_slide.value > 1 - MIN_DISTANCE / 10) m_slide.value = 1;
+    UpdatePosition();
 }
 
-void CProductList::Place() {
+void CProductList::UpdatePosition() {
     constexpr f32 LEFT = 10;
     const f32 screen = FrameGetGeometry(FRAME_ROOT).size.y;
-    FrameSetRect(Child(0), {LEFT, (m_rise.value - 1) * std::max(screen, m_size.y)},
+    FrameSetRect(Child(0), {LEFT, (m_slide.value - 1) * std::max(screen, m_size.y)},
                  {std::max(1.0f, m_size.x - LEFT), std::max(1.0f, m_size.y)});
 }
 

@@ -1,4 +1,4 @@
-// A product's own page: what it is, what it costs, and the way into the cart or why there is none.
+// Details of a product: description, price, and buttons to add it to the cart, or why that is not possible.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctllayout.h"
@@ -19,7 +19,7 @@ namespace {
 
 class CDetails final : public UiCtlInstance {
 public:
-    void Show(u32 product);
+    void ShowProduct(u32 product);
     void HideSkills() {
         FrameShow(Child(CHILD_SKILLS), false);
         CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
@@ -29,7 +29,7 @@ private:
     enum ChildCode : u32 {
         CHILD_ADD,
         CHILD_PHONE,
-        CHILD_PICTURE,
+        CHILD_IMAGE,
         CHILD_REASON,
         CHILD_PRICE,
         CHILD_BADGE,
@@ -48,48 +48,48 @@ private:
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnTime(const FrameMsgTime &) override;
-    void Lay(u32 layout);
-    void LayControls(CtlLayoutX side, std::initializer_list<u32> controls);
+    void BuildLayout(u32 layout);
+    void AddControlColumn(CtlLayoutX side, std::initializer_list<u32> controls);
 
-    void ShowAgain() { Show(m_product); }
+    void Refresh() { ShowProduct(m_product); }
     void ShowText();
-    void ShowPicture();
+    void ShowImage();
     void ShowControls();
-    void Follow(const StoreCartVariant & variant);
-    void Rematch();
+    void OnReplaced(const StoreCartProductReplaced & variant);
+    void SwitchToRegion();
 
-    void Add();
+    void AddToCart();
     void PayByPhone();
-    void FollowLink(const LinkClicked & link);
+    void OpenLink(const LinkClicked & link);
     void ToggleSkills();
-    void CloseSkills(ChildClosing & close);
+    void OnSkillsClosing(ChildClosing & close);
 
-    const ConstStore & Row() const { return ConstStoreGet(m_product); }
+    const ConstStore & GetRow() const { return ConstStoreGet(m_product); }
     bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
 
     CtlLayout m_layout;
-    StoreSkillCounts m_skills = {0, 0};
+    StoreSkillCounts m_skillCounts = {0, 0};
     u32 m_product = STORE_PRODUCT_NONE;
-    u32 m_files = 0;  // that are there, a bit each
+    u32 m_availableFiles = 0;  // bit n: ConstStore::files[n] is downloaded
 };
 
 }  // namespace
 
-// --- its parts --------------------------------------------------------------------------------------------------
+// --- children ---------------------------------------------------------------------------------------------------
 
 void CDetails::OnCreate(FrameParam) {
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
     price.currency = cart ? cart->GetCurrency() : 0;
-    const u32 other = 1;
+    const u32 discounted = 1;
 
     constexpr u32 HIDDEN = FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN;
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_ADD, UiCtlBtnProc,
                 TextEncode(TEXT_ADD));
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_PHONE, UiCtlBtnProc,
                 TextEncode(TEXT_PHONE));
-    FrameCreate(Id(), HIDDEN, CHILD_PICTURE, CtlImgProc);
+    FrameCreate(Id(), HIDDEN, CHILD_IMAGE, CtlImgProc);
     const FrameId reason =
         FrameCreate(Id(), HIDDEN, CHILD_REASON, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
     FrameSetTextStyle(reason, CONST_STYLE_HEADER_1);
@@ -97,7 +97,7 @@ void CDetails::OnCreate(FrameParam) {
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
-    FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &other);
+    FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &discounted);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
@@ -105,23 +105,23 @@ void CDetails::OnCreate(FrameParam) {
         FrameCreate(Id(), FRAME_STYLE_HIDDEN | FRAME_STYLE_POPUP, CHILD_SKILLS, StoreSkillListProc);
     FrameSubclass(skills, UiCtlDlgProc, UI_DLG_CLOSE);
     FrameSetDepth(skills, 1);
-    Lay(LAYOUT_PLAIN);
+    BuildLayout(LAYOUT_PLAIN);
 
-    HandleChild(CHILD_ADD, &CDetails::Add);
-    HandleChild(CHILD_PHONE, &CDetails::PayByPhone);
-    HandleChild(CHILD_TEXT, &CDetails::FollowLink);
-    HandleChild(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
-    HandleChild(CHILD_SKILLS, &CDetails::CloseSkills);
-    Listen<StoreCartAdded>(&CDetails::ShowAgain);
-    Listen<StoreCartRemoved>(&CDetails::ShowAgain);
-    Listen<StoreCartChanged>(&CDetails::ShowAgain);
-    Listen<StoreCartVariant>(&CDetails::Follow);
-    Listen<StoreCartVariantsApplied>(&CDetails::Rematch);
+    When(CHILD_ADD, &CDetails::AddToCart);
+    When(CHILD_PHONE, &CDetails::PayByPhone);
+    When(CHILD_TEXT, &CDetails::OpenLink);
+    When(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
+    When(CHILD_SKILLS, &CDetails::OnSkillsClosing);
+    Listen<StoreCartAdded>(&CDetails::Refresh);
+    Listen<StoreCartRemoved>(&CDetails::Refresh);
+    Listen<StoreCartChanged>(&CDetails::Refresh);
+    Listen<StoreCartProductReplaced>(&CDetails::OnReplaced);
+    Listen<StoreCartVariantsApplied>(&CDetails::SwitchToRegion);
 }
 
-// --- where they lie: the text on top, and below it what can be done --------------------------------------------------
+// --- layout: the text at the top, controls below ------------------------------------------------------------------------
 
-void CDetails::LayControls(CtlLayoutX side, std::initializer_list<u32> controls) {
+void CDetails::AddControlColumn(CtlLayoutX side, std::initializer_list<u32> controls) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn(side, CTLLAYOUT_BOTTOM);
     for (const u32 control : controls)
@@ -129,107 +129,109 @@ void CDetails::LayControls(CtlLayoutX side, std::initializer_list<u32> controls)
     m_layout.End();
 }
 
-void CDetails::Lay(u32 layout) {
-    constexpr f32 FROM_RIGHT = 30, PICTURE = 128;
+void CDetails::BuildLayout(u32 layout) {
+    constexpr f32 RIGHT_MARGIN = 30, IMAGE_SIZE = 128;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.Clear();
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-        .SetMargins({0, gap, std::max(0.0f, FROM_RIGHT - gap), 0});
+        .SetMargins({0, gap, std::max(0.0f, RIGHT_MARGIN - gap), 0});
     if (layout == LAYOUT_SKILLS) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
         m_layout.BeginColumn(CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM);
         m_layout.AddFrame(CHILD_SHOW_SKILLS, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, gap});
-        m_layout.AddFrame(CHILD_PICTURE, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM).SetExactSize({PICTURE, PICTURE});
+        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM)
+            .SetExactSize({IMAGE_SIZE, IMAGE_SIZE});
         m_layout.End();
-        LayControls(CTLLAYOUT_RIGHT, {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        AddControlColumn(CTLLAYOUT_RIGHT, {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
         m_layout.AddFrame(CHILD_REASON, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
         m_layout.End();
     } else {
-        LayControls(layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
-                    {CHILD_ADD, CHILD_PHONE, CHILD_REASON, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        AddControlColumn(layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
+                         {CHILD_ADD, CHILD_PHONE, CHILD_REASON, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
     }
     m_layout.End();
 }
 
 void CDetails::OnMeasure(FrameMsgMeasure & measure) {
     m_layout.Measure(Id(), &measure);
-    // What can be done stands at the right edge, also beside a large picture.
+    // Full width, so that the controls are at the right edge.
     measure.size.x = measure.limit.x;
 }
 
 void CDetails::OnSize(const FrameMsgSize & size) {
-    constexpr f32 FROM = 0.1f, SHARE = 0.8f;
+    constexpr f32 MARGIN_FRACTION = 0.1f, SIZE_FRACTION = 0.8f;
     m_layout.Apply(Id(), size.size);
-    const f32 toggle = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
-    const f32 bottom = std::max(size.size.y * FROM, toggle);  // what closes the list stays free
-    FrameSetRect(
-        Child(CHILD_SKILLS), {size.size.x * FROM, bottom},
-        {std::max(1.0f, size.size.x * SHARE), std::max(1.0f, size.size.y * (FROM + SHARE) - bottom)});
+    const f32 toggleHeight = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
+    const f32 bottom = std::max(size.size.y * MARGIN_FRACTION, toggleHeight);  // above the toggle button
+    FrameSetRect(Child(CHILD_SKILLS), {size.size.x * MARGIN_FRACTION, bottom},
+                 {std::max(1.0f, size.size.x * SIZE_FRACTION),
+                  std::max(1.0f, size.size.y * (MARGIN_FRACTION + SIZE_FRACTION) - bottom)});
 }
 
-// --- what it shows ----------------------------------------------------------------------------------------------------
+// --- content ----------------------------------------------------------------------------------------------------------
 
-void CDetails::Show(u32 product) {
+void CDetails::ShowProduct(u32 product) {
     if (product >= STORE_ENTRIES) return;
     const bool isNew = std::exchange(m_product, product) != product;
     ShowControls();
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
     if (!isNew) return HideSkills();
-    m_files = 0;
-    for (u32 i = 0; i < ArrayLength(Row().files); ++i) m_files |= u32{StoreFileRequest(Row().files[i])} << i;
-    const bool hasSkills = Row().layout == LAYOUT_SKILLS;
-    if (hasSkills) m_skills = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
+    m_availableFiles = 0;
+    for (u32 i = 0; i < ArrayLength(GetRow().files); ++i)
+        m_availableFiles |= u32{StoreFileRequest(GetRow().files[i])} << i;
+    const bool hasSkills = GetRow().layout == LAYOUT_SKILLS;
+    if (hasSkills) m_skillCounts = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
-    FrameShow(Child(CHILD_PICTURE), hasSkills);
+    FrameShow(Child(CHILD_IMAGE), hasSkills);
     HideSkills();
     ShowText();
-    ShowPicture();
-    Lay(Row().layout);
+    ShowImage();
+    BuildLayout(GetRow().layout);
     FrameContentClear(Id());
     FrameRelayout(Id());
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CDetails::ShowText() {
-    const u32(&files)[4] = Row().files;
-    const CodedChar * name = TextEncode(Row().shortNameText);
+    const u32(&files)[4] = GetRow().files;
+    const CodedChar * name = TextEncode(GetRow().shortNameText);
     const CodedChar * text = nullptr;
-    if (Row().layout == LAYOUT_SKILLS)
-        text = TextEncode(Row().descriptionText, {{TEXT_NUM1, files[0]},
-                                                  {TEXT_NUM2, files[1]},
-                                                  {TEXT_NUM3, m_skills.core + m_skills.chapter},
-                                                  {TEXT_NUM4, m_skills.core},
-                                                  {TEXT_NUM5, m_skills.chapter},
-                                                  {TEXT_NUM6, files[2]},
-                                                  {TEXT_CODED1, name}});
-    else if (Row().layout <= LAYOUT_BANNER)
+    if (GetRow().layout == LAYOUT_SKILLS)
+        text = TextEncode(GetRow().descriptionText, {{TEXT_NUM1, files[0]},
+                                                     {TEXT_NUM2, files[1]},
+                                                     {TEXT_NUM3, m_skillCounts.core + m_skillCounts.chapter},
+                                                     {TEXT_NUM4, m_skillCounts.core},
+                                                     {TEXT_NUM5, m_skillCounts.chapter},
+                                                     {TEXT_NUM6, files[2]},
+                                                     {TEXT_CODED1, name}});
+    else if (GetRow().layout <= LAYOUT_BANNER)
         text = TextEncode(
-            Row().descriptionText,
+            GetRow().descriptionText,
             {{TEXT_NUM1, files[0]}, {TEXT_NUM2, files[1]}, {TEXT_NUM3, files[2]}, {TEXT_CODED1, name}});
     CtlTextMlSetCodedText(Child(CHILD_TEXT), text);
 }
 
-void CDetails::ShowPicture() {
-    constexpr u32 BANNER = 3;
-    if (Row().layout != LAYOUT_SKILLS || !(m_files & 1u << BANNER)) return;
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(Row().files[BANNER]);
-    CtlImgSetImage(Child(CHILD_PICTURE), {.material = material, .size = {128, 128}});
+void CDetails::ShowImage() {
+    constexpr u32 IMAGE_FILE = 3;
+    if (GetRow().layout != LAYOUT_SKILLS || !(m_availableFiles & 1u << IMAGE_FILE)) return;
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetRow().files[IMAGE_FILE]);
+    CtlImgSetImage(Child(CHILD_IMAGE), {.material = material, .size = {128, 128}});
 }
 
-// Pictures that were missing appear as they come.
+// Polls downloads until all files are available.
 void CDetails::OnTime(const FrameMsgTime &) {
     if (!HasProduct()) return;
-    u32 files = 0, wanted = 0;
-    for (u32 i = 0; i < ArrayLength(Row().files); ++i) {
-        wanted |= u32{Row().files[i] != 0} << i;
-        files |= u32{StoreFileRequest(Row().files[i])} << i;
+    u32 available = 0, required = 0;
+    for (u32 i = 0; i < ArrayLength(GetRow().files); ++i) {
+        required |= u32{GetRow().files[i] != 0} << i;
+        available |= u32{StoreFileRequest(GetRow().files[i])} << i;
     }
-    if (files == wanted) FrameUnsubscribe<FrameMsgTime>(Id());
-    if (std::exchange(m_files, files) == files) return;
+    if (available == required) FrameUnsubscribe<FrameMsgTime>(Id());
+    if (std::exchange(m_availableFiles, available) == available) return;
     ShowText();
-    ShowPicture();
+    ShowImage();
 }
 
 static const CodedChar * GetRefusalText(StoreRefusal refusal, u32 product) {
@@ -260,27 +262,27 @@ void CDetails::ShowControls() {
     CtlTextSetCodedText(Child(CHILD_REASON), GetRefusalText(refusal, m_product));
 }
 
-// --- another region sells other variants ---------------------------------------------------------------------------------
+// --- regional variants -----------------------------------------------------------------------------------------------------
 
-void CDetails::Follow(const StoreCartVariant & variant) {
-    if (variant.before == m_product) Show(variant.now);
+void CDetails::OnReplaced(const StoreCartProductReplaced & replaced) {
+    if (replaced.oldProduct == m_product) ShowProduct(replaced.newProduct);
 }
 
-void CDetails::Rematch() {
-    if (!HasProduct() || !Row().region || Row().region == StoreGetRegion()) return;
+void CDetails::SwitchToRegion() {
+    if (!HasProduct() || !GetRow().region || GetRow().region == StoreGetRegion()) return;
     const u32 variant = StoreFindVariant(m_product);
-    if (variant != STORE_PRODUCT_NONE) return Show(variant);
-    const ConstSpan category = StoreGetCategory(Row().category);
-    const u32 region = Row().region;
-    const auto * const first = std::find_if(category.begin(), category.end(), [=](u32 product) {
+    if (variant != STORE_PRODUCT_NONE) return ShowProduct(variant);
+    const ConstSpan category = StoreGetCategory(GetRow().category);
+    const u32 region = GetRow().region;
+    const auto * const substitute = std::find_if(category.begin(), category.end(), [=](u32 product) {
         return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
     });
-    if (first != category.end()) Show(*first);
+    if (substitute != category.end()) ShowProduct(*substitute);
 }
 
-// --- what the player does ---------------------------------------------------------------------------------------------------
+// --- input ------------------------------------------------------------------------------------------------------------------
 
-void CDetails::Add() {
+void CDetails::AddToCart() {
     StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct() || !cart->IsInCatalog(m_product) || cart->CanAdd(m_product) != STORE_MAY_ADD)
         return;
@@ -288,7 +290,7 @@ void CDetails::Add() {
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT));
     const f32 side = std::min(text.size.x, text.size.y);
     const Coord2f start = {text.position.x, text.position.y + text.size.y - side};
-    Notify(StoreFlight{Row().files[0], start, {side, side}, {}, {}});
+    Notify(StoreFlight{GetRow().files[0], start, {side, side}, {}, {}});
     cart->Add(m_product);
 }
 
@@ -297,13 +299,13 @@ void CDetails::PayByPhone() {
     if (StoreCart * cart = StoreGetCart()) cart->SelectPhoneProduct(m_product);
 }
 
-void CDetails::FollowLink(const LinkClicked & link) {
+void CDetails::OpenLink(const LinkClicked & link) {
     constexpr u32 URL_STORE = 48, URL_STORE_EUROPE = 49;
     constexpr i32 TERRITORY_EUROPE = 2;
     static constexpr struct {
-        u32 first;
-        u32 last;
-        u32 urls[2];  // of the links 2 and 3
+        u32 firstProduct;
+        u32 lastProduct;
+        u32 urls[2];  // for links 2 and 3
     } LINKS[] = {
         {58, 58, {41, 46}}, {59, 59, {42, 46}}, {60, 60, {43, 45}}, {61, 61, {40, 0}},
         {62, 62, {44, 47}}, {68, 86, {50, 0}},  {87, 89, {51, 0}},  {90, 99, {50, 0}},
@@ -312,7 +314,7 @@ void CDetails::FollowLink(const LinkClicked & link) {
         return UiOpenUrlId(GcGetTerritory() == TERRITORY_EUROPE ? URL_STORE_EUROPE : URL_STORE);
     if (link.link != 2 && link.link != 3) return;
     for (const auto & row : LINKS)
-        if (row.first <= m_product && m_product <= row.last && row.urls[link.link - 2])
+        if (row.firstProduct <= m_product && m_product <= row.lastProduct && row.urls[link.link - 2])
             return UiOpenUrlId(row.urls[link.link - 2]);
 }
 
@@ -323,11 +325,11 @@ void CDetails::ToggleSkills() {
     FrameInvalidateLayout(Id());
 }
 
-void CDetails::CloseSkills(ChildClosing & close) {
-    close.isRefused = true;  // it is only hidden
+void CDetails::OnSkillsClosing(ChildClosing & close) {
+    close.isRefused = true;  // hides the list instead
     HideSkills();
 }
 
 void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }
-void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::Show, product); }
-void StoreDetailsLeave(FrameId details) { CtlCall(details, &CDetails::HideSkills); }
+void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::ShowProduct, product); }
+void StoreDetailsHideSkills(FrameId details) { CtlCall(details, &CDetails::HideSkills); }

@@ -17,58 +17,62 @@ namespace {
 class CPromo final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
-        CHILD_PICTURE,
-        CHILD_BULLETS,  // four of them
+        CHILD_IMAGE,
+        CHILD_BULLETS,  // four
         CHILD_ENTER = 5,
         CHILD_HEADLINE,
         CHILD_PRICE,
-        CHILD_LINES,  // from here on beside the picture
+        CHILD_LINES,  // this and the following ones are beside the image
     };
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void PlaceLines(const Rect2f & room, f32 unit);
+    void LayOutLines(const Rect2f & area, f32 unit);
 };
 
 struct Line {
     TextId texts[SHOP_CURRENCIES];
     u32 styles = 0;
     u32 textStyle = CONST_STYLE_BODY;
-    bool isMarked = false;  // by a light behind it
+    bool isHighlighted = false;
 };
-constexpr TextId Text(u32 id) { return TextId{id}; }
-constexpr Line One(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0, bool isMarked = false) {
-    return {{Text(id), Text(id), Text(id), Text(id)}, styles, textStyle, isMarked};
+constexpr TextId MakeTextId(u32 id) { return TextId{id}; }
+constexpr Line SameInAllCurrencies(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
+                                   bool isHighlighted = false) {
+    return {
+        {MakeTextId(id), MakeTextId(id), MakeTextId(id), MakeTextId(id)}, styles, textStyle, isHighlighted};
 }
 
 }  // namespace
 
-static constexpr u32 FIRST_LINE = 5;  // its child code
+static constexpr u32 CHILD_FIRST_TEXT = 5;  // the child code of LINES[0]
 static constexpr Line LINES[] = {
-    One(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
-    One(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
-    {{Text(75240), Text(75240), Text(75241), Text(75242)}, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_1},
-    One(63494),
-    One(63611),
-    One(63728),
-    One(63729),
-    One(63438, CONST_STYLE_HEADER_1),
-    {{Text(63731), Text(63731), Text(63732), Text(63733)}},
-    One(63730, CONST_STYLE_HEADER_1, 0, true),
-    One(63736),
-    One(63735, CONST_STYLE_HEADER_1, 0, true),
+    SameInAllCurrencies(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
+    SameInAllCurrencies(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
+    {{MakeTextId(75240), MakeTextId(75240), MakeTextId(75241), MakeTextId(75242)},
+     CTLTEXT_STYLE_CENTRE,
+     CONST_STYLE_HEADER_1},
+    SameInAllCurrencies(63494),
+    SameInAllCurrencies(63611),
+    SameInAllCurrencies(63728),
+    SameInAllCurrencies(63729),
+    SameInAllCurrencies(63438, CONST_STYLE_HEADER_1),
+    {{MakeTextId(63731), MakeTextId(63731), MakeTextId(63732), MakeTextId(63733)}},
+    SameInAllCurrencies(63730, CONST_STYLE_HEADER_1, 0, true),
+    SameInAllCurrencies(63736),
+    SameInAllCurrencies(63735, CONST_STYLE_HEADER_1, 0, true),
 };
 
-static void MarkProc(const FrameMsg & msg) {
+static void HighlightProc(const FrameMsg & msg) {
     constexpr FrameUvRect MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
-        const f32 around = FrameGetFontHeight(msg.frame) / 4;
+        const f32 margin = FrameGetFontHeight(msg.frame) / 4;
         const FilePath file(STORE_ART_HIGHLIGHT.file);
         const HandleOwner<HGrMaterial> material = FrameArtMaterial({file, STORE_ART_HIGHLIGHT.dims});
         if (material)
             FrameContentAddMaterial(msg.frame,
-                                    MathRectAdd(msg.Data<FrameMsgDraw>().outer, {0, -around, 0, around}),
+                                    MathRectAdd(msg.Data<FrameMsgDraw>().outer, {0, -margin, 0, margin}),
                                     material, MIRRORED, FRAME_LAYER_BACKGROUND);
     }
     FrameCallBaseProc(msg);
@@ -76,17 +80,18 @@ static void MarkProc(const FrameMsg & msg) {
 
 void CPromo::OnCreate(FrameParam) {
     constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
-    StoreImageCreate(Id(), CHILD_PICTURE, STORE_ART_PROMO_IMAGE);
+    StoreImageCreate(Id(), CHILD_IMAGE, STORE_ART_PROMO_IMAGE);
     for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
     const u32 currency = cart ? cart->GetCurrency() : 0;
     for (u32 i = 0; i < ArrayLength(LINES); ++i) {
-        const FrameId text = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | LINES[i].styles, FIRST_LINE + i,
-                                         CtlTextProc, TextEncode(LINES[i].texts[currency]));
+        const FrameId text =
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | LINES[i].styles, CHILD_FIRST_TEXT + i,
+                        CtlTextProc, TextEncode(LINES[i].texts[currency]));
         FrameSetTextStyle(text, LINES[i].textStyle);
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
-        if (LINES[i].isMarked) FrameSubclass(text, MarkProc);
+        if (LINES[i].isHighlighted) FrameSubclass(text, HighlightProc);
     }
     FrameSubclass(Child(CHILD_ENTER), StoreHoverFrameProc);
     FrameSetMouseFlags(Child(CHILD_ENTER), FRAME_MOUSE_HOVER,
@@ -94,51 +99,54 @@ void CPromo::OnCreate(FrameParam) {
     FrameSubclass(Id(), StorePanelProc);
 }
 
-// --- where everything lies: in parts of the page's width, so that it stays on its artwork -----------------------------
+// --- layout: in units of 1/1024 of the page's width, so that the children fit the artwork -------------------------------
 
-static constexpr f32 UNITS = 1024, STRIP = 256, BAND = 24;
+static constexpr f32 PAGE_WIDTH_UNITS = 1024, STRIP_UNITS = 256, BAND_UNITS = 24;
 
 void CPromo::OnSize(const FrameMsgSize & size) {
-    constexpr f32 PICTURE = 256, LEFT = 28;
-    const f32 unit = size.size.x / UNITS, top = size.size.y, bottom = (STRIP + BAND) * unit;
-    const auto place = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
+    constexpr f32 IMAGE_UNITS = 256, MARGIN = 28;
+    const f32 unit = size.size.x / PAGE_WIDTH_UNITS, top = size.size.y,
+              bottom = (STRIP_UNITS + BAND_UNITS) * unit;
+    const auto setRect = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
     };
-    place(CHILD_ENTER, 720, 179, 220, 34);
+    setRect(CHILD_ENTER, 720, 179, 220, 34);
     const f32 headline = FrameCalcSize(Child(CHILD_HEADLINE), {364 * unit, 0}).y / unit;
-    place(CHILD_HEADLINE, LEFT, 150, 364, headline);
+    setRect(CHILD_HEADLINE, MARGIN, 150, 364, headline);
     const f32 price = FrameCalcSize(Child(CHILD_PRICE), {319 * unit, 0}).y / unit;
-    place(CHILD_PRICE, 675, 40, 319, price);
-    const f32 side = std::max(1.0f, std::min(PICTURE * unit, top - bottom - 2 * LEFT * unit));
-    FrameSetRect(Child(CHILD_PICTURE), {LEFT * unit, (top + bottom - side) / 2}, {side, side});
-    PlaceLines({(2 * LEFT * unit) + side, bottom, size.size.x - LEFT * unit, top}, unit);
+    setRect(CHILD_PRICE, 675, 40, 319, price);
+    const f32 imageSize = std::max(1.0f, std::min(IMAGE_UNITS * unit, top - bottom - 2 * MARGIN * unit));
+    FrameSetRect(Child(CHILD_IMAGE), {MARGIN * unit, (top + bottom - imageSize) / 2}, {imageSize, imageSize});
+    LayOutLines({(2 * MARGIN * unit) + imageSize, bottom, size.size.x - MARGIN * unit, top}, unit);
 }
 
-void CPromo::PlaceLines(const Rect2f & room, f32 unit) {
-    constexpr f32 BULLET = 32, INDENT = 44, LEAST = 16;
+void CPromo::LayOutLines(const Rect2f & area, f32 unit) {
+    constexpr f32 MAX_BULLET_SIZE = 32, INDENT = 44, MIN_BULLET_SIZE = 16;
     static constexpr struct {
         u32 child;
         bool hasBullet;
     } ORDER[] = {{12, false}, {8, true},   {9, true},   {10, true}, {11, true},
                  {14, false}, {13, false}, {16, false}, {15, false}};
-    const f32 row = std::max(1.0f, (room.y1 - room.y0) / (static_cast<f32>(ArrayLength(ORDER)) + 1));
-    const f32 bullet = std::clamp(row * 0.8f, LEAST, BULLET);
-    f32 middle = room.y1 - row;
-    u32 bullets = CHILD_BULLETS;
+    const f32 rowHeight = std::max(1.0f, (area.y1 - area.y0) / (static_cast<f32>(ArrayLength(ORDER)) + 1));
+    const f32 bulletSize = std::clamp(rowHeight * 0.8f, MIN_BULLET_SIZE, MAX_BULLET_SIZE);
+    f32 middle = area.y1 - rowHeight;
+    u32 nextBullet = CHILD_BULLETS;
     for (const auto & line : ORDER) {
-        const f32 left = room.x0 + (line.hasBullet ? INDENT * unit : 0),
-                  width = std::max(1.0f, room.x1 - left);
+        const f32 left = area.x0 + (line.hasBullet ? INDENT * unit : 0),
+                  width = std::max(1.0f, area.x1 - left);
         const f32 height = FrameCalcSize(Child(line.child), {width, 0}).y;
         FrameSetRect(Child(line.child), {left, middle - height / 2}, {width, height});
-        if (line.hasBullet) FrameSetRect(Child(bullets++), {room.x0, middle - bullet / 2}, {bullet, bullet});
-        middle -= row;
+        if (line.hasBullet)
+            FrameSetRect(Child(nextBullet++), {area.x0, middle - bulletSize / 2}, {bulletSize, bulletSize});
+        middle -= rowHeight;
     }
 }
 
 void CPromo::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
     if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
-    const f32 width = draw.size.x, unit = width / UNITS, strip = STRIP * unit, band = strip + BAND * unit;
+    const f32 width = draw.size.x, unit = width / PAGE_WIDTH_UNITS, strip = STRIP_UNITS * unit,
+              band = strip + BAND_UNITS * unit;
     UiArtDraw(Id(), {0, 0, width, strip}, STORE_ART_PROMO_STRIP, FRAME_LAYER_BACKGROUND_3);
     UiArtDrawPart(Id(), {0, strip, width, band}, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND_3);
     if (draw.size.y > band)

@@ -1,5 +1,5 @@
-// storepromo.h - a page that advertises: the player looks at it, and goes on into the shop.
+// storepromo.h - the promotion page, shown before the start page.
 #pragma once
 #include "engine/frame/frame.h"
 
-void StorePromoProc(const FrameMsg & msg);  // tells BtnClicked
+void StorePromoProc(const FrameMsg & msg);  // notifies with BtnClicked

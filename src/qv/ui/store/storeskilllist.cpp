@@ -1,4 +1,4 @@
-// The skills that a pack unlocks: a group for each profession, two skills a row, in the order of their names.
+// The skills in a skill pack: a group per profession, sorted by name, two skills per row.
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
@@ -28,10 +28,10 @@ namespace {
 struct Skill {
     u32 id;
     std::u16string name;
-    bool isNamed = false;
+    bool isNameDecoded = false;
 };
 
-// --- the head of a group ------------------------------------------------------------------------------------------
+// --- header of a group ---------------------------------------------------------------------------------------------
 
 class CGroupHeader final : public UiCtlInstance {
 private:
@@ -44,9 +44,9 @@ private:
             TextId{57818}, TextId{2041}, TextId{2042}, TextId{2043},  TextId{2044}, TextId{2045},
             TextId{2046},  TextId{2047}, TextId{2048}, TextId{31548}, TextId{31549}};
         if (!VERIFY(profession.Is<u32>())) return;
-        const u32 which = *profession.As<u32>();
-        const FrameId name =
-            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
+        const u32 professionIndex = *profession.As<u32>();
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc,
+                                         TextEncode(TEXT_NAMES[professionIndex]));
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     }
@@ -56,16 +56,16 @@ private:
         SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
-        constexpr f32 DIVIDER = 4;
+        constexpr f32 DIVIDER_HEIGHT = 4;
         const f32 line = FrameGetFontHeight(Id());
         const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
         FrameSetRect(Child(CHILD_NAME), {(size.size.x - name.x) / 2, size.size.y - line - name.y}, name);
         FrameSetRect(Child(CHILD_DIVIDER), {line / 2, line / 2},
-                     {std::max(1.0f, size.size.x - line), DIVIDER});
+                     {std::max(1.0f, size.size.x - line), DIVIDER_HEIGHT});
     }
 };
 
-// --- two skills -------------------------------------------------------------------------------------------------------
+// --- row of two skills ----------------------------------------------------------------------------------------------
 
 class CSkillRow final : public UiCtlInstance {
 public:
@@ -75,8 +75,8 @@ public:
     static void OnClassShutdown() { s_frames.Close(); }
 
 private:
-    static constexpr u32 HALVES = 2;
-    static constexpr f32 ICON = 32;
+    static constexpr u32 COLUMNS = 2;
+    static constexpr f32 ICON_SIZE = 32;
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
@@ -84,33 +84,33 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTime(const FrameMsgTime &) override { PollIcons(); }
     void PollIcons();
-    void PaintIcon(u32 half);
+    void DrawIcon(u32 column);
 
     static UiArtList s_frames;
 
     HandleOwner<HFrameImageList> m_icons;
-    u32 m_skills[HALVES] = {0, 0};
-    bool m_hasIcon[HALVES] = {false, false};
+    u32 m_skills[COLUMNS] = {0, 0};
+    bool m_hasIcon[COLUMNS] = {false, false};
 };
 UiArtList CSkillRow::s_frames(SKIN_SKILL_FRAMES);
 
 }  // namespace
 
 void CSkillRow::OnCreate(FrameParam) {
-    m_icons = UiIconCreate(HALVES);
-    for (u32 half = 0; half < HALVES; ++half)
-        FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, half, CtlTextProc);
+    m_icons = UiIconCreate(COLUMNS);
+    for (u32 column = 0; column < COLUMNS; ++column)
+        FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, column, CtlTextProc);
 }
 
 void CSkillRow::SetSkills(std::span<const Skill> skills) {
-    constexpr u32 GOLDEN = 0xFFE6B932;
-    for (u32 half = 0; half < HALVES; ++half) {
-        const Skill * skill = half < skills.size() ? &skills[half] : nullptr;
-        m_skills[half] = skill ? skill->id : 0;
-        m_hasIcon[half] = false;
-        CtlTextSetText(Child(half), skill ? skill->name.c_str() : u"");
+    constexpr u32 COLOR_ELITE = 0xFFE6B932;
+    for (u32 column = 0; column < COLUMNS; ++column) {
+        const Skill * skill = column < skills.size() ? &skills[column] : nullptr;
+        m_skills[column] = skill ? skill->id : 0;
+        m_hasIcon[column] = false;
+        CtlTextSetText(Child(column), skill ? skill->name.c_str() : u"");
         const bool isElite = skill && (ConstSkillGet(skill->id).flags & SKILL_ELITE);
-        CtlTextSetColor(Child(half), isElite ? GOLDEN : UI_OFF_WHITE);
+        CtlTextSetColor(Child(column), isElite ? COLOR_ELITE : UI_OFF_WHITE);
     }
     FrameContentClear(Id());
     FrameSubscribe<FrameMsgTime>(Id());
@@ -118,60 +118,61 @@ void CSkillRow::SetSkills(std::span<const Skill> skills) {
 }
 
 void CSkillRow::PollIcons() {
-    bool isWhole = true;
-    for (u32 half = 0; half < HALVES; ++half) {
-        if (!m_skills[half] || m_hasIcon[half]) continue;
-        m_hasIcon[half] = StoreFileRequest(UiSkillGetIconFileId(m_skills[half]));
-        if (m_hasIcon[half]) {
-            PaintIcon(half);
+    bool isComplete = true;
+    for (u32 column = 0; column < COLUMNS; ++column) {
+        if (!m_skills[column] || m_hasIcon[column]) continue;
+        m_hasIcon[column] = StoreFileRequest(UiSkillGetIconFileId(m_skills[column]));
+        if (m_hasIcon[column]) {
+            DrawIcon(column);
             FrameContentClear(Id());
         }
-        isWhole = isWhole && m_hasIcon[half];
+        isComplete = isComplete && m_hasIcon[column];
     }
-    if (isWhole) FrameUnsubscribe<FrameMsgTime>(Id());
+    if (isComplete) FrameUnsubscribe<FrameMsgTime>(Id());
 }
 
-void CSkillRow::PaintIcon(u32 half) {
-    constexpr u32 EDGE = 4;  // of the file: what is within it shows
-    constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
-    const HandleOwner<HGrTexture> icon = GrTextureCreateFromFile(
-        FilePath(UiSkillGetIconFileId(m_skills[half])), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    FrameImageListBlt(m_icons, half, icon, {EDGE, EDGE});
-    FrameImageListCopy(m_icons, half, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
-    if (ConstSkillGet(m_skills[half]).flags & SKILL_ELITE)
-        FrameImageListCopy(m_icons, half, s_frames.Get(), SKIN_SKILL_FRAME_ELITE, ON_TOP);
+void CSkillRow::DrawIcon(u32 column) {
+    constexpr u32 BORDER_TEXELS = 4;  // cropped from each side of the icon file
+    constexpr auto OVERLAY_FLAGS = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
+    const HandleOwner<HGrTexture> icon =
+        GrTextureCreateFromFile(FilePath(UiSkillGetIconFileId(m_skills[column])),
+                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    FrameImageListBlt(m_icons, column, icon, {BORDER_TEXELS, BORDER_TEXELS});
+    FrameImageListCopy(m_icons, column, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+    if (ConstSkillGet(m_skills[column]).flags & SKILL_ELITE)
+        FrameImageListCopy(m_icons, column, s_frames.Get(), SKIN_SKILL_FRAME_ELITE, OVERLAY_FLAGS);
 }
 
 void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
     const f32 bottom = FrameGetFontHeight(Id()) / 2;
-    for (u32 half = 0; half < HALVES; ++half) {
-        const f32 left = draw.size.x * static_cast<f32>(half) / HALVES;
-        if (m_hasIcon[half])
-            FrameContentAddImage(Id(), {left, bottom, left + ICON, bottom + ICON}, m_icons, half,
+    for (u32 column = 0; column < COLUMNS; ++column) {
+        const f32 left = draw.size.x * static_cast<f32>(column) / COLUMNS;
+        if (m_hasIcon[column])
+            FrameContentAddImage(Id(), {left, bottom, left + ICON_SIZE, bottom + ICON_SIZE}, m_icons, column,
                                  FRAME_LAYER_BACKGROUND_2);
     }
 }
 
 void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
-    measure.size = {measure.limit.x, ICON + FrameGetFontHeight(Id()) / 2};
+    measure.size = {measure.limit.x, ICON_SIZE + FrameGetFontHeight(Id()) / 2};
     SkipBase();
 }
 
 void CSkillRow::OnSize(const FrameMsgSize & size) {
-    const f32 gap = FrameGetFontHeight(Id()) / 2, width = size.size.x / HALVES, start = ICON + gap;
-    for (u32 half = 0; half < HALVES; ++half)
-        FrameSetRect(Child(half), {static_cast<f32>(half) * width + start, gap},
+    const f32 gap = FrameGetFontHeight(Id()) / 2, width = size.size.x / COLUMNS, start = ICON_SIZE + gap;
+    for (u32 column = 0; column < COLUMNS; ++column)
+        FrameSetRect(Child(column), {static_cast<f32>(column) * width + start, gap},
                      {std::max(1.0f, width - start), std::max(1.0f, size.size.y - gap)});
 }
 
-// --- the list ------------------------------------------------------------------------------------------------------------
+// --- list -------------------------------------------------------------------------------------------------------------
 
 namespace {
 
 class CSkillList final : public UiCtlInstance {
 public:
-    StoreSkillCounts Show(u32 product);
+    StoreSkillCounts ShowPack(u32 product);
 
 private:
     enum ChildCode : u32 {
@@ -179,19 +180,19 @@ private:
         CHILD_CAPTION,
     };
     struct Group {
-        u32 first;  // of the skills, which lie group by group
+        u32 first;  // index into m_skills
         u32 count;
-        u32 firstRow;  // its item's code
-        u32 unnamed;
+        u32 firstRow;  // item code in the list
+        u32 pendingNames;
     };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnText(const FrameMsgDecodedText & text) override;
-    void OnLanguage(const FrameMsgLanguage &) override { Fill(); }
+    void OnLanguage(const FrameMsgLanguage &) override { FillList(); }
 
-    void Fill();
-    void AddGroup(u32 chapter, u32 profession, bool hasCore);
+    void FillList();
+    void AddGroup(u32 chapter, u32 profession, bool includesCore);
     u32 AddSkills(u32 chapter, u32 profession);
     void ShowRows(const Group & group);
 
@@ -199,7 +200,7 @@ private:
     std::vector<Group> m_groups;
     StoreSkillCounts m_counts = {0, 0};
     u32 m_product = STORE_PRODUCT_NONE;
-    u32 m_nextItem = 0;
+    u32 m_nextItemCode = 0;
 };
 
 }  // namespace
@@ -222,64 +223,65 @@ void CSkillList::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_LIST), {0, 0}, {size.size.x, rest});
 }
 
-StoreSkillCounts CSkillList::Show(u32 product) {
+StoreSkillCounts CSkillList::ShowPack(u32 product) {
     m_product = product;
-    Fill();
+    FillList();
     return m_counts;
 }
 
-void CSkillList::Fill() {
+void CSkillList::FillList() {
     static constexpr struct {
         u32 product;
         u32 chapter;
         u32 professions;
-        bool hasCore;  // and the skills of chapter 0
+        bool includesCore;  // also the skills of chapter 0, shared by all chapters
     } PACKS[] = {
         {27, 1, 7, true},  {28, 2, 9, true},  {29, 3, 11, true},  {49, 0, 7, false},
         {50, 1, 7, false}, {51, 2, 9, false}, {52, 3, 11, false}, {53, 4, 11, false},
     };
     m_counts = {0, 0};
-    m_nextItem = 0;
+    m_nextItemCode = 0;
     m_skills.clear();
     m_groups.clear();
     CtlFrameListClear(Child(CHILD_LIST));
     for (const auto & pack : PACKS)
         for (u32 profession = 0; pack.product == m_product && profession < pack.professions; ++profession)
-            AddGroup(pack.chapter, profession, pack.hasCore);
-    // Names come at once when their texts are at hand: only now are all groups there.
+            AddGroup(pack.chapter, profession, pack.includesCore);
+    // OnText can run within this call, and needs all groups.
     for (u32 i = 0; i < m_skills.size(); ++i)
         FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_skills[i].id).nameText), i);
 }
 
 u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
-    constexpr u32 LEFT_OUT = SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES;
+    constexpr u32 EXCLUDED_FLAGS = SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES;
     u32 count = 0, skill = 0;
     while ((skill = StoreSkillNext(chapter, profession, skill)) != 0) {
-        if (ConstSkillGet(skill).flags & LEFT_OUT) continue;
+        if (ConstSkillGet(skill).flags & EXCLUDED_FLAGS) continue;
         m_skills.push_back({skill, {}});
         ++count;
     }
     return count;
 }
 
-void CSkillList::AddGroup(u32 chapter, u32 profession, bool hasCore) {
+void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
     const FrameId list = Child(CHILD_LIST);
-    const u32 header = m_nextItem++, first = static_cast<u32>(m_skills.size());
-    CtlFrameListAddItem(list, 0, header, UiCtlInstanceProc<CGroupHeader>, &profession);
-    if (hasCore) m_counts.core += AddSkills(0, profession);
+    const u32 headerCode = m_nextItemCode++, first = static_cast<u32>(m_skills.size());
+    CtlFrameListAddItem(list, 0, headerCode, UiCtlInstanceProc<CGroupHeader>, &profession);
+    if (includesCore) m_counts.core += AddSkills(0, profession);
     m_counts.chapter += AddSkills(chapter, profession);
     const u32 count = static_cast<u32>(m_skills.size()) - first;
-    m_groups.push_back({first, count, m_nextItem, count});
+    m_groups.push_back({first, count, m_nextItemCode, count});
     for (u32 row = 0; row < (count + 1) / 2; ++row)
-        CtlFrameListAddItem(list, 0, m_nextItem++, UiCtlInstanceProc<CSkillRow>);
-    if (!count && !hasCore) CtlFrameListShowItem(list, header, false);
+        CtlFrameListAddItem(list, 0, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
+    if (!count && !includesCore) CtlFrameListShowItem(list, headerCode, false);
 }
 
 void CSkillList::OnText(const FrameMsgDecodedText & text) {
-    if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNamed, true)) return;
+    if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNameDecoded, true)) return;
     m_skills[text.param].name = text.text;
     for (Group & group : m_groups) {
-        if (text.param < group.first || text.param >= group.first + group.count || --group.unnamed) continue;
+        if (text.param < group.first || text.param >= group.first + group.count || --group.pendingNames)
+            continue;
         const auto begin = m_skills.begin() + group.first;
         std::sort(begin, begin + group.count,
                   [](const Skill & a, const Skill & b) { return a.name < b.name; });
@@ -296,5 +298,5 @@ void CSkillList::ShowRows(const Group & group) {
 
 void StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
 StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
-    return CtlCall(list, &CSkillList::Show, product);
+    return CtlCall(list, &CSkillList::ShowPack, product);
 }

@@ -1,4 +1,4 @@
-// The first page: a banner, and a row of products for each category.
+// The start page: a banner, and a row of products per category.
 #include "qv/ui/store/storestart.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -28,7 +28,7 @@ static void DrawBand(FrameId frame, const FrameMsgDraw & draw) {
         UiArtDrawPart(frame, draw.client, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND);
 }
 
-// --- the head of a category ---------------------------------------------------------------------------------------
+// --- header of a category -----------------------------------------------------------------------------------------
 
 namespace {
 class CSectionHeader final : public UiCtlInstance {
@@ -43,9 +43,9 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override { DrawBand(Id(), draw); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Open();
+        if (mouse.button == FRAME_BUTTON_LEFT) OpenCategory();
     }
-    void Open() {
+    void OpenCategory() {
         StorePlayClick();
         FrameBroadcast(StoreOpenCategory{m_category});
     }
@@ -61,7 +61,7 @@ void CSectionHeader::OnCreate(FrameParam category) {
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
-    HandleChild<LinkClicked>(CHILD_ALL, &CSectionHeader::Open);
+    When<LinkClicked>(CHILD_ALL, &CSectionHeader::OpenCategory);
 }
 
 void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
@@ -71,30 +71,31 @@ void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
 }
 
 void CSectionHeader::OnSize(const FrameMsgSize & size) {
-    constexpr f32 APART = 50;
+    constexpr f32 SPACING = 50;
     const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
                   all = FrameCalcSize(Child(CHILD_ALL), {0, 0});
     const f32 left = (size.size.x - name.x) / 2;
     FrameSetRect(Child(CHILD_NAME), {left, size.size.y - FrameGetFontHeight(Id()) / 2 - name.y}, name);
-    FrameSetRect(Child(CHILD_ALL), {left + name.x + APART, (size.size.y - all.y) / 2}, all);
+    FrameSetRect(Child(CHILD_ALL), {left + name.x + SPACING, (size.size.y - all.y) / 2}, all);
 }
 
-// --- a category: its head, and what is shown of it ----------------------------------------------------------------------
+// --- category: header and a row of products -----------------------------------------------------------------------------
 
-static constexpr StoreProduct NO_TILE = STORE_ENTRIES;
-static constexpr StoreProduct FIRST_ROW[] = {  // each as this region sells it
+static constexpr StoreProduct NO_PRODUCT = STORE_ENTRIES;
+static constexpr StoreProduct FIRST_ROW[] = {  // shown as their regional variants
     PRODUCT_ALL_AND_EXPANSION, PRODUCT_ALL_CHAPTERS,        PRODUCT_FIRST_AND_EXPANSION,
     PRODUCT_FIRST_CHAPTER,     PRODUCT_TRAVELLER_EDITION,   PRODUCT_SECOND_AND_EXPANSION,
     PRODUCT_SECOND_CHAPTER,    PRODUCT_THIRD_AND_EXPANSION, PRODUCT_THIRD_CHAPTER,
     PRODUCT_WORKSHOP,          PRODUCT_EXPANSION,           PRODUCT_FIRST_WITH_EXPANSION};
 static constexpr struct {
-    u32 offer;  // the first one that is made counts; 0 always is
+    u32 offer;  // StoreOffer; the first active one counts. 0: default
     std::array<StoreProduct, 6> products;
 } SECOND_ROWS[] = {
     {0x800,
      {PRODUCT_STORAGE_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS,
       PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS}},
-    {0x1000, {PRODUCT_MILLER_PACK, PRODUCT_HARVEST_PACK, PRODUCT_MOTH_PACK, NO_TILE, NO_TILE, NO_TILE}},
+    {0x1000,
+     {PRODUCT_MILLER_PACK, PRODUCT_HARVEST_PACK, PRODUCT_MOTH_PACK, NO_PRODUCT, NO_PRODUCT, NO_PRODUCT}},
     {0x2000,
      {PRODUCT_CHARACTER_SLOT, PRODUCT_MERCENARY, PRODUCT_STORAGE_PANE, PRODUCT_ALL_STORAGE_PANES,
       PRODUCT_NAME_CHANGE, PRODUCT_SHARED_SKILLS}},
@@ -109,26 +110,28 @@ static constexpr struct {
       PRODUCT_ALL_STORAGE_PANES, PRODUCT_CHARACTER_SLOT}},
 };
 
-// Side by side, in as many rows as they need; `place` gets each with its corner from the top left.
+// Arranges tiles from left to right, with line breaks. `placeTile` receives each tile, its position (y down) and size.
 template <class T>
-static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T place) {
-    Coord2f at = {0, 0}, size = {1, 1};
+static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T placeTile) {
+    Coord2f position = {0, 0}, size = {1, 1};
     f32 rowHeight = 0;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f tile = FrameCalcSize(tiles[i], {0, 0});
-        if (at.x > 0 && at.x + tile.x > width) at = {0, at.y + rowHeight}, rowHeight = 0;
-        place(tiles[i], at, tile);
-        at.x += tile.x;
+        if (position.x > 0 && position.x + tile.x > width)
+            position = {0, position.y + rowHeight}, rowHeight = 0;
+        placeTile(tiles[i], position, tile);
+        position.x += tile.x;
         rowHeight = std::max(rowHeight, tile.y);
-        size = {std::max(size.x, at.x), std::max(size.y, at.y + rowHeight)};
+        size = {std::max(size.x, position.x), std::max(size.y, position.y + rowHeight)};
     }
     return size;
 }
 
-static void LayRow(u32 count, const FrameId * tiles, const FrameMsgSize & row) {
-    WrapTiles(count, tiles, row.size.x + 1, [&](FrameId tile, const Coord2f & at, const Coord2f & size) {
-        FrameSetRect(tile, {at.x, row.size.y - at.y - size.y}, size);
-    });
+static void LayOutRow(u32 count, const FrameId * tiles, const FrameMsgSize & row) {
+    WrapTiles(count, tiles, row.size.x + 1,
+              [&](FrameId tile, const Coord2f & position, const Coord2f & size) {
+                  FrameSetRect(tile, {position.x, row.size.y - position.y - size.y}, size);
+              });
 }
 
 static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measure) {
@@ -145,7 +148,7 @@ private:
         CHILD_ROW,
     };
     void OnCreate(FrameParam category) override;
-    void Fill();
+    void FillRow();
 
     u32 m_category = 0;
 };
@@ -156,62 +159,62 @@ void CSection::OnCreate(FrameParam category) {
     m_category = *category.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
     const FrameId row = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ROW, CtlFrameListProc);
-    CtlFrameListSetLayoutHandler(row, LayRow);
+    CtlFrameListSetLayoutHandler(row, LayOutRow);
     CtlFrameListSetMeasureHandler(row, MeasureRow);
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_ROW, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
     m_layout.End();
-    Listen<StoreCartVariantsApplied>(&CSection::Fill);
-    Fill();
+    Listen<StoreCartVariantsApplied>(&CSection::FillRow);
+    FillRow();
 }
 
-void CSection::Fill() {
+void CSection::FillRow() {
     const FrameId row = Child(CHILD_ROW);
     const StoreCart * cart = StoreGetCart();
     std::span<const StoreProduct> products = FIRST_ROW;
     u32 style = STORE_TILE_COMPACT | STORE_TILE_TALL;
     if (m_category == 1) {
         const auto & shown =
-            *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & each) {
-                return !each.offer || (cart && cart->TestOffers(each.offer));
+            *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & row) {
+                return !row.offer || (cart && cart->TestOffers(row.offer));
             });
         products = shown.products;
         style = STORE_TILE_COMPACT;
     }
     CtlFrameListClear(row);
-    for (const StoreProduct kind : products) {
-        const u32 product = kind == NO_TILE ? u32{NO_TILE} : StoreFindVariant(kind);
-        if (product != NO_TILE && StoreIsOffered(product))
+    for (const StoreProduct baseProduct : products) {
+        const u32 product = baseProduct == NO_PRODUCT ? u32{NO_PRODUCT} : StoreFindVariant(baseProduct);
+        if (product != NO_PRODUCT && StoreIsOffered(product))
             CtlFrameListAddItem(row, style, product, StoreTileProc, &product);
     }
 }
 
-// --- the page ------------------------------------------------------------------------------------------------------------
+// --- page ----------------------------------------------------------------------------------------------------------------
 
 struct Offer {
     u32 offer;
     u32 value;
-    bool isForAddition = false;
+    bool isForExpansion = false;
 };
-static constexpr Offer BANNER_KINDS[] = {
+static constexpr Offer OFFER_BANNERS[] = {
     {0x4, 1},          {0x8, 4},     {0x20, 7},     {0x40, 8},     {0x40000, 20},
     {0x100, 10, true}, {0x80, 9},    {0x80000, 21}, {0x100, 10},   {0x200, 11},
     {0x400, 12},       {0x4000, 16}, {0x8000, 17},  {0x10000, 18}, {0x20000, 19},
 };
-static constexpr Offer BANNER_PRODUCTS[] = {
+static constexpr Offer OFFER_PRODUCTS[] = {
     {0x20, 73}, {0x8, 61},     {0x40, 76},  {0x40000, 95}, {0x100, 17, true},
     {0x80, 79}, {0x80000, 98}, {0x200, 83}, {0x400, 87},   {0x20000, 92},
 };
 
 template <usize N>
-static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
+static u32 FindOfferValue(const Offer (&offers)[N], u32 defaultValue) {
     const StoreCart * cart = StoreGetCart();
-    const bool hasAddition = GcGetAccessMask2() & STORE_EXPANSION;
+    const bool hasExpansion = GcGetAccessMask2() & STORE_EXPANSION;
     for (const Offer & offer : offers)
-        if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
+        if (cart && cart->TestOffers(offer.offer) && !(offer.isForExpansion && hasExpansion))
             return offer.value;
-    return otherwise;
+    return defaultValue;
 }
 
 namespace {
@@ -228,13 +231,13 @@ class CStartPage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_BANNER,
-        CHILD_BAR,
+        CHILD_CAPTION_BAR,
         CHILD_SECTIONS,
         CHILD_HEADING = 4,
     };
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
-    void FollowBanner();
+    void OnBannerClicked();
 
     CtlLayout m_layout;
 };
@@ -242,13 +245,13 @@ private:
 
 void CStartPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{73491};
-    constexpr u32 KIND_USUAL = 12;
-    constexpr f32 BAR = 24;
+    constexpr u32 DEFAULT_BANNER = 12;
+    constexpr f32 BAR_HEIGHT = 24;
     static constexpr CtlViewPage SECTIONS = {0, CtlFrameListProc};
-    const u32 kind = FirstOffer(BANNER_KINDS, KIND_USUAL);
+    const u32 bannerIndex = FindOfferValue(OFFER_BANNERS, DEFAULT_BANNER);
     AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
-    FrameCreate(Id(), 0, CHILD_BAR, UiCtlInstanceProc<CCaptionBar>);
-    FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &kind);
+    FrameCreate(Id(), 0, CHILD_CAPTION_BAR, UiCtlInstanceProc<CCaptionBar>);
+    FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &bannerIndex);
     const FrameId sections =
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_SECTIONS, UiCtlViewProc, &SECTIONS);
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
@@ -256,16 +259,16 @@ void CStartPage::OnCreate(FrameParam) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, gap});
-    m_layout.AddFrame(CHILD_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR});
+    m_layout.AddFrame(CHILD_CAPTION_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR_HEIGHT});
     m_layout.AddFrame(CHILD_BANNER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
         .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
     m_layout.AddFrame(CHILD_SECTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
-    HandleChild(CHILD_BANNER, &CStartPage::FollowBanner);
+    When(CHILD_BANNER, &CStartPage::OnBannerClicked);
 }
 
-void CStartPage::FollowBanner() {
-    const u32 product = FirstOffer(BANNER_PRODUCTS, STORE_PRODUCT_NONE);
+void CStartPage::OnBannerClicked() {
+    const u32 product = FindOfferValue(OFFER_PRODUCTS, STORE_PRODUCT_NONE);
     if (product == STORE_PRODUCT_NONE) return;
     FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
     FrameBroadcast(StoreProductShown{product});

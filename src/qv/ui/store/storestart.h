@@ -1,25 +1,25 @@
-// storestart.h - the shop's first page, and what stands above all pages: the tabs of the categories, and the bar with the
-// cart.
+// storestart.h - the shop's start page, and the navigation of all pages: category tabs, and the bar with the cart.
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
 void StoreCategoriesProc(const FrameMsg & msg);
 void StoreStartPageProc(const FrameMsg & msg);
 
-void StoreNavBarProc(const FrameMsg & msg);  // tells StoreCheckout and StoreLeave
-Rect2f StoreNavBarGetCartRect(FrameId bar);  // of the cart's button, within the bar: there pictures fly
-void StoreNavBarClose(FrameId bar);          // as if the player wanted to leave
+void StoreNavBarProc(const FrameMsg & msg);  // notifies with StoreCheckout and StoreLeave
+Rect2f StoreNavBarGetCartRect(FrameId bar);  // the cart button, relative to the bar
+void StoreNavBarClose(FrameId bar);          // clicks the close button
 void StoreNavBarSetGlow(FrameId bar, bool isGlowing);
 
-// --- parts of them that other pages show too
+// --- controls that other pages use, too
 
-struct StoreCartFilled {
+struct StoreCartFilled {  // whether the cart contains anything
     bool hasEntries;
 };
-constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: a line an entry, and no buttons
-void StoreCartListProc(const FrameMsg & msg);    // tells that, StoreCheckout and StoreContinueShopping
+constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: one line per entry, and no buttons
+void StoreCartListProc(
+    const FrameMsg & msg);  // notifies with StoreCartFilled, StoreCheckout, StoreContinueShopping
 
-constexpr u32 STORE_TILE_COMPACT = 0x2000;          // styles: the name stands below the picture,
-constexpr u32 STORE_TILE_TALL = 0x4000;             // which is larger
-void StoreTileProc(const FrameMsg & msg);           // a product to click on. createParam: it, as a u32
-void StoreTileSetShown(FrameId tile, u32 product);  // which one is chosen
+constexpr u32 STORE_TILE_COMPACT = 0x2000;  // style: the name below the image, not beside it
+constexpr u32 STORE_TILE_TALL = 0x4000;     // style: a larger image
+void StoreTileProc(const FrameMsg & msg);   // a product with image and name. createParam: the product, u32
+void StoreTileSetSelected(FrameId tile, u32 selectedProduct);  // highlights the tile if it shows this product

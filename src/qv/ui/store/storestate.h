@@ -1,4 +1,4 @@
-// storestate.h - what the shop's window shows at a time. Only the window and its backdrop know it.
+// storestate.h - the pages of the shop's window, also used by its backdrop.
 #pragma once
 #include "host/types.h"
 
@@ -15,5 +15,5 @@ enum StoreState : u32 {
     STORE_STATE_CATEGORY_0,
     STORE_STATE_CATEGORY_1,
     STORE_STATES,
-    STORE_STATE_SEND = STORE_STATES,  // as a next state: the page is complete, and its button sends it
+    STORE_STATE_SEND = STORE_STATES,  // as the next state: the form is complete, and its button sends it
 };

@@ -1,4 +1,4 @@
-// A product to click on: its picture, its name, and a rim while it is shown large.
+// A product with image and name, highlighted while its details are shown.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
@@ -14,11 +14,11 @@ namespace {
 
 class CTile final : public UiCtlLayoutPanel {
 public:
-    void SetShown(u32 product);
+    void SetSelectedProduct(u32 product);
 
 private:
     enum ChildCode : u32 {
-        CHILD_PICTURE,
+        CHILD_IMAGE,
         CHILD_NAME,
         CHILD_SELECTION,
         CHILD_DIVIDER,
@@ -26,13 +26,13 @@ private:
 
     void OnCreate(FrameParam product) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void Lay();
+    void BuildLayout();
 
-    void OnFile(const StoreFileReady & ready);
-    void OnShown(const StoreProductShown & shown) { SetShown(shown.product); }
-    void ShowPicture();
+    void OnFileReady(const StoreFileReady & ready);
+    void OnProductShown(const StoreProductShown & shown) { SetSelectedProduct(shown.product); }
+    void ShowImage();
 
-    Coord2f PictureSize() const;
+    Coord2f GetImageSize() const;
     bool IsCompact() const { return FrameTestStyles(Id(), STORE_TILE_COMPACT) != 0; }
 
     u32 m_product = STORE_PRODUCT_NONE;
@@ -47,63 +47,65 @@ void CTile::OnCreate(FrameParam product) {
                                      CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
     FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);
     if (!IsCompact()) StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
-    const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, CtlImgProc, nullptr, u"ImgItem");
-    FrameSubclass(picture, StoreHoverFrameProc);
-    FrameSetMouseFlags(picture, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
-    Lay();
-    Listen<StoreFileReady>(&CTile::OnFile);
-    Listen<StoreProductShown>(&CTile::OnShown);
-    if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowPicture();
+    const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, CtlImgProc, nullptr, u"ImgItem");
+    FrameSubclass(image, StoreHoverFrameProc);
+    FrameSetMouseFlags(image, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
+    BuildLayout();
+    Listen<StoreFileReady>(&CTile::OnFileReady);
+    Listen<StoreProductShown>(&CTile::OnProductShown);
+    if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowImage();
 }
 
-Coord2f CTile::PictureSize() const {
+Coord2f CTile::GetImageSize() const {
     const Coord2u dims = StoreImageDims(m_product);
     return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
 
-void CTile::Lay() {
-    constexpr f32 HEIGHT = 128, TALL = 200, DIVIDER = 4;
+void CTile::BuildLayout() {
+    constexpr f32 IMAGE_HEIGHT = 128, TALL_IMAGE_HEIGHT = 200, DIVIDER_HEIGHT = 4;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
-    const Coord2f picture = PictureSize();
-    const f32 height = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL : HEIGHT;
-    const Coord2f size = {height * picture.x / picture.y, height};
+    const Coord2f image = GetImageSize();
+    const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : IMAGE_HEIGHT;
+    const Coord2f size = {imageHeight * image.x / image.y, imageHeight};
     if (IsCompact()) {
         m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
-        m_layout.AddFrame(CHILD_PICTURE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(size);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
-            .SetMaxSize({height, 0})
+            .SetMaxSize({imageHeight, 0})
             .SetMargins({0, 0, 0, gap});
     } else {
         m_layout.BeginColumn();
-        m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, DIVIDER});
+        m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
+            .SetExactSize({0, DIVIDER_HEIGHT});
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
-        m_layout.AddFrame(CHILD_PICTURE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(size);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({gap, 0, 0, 0});
         m_layout.End();
     }
     m_layout.End();
 }
 
-void CTile::OnFile(const StoreFileReady & ready) {
-    if (ready.file == ConstStoreGet(m_product).files[0]) ShowPicture();
+void CTile::OnFileReady(const StoreFileReady & ready) {
+    if (ready.file == ConstStoreGet(m_product).files[0]) ShowImage();
 }
 
-void CTile::ShowPicture() {
-    constexpr f32 SIDE = STORE_IMAGE_SIDE;
-    const Coord2f size = PictureSize();
+void CTile::ShowImage() {
+    constexpr f32 TEXTURE_SIZE = STORE_IMAGE_SIDE;
+    const Coord2f size = GetImageSize();
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
-    CtlImgSetImage(Child(CHILD_PICTURE), {material, size, {{0, 0}, {size.x / SIDE, size.y / SIDE}}});
+    CtlImgSetImage(Child(CHILD_IMAGE),
+                   {material, size, {{0, 0}, {size.x / TEXTURE_SIZE, size.y / TEXTURE_SIZE}}});
 }
 
 void CTile::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
-    const u32 product = m_product;  // the list may be made anew
+    const u32 product = m_product;  // copied: the broadcasts can destroy this tile
     FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
     FrameBroadcast(StoreProductShown{product});
 }
 
-void CTile::SetShown(u32 product) {
+void CTile::SetSelectedProduct(u32 product) {
     if (IsCompact()) return;
     const FrameId selection = Child(CHILD_SELECTION);
     if (product != m_product) {
@@ -115,4 +117,4 @@ void CTile::SetShown(u32 product) {
 }
 
 void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CTile>(msg); }
-void StoreTileSetShown(FrameId tile, u32 product) { CtlCall(tile, &CTile::SetShown, product); }
+void StoreTileSetSelected(FrameId tile, u32 product) { CtlCall(tile, &CTile::SetSelectedProduct, product); }

@@ -1,4 +1,4 @@
-// What may be bought together, and what it costs.
+// The rules of the shopping cart, and its prices.
 #include "base/rtl/rtlmath.h"
 #include "engine/text/text.h"
 #include "qv/ui/store/storerules.h"
@@ -8,7 +8,7 @@
 #include <set>
 #include <string>
 
-// An account whose belongings the test chooses.
+// The content of the test's account.
 static u64 s_access, s_access2;
 static std::map<u32, u32> s_features;
 
@@ -21,16 +21,16 @@ static constexpr StoreAccount ACCOUNT = {
     },
 };
 
-static void Own(u64 access, u64 access2 = 0, std::map<u32, u32> features = {}) {
+static void SetAccount(u64 access, u64 access2 = 0, std::map<u32, u32> features = {}) {
     s_access = access;
     s_access2 = access2;
     s_features = std::move(features);
 }
 
-TEST(StoreCart, KnowsWhatGoesTogether) {
-    constexpr u64 ADDITION = 0x20000;
+TEST(StoreCart, LimitsProductsByAccountAndCart) {
+    constexpr u64 EXPANSION = 0x20000;
     struct Case {
-        const char * what;
+        const char * description;
         u64 access, access2;
         std::map<u32, u32> features;
         std::vector<u32> cart;
@@ -39,50 +39,65 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         u32 maximum;
     };
     const Case cases[] = {
-        {"a chapter for a new account", 0, 0, {}, {}, 0, STORE_MAY_ADD, 1},
-        {"a chapter that is there", 1, 0, {}, {}, 0, STORE_NOT_AVAILABLE, 0},
-        {"a second box of one in the cart", 0, 0, {}, {63}, 31, STORE_NOT_AVAILABLE, 0},
-        {"all chapters with one of them", 1, 0, {}, {}, 63, STORE_MAY_ADD, 1},
-        {"all chapters with two of them", 3, 0, {}, {}, 63, STORE_NOT_AVAILABLE, 0},
-        {"an extra without a chapter", 0, 0, {}, {}, 68, STORE_NEEDS_ANY_CHAPTER, 0},
-        {"an extra with one on its way", 0, 0, {}, {14}, 68, STORE_MAY_ADD, 1},
-        {"goods of the first chapter", 2, 0, {}, {}, 37, STORE_NEEDS_FIRST_CHAPTER, 0},
-        {"the same with it", 1, 0, {}, {}, 37, STORE_MAY_ADD, 1},
-        {"skills of a chapter that is missing", 1, 0, {}, {}, 51, STORE_NEEDS_ITS_CHAPTER, 0},
-        {"with the pack of all skills", 1, 0, {}, {54}, 51, STORE_MAY_ADD, 1},
-        {"skills that are there by an older pack", 0x10, 0, {{17, 1}}, {}, 51, STORE_NOT_AVAILABLE, 0},
-        {"the addition", 1, 0, {}, {}, 17, STORE_MAY_ADD, 1},
-        {"the addition twice", 1, ADDITION, {}, {}, 17, STORE_NOT_AVAILABLE, 0},
-        {"the addition beside a chapter that has it", 2, 0, {}, {64}, 17, STORE_NOT_AVAILABLE, 0},
-        {"a part of a pack that is there", 1, 0, {{101, 1}}, {}, 68, STORE_NOT_AVAILABLE, 0},
-        {"a pack with one part there", 1, 0, {{98, 1}}, {}, 70, STORE_MAY_ADD, 1},
-        {"the other kind of pack", 1, 0, {{102, 1}}, {}, 73, STORE_NOT_AVAILABLE, 0},
-        {"three cloaks, one there", 1, 0, {{112, 1}}, {}, 83, STORE_MAY_ADD, 1},
-        {"three cloaks, two there", 1, 0, {{112, 1}}, {81}, 83, STORE_NOT_AVAILABLE, 0},
-        {"the bundle beside a part", 1, 0, {}, {96}, 99, STORE_NOT_AVAILABLE, 0},
-        {"the bundle with five parts there", 1, 0, {{101, 1}, {110, 1}, {129, 1}}, {}, 99, STORE_MAY_ADD, 1},
-        {"the bundle with six", 1, 0, {{101, 1}, {110, 1}, {131, 1}}, {}, 99, STORE_NOT_AVAILABLE, 0},
-        {"storage", 1, 0, {{118, 2}, {119, 1}}, {}, 87, STORE_MAY_ADD, 4},
-        {"storage for who has all", 1, 0, {{120, 1}}, {}, 87, STORE_NOT_AVAILABLE, 0},
-        {"three pages beside four", 1, 0, {{118, 4}}, {}, 88, STORE_MAY_ADD, 1},
-        {"room: that of chapters does not count", 7, 0, {{1, 6}}, {}, 19, STORE_MAY_ADD, 24},
-        {"what is no longer sold", 7, 0, {}, {}, 20, STORE_NOT_AVAILABLE, 0},
+        {"chapter for an empty account", 0, 0, {}, {}, 0, STORE_MAY_ADD, 1},
+        {"owned chapter", 1, 0, {}, {}, 0, STORE_NOT_AVAILABLE, 0},
+        {"boxed edition of a chapter in the cart", 0, 0, {}, {63}, 31, STORE_NOT_AVAILABLE, 0},
+        {"all chapters, one owned", 1, 0, {}, {}, 63, STORE_MAY_ADD, 1},
+        {"all chapters, two owned", 3, 0, {}, {}, 63, STORE_NOT_AVAILABLE, 0},
+        {"extra without a chapter", 0, 0, {}, {}, 68, STORE_NEEDS_ANY_CHAPTER, 0},
+        {"extra with a chapter in the cart", 0, 0, {}, {14}, 68, STORE_MAY_ADD, 1},
+        {"goods of a missing chapter", 2, 0, {}, {}, 37, STORE_NEEDS_FIRST_CHAPTER, 0},
+        {"goods of an owned chapter", 1, 0, {}, {}, 37, STORE_MAY_ADD, 1},
+        {"skills of a missing chapter", 1, 0, {}, {}, 51, STORE_NEEDS_ITS_CHAPTER, 0},
+        {"skills of a missing chapter with all skills in the cart", 1, 0, {}, {54}, 51, STORE_MAY_ADD, 1},
+        {"skills owned through an older pack", 0x10, 0, {{17, 1}}, {}, 51, STORE_NOT_AVAILABLE, 0},
+        {"expansion", 1, 0, {}, {}, 17, STORE_MAY_ADD, 1},
+        {"owned expansion", 1, EXPANSION, {}, {}, 17, STORE_NOT_AVAILABLE, 0},
+        {"expansion with a chapter that includes it in the cart", 2, 0, {}, {64}, 17, STORE_NOT_AVAILABLE, 0},
+        {"part of an owned pack", 1, 0, {{101, 1}}, {}, 68, STORE_NOT_AVAILABLE, 0},
+        {"pack, one part owned", 1, 0, {{98, 1}}, {}, 70, STORE_MAY_ADD, 1},
+        {"pack that needs two missing parts, one part owned",
+         1,
+         0,
+         {{102, 1}},
+         {},
+         73,
+         STORE_NOT_AVAILABLE,
+         0},
+        {"pack of three, one part owned", 1, 0, {{112, 1}}, {}, 83, STORE_MAY_ADD, 1},
+        {"pack of three, one part owned and one in the cart",
+         1,
+         0,
+         {{112, 1}},
+         {81},
+         83,
+         STORE_NOT_AVAILABLE,
+         0},
+        {"bundle with a part in the cart", 1, 0, {}, {96}, 99, STORE_NOT_AVAILABLE, 0},
+        {"bundle, five parts owned", 1, 0, {{101, 1}, {110, 1}, {129, 1}}, {}, 99, STORE_MAY_ADD, 1},
+        {"bundle, all parts owned", 1, 0, {{101, 1}, {110, 1}, {131, 1}}, {}, 99, STORE_NOT_AVAILABLE, 0},
+        {"storage panes", 1, 0, {{118, 2}, {119, 1}}, {}, 87, STORE_MAY_ADD, 4},
+        {"storage pane, all owned", 1, 0, {{120, 1}}, {}, 87, STORE_NOT_AVAILABLE, 0},
+        {"three storage panes, four owned", 1, 0, {{118, 4}}, {}, 88, STORE_MAY_ADD, 1},
+        {"character slots, those of chapters do not count", 7, 0, {{1, 6}}, {}, 19, STORE_MAY_ADD, 24},
+        {"discontinued product", 7, 0, {}, {}, 20, STORE_NOT_AVAILABLE, 0},
     };
     for (const Case & test : cases) {
-        Own(test.access, test.access2, test.features);
+        SetAccount(test.access, test.access2, test.features);
         StoreCart cart(ACCOUNT);
         for (const u32 product : test.cart) cart.Add(product);
-        EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.what;
-        EXPECT_EQ(cart.GetMaxCount(test.product), test.maximum) << test.what;
+        EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.description;
+        EXPECT_EQ(cart.GetMaxCount(test.product), test.maximum) << test.description;
     }
 }
 
-// The account counts by other numbers than the shop: nothing turns into something else on the way.
-TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
-    const auto shares = [](u32 feature, u32 other) {
-        for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
-            for (const StoreAccountFeature & another : StoreGetAccountFeatures(other))
-                if (gain.count && another.count && gain.feature == another.feature) return true;
+// Accounts and the shop use different feature numbers. No purchase may unlock another product.
+TEST(StoreCart, PurchaseUnlocksOnlyItsOwnFeatures) {
+    const auto sharesFeature = [](u32 feature, u32 other) {
+        for (const StoreAccountFeature & granted : StoreGetAccountFeatures(feature))
+            for (const StoreAccountFeature & otherGranted : StoreGetAccountFeatures(other))
+                if (granted.count && otherGranted.count && granted.feature == otherGranted.feature)
+                    return true;
         return false;
     };
     std::set<u32> features;
@@ -90,12 +105,12 @@ TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
     features.erase(0);
     for (const u32 bought : features) {
         s_features.clear();
-        for (const StoreAccountFeature & gain : StoreGetAccountFeatures(bought))
-            s_features[gain.feature] += gain.count;
+        for (const StoreAccountFeature & granted : StoreGetAccountFeatures(bought))
+            s_features[granted.feature] += granted.count;
         bool isOwned = false;
         for (const u32 other : features) {
             const bool owns = StoreCountOwned(other, ACCOUNT.featureCount) != 0;
-            if (shares(bought, other))
+            if (sharesFeature(bought, other))
                 isOwned |= owns;
             else
                 EXPECT_FALSE(owns) << other << " by " << bought;
@@ -104,11 +119,11 @@ TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
     }
 }
 
-TEST(StoreCart, StaysValidWhateverIsDone) {
+TEST(StoreCart, StaysValidAfterRandomChanges) {
     TestRandom random;
     for (u32 round = 0; round < 200; ++round) {
-        Own(random.Next() & 0x3F, random.Next() & 0x3'0002'3F80,
-            {{118, random.Below(3)}, {1, random.Below(4)}, {98, random.Below(2)}});
+        SetAccount(random.Next() & 0x3F, random.Next() & 0x3'0002'3F80,
+                   {{118, random.Below(3)}, {1, random.Below(4)}, {98, random.Below(2)}});
         StoreCart cart(ACCOUNT);
         for (u32 step = 0; step < 60; ++step) {
             const u32 product = random.Below(STORE_ENTRIES);
@@ -118,7 +133,8 @@ TEST(StoreCart, StaysValidWhateverIsDone) {
                 cart.SetCount(product, random.Below(12));
                 const u32 count = cart.GetCount(product);
                 cart.SetCount(product, count);
-                ASSERT_EQ(cart.GetCount(product), count) << "what is there stays: " << product;
+                ASSERT_EQ(cart.GetCount(product), count)
+                    << "setting the same count again must not change it: " << product;
                 ASSERT_LE(count, cart.GetMaxCount(product));
             } else {
                 cart.Remove(product);
@@ -137,8 +153,8 @@ TEST(StoreCart, StaysValidWhateverIsDone) {
     }
 }
 
-TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
-    Own(0);
+TEST(StoreCart, RemovesDependentProducts) {
+    SetAccount(0);
     StoreCart cart(ACCOUNT);
     for (const StoreProduct product :
          {PRODUCT_THIRD_CHAPTER, PRODUCT_MILLER, PRODUCT_STORAGE_PANE, PRODUCT_FALCONER, PRODUCT_WORKSHOP})
@@ -152,20 +168,20 @@ TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
     EXPECT_VERIFY(cart.SetCount(PRODUCT_THIRD_CHAPTER, 1));
 }
 
-TEST(StoreCart, HoldsOneVariantOfAProduct) {
+TEST(StoreCart, MergesRegionalVariants) {
     constexpr u32 HERE = 0, ELSEWHERE = 1, ELSEWHERE_TOO = 2, EVERYWHERE = 16;
-    Own(0);
+    SetAccount(0);
     StoreCart cart(ACCOUNT);
     for (const u32 product : {ELSEWHERE, EVERYWHERE, ELSEWHERE_TOO}) cart.Add(product);
     cart.ApplyRegionVariants();
     ASSERT_EQ(cart.Entries().size(), 2u);
-    EXPECT_EQ(cart.GetCount(HERE), 1u) << "two became one, and no more than one may have";
+    EXPECT_EQ(cart.GetCount(HERE), 1u) << "the merged count is clamped to the maximum";
     EXPECT_EQ(cart.GetCount(EVERYWHERE), 1u);
 }
 
 // --- prices ---------------------------------------------------------------------------------------------------
 
-static GcShopCatalog Catalog(u32 currency, std::initializer_list<std::pair<u32, f32>> prices) {
+static GcShopCatalog MakeCatalog(u32 currency, std::initializer_list<std::pair<u32, f32>> prices) {
     GcShopCatalog catalog = {};
     catalog.currency = currency;
     for (const auto & [product, price] : prices) {
@@ -176,26 +192,27 @@ static GcShopCatalog Catalog(u32 currency, std::initializer_list<std::pair<u32, 
     return catalog;
 }
 
-TEST(StoreCart, TellsWhatAnOfferSaves) {
-    Own(1);
+TEST(StoreCart, ComputesDiscountedPrices) {
+    SetAccount(1);
     StoreCart cart(ACCOUNT);
-    ASSERT_TRUE(cart.LoadPrices(Catalog(1, {{7, 39.99f}, {14, 39.99f}, {87, 7.49f}, {61, 7.50f}})));
+    ASSERT_TRUE(cart.LoadPrices(MakeCatalog(1, {{7, 39.99f}, {14, 39.99f}, {87, 7.49f}, {61, 7.50f}})));
     cart.SetOffers(STORE_OFFER_SECOND_CHAPTER | STORE_OFFER_SKILLS | STORE_OFFER_RESPEC);
     EXPECT_FLOAT_EQ(cart.GetDetailsPrice(87).regularPrice, 9.99f);
-    EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "no offer costs that";
+    EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "not a discounted price";
     cart.Add(7);
     cart.Add(14);
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f) << "the latest chapter is paid in full";
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f)
+        << "the first chapter in the list has the full price";
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
     EXPECT_NEAR(cart.GetEntryPrice(7).prices[1], 20.0f, 0.01f);
-    EXPECT_TRUE(cart.IsInCatalog(8)) << "another region's variant";
+    EXPECT_TRUE(cart.IsInCatalog(8)) << "variants for other regions share the price";
     EXPECT_FALSE(cart.IsInCatalog(17));
 }
 
-TEST(StoreCart, RefusesACatalogThatIsNone) {
+TEST(StoreCart, RejectsInvalidCatalog) {
     StoreCart cart(ACCOUNT);
     GcShopCatalog bad[5];
-    for (GcShopCatalog & catalog : bad) catalog = Catalog(1, {{87, 4.99f}});
+    for (GcShopCatalog & catalog : bad) catalog = MakeCatalog(1, {{87, 4.99f}});
     bad[0].currency = SHOP_CURRENCIES;
     bad[1].discount = SHOP_DISCOUNTS;
     bad[2].itemCount = SHOP_ITEMS + 1;

@@ -1,4 +1,4 @@
-// The shop's pages as a player sees them, with a stand-in for the window around them. The pictures are looked at.
+// The shop's pages in a simplified window. Check the images that the tests write.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr StoreAccount ACCOUNT = {[] { return u64{1}; }, [] { return u64{0}; }, [](u32) { return 0u; }};
 
-class CShop final : public UiCtlInstance {
+class CTestShop final : public UiCtlInstance {
 public:
     enum ChildCode : u32 {
         TABS,
@@ -26,7 +26,7 @@ public:
         TOTALS,
         BACK,
     };
-    static inline CShop * s_shop;
+    static inline CTestShop * s_shop;
     StoreCart cart{ACCOUNT};
     u32 category = STORE_CATEGORIES;
     u32 checkouts = 0;
@@ -37,20 +37,20 @@ private:
         GcShopCatalog catalog = {.currency = 1};
         for (u32 product = 0; product < STORE_ENTRIES && catalog.itemCount < SHOP_ITEMS; ++product) {
             const u32 code = StoreProductCode(product);
-            bool isThere = false;
-            for (u32 i = 0; i < catalog.itemCount; ++i) isThere = isThere || catalog.items[i].code == code;
-            if (isThere) continue;
+            bool isKnown = false;
+            for (u32 i = 0; i < catalog.itemCount; ++i) isKnown = isKnown || catalog.items[i].code == code;
+            if (isKnown) continue;
             const f32 price = product < 19 ? 39.99f : 7.49f;
             catalog.items[catalog.itemCount++] = {code, {price, price, price, price}, {}, {}};
         }
         cart.LoadPrices(catalog);
         if (!VERIFY(offers.Is<u32>())) return;
         cart.SetOffers(*offers.As<u32>());
-        Listen<StoreCartQuery>(&CShop::TellCart);
-        Listen<StoreCategoryQuery>(&CShop::TellCategory);
-        Listen<StoreOpenCategory>(&CShop::Open);
-        HandleChild(CATALOG, &CShop::TellPlace);
-        HandleChild<StoreCheckout>(BAR, &CShop::Checkout);
+        Listen<StoreCartQuery>(&CTestShop::OnCartQuery);
+        Listen<StoreCategoryQuery>(&CTestShop::OnCategoryQuery);
+        Listen<StoreOpenCategory>(&CTestShop::OpenCategory);
+        When(CATALOG, &CTestShop::OnCartRectQuery);
+        When<StoreCheckout>(BAR, &CTestShop::Checkout);
         FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
         FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
         FrameCreate(Id(), 0, START, StoreStartPageProc);
@@ -66,78 +66,79 @@ private:
         for (const u32 child : {START, CATALOG, PROMO})
             if (Child(child)) FrameSetRect(Child(child), {0, 0}, page);
     }
-    void TellCart(StoreCartQuery & ask) { ask.cart = &cart; }
-    void TellCategory(StoreCategoryQuery & ask) { ask.category = category; }
+    void OnCartQuery(StoreCartQuery & query) { query.cart = &cart; }
+    void OnCategoryQuery(StoreCategoryQuery & query) { query.category = category; }
     void Checkout() { ++checkouts; }
-    void Open(const StoreOpenCategory & open) {
+    void OpenCategory(const StoreOpenCategory & open) {
         category = open.category;
         if (Child(START)) FrameDestroy(Child(START));
         if (!Child(CATALOG)) FrameCreate(Id(), 0, CATALOG, StoreCatalogProc);
         FrameInvalidateLayout(Id());
         FrameBroadcast(StoreCategoryOpened{category});
     }
-    void TellPlace(StoreCartRectQuery & ask) {
+    void OnCartRectQuery(StoreCartRectQuery & query) {
         const Rect2f rect = StoreNavBarGetCartRect(Child(BAR));
-        const Coord2f low = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
-        ask.rect = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+        const Coord2f corner = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
+        query.rect = {corner.x, corner.y, corner.x + rect.x1 - rect.x0, corner.y + rect.y1 - rect.y0};
     }
 };
 
-class StorePages : public testing::Test {
+class StorePagesTest : public testing::Test {
 protected:
-    ~StorePages() override { StoreSetOfferRule(nullptr); }
-    void Open(u32 offers) {
-        shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CShop>, &offers);
-        harness.WaitUntilStill();
+    ~StorePagesTest() override { StoreSetOfferRule(nullptr); }
+    void OpenShop(u32 offers) {
+        shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CTestShop>, &offers);
+        harness.Settle();
     }
-    StoreCart & Cart() { return CShop::s_shop->cart; }
+    StoreCart & Cart() { return CTestShop::s_shop->cart; }
     FrameId Child(u32 code) const { return FrameGetChild(shop, code); }
     void Click(FrameId frame, FrameId within) {
-        const FrameGeometry place = FrameGetGeometry(frame);
-        harness.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
+        const FrameGeometry geometry = FrameGetGeometry(frame);
+        harness.Click(FrameMapPoint(frame, {geometry.size.x / 2, geometry.size.y / 2}, within));
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 
-    void AddBack() {  // which leaves the page
-        s_left = 0;
-        const FrameId back = FrameCreate(shop, 0, CShop::BACK,
-                                         [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
+    void AddEscapeHandler() {  // below the shop's own: counts the presses that the shop did not handle
+        s_backKeyPresses = 0;
+        const FrameId back = FrameCreate(shop, 0, CTestShop::BACK, [](const FrameMsg & msg) {
+            s_backKeyPresses += msg.Is<FrameMsgKeyDown>();
+        });
         FrameSetRect(back, {10, 70}, {80, 30});
         FrameSetDepth(back, 1);
         FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     }
 
-    static inline u32 s_left;
+    static inline u32 s_backKeyPresses;
     UiHarness harness;
     FrameId shop = FRAME_NONE;
 };
 
 }  // namespace
 
-TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
+TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
     constexpr u32 OFFER_STORAGE = 0x400, STORAGE = 87, BANNER = 0, ADD = 0, LIST = 3;
-    Open(OFFER_STORAGE);
-    harness.TakeScreenshot("store-start");
-    ClickChild(Child(CShop::START), BANNER);
-    harness.Advance(1500);
-    harness.WaitUntilStill();
-    harness.TakeScreenshot("store-product");
-    const FrameId page = CtlViewGetPage(FrameGetChild(Child(CShop::CATALOG), 1));
+    OpenShop(OFFER_STORAGE);
+    harness.Picture("store-start");
+    ClickChild(Child(CTestShop::START), BANNER);
+    harness.Run(1500);
+    harness.Settle();
+    harness.Picture("store-product");
+    const FrameId page = CtlViewGetPage(FrameGetChild(Child(CTestShop::CATALOG), 1));
     ClickChild(page, ADD);
     EXPECT_EQ(Cart().GetCount(STORAGE), 1u);
-    harness.Advance(120);
-    harness.TakeScreenshot("store-flying");
-    harness.Advance(2000);
+    harness.Run(120);
+    harness.Picture("store-flying");
+    harness.Run(2000);
 
-    // The count follows what is typed; with none, nothing can be bought.
-    const FrameId list = FrameGetChild(Child(CShop::BAR), LIST);
+    // Typing changes the count. 0 disables the checkout.
+    const FrameId list = FrameGetChild(Child(CTestShop::BAR), LIST);
     const FrameId entry = CtlFrameListGetItem(FrameGetChild(list, 0), CTLFRAMELIST_FIRST).frame;
     ASSERT_TRUE(entry);
     FrameSetFocus(FrameGetChild(entry, 1));
     harness.Type(u"3");
     EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
-    harness.Advance(300);
-    harness.TakeScreenshot("store-cart");
+    harness.Run(300);
+    harness.Picture("store-cart");
     FrameSetFocus(FRAME_NONE);
     FrameSetFocus(FrameGetChild(entry, 1));
     harness.Type(u"<0>");
@@ -146,67 +147,67 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     harness.Type(u"9");
     EXPECT_EQ(Cart().GetCount(STORAGE), 9u);
     ClickChild(list, 1);
-    EXPECT_EQ(CShop::s_shop->checkouts, 1u);
+    EXPECT_EQ(CTestShop::s_shop->checkouts, 1u);
 
-    // Escape closes the list before it leaves the page below.
-    AddBack();
-    harness.PressKey(OS_KEY_ESCAPE);
-    harness.Advance(1500);
+    // Escape first closes the list, then reaches the page below.
+    AddEscapeHandler();
+    harness.Key(OS_KEY_ESCAPE);
+    harness.Run(1500);
     EXPECT_FALSE(FrameIsShown(list));
-    EXPECT_EQ(s_left, 0u);
-    harness.PressKey(OS_KEY_ESCAPE);
-    EXPECT_EQ(s_left, 1u);
-    ClickChild(Child(CShop::BAR), 0);
-    harness.Advance(1500);
+    EXPECT_EQ(s_backKeyPresses, 0u);
+    harness.Key(OS_KEY_ESCAPE);
+    EXPECT_EQ(s_backKeyPresses, 1u);
+    ClickChild(Child(CTestShop::BAR), 0);
+    harness.Run(1500);
     ClickChild(entry, 0);
     EXPECT_TRUE(Cart().Entries().empty());
-    harness.Advance(1500);
+    harness.Run(1500);
     EXPECT_FALSE(FrameIsShown(list));
 }
 
-TEST_F(StorePages, ShowsWhatIsOffered) {
+TEST_F(StorePagesTest, ListsOfferedProducts) {
     constexpr u32 OFFER_NAMES = 0x8;
     StoreSetOfferRule([](u32) { return true; });
-    Open(OFFER_NAMES);
-    harness.TakeScreenshot("store-offered");
+    OpenShop(OFFER_NAMES);
+    harness.Picture("store-offered");
     FrameBroadcast(StoreOpenCategory{1});
     FrameBroadcast(StoreProductShown{50});
-    harness.Advance(3000);
-    harness.TakeScreenshot("store-catalog");
-    const FrameId pane =
-        FrameGetChild(Child(CShop::CATALOG), FrameIsShown(FrameGetChild(Child(CShop::CATALOG), 1)) ? 1 : 2);
+    harness.Run(3000);
+    harness.Picture("store-catalog");
+    const FrameId pane = FrameGetChild(Child(CTestShop::CATALOG),
+                                       FrameIsShown(FrameGetChild(Child(CTestShop::CATALOG), 1)) ? 1 : 2);
     const FrameId page = CtlViewGetPage(pane);
     ClickChild(page, 8);
-    harness.Advance(1000);
-    harness.TakeScreenshot("store-skills");
+    harness.Run(1000);
+    harness.Picture("store-skills");
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
-    AddBack();
+    AddEscapeHandler();
     ClickChild(page, 8);
-    harness.PressKey(OS_KEY_ESCAPE);
+    harness.Key(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
-    EXPECT_EQ(s_left, 0u);
+    EXPECT_EQ(s_backKeyPresses, 0u);
     ClickChild(page, 8);
-    FrameEnable(Child(CShop::CATALOG), false);  // as the page goes
+    FrameEnable(Child(CTestShop::CATALOG), false);  // the page fades out
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
 }
 
-TEST_F(StorePages, Promotion) {
-    Open(0);
-    const FrameId leave = FrameGetChild(Child(CShop::BAR), 2);
+TEST_F(StorePagesTest, PromotionPageFitsItsTexts) {
+    OpenShop(0);
+    const FrameId leave = FrameGetChild(Child(CTestShop::BAR), 2);
     const f32 width = FrameGetGeometry(leave).size.x;
-    CtlTextSetText(FrameGetChild(leave, 0), u"Words that come later, and need more room");
-    harness.Advance(100);
+    CtlTextSetText(FrameGetChild(leave, 0), u"A text that arrives later and needs more space");
+    harness.Run(100);
     EXPECT_GT(FrameGetGeometry(leave).size.x, width);
-    FrameDestroy(Child(CShop::START));
-    FrameCreate(shop, 0, CShop::PROMO, StorePromoProc);
+    FrameDestroy(Child(CTestShop::START));
+    FrameCreate(shop, 0, CTestShop::PROMO, StorePromoProc);
     FrameInvalidateLayout(shop);
-    harness.WaitUntilStill();
-    const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CShop::TOTALS, StoreTotalsProc);
+    harness.Settle();
+    const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CTestShop::TOTALS, StoreTotalsProc);
     FrameSubclass(totals, StorePanelProc, STORE_PANEL_RAISED);
     StoreTotalsSet(totals, {2, 59.97f, 0, 20, 7.6f, 47.57f});
     FrameSetRect(totals, {600, 400}, {300, 160});
-    harness.WaitUntilStill();
-    harness.TakeScreenshot("store-promo");
+    harness.Settle();
+    harness.Picture("store-promo");
 }

@@ -1,51 +1,56 @@
-// checkout.h - the pages of the shop on which a player pays: card and address, an account to pay with, his phone.
+// checkout.h - the payment pages of the shop: card and address, payment account, payment by phone.
 //
-// Each tells the shop's window whether it is complete (FormChanged), and fills in its part when the window is about to
-// send. None of them talks to the server of what was typed, and none keeps it longer than it has to.
+// Each page notifies the shop's window when it becomes complete or incomplete (FormChanged). Before the window sends a
+// request, it reads the typed data with PayRead. Pages clear sensitive data as soon as it is no longer needed.
 #pragma once
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storemsg.h"
 
-// A page fills in its part of what is about to be sent.
+// Pages fill in the members of `record` that they have fields for.
 template <class Record>
-struct PayAsk {
+struct PayRecordQuery {
     static constexpr u32 ID = 79;
     Record & record;
 };
 template <class Record>
 void PayRead(FrameId page, Record * record) {
-    FrameSend(page, PayAsk<Record>{*record});
+    FrameSend(page, PayRecordQuery<Record>{*record});
 }
 
-// --- by card: a GcShopPayment. The checkout fills in the cart too, which holds still until StorePurchaseDone
+// --- payment by card
+//
+// Fills in a GcShopPayment, including the cart, which is then locked until StorePurchaseDone.
 
-struct PlayerIdle {};  // he has done nothing for long
+struct PlayerIdle {};  // no input for 10 minutes
 void PayCheckoutProc(const FrameMsg & msg);
-void PayCheckoutRefresh(FrameId page);  // the cart is another one
-void PayCheckoutForget(FrameId page);   // what was typed
+void PayCheckoutRefresh(FrameId page);  // after a change of the cart
+void PayCheckoutClear(FrameId page);    // clears all typed data
 
-// Its two forms.
+// The two forms of the checkout page.
 void PayCardProc(const FrameMsg & msg);
-void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal);  // the cards that may be used
-void PayCardReset(FrameId form);   // for the next purchase: all but the name on the card
-void PayCardForget(FrameId form);  // everything
+void PayCardSetAcceptedTypes(FrameId form, const GcShopSubtotal & subtotal);
+void PayCardReset(FrameId form);  // for the next purchase: keeps the name on the card
+void PayCardClear(FrameId form);
 void PayAddressProc(const FrameMsg & msg);
-void PayAddressForget(FrameId form);
+void PayAddressClear(FrameId form);
 
-void PayDoneProc(const FrameMsg & msg);  // shows what was bought; tells StoreContinueShopping or StoreLeave
+// The confirmation page. Notifies with StoreContinueShopping or StoreLeave.
+void PayDoneProc(const FrameMsg & msg);
 void PayDoneShow(FrameId page, const GcShopPurchased & purchased);
 
-// --- an account to pay with: a new one on two pages, a GcShopAccount, or one that is there, a GcShopLogin
+// --- payment account
 
+// The two pages to create an account. They fill in a GcShopAccount.
 void PayPersonProc(const FrameMsg & msg);
 void PayLoginProc(const FrameMsg & msg);
 
+// The page to link an existing account, or to choose to create one. Fills in a GcShopLogin.
 struct PayLinkChosen {
     bool hasAccount;
 };
 void PayLinkProc(const FrameMsg & msg);
 void PayLinkReset(FrameId page);
 
-// --- by phone
+// --- payment by phone
 
-void PayPhoneProc(const FrameMsg & msg);  // tells a GcShopPhoneQuote that was refused
+void PayPhoneProc(const FrameMsg & msg);  // notifies with a GcShopPhoneQuote if it has an error

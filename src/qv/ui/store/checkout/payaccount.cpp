@@ -1,4 +1,4 @@
-// A new account to pay with: who the player is, then the name and password that he wants.
+// The two pages to create a payment account: personal details, then login name and password.
 #include "base/os/system/ostime.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
@@ -34,7 +34,7 @@ class CPerson final : public PayForm {
         CHILD_MAIL,
         CHILD_HEADING = 19,
         CHILD_HINT,
-        CHILD_MARKS = 23,
+        CHILD_RULES = 23,
     };
     enum Rule : u32 {
         RULE_NAMES,
@@ -47,15 +47,15 @@ class CPerson final : public PayForm {
 
     void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
-    PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    i32 Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
-    void Check();
-    bool IsOldEnough() const;
-    bool HasAddress() const;
-    bool HasPhone() const;
-    bool HasMail() const;
-    void CleanPhone();
-    void Write(const PayAsk<GcShopAccount> & ask);
+    PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
+    i32 GetNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
+    void CheckRules();
+    bool IsMinAge() const;
+    bool HasCompleteAddress() const;
+    bool HasValidPhone() const;
+    bool HasValidMail() const;
+    void FilterPhone();
+    void FillAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
 class CLogin final : public PayForm {
@@ -70,22 +70,22 @@ class CLogin final : public PayForm {
         CHILD_HINT,
         CHILD_NOTE,
         CHILD_QUESTION_NOTE,
-        CHILD_MARKS = 11,
+        CHILD_RULES = 11,
     };
     static constexpr u32 RULES = 3;
 
     void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
-    bool IsLoginRight() const;
-    bool IsPasswordRight() const;
-    void Write(const PayAsk<GcShopAccount> & ask);
+    bool IsLoginValid() const;
+    bool IsPasswordValid() const;
+    void FillAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
 }  // namespace
 
-// --- who he is ----------------------------------------------------------------------------------------------
+// --- personal details ---------------------------------------------------------------------------------------
 
-static constexpr i32 LEAST_AGE = 13;
+static constexpr i32 MIN_AGE = 13;
 static constexpr TextId TEXT_HINT{34873};
 
 void CPerson::OnCreate(FrameParam) {
@@ -108,7 +108,7 @@ void CPerson::OnCreate(FrameParam) {
     PayFillMonths(AddList(CHILD_MONTH, u"BirthMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_DAY, u"BirthDay", TEXT_NONE), 1, DAYS);
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
-                   static_cast<u32>(now.year - LEAST_AGE));
+                   static_cast<u32>(now.year - MIN_AGE));
     AddRow({CHILD_MONTH, CHILD_DAY, CHILD_YEAR}, TEXT_BIRTHDAY);
     AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});
     AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
@@ -119,81 +119,83 @@ void CPerson::OnCreate(FrameParam) {
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME});
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
-    for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
-    Handle<PayAsk<GcShopAccount>>(&CPerson::Write);
-    Check();
+    for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
+    Handle<PayRecordQuery<GcShopAccount>>(&CPerson::FillAccount);
+    CheckRules();
 }
 
 void CPerson::OnInput(u32 child) {
-    if (child == CHILD_PHONE) CleanPhone();
-    Check();
+    if (child == CHILD_PHONE) FilterPhone();
+    CheckRules();
 }
 
-void CPerson::Check() {
-    ShowRow(CHILD_STATE, Place().IsInUs());
-    ShowRow(CHILD_OTHER_STATE, Place().IsOtherState());
-    const bool holds[RULES] = {Has(CHILD_FIRST_NAME) && Has(CHILD_LAST_NAME), IsOldEnough(), HasAddress(),
-                               HasPhone(), HasMail()};
+void CPerson::CheckRules() {
+    ShowRow(CHILD_STATE, RegionLists().IsInUs());
+    ShowRow(CHILD_OTHER_STATE, RegionLists().IsOtherState());
+    const bool isFulfilled[RULES] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), IsMinAge(),
+                                     HasCompleteAddress(), HasValidPhone(), HasValidMail()};
     bool isComplete = true;
     for (u32 rule = 0; rule < RULES; ++rule) {
-        StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
-        isComplete = isComplete && holds[rule];
+        StoreErrorLineSetError(Child(CHILD_RULES + rule), !isFulfilled[rule]);
+        isComplete = isComplete && isFulfilled[rule];
     }
     Notify(FormChanged{isComplete});
 }
 
-// The day must exist: there is no 31 February.
-bool CPerson::IsOldEnough() const {
+// False for days that do not exist, such as 31 February.
+bool CPerson::IsMinAge() const {
     TimeDesc now;
     const TimeDesc birth = {
-        .year = Number(CHILD_YEAR), .month = Number(CHILD_MONTH), .day = Number(CHILD_DAY)};
+        .year = GetNumber(CHILD_YEAR), .month = GetNumber(CHILD_MONTH), .day = GetNumber(CHILD_DAY)};
     TimeToLocalDesc(TimeGetRealTime(), &now);
     if (!birth.year || !birth.month || !birth.day || !DescToTime(birth)) return false;
     const bool hadBirthday = birth.month < now.month || (birth.month == now.month && birth.day <= now.day);
-    return now.year - birth.year - !hadBirthday >= LEAST_AGE;
+    return now.year - birth.year - !hadBirthday >= MIN_AGE;
 }
 
-bool CPerson::HasAddress() const {
-    return Has(CHILD_STREET) && Has(CHILD_POSTAL) && Has(CHILD_CITY) && Place().HasCountry() &&
-           (!IsRowShown(CHILD_OTHER_STATE) || Has(CHILD_OTHER_STATE));
+bool CPerson::HasCompleteAddress() const {
+    return HasText(CHILD_STREET) && HasText(CHILD_POSTAL) && HasText(CHILD_CITY) &&
+           RegionLists().HasCountry() && (!IsRowShown(CHILD_OTHER_STATE) || HasText(CHILD_OTHER_STATE));
 }
 
-void CPerson::CleanPhone() {
-    char16_t typed[20], clean[20];
+void CPerson::FilterPhone() {
+    char16_t typed[20], filtered[20];
     u32 count = 0;
     Read(CHILD_PHONE, typed);
-    for (const char16_t * from = typed; *from; ++from)
-        if ((*from >= u'0' && *from <= u'9') || StrChr(u" ()+-/X\\x", *from)) clean[count++] = *from;
-    clean[count] = 0;
-    if (StrCmp(typed, clean)) CtlEditSetText(Child(CHILD_PHONE), clean);
+    for (const char16_t * character = typed; *character; ++character)
+        if ((*character >= u'0' && *character <= u'9') || StrChr(u" ()+-/X\\x", *character))
+            filtered[count++] = *character;
+    filtered[count] = 0;
+    if (StrCmp(typed, filtered)) CtlEditSetText(Child(CHILD_PHONE), filtered);
     MemWipe(typed, sizeof typed);
-    MemWipe(clean, sizeof clean);
+    MemWipe(filtered, sizeof filtered);
 }
 
-bool CPerson::HasPhone() const {
-    constexpr u32 LEAST = 9;
+bool CPerson::HasValidPhone() const {
+    constexpr u32 MIN_DIGITS = 9;
     char16_t phone[20];
     u32 digits = 0;
     Read(CHILD_PHONE, phone);
-    for (const char16_t * each = phone; *each; ++each) digits += *each >= u'0' && *each <= u'9';
+    for (const char16_t * character = phone; *character; ++character)
+        digits += *character >= u'0' && *character <= u'9';
     MemWipe(phone, sizeof phone);
-    return digits >= LEAST;
+    return digits >= MIN_DIGITS;
 }
 
-bool CPerson::HasMail() const {
+bool CPerson::HasValidMail() const {
     char16_t mail[ACCOUNT_NAME_CHARS], checked[ACCOUNT_NAME_CHARS];
     Read(CHILD_MAIL, mail);
-    const bool isRight = !GmValidateEmail(checked, mail, ArrayLength(checked), 0);
+    const bool isValid = !GmValidateEmail(checked, mail, ArrayLength(checked), 0);
     MemWipe(mail, sizeof mail);
     MemWipe(checked, sizeof checked);
-    return isRight;
+    return isValid;
 }
 
-void CPerson::Write(const PayAsk<GcShopAccount> & ask) {
-    GcShopAccount & account = ask.record;
-    account.birthYear = static_cast<u32>(Number(CHILD_YEAR));
-    account.birthMonth = static_cast<u32>(Number(CHILD_MONTH));
-    account.birthDay = static_cast<u32>(Number(CHILD_DAY));
+void CPerson::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+    GcShopAccount & account = query.record;
+    account.birthYear = static_cast<u32>(GetNumber(CHILD_YEAR));
+    account.birthMonth = static_cast<u32>(GetNumber(CHILD_MONTH));
+    account.birthDay = static_cast<u32>(GetNumber(CHILD_DAY));
     account.isFirstOption = CtlBtnIsChecked(Child(CHILD_OPTION));
     Read(CHILD_FIRST_NAME, account.firstName);
     Read(CHILD_LAST_NAME, account.lastName);
@@ -204,13 +206,13 @@ void CPerson::Write(const PayAsk<GcShopAccount> & ask) {
     Read(CHILD_POSTAL, account.postalCode);
     Read(CHILD_PHONE, account.phone);
     Read(CHILD_MAIL, account.email);
-    StrCopy(account.country, Place().GetCountry(), ArrayLength(account.country));
-    StrCopy(account.state, Place().GetState(), ArrayLength(account.state));
+    StrCopy(account.country, RegionLists().GetCountry(), ArrayLength(account.country));
+    StrCopy(account.state, RegionLists().GetState(), ArrayLength(account.state));
 }
 
 void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
 
-// --- his name and password ------------------------------------------------------------------------------------
+// --- login name and password ----------------------------------------------------------------------------------
 
 void CLogin::OnCreate(FrameParam) {
     constexpr u32 PASSWORD = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
@@ -228,43 +230,45 @@ void CLogin::OnCreate(FrameParam) {
     AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT});
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
-    for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
-    Handle<PayAsk<GcShopAccount>>(&CLogin::Write);
+    for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
+    Handle<PayRecordQuery<GcShopAccount>>(&CLogin::FillAccount);
 }
 
 void CLogin::OnInput(u32) {
-    constexpr u32 QUESTION_LEAST = 3;
+    constexpr u32 MIN_QUESTION_CHARS = 3;
     if (!FrameIsEnabled(Id())) return;
     const bool hasQuestion =
-        CtlEditGetTextLength(Child(CHILD_QUESTION)) >= QUESTION_LEAST && Has(CHILD_ANSWER);
-    const bool holds[RULES] = {IsLoginRight(), IsPasswordRight(), hasQuestion};
-    for (u32 rule = 0; rule < RULES; ++rule) StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
-    Notify(FormChanged{holds[0] && holds[1] && holds[2]});
+        CtlEditGetTextLength(Child(CHILD_QUESTION)) >= MIN_QUESTION_CHARS && HasText(CHILD_ANSWER);
+    const bool isFulfilled[RULES] = {IsLoginValid(), IsPasswordValid(), hasQuestion};
+    for (u32 rule = 0; rule < RULES; ++rule)
+        StoreErrorLineSetError(Child(CHILD_RULES + rule), !isFulfilled[rule]);
+    Notify(FormChanged{isFulfilled[0] && isFulfilled[1] && isFulfilled[2]});
 }
 
-bool CLogin::IsLoginRight() const {
-    constexpr u32 LEAST = 5;
+bool CLogin::IsLoginValid() const {
+    constexpr u32 MIN_CHARS = 5;
     char16_t login[36];
     Read(CHILD_LOGIN, login);
-    return StrLen(login) >= LEAST && IsLetter(login[0]);
+    return StrLen(login) >= MIN_CHARS && IsLetter(login[0]);
 }
 
-bool CLogin::IsPasswordRight() const {
-    constexpr u32 LEAST = 8;
-    char16_t password[16], again[16];
-    bool hasOther = false;
+bool CLogin::IsPasswordValid() const {
+    constexpr u32 MIN_CHARS = 8;
+    char16_t password[16], repeated[16];
+    bool hasNonLetter = false;
     Read(CHILD_PASSWORD, password);
-    Read(CHILD_PASSWORD_2, again);
-    for (const char16_t * each = password; *each; ++each) hasOther = hasOther || !IsLetter(*each);
-    const bool isRight =
-        StrLen(password) >= LEAST && IsLetter(password[0]) && hasOther && !StrCmpI(password, again);
+    Read(CHILD_PASSWORD_2, repeated);
+    for (const char16_t * character = password; *character; ++character)
+        hasNonLetter = hasNonLetter || !IsLetter(*character);
+    const bool isValid = StrLen(password) >= MIN_CHARS && IsLetter(password[0]) && hasNonLetter &&
+                         !StrCmpI(password, repeated);
     MemWipe(password, sizeof password);
-    MemWipe(again, sizeof again);
-    return isRight;
+    MemWipe(repeated, sizeof repeated);
+    return isValid;
 }
 
-void CLogin::Write(const PayAsk<GcShopAccount> & ask) {
-    GcShopAccount & account = ask.record;
+void CLogin::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+    GcShopAccount & account = query.record;
     Read(CHILD_LOGIN, account.login);
     Read(CHILD_PASSWORD, account.password);
     Read(CHILD_QUESTION, account.question);

@@ -1,4 +1,4 @@
-// Where the card's owner lives.
+// The address of the card's owner.
 #include "base/rtl/str.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/store/checkout/checkout.h"
@@ -8,10 +8,10 @@ namespace {
 
 class CAddress final : public PayForm {
 public:
-    void Wipe() {
-        Forget(
+    void Clear() {
+        ClearFields(
             {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
-        Follow();
+        Update();
     }
 
 private:
@@ -28,10 +28,10 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnInput(u32) override { Follow(); }
-    PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    void Follow();
-    void Write(const PayAsk<GcShopPayment> & ask);
+    void OnInput(u32) override { Update(); }
+    PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
+    void Update();
+    void FillPayment(const PayRecordQuery<GcShopPayment> & query);
 };
 
 }  // namespace
@@ -48,24 +48,24 @@ void CAddress::OnCreate(FrameParam) {
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME});
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
-    Handle<PayAsk<GcShopPayment>>(&CAddress::Write);
-    Follow();
+    Handle<PayRecordQuery<GcShopPayment>>(&CAddress::FillPayment);
+    Update();
 }
 
-void CAddress::Follow() {
-    const PayPlace place = Place();
-    ShowRow(CHILD_STATE, place.IsInUs());
-    ShowRow(CHILD_OTHER_STATE, place.IsOtherState());
-    ShowRow(CHILD_OTHER_REGION, !StrCmp(place.GetCountry(), u"Ot"));
-    const auto isRight = [&](u32 field) { return !IsRowShown(field) || Has(field); };
-    Notify(FormChanged{place.HasCountry() && Has(CHILD_STREET) && Has(CHILD_CITY) && Has(CHILD_POSTAL) &&
-                       isRight(CHILD_OTHER_STATE) && isRight(CHILD_OTHER_REGION)});
+void CAddress::Update() {
+    const PayRegionLists region = RegionLists();
+    ShowRow(CHILD_STATE, region.IsInUs());
+    ShowRow(CHILD_OTHER_STATE, region.IsOtherState());
+    ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), u"Ot"));
+    const auto isFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
+    Notify(FormChanged{region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
+                       HasText(CHILD_POSTAL) && isFilled(CHILD_OTHER_STATE) && isFilled(CHILD_OTHER_REGION)});
 }
 
-void CAddress::Write(const PayAsk<GcShopPayment> & ask) {
-    GcShopPayment & payment = ask.record;
+void CAddress::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+    GcShopPayment & payment = query.record;
     Read(CHILD_STREET, payment.street);
-    if (Has(CHILD_STREET_2)) {  // the second line behind the first, as far as there is room
+    if (HasText(CHILD_STREET_2)) {  // append the second line, truncated if necessary
         const u32 first = StrLen(payment.street);
         payment.street[first] = u'\n';
         CtlEditGetText(Child(CHILD_STREET_2), payment.street + first + 1,
@@ -75,9 +75,9 @@ void CAddress::Write(const PayAsk<GcShopPayment> & ask) {
     Read(CHILD_POSTAL, payment.postalCode);
     Read(CHILD_OTHER_STATE, payment.otherState);
     Read(CHILD_OTHER_REGION, payment.otherRegion);
-    StrCopy(payment.country, Place().GetCountry(), ArrayLength(payment.country));
-    StrCopy(payment.state, Place().GetState(), ArrayLength(payment.state));
+    StrCopy(payment.country, RegionLists().GetCountry(), ArrayLength(payment.country));
+    StrCopy(payment.state, RegionLists().GetState(), ArrayLength(payment.state));
 }
 
 void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void PayAddressForget(FrameId form) { CtlCall(form, &CAddress::Wipe); }
+void PayAddressClear(FrameId form) { CtlCall(form, &CAddress::Clear); }

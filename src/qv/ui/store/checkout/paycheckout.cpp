@@ -1,5 +1,4 @@
-// The page on which a player buys by card. The total beside the button is always the server's, for the cart that is there:
-// until it has come, nothing can be bought.
+// The page to pay by card. The server computes the total; the player cannot buy before it has arrived for the current cart.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -15,8 +14,8 @@ namespace {
 class CCheckout final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void CartChanged();
-    void Wipe();
+    void OnCartChanged();
+    void Clear();
 
 private:
     enum ChildCode : u32 {
@@ -29,113 +28,114 @@ private:
     };
     enum Timer : u32 {
         TIMER_SUBTOTAL,
-        TIMER_GONE,
+        TIMER_IDLE,
     };
-    enum Ready : u32 {
+    enum ReadyFlags : u32 {
         READY_ADDRESS = 1,
         READY_CARD = 2,
         READY_SUBTOTAL = 4,
-        READY_COUNTS = 8,
+        READY_CART = 8,
         READY_ALL = 15,
     };
-    static constexpr f32 SOON = 1, GONE = 600;  // seconds
+    static constexpr f32 SUBTOTAL_DELAY_SECONDS = 1, IDLE_SECONDS = 600;
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
-    void Restart(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
-    void Set(u32 ready, bool isReady);
-    void AskSubtotal();
-    void TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
+    void StartTimer(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
+    void SetReady(u32 ready, bool isReady);
+    void RequestSubtotal();
+    void OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
     void ShowTotals(const GcShopTotals & totals) {
         StoreTotalsSet(Child(CHILD_TOTALS), totals);
         FrameSetOpacity(Child(CHILD_TOTALS), 1);
     }
-    void Write(const PayAsk<GcShopPayment> & ask);
-    void Finish(const StorePurchaseDone & done);
-    void Follow(u32 child, const FormChanged & form) {
-        Set(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
-        Restart(TIMER_GONE, GONE);
+    void FillPayment(const PayRecordQuery<GcShopPayment> & query);
+    void OnPurchaseDone(const StorePurchaseDone & done);
+    void OnFormChanged(u32 child, const FormChanged & form) {
+        SetReady(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
+        StartTimer(TIMER_IDLE, IDLE_SECONDS);
     }
 
-    u32 m_ready = 0;
-    u32 m_request = 0;  // the newest one; 0: the cart has changed since
+    u32 m_readyFlags = 0;
+    u32 m_subtotalRequest = 0;  // id of the pending request. 0: the cart has changed since
 };
 
-// False: something in it has no count yet.
-bool TakeCart(GcShopCart * taken) {
+// Returns false if the count of a product is empty.
+bool CopyCart(GcShopCart * copy) {
     const StoreCart * cart = StoreGetCart();
-    bool isWhole = true;
+    bool isComplete = true;
     if (!cart) return false;
     for (const StoreCart::Entry & entry : cart->Entries()) {
-        isWhole = isWhole && entry.count;
-        if (!entry.count || taken->count == SHOP_MAX_CART_ENTRIES) continue;
-        taken->codes[taken->count] = StoreProductCode(entry.product);
-        taken->counts[taken->count++] = entry.count;
+        isComplete = isComplete && entry.count;
+        if (!entry.count || copy->count == SHOP_MAX_CART_ENTRIES) continue;
+        copy->codes[copy->count] = StoreProductCode(entry.product);
+        copy->counts[copy->count++] = entry.count;
     }
-    return isWhole;
+    return isComplete;
 }
 
 }  // namespace
 
 void CCheckout::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
-    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckout::Follow);
-    HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);
-    Handle<PayAsk<GcShopPayment>>(&CCheckout::Write);
-    Listen<StorePurchaseDone>(&CCheckout::Finish);
+    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::OnFormChanged);
+    When<ErrorRetry>(CHILD_ERROR, &CCheckout::RequestSubtotal);
+    Handle<PayRecordQuery<GcShopPayment>>(&CCheckout::FillPayment);
+    Listen<StorePurchaseDone>(&CCheckout::OnPurchaseDone);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
     FrameCreate(Id(), STORE_CART_LIST_COMPACT, CHILD_CART, StoreCartListProc, nullptr, u"Cart");
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), 0, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
-    Restart(TIMER_SUBTOTAL, 0);
+    StartTimer(TIMER_SUBTOTAL, 0);
 }
 
 void CCheckout::OnSize(const FrameMsgSize & size) {
-    constexpr f32 BETWEEN = 16, MARGIN = 12;
-    const f32 width = std::max(1.0f, (size.size.x - 2 * MARGIN - BETWEEN) / 2),
-              right = MARGIN + width + BETWEEN;
+    constexpr f32 SPACING = 16, MARGIN = 12;
+    const f32 width = std::max(1.0f, (size.size.x - 2 * MARGIN - SPACING) / 2),
+              right = MARGIN + width + SPACING;
     const f32 note = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
     const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = size.size.y - MARGIN;
     const f32 forms = std::max(FrameCalcSize(Child(CHILD_CARD), {width, 0}).y,
                                FrameCalcSize(Child(CHILD_ADDRESS), {width, 0}).y);
-    const f32 bottom = MARGIN + note + MARGIN, below = std::max(1.0f, top - forms - MARGIN - bottom);
+    const f32 bottom = MARGIN + note + MARGIN, heightBelow = std::max(1.0f, top - forms - MARGIN - bottom);
     FrameSetRect(Child(CHILD_CARD), {MARGIN, top - forms}, {width, forms});
     FrameSetRect(Child(CHILD_ADDRESS), {right, top - forms}, {width, forms});
-    FrameSetRect(Child(CHILD_CART), {MARGIN, bottom}, {width, below});
-    FrameSetRect(Child(CHILD_TOTALS), {right, bottom + std::max(0.0f, below - totals)}, {width, totals});
-    FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + BETWEEN, note});
+    FrameSetRect(Child(CHILD_CART), {MARGIN, bottom}, {width, heightBelow});
+    FrameSetRect(Child(CHILD_TOTALS), {right, bottom + std::max(0.0f, heightBelow - totals)},
+                 {width, totals});
+    FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + SPACING, note});
 }
 
-void CCheckout::Set(u32 ready, bool isReady) {
-    const u32 now = isReady ? m_ready | ready : m_ready & ~ready;
-    if (std::exchange(m_ready, now) != now) Notify(FormChanged{now == READY_ALL});
+void CCheckout::SetReady(u32 flags, bool isReady) {
+    const u32 newFlags = isReady ? m_readyFlags | flags : m_readyFlags & ~flags;
+    if (std::exchange(m_readyFlags, newFlags) != newFlags) Notify(FormChanged{newFlags == READY_ALL});
 }
 
-// --- what it costs
+// --- totals
 
-void CCheckout::CartChanged() {
-    constexpr f32 OLD = 0.35f;  // until the server has counted anew
-    FrameSetOpacity(Child(CHILD_TOTALS), OLD);
-    m_request = 0;
-    Set(READY_SUBTOTAL, false);
-    Restart(TIMER_SUBTOTAL, SOON);
+void CCheckout::OnCartChanged() {
+    constexpr f32 OUTDATED_OPACITY = 0.35f;
+    FrameSetOpacity(Child(CHILD_TOTALS), OUTDATED_OPACITY);
+    m_subtotalRequest = 0;
+    SetReady(READY_SUBTOTAL, false);
+    StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
 }
 
 void CCheckout::OnTimer(const FrameMsgTimer & timer) {
-    if (timer.code == TIMER_SUBTOTAL) return AskSubtotal();
-    if (timer.code == TIMER_GONE) Notify(PlayerIdle{});
+    if (timer.code == TIMER_SUBTOTAL) return RequestSubtotal();
+    if (timer.code == TIMER_IDLE) Notify(PlayerIdle{});
 }
 
-void CCheckout::AskSubtotal() {
+void CCheckout::RequestSubtotal() {
     GcShopCart cart;
-    Set(READY_COUNTS, TakeCart(&cart));
+    SetReady(READY_CART, CopyCart(&cart));
     if (cart.count)
-        m_request = GcShopGetSubtotal(cart);
+        m_subtotalRequest = GcShopGetSubtotal(cart);
     else if (const StoreCart * shown = StoreGetCart())
         ShowTotals({.currency = shown->GetCurrency()});
 }
@@ -143,46 +143,46 @@ void CCheckout::AskSubtotal() {
 void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_STORE_SUBTOTAL) return;
     const auto & subtotal = *static_cast<const GcShopSubtotal *>(msg.data);
-    if (m_request && subtotal.request == m_request) TakeSubtotal(subtotal, msg);
+    if (m_subtotalRequest && subtotal.request == m_subtotalRequest) OnSubtotal(subtotal, msg);
 }
 
-void CCheckout::TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
-    Set(READY_SUBTOTAL, !subtotal.result);
+void CCheckout::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
+    SetReady(READY_SUBTOTAL, !subtotal.result);
     if (subtotal.result == SHOP_PRICES_NOT_READY) {
-        Restart(TIMER_SUBTOTAL, SOON);
+        StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
     } else if (subtotal.result) {
         if (!Child(CHILD_ERROR)) UiErrorShowEvent(Id(), CHILD_ERROR, msg);
     } else {
         ShowTotals(subtotal.totals);
-        PayCardOffer(Child(CHILD_CARD), subtotal);
+        PayCardSetAcceptedTypes(Child(CHILD_CARD), subtotal);
         FrameInvalidateLayout(Id());
     }
 }
 
-// --- the purchase
+// --- purchase
 
-void CCheckout::Write(const PayAsk<GcShopPayment> & ask) {
-    TakeCart(&ask.record.cart);
-    PayRead(Child(CHILD_CARD), &ask.record);
-    PayRead(Child(CHILD_ADDRESS), &ask.record);
+void CCheckout::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+    CopyCart(&query.record.cart);
+    PayRead(Child(CHILD_CARD), &query.record);
+    PayRead(Child(CHILD_ADDRESS), &query.record);
     FrameEnable(Child(CHILD_CART), false);
-    Restart(TIMER_GONE, GONE);
+    StartTimer(TIMER_IDLE, IDLE_SECONDS);
 }
 
-void CCheckout::Finish(const StorePurchaseDone & done) {
+void CCheckout::OnPurchaseDone(const StorePurchaseDone & done) {
     FrameEnable(Child(CHILD_CART), true);
-    if (!done.isGood) return;
+    if (!done.isSuccessful) return;
     PayCardReset(Child(CHILD_CARD));
-    Set(READY_COUNTS, false);
-    FrameKillTimer(Id(), TIMER_GONE);
+    SetReady(READY_CART, false);
+    FrameKillTimer(Id(), TIMER_IDLE);
 }
 
-void CCheckout::Wipe() {
-    PayCardForget(Child(CHILD_CARD));
-    PayAddressForget(Child(CHILD_ADDRESS));
-    FrameKillTimer(Id(), TIMER_GONE);
+void CCheckout::Clear() {
+    PayCardClear(Child(CHILD_CARD));
+    PayAddressClear(Child(CHILD_ADDRESS));
+    FrameKillTimer(Id(), TIMER_IDLE);
 }
 
 void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckout>(msg); }
-void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckout::CartChanged); }
-void PayCheckoutForget(FrameId page) { CtlCall(page, &CCheckout::Wipe); }
+void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckout::OnCartChanged); }
+void PayCheckoutClear(FrameId page) { CtlCall(page, &CCheckout::Clear); }

@@ -1,4 +1,4 @@
-// The purchase is done: its number, and how much it was.
+// The confirmation page: order number and total of a purchase.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -17,14 +17,14 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_GO_ON,
+        CHILD_CONTINUE,
         CHILD_CLOSE,
         CHILD_ORDER,
         CHILD_TOTALS,
     };
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
-    void GoOn() {
+    void ContinueShopping() {
         StorePlayClick();
         Notify(StoreContinueShopping{});
     }
@@ -37,13 +37,14 @@ private:
 }  // namespace
 
 void CDone::OnCreate(FrameParam) {
-    constexpr TextId TEXT_GO_ON{38394}, TEXT_CLOSE{38393};
+    constexpr TextId TEXT_CONTINUE{38394}, TEXT_CLOSE{38393};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc);
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_GO_ON, UiCtlBtnProc, TextEncode(TEXT_GO_ON), u"BtnGoOn");
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CONTINUE, UiCtlBtnProc, TextEncode(TEXT_CONTINUE),
+                u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-    HandleChild(CHILD_GO_ON, &CDone::GoOn);
-    HandleChild(CHILD_CLOSE, &CDone::Leave);
+    When(CHILD_CONTINUE, &CDone::ContinueShopping);
+    When(CHILD_CLOSE, &CDone::Leave);
 }
 
 void CDone::Show(const GcShopPurchased & purchased) {
@@ -64,7 +65,7 @@ void CDone::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_ORDER), {left, top - order}, {width, order});
     const f32 below = top - order - GAP - totals, btn = (width - GAP) / 2;
     FrameSetRect(Child(CHILD_TOTALS), {left, below}, {width, totals});
-    FrameSetRect(Child(CHILD_GO_ON), {left, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
+    FrameSetRect(Child(CHILD_CONTINUE), {left, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
     FrameSetRect(Child(CHILD_CLOSE), {left + btn + GAP, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
 }
 

@@ -17,7 +17,7 @@ void PayForm::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgPr
 void PayForm::Add(Row row, TextId label) {
     row.hasLabel = label != TEXT_EMPTY;
     if (row.hasLabel)
-        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, LABELS + row.code, CtlTextProc,
+        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_LABELS + row.code, CtlTextProc,
                     TextEncode(label));
     m_rows.push_back(std::move(row));
 }
@@ -31,14 +31,14 @@ void PayForm::AddText(u32 code, TextId text, TextKind kind) {
 void PayForm::AddField(const Field & field) {
     const FrameId edit = FrameCreate(Id(), field.styles, field.code, UiCtlEditProc, nullptr, field.name);
     FrameSubclass(edit, StoreEditFilterProc);
-    CtlEditSetMaxChars(edit, field.chars + 1);
+    CtlEditSetMaxChars(edit, field.maxChars + 1);
     Add({field.code, {field.code}, false, false}, field.label);
 }
 
 FrameId PayForm::AddList(u32 code, const char16_t * name, TextId label) {
-    constexpr f32 HEIGHT = 160;
+    constexpr f32 LIST_HEIGHT = 160;
     const FrameId list = FrameCreate(Id(), CTL_STYLE_TAB_STOP, code, UiCtlDropListProc, nullptr, name);
-    CtlDropListSetListExtent(list, HEIGHT);
+    CtlDropListSetListExtent(list, LIST_HEIGHT);
     if (label != TEXT_NONE) Add({code, {code}, false, false}, label);
     return list;
 }
@@ -49,33 +49,33 @@ void PayForm::AddRow(std::initializer_list<u32> children, TextId label) {
 
 void PayForm::AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside) {
     StoreCroppedImageCreate(Id(), code, art, part);
-    const auto row =
-        std::find_if(m_rows.begin(), m_rows.end(), [=](const Row & each) { return each.code == beside; });
+    const auto row = std::find_if(m_rows.begin(), m_rows.end(),
+                                  [=](const Row & candidate) { return candidate.code == beside; });
     if (row != m_rows.end())
         row->children.push_back(code);
     else
         Add({code, {}, false, false}, TEXT_EMPTY);
 }
 
-void PayForm::PutBefore(u32 code, u32 child) {
+void PayForm::PutBeforeLabel(u32 code, u32 child) {
     for (Row & row : m_rows)
-        if (row.code == code) row.before = Child(child);
+        if (row.code == code) row.beforeLabel = Child(child);
 }
 
-void PayForm::AddMark(u32 code, TextId text) {
+void PayForm::AddRule(u32 code, TextId text) {
     FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
-    StoreErrorLineSet(Child(code), true);
+    StoreErrorLineSetError(Child(code), true);
     Add({code, {}, false, true}, TEXT_EMPTY);
 }
 
 void PayForm::ShowRow(u32 code, bool isShown) {
-    const auto row =
-        std::find_if(m_rows.begin(), m_rows.end(), [=](const Row & each) { return each.code == code; });
+    const auto row = std::find_if(m_rows.begin(), m_rows.end(),
+                                  [=](const Row & candidate) { return candidate.code == code; });
     if (!VERIFY(row != m_rows.end()) || row->isShown == isShown) return;
     row->isShown = isShown;
     if (row->children.empty()) FrameShow(Child(code), isShown);
     for (const u32 child : row->children) FrameShow(Child(child), isShown);
-    if (row->hasLabel) FrameShow(Child(LABELS + code), isShown);
+    if (row->hasLabel) FrameShow(Child(CHILD_LABELS + code), isShown);
     FrameRelayout(Id());
 }
 
@@ -84,104 +84,107 @@ bool PayForm::IsRowShown(u32 code) const {
                        [=](const Row & row) { return row.code == code && row.isShown; });
 }
 
-// --- what is typed
+// --- text fields
 
-bool PayForm::Has(u32 field) const { return CtlEditGetTextLength(Child(field)) != 0; }
+bool PayForm::HasText(u32 field) const { return CtlEditGetTextLength(Child(field)) != 0; }
 
 void PayForm::ReadField(u32 field, char16_t * text, u32 chars) const {
     text[0] = 0;
     if (IsRowShown(field)) CtlEditGetText(Child(field), text, chars);
 }
 
-void PayForm::Forget(std::initializer_list<u32> fields) {
+void PayForm::ClearFields(std::initializer_list<u32> fields) {
     for (const u32 field : fields) CtlEditSetText(Child(field), u"");
 }
 
-// Texts tell when they are there: then the rows have other sizes.
+// A text that was decoded later can change the height of its row.
 void PayForm::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<TextDecoded>()) return FrameRelayout(Id());
     if (notify.Is<EditChanged>() || notify.Is<ListSelected>() || notify.Is<BtnClicked>())
         OnInput(notify.childCode);
 }
 
-// --- where they lie
+// --- layout
 
-static constexpr f32 ROW = 24, GAP = 6, MARKS = 270, BETWEEN = 16;
-static constexpr f32 LIST_RIM = 4;  // empty, around the box of a drop list
+static constexpr f32 MIN_ROW_HEIGHT = 24, GAP = 6, RULE_WIDTH = 270, COLUMN_SPACING = 16;
+static constexpr f32 LIST_BORDER = 4;  // transparent border of drop lists
 
-f32 PayForm::BeforeWidth() const {
+f32 PayForm::GetPrefixWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
-        if (row.before) width = std::max(width, FrameCalcSize(row.before, {0, 0}).x + GAP);
+        if (row.beforeLabel) width = std::max(width, FrameCalcSize(row.beforeLabel, {0, 0}).x + GAP);
     return width;
 }
 
-f32 PayForm::LabelWidth() const {
+f32 PayForm::GetLabelWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
         if (row.hasLabel && row.isShown)
-            width = std::max(width, FrameCalcSize(Child(LABELS + row.code), {0, 0}).x);
+            width = std::max(width, FrameCalcSize(Child(CHILD_LABELS + row.code), {0, 0}).x);
     return width;
 }
 
-f32 PayForm::RowHeight(const Row & row, f32 width) const {
-    return row.children.empty() ? std::max(ROW, FrameCalcSize(Child(row.code), {width, 0}).y) : ROW;
+f32 PayForm::GetRowHeight(const Row & row, f32 width) const {
+    return row.children.empty() ? std::max(MIN_ROW_HEIGHT, FrameCalcSize(Child(row.code), {width, 0}).y)
+                                : MIN_ROW_HEIGHT;
 }
 
-f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
+f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
     const bool hasMarks =
-        std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isMark; });
-    const f32 before = BeforeWidth(), left = before + LabelWidth() + GAP,
-              width = std::max(1.0f, size.x - (hasMarks ? MARKS + BETWEEN : 0));
-    f32 depth = 0, markDepth = ROW + GAP;
+        std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isRule; });
+    const f32 prefixWidth = GetPrefixWidth(), fieldLeft = prefixWidth + GetLabelWidth() + GAP,
+              width = std::max(1.0f, size.x - (hasMarks ? RULE_WIDTH + COLUMN_SPACING : 0));
+    f32 bottomOfRows = 0, bottomOfRules = MIN_ROW_HEIGHT + GAP;
     for (const Row & row : m_rows) {
         if (!row.isShown) continue;
-        f32 & y = row.isMark ? markDepth : depth;
-        const f32 height = RowHeight(row, row.isMark ? MARKS : width), bottom = size.y - y - height;
+        f32 & y = row.isRule ? bottomOfRules : bottomOfRows;
+        const f32 height = GetRowHeight(row, row.isRule ? RULE_WIDTH : width), bottom = size.y - y - height;
         y += height + GAP;
         if (isMeasuring) continue;
-        if (row.isMark) {
-            FrameSetRect(Child(row.code), {size.x - MARKS, bottom}, {MARKS, height});
+        if (row.isRule) {
+            FrameSetRect(Child(row.code), {size.x - RULE_WIDTH, bottom}, {RULE_WIDTH, height});
         } else if (row.children.empty()) {
             FrameSetRect(Child(row.code), {0, bottom}, {width, height});
         } else {
-            if (row.before) FrameSetRect(row.before, {0, bottom}, {before - GAP, height});
+            if (row.beforeLabel) FrameSetRect(row.beforeLabel, {0, bottom}, {prefixWidth - GAP, height});
             if (row.hasLabel)
-                FrameSetRect(Child(LABELS + row.code), {before, bottom}, {left - before - GAP, height});
+                FrameSetRect(Child(CHILD_LABELS + row.code), {prefixWidth, bottom},
+                             {fieldLeft - prefixWidth - GAP, height});
             const f32 count = static_cast<f32>(row.children.size());
-            const f32 each = std::max(1.0f, (width - left - GAP * (count - 1)) / count);
-            f32 x = left;
+            const f32 childWidth = std::max(1.0f, (width - fieldLeft - GAP * (count - 1)) / count);
+            f32 x = fieldLeft;
             for (const u32 child : row.children) {
-                const f32 rim = FrameHasClass(Child(child), UiCtlDropListProc) ? LIST_RIM : 0;
-                FrameSetRect(Child(child), {x - rim, bottom - rim}, {each + 2 * rim, height + 2 * rim});
-                x += each + GAP;
+                const f32 border = FrameHasClass(Child(child), UiCtlDropListProc) ? LIST_BORDER : 0;
+                FrameSetRect(Child(child), {x - border, bottom - border},
+                             {childWidth + 2 * border, height + 2 * border});
+                x += childWidth + GAP;
             }
         }
     }
-    return std::max(depth, hasMarks ? markDepth : 0) - GAP;
+    return std::max(bottomOfRows, hasMarks ? bottomOfRules : 0) - GAP;
 }
 
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
-    constexpr f32 WIDTH = 360;
-    const f32 width = measure.limit.x ? measure.limit.x : WIDTH;
-    measure.size = {width, Place({width, 0}, true)};
+    constexpr f32 DEFAULT_WIDTH = 360;
+    const f32 width = measure.limit.x ? measure.limit.x : DEFAULT_WIDTH;
+    measure.size = {width, LayOut({width, 0}, true)};
     SkipBase();
 }
 
-void PayForm::OnSize(const FrameMsgSize & size) { Place(size.size, false); }
+void PayForm::OnSize(const FrameMsgSize & size) { LayOut(size.size, false); }
 
-// --- what can be chosen
+// --- drop lists
 
-uptr PayGetChosen(FrameId list, uptr none) {
+uptr PayGetSelectedData(FrameId list, uptr none) {
     const u32 chosen = CtlDropListGetSelection(list);
     return chosen == CTLDROPLIST_NONE ? none : CtlDropListGetItemData(list, chosen);
 }
 
 void PayFillStates(FrameId list) {
-    constexpr u32 FIRST = 1;
+    constexpr u32 DEFAULT_STATE = 1;
     for (u32 i = 0; i < US_STATES; ++i)
         CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, ConstUsStateGetName(i)}}), i);
-    CtlDropListSetSelection(list, FIRST);
+    CtlDropListSetSelection(list, DEFAULT_STATE);
 }
 
 void PayFillMonths(FrameId list) {
@@ -198,15 +201,16 @@ void PayFillNumbers(FrameId list, u32 first, u32 last) {
     }
 }
 
-const char16_t * PayPlace::GetCountry() const {
-    const uptr country = PayGetChosen(m_countries, UI_NO_COUNTRY);
+const char16_t * PayRegionLists::GetCountry() const {
+    const uptr country = PayGetSelectedData(m_countries, UI_NO_COUNTRY);
     return country == UI_NO_COUNTRY ? u"" : ConstCountryGetCode(static_cast<u32>(country));
 }
 
-bool PayPlace::IsInUs() const { return !StrCmp(GetCountry(), u"US"); }
+bool PayRegionLists::IsInUs() const { return !StrCmp(GetCountry(), u"US"); }
 
-const char16_t * PayPlace::GetState() const {
-    return IsInUs() ? ConstUsStateGetCode(static_cast<u32>(PayGetChosen(m_states, US_STATES - 1))) : u"Ot";
+const char16_t * PayRegionLists::GetState() const {
+    return IsInUs() ? ConstUsStateGetCode(static_cast<u32>(PayGetSelectedData(m_states, US_STATES - 1)))
+                    : u"Ot";
 }
 
-bool PayPlace::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), u"Ot"); }
+bool PayRegionLists::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), u"Ot"); }

@@ -1,7 +1,7 @@
-// payform.h - the forms in which a player says who he is and how he pays: a row a field, its name at the left.
+// payform.h - base class of the payment forms: rows of a label and one or more fields.
 //
-// A form describes its rows once, in the order in which they stand. A hidden row takes no room. What is typed here is
-// secret: it is read when it is sent, and Forget wipes it.
+// A form adds its rows once, from top to bottom. Hidden rows take no space. The typed data is sensitive: it is read only
+// to send it, and ClearFields erases it.
 #pragma once
 #include "qv/const/constskin.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -17,10 +17,10 @@ protected:
         u32 code;
         const char16_t * name;
         TextId label;
-        u32 chars;  // that can be typed
+        u32 maxChars;
         u32 styles = 0;
     };
-    static constexpr u32 ROW_OF_ITS_OWN = ~0u;
+    static constexpr u32 SEPARATE_ROW = ~0u;
     enum TextKind : u32 {
         HEADING,
         NOTE,
@@ -29,66 +29,66 @@ protected:
     void AddText(u32 code, TextId text, TextKind kind = NOTE);
     void AddField(const Field & field);
     FrameId AddList(u32 code, const char16_t * name, TextId label);
-    // That are there, side by side.
+    // Arranges existing children side by side.
     void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
-    void AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
-    void PutBefore(u32 row, u32 child);  // at the left of its label
-    // A line that says whether a rule holds. From the first on at the right.
-    void AddMark(u32 code, TextId text);
-    void ShowRow(u32 code, bool isShown);  // the one of this child
+    void AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = SEPARATE_ROW);
+    void PutBeforeLabel(u32 row, u32 child);  // at the left of the row's label
+    // A rule, with a tick or a cross (StoreErrorLineProc). Rules form a column at the right.
+    void AddRule(u32 code, TextId text);
+    void ShowRow(u32 code, bool isShown);  // code: of the row's first child
     bool IsRowShown(u32 code) const;
 
-    bool Has(u32 field) const;  // something is typed there
+    bool HasText(u32 field) const;
     template <usize N>
     void Read(u32 field, char16_t (&text)[N]) const {
         ReadField(field, text, N);
     }
-    void Forget(std::initializer_list<u32> fields);
+    void ClearFields(std::initializer_list<u32> fields);
 
-    virtual void OnInput(u32 child) = 0;  // the player has typed, chosen or pressed something there
+    virtual void OnInput(u32 child) = 0;  // after typing, selecting or clicking in a child
 
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
 
 private:
-    static constexpr u32 LABELS = 1000;  // child codes: of the label beside a child
+    static constexpr u32 CHILD_LABELS = 1000;  // child code of a row's label: LABELS + the row's code
     struct Row {
-        u32 code;  // the first child's
+        u32 code;  // of its first child
         std::vector<u32> children;
         bool hasLabel;
-        bool isMark;
+        bool isRule;
         bool isShown = true;
-        FrameId before = FRAME_NONE;
+        FrameId beforeLabel = FRAME_NONE;
     };
 
     void ReadField(u32 field, char16_t * text, u32 chars) const;
     void Add(Row row, TextId label);
-    f32 BeforeWidth() const;
-    f32 LabelWidth() const;
-    f32 RowHeight(const Row & row, f32 width) const;
-    f32 Place(const Coord2f & size, bool isMeasuring) const;  // gives the height
+    f32 GetPrefixWidth() const;
+    f32 GetLabelWidth() const;
+    f32 GetRowHeight(const Row & row, f32 width) const;
+    f32 LayOut(const Coord2f & size, bool isMeasuring) const;  // returns the height
 
     std::vector<Row> m_rows;
 };
 
-// --- what can be chosen
+// --- drop lists
 
 void PayFillStates(FrameId list);
 void PayFillMonths(FrameId list);
-void PayFillNumbers(FrameId list, u32 first, u32 last);  // their data
+void PayFillNumbers(FrameId list, u32 first, u32 last);
 
-// Its data, or `none` when nothing is chosen.
-uptr PayGetChosen(FrameId list, uptr none);
+// Returns the data of the selected item (month or number), or `none` without a selection.
+uptr PayGetSelectedData(FrameId list, uptr none);
 
-class PayPlace {  // country and state, as two lists, and what they ask for
+class PayRegionLists {  // reads the lists of countries and US states
 public:
-    PayPlace(FrameId countries, FrameId states) : m_countries(countries), m_states(states) {}
+    PayRegionLists(FrameId countries, FrameId states) : m_countries(countries), m_states(states) {}
 
-    bool HasCountry() const { return PayGetChosen(m_countries, UI_NO_COUNTRY) != UI_NO_COUNTRY; }
+    bool HasCountry() const { return PayGetSelectedData(m_countries, UI_NO_COUNTRY) != UI_NO_COUNTRY; }
     bool IsInUs() const;
-    bool IsOtherState() const;            // one that is not in the list
-    const char16_t * GetCountry() const;  // two letters, or nothing
+    bool IsOtherState() const;            // "other" is selected: the state must be typed
+    const char16_t * GetCountry() const;  // two-letter code, or empty
     const char16_t * GetState() const;
 
 private:

@@ -1,5 +1,5 @@
-// Paying by phone, for one product, in one of two countries. The player chooses where he lives; then that country's page
-// slides in with the server's terms, and takes his number.
+// Payment by phone, for a single product, in one of two countries. The player selects a country; then its page slides in
+// with instructions from the server and a field for the phone number.
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
@@ -20,38 +20,39 @@
 
 namespace {
 
-constexpr u32 COUNTRIES_SOLD = 2, NO_COUNTRY = COUNTRIES_SOLD;
+constexpr u32 COUNTRIES = 2, NO_COUNTRY = COUNTRIES;
 constexpr u32 COUNTRY_FIRST = 0, COUNTRY_SECOND = 1;
 
-// --- a country to choose --------------------------------------------------------------------------------------
+// --- country tile ---------------------------------------------------------------------------------------------
 
-class CTile final : public UiCtlInstance {
+class CCountryTile final : public UiCtlInstance {
 public:
     void SetPrice(const StorePrice & price) { StorePriceTextSet(Child(CHILD_PRICE), price); }
 
 private:
     enum ChildCode : u32 {
-        CHILD_PICTURE,
+        CHILD_IMAGE,
         CHILD_NAME,
         CHILD_PRICE,
     };
     void OnCreate(FrameParam country) override {
-        constexpr u32 PICTURES[COUNTRIES_SOLD] = {329731, 329733};
-        constexpr TextId NAMES[COUNTRIES_SOLD] = {TextId{71949}, TextId{71950}};
+        constexpr u32 IMAGES[COUNTRIES] = {329731, 329733};
+        constexpr TextId NAMES[COUNTRIES] = {TextId{71949}, TextId{71950}};
         if (!VERIFY(country.Is<u32>())) return;
         const u32 index = *country.As<u32>();
-        StoreImageCreate(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
+        StoreImageCreate(Id(), CHILD_IMAGE, IMAGES[index], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     }
     void OnSize(const FrameMsgSize & size) override {
-        constexpr f32 PICTURE = 128, LINE = 22;
-        FrameSetRect(Child(CHILD_PICTURE), {(size.size.x - PICTURE) / 2, size.size.y - PICTURE},
-                     {PICTURE, PICTURE});
-        FrameSetRect(Child(CHILD_NAME), {0, size.size.y - PICTURE - LINE}, {size.size.x, LINE});
+        constexpr f32 IMAGE_SIZE = 128, LINE_HEIGHT = 22;
+        FrameSetRect(Child(CHILD_IMAGE), {(size.size.x - IMAGE_SIZE) / 2, size.size.y - IMAGE_SIZE},
+                     {IMAGE_SIZE, IMAGE_SIZE});
+        FrameSetRect(Child(CHILD_NAME), {0, size.size.y - IMAGE_SIZE - LINE_HEIGHT},
+                     {size.size.x, LINE_HEIGHT});
         const Coord2f price = FrameCalcSize(Child(CHILD_PRICE), {0, 0});
         FrameSetRect(Child(CHILD_PRICE),
-                     {(size.size.x - price.x) / 2, size.size.y - PICTURE - LINE - price.y}, price);
+                     {(size.size.x - price.x) / 2, size.size.y - IMAGE_SIZE - LINE_HEIGHT - price.y}, price);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
@@ -60,60 +61,62 @@ private:
     }
 };
 
-// --- how it is done, in six steps -----------------------------------------------------------------------------
+// --- explanation in six steps ---------------------------------------------------------------------------------
 
-class CSteps final : public UiCtlInstance {
+class CExplanation final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
 private:
-    static constexpr u32 STEPS = 6, TEXTS = 7, CHILD_CLOSE = 14;  // child codes: pictures from 0 on
+    static constexpr u32 STEPS = 6, CHILD_IMAGES = 0, CHILD_TEXTS = 7, CHILD_CLOSE = 14;
 
-    void OnCreate(FrameParam what) override {
+    void OnCreate(FrameParam instruction) override {
         constexpr TextId NAMES[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
                                          TextId{63433}, TextId{63434}, TextId{63435}};
-        constexpr u32 STRIP = 327195;
+        constexpr u32 IMAGES_FILE = 327195;
         constexpr f32 WIDTH = 83.0f / 512, HEIGHT = 60.0f / 64;
         constexpr TextId TEXT_CLOSE{40};
         for (u32 i = 0; i < STEPS; ++i) {
-            StoreImageCreate(Id(), i, STRIP, {83, 60}, {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
-            FrameCreate(Id(), 0, TEXTS + i, CtlTextMlProc,
-                        TextEncode(NAMES[i], {{TEXT_STR1, what.As<char16_t>()}}));
+            StoreImageCreate(Id(), CHILD_IMAGES + i, IMAGES_FILE, {83, 60},
+                             {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
+            FrameCreate(Id(), 0, CHILD_TEXTS + i, CtlTextMlProc,
+                        TextEncode(NAMES[i], {{TEXT_STR1, instruction.As<char16_t>()}}));
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-        HandleChild(CHILD_CLOSE, &CSteps::End);
+        When(CHILD_CLOSE, &CExplanation::FadeOut);
     }
-    void End() {
-        constexpr f32 FADE = 0.25f;
+    void FadeOut() {
+        constexpr f32 FADE_SECONDS = 0.25f;
         StorePlayClick();
-        FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    static constexpr f32 COLUMN = 150, ROW = 142, PICTURE = 60, BOTTOM = 40, GAP = 8;
+    static constexpr f32 COLUMN_WIDTH = 150, ROW = 142, IMAGE_SIZE = 60, BOTTOM_HEIGHT = 40, GAP = 8;
     void OnMeasure(FrameMsgMeasure & measure) override {
-        measure.size = {3 * COLUMN + 4 * GAP, 2 * ROW + BOTTOM};
+        measure.size = {3 * COLUMN_WIDTH + 4 * GAP, 2 * ROW + BOTTOM_HEIGHT};
         SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
-        constexpr f32 PICTURE_WIDTH = 83, BTN = 100, BTN_HEIGHT = 28;
+        constexpr f32 PICTURE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
         for (u32 i = 0; i < STEPS; ++i) {
-            const f32 x = GAP + static_cast<f32>(i % 3) * (COLUMN + GAP);
+            const f32 x = GAP + static_cast<f32>(i % 3) * (COLUMN_WIDTH + GAP);
             const f32 top = size.size.y - static_cast<f32>(i / 3) * ROW - GAP;
-            FrameSetRect(Child(i), {x + (COLUMN - PICTURE_WIDTH) / 2, top - PICTURE},
-                         {PICTURE_WIDTH, PICTURE});
-            FrameSetRect(Child(TEXTS + i), {x, top - ROW + GAP}, {COLUMN, ROW - PICTURE - 2 * GAP});
+            FrameSetRect(Child(CHILD_IMAGES + i), {x + (COLUMN_WIDTH - PICTURE_WIDTH) / 2, top - IMAGE_SIZE},
+                         {PICTURE_WIDTH, IMAGE_SIZE});
+            FrameSetRect(Child(CHILD_TEXTS + i), {x, top - ROW + GAP},
+                         {COLUMN_WIDTH, ROW - IMAGE_SIZE - 2 * GAP});
         }
-        FrameSetRect(Child(CHILD_CLOSE), {(size.size.x - BTN) / 2, GAP}, {BTN, BTN_HEIGHT});
+        FrameSetRect(Child(CHILD_CLOSE), {(size.size.x - BTN_WIDTH) / 2, GAP}, {BTN_WIDTH, BTN_HEIGHT});
     }
 };
 
-// --- a country's page -----------------------------------------------------------------------------------------
+// --- country page ---------------------------------------------------------------------------------------------
 
-struct PhoneTyped {
+struct PhoneSubmitted {
     const char16_t * phone;
 };
 
-class CEntry final : public UiCtlInstance {
+class CCountryPage final : public UiCtlInstance {
 public:
     static constexpr Coord2f SIZE = {575, 406};
     void Show(const GcShopPhoneQuote & quote);
@@ -122,19 +125,19 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_PAY,
-        CHILD_PICTURE = 3,
-        CHILD_SIGN,
-        CHILD_SIGN_2,
+        CHILD_IMAGE = 3,
+        CHILD_LOGO,
+        CHILD_LOGO_2,
         CHILD_PHONE,
         CHILD_PRICE,
         CHILD_NAME,
-        CHILD_TERMS,
-        CHILD_HOW,
-        CHILD_LINES,  // two
-        CHILD_LINKS = CHILD_LINES + 2,
-        CHILD_STEPS = 17,
+        CHILD_INSTRUCTION,
+        CHILD_EXPLAIN,
+        CHILD_NOTES,  // two notes
+        CHILD_LINKS = CHILD_NOTES + 2,
+        CHILD_EXPLANATION = 17,
     };
-    static constexpr u32 LINES = 2, LINKS = 3;
+    static constexpr u32 NOTES = 2, LINKS = 3;
 
     void OnCreate(FrameParam country) override;
     void OnSize(const FrameMsgSize & size) override;
@@ -142,158 +145,162 @@ private:
     void Reset();
     void Pay();
     void Explain();
-    void Open(u32 link);
-    void FollowPhone() { FrameEnable(Child(CHILD_PAY), CtlEditGetTextLength(Child(CHILD_PHONE)) != 0); }
+    void OpenLink(u32 link);
+    void EnablePayButton() { FrameEnable(Child(CHILD_PAY), CtlEditGetTextLength(Child(CHILD_PHONE)) != 0); }
 
     u32 m_country = COUNTRY_FIRST;
-    u32 m_quoted = COUNTRY_FIRST;  // the one that the server speaks of
-    std::u16string m_instruction;  // quoted
+    u32 m_quotedCountry = COUNTRY_FIRST;  // the country in the server's quote
+    std::u16string m_instruction;         // escaped for marked-up texts
 };
 
 }  // namespace
 
-void CEntry::OnCreate(FrameParam country) {
-    constexpr TextId TEXT_PAY{31}, TEXT_HOW{63256},
-        TEXT_LINES[LINES] = {TextId{78153}, TextId{63046}},
+void CCountryPage::OnCreate(FrameParam country) {
+    constexpr TextId TEXT_PAY{31}, TEXT_EXPLAIN{63256},
+        TEXT_NOTES[NOTES] = {TextId{78153}, TextId{63046}},
         TEXT_LINKS[LINKS] = {TextId{63437}, TextId{68152}, TextId{63436}};
     if (!VERIFY(country.Is<u32>())) return;
     m_country = *country.As<u32>();
-    StoreImageCreate(Id(), CHILD_PICTURE, 329739, {128, 128});
-    StoreImageCreate(Id(), CHILD_SIGN, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
-    StoreImageCreate(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
+    StoreImageCreate(Id(), CHILD_IMAGE, 329739, {128, 128});
+    StoreImageCreate(Id(), CHILD_LOGO, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
+    StoreImageCreate(Id(), CHILD_LOGO_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
     FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
-    for (const u32 text : {CHILD_NAME, CHILD_TERMS}) FrameCreate(Id(), 0, text, CtlTextMlProc);
-    FrameCreate(Id(), 0, CHILD_HOW, CtlTextMlProc, TextEncode(TEXT_HOW));
-    for (u32 i = 0; i < LINES; ++i)
-        FrameCreate(Id(), 0, CHILD_LINES + i, CtlTextMlProc, TextEncode(TEXT_LINES[i]));
+    for (const u32 text : {CHILD_NAME, CHILD_INSTRUCTION}) FrameCreate(Id(), 0, text, CtlTextMlProc);
+    FrameCreate(Id(), 0, CHILD_EXPLAIN, CtlTextMlProc, TextEncode(TEXT_EXPLAIN));
+    for (u32 i = 0; i < NOTES; ++i)
+        FrameCreate(Id(), 0, CHILD_NOTES + i, CtlTextMlProc, TextEncode(TEXT_NOTES[i]));
     for (u32 i = 0; i < LINKS; ++i)
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
-    for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_TERMS})
+    for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_INSTRUCTION})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
-    HandleChild(CHILD_PAY, &CEntry::Pay);
-    HandleChild<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
-    HandleChild<LinkClicked>(CHILD_HOW, &CEntry::Explain);
-    Listen<StorePurchaseDone>(&CEntry::Reset);
+    When(CHILD_PAY, &CCountryPage::Pay);
+    When<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
+    When<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::Explain);
+    Listen<StorePurchaseDone>(&CCountryPage::Reset);
     Reset();
 }
 
-void CEntry::OnSize(const FrameMsgSize & size) {
-    constexpr f32 MARGIN = 14, PICTURE = 128, LINE = 24, TERMS = 54, BTN = 110, WIDE = 222, SIGN = 27;
-    const f32 left = 2 * MARGIN + PICTURE, width = size.size.x - left - MARGIN;
+void CCountryPage::OnSize(const FrameMsgSize & size) {
+    constexpr f32 MARGIN = 14, IMAGE_SIZE = 128, LINE_HEIGHT = 24, INSTRUCTION_HEIGHT = 54, BTN_WIDTH = 110,
+                  LOGO_WIDTH = 222, LOGO_HEIGHT = 27;
+    const f32 left = 2 * MARGIN + IMAGE_SIZE, width = size.size.x - left - MARGIN;
     f32 top = size.size.y - MARGIN;
-    const auto put = [&](u32 child, f32 height) {
+    const auto addRow = [&](u32 child, f32 height) {
         top -= height;
         FrameSetRect(Child(child), {left, top}, {width, height});
         top -= MARGIN / 2;
     };
-    FrameSetRect(Child(CHILD_PICTURE), {MARGIN, top - PICTURE}, {PICTURE, PICTURE});
-    FrameSetRect(Child(CHILD_SIGN_2), {MARGIN, top - PICTURE - MARGIN - 44}, {PICTURE, 44});
-    put(CHILD_NAME, LINE);
-    put(CHILD_PRICE, LINE);
-    put(CHILD_TERMS, TERMS);
-    put(CHILD_HOW, LINE);
-    put(CHILD_LINES, 2 * LINE);
-    top -= LINE;
-    FrameSetRect(Child(CHILD_PHONE), {left, top}, {width - BTN - MARGIN, LINE});
-    FrameSetRect(Child(CHILD_PAY), {left + width - BTN, top}, {BTN, LINE + 2});
+    FrameSetRect(Child(CHILD_IMAGE), {MARGIN, top - IMAGE_SIZE}, {IMAGE_SIZE, IMAGE_SIZE});
+    FrameSetRect(Child(CHILD_LOGO_2), {MARGIN, top - IMAGE_SIZE - MARGIN - 44}, {IMAGE_SIZE, 44});
+    addRow(CHILD_NAME, LINE_HEIGHT);
+    addRow(CHILD_PRICE, LINE_HEIGHT);
+    addRow(CHILD_INSTRUCTION, INSTRUCTION_HEIGHT);
+    addRow(CHILD_EXPLAIN, LINE_HEIGHT);
+    addRow(CHILD_NOTES, 2 * LINE_HEIGHT);
+    top -= LINE_HEIGHT;
+    FrameSetRect(Child(CHILD_PHONE), {left, top}, {width - BTN_WIDTH - MARGIN, LINE_HEIGHT});
+    FrameSetRect(Child(CHILD_PAY), {left + width - BTN_WIDTH, top}, {BTN_WIDTH, LINE_HEIGHT + 2});
     top -= MARGIN;
-    put(CHILD_LINES + 1, 2 * LINE);
-    const f32 each = (size.size.x - 2 * MARGIN) / LINKS;
+    addRow(CHILD_NOTES + 1, 2 * LINE_HEIGHT);
+    const f32 linkWidth = (size.size.x - 2 * MARGIN) / LINKS;
     for (u32 i = 0; i < LINKS; ++i)
-        FrameSetRect(Child(CHILD_LINKS + i), {MARGIN + each * static_cast<f32>(i), MARGIN}, {each, LINE});
-    FrameSetRect(Child(CHILD_SIGN), {size.size.x - MARGIN - WIDE, MARGIN + LINE + 2}, {WIDE, SIGN});
+        FrameSetRect(Child(CHILD_LINKS + i), {MARGIN + linkWidth * static_cast<f32>(i), MARGIN},
+                     {linkWidth, LINE_HEIGHT});
+    FrameSetRect(Child(CHILD_LOGO), {size.size.x - MARGIN - LOGO_WIDTH, MARGIN + LINE_HEIGHT + 2},
+                 {LOGO_WIDTH, LOGO_HEIGHT});
 }
 
-void CEntry::Reset() {
+void CCountryPage::Reset() {
     FrameEnable(Child(CHILD_PHONE), true);
     CtlEditSetText(Child(CHILD_PHONE), u"");
-    FollowPhone();
+    EnablePayButton();
 }
 
-// What the server writes is shown as it is, and never acts as marks.
-void CEntry::Show(const GcShopPhoneQuote & quote) {
-    constexpr TextId TEXT_TERMS[COUNTRIES_SOLD] = {TextId{63045}, TextId{77599}};
-    if (!StrCmp(quote.country, u"GB")) m_quoted = COUNTRY_FIRST;
-    if (!StrCmp(quote.country, u"DE")) m_quoted = COUNTRY_SECOND;
+// The text from the server is escaped, so that markup in it has no effect.
+void CCountryPage::Show(const GcShopPhoneQuote & quote) {
+    constexpr TextId TEXT_INSTRUCTIONS[COUNTRIES] = {TextId{63045}, TextId{77599}};
+    if (!StrCmp(quote.country, u"GB")) m_quotedCountry = COUNTRY_FIRST;
+    if (!StrCmp(quote.country, u"DE")) m_quotedCountry = COUNTRY_SECOND;
     const char16_t * text = m_country == COUNTRY_SECOND ? quote.number : quote.keyword;
-    char16_t mark[24];
-    StrPrintf(mark, ArrayLength(mark), u"<quote=%u>", StrLen(text));
-    m_instruction = std::u16string(mark) + text;
-    CtlTextMlSetCodedText(Child(CHILD_TERMS),
-                          TextEncode(TEXT_TERMS[m_country], {{TEXT_STR1, m_instruction.c_str()}}));
-    FrameShow(Child(CHILD_HOW), m_country == COUNTRY_FIRST);
-    FrameShow(Child(CHILD_SIGN), m_country == COUNTRY_FIRST && m_quoted == COUNTRY_FIRST);
+    char16_t prefix[24];
+    StrPrintf(prefix, ArrayLength(prefix), u"<quote=%u>", StrLen(text));
+    m_instruction = std::u16string(prefix) + text;
+    CtlTextMlSetCodedText(Child(CHILD_INSTRUCTION),
+                          TextEncode(TEXT_INSTRUCTIONS[m_country], {{TEXT_STR1, m_instruction.c_str()}}));
+    FrameShow(Child(CHILD_EXPLAIN), m_country == COUNTRY_FIRST);
+    FrameShow(Child(CHILD_LOGO), m_country == COUNTRY_FIRST && m_quotedCountry == COUNTRY_FIRST);
     Reset();
 }
 
-void CEntry::SetPrice(const StorePrice & price) {
+void CCountryPage::SetPrice(const StorePrice & price) {
     StorePriceTextSet(Child(CHILD_PRICE), price);
     if (const StoreCart * cart = StoreGetCart())
         CtlTextMlSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(cart->GetPhoneProduct()).nameText));
 }
 
-void CEntry::Pay() {
+void CCountryPage::Pay() {
     char16_t phone[SHOP_PHONE_CHARS];
     CtlEditGetText(Child(CHILD_PHONE), phone, ArrayLength(phone));
     StorePlayClick();
     FrameEnable(Child(CHILD_PAY), false);
     FrameEnable(Child(CHILD_PHONE), false);
     FrameBroadcast(StorePhoneSubmitted{});
-    Notify(PhoneTyped{phone});
+    Notify(PhoneSubmitted{phone});
     MemWipe(phone, sizeof phone);
 }
 
-void CEntry::Explain() {
-    constexpr f32 FADE = 0.25f;
-    if (Child(CHILD_STEPS)) return;
+void CCountryPage::Explain() {
+    constexpr f32 FADE_SECONDS = 0.25f;
+    if (Child(CHILD_EXPLANATION)) return;
     StorePlayClick();
-    FrameFadeOpacity(FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_STEPS,
-                                 UiCtlInstanceProc<CSteps>, m_instruction.c_str()),
-                     0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    FrameFadeOpacity(FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_EXPLANATION,
+                                 UiCtlInstanceProc<CExplanation>, m_instruction.c_str()),
+                     0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
-void CEntry::OnNotify(const FrameNotifyMsg & notify) {
+void CCountryPage::OnNotify(const FrameNotifyMsg & notify) {
     const u32 link = notify.childCode - CHILD_LINKS;
-    if (link < LINKS && notify.Is<LinkClicked>()) Open(link);
+    if (link < LINKS && notify.Is<LinkClicked>()) OpenLink(link);
 }
 
-// Whoever collects the money has a page for each product and country.
-void CEntry::Open(u32 link) {
+// The payment provider has a web page for each product and country.
+void CCountryPage::OpenLink(u32 link) {
     constexpr const char * SUBJECTS[LINKS] = {"terms", "prices", "help"};
     constexpr StoreProduct PRODUCTS[] = {
         PRODUCT_TRAVELLER_GOODS, PRODUCT_CHARACTER_SLOT, PRODUCT_ALL_UPGRADES, PRODUCT_SHARED_SKILLS,
         PRODUCT_FIRST_SKILLS,    PRODUCT_SECOND_SKILLS,  PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS};
-    constexpr u32 OTHER = ArrayLength(PRODUCTS);
-    constexpr u32 PANEL_COUNTRY = 8, QUOTED_COUNTRY = 16;
+    constexpr u32 OTHER_PRODUCTS = ArrayLength(PRODUCTS);
+    constexpr u32 SECOND_COUNTRY_PAGES = 8, SECOND_QUOTED_PAGES = 16;
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
-    const u32 kind = StoreGetBaseProduct(cart->GetPhoneProduct());
-    const u32 row = static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER, kind) - PRODUCTS);
-    const u32 page = row + (m_quoted == COUNTRY_SECOND    ? QUOTED_COUNTRY
-                            : m_country == COUNTRY_SECOND ? PANEL_COUNTRY
-                                                          : 0);
+    const u32 baseProduct = StoreGetBaseProduct(cart->GetPhoneProduct());
+    const u32 productPage =
+        static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER_PRODUCTS, baseProduct) - PRODUCTS);
+    const u32 page = productPage + (m_quotedCountry == COUNTRY_SECOND ? SECOND_QUOTED_PAGES
+                                    : m_country == COUNTRY_SECOND     ? SECOND_COUNTRY_PAGES
+                                                                      : 0);
     char url[128];
     StrPrintfA(url, sizeof url, "%s/%s/%u", ProductGetSite(PRODUCT_SITE_PHONE_PAYMENT), SUBJECTS[link], page);
     StorePlayClick();
     UiOpenUrl(url);
 }
 
-// --- the page ---------------------------------------------------------------------------------------------------
+// --- page ---------------------------------------------------------------------------------------------------------
 
 namespace {
 
 class CPhone final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
-        CHILD_TILES,                                   // one a country
-        CHILD_ENTRIES = CHILD_TILES + COUNTRIES_SOLD,  // the same
-        CHILD_WAIT = CHILD_ENTRIES + COUNTRIES_SOLD,
-        MOVING = CHILD_WAIT,
+        CHILD_TILES,  // one per country
+        CHILD_PAGES = CHILD_TILES + COUNTRIES,
+        CHILD_WAIT = CHILD_PAGES + COUNTRIES,
+        MOVING_CHILDREN = CHILD_WAIT,
     };
-    static constexpr Coord2f TILE = {150, 200};
+    static constexpr Coord2f TILE_SIZE = {150, 200};
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
@@ -301,80 +308,80 @@ private:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void Load();
-    void Choose(u32 country);
-    void TakeQuote(const GcShopPhoneQuote & quote);
-    void Aim(bool isAtOnce);
-    void Place();
+    void LoadProduct();
+    void SelectCountry(u32 country);
+    void OnQuote(const GcShopPhoneQuote & quote);
+    void SetTargets(bool isImmediate);
+    void UpdatePositions();
 
-    MathSpring2 m_springs[MOVING];
+    MathSpring2 m_positions[MOVING_CHILDREN];
     Coord2f m_size = {1, 1};
-    u32 m_code = SHOP_ITEMS;  // of the product
+    u32 m_productCode = SHOP_ITEMS;
     u32 m_country = NO_COUNTRY;
-    bool m_isQuoted = false;
-    bool m_hasChoice = false;
+    bool m_hasQuote = false;
+    bool m_canSelectCountry = false;
 };
 
 }  // namespace
 
 void CPhone::OnCreate(FrameParam) {
     constexpr const char16_t * NAMES[] = {u"Country0", u"Country1", u"Entry0", u"Entry1"};
-    for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
-        const FrameId tile =
-            FrameCreate(Id(), 0, CHILD_TILES + country, UiCtlInstanceProc<CTile>, &country, NAMES[country]);
+    for (u32 country = 0; country < COUNTRIES; ++country) {
+        const FrameId tile = FrameCreate(Id(), 0, CHILD_TILES + country, UiCtlInstanceProc<CCountryTile>,
+                                         &country, NAMES[country]);
         FrameSubclass(tile, StorePanelProc);
         FrameSubclass(tile, StoreHoverFrameProc);
-        FrameSubclass(FrameCreate(Id(), 0, CHILD_ENTRIES + country, UiCtlInstanceProc<CEntry>, &country,
-                                  NAMES[COUNTRIES_SOLD + country]),
+        FrameSubclass(FrameCreate(Id(), 0, CHILD_PAGES + country, UiCtlInstanceProc<CCountryPage>, &country,
+                                  NAMES[COUNTRIES + country]),
                       StorePanelProc);
     }
     FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Listen<StorePhoneCheckout>(&CPhone::Load);
-    Load();
+    Listen<StorePhoneCheckout>(&CPhone::LoadProduct);
+    LoadProduct();
 }
 
-// Where the shop offers a product by itself, the player chooses his country; else there is one.
-void CPhone::Load() {
+// Products that are not in the shop's lists are available in one country only.
+void CPhone::LoadProduct() {
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
     StorePrice second = {.currency = cart->GetCurrency()}, third = second;
     cart->GetPhonePrices(second.prices, third.prices);
-    m_code = StoreProductCode(cart->GetPhoneProduct());
-    m_hasChoice = StoreIsOffered(cart->GetPhoneProduct());
+    m_productCode = StoreProductCode(cart->GetPhoneProduct());
+    m_canSelectCountry = StoreIsOffered(cart->GetPhoneProduct());
     m_country = NO_COUNTRY;
-    m_isQuoted = false;
-    for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
+    m_hasQuote = false;
+    for (u32 country = 0; country < COUNTRIES; ++country) {
         const StorePrice & price = country == COUNTRY_FIRST ? second : third;
-        CtlCall(Child(CHILD_TILES + country), &CTile::SetPrice, price);
-        CtlCall(Child(CHILD_ENTRIES + country), &CEntry::SetPrice, price);
-        FrameShow(Child(CHILD_TILES + country), m_hasChoice);
+        CtlCall(Child(CHILD_TILES + country), &CCountryTile::SetPrice, price);
+        CtlCall(Child(CHILD_PAGES + country), &CCountryPage::SetPrice, price);
+        FrameShow(Child(CHILD_TILES + country), m_canSelectCountry);
     }
-    Aim(true);
-    if (!m_hasChoice) Choose(COUNTRY_SECOND);
+    SetTargets(true);
+    if (!m_canSelectCountry) SelectCountry(COUNTRY_SECOND);
 }
 
 void CPhone::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<BtnClicked>()) return Choose(notify.childCode - CHILD_TILES);
-    const auto * typed = notify.As<PhoneTyped>();
-    if (typed && VERIFY(m_code < SHOP_ITEMS))
-        GcShopPhonePurchase(m_code, notify.childCode - CHILD_ENTRIES == COUNTRY_FIRST, typed->phone);
+    if (notify.Is<BtnClicked>()) return SelectCountry(notify.childCode - CHILD_TILES);
+    const auto * typed = notify.As<PhoneSubmitted>();
+    if (typed && VERIFY(m_productCode < SHOP_ITEMS))
+        GcShopPhonePurchase(m_productCode, notify.childCode - CHILD_PAGES == COUNTRY_FIRST, typed->phone);
 }
 
-void CPhone::Choose(u32 country) {
+void CPhone::SelectCountry(u32 country) {
     if (std::exchange(m_country, country) == country) return;
-    GcShopGetPhoneQuote(m_code, country == COUNTRY_FIRST);
+    GcShopGetPhoneQuote(m_productCode, country == COUNTRY_FIRST);
     FrameEnable(Id(), false);
     PayWaitCreate(Id(), CHILD_WAIT);
 }
 
 void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (msg.code == GC_EVENT_PHONE_QUOTE) TakeQuote(*static_cast<const GcShopPhoneQuote *>(msg.data));
+    if (msg.code == GC_EVENT_PHONE_QUOTE) OnQuote(*static_cast<const GcShopPhoneQuote *>(msg.data));
 }
 
-void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
-    constexpr f32 BELOW = -1500;
+void CPhone::OnQuote(const GcShopPhoneQuote & quote) {
+    constexpr f32 START_Y = -1500;
     if (m_country == NO_COUNTRY) return;
     DestroyChild(CHILD_WAIT);
     FrameEnable(Id(), true);
@@ -382,59 +389,61 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
         m_country = NO_COUNTRY;
         return Notify(quote);
     }
-    m_isQuoted = true;
-    CtlCall(Child(CHILD_ENTRIES + m_country), &CEntry::Show, quote);
-    m_springs[CHILD_ENTRIES + m_country].value.y = BELOW;
-    Aim(false);
+    m_hasQuote = true;
+    CtlCall(Child(CHILD_PAGES + m_country), &CCountryPage::Show, quote);
+    m_positions[CHILD_PAGES + m_country].value.y = START_Y;
+    SetTargets(false);
 }
 
-// --- what slides where
+// --- animation
 
-void CPhone::Aim(bool isAtOnce) {
-    constexpr f32 SMOOTH = 0.25f, ASIDE = 10, GAP = 4;
-    const f32 beside = m_hasChoice ? ASIDE + TILE.x + ASIDE : 0;  // in the middle, if the tiles leave room
-    // In a low window they stand closer to its edges, but not on each other.
-    const f32 apart = std::max(m_size.y, (COUNTRIES_SOLD + 1) * (TILE.y + GAP));
-    for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
-        const f32 third = static_cast<f32>(country + 1) / (COUNTRIES_SOLD + 1);
-        m_springs[CHILD_TILES + country].target =
-            m_isQuoted ? Coord2f{ASIDE, (m_size.y - TILE.y) / 2 + apart * (third - 0.5f)}
-                       : Coord2f{m_size.x * third - TILE.x / 2, (m_size.y - TILE.y) / 2};
-        const bool isIn = m_isQuoted && m_country == country;
-        m_springs[CHILD_ENTRIES + country].target = {std::max((m_size.x - CEntry::SIZE.x) / 2, beside),
-                                                     isIn ? (m_size.y - CEntry::SIZE.y) / 2
-                                                          : -CEntry::SIZE.y * 1.5f};
+void CPhone::SetTargets(bool isImmediate) {
+    constexpr f32 SMOOTH_SECONDS = 0.25f, MARGIN = 10, GAP = 4;
+    const f32 minLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
+    // The tiles must not overlap in a low window.
+    const f32 spreadHeight = std::max(m_size.y, (COUNTRIES + 1) * (TILE_SIZE.y + GAP));
+    for (u32 country = 0; country < COUNTRIES; ++country) {
+        const f32 fraction = static_cast<f32>(country + 1) / (COUNTRIES + 1);
+        m_positions[CHILD_TILES + country].target =
+            m_hasQuote ? Coord2f{MARGIN, (m_size.y - TILE_SIZE.y) / 2 + spreadHeight * (fraction - 0.5f)}
+                       : Coord2f{m_size.x * fraction - TILE_SIZE.x / 2, (m_size.y - TILE_SIZE.y) / 2};
+        const bool isActive = m_hasQuote && m_country == country;
+        m_positions[CHILD_PAGES + country].target = {std::max((m_size.x - CCountryPage::SIZE.x) / 2, minLeft),
+                                                     isActive ? (m_size.y - CCountryPage::SIZE.y) / 2
+                                                              : -CCountryPage::SIZE.y * 1.5f};
     }
-    for (MathSpring2 & spring : m_springs) {
-        spring.smoothTime = SMOOTH;
-        if (!isAtOnce) continue;
+    for (MathSpring2 & spring : m_positions) {
+        spring.smoothTime = SMOOTH_SECONDS;
+        if (!isImmediate) continue;
         spring.value = spring.target;
         spring.velocity = {0, 0};
     }
-    Place();
+    UpdatePositions();
 }
 
-void CPhone::Place() {
-    for (u32 child = 0; child < MOVING; ++child)
-        FrameSetRect(Child(child), m_springs[child].value, child < CHILD_ENTRIES ? TILE : CEntry::SIZE);
+void CPhone::UpdatePositions() {
+    for (u32 child = 0; child < MOVING_CHILDREN; ++child)
+        FrameSetRect(Child(child), m_positions[child].value,
+                     child < CHILD_PAGES ? TILE_SIZE : CCountryPage::SIZE);
 }
 
 void CPhone::OnSize(const FrameMsgSize & size) {
     m_size = size.size;
-    Aim(true);
+    SetTargets(true);
 }
 
 void CPhone::OnBeforeRender(const FrameMsgBeforeRender & render) {
-    constexpr f32 STILL = 0.1f;
+    constexpr f32 MIN_DISTANCE = 0.1f;
     bool isMoving = false;
-    for (MathSpring2 & spring : m_springs) {
-        const Coord2f way = {spring.target.x - spring.value.x, spring.target.y - spring.value.y};
-        if (way.x == 0 && way.y == 0) continue;
+    for (MathSpring2 & spring : m_positions) {
+        const Coord2f distance = {spring.target.x - spring.value.x, spring.target.y - spring.value.y};
+        if (distance.x == 0 && distance.y == 0) continue;
         isMoving = true;
         MathSmoothDamp2(&spring, render.seconds);
-        if (way.x * way.x + way.y * way.y < STILL * STILL) spring.value = spring.target;
+        if (distance.x * distance.x + distance.y * distance.y < MIN_DISTANCE * MIN_DISTANCE)
+            spring.value = spring.target;
     }
-    if (isMoving) Place();
+    if (isMoving) UpdatePositions();
 }
 
 void PayPhoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CPhone>(msg); }

@@ -5,7 +5,7 @@
 
 FrameId PayWaitCreate(FrameId parent, u32 childCode) {
     constexpr TextId TEXT_WAIT{41250};
-    if (const FrameId earlier = FrameGetChild(parent, childCode)) FrameDestroy(earlier);
+    if (const FrameId existing = FrameGetChild(parent, childCode)) FrameDestroy(existing);
     const FrameId wait = FrameCreate(parent, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, childCode, CtlTextProc,
                                      TextEncode(TEXT_WAIT));
     if (wait) FrameSubclass(wait, UiCtlDlgProc);

@@ -1,4 +1,4 @@
-// paywait.h - says that the server is being asked, and keeps the player from everything else until it is destroyed.
+// paywait.h - a modal message while the client waits for the shop's server. The caller destroys it.
 #pragma once
 #include "engine/frame/frame.h"
 

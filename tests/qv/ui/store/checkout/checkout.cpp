@@ -1,4 +1,4 @@
-// Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
+// Purchases with the real client and the sandbox's server, with the shop opened on the character selection screen.
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/frame/frameint.h"
@@ -9,8 +9,8 @@
 #include "sandbox/shop/door.h"
 #include "testlib/player/player.h"
 
-static constexpr u32 ENTER = 0x14, TAB = 0x16, SUMMER = 0x400;
-static constexpr char GOOD_CARD[] = "1234567890123456";
+static constexpr u32 ENTER = 0x14, TAB = 0x16, OFFERS = 0x400;
+static constexpr char VALID_CARD[] = "1234567890123456";
 static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "friend@sandbox.invalid";
 
 static void LogIn(Player & player, const char * account) {
@@ -21,8 +21,8 @@ static void LogIn(Player & player, const char * account) {
 }
 
 static void OpenShop(Player & player, bool opensPromo = false) {
-    ShopOpen({.offers = SUMMER, .opensPromo = opensPromo});
-    player.WaitForFrame(opensPromo ? "Promo" : "StartPage");
+    ShopOpen({.offers = OFFERS, .opensPromo = opensPromo});
+    player.Await(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
 
@@ -46,32 +46,32 @@ static void FillCard(Player & player, const std::string & number) {
     player.Type("CardCode", "987");
 }
 
-static std::string TypedIn(Player & player, const std::string & field) {
+static std::string GetFieldText(Player & player, const std::string & field) {
     char16_t text[64];
     CtlEditGetText(player.Find(field), text, ArrayLength(text));
     return ToUtf8(text);
 }
 
-static u32 Purchases(Player & player, const char * account) {
+static u32 CountPurchases(Player & player, const char * account) {
     u32 purchases = 0;
     player.Servers().Run([&] { purchases = player.Servers().Accounts().Find(account)->purchases; });
     return purchases;
 }
 
-TEST(Checkout, EntersByThePageThatAdvertises) {
+TEST(Checkout, PromotionPageOpensStartPage) {
     Player player({.offersAllLanguages = true});
     LogIn(player, PLAYER);
     OpenShop(player, true);
     player.TakeScreenshot("store_promo_window");
     player.Click("What each chapter includes");
     player.Wait(500);
-    EXPECT_TRUE(player.Find("Promo")) << "only its sign leads on";
+    EXPECT_TRUE(player.Find("Promo")) << "only the enter button closes the page";
     player.Click("Enter the store");
     player.WaitForFrame("StartPage");
     player.Wait(500);
     EXPECT_FALSE(player.Find("Promo"));
 
-    // What the player has chosen, and all that he reads, follows his language.
+    // A change of language replaces the products in the cart by their regional variants.
     constexpr u32 VELMARK = 0;
     const u32 before = StoreFindVariant(VELMARK);
     Add(before);
@@ -81,14 +81,14 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
     EXPECT_TRUE(StoreGetCart()->Has(StoreFindVariant(VELMARK)));
 }
 
-TEST(Checkout, BuysByCard) {
-    constexpr u32 ROOM = 19, FEATURE_ROOM = 1;
+TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
+    constexpr u32 CHARACTER_SLOT = 19, FEATURE_CHARACTER_SLOTS = 1;
     Player player;
     LogIn(player, PLAYER);
-    const u32 before = GcGetAccountFeatureCount(FEATURE_ROOM);
+    const u32 before = GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS);
     OpenShop(player);
-    player.TakeScreenshot("store_start_window");
-    Add(ROOM, 2);
+    player.Picture("store_start_window");
+    Add(CHARACTER_SLOT, 2);
     player.Wait(1000);
     player.Click("Check out");
     player.WaitForFrame("CardNumber");
@@ -97,8 +97,8 @@ TEST(Checkout, BuysByCard) {
     player.ChooseInList("CardType", "Tally Debit");
     player.TakeScreenshot("store_checkout_debit");
     EXPECT_LE(FrameFind(player.Find("Checkout/Cart"))->outer.y1, FrameFind(player.Find("NoStart"))->outer.y0)
-        << "the cart makes room for what this card needs";
-    player.ChooseInList("CardType", "Lantern Card");
+        << "the cart must not cover the additional fields of this card type";
+    player.Choose("CardType", "Lantern Card");
     FillAddress(player, "Address");
     FillCard(player, "4444333322221111");
     EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
@@ -107,47 +107,47 @@ TEST(Checkout, BuysByCard) {
     player.WaitUntil([&] { return player.CanSee("This card was declined"); });
     player.TakeScreenshot("store_card_refused");
     player.Click("OK");
-    EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt") << "nobody likes to type it again";
-    EXPECT_EQ(Purchases(player, PLAYER), 0u);
+    EXPECT_EQ(GetFieldText(player, "CardName"), "Mira Holt") << "the form is kept after an error";
+    EXPECT_EQ(CountPurchases(player, PLAYER), 0u);
 
     FrameTimersUpdate(500);  // seconds
-    player.Type("CardNumber", GOOD_CARD);
+    player.Type("CardNumber", VALID_CARD);
     FrameTimersUpdate(500);
     player.Wait(300);
-    EXPECT_FALSE(player.CanSee("Nothing was bought")) << "it is not ten minutes since he typed";
+    EXPECT_FALSE(player.Sees("Nothing was bought")) << "typing restarts the idle timer of ten minutes";
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("Your order number is 30000000"); });
     player.Wait(500);
-    player.TakeScreenshot("store_done");
-    EXPECT_EQ(Purchases(player, PLAYER), 1u);
-    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
+    player.Picture("store_done");
+    EXPECT_EQ(CountPurchases(player, PLAYER), 1u);
+    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS), before + 2);
 
     player.Click("Keep shopping");
-    player.WaitForFrame("StartPage");
-    Add(ROOM);
+    player.Await("StartPage");
+    Add(CHARACTER_SLOT);
     player.Wait(1000);
     player.Click("Check out");
-    player.WaitForFrame("CardNumber");
-    player.WaitUntil([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
-    EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt");
-    EXPECT_EQ(TypedIn(player, "CardNumber"), "");
+    player.Await("CardNumber");
+    player.Until([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
+    EXPECT_EQ(GetFieldText(player, "CardName"), "Mira Holt");
+    EXPECT_EQ(GetFieldText(player, "CardNumber"), "");
     FrameTimersUpdate(700);  // seconds
-    player.WaitUntil([&] { return player.CanSee("Nothing was bought"); });
-    EXPECT_EQ(TypedIn(player, "CardName"), "") << "nobody is there";
+    player.Until([&] { return player.Sees("Nothing was bought"); });
+    EXPECT_EQ(GetFieldText(player, "CardName"), "") << "cleared when the player is idle";
 }
 
-TEST(Checkout, GoesWithWhoLogsOut) {
+TEST(Checkout, LogoutClosesShop) {
     Player player;
     LogIn(player, PLAYER);
     OpenShop(player);
-    player.PressKey(0x2B);  // F12: the way out
+    player.Key(0x2B);  // F12: log out
     player.Click("Yes");
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
     player.Wait(1000);
     EXPECT_FALSE(player.Find("StartPage"));
 }
 
-TEST(Checkout, MakesAnAccountFirst) {
+TEST(Checkout, CreatesPaymentAccountFirst) {
     Player player;
     LogIn(player, FRIEND);
     OpenShop(player);
@@ -161,7 +161,7 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Type("LinkExisting/EditLogin", "mira7");
     player.Type("LinkExisting/EditPassword", "not this");
     player.Click("LoginNext");
-    player.Click("OK");  // it was refused
+    player.Click("OK");  // login refused
     player.Click("Create a new account");
     player.Click("BtnNext");
     player.WaitForFrame("EditFirstName");
@@ -173,9 +173,9 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Type("CreateNew/EditPhone", "ab(030) 123 45 67");
     player.Type("EditMail", "mira@sandbox.invalid");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext"))) << "the month is missing";
-    player.ChooseInList("BirthMonth", "March");
-    EXPECT_EQ(TypedIn(player, "CreateNew/EditPhone"), "(030) 123 45 67");
-    player.TakeScreenshot("store_new_person");
+    player.Choose("BirthMonth", "March");
+    EXPECT_EQ(GetFieldText(player, "CreateNew/EditPhone"), "(030) 123 45 67");
+    player.Picture("store_new_person");
     player.Click("BtnNext");
     player.WaitForFrame("CreateLogin");
     player.Type("CreateLogin/EditLogin", "mira7");
@@ -193,7 +193,7 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.WaitForFrame("StartPage");
 }
 
-TEST(Checkout, PaysByPhone) {
+TEST(Checkout, PaymentByPhoneSucceeds) {
     Player player;
     LogIn(player, PLAYER);
     StoreSetOfferRule([](u32) { return true; });
@@ -208,22 +208,22 @@ TEST(Checkout, PaysByPhone) {
     player.Type("Entry0/Phone", "0301234567");
     player.TakeScreenshot("store_phone");
     player.Click("Entry0/BtnPay");
-    player.WaitUntil([&] { return player.CanSee("Your order number is"); });
-    EXPECT_EQ(Purchases(player, PLAYER), 1u);
+    player.Until([&] { return player.Sees("Your order number is"); });
+    EXPECT_EQ(CountPurchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
 }
 
-// Whatever the server does, there is a way out, and one click buys once at most.
-TEST(Checkout, SurvivesABadServer) {
+// After any server error, the player can continue or leave, and one click never buys twice.
+TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     Player player;
     LogIn(player, PLAYER);
     player.Servers().Run([&] {
         player.Servers().Fail(
             {.message = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
-    ShopOpen({.offers = SUMMER});
-    player.Click("OK");  // nothing is there to go on with
-    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    ShopOpen({.offers = OFFERS});
+    player.Click("OK");  // closes the shop, because there is no catalogue
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
     OpenShop(player);
     Add(61);
@@ -232,16 +232,16 @@ TEST(Checkout, SurvivesABadServer) {
     player.WaitForFrame("CardNumber");
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("CardType")); });
     FillAddress(player, "Address");
-    FillCard(player, GOOD_CARD);
+    FillCard(player, VALID_CARD);
     player.Servers().Run(
         [&] { player.Servers().Fail({.message = ShopPurchaseRequest::ID, .kind = PeerFault::CUT_AFTER}); });
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("before you buy again"); });
     player.Click("OK");
-    StoreGetCart()->SetCount(61, 2);  // its total comes by a new connection
+    StoreGetCart()->SetCount(61, 2);  // opens a new connection to get the total
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.WaitUntil([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
-    EXPECT_EQ(Purchases(player, PLAYER), 1u) << "it was bought; nobody asks for it again";
+    player.Until([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
+    EXPECT_EQ(CountPurchases(player, PLAYER), 1u) << "the first request was processed, and is not repeated";
     player.Click("BtnPrev");
     player.WaitForFrame("StartPage");
 }
