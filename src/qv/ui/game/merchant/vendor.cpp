@@ -1,4 +1,4 @@
-// The merchant's window: a tab for each thing that he does.
+// The merchant's window: a tab per service.
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
 #include "qv/ui/game/merchant/vntab.h"
@@ -24,9 +24,9 @@ constexpr TabRow TABS[CHAR_SERVICES] = {
 
 class CVendor final : public UiCtlInstance {
 public:
-    void Offer(const ServiceOffer & offer) {
-        constexpr i32 MOST_PAGES = CHAR_SERVICES;
-        if (offer.service >= CHAR_SERVICES || m_pages >= MOST_PAGES) return;
+    void AddService(const ServiceOffer & offer) {
+        constexpr i32 MAX_PAGES = CHAR_SERVICES;
+        if (offer.service >= CHAR_SERVICES || m_pages >= MAX_PAGES) return;
         const TabRow & tab = TABS[offer.service];
         if (!tab.proc) return;
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, &offer);
@@ -39,15 +39,15 @@ private:
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLPAGE_STYLE_HIDE_SINGLE,
                     CHILD_PAGES, UiCtlPageProc);
-        HandleChild<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
-        HandleChild(CHILD_PAGES, &CVendor::OnPage);
+        When<PageSelected>(CHILD_PAGES, &CVendor::OnTabSwitched);
+        When(CHILD_PAGES, &CVendor::OnTabNotified);
     }
-    void OnSwitch() {
+    void OnTabSwitched() {
         for (i32 page = 0; page < m_pages; ++page)
-            CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::Leave);
+            CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::OnTabLeft);
     }
-    void OnPage(const PageNotified & notify) {
-        if (notify.what.Is<VnTabExits>()) FrameDestroy(Id());
+    void OnTabNotified(const PageNotified & notify) {
+        if (notify.what.Is<VnCloseVendor>()) FrameDestroy(Id());
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);
@@ -59,4 +59,6 @@ private:
 }  // namespace
 
 void VendorProc(const FrameMsg & msg) { UiCtlInstanceProc<CVendor>(msg); }
-void GmVendorOffer(FrameId vendor, const ServiceOffer & offer) { CtlCall(vendor, &CVendor::Offer, offer); }
+void GmVendorOffer(FrameId vendor, const ServiceOffer & offer) {
+    CtlCall(vendor, &CVendor::AddService, offer);
+}

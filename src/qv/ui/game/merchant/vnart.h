@@ -1,31 +1,32 @@
-// vnart.h - the pictures and sounds of merchants' windows. Who makes them reads these rows too.
+// vnart.h - textures and sounds of merchants' windows. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constitem.h"
 #include "qv/const/constskin.h"
 
 constexpr SkinArt VN_ART_ELEMENTS = SkinCells(143027, {128, 128}, {16, 16}, ITEM_ELEMENTS);
 constexpr SkinArt VN_ART_SKILL_POINT = SkinWhole(329774, {16, 16});
-constexpr u32 VnElementCell(u32 element) {  // the last three lie the other way round
-    constexpr u32 LAST = 40, TURNED = 38;
-    return element >= TURNED && element <= LAST ? LAST + TURNED - element : element;
+constexpr u32 VnElementCell(u32 element) {  // the texture has the last three elements in reverse order
+    constexpr u32 LAST = 40, FIRST_REVERSED = 38;
+    return element >= FIRST_REVERSED && element <= LAST ? LAST + FIRST_REVERSED - element : element;
 }
 
-// Buttons of bags: plain, pressed or disabled, chosen, both. Backpack and equipment, pouch, two bags, what is worn.
+// Bag buttons, four cells each: normal, pressed or disabled, checked, checked and pressed. The bags: backpack (also for
+// the equipment pack), belt pouch, bags 1 and 2, equipped items.
 constexpr SkinArt VN_ART_BAGS = SkinCells(116978, {256, 128}, {32, 32}, 20);
 
-enum VnSound : u32 {  // a deal is done
+enum VnSound : u32 {  // played after a transaction
     VN_SOUND_BUY = 144759,
     VN_SOUND_MAKE = 144760,
     VN_SOUND_SELL = 144761,
     VN_SOUND_CUSTOMIZE = 144762,
 };
 
-// Emblems of professions, plain and pressed; what lies over the chosen one, and over the one at the pointer.
+// Icons of professions, normal and pressed, and their overlays.
 constexpr SkinArt VN_ART_PROFESSIONS = SkinCells(152638, {256, 128}, {32, 32}, 22);
 constexpr SkinArt VN_ART_PROFESSION_CHOSEN = SkinWhole(152641, {32, 32});
 constexpr SkinArt VN_ART_PROFESSION_HOVERED = SkinWhole(152639, {32, 32});
 
-// What they are for, plain and pressed.
+// Icons of item types that upgrades fit, normal and pressed.
 constexpr SkinArt VN_ART_UPGRADES = SkinCells(152635, {256, 128}, {32, 32}, 24);
 constexpr SkinArt VN_ART_GUILD_SERVICES = SkinCells(175137, {256, 256}, {64, 64}, 14);
 
@@ -36,4 +37,4 @@ enum VnEmblemCell : u32 {
     VN_EMBLEM_CELLS,
 };
 constexpr SkinArt VN_ART_EMBLEM_TILE = SkinCells(61201, {256, 64}, {64, 64}, VN_EMBLEM_CELLS);
-constexpr SkinArt VN_ART_ARROWS = SkinCells(111776, {128, 64}, {21, 21}, 10);  // plain and pressed
+constexpr SkinArt VN_ART_ARROWS = SkinCells(111776, {128, 64}, {21, 21}, 10);  // normal and pressed

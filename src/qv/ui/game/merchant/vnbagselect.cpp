@@ -10,27 +10,30 @@
 
 namespace {
 
-constexpr Coord2f SIDE = {32, 32};
+constexpr Coord2f BTN_SIZE = {32, 32};
 UiArtList s_bags(VN_ART_BAGS);
 
-u32 CellOf(u32 bag) {  // the first of its four
-    constexpr u32 LOOKS = 4, WORN = 4;
-    return LOOKS * (bag == VN_BAG_WORN ? WORN : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK} : bag);
+u32 GetFirstCell(u32 bag) {  // index into VN_ART_BAGS
+    constexpr u32 CELLS_PER_BAG = 4, EQUIPPED_ROW = 4;
+    return CELLS_PER_BAG * (bag == VN_BAG_EQUIPPED ? EQUIPPED_ROW
+                            : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK}
+                                                   : bag);
 }
 
-// Its child code is the bag.
+// The button's child code is the bag.
 void BagProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_bags.Open(); return;
     case FrameMsgClassShutdown::ID: s_bags.Close(); return;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIDE; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = BTN_SIZE; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind != CTLBTN_PART_FACE) break;
-        const u32 look =
+        const u32 stateCell =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
-        s_bags.Draw(msg.frame, part.rect, CellOf(FrameGetChildId(msg.frame)) + look, part.layer, part.model);
+        s_bags.Draw(msg.frame, part.rect, GetFirstCell(FrameGetChildId(msg.frame)) + stateCell, part.layer,
+                    part.model);
         if (FrameHasMouseFocus(msg.frame))
             UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
         return;
@@ -41,17 +44,17 @@ void BagProc(const FrameMsg & msg) {
 
 class CBagSelect final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
-        Add(VN_BAG_WORN);
-        CtlBtnSetChecked(Child(VN_BAG_WORN), FrameTestStyles(Id(), VN_BAGS_SHOW_WORN) != 0);
-        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) Add(bag);
-        Listen<BagPlaced>(&CBagSelect::OnPlaced);
-        Listen<BagRemoved>(&CBagSelect::OnRemoved);
+        AddBtn(VN_BAG_EQUIPPED);
+        CtlBtnSetChecked(Child(VN_BAG_EQUIPPED), FrameTestStyles(Id(), VN_BAGS_SHOW_EQUIPPED) != 0);
+        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) AddBtn(bag);
+        Listen<BagPlaced>(&CBagSelect::OnBagPlaced);
+        Listen<BagRemoved>(&CBagSelect::OnBagRemoved);
         ShowBags();
     }
-    void Add(u32 bag) { FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, bag, BagProc); }
+    void AddBtn(u32 bag) { FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, bag, BagProc); }
     void ShowBags() {
-        constexpr TextId TEXT_WORN{1042};
-        SetTip(VN_BAG_WORN, TextEncode(TEXT_WORN));
+        constexpr TextId TEXT_EQUIPPED{1042};
+        SetTip(VN_BAG_EQUIPPED, TextEncode(TEXT_EQUIPPED));
         for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) {
             const u32 container = ItemCliGetBagContainer(bag);
             SetTip(bag, container ? ItemCliGetName(container) : nullptr);
@@ -64,28 +67,28 @@ class CBagSelect final : public UiCtlInstance {
         UiTipSet(Child(bag), text);
         FrameSetTipPlacement(Child(bag), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
-    void OnPlaced(const BagPlaced & placed) {  // a new bag is shown at once
+    void OnBagPlaced(const BagPlaced & placed) {  // new bags are shown by default
         if (placed.inventory != ItemCliInventoryGetPlayer() || !ItemCliBagSlotIsCarried(placed.bag)) return;
         PrefSetFlag(VnBagPrefFlag(placed.bag), true);
         ShowBags();
         Notify(VnBagsChanged{});
     }
-    void OnRemoved(const BagRemoved & removed) {
+    void OnBagRemoved(const BagRemoved & removed) {
         if (removed.inventory != ItemCliInventoryGetPlayer()) return;
         ShowBags();
         Notify(VnBagsChanged{});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
-        if (notify.childCode != VN_BAG_WORN)
+        if (notify.childCode != VN_BAG_EQUIPPED)
             PrefSetFlag(VnBagPrefFlag(notify.childCode), CtlBtnIsChecked(notify.frame));
         Notify(VnBagsChanged{});
     }
     void OnSize(const FrameMsgSize & msg) override {
         f32 x = 0;
         for (const FrameId bag : FrameGetChildren(Id())) {
-            FrameSetRect(bag, {x, msg.size.y - SIDE.y}, SIDE);
-            x += SIDE.x;
+            FrameSetRect(bag, {x, msg.size.y - BTN_SIZE.y}, BTN_SIZE);
+            x += BTN_SIZE.x;
         }
     }
 };

@@ -1,4 +1,4 @@
-// Buys at the merchant's own price, for what he has always.
+// Sells goods to the player at fixed prices, in unlimited quantities.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnart.h"
@@ -27,37 +27,40 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         const auto & offer = *param.As<ServiceOffer>();
-        m_factor = offer.priceFactor;
+        m_priceFactor = offer.factor;
         VnGoodsTab::OnCreate(param);
         if (!IsDestroyed()) AddGoods(offer.count, offer.items);
     }
 
-    u32 UnitPrice(u32 item) const { return CharServiceGetPrice(m_factor, ItemCliGetData(item).value); }
-    u32 PriceOf(u32 item, u32 quantity) const {
-        const u64 unit = UnitPrice(item), price = unit * quantity;
+    u32 GetUnitPrice(u32 item) const {
+        return CharServiceGetPrice(m_priceFactor, ItemCliGetData(item).value);
+    }
+    u32 GetPrice(u32 item, u32 quantity) const {
+        const u64 unit = GetUnitPrice(item), price = unit * quantity;
         return unit == SERVICE_NO_PRICE || price >= VN_NO_PRICE ? VN_NO_PRICE : static_cast<u32>(price);
     }
-    u32 Most(u32 item) const {
-        constexpr u32 MOST = 10;
-        const u32 unit = UnitPrice(item),
-                  most = ItemCliGetData(item).flags & ITEM_STACKABLE ? MAX_ITEM_STACK : MOST;
-        return unit ? std::clamp(ItemCliGetGold() / unit, 1u, most) : most;
+    u32 GetMaxQuantity(u32 item) const {
+        constexpr u32 MAX_NON_STACKABLE = 10;
+        const u32 unit = GetUnitPrice(item), maxQuantity = ItemCliGetData(item).flags & ITEM_STACKABLE
+                                                               ? MAX_ITEM_STACK
+                                                               : MAX_NON_STACKABLE;
+        return unit ? std::clamp(ItemCliGetGold() / unit, 1u, maxQuantity) : maxQuantity;
     }
     VnGoods Describe(u32 item, u32 quantity) override {
-        return {.item = item, .price = PriceOf(item, quantity), .most = Most(item)};
+        return {.item = item, .price = GetPrice(item, quantity), .maxQuantity = GetMaxQuantity(item)};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
-        const u32 price = PriceOf(item, quantity);
+        const u32 price = GetPrice(item, quantity);
         return price == VN_NO_PRICE ? TextEncode(TEXT_NOT_FOR_SALE)
                                     : GetTooExpensiveText(ItemCliGetName(item), price);
     }
-    void Deal(u32 item, u32 quantity) override {
-        TransactSide want;
-        want.Add(item, quantity);
-        Ask(CharCliTransact(SERVICE_BUY, {.gold = PriceOf(item, quantity)}, want));
+    void RequestTransaction(u32 item, u32 quantity) override {
+        TransactSide receive;
+        receive.Add(item, quantity);
+        CountRequest(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
     }
 
-    f32 m_factor = 1;
+    f32 m_priceFactor = 1;
 };
 
 }  // namespace

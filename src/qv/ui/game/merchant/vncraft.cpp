@@ -1,4 +1,4 @@
-// Has things made of the player's materials.
+// A crafter: makes items from the player's materials.
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -35,39 +35,43 @@ private:
         if (!IsDestroyed()) AddGoods(static_cast<u32>(items.size()), items.data());
     }
 
-    static u32 GoldOf(u32 item, u32 quantity) {
+    static u32 GetGoldCost(u32 item, u32 quantity) {
         const u64 gold = u64{ConstItemGetFormula(ItemCliGetFormula(item)).gold} * quantity;
         return gold < VN_NO_PRICE ? static_cast<u32>(gold) : VN_NO_PRICE;
     }
-    static u32 Most(u32 item) {  // 0: something is missing
-        constexpr u32 MOST = 10;
+    static u32 GetMaxQuantity(u32 item) {  // 0: the player lacks gold, materials or skill points
+        constexpr u32 MAX_NON_STACKABLE = 10;
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
         const u32 flags = ItemCliGetData(item).flags;
-        u32 most = flags & ITEM_CRAFTED_SINGLY ? 1 : flags & ITEM_STACKABLE ? MAX_ITEM_STACK : MOST;
-        if (formula.gold) most = std::min(most, ItemCliGetGold() / formula.gold);
+        u32 maxQuantity = flags & ITEM_CRAFTED_SINGLY ? 1
+                          : flags & ITEM_STACKABLE    ? MAX_ITEM_STACK
+                                                      : MAX_NON_STACKABLE;
+        if (formula.gold) maxQuantity = std::min(maxQuantity, ItemCliGetGold() / formula.gold);
         if (formula.skillPoints)
-            most = std::min(most, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
+            maxQuantity = std::min(maxQuantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
         for (const ConstFormulaPart & part : formula.parts)
             if (const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item))
-                most = std::min(most, static_cast<u32>(VnMaterialsCount(part.element) / needed));
-        return most;
+                maxQuantity =
+                    std::min(maxQuantity, static_cast<u32>(VnMaterialsCount(part.element) / needed));
+        return maxQuantity;
     }
     VnGoods Describe(u32 item, u32 quantity) override {
         return {.item = item,
-                .price = GoldOf(item, quantity),
-                .most = std::max(Most(item), 1u),
-                .quantity = quantity};
+                .price = GetGoldCost(item, quantity),
+                .maxQuantity = std::max(GetMaxQuantity(item), 1u),
+                .craftQuantity = quantity};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
-        const CodedChar * const tooDear = GetTooExpensiveText(ItemCliGetName(item), GoldOf(item, quantity));
-        return tooDear || quantity <= Most(item) ? tooDear : TextEncode(TEXT_MISSING);
+        const CodedChar * const tooExpensive =
+            GetTooExpensiveText(ItemCliGetName(item), GetGoldCost(item, quantity));
+        return tooExpensive || quantity <= GetMaxQuantity(item) ? tooExpensive : TextEncode(TEXT_MISSING);
     }
 
-    void Deal(u32 item, u32 quantity) override {
+    void RequestTransaction(u32 item, u32 quantity) override {
         constexpr TextId TEXT_TOO_MANY_STACKS{976};
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
-        TransactSide give = {.gold = GoldOf(item, quantity)}, want;
-        want.Add(item, quantity);
+        TransactSide give = {.gold = GetGoldCost(item, quantity)}, receive;
+        receive.Add(item, quantity);
         for (const ConstFormulaPart & part : formula.parts) {
             const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item) * quantity;
             u64 taken = 0;
@@ -78,7 +82,7 @@ private:
                 taken += ItemCliGetQuantity(stack);
             }
         }
-        Ask(CharCliTransact(SERVICE_CRAFT, give, want));
+        CountRequest(CharCliTransact(SERVICE_CRAFT, give, receive));
     }
 };
 

@@ -1,4 +1,4 @@
-// Makes a thing its owner's own, for a fixed price.
+// Customizes a weapon for the player's character, at a fixed price.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnart.h"
@@ -40,10 +40,10 @@ private:
         return isPlain ? GetTooExpensiveText(TextEncode(NAMES.deal.text), m_price)
                        : TextEncode(TEXT_CUSTOMIZED);
     }
-    void Deal(u32 item, u32) override {
+    void RequestTransaction(u32 item, u32) override {
         TransactSide give = {.gold = m_price};
         give.Add(item);
-        Ask(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
+        CountRequest(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
     }
 
     u32 m_price = 0;

@@ -18,7 +18,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    const VnInventory carried = {m_names.kind, m_names.showsEquipment};
+    const VnInventory inventory = {m_names.kind, m_names.showsEquipment};
     std::vector<UiChild> children;
     const auto Add = [&](const char16_t * name, UiChild child) {
         child.name = name;
@@ -31,18 +31,18 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     Add(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
                                  CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
     Add(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
-    Add(m_names.deal.name,
-        {CHILD_DEAL, nullptr, UiCtlBtnProc, m_names.deal.text, CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    Add(m_names.deal.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.deal.text,
+                            CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
     Add(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
     Add(m_names.list,
         {CHILD_SOURCE, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    Add(m_names.inventory, {CHILD_SOURCE, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &carried});
+    Add(m_names.inventory, {CHILD_SOURCE, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
     if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
-    Listen<ItemRemoved>(&VnGoodsTab::OnGone);
+    Listen<ItemRemoved>(&VnGoodsTab::OnItemRemoved);
     Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemEquipped>(&VnGoodsTab::RefreshSoon);
     Listen<ItemUnequipped>(&VnGoodsTab::RefreshSoon);
@@ -57,7 +57,7 @@ void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     }
 }
 
-// A deal tells of each thing that it moves.
+// A transaction sends an event per moved item. The timer combines them into one refresh.
 void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
@@ -70,7 +70,8 @@ void VnGoodsTab::Refresh() {
     const FrameId source = Child(CHILD_SOURCE);
     const CtlFrameListItem first =
         m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(source, CTLFRAMELIST_FIRST);
-    if (first.frame && !ItemCliValidate(first.code)) return Exit();  // he deals in something else now
+    if (first.frame && !ItemCliValidate(first.code))
+        return CloseVendor();  // the merchant's goods have been replaced
     if (m_names.inventory) {
         VnInventoryRefresh(source);
     } else {
@@ -79,53 +80,55 @@ void VnGoodsTab::Refresh() {
             VnItemShow(row.frame, Describe(row.code, 1));
     }
     OnRefresh();
-    ShowChosen();
+    RefreshPane();
 }
 
-void VnGoodsTab::ShowChosen() {
+void VnGoodsTab::RefreshPane() {
     const FrameId pane = Child(CHILD_PANE);
-    if (!pane) return;  // its parts are on their way
+    if (!pane) return;  // during creation
     u32 quantity;
     do {
         quantity = VnItemGetQuantity(pane);
-        VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
-    } while (quantity != VnItemGetQuantity(pane));  // fewer are possible now
-    SetButtonState(CHILD_DEAL, m_chosen, m_chosen ? GetRefusalText(m_chosen, quantity) : nullptr);
+        VnItemShow(pane, m_selectedItem ? DescribeInPane(m_selectedItem, quantity) : VnGoods{});
+    } while (quantity != VnItemGetQuantity(pane));  // showing a lower maximum has reduced the quantity
+    SetButtonState(CHILD_TRANSACT, m_selectedItem,
+                   m_selectedItem ? GetRefusalText(m_selectedItem, quantity) : nullptr);
 }
 
-void VnGoodsTab::Choose(u32 item) {
-    if (std::exchange(m_chosen, item) == item) return;
-    OnChosen();
-    ShowChosen();
+void VnGoodsTab::SelectItem(u32 item) {
+    if (std::exchange(m_selectedItem, item) == item) return;
+    OnSelectionChanged();
+    RefreshPane();
     if (!item || !Child(CHILD_PANE)) return;
-    VnItemSetQuantity(Child(CHILD_PANE), FirstQuantity(item));
-    ShowChosen();
+    VnItemSetQuantity(Child(CHILD_PANE), GetInitialQuantity(item));
+    RefreshPane();
 }
 
-void VnGoodsTab::OnDeal() {
-    if (m_chosen) Deal(m_chosen, VnItemGetQuantity(Child(CHILD_PANE)));
-    if (!IsDestroyed()) ShowChosen();
+void VnGoodsTab::OnTransactClicked() {
+    if (m_selectedItem) RequestTransaction(m_selectedItem, VnItemGetQuantity(Child(CHILD_PANE)));
+    if (!IsDestroyed()) RefreshPane();
 }
 
 void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     switch (notify.childCode) {
-    case CHILD_DEAL:
-        if (notify.Is<BtnClicked>()) OnDeal();
+    case CHILD_TRANSACT:
+        if (notify.Is<BtnClicked>()) OnTransactClicked();
         return;
     case CHILD_EXIT:
-        if (notify.Is<BtnClicked>()) Exit();
+        if (notify.Is<BtnClicked>()) CloseVendor();
         return;
     case CHILD_PANE:
-        if (notify.Is<VnQuantityChanged>()) ShowChosen();
+        if (notify.Is<VnQuantityChanged>()) RefreshPane();
         return;
-    case CHILD_SOURCE: return OnSource(notify);
+    case CHILD_SOURCE: return OnSourceNotified(notify);
     }
 }
 
-void VnGoodsTab::OnSource(const FrameNotifyMsg & notify) {
-    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
-    if (notify.Is<ListDeselected>()) Choose(0);
-    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_DEAL));
-    if (auto * ask = notify.As<VnDescribe>()) ask->goods = Describe(ask->item, ItemCliGetQuantity(ask->item));
+void VnGoodsTab::OnSourceNotified(const FrameNotifyMsg & notify) {
+    if (const auto * selected = notify.As<ListSelected>()) SelectItem(selected->item);
+    if (notify.Is<ListDeselected>()) SelectItem(0);
+    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_TRANSACT));
+    if (auto * query = notify.As<VnDescribeQuery>())
+        query->goods = Describe(query->item, ItemCliGetQuantity(query->item));
 }

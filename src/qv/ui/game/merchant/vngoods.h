@@ -1,7 +1,7 @@
-// vngoods.h - a tab that deals in things: something to choose from, the chosen one in a pane, and a button.
+// vngoods.h - base class of tabs that trade in items: a list, a pane with details of the selected item, and a button.
 //
-// What can be chosen are the merchant's goods, or what the player carries (vninventory.h). The tab says what a thing costs
-// and what is missing for the deal; it is asked again whenever the player's gold, things or skill points change.
+// The list contains the merchant's goods or the player's items (vninventory.h). Derived classes provide prices, and the
+// reason if a transaction is impossible. Both are updated when the player's gold, items or skill points change.
 #pragma once
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnitem.h"
@@ -11,7 +11,7 @@ struct VnGoodsChild {
     const char16_t * name;
     TextId text = TEXT_EMPTY;
 };
-struct VnGoodsNames {  // by which the tab's form places its parts; those without a name are not there
+struct VnGoodsNames {  // names of the children in the tab's form. Children without a name are not created
     const char16_t * form;
     VnGoodsChild help;
     VnGoodsChild gold;
@@ -21,15 +21,15 @@ struct VnGoodsNames {  // by which the tab's form places its parts; those withou
     const char16_t * pane;
     VnGoodsChild deal;
     const VnItemKind * kind;
-    bool showsEquipment = false;  // of the inventory, at first
+    bool showsEquipment = false;  // initially shows equipped items in the inventory
 };
 
 class VnGoodsTab : public VnTab {
 protected:
     enum : u32 {
-        CHILD_DEAL,
+        CHILD_TRANSACT,
         CHILD_EXIT,
-        CHILD_SOURCE,  // the list, or the inventory
+        CHILD_SOURCE,  // the list of goods, or the inventory
         CHILD_PANE,
         CHILD_HELP,
         CHILD_GOLD,
@@ -39,40 +39,41 @@ protected:
 
     VnGoodsTab(CharService service, u32 doneSound, const VnGoodsNames & names)
         : VnTab(service, doneSound), m_names(names) {}
-    void OnCreate(FrameParam offer) override;  // without goods: AddGoods
+    void OnCreate(FrameParam offer) override;  // call AddGoods afterwards
 
-    // What the tab says. An item of 0 in the answer: it is not shown.
+    // Returns what to show for an item. With VnGoods::item 0, the item is hidden.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;
     virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
-    virtual const CodedChar * GetRefusalText(u32 item, u32 quantity) = 0;  // null: the deal is possible
-    virtual void Deal(u32 item, u32 quantity) = 0;
-    virtual u32 FirstQuantity(u32 /*item*/) { return 1; }
+    virtual const CodedChar * GetRefusalText(u32 item,
+                                             u32 quantity) = 0;   // null if the transaction is possible
+    virtual void RequestTransaction(u32 item, u32 quantity) = 0;  // after a click on the button
+    virtual u32 GetInitialQuantity(u32 /*item*/) { return 1; }
     static constexpr TextId TEXT_MISSING{1088}, TEXT_NOT_FOR_SALE{1089};
 
-    virtual void OnChosen() {}            // another one, or none
-    virtual void OnRefresh() {}           // what the player has is no longer the same
-    virtual void Forget(u32 /*item*/) {}  // it has gone from where it was, and another may get its number
+    virtual void OnSelectionChanged() {}
+    virtual void OnRefresh() {}               // after changes of the player's items or points
+    virtual void ForgetItem(u32 /*item*/) {}  // the item was removed, and its id can be reused
 
     void AddGoods(u32 count, const u32 * items);
-    u32 Chosen() const { return m_chosen; }
+    u32 GetSelectedItem() const { return m_selectedItem; }
     void Refresh();  // rows, pane and button
-    void ShowChosen();
+    void RefreshPane();
 
-    void OnAnswer() override { ShowChosen(); }
+    void OnAnswer() override { RefreshPane(); }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnShow(const FrameMsgShow & show) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
     void RefreshSoon();
-    void OnGone(const ItemRemoved & gone) {
-        Forget(gone.item);
+    void OnItemRemoved(const ItemRemoved & removed) {
+        ForgetItem(removed.item);
         RefreshSoon();
     }
-    void OnSource(const FrameNotifyMsg & notify);
-    void Choose(u32 item);
-    void OnDeal();
+    void OnSourceNotified(const FrameNotifyMsg & notify);
+    void SelectItem(u32 item);
+    void OnTransactClicked();
 
     const VnGoodsNames & m_names;
-    u32 m_chosen = 0;
+    u32 m_selectedItem = 0;
 };

@@ -1,6 +1,6 @@
-// vninventory.h - what the player wears and carries, in groups that he can hide, to choose one thing of.
+// vninventory.h - a list to select one of the player's items: equipped ones, and those in bags that are shown.
 //
-// The parent says what is seen of each thing, and whether it is there at all.
+// The parent decides for each item whether it is listed, and with which price (VnDescribeQuery).
 #pragma once
 #include "qv/ui/game/merchant/vnitem.h"
 
@@ -8,10 +8,10 @@ struct VnInventory {  // createParam
     const VnItemKind * kind;
     bool showsEquipment = false;
 };
-struct VnDescribe {  // it asks its window
+struct VnDescribeQuery {  // sent to the parent, which fills in `goods`
     u32 item;
     VnGoods goods;
 };
-void VnInventoryProc(const FrameMsg & msg);  // tells ListSelected, with 0 for none, and ListActivated
+void VnInventoryProc(const FrameMsg & msg);  // notifies with ListSelected (0: none) and ListActivated
 
-void VnInventoryRefresh(FrameId inventory);  // asks for all anew: the parent knows when
+void VnInventoryRefresh(FrameId inventory);  // call when prices or items have changed

@@ -23,7 +23,7 @@ namespace {
 class CVnItem final : public GmRow {
 public:
     void Show(const VnGoods & goods);
-    u32 Quantity() const { return Child(CHILD_QUANTITY) ? VnQuantityGet(Child(CHILD_QUANTITY)) : 1; }
+    u32 GetQuantity() const { return Child(CHILD_QUANTITY) ? VnQuantityGet(Child(CHILD_QUANTITY)) : 1; }
     void SetQuantity(u32 quantity) {
         if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), quantity);
     }
@@ -55,14 +55,14 @@ private:
     }
 
     bool IsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
-    void OnQuantity(const VnQuantityChanged & changed) { Notify(changed); }
-    void OnItem(const ItemChanged & changed) {
+    void OnQuantityChanged(const VnQuantityChanged & changed) { Notify(changed); }
+    void OnItemChanged(const ItemChanged & changed) {
         if (changed.item == m_goods.item) ShowItem();
     }
-    void UseOwnForm();
+    void ApplyCraftForm();
     void ShowItem();
     void ShowPrice();
-    void ShowPart(u32 child, bool isShown) {
+    void SetPartShown(u32 child, bool isShown) {
         if (Child(child)) FrameShow(Child(child), isShown);
     }
 
@@ -78,27 +78,28 @@ void CVnItem::OnCreate(FrameParam param) {
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
                                      {CHILD_NAME, u"TxtName", CtlTextMlProc}};
-    const auto Add = [&](bool isWanted, const UiChild & child) {
-        if (isWanted) children.push_back(child);
+    const auto Add = [&](bool isNeeded, const UiChild & child) {
+        if (isNeeded) children.push_back(child);
     };
-    const auto Has = [&](u32 part) { return (kind.parts & part) != 0; };
+    const auto HasPart = [&](u32 part) { return (kind.parts & part) != 0; };
     if (!IsPane()) GmRow::OnCreate(param);
     Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
-    const bool isPaid = Has(VN_ITEM_BOUGHT) && (IsPane() || !Has(VN_ITEM_LAST_PRICE));
-    Add(Has(VN_ITEM_PRICE) || (IsPane() && Has(VN_ITEM_PANE_PRICE)),
-        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | (isPaid ? GM_GOLD_AFFORDABLE : 0)});
-    Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
-    Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
-    Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
-    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+    const bool isPaidByPlayer = HasPart(VN_ITEM_BOUGHT) && (IsPane() || !HasPart(VN_ITEM_LAST_PRICE));
+    Add(HasPart(VN_ITEM_PRICE) || (IsPane() && HasPart(VN_ITEM_PANE_PRICE)),
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY,
+         GM_GOLD_NO_DRAG | (isPaidByPlayer ? GM_GOLD_AFFORDABLE : 0)});
+    Add(IsPane() && HasPart(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
+    Add(HasPart(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
+    Add(!IsPane() && HasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
+    Add(!IsPane() && HasPart(VN_ITEM_LAST_PRICE),
         {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
-    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+    Add(!IsPane() && HasPart(VN_ITEM_LAST_PRICE),
         {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
-    Add(!IsPane() && Has(VN_ITEM_CUSTOMIZED),
+    Add(!IsPane() && HasPart(VN_ITEM_CUSTOMIZED),
         {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
-    Add(Has(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
+    Add(HasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
     if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
-    if (Has(VN_ITEM_FORMULA)) UseOwnForm();
+    if (HasPart(VN_ITEM_FORMULA)) ApplyCraftForm();
 
     FrameIgnoreMouse(Child(CHILD_NAME));
     if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
@@ -108,13 +109,13 @@ void CVnItem::OnCreate(FrameParam param) {
     if (Child(CHILD_CUSTOMIZED)) FrameSetTextStyle(Child(CHILD_CUSTOMIZED), CONST_STYLE_DEEMPHASIS);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_GREY);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), UI_CREAM);
-    HandleChild(CHILD_QUANTITY, &CVnItem::OnQuantity);
-    Listen<ItemChanged>(&CVnItem::OnItem);
+    When(CHILD_QUANTITY, &CVnItem::OnQuantityChanged);
+    Listen<ItemChanged>(&CVnItem::OnItemChanged);
     if (IsPane()) FrameShow(Id(), false);
 }
 
-// What is made of materials has no form of its own.
-void CVnItem::UseOwnForm() {
+// The content has no forms for crafted items.
+void CVnItem::ApplyCraftForm() {
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
     constexpr FrameFormBits RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
     static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, LEFT},
@@ -133,7 +134,7 @@ void CVnItem::UseOwnForm() {
 }
 
 void CVnItem::Show(const VnGoods & goods) {
-    const bool isNew = goods.item != m_goods.item || goods.lot != m_goods.lot;
+    const bool isNew = goods.item != m_goods.item || goods.lotSize != m_goods.lotSize;
     m_goods = goods;
     if (IsPane()) FrameShow(Id(), m_goods.item != 0);
     if (!m_goods.item) return;
@@ -142,26 +143,26 @@ void CVnItem::Show(const VnGoods & goods) {
 }
 
 void CVnItem::ShowItem() {
-    const bool isUsed =
+    const bool isInUse =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
     if (m_kind->getForm) FrameSetForm(Id(), m_kind->getForm(m_goods.item, IsPane()));
     ItemCliGetDescription(m_goods.item, &name, &text);
-    name = ItemCliFormatQuantity(name, m_goods.lot);
+    name = ItemCliFormatQuantity(name, m_goods.lotSize);
     GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
     GmItemImageSetFlags(Child(CHILD_IMAGE),
-                        GM_ITEM_IMAGE_NO_BACKGROUND | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
+                        GM_ITEM_IMAGE_NO_BACKGROUND | (isInUse ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (m_kind->parts & VN_ITEM_CUSTOMIZED) {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
-        ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+        SetPartShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
-    ShowPart(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
+    SetPartShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsPane()) return;
     const GmTipItem tip = {m_goods.item};
-    const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
-    if (m_goods.lot > 1 && Child(CHILD_COUNT))  // the player sells whole lots
+    const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lotSize};
+    if (m_goods.lotSize > 1 && Child(CHILD_COUNT))
         FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
     else
         FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
@@ -172,25 +173,25 @@ void CVnItem::ShowPrice() {
     constexpr TextId TEXT_COUNT{1044};
     const bool isKnown = m_goods.price != VN_NO_PRICE;
     if (Child(CHILD_GOLD)) {
-        ShowPart(CHILD_GOLD, isKnown);
+        SetPartShown(CHILD_GOLD, isKnown);
         GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
     }
-    ShowPart(CHILD_GOLD_UNKNOWN, !isKnown);
+    SetPartShown(CHILD_GOLD_UNKNOWN, !isKnown);
     if (Child(CHILD_COUNT)) {
-        ShowPart(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
+        SetPartShown(CHILD_COUNT, m_goods.count > 1 || m_goods.lotSize > 1 || m_goods.isInsufficient);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
-        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? UI_RED : UI_CREAM);
+        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isInsufficient ? UI_RED : UI_CREAM);
     }
     if (Child(CHILD_QUANTITY)) {
-        VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);
-        ShowPart(CHILD_QUANTITY, m_goods.most > 1);
+        VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.maxQuantity);
+        SetPartShown(CHILD_QUANTITY, m_goods.maxQuantity > 1);
     }
-    if (Child(CHILD_FORMULA)) VnFormulaShow(Child(CHILD_FORMULA), m_goods.item, m_goods.quantity);
+    if (Child(CHILD_FORMULA)) VnFormulaShow(Child(CHILD_FORMULA), m_goods.item, m_goods.craftQuantity);
 }
 
 }  // namespace
 
 void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
 void VnItemShow(FrameId frame, const VnGoods & goods) { CtlCall(frame, &CVnItem::Show, goods); }
-u32 VnItemGetQuantity(FrameId pane) { return CtlCallOr(1u, pane, &CVnItem::Quantity); }
+u32 VnItemGetQuantity(FrameId pane) { return CtlCallOr(1u, pane, &CVnItem::GetQuantity); }
 void VnItemSetQuantity(FrameId pane, u32 quantity) { CtlCall(pane, &CVnItem::SetQuantity, quantity); }

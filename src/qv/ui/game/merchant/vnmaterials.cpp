@@ -10,9 +10,9 @@
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
-// --- what he carries
+// --- the player's materials
 
-constexpr u32 ALL = 1000;
+constexpr u32 NO_LIMIT = 1000;
 
 u32 VnMaterialsCount(u32 element) {
     u32 count = 0;
@@ -21,7 +21,7 @@ u32 VnMaterialsCount(u32 element) {
 }
 
 std::vector<u32> VnMaterialsStacks(u32 element) {
-    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), ALL);
+    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), NO_LIMIT);
     std::erase_if(items, [=](u32 item) {
         return ItemCliGetData(item).type != ITEM_TYPE_MATERIAL || ItemCliGetElement(item) != element;
     });
@@ -29,7 +29,7 @@ std::vector<u32> VnMaterialsStacks(u32 element) {
     return items;
 }
 
-// --- signs, from the right: each with its number, red while he has too little of it
+// --- costs: icons with numbers, right-aligned. Red if the player lacks the material
 
 namespace {
 
@@ -38,9 +38,9 @@ UiArtList s_elements(VN_ART_ELEMENTS);
 constexpr u32 SKILL_POINT = ITEM_ELEMENTS;
 
 struct Cost {
-    u32 element;  // or SKILL_POINT
+    u32 element;  // material, or SKILL_POINT
     u32 needed;
-    u32 has;
+    u32 owned;
     TextId name;
 };
 
@@ -51,32 +51,32 @@ public:
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
-    static constexpr f32 SIDE = 16, GAP = 2;
+    static constexpr f32 ICON_SIZE = 16, GAP = 2;
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
-        // Of materials, and of skill points: of too little, and of enough.
+        // [isSkillPoint][isEnough]
         constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {0xFFFF0000, 0xFFFFFFFF}};
         if (!VERIFY(param.Is<Cost>())) return;
         const Cost & cost = *param.As<Cost>();
         m_element = cost.element;
-        const bool isEnough = cost.has >= cost.needed;
+        const bool isEnough = cost.owned >= cost.needed;
         const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
                                            TextEncode(TEXT_NUMBER, {{TEXT_NUM1, cost.needed}}));
         CtlTextSetColor(number, COLORS[m_element == SKILL_POINT][isEnough]);
         FrameIgnoreMouse(number);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);  // a click chooses the row below
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);  // clicks reach the row behind
         const CodedChar * text =
             TextEncode(TEXT_COST, {{TEXT_NUM1, cost.needed}, {TEXT_CODED1, TextEncode(cost.name)}});
         text = isEnough
                    ? TextEncode(TEXT_ENOUGH, {{TEXT_CODED1, text}})
-                   : TextEncode(TEXT_MISSING, {{TEXT_CODED1, text}, {TEXT_NUM1, cost.needed - cost.has}});
+                   : TextEncode(TEXT_MISSING, {{TEXT_CODED1, text}, {TEXT_NUM1, cost.needed - cost.owned}});
         UiTipSet(Id(), text, UI_TIP_NARROW);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
-        msg.size = {number.x + GAP + SIDE, std::max(number.y, SIDE)};
+        msg.size = {number.x + GAP + ICON_SIZE, std::max(number.y, ICON_SIZE)};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
@@ -84,8 +84,8 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        const f32 y = (draw.size.y - SIDE) / 2;
-        const Rect2f rect = {draw.size.x - SIDE, y, draw.size.x, y + SIDE};
+        const f32 y = (draw.size.y - ICON_SIZE) / 2;
+        const Rect2f rect = {draw.size.x - ICON_SIZE, y, draw.size.x, y + ICON_SIZE};
         if (m_element == SKILL_POINT)
             UiArtDraw(Id(), rect, VN_ART_SKILL_POINT, FRAME_LAYER_IMAGE);
         else
@@ -100,23 +100,23 @@ public:
     void Show(u32 item, u32 quantity) {
         constexpr TextId TEXT_SKILL_POINTS{69952};
         FrameDestroyChildren(Id());
-        const u32 row = ItemCliGetFormula(item);
-        if (!item || row >= ITEM_FORMULAS) return;
-        const ConstFormula & formula = ConstItemGetFormula(row);
+        const u32 formulaId = ItemCliGetFormula(item);
+        if (!item || formulaId >= ITEM_FORMULAS) return;
+        const ConstFormula & formula = ConstItemGetFormula(formulaId);
         const u32 scale = ItemCliGetFormulaScale(item) * quantity;
         u32 code = 0;
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
-                Add(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
-                             ConstItemGetElement(part.element).nameText});
+                AddCost(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
+                                 ConstItemGetElement(part.element).nameText});
         if (formula.skillPoints)
-            Add(code, {SKILL_POINT, formula.skillPoints * quantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS),
-                       TEXT_SKILL_POINTS});
+            AddCost(code, {SKILL_POINT, formula.skillPoints * quantity,
+                           CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
     }
 
 private:
     void OnCreate(FrameParam) override { FrameIgnoreMouse(Id()); }
-    void Add(u32 code, const Cost & cost) {
+    void AddCost(u32 code, const Cost & cost) {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, UiCtlInstanceProc<CCost>, &cost);
     }
     void OnSize(const FrameMsgSize & msg) override {

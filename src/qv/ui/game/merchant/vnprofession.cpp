@@ -14,9 +14,9 @@ namespace {
 
 struct Emblem {
     UiArtList * art;
-    const SkinArt * hot;
-    u32 kind;  // a profession, or an item type
-    u32 face;  // and the pressed one behind it
+    const SkinArt * hoverArt;
+    u32 kind;  // profession, or item type
+    u32 cell;  // normal state; the next cell is the pressed state
 };
 const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
     {&s_professions, &VN_ART_PROFESSION_HOVERED, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOVERED, 2, 2},
@@ -42,24 +42,24 @@ const Emblem UPGRADES[VN_UPGRADE_BTNS] = {
     {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_ANY, 18},
 };
 
-const CodedChar * UpgradeTip(u32 type) {
-    constexpr TextId TEXT_ADD{54505}, TEXT_BOTH{54506};
-    constexpr u32 FIRST = 0x10000, SECOND = 0x100000, SPECIAL = 0x4000000;
-    TextId names[] = {GmItemTypeGetText(type, type ? FIRST : SECOND),
-                      GmItemTypeGetText(type, type ? SECOND : FIRST)};
-    if (type == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(type, SPECIAL);
-    if (type == ITEM_TYPE_FOCUS)  // and what goes with shields
-        names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SECOND));
+const CodedChar * GetUpgradeTip(u32 type) {
+    constexpr TextId TEXT_LINE{54505}, TEXT_TWO_LINES{54506};
+    constexpr u32 PREFIX = 0x10000, SUFFIX = 0x100000, INSCRIPTION = 0x4000000;
+    TextId names[] = {GmItemTypeGetText(type, type ? PREFIX : SUFFIX),
+                      GmItemTypeGetText(type, type ? SUFFIX : PREFIX)};
+    if (type == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(type, INSCRIPTION);
+    if (type == ITEM_TYPE_FOCUS)  // this button is also for shields
+        names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SUFFIX));
     const CodedChar * tip = nullptr;
     for (const TextId name : names) {
         if (name == TEXT_NONE) continue;
-        const CodedChar * line = TextEncode(TEXT_ADD, {{TEXT_CODED1, TextEncode(name)}});
-        tip = tip ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, tip}, {TEXT_CODED2, line}}) : line;
+        const CodedChar * line = TextEncode(TEXT_LINE, {{TEXT_CODED1, TextEncode(name)}});
+        tip = tip ? TextEncode(TEXT_TWO_LINES, {{TEXT_CODED1, tip}, {TEXT_CODED2, line}}) : line;
     }
     return tip;
 }
 
-void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
+void BtnProc(const FrameMsg & msg) {  // createParam: a static Emblem
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
         auto & query = msg.Data<FrameMsgClassQuery>();
@@ -76,12 +76,12 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         s_upgrades.Close();
         return;
     case FrameMsgCreate::ID: {
-        const auto & shown = *msg.Data<FrameMsgCreate>().param.As<Emblem>();
-        *msg.param = reinterpret_cast<uptr>(&shown);
+        const auto & newEmblem = *msg.Data<FrameMsgCreate>().param.As<Emblem>();
+        *msg.param = reinterpret_cast<uptr>(&newEmblem);
         constexpr TextId TEXT_FOR_ALL{25451};
-        const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
-                                : shown.kind             ? TextEncode(ConstCharGetProfessionName(shown.kind))
-                                                         : TextEncode(TEXT_FOR_ALL);
+        const CodedChar * tip = newEmblem.art == &s_upgrades ? GetUpgradeTip(newEmblem.kind)
+                                : newEmblem.kind ? TextEncode(ConstCharGetProfessionName(newEmblem.kind))
+                                                 : TextEncode(TEXT_FOR_ALL);
         UiTipSet(msg.frame, tip);
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;
@@ -91,20 +91,20 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         const auto & part = msg.Data<FrameMsgContentRequest>();
         const auto & emblem = *reinterpret_cast<const Emblem *>(*msg.param);
         if (part.kind != CTLBTN_PART_FACE) break;
-        emblem.art->Draw(msg.frame, part.rect, emblem.face + CtlBtnIsPushed(msg.frame), part.layer,
+        emblem.art->Draw(msg.frame, part.rect, emblem.cell + CtlBtnIsPushed(msg.frame), part.layer,
                          part.model);
-        // What lies in one layer may be painted in any order.
+        // Separate layers, because the drawing order within a layer is undefined.
         if (CtlBtnIsChecked(msg.frame))
             UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_BACKGROUND_2);
         if (FrameHasMouseFocus(msg.frame))
-            UiArtDraw(msg.frame, part.rect, *emblem.hot, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
+            UiArtDraw(msg.frame, part.rect, *emblem.hoverArt, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
         return;
     }
     }
     FrameCallBaseProc(msg);
 }
 
-UiChild Btn(u32 code, const char16_t * name, bool startsGroup, const Emblem & emblem) {
+UiChild MakeBtn(u32 code, const char16_t * name, bool startsGroup, const Emblem & emblem) {
     return {code,
             name,
             BtnProc,
@@ -120,15 +120,18 @@ void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count) 
     static constexpr const char16_t * NAMES[VN_PROFESSION_BTNS] = {
         u"profBtn0", u"profBtn1", u"profBtn2", u"profBtn3", u"profBtn4", u"profBtn5",
         u"profBtn6", u"profBtn7", u"profBtn8", u"profBtn9", u"profBtn10"};
-    for (u32 i = count; i--;) children->push_back(Btn(first + i, NAMES[i], i + 1 == count, PROFESSIONS[i]));
+    for (u32 i = count; i--;)
+        children->push_back(MakeBtn(first + i, NAMES[i], i + 1 == count, PROFESSIONS[i]));
 }
 void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first) {
     for (u32 i = VN_UPGRADE_BTNS; i--;)
-        children->push_back(Btn(first + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADES[i]));
+        children->push_back(MakeBtn(first + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADES[i]));
 }
 
-u32 VnProfessionBtnGet(u32 btn) { return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSIONS[btn].kind : 0; }
-u32 VnUpgradeBtnGet(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADES[btn].kind : 0; }
+u32 VnProfessionBtnGetProfession(u32 btn) {
+    return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSIONS[btn].kind : 0;
+}
+u32 VnUpgradeBtnGetItemType(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADES[btn].kind : 0; }
 
 void VnProfessionBtnCheck(FrameId window, u32 first, u32 profession) {
     for (u32 i = 0; i < VN_PROFESSION_BTNS; ++i)

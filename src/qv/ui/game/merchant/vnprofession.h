@@ -1,16 +1,15 @@
-// vnprofession.h - buttons with emblems, of professions or of what upgrades are for: a list shows what belongs to the
-// one that is chosen.
+// vnprofession.h - icon buttons that filter a list by profession, or by the item type that upgrades fit.
 //
-// All of a window are one group. Each notifies as a button does. In forms they are "profBtn0" and so on.
+// They form a group of radio buttons. Their names in forms are "profBtn0" to "profBtn10".
 #pragma once
 #include "qv/ui/controls/uictlinstance.h"
 #include <vector>
 
-constexpr u32 VN_PROFESSION_BTNS = 11;  // child codes from `first` on
+constexpr u32 VN_PROFESSION_BTNS = 11;  // `first` is the child code of the first button
 void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count = VN_PROFESSION_BTNS);
-u32 VnProfessionBtnGet(u32 btn);  // the profession of button 0 to 10; 0: of none
+u32 VnProfessionBtnGetProfession(u32 btn);  // btn: 0 to 10. Returns the profession; 0: items for all
 void VnProfessionBtnCheck(FrameId window, u32 first, u32 profession);
 
 constexpr u32 VN_UPGRADE_BTNS = 12;
 void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first);
-u32 VnUpgradeBtnGet(u32 btn);  // an item type; 0: what is worn
+u32 VnUpgradeBtnGetItemType(u32 btn);  // btn: 0 to 11. Returns the item type; 0: armour

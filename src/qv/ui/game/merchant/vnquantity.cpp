@@ -13,60 +13,60 @@ namespace {
 class CQuantity final : public UiCtlInstance {
 public:
     u32 Get() const { return m_value; }
-    void Set(u32 value) { Change(value, true); }
-    void SetMax(u32 most) {
-        m_most = std::max(most, 1u);
-        Change(m_value, true);
+    void Set(u32 value) { SetValue(value, true); }
+    void SetMax(u32 max) {
+        m_max = std::max(max, 1u);
+        SetValue(m_value, true);
     }
 
 private:
     enum : u32 {
         CHILD_VALUE,
-        CHILD_SPIN,
+        CHILD_ARROWS,
         CHILD_LABEL,
     };
     static constexpr TextId TEXT_LABEL{1044};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_LABEL, u"TxtLabel", CtlTextProc, TEXT_LABEL, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_VALUE, u"Edit", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NUMERIC},
-        {CHILD_SPIN, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
+        {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
 
     void OnCreate(FrameParam) override {
         constexpr u32 DIGITS = 9;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
-        CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
-        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnType);
-        HandleChild(CHILD_VALUE, &CQuantity::OnFocus);
-        HandleChild(CHILD_SPIN, &CQuantity::OnSpin);
-        Write();
+        CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
+        When<EditChanged>(CHILD_VALUE, &CQuantity::OnTyped);
+        When(CHILD_VALUE, &CQuantity::OnFocusChanged);
+        When(CHILD_ARROWS, &CQuantity::OnArrowClicked);
+        ShowValue();
     }
-    bool Change(u32 wanted, bool writes) {
-        const u32 value = std::clamp(wanted, 1u, m_most);
+    bool SetValue(u32 newValue, bool updatesText) {
+        const u32 value = std::clamp(newValue, 1u, m_max);
         if (std::exchange(m_value, value) == value) return false;
-        if (writes) Write();
+        if (updatesText) ShowValue();
         return true;
     }
-    // What he has typed stays as it is until he is done.
-    void OnType() {
+    // The typed text is not corrected before the field loses the focus.
+    void OnTyped() {
         char16_t text[16];
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-        if (Change(StrToUnsigned(text), false)) Notify(VnQuantityChanged{});
+        if (SetValue(StrToUnsigned(text), false)) Notify(VnQuantityChanged{});
     }
-    void OnFocus(const EditFocusChanged & edit) {
-        if (!edit.hasFocus) Write();
+    void OnFocusChanged(const EditFocusChanged & edit) {
+        if (!edit.hasFocus) ShowValue();
     }
-    void OnSpin(const ScrollStepped & spin) {
-        if (Change(spin.lines > 0 ? m_value - 1 : m_value + 1, true)) Notify(VnQuantityChanged{});
+    void OnArrowClicked(const ScrollStepped & step) {
+        if (SetValue(step.lines > 0 ? m_value - 1 : m_value + 1, true)) Notify(VnQuantityChanged{});
     }
-    void Write() {
+    void ShowValue() {
         char16_t text[16];
         StrPrintf(text, ArrayLength(text), u"%u", m_value);
         CtlEditSetText(Child(CHILD_VALUE), text);
     }
 
     u32 m_value = 1;
-    u32 m_most = 1;
+    u32 m_max = 1;
 };
 
 }  // namespace
@@ -74,4 +74,4 @@ private:
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
 u32 VnQuantityGet(FrameId quantity) { return CtlCall(quantity, &CQuantity::Get); }
 void VnQuantitySet(FrameId quantity, u32 value) { CtlCall(quantity, &CQuantity::Set, value); }
-void VnQuantitySetMax(FrameId quantity, u32 most) { CtlCall(quantity, &CQuantity::SetMax, most); }
+void VnQuantitySetMax(FrameId quantity, u32 max) { CtlCall(quantity, &CQuantity::SetMax, max); }

@@ -1,10 +1,10 @@
-// vnquantity.h - asks how many: a label, a number to type, and two arrows.
+// vnquantity.h - a numeric field for a quantity, with a label and two arrow buttons.
 #pragma once
 #include "engine/frame/frame.h"
 
 struct VnQuantityChanged {};                // by the player
 void VnQuantityProc(const FrameMsg & msg);  // no createParam
 
-u32 VnQuantityGet(FrameId quantity);  // from 1 to the most
+u32 VnQuantityGet(FrameId quantity);  // 1 to the maximum
 void VnQuantitySet(FrameId quantity, u32 value);
-void VnQuantitySetMax(FrameId quantity, u32 most);
+void VnQuantitySetMax(FrameId quantity, u32 max);

@@ -19,23 +19,24 @@ class CRemoval final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
-    u32 Item() const { return m_item; }
-    VnRemovalContext Context() const { return m_context; }
+    u32 GetItem() const { return m_item; }
+    VnRemovalContext GetContext() const { return m_context; }
     void SetContext(const VnRemovalContext & context) { m_context = context; }
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_OTHER{78779}, TEXT_GO_ON{32};
+        constexpr TextId TEXT_CONTINUE_ANYWAY{78779}, TEXT_CONTINUE{32};
         constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
-            TextId{78775}, TEXT_OTHER, TextId{79421}, TextId{78776}, TextId{78777},
-            TextId{78778}, TEXT_OTHER, TEXT_OTHER,    TEXT_OTHER,    TEXT_OTHER};
+            TextId{78775},        TEXT_CONTINUE_ANYWAY, TextId{79421},        TextId{78776},
+            TextId{78777},        TextId{78778},        TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY,
+            TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY};
         if (!VERIFY(param.Is<VnRemoval>())) return;
         const VnRemoval & removal = *param.As<VnRemoval>();
         if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
         m_item = removal.item;
         const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES,
-                    UiCtlBtnProc, TextEncode(TEXT_GO_ON));
+                    UiCtlBtnProc, TextEncode(TEXT_CONTINUE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
@@ -44,23 +45,23 @@ private:
         HandleChild(CHILD_NO, &CRemoval::OnNo);
     }
 
-    void OnYes() { Answer(DlgYes{}); }
-    void OnNo() { Answer(DlgNo{}); }
+    void OnYes() { NotifyAndClose(DlgYes{}); }
+    void OnNo() { NotifyAndClose(DlgNo{}); }
     void OnClose(FrameMsgClose & msg) override {
         msg.isRefused = true;
         Notify(DlgNo{});
     }
     template <class A>
-    void Answer(const A & answer) {
+    void NotifyAndClose(const A & answer) {
         Notify(answer);
         if (!IsDestroyed()) FrameDestroy(Id());
     }
 
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NO), GM_DOCK_RIGHT_TOP);
-        place.Add(Child(CHILD_YES), GM_DOCK_RIGHT_TOP);
+    void Place(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NO), GM_DOCK_RIGHT_TOP);
+        layout.Add(Child(CHILD_YES), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),
@@ -78,8 +79,8 @@ private:
 
 void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
 
-u32 VnRemovalGetItem(FrameId box) { return CtlCall(box, &CRemoval::Item); }
-VnRemovalContext VnRemovalGetContext(FrameId box) { return CtlCall(box, &CRemoval::Context); }
+u32 VnRemovalGetItem(FrameId box) { return CtlCall(box, &CRemoval::GetItem); }
+VnRemovalContext VnRemovalGetContext(FrameId box) { return CtlCall(box, &CRemoval::GetContext); }
 void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
     CtlCall(box, &CRemoval::SetContext, context);
 }

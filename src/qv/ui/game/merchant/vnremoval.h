@@ -1,10 +1,10 @@
-// vnremoval.h - asks whether a thing that is offered on the market may be used for something else: the offer ends then.
+// vnremoval.h - asks for confirmation before an item that is for sale on the market is used, which cancels the sale.
 //
 //     const VnRemoval removal = {.item = item, .reason = VN_REMOVAL_SOLD};
 //     FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_ASKS, VnRemovalProc, &removal);
 //     HandleChild<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
 //
-// After either button it is gone. No window opens it: there is no market to offer things on.
+// Both buttons destroy the dialog. It is not in use, because there is no market yet.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
@@ -14,20 +14,20 @@ enum VnRemovalReason : u32 {
     VN_REMOVAL_DROPPED,
     VN_REMOVAL_TRADED,
     VN_REMOVAL_SOLD,
-    VN_REMOVAL_MOVED,  // as the rest
+    VN_REMOVAL_MOVED,
     VN_REMOVAL_REASONS = 10,
 };
 struct VnRemoval {  // createParam
     u32 item;
-    u32 shownItem = 0;  // that it speaks of; 0: the same
+    u32 shownItem = 0;  // named in the text; 0: `item`
     VnRemovalReason reason = VN_REMOVAL_USED;
 };
-// Tells DlgYes or DlgNo; the latter also when it is asked to close: it stays.
+// Notifies with DlgYes or DlgNo. A request to close only sends DlgNo: the parent must destroy the dialog.
 void VnRemovalProc(const FrameMsg & msg);
 
 u32 VnRemovalGetItem(FrameId box);
 
-struct VnRemovalContext {  // what whoever opens it wants to know then
+struct VnRemovalContext {  // stored for the owner of the dialog
     u32 agent = 0;
     u32 bag = 0;
     u32 slot = 0;

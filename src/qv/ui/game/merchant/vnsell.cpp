@@ -1,4 +1,4 @@
-// Sells what the player has. What he might miss is asked about first.
+// Buys the player's items. Valuable items need a confirmation.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itcliset.h"
@@ -25,48 +25,48 @@ public:
     CSell() : VnGoodsTab(SERVICE_SELL, VN_SOUND_SELL, NAMES) {}
 
 private:
-    static constexpr u32 CHILD_ASKS = CHILD_EX;
+    static constexpr u32 CHILD_CONFIRM = CHILD_EX;
 
     void OnCreate(FrameParam param) override {
         VnGoodsTab::OnCreate(param);
-        HandleChild<DlgYes>(CHILD_ASKS, &CSell::Sell);
+        When<DlgYes>(CHILD_CONFIRM, &CSell::Sell);
     }
 
-    static u32 PriceOf(u32 item, u32 quantity) {
+    static u32 GetPrice(u32 item, u32 quantity) {
         const u64 price = u64{ItemCliGetData(item).value} * quantity;
         return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
     }
-    u32 FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
+    u32 GetInitialQuantity(u32 item) override { return ItemCliGetQuantity(item); }
     VnGoods Describe(u32 item, u32 quantity) override {
         const u32 stack = ItemCliGetQuantity(item);
-        return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};
+        return {.item = item, .price = GetPrice(item, quantity), .count = stack, .maxQuantity = stack};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
-        const u32 price = PriceOf(item, quantity);
+        const u32 price = GetPrice(item, quantity);
         return price && price != VN_NO_PRICE ? nullptr : TextEncode(TEXT_NOT_FOR_SALE);
     }
 
-    void Deal(u32 item, u32) override {
-        constexpr TextId TEXT_SURE{36303};
-        if (IsWaiting() && item == m_soldItem) return;  // a second click would sell it twice
+    void RequestTransaction(u32 item, u32) override {
+        constexpr TextId TEXT_CONFIRM{36303};
+        if (IsWaiting() && item == m_lastSoldItem) return;  // a second click would sell it twice
         if (!ItemCliNeedsConfirmation(item)) return Sell();
         const FrameId box =
-            UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                            TextEncode(TEXT_SURE, {{TEXT_CODED1, ItemCliGetName(item)}}));
+            UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                            TextEncode(TEXT_CONFIRM, {{TEXT_CODED1, ItemCliGetName(item)}}));
         DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
     }
     void Sell() {
-        const u32 item = Chosen(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
+        const u32 item = GetSelectedItem(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
         if (!item || GetRefusalText(item, quantity)) return;
         TransactSide give;
         give.Add(item, quantity);
-        m_soldItem = item;
-        Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
+        m_lastSoldItem = item;
+        CountRequest(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
     }
-    void OnChosen() override { DestroyChild(CHILD_ASKS); }  // it was about another thing
+    void OnSelectionChanged() override { Drop(CHILD_CONFIRM); }
 
-    u32 m_soldItem = 0;  // of the last sale
+    u32 m_lastSoldItem = 0;
 };
 
 }  // namespace

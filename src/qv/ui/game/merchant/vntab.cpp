@@ -10,16 +10,16 @@ void VnTab::OnCreate(FrameParam) {
 }
 
 void VnTab::OnServiceDone(const ServiceDone & done) {
-    if (done.service != m_service || !m_asked) return;
-    --m_asked;
-    if (m_sound) UiPlaySound(m_sound);
+    if (done.service != m_service || !m_pendingRequests) return;
+    --m_pendingRequests;
+    if (m_doneSound) UiPlaySound(m_doneSound);
     OnDone();
     if (!IsDestroyed()) OnAnswer();
 }
 
 void VnTab::OnServiceRefused(const ServiceRefused & refused) {
     if (refused.service != m_service || !HandlesRefusals()) return;
-    Answered();
+    CountAnswer();
     OnRefused(refused.error);
     if (IsDestroyed()) return;
     ShowError(GetErrorText(refused.error));
@@ -28,21 +28,22 @@ void VnTab::OnServiceRefused(const ServiceRefused & refused) {
 
 void VnTab::ShowError(const CodedChar * text) { UiErrorCreateDialog(Id(), CHILD_ERROR, text); }
 
-void VnTab::SetButtonState(u32 button, bool isFree, const CodedChar * whyNot) {
-    FrameEnable(Child(button), isFree && !whyNot);
-    UiTipSet(Child(button), isFree ? whyNot : nullptr);
-    if (isFree && whyNot) FrameSetTipPlacement(Child(button), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
+void VnTab::SetButtonState(u32 button, bool isReady, const CodedChar * refusalText) {
+    FrameEnable(Child(button), isReady && !refusalText);
+    UiTipSet(Child(button), isReady ? refusalText : nullptr);
+    if (isReady && refusalText) FrameSetTipPlacement(Child(button), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
 }
 
 const CodedChar * VnTab::GetTooExpensiveText(const CodedChar * name, u32 price) {
-    constexpr TextId TEXT_TOO_DEAR{983};
+    constexpr TextId TEXT_TOO_EXPENSIVE{983};
     const u32 gold = ItemCliGetGold();
     if (price <= gold) return nullptr;
-    return TextEncode(TEXT_TOO_DEAR, {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
+    return TextEncode(TEXT_TOO_EXPENSIVE,
+                      {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {
-    constexpr TextId OTHERS{1084};
+    constexpr TextId DEFAULT_TEXT{1084};
     static constexpr struct {
         VendorError error;
         TextId text;
@@ -65,5 +66,5 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
     for (const auto & row : TEXTS)
         if (row.error == error) return TextEncode(row.text);
-    return TextEncode(OTHERS);
+    return TextEncode(DEFAULT_TEXT);
 }

@@ -1,56 +1,55 @@
-// vntab.h - what all tabs of a merchant's window have in common.
+// vntab.h - base class of the tabs in a merchant's window.
 //
-// The window makes a tab for each service that is offered, with the ServiceOffer as its createParam. A tab hears of its own
-// service alone. It counts what it has asked for: each refusal is told to the player, each deal that is done has a sound.
+// The window creates a tab per offered service, with the ServiceOffer as createParam. A tab receives answers for its own
+// service only, and counts pending requests. It shows an error if the server refuses one, and plays a sound if it succeeds.
 //
 //     class CBuy final : public VnTab {
 //         CBuy() : VnTab(SERVICE_BUY, VN_SOUND_BUY) {}
-//         void OnBuy() { Ask(CharCliTransact(...)); }
+//         void OnBuy() { CountRequest(CharCliTransact(...)); }
 //         void OnAnswer() override { ShowButtons(); }
 //     };
 #pragma once
 #include "qv/char/chclivendor.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-struct VnTabExits {};  // to the window: it closes, and the tab is gone
+struct VnCloseVendor {};  // request to the window, which destroys itself and its tabs
 
 class VnTab : public UiCtlInstance {
 public:
-    void Leave() { OnLeft(); }  // the player has gone to another tab
+    virtual void OnTabLeft() {}  // the player has switched to another tab
 
 protected:
-    static constexpr u32 CHILD_ERROR = 0x10000;  // the others are the tab's own
+    static constexpr u32 CHILD_ERROR = 0x10000;  // above the child codes of all tabs
 
-    explicit VnTab(CharService service, u32 doneSound = 0) : m_service(service), m_sound(doneSound) {}
+    explicit VnTab(CharService service, u32 doneSound = 0) : m_service(service), m_doneSound(doneSound) {}
     void OnCreate(FrameParam) override;
 
-    void Ask(bool wasSent) { m_asked += wasSent; }
-    void Answered() { m_asked -= m_asked != 0; }  // otherwise than by these two events
-    bool IsWaiting() const { return m_asked != 0; }
+    void CountRequest(bool wasSent) { m_pendingRequests += wasSent; }
+    void CountAnswer() { m_pendingRequests -= m_pendingRequests != 0; }  // only for answers by other events
+    bool IsWaiting() const { return m_pendingRequests != 0; }
     void ShowError(const CodedChar * text);
-    // isFree: it is about something, and the server has answered. whyNot: what is missing for it, its tip; or null.
-    void SetButtonState(u32 button, bool isFree, const CodedChar * whyNot);
-    static const CodedChar * GetTooExpensiveText(const CodedChar * name,
-                                                 u32 price);  // null: he has enough gold
-    void Exit() { Notify(VnTabExits{}); }
+    // isReady: something is selected, and no request is pending. refusalText: shown as a tip on the disabled button.
+    void SetButtonState(u32 button, bool isReady, const CodedChar * refusalText);
+    // Null if the player has enough gold.
+    static const CodedChar * GetTooExpensiveText(const CodedChar * name, u32 price);
+    void CloseVendor() { Notify(VnCloseVendor{}); }
 
     virtual const CodedChar * GetErrorText(u32 error);
     virtual bool HandlesRefusals() const { return IsWaiting(); }
-    virtual void OnDone() {}                  // one that was asked for
-    virtual void OnRefused(u32 /*error*/) {}  // before the player reads why
-    virtual void OnAnswer() {}                // after either
-    virtual void OnLeft() {}
+    virtual void OnDone() {}                  // a request has succeeded
+    virtual void OnRefused(u32 /*error*/) {}  // before the error is shown
+    virtual void OnAnswer() {}                // after OnDone and OnRefused
 
 private:
     void OnServiceDone(const ServiceDone & done);
     void OnServiceRefused(const ServiceRefused & refused);
 
     CharService m_service;
-    u32 m_sound;
-    u32 m_asked = 0;
+    u32 m_doneSound;
+    u32 m_pendingRequests = 0;
 };
 
-// The tabs. createParam: a const ServiceOffer *
+// Tabs that trade in items. createParam: const ServiceOffer *
 void VnBuyProc(const FrameMsg & msg);
 void VnSellProc(const FrameMsg & msg);
 void VnCraftProc(const FrameMsg & msg);

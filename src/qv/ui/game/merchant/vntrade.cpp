@@ -1,4 +1,4 @@
-// Traders: what they ask and pay changes with each deal. The player asks for a quote, and takes it or leaves it.
+// Traders, whose prices change with each transaction. The player requests a quote, and can then accept it.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -17,99 +17,103 @@
 
 namespace {
 
-// --- A quote, from the question to the deal
+// --- quotes
 
 class CTrader : public VnGoodsTab {
 protected:
     enum : u32 {
-        CHILD_ASK = CHILD_EX,
-        CHILD_ABOUT_QUOTE,
-        CHILD_GROUND,
+        CHILD_REQUEST_QUOTE = CHILD_EX,
+        CHILD_QUOTE_HELP,
+        CHILD_BACKGROUND,
         CHILD_PROFESSIONS,
     };
     enum State {
         IDLE,
-        ASKING,
+        QUOTE_REQUESTED,
         QUOTED,
-        DEALING,
+        TRANSACTION_REQUESTED,
     };
 
-    CTrader(CharService service, const VnGoodsNames & names, TextId ask)
-        : VnGoodsTab(service, VN_SOUND_BUY, names), m_service(service), m_askText(ask) {}
+    CTrader(CharService service, const VnGoodsNames & names, TextId requestText)
+        : VnGoodsTab(service, VN_SOUND_BUY, names), m_service(service), m_requestText(requestText) {}
     void OnCreate(FrameParam param) override;
-    void OnDestroy() override { GiveBack(); }
+    void OnDestroy() override { CancelQuote(); }
 
-    virtual TransactSide Given(u32 item) const = 0;  // these two without gold
-    virtual TransactSide Wanted(u32 item) const = 0;
-    virtual const CodedChar * CannotPay(u32 item) const = 0;  // null: he can
-    virtual bool CanAsk(u32 item) const = 0;
+    // Without the gold.
+    virtual TransactSide GetGivenItems(u32 item) const = 0;
+    virtual TransactSide GetReceivedItems(u32 item) const = 0;
+    virtual const CodedChar * GetCannotTradeText(u32 item) const = 0;  // null if the player can accept
+    virtual bool CanRequestQuote(u32 item) const = 0;
 
-    u32 PriceOf(u32 item) const {
-        const auto known = m_prices.find(item);
-        return known == m_prices.end() || !known->second ? VN_NO_PRICE : known->second;
+    u32 GetLastPrice(u32 item) const {
+        const auto known = m_lastPrices.find(item);
+        return known == m_lastPrices.end() || !known->second ? VN_NO_PRICE : known->second;
     }
-    u32 Quote() const { return m_quote; }
-    u32 Lot() const { return m_lot; }
-    void SetPrice(u32 item, u32 price) { m_prices[item] = price; }
-    void Forget(u32 item) override { m_prices.erase(item); }
-    virtual void OnGoods(const ServiceGoods &) {}
+    u32 GetQuotedPrice() const { return m_quotedPrice; }
+    u32 GetLotSize() const { return m_lotSize; }
+    void SetPrice(u32 item, u32 price) { m_lastPrices[item] = price; }
+    void ForgetItem(u32 item) override { m_lastPrices.erase(item); }
+    virtual void OnPrices(const ServiceGoods &) {}
 
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.Is<ListActivated>())
-            VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
+        // A double click must not accept a quote.
+        if (!notify.Is<ListActivated>()) VnGoodsTab::OnNotify(notify);
     }
-    void GiveBack();
+    void CancelQuote();
     void ShowButtons();
     void OnRefresh() override;
     void OnRefused(u32) override { m_state = IDLE; }
 
 private:
-    void OnAsk();
+    void RequestQuote();
     void OnQuote(const ServiceQuote & quote);
     void OnServiceGoods(const ServiceGoods & goods) {
-        if (goods.service == m_service) OnGoods(goods);
+        if (goods.service == m_service) OnPrices(goods);
     }
-    void OnLeft() override { GiveBack(); }
-    void OnChosen() override { GiveBack(); }
+    void OnTabLeft() override { CancelQuote(); }
+    void OnSelectionChanged() override { CancelQuote(); }
     void OnDone() override {
-        SetPrice(m_quoted, m_quote);
+        SetPrice(m_quotedItem, m_quotedPrice);
         m_state = IDLE;
     }
     void OnAnswer() override { Refresh(); }
 
     VnGoods DescribeInPane(u32 item, u32 quantity) override {
-        const bool isQuoted = m_state == QUOTED || m_state == DEALING;
-        VnGoods goods = isQuoted && item == m_quoted ? Describe(item, quantity) : VnGoods{};
-        goods.price = m_quote;
+        const bool isQuoted = m_state == QUOTED || m_state == TRANSACTION_REQUESTED;
+        VnGoods goods = isQuoted && item == m_quotedItem ? Describe(item, quantity) : VnGoods{};
+        goods.price = m_quotedPrice;
         return goods;
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {
-        return m_state == QUOTED && item == m_quoted ? CannotPay(item) : TextEncode(m_askText);
+        return m_state == QUOTED && item == m_quotedItem ? GetCannotTradeText(item)
+                                                         : TextEncode(m_requestText);
     }
-    void Deal(u32 item, u32) override;
+    void RequestTransaction(u32 item, u32) override;
 
     CharService m_service;
-    TextId m_askText;
+    TextId m_requestText;
     State m_state = IDLE;
-    u32 m_lot = 1;
-    u32 m_quoted = 0;  // an item, from the question on
-    u32 m_quote = 0;
-    std::unordered_map<u32, u32> m_prices;  // the last ones that are known
+    u32 m_lotSize = 1;
+    u32 m_quotedItem = 0;  // set when the quote is requested
+    u32 m_quotedPrice = 0;
+    std::unordered_map<u32, u32> m_lastPrices;  // by item
 };
 
 void CTrader::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_ABOUT_QUOTE{1052}, TEXT_ABOUT_SELLING{1059};
+    constexpr TextId TEXT_HELP_BUYING{1052}, TEXT_HELP_SELLING{1059};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
-    m_lot = param.As<ServiceOffer>()->lotSize;
-    const FrameId ground = FrameCreate(Id(), 0, CHILD_GROUND, CtlDefProc, nullptr, u"QuoteBackground");
-    FrameSubclass(ground, UiCtlPanelSkinProc, UI_PANEL_RAISED);
-    FrameIgnoreMouse(ground);
-    FrameSetDepth(ground, -1);
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ASK, UiCtlBtnProc, TextEncode(m_askText), u"BtnRequestQuote");
-    FrameCreate(Id(), 0, CHILD_ABOUT_QUOTE, CtlTextProc,
-                TextEncode(m_service == SERVICE_TRADE_BUY ? TEXT_ABOUT_QUOTE : TEXT_ABOUT_SELLING),
+    m_lotSize = param.As<ServiceOffer>()->lot;
+    const FrameId background =
+        FrameCreate(Id(), 0, CHILD_BACKGROUND, CtlDefProc, nullptr, u"QuoteBackground");
+    FrameSubclass(background, UiCtlPanelSkinProc, UI_PANEL_RAISED);
+    FrameIgnoreMouse(background);
+    FrameSetDepth(background, -1);
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REQUEST_QUOTE, UiCtlBtnProc, TextEncode(m_requestText),
+                u"BtnRequestQuote");
+    FrameCreate(Id(), 0, CHILD_QUOTE_HELP, CtlTextProc,
+                TextEncode(m_service == SERVICE_TRADE_BUY ? TEXT_HELP_BUYING : TEXT_HELP_SELLING),
                 u"TxtHelpQuote");
-    HandleChild(CHILD_ASK, &CTrader::OnAsk);
+    When(CHILD_REQUEST_QUOTE, &CTrader::RequestQuote);
     Listen<ServiceQuote>(&CTrader::OnQuote);
     Listen<ServiceGoods>(&CTrader::OnServiceGoods);
     VnGoodsTab::OnCreate(param);
@@ -117,73 +121,75 @@ void CTrader::OnCreate(FrameParam param) {
 }
 
 void CTrader::ShowButtons() {
-    const bool isQuoted = m_state == QUOTED || m_state == DEALING;
-    FrameShow(Child(CHILD_ASK), !isQuoted);
-    FrameShow(Child(CHILD_ABOUT_QUOTE), !isQuoted);
-    FrameEnable(Child(CHILD_ASK), m_state == IDLE && Chosen() && CanAsk(Chosen()));
+    const bool isQuoted = m_state == QUOTED || m_state == TRANSACTION_REQUESTED;
+    FrameShow(Child(CHILD_REQUEST_QUOTE), !isQuoted);
+    FrameShow(Child(CHILD_QUOTE_HELP), !isQuoted);
+    FrameEnable(Child(CHILD_REQUEST_QUOTE),
+                m_state == IDLE && GetSelectedItem() && CanRequestQuote(GetSelectedItem()));
 }
 
-// A deal that is on its way goes on.
-void CTrader::GiveBack() {
-    if (m_state == ASKING || m_state == QUOTED) {
-        if (m_state == ASKING) Answered();
+// Does not cancel a transaction that has been requested.
+void CTrader::CancelQuote() {
+    if (m_state == QUOTE_REQUESTED || m_state == QUOTED) {
+        if (m_state == QUOTE_REQUESTED) CountAnswer();
         CharCliTransactCancel(m_service);
         m_state = IDLE;
     }
-    if (Child(CHILD_ASK)) ShowButtons();
+    if (Child(CHILD_REQUEST_QUOTE)) ShowButtons();
 }
 
 void CTrader::OnRefresh() {
-    if ((m_state == ASKING || m_state == QUOTED) && !CanAsk(m_quoted)) GiveBack();  // it has gone meanwhile
+    if ((m_state == QUOTE_REQUESTED || m_state == QUOTED) && !CanRequestQuote(m_quotedItem)) CancelQuote();
     ShowButtons();
 }
 
-void CTrader::OnAsk() {
-    if (m_state != IDLE || !Chosen()) return;
-    m_quoted = Chosen();
-    const bool wasSent = CharCliTransactQuote(m_service, false, Given(m_quoted), Wanted(m_quoted));
-    Ask(wasSent);
-    if (wasSent) m_state = ASKING;
+void CTrader::RequestQuote() {
+    if (m_state != IDLE || !GetSelectedItem()) return;
+    m_quotedItem = GetSelectedItem();
+    const bool wasSent =
+        CharCliTransactQuote(m_service, false, GetGivenItems(m_quotedItem), GetReceivedItems(m_quotedItem));
+    CountRequest(wasSent);
+    if (wasSent) m_state = QUOTE_REQUESTED;
     ShowButtons();
 }
 
 void CTrader::OnQuote(const ServiceQuote & quote) {
-    if ((m_state != ASKING && m_state != QUOTED) || quote.item != m_quoted) return;
-    if (m_state == ASKING)
-        Answered();  // else an earlier question's answer came first: the newest price holds
+    if ((m_state != QUOTE_REQUESTED && m_state != QUOTED) || quote.item != m_quotedItem) return;
+    // An earlier request can be answered late. The newest price counts.
+    if (m_state == QUOTE_REQUESTED) CountAnswer();
     m_state = QUOTED;
-    m_quote = quote.price;
+    m_quotedPrice = quote.price;
     ShowButtons();
-    ShowChosen();
+    RefreshPane();
 }
 
-void CTrader::Deal(u32 item, u32) {
-    TransactSide give = Given(item), want = Wanted(item);
-    (m_service == SERVICE_TRADE_BUY ? give : want).gold = m_quote;
-    const bool wasSent = CharCliTransact(m_service, give, want);
-    Ask(wasSent);
-    if (wasSent) m_state = DEALING;
+void CTrader::RequestTransaction(u32 item, u32) {
+    TransactSide give = GetGivenItems(item), receive = GetReceivedItems(item);
+    (m_service == SERVICE_TRADE_BUY ? give : receive).gold = m_quotedPrice;
+    const bool wasSent = CharCliTransact(m_service, give, receive);
+    CountRequest(wasSent);
+    if (wasSent) m_state = TRANSACTION_REQUESTED;
     ShowButtons();
 }
 
-// --- To buy
+// --- buying
 
-constexpr VnItemKind BOUGHT = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
-                               VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_LAST_PRICE, TextId{1053},
-                               TextId{1054}};
-constexpr VnGoodsNames BUY = {.form = u"VnTradeBuy",
-                              .help = {u"TxtHelp", TextId{1051}},
-                              .gold = {u"GoldInv"},
-                              .goldLabel = {u"TxtGoldLabel", TextId{1043}},
-                              .list = u"ListItems",
-                              .inventory = nullptr,
-                              .pane = u"ItemDetail",
-                              .deal = {u"BtnBuy", TextId{964}},
-                              .kind = &BOUGHT};
+constexpr VnItemKind BOUGHT_KIND = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
+                                    VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_LAST_PRICE, TextId{1053},
+                                    TextId{1054}};
+constexpr VnGoodsNames BUY_NAMES = {.form = u"VnTradeBuy",
+                                    .help = {u"TxtHelp", TextId{1051}},
+                                    .gold = {u"GoldInv"},
+                                    .goldLabel = {u"TxtGoldLabel", TextId{1043}},
+                                    .list = u"ListItems",
+                                    .inventory = nullptr,
+                                    .pane = u"ItemDetail",
+                                    .deal = {u"BtnBuy", TextId{964}},
+                                    .kind = &BOUGHT_KIND};
 
 class CTradeBuy final : public CTrader {
 public:
-    CTradeBuy() : CTrader(SERVICE_TRADE_BUY, BUY, TextId{1050}) {}
+    CTradeBuy() : CTrader(SERVICE_TRADE_BUY, BUY_NAMES, TextId{1050}) {}
 
 private:
     void OnCreate(FrameParam param) override {
@@ -198,76 +204,78 @@ private:
         if (!IsDestroyed() && trader == TRADER_KIND_14)
             CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_14));
     }
-    void OnGoods(const ServiceGoods & goods) override {
-        GiveBack();
+    void OnPrices(const ServiceGoods & goods) override {
+        CancelQuote();
         for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
         CtlFrameListClear(Child(CHILD_SOURCE));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
-        const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);
-        Filter(own);
+        const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, profession);
+        ShowProfession(profession);
     }
-    static u32 ProfessionOf(u32 item) {
-        const u32 of = ItemCliGetProfession(item);
-        return of < CHAR_PROFESSIONS ? of : 0;
+    static u32 GetItemProfession(u32 item) {
+        const u32 profession = ItemCliGetProfession(item);
+        return profession < CHAR_PROFESSIONS ? profession : 0;
     }
-    void Filter(u32 profession) {
+    void ShowProfession(u32 profession) {
         const FrameId list = Child(CHILD_SOURCE);
         for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
              row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
-            CtlFrameListShowItem(list, row.code, ProfessionOf(row.code) == profession);
+            CtlFrameListShowItem(list, row.code, GetItemProfession(row.code) == profession);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 btn = notify.childCode - CHILD_PROFESSIONS;
         if (btn >= VN_PROFESSION_BTNS) return CTrader::OnNotify(notify);
         const auto * set = notify.As<BtnChecked>();
-        if (set && set->isChecked) Filter(VnProfessionBtnGet(btn));
+        if (set && set->isChecked) ShowProfession(VnProfessionBtnGetProfession(btn));
     }
     void OnRefused(u32 error) override {
-        const u32 item = Chosen();
+        const u32 item = GetSelectedItem();
         CTrader::OnRefused(error);
         if (error == VENDOR_SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), item))
             CtlFrameListRemoveItem(Child(CHILD_SOURCE), item);
     }
 
-    TransactSide Given(u32) const override { return {}; }
-    TransactSide Wanted(u32 item) const override {
-        TransactSide want;
-        want.Add(item);
-        return want;
+    TransactSide GetGivenItems(u32) const override { return {}; }
+    TransactSide GetReceivedItems(u32 item) const override {
+        TransactSide receive;
+        receive.Add(item);
+        return receive;
     }
-    const CodedChar * CannotPay(u32 item) const override {
-        return GetTooExpensiveText(ItemCliGetName(item), Quote());
+    const CodedChar * GetCannotTradeText(u32 item) const override {
+        return GetTooExpensiveText(ItemCliGetName(item), GetQuotedPrice());
     }
-    bool CanAsk(u32) const override { return true; }
-    VnGoods Describe(u32 item, u32) override { return {.item = item, .price = PriceOf(item), .lot = Lot()}; }
+    bool CanRequestQuote(u32) const override { return true; }
+    VnGoods Describe(u32 item, u32) override {
+        return {.item = item, .price = GetLastPrice(item), .lotSize = GetLotSize()};
+    }
 
     bool m_hasProfessions = false;
 };
 
-// --- To sell, a lot at a time
+// --- selling, in lots
 
-const char16_t * FormOfSold(u32 item, bool isPane) {
+const char16_t * GetSoldItemForm(u32 item, bool isPane) {
     if (isPane) return u"VnTradeSell-Item-Detail";
     return ItemCliGetData(item).flags & ITEM_STACKABLE ? u"VnTradeSell-Item"
                                                        : u"VnTradeSell-Item-NonStackable";
 }
-constexpr VnItemKind SOLD = {.parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT,
-                             .priceLabel = TextId{1062},
-                             .priceUnknown = TextId{1063},
-                             .getForm = FormOfSold};
-constexpr VnGoodsNames SELL = {.form = u"VnTradeSell",
-                               .help = {u"TxtHelp", TextId{1058}},
-                               .gold = {nullptr},
-                               .goldLabel = {nullptr},
-                               .list = nullptr,
-                               .inventory = u"PlayerInventory",
-                               .pane = u"ItemDetail",
-                               .deal = {u"BtnSell", TextId{1045}},
-                               .kind = &SOLD};
+constexpr VnItemKind SOLD_KIND = {.parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT,
+                                  .priceLabel = TextId{1062},
+                                  .priceUnknown = TextId{1063},
+                                  .getForm = GetSoldItemForm};
+constexpr VnGoodsNames SELL_NAMES = {.form = u"VnTradeSell",
+                                     .help = {u"TxtHelp", TextId{1058}},
+                                     .gold = {nullptr},
+                                     .goldLabel = {nullptr},
+                                     .list = nullptr,
+                                     .inventory = u"PlayerInventory",
+                                     .pane = u"ItemDetail",
+                                     .deal = {u"BtnSell", TextId{1045}},
+                                     .kind = &SOLD_KIND};
 
-bool DealsIn(u32 trader, u32 item) {
+bool TradesIn(u32 trader, u32 item) {
     constexpr u32 UNDYED = 0, GREY = 1;
     const ItemData data = ItemCliGetData(item);
     const u32 dye = ItemCliGetDyeColor(item);
@@ -292,63 +300,65 @@ bool DealsIn(u32 trader, u32 item) {
 
 class CTradeSell final : public CTrader {
 public:
-    CTradeSell() : CTrader(SERVICE_TRADE_SELL, SELL, TextId{1057}) {}
+    CTradeSell() : CTrader(SERVICE_TRADE_SELL, SELL_NAMES, TextId{1057}) {}
 
 private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_trader = param.As<ServiceOffer>()->trader;
         CTrader::OnCreate(param);
-        if (!IsDestroyed()) AskPrices();
+        if (!IsDestroyed()) RequestPrices();
     }
     void OnRefresh() override {
         CTrader::OnRefresh();
-        AskPrices();
+        RequestPrices();
     }
-    // What he would pay for each thing that is shown, once.
-    void AskPrices() {
-        while (!m_unknown.empty()) {
+    // Each shown item once.
+    void RequestPrices() {
+        while (!m_itemsWithoutPrice.empty()) {
             TransactSide give;
-            while (!m_unknown.empty() && give.count < TRANSACT_ITEMS) {
-                give.Add(m_unknown.back());
-                m_unknown.pop_back();
+            while (!m_itemsWithoutPrice.empty() && give.count < TRANSACT_ITEMS) {
+                give.Add(m_itemsWithoutPrice.back());
+                m_itemsWithoutPrice.pop_back();
             }
             CharCliTransactQuote(SERVICE_TRADE_SELL, true, give, {});
         }
     }
-    void OnGoods(const ServiceGoods & goods) override {
+    void OnPrices(const ServiceGoods & goods) override {
         for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
         VnInventoryRefresh(Child(CHILD_SOURCE));
     }
-    void Forget(u32 item) override {
-        CTrader::Forget(item);
-        m_asked.erase(item);
+    void ForgetItem(u32 item) override {
+        CTrader::ForgetItem(item);
+        m_requestedItems.erase(item);
     }
 
-    TransactSide Given(u32 item) const override {
+    TransactSide GetGivenItems(u32 item) const override {
         TransactSide give;
         give.Add(item);
         return give;
     }
-    TransactSide Wanted(u32) const override { return {}; }
-    const CodedChar * CannotPay(u32 item) const override {
-        return CanAsk(item) ? nullptr : TextEncode(TEXT_MISSING);
+    TransactSide GetReceivedItems(u32) const override { return {}; }
+    const CodedChar * GetCannotTradeText(u32 item) const override {
+        return CanRequestQuote(item) ? nullptr : TextEncode(TEXT_MISSING);
     }
-    bool CanAsk(u32 item) const override { return ItemCliIsInBag(item) && ItemCliGetQuantity(item) >= Lot(); }
+    bool CanRequestQuote(u32 item) const override {
+        return ItemCliIsInBag(item) && ItemCliGetQuantity(item) >= GetLotSize();
+    }
     VnGoods Describe(u32 item, u32) override {
-        if (!DealsIn(m_trader, item)) return {};
-        if (m_asked.insert(item).second) m_unknown.push_back(item);
+        if (!TradesIn(m_trader, item)) return {};
+        if (m_requestedItems.insert(item).second) m_itemsWithoutPrice.push_back(item);
         const u32 quantity = ItemCliGetQuantity(item);
         return {.item = item,
-                .price = PriceOf(item),
-                .count = quantity / Lot(),
-                .isShort = Lot() > quantity,
-                .lot = Lot()};
+                .price = GetLastPrice(item),
+                .count = quantity / GetLotSize(),
+                .isInsufficient = GetLotSize() > quantity,
+                .lotSize = GetLotSize()};
     }
 
     u32 m_trader = 0;
-    std::unordered_set<u32> m_asked;
-    std::vector<u32> m_unknown;
+    std::unordered_set<u32> m_requestedItems;
+    std::vector<u32> m_itemsWithoutPrice;
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The account's name, as other players see it: that of one of its characters.
+// Sets the account's public name to the name of one of its characters.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
@@ -30,7 +30,7 @@ namespace {
 
 constexpr TextId TEXT_SET{58766};
 
-// --- asks for the name once more, so that nobody gives it by mistake
+// --- confirmation: the player must type the name
 
 class CConfirm final : public GmDockPanel {  // createParam: the name
     enum : u32 {
@@ -45,10 +45,11 @@ public:
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_TYPE{58768};
+        constexpr TextId TEXT_TYPE_NAME{58768};
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
         m_name = param.As<char16_t>();
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc,
+                    TextEncode(TEXT_TYPE_NAME, {{TEXT_STR1, m_name.c_str()}}));
         FrameCreate(Id(),
                     CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
                         CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
@@ -58,12 +59,12 @@ private:
                     TextEncode(TEXT_SET));
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnType);
-        HandleChild(CHILD_SET, &CConfirm::OnSet);
-        HandleChild(CHILD_CANCEL, &CConfirm::OnCancel);
+        When<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
+        When(CHILD_SET, &CConfirm::OnSet);
+        When(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
     }
-    void OnType() {
+    void OnTyped() {
         char16_t text[PUBLIC_NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
         FrameEnable(Child(CHILD_SET), m_name == text);
@@ -71,14 +72,14 @@ private:
     void OnSet() { Notify(DlgYes{}); }
     void OnCancel() { Notify(DlgCancel{}); }
 
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 GAP = 8;
-        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_TOP);
-        place.Add(Child(CHILD_SET), GM_DOCK_RIGHT_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(GAP, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(GAP, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_TOP);
+        layout.Add(Child(CHILD_SET), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
@@ -90,7 +91,7 @@ private:
     std::u16string m_name;
 };
 
-// --- one that can be chosen
+// --- row with a name
 
 class CNameRow final : public GmRow {  // createParam: the coded name
     enum : u32 {
@@ -141,36 +142,36 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
-    void Fill();
-    void ShowButton();
-    void OnActed(const ListActivated & name) {
+    void FillList();
+    void UpdateButton();
+    void OnActivated(const ListActivated & name) {
         if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
     }
     void OnSet();
     void OnConfirmed();
     void OnCanceled() {
-        DestroyChild(CHILD_CONFIRM);
-        ShowButton();
+        Drop(CHILD_CONFIRM);
+        UpdateButton();
     }
     void OnDone() override {
         constexpr TextId TEXT_SUCCESS{58769};
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SUCCESS, {{TEXT_STR1, m_asked.c_str()}}));
-        Exit();
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SUCCESS, {{TEXT_STR1, m_requestedName.c_str()}}));
+        CloseVendor();
     }
-    void OnAnswer() override { ShowButton(); }
+    void OnAnswer() override { UpdateButton(); }
 
-    const std::u16string * Chosen() const {
+    const std::u16string * GetSelectedName() const {
         u32 code = 0;
         return CtlFrameListGetSelection(Child(CHILD_NAMES), &code) && code < m_names.size() ? &m_names[code]
                                                                                             : nullptr;
     }
-    static std::u16string Current() {
+    static std::u16string GetCurrentName() {
         const AccountName * account = CharCliGetAccountNameData();
         return account ? account->name : u"";
     }
 
-    std::vector<std::u16string> m_names;  // in their order
-    std::u16string m_asked;
+    std::vector<std::u16string> m_names;  // sorted
+    std::u16string m_requestedName;
 };
 
 void CAccountName::OnCreate(FrameParam param) {
@@ -190,54 +191,55 @@ void CAccountName::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
-    HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
-    HandleChild(CHILD_NAMES, &CAccountName::OnActed);
-    HandleChild(CHILD_SET, &CAccountName::OnSet);
-    HandleChild(CHILD_EXIT, &CAccountName::Exit);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
-    HandleChild<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
-    Fill();
+    When<ListSelected>(CHILD_NAMES, &CAccountName::UpdateButton);
+    When(CHILD_NAMES, &CAccountName::OnActivated);
+    When(CHILD_SET, &CAccountName::OnSet);
+    When(CHILD_EXIT, &CAccountName::CloseVendor);
+    When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
+    When<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
+    FillList();
 }
 
-void CAccountName::Fill() {
-    char16_t own[PUBLIC_NAME_CHARS] = {};
+void CAccountName::FillList() {
+    char16_t ownName[PUBLIC_NAME_CHARS] = {};
     CharacterSummary summary;
-    const char16_t * playing = CharCliPlayerGetCharName(MissionCliGetPlayerId());
-    if (playing) ChatCopyWithoutSuffix(own, playing, ArrayLength(own));
+    const char16_t * characterName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+    if (characterName) ChatCopyWithoutSuffix(ownName, characterName, ArrayLength(ownName));
     for (u32 i = 0; GcGetCharacter(i, &summary); ++i)
         if (!summary.deletion) m_names.push_back(summary.name);
-    if (*own && std::ranges::find(m_names, own) == m_names.end()) m_names.push_back(own);
+    if (*ownName && std::ranges::find(m_names, ownName) == m_names.end()) m_names.push_back(ownName);
     std::ranges::sort(m_names);
     for (u32 i = 0; i < m_names.size(); ++i) {
-        const u32 styles = m_names[i] == Current() ? CNameRow::STYLE_CURRENT : 0;
+        const u32 styles = m_names[i] == GetCurrentName() ? CNameRow::STYLE_CURRENT : 0;
         CtlFrameListAddItem(Child(CHILD_NAMES), styles, i, UiCtlInstanceProc<CNameRow>,
                             TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}}));
     }
     if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);
-    ShowButton();
+    UpdateButton();
 }
 
-void CAccountName::ShowButton() {
-    const std::u16string * chosen = Chosen();
-    FrameEnable(Child(CHILD_SET), chosen && !IsWaiting() && !Child(CHILD_CONFIRM) && *chosen != Current());
+void CAccountName::UpdateButton() {
+    const std::u16string * selectedName = GetSelectedName();
+    FrameEnable(Child(CHILD_SET),
+                selectedName && !IsWaiting() && !Child(CHILD_CONFIRM) && *selectedName != GetCurrentName());
 }
 
 void CAccountName::OnSet() {
-    const std::u16string * chosen = Chosen();
-    if (!chosen || Child(CHILD_CONFIRM)) return;
+    const std::u16string * selectedName = GetSelectedName();
+    if (!selectedName || Child(CHILD_CONFIRM)) return;
     const FrameId box = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
-                                    UiCtlInstanceProc<CConfirm>, chosen->c_str());
+                                    UiCtlInstanceProc<CConfirm>, selectedName->c_str());
     FrameSubclass(box, UiCtlDlgProc);
-    ShowButton();
+    UpdateButton();
 }
 
 void CAccountName::OnConfirmed() {
-    DestroyChild(CHILD_CONFIRM);
-    if (const std::u16string * chosen = Chosen()) {
-        m_asked = *chosen;
-        Ask(CharCliSetAccountName(m_asked.c_str()));
+    Drop(CHILD_CONFIRM);
+    if (const std::u16string * selectedName = GetSelectedName()) {
+        m_requestedName = *selectedName;
+        CountRequest(CharCliSetAccountName(m_requestedName.c_str()));
     }
-    ShowButton();
+    UpdateButton();
 }
 
 }  // namespace

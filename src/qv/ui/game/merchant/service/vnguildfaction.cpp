@@ -1,4 +1,4 @@
-// Gives the player's points with a faction to his guild's alliance, if it stands by the same one.
+// Donates the player's faction points to the guild's alliance, if both support the same faction.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
@@ -19,11 +19,11 @@
 
 namespace {
 
-constexpr u32 GIFT = 5000, HALF = 2500;
+constexpr u32 DONATION_POINTS = 5000, ALMOST_ENOUGH_POINTS = 2500;
 
 struct Faction {
     CharStat stat;
-    TextId title, canGive, otherSide, tooFew, otherAlliance, almost, noGuild, confirm, prompt;
+    TextId title, canDonate, wrongFaction, notEnough, otherAlliance, almost, noGuild, confirm, prompt;
 };
 constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014},
                                  TextId{1015}, TextId{1016}, TextId{1017}, TextId{1021}, TextId{1020}},
@@ -44,13 +44,13 @@ public:
 private:
     void OnCreate(FrameParam title) override;
     void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 SPACING = 10;
-        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-        place.AddSpace(SPACING, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
-        place.AddSpace(SPACING, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+        layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -72,7 +72,7 @@ class CGuildFaction final : public GmDockPanelOn<VnTab> {
     enum : u32 {
         CHILD_STATUS,
         CHILD_TITLE,
-        CHILD_GIVE,
+        CHILD_DONATE,
         CHILD_EXIT,
         CHILD_CONFIRM,
     };
@@ -82,39 +82,40 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
-    void Show();
-    void OnGive() {
+    void Refresh();
+    void OnDonate() {
         if (!IsNameTyped()) return;
-        Ask(CharCliGuildDonateFaction(m_faction, GIFT));
-        Show();
+        CountRequest(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
+        Refresh();
     }
-    void OnAnswer() override { Show(); }
+    void OnAnswer() override { Refresh(); }
 
-    u32 Points() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
-    bool IsOfOtherSide() const {
-        const u32 lean = CharCliGetFactionLean();
-        return lean != CHAR_FACTION_LEAN_NONE && lean != m_faction;
+    u32 GetPoints() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
+    bool SupportsOtherFaction() const {
+        const u32 supportedFaction = CharCliGetFactionLean();
+        return supportedFaction != CHAR_FACTION_LEAN_NONE && supportedFaction != m_faction;
     }
-    bool StandsWithUs() const {
-        return GuildCliGetPlayerGuildId() && !IsOfOtherSide() && GuildCliGetSummary().faction == m_faction;
+    bool CanDonateToAlliance() const {
+        return GuildCliGetPlayerGuildId() && !SupportsOtherFaction() &&
+               GuildCliGetSummary().faction == m_faction;
     }
-    TextId StatusText() const;
-    FrameId Prompt() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_PROMPT); }
-    FrameId NameField() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_NAME); }
+    TextId GetStatusText() const;
+    FrameId GetPrompt() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_PROMPT); }
+    FrameId GetNameField() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_NAME); }
     bool IsNameTyped() const {
         char16_t text[PUBLIC_NAME_CHARS];
-        CtlEditGetText(NameField(), text, ArrayLength(text));
+        CtlEditGetText(GetNameField(), text, ArrayLength(text));
         return *m_name && !StrCmp(text, m_name);
     }
 
-    void Place(GmDockLayout & place) override;
+    void Place(GmDockLayout & layout) override;
 
     u32 m_faction = 0;
-    char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
+    char16_t m_name[PUBLIC_NAME_CHARS] = {};  // of the player's character
 };
 
 void CGuildFaction::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_GIVE{1010}, TEXT_EXIT{967};
+    constexpr TextId TEXT_DONATE{1010}, TEXT_EXIT{967};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_faction = param.As<ServiceOffer>()->faction;
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
@@ -122,64 +123,66 @@ void CGuildFaction::OnCreate(FrameParam param) {
     if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))
         ChatCopyWithoutSuffix(m_name, name, ArrayLength(m_name));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
-    FrameSetTextStyle(
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
-                    TextEncode(FACTIONS[m_faction].title, {{TEXT_NUM1, GIFT}, {TEXT_NUM2, GIFT}})),
-        CONST_STYLE_LABEL);
+    FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
+                                  TextEncode(FACTIONS[m_faction].title,
+                                             {{TEXT_NUM1, DONATION_POINTS}, {TEXT_NUM2, DONATION_POINTS}})),
+                      CONST_STYLE_LABEL);
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
                               TextEncode(FACTIONS[m_faction].confirm)),
                   UiCtlPanelSkinProc, UI_PANEL_INPUT);
-    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_GIVE, UiCtlBtnProc,
-                TextEncode(TEXT_GIVE));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_DONATE, UiCtlBtnProc,
+                TextEncode(TEXT_DONATE));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
-    HandleChild<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Show);
-    HandleChild<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnGive);
-    HandleChild(CHILD_GIVE, &CGuildFaction::OnGive);
-    HandleChild(CHILD_EXIT, &CGuildFaction::Exit);
-    Listen<StatChanged>(&CGuildFaction::Show);
-    Listen<GuildLoaded>(&CGuildFaction::Show);
-    Listen<GuildCleared>(&CGuildFaction::Show);
-    Listen<GuildFactionChanged>(&CGuildFaction::Show);
-    Show();
+    When<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Refresh);
+    When<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnDonate);
+    When(CHILD_DONATE, &CGuildFaction::OnDonate);
+    When(CHILD_EXIT, &CGuildFaction::CloseVendor);
+    Listen<StatChanged>(&CGuildFaction::Refresh);
+    Listen<GuildLoaded>(&CGuildFaction::Refresh);
+    Listen<GuildCleared>(&CGuildFaction::Refresh);
+    Listen<GuildFactionChanged>(&CGuildFaction::Refresh);
+    Refresh();
 }
 
-TextId CGuildFaction::StatusText() const {
+TextId CGuildFaction::GetStatusText() const {
     const Faction & row = FACTIONS[m_faction];
-    if (IsOfOtherSide()) return row.otherSide;
+    if (SupportsOtherFaction()) return row.wrongFaction;
     if (!GuildCliGetPlayerGuildId()) return row.noGuild;
-    if (!StandsWithUs()) return row.otherAlliance;
-    return Points() >= GIFT ? row.canGive : Points() >= HALF ? row.almost : row.tooFew;
+    if (!CanDonateToAlliance()) return row.otherAlliance;
+    return GetPoints() >= DONATION_POINTS        ? row.canDonate
+           : GetPoints() >= ALMOST_ENOUGH_POINTS ? row.almost
+                                                 : row.notEnough;
 }
 
-void CGuildFaction::Show() {
+void CGuildFaction::Refresh() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(0));
-    const bool canGive = StandsWithUs() && Points() >= GIFT;
+    const bool canDonate = CanDonateToAlliance() && GetPoints() >= DONATION_POINTS;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
-                          TextEncode(StatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
-                                                    {TEXT_NUM2, Points()},
-                                                    {TEXT_NUM3, GIFT},
-                                                    {TEXT_STR1, m_name},
-                                                    {TEXT_CODED2, alliance}}));
+                          TextEncode(GetStatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
+                                                       {TEXT_NUM2, GetPoints()},
+                                                       {TEXT_NUM3, DONATION_POINTS},
+                                                       {TEXT_STR1, m_name},
+                                                       {TEXT_CODED2, alliance}}));
     CtlTextMlSetCodedText(
-        Prompt(), TextEncode(FACTIONS[m_faction].prompt, {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
-    FrameShow(Child(CHILD_TITLE), StandsWithUs());
-    for (const u32 child : {CHILD_CONFIRM, CHILD_GIVE}) FrameShow(Child(child), canGive);
-    FrameEnable(NameField(), !IsWaiting());
-    FrameEnable(Child(CHILD_GIVE), !IsWaiting() && IsNameTyped());
+        GetPrompt(), TextEncode(FACTIONS[m_faction].prompt, {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
+    FrameShow(Child(CHILD_TITLE), CanDonateToAlliance());
+    for (const u32 child : {CHILD_CONFIRM, CHILD_DONATE}) FrameShow(Child(child), canDonate);
+    FrameEnable(GetNameField(), !IsWaiting());
+    FrameEnable(Child(CHILD_DONATE), !IsWaiting() && IsNameTyped());
     FrameInvalidateLayout(Id());
 }
 
-void CGuildFaction::Place(GmDockLayout & place) {
+void CGuildFaction::Place(GmDockLayout & layout) {
     constexpr f32 GAP = 10;
     for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM}) {
         if (!FrameIsShown(Child(child))) continue;
-        place.Add(Child(child), GM_DOCK_TOP_ROW);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        layout.Add(Child(child), GM_DOCK_TOP_ROW);
+        layout.AddSpace(GAP, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_EXIT), GM_DOCK_RIGHT_TOP);
-    place.Add(Child(CHILD_GIVE), GM_DOCK_RIGHT_TOP);
+    layout.Add(Child(CHILD_EXIT), GM_DOCK_RIGHT_TOP);
+    layout.Add(Child(CHILD_DONATE), GM_DOCK_RIGHT_TOP);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Founds a guild: its name, its tag, and what that costs.
+// Founds a guild with a name and a tag, for gold.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcliservice.h"
 #include "qv/const/consttext.h"
@@ -16,10 +16,10 @@
 namespace {
 
 constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT,
-                        LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+                        BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
 
-// Its name and its tag, each with what it must keep to: more than fits into a low window.
-class CNames final : public GmDockPanel {
+// Fields for name and tag, with their rules. In a scrolling view, because they can be higher than the window.
+class CNameFields final : public GmDockPanel {
     enum : u32 {
         CHILD_NAME,
         CHILD_TAG,
@@ -35,7 +35,7 @@ public:
     }
     void GetName(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_NAME), text, chars); }
     void GetTag(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_TAG), text, chars); }
-    void TakeKeys() { FrameSetFocus(Child(CHILD_NAME)); }
+    void FocusName() { FrameSetFocus(Child(CHILD_NAME)); }
 
 private:
     void OnCreate(FrameParam) override {
@@ -43,23 +43,23 @@ private:
         AddField(CHILD_NAME_LABEL, TEXT_NAME, CHILD_NAME, NAME_KIND_GUILD);
         AddField(CHILD_TAG_LABEL, TEXT_TAG, CHILD_TAG, NAME_KIND_TAG);
     }
-    void AddField(u32 label, TextId question, u32 field, GmNameKind kind) {
-        FrameCreate(Id(), FRAME_STYLE_SIZED, label, CtlTextProc, TextEncode(question));
+    void AddField(u32 label, TextId labelText, u32 field, GmNameKind kind) {
+        FrameCreate(Id(), FRAME_STYLE_SIZED, label, CtlTextProc, TextEncode(labelText));
         FrameSetTextStyle(Child(label), CONST_STYLE_HEADER_1);
         CtlTextSetColor(Child(label), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, field, UiNameCreatorProc, &kind);
-        HandleChild<NameChecked>(field, &CNames::OnChecked);
+        When<NameChecked>(field, &CNameFields::OnChecked);
     }
     void OnChecked() { Notify(NameChecked{}); }
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         const f32 line = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_NAME_LABEL), GM_DOCK_TOP_ROW);
-        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(2 * line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAG_LABEL), GM_DOCK_TOP_ROW);
-        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAG), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_NAME_LABEL), GM_DOCK_TOP_ROW);
+        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(2 * line, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TAG_LABEL), GM_DOCK_TOP_ROW);
+        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TAG), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -81,58 +81,58 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        HandleChild(CHILD_REGISTER, &CGuildRegister::OnRegister);
-        HandleChild(CHILD_EXIT, &CGuildRegister::Exit);
-        HandleChild<NameChecked>(CHILD_NAMES, &CGuildRegister::ShowButton);
-        Listen<GoldChanged>(&CGuildRegister::ShowButton);
-        Listen<GuildLoaded>(&CGuildRegister::Exit);
+        When(CHILD_REGISTER, &CGuildRegister::OnRegister);
+        When(CHILD_EXIT, &CGuildRegister::CloseVendor);
+        When<NameChecked>(CHILD_NAMES, &CGuildRegister::UpdateButton);
+        Listen<GoldChanged>(&CGuildRegister::UpdateButton);
+        Listen<GuildLoaded>(&CGuildRegister::CloseVendor);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
-        Build();
+        CreatePage();
     }
-    void Build();
-    void OnShow(const FrameMsgShow & show) override {  // a tab is made unseen, and has no keys then
-        if (show.isShown) CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
+    void CreatePage();
+    void OnShow(const FrameMsgShow & show) override {  // hidden tabs cannot take the keyboard focus
+        if (show.isShown) CtlCall(Child(CHILD_NAMES), &CNameFields::FocusName);
     }
-    void OnNoGuild() {  // it is said again and again: what he has typed stays
-        if (Child(CHILD_NOTICE)) Build();
+    void OnNoGuild() {  // GuildCleared can be sent repeatedly: keep the typed text
+        if (Child(CHILD_NOTICE)) CreatePage();
     }
-    void ShowButton() {
+    void UpdateButton() {
         constexpr TextId TEXT_GUILD{27360};
         if (Child(CHILD_REGISTER))
             SetButtonState(CHILD_REGISTER,
                            !IsWaiting() && !GuildCliGetPlayerGuildId() &&
-                               CtlCall(Child(CHILD_NAMES), &CNames::AreValid),
+                               CtlCall(Child(CHILD_NAMES), &CNameFields::AreValid),
                            GetTooExpensiveText(TextEncode(TEXT_GUILD), m_price));
     }
     void OnRegister() {
         char16_t name[GUILD_NAME_CHARS], tag[5];
-        CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
-        CtlCall(Child(CHILD_NAMES), &CNames::GetTag, tag, ArrayLength(tag));
-        Ask(CharCliGuildRegister(m_price, name, tag));
-        ShowButton();
+        CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
+        CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
+        CountRequest(CharCliGuildRegister(m_price, name, tag));
+        UpdateButton();
     }
     const CodedChar * GetErrorText(u32 error) override {
         constexpr TextId TEXT_TAKEN{1034};
         char16_t name[GUILD_NAME_CHARS];
         if (error != VENDOR_NAME_TAKEN) return VnTab::GetErrorText(error);
-        CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
+        CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
     }
-    void OnDone() override { Exit(); }
-    void OnAnswer() override { ShowButton(); }
+    void OnDone() override { CloseVendor(); }
+    void OnAnswer() override { UpdateButton(); }
 
     u32 m_price = 0;
 };
 
-// Who has a guild is told so; else the form.
-void CGuildRegister::Build() {
+// Shows the form, or a notice if the player already has a guild.
+void CGuildRegister::CreatePage() {
     constexpr TextId TEXT_IN_GUILD{1032};
-    static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNames>};
+    static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNameFields>};
     static constexpr FrameFormControl FORM[] = {{CHILD_NOTICE, 8, 8, 560, 60, TOP},
                                                 {CHILD_NAMES, 8, 8, 560, 452, TOP | FRAME_FORM_BOTTOM},
-                                                {CHILD_PRICE, 440, 466, 130, 24, LOW},
-                                                {CHILD_REGISTER, 340, 496, 110, 28, LOW},
-                                                {CHILD_EXIT, 460, 496, 110, 28, LOW}};
+                                                {CHILD_PRICE, 440, 466, 130, 24, BOTTOM},
+                                                {CHILD_REGISTER, 340, 496, 110, 28, BOTTOM},
+                                                {CHILD_EXIT, 460, 496, 110, 28, BOTTOM}};
     const char16_t * guild =
         GuildCliGetPlayerGuildId() ? GuildCliGetName(GuildCliGetPlayerGuildId()) : nullptr;
     FrameDestroyChildren(Id());
@@ -146,8 +146,8 @@ void CGuildRegister::Build() {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
     }
     FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
-    ShowButton();
-    CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
+    UpdateButton();
+    CtlCall(Child(CHILD_NAMES), &CNameFields::FocusName);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Services for the guild's hall: a merchant, a storage and the like, each bought once.
+// NPCs with services for the guild hall, such as a merchant or storage. The guild buys each of them once.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -51,7 +51,7 @@ constexpr TextId TEXT_OWNED{981};
 
 UiArtList s_icons(VN_ART_GUILD_SERVICES);
 
-void IconProc(const FrameMsg & msg) {  // its user data: a service
+void IconProc(const FrameMsg & msg) {  // user data of the frame: the service
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_icons.Open(); return;
     case FrameMsgClassShutdown::ID: s_icons.Close(); return;
@@ -67,7 +67,7 @@ void IconProc(const FrameMsg & msg) {  // its user data: a service
 
 class CServiceRow final : public GmRow {
 public:
-    void Show(u32 service, bool isOwned) {
+    void Refresh(u32 service, bool isOwned) {
         FrameSetUserData(Child(CHILD_ICON), service);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
         GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
@@ -102,13 +102,13 @@ private:
         msg.size = {msg.limit.x, std::max(2 * FrameGetFontHeight(Id()), 24.0f) + 4};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 ICON = 24, PRICE = 110, AIR = 4;
-        const f32 height = msg.size.y, right = msg.size.x - PRICE - AIR;
-        FrameSetRect(Child(CHILD_ICON), {AIR, (height - ICON) / 2}, {ICON, ICON});
-        FrameSetRect(Child(CHILD_NAME), {ICON + 3 * AIR, 0},
-                     {std::max(right - ICON - 4 * AIR, 1.0f), height});
-        FrameSetRect(Child(CHILD_PRICE), {right, (height - ICON) / 2}, {PRICE, ICON});
-        FrameSetRect(Child(CHILD_OWNED), {right, 0}, {PRICE, height});
+        constexpr f32 ICON_SIZE = 24, PRICE_WIDTH = 110, PADDING = 4;
+        const f32 height = msg.size.y, right = msg.size.x - PRICE_WIDTH - PADDING;
+        FrameSetRect(Child(CHILD_ICON), {PADDING, (height - ICON_SIZE) / 2}, {ICON_SIZE, ICON_SIZE});
+        FrameSetRect(Child(CHILD_NAME), {ICON_SIZE + 3 * PADDING, 0},
+                     {std::max(right - ICON_SIZE - 4 * PADDING, 1.0f), height});
+        FrameSetRect(Child(CHILD_PRICE), {right, (height - ICON_SIZE) / 2}, {PRICE_WIDTH, ICON_SIZE});
+        FrameSetRect(Child(CHILD_OWNED), {right, 0}, {PRICE_WIDTH, height});
     }
 };
 
@@ -120,8 +120,8 @@ class CGuildServices final : public VnTab {
         CHILD_SERVICES,
         CHILD_ICON,
         CHILD_NAME,
-        CHILD_ABOUT,
-        CHILD_PRICE,  // or OWNED
+        CHILD_DESCRIPTION,
+        CHILD_PRICE,  // either this or CHILD_OWNED is visible
         CHILD_OWNED,
     };
 
@@ -130,40 +130,44 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
-    void AddServices(u32 offered);
-    void Show();
-    void ShowButton(u32 service);
+    void AddServices(u32 offeredServices);
+    void Refresh();
+    void UpdateButton(u32 service);
     void OnBuy();
     void OnDone() override;
     void OnAnswer() override {
-        m_asked = GUILD_SERVICES;
-        Show();
+        m_requestedService = GUILD_SERVICES;
+        Refresh();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    u32 Chosen() const {
+    u32 GetSelectedService() const {
         u32 service = GUILD_SERVICES;
         return CtlFrameListGetSelection(Child(CHILD_SERVICES), &service) ? service : GUILD_SERVICES;
     }
-    bool IsOwned(u32 service) const { return m_owned >> service & 1; }
+    bool IsOwned(u32 service) const { return m_ownedServices >> service & 1; }
 
-    u32 m_owned = 0;  // a bit each
-    u32 m_asked = GUILD_SERVICES;
+    u32 m_ownedServices = 0;  // bit n: service n
+    u32 m_requestedService = GUILD_SERVICES;
 };
 
 void CGuildServices::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {
-        {CHILD_HELP, 4, 2, 368, 34, TOP},       {CHILD_SERVICES, 0, 40, 376, 236, TOP | FRAME_FORM_BOTTOM},
-        {CHILD_ICON, 4, 284, 64, 64, LEFT},     {CHILD_NAME, 76, 284, 184, 22, WIDE},
-        {CHILD_ABOUT, 76, 310, 298, 110, WIDE}, {CHILD_BUY, 170, 426, 104, 28, LOW},
-        {CHILD_EXIT, 280, 426, 94, 28, LOW},    {CHILD_PRICE, 262, 283, 110, 24, LOW},
-        {CHILD_OWNED, 262, 284, 110, 22, LOW}};
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
+                                                {CHILD_SERVICES, 0, 40, 376, 236, TOP | FRAME_FORM_BOTTOM},
+                                                {CHILD_ICON, 4, 284, 64, 64, LEFT},
+                                                {CHILD_NAME, 76, 284, 184, 22, BOTTOM_WIDE},
+                                                {CHILD_DESCRIPTION, 76, 310, 298, 110, BOTTOM_WIDE},
+                                                {CHILD_BUY, 170, 426, 104, 28, BOTTOM},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM},
+                                                {CHILD_PRICE, 262, 283, 110, 24, BOTTOM},
+                                                {CHILD_OWNED, 262, 284, 110, 22, BOTTOM}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    static constexpr CtlViewPage ABOUT = {0, CtlTextMlProc};
+    static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
         {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
@@ -172,11 +176,11 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_NAME, nullptr, CtlTextProc},
         {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE},
         {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
+        {CHILD_DESCRIPTION, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &DESCRIPTION},
         {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
-    m_owned = offer.ownedGuildServices;
+    m_ownedServices = offer.ownedGuildServices;
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnGuildServices", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
@@ -184,23 +188,23 @@ void CGuildServices::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     FrameSetTextStyle(Child(CHILD_OWNED), CONST_STYLE_LABEL_DISABLED);
     AddServices(offer.offeredGuildServices);
-    Listen<GoldChanged>(&CGuildServices::Show);
-    Show();
+    Listen<GoldChanged>(&CGuildServices::Refresh);
+    Refresh();
 }
 
-void CGuildServices::AddServices(u32 offered) {
+void CGuildServices::AddServices(u32 offeredServices) {
     for (u32 service = 0; service < GUILD_SERVICES; ++service)
-        if (offered >> service & 1 && SERVICES[service].name != TEXT_NONE)
+        if (offeredServices >> service & 1 && SERVICES[service].name != TEXT_NONE)
             CtlFrameListAddItem(Child(CHILD_SERVICES), 0, service, UiCtlInstanceProc<CServiceRow>);
 }
 
-void CGuildServices::Show() {
+void CGuildServices::Refresh() {
     const FrameId list = Child(CHILD_SERVICES);
     for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
-        CtlCall(row.frame, &CServiceRow::Show, row.code, IsOwned(row.code));
-    const u32 service = Chosen();
-    for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_ABOUT})
+        CtlCall(row.frame, &CServiceRow::Refresh, row.code, IsOwned(row.code));
+    const u32 service = GetSelectedService();
+    for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_DESCRIPTION})
         FrameShow(Child(child), service < GUILD_SERVICES);
     FrameShow(Child(CHILD_PRICE), service < GUILD_SERVICES && !IsOwned(service));
     FrameShow(Child(CHILD_OWNED), service < GUILD_SERVICES && IsOwned(service));
@@ -209,44 +213,44 @@ void CGuildServices::Show() {
         FrameSetUserData(Child(CHILD_ICON), service);
         FrameContentClear(Child(CHILD_ICON));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
-        UiCtlViewSetText(Child(CHILD_ABOUT), TextEncode(SERVICES[service].description));
+        UiCtlViewSetText(Child(CHILD_DESCRIPTION), TextEncode(SERVICES[service].description));
     }
-    ShowButton(service);
+    UpdateButton(service);
 }
 
-void CGuildServices::ShowButton(u32 service) {
-    constexpr TextId TEXT_HAS_IT{984};
-    if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES)
+void CGuildServices::UpdateButton(u32 service) {
+    constexpr TextId TEXT_ALREADY_OWNED{984};
+    if (m_requestedService < GUILD_SERVICES || service >= GUILD_SERVICES)
         return SetButtonState(CHILD_BUY, false, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
     SetButtonState(CHILD_BUY, true,
-                   IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                   IsOwned(service) ? TextEncode(TEXT_ALREADY_OWNED, {{TEXT_CODED1, name}})
                                     : GetTooExpensiveText(name, ConstGuildGetServiceCost(service)));
 }
 
 void CGuildServices::OnBuy() {
-    const u32 service = Chosen();
-    if (service >= GUILD_SERVICES || m_asked < GUILD_SERVICES) return;
+    const u32 service = GetSelectedService();
+    if (service >= GUILD_SERVICES || m_requestedService < GUILD_SERVICES) return;
     const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
-    Ask(wasSent);
-    if (wasSent) m_asked = service;
-    Show();
+    CountRequest(wasSent);
+    if (wasSent) m_requestedService = service;
+    Refresh();
 }
 
 void CGuildServices::OnDone() {
     constexpr TextId TEXT_BOUGHT{1834};
-    if (m_asked >= GUILD_SERVICES) return;
-    m_owned |= 1u << m_asked;
-    CommPostCodedText(CHAT_NOTICE,
-                      TextEncode(TEXT_BOUGHT, {{TEXT_CODED1, TextEncode(SERVICES[m_asked].name)}}));
+    if (m_requestedService >= GUILD_SERVICES) return;
+    m_ownedServices |= 1u << m_requestedService;
+    CommPostCodedText(
+        CHAT_NOTICE, TextEncode(TEXT_BOUGHT, {{TEXT_CODED1, TextEncode(SERVICES[m_requestedService].name)}}));
 }
 
 void CGuildServices::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     if (notify.childCode == CHILD_BUY && notify.Is<BtnClicked>()) return OnBuy();
-    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return CloseVendor();
     if (notify.childCode != CHILD_SERVICES) return;
-    if (notify.Is<ListSelected>()) return Show();
+    if (notify.Is<ListSelected>()) return Refresh();
     if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_BUY));
 }
 

@@ -1,4 +1,4 @@
-// The guild's cape: designed on the player's own figure, and bought.
+// Designs the guild's cape, with a preview on the player's character, and buys it.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliservice.h"
@@ -36,62 +36,62 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        HandleChild(CHILD_ZOOM, &CGuildTabard::OnZoom);
-        HandleChild(CHILD_BUY, &CGuildTabard::OnBuy);
-        HandleChild(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
-        HandleChild(CHILD_EXIT, &CGuildTabard::Exit);
+        When(CHILD_ZOOM, &CGuildTabard::ToggleZoom);
+        When(CHILD_BUY, &CGuildTabard::OnBuy);
+        When(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
+        When(CHILD_EXIT, &CGuildTabard::CloseVendor);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            HandleChild<VnTabardChanged>(picker, &CGuildTabard::Show);
-        Listen<GoldChanged>(&CGuildTabard::ShowButton);
-        Listen<GuildRankChanged>(&CGuildTabard::ShowButton);
-        Listen<GuildLoaded>(&CGuildTabard::OnGuild);
-        Listen<GuildCleared>(&CGuildTabard::OnGuild);
-        Build();
+            When<VnTabardChanged>(picker, &CGuildTabard::UpdatePreview);
+        Listen<GoldChanged>(&CGuildTabard::UpdateButton);
+        Listen<GuildRankChanged>(&CGuildTabard::UpdateButton);
+        Listen<GuildLoaded>(&CGuildTabard::OnGuildChanged);
+        Listen<GuildCleared>(&CGuildTabard::OnGuildChanged);
+        CreateChildrenForGuild();
     }
-    void Build();
-    void OnGuild() {  // he has one now, or no longer
-        if ((GuildCliGetPlayerGuildId() != 0) != (Child(CHILD_BUY) != FRAME_NONE)) Build();
+    void CreateChildrenForGuild();
+    void OnGuildChanged() {  // the player may have joined or left a guild
+        if ((GuildCliGetPlayerGuildId() != 0) != (Child(CHILD_BUY) != FRAME_NONE)) CreateChildrenForGuild();
     }
     void Shuffle() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN}) VnTabardShuffle(Child(picker));
-        Show();
+        UpdatePreview();
     }
-    void Show() {
+    void UpdatePreview() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             VnTabardGet(Child(picker), &m_tabard);
         GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
-        ShowButton();
+        UpdateButton();
     }
-    void ShowButton() {
-        constexpr u32 LEAST_RANK = 5;
+    void UpdateButton() {
+        constexpr u32 MIN_RANK = 5;
         constexpr TextId TEXT_CAPE{1036};
-        const GuildTabard * own = GuildCliGetTabard(0);
-        const bool isNew = !own || std::memcmp(own, &m_tabard, sizeof m_tabard);
+        const GuildTabard * currentTabard = GuildCliGetTabard(0);
+        const bool isNew = !currentTabard || std::memcmp(currentTabard, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
             SetButtonState(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isNew,
-                           GuildCliGetPlayerRank() < LEAST_RANK
+                           GuildCliGetPlayerRank() < MIN_RANK
                                ? GetErrorText(VENDOR_RANK_TOO_LOW)
                                : GetTooExpensiveText(TextEncode(TEXT_CAPE), m_price));
     }
-    void OnZoom() {
-        constexpr u32 NEAR = 6, FAR = 1;
-        m_isNear = !m_isNear;
-        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isNear ? NEAR : FAR, false);
+    void ToggleZoom() {
+        constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
+        m_isZoomedIn = !m_isZoomedIn;
+        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
     }
     void OnBuy() {
-        Ask(CharCliGuildSetTabard(m_price, m_tabard));
-        ShowButton();
+        CountRequest(CharCliGuildSetTabard(m_price, m_tabard));
+        UpdateButton();
     }
-    void OnDone() override { Exit(); }
-    void OnAnswer() override { ShowButton(); }
+    void OnDone() override { CloseVendor(); }
+    void OnAnswer() override { UpdateButton(); }
 
     u32 m_price = 0;
-    bool m_isNear = false;
+    bool m_isZoomedIn = false;
     GuildTabard m_tabard = {};
 };
 
-void CGuildTabard::Build() {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FROM_BEHIND = 1;
+void CGuildTabard::CreateChildrenForGuild() {
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CAMERA_BODY_BACK = 1;
     constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
     static constexpr UiChild EMPTY[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}}, EXIT};
     FrameDestroyChildren(Id());
@@ -99,14 +99,14 @@ void CGuildTabard::Build() {
         CreateChildren(EMPTY, u"VnGuildTabard-Empty");
         return;
     }
-    const GuildTabard * own = GuildCliGetTabard(0);
+    const GuildTabard * currentTabard = GuildCliGetTabard(0);
     const UiChild children[] = {
         {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
         {CHILD_DOLL, u"Doll", GmAgentDollProc},
         {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_ZOOM},
-        {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, own},
-        {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, own},
-        {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, own},
+        {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, currentTabard},
+        {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, currentTabard},
+        {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, currentTabard},
         {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG},
         {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN},
         {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN},
@@ -115,9 +115,9 @@ void CGuildTabard::Build() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    GmAgentDollSetCamera(Child(CHILD_DOLL), FROM_BEHIND, false);
+    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY_BACK, false);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
-    own ? Show() : Shuffle();
+    currentTabard ? UpdatePreview() : Shuffle();
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A trainer: a skill for gold and one skill point. It is learned when it is there (SkillLearned).
+// A skill trainer: teaches skills for gold and a skill point each. SkillLearned confirms a purchase.
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidialog.h"
@@ -43,22 +43,23 @@ private:
     void ShowCost();
     void OnLearn();
     void OnLearned(const SkillLearned & learned);
-    void OnProfessions(const ProfessionsChanged & changed) {
-        if (changed.agent == CharCliAgentGetControlled()) Exit();  // others can be learned now
+    void OnProfessionsChanged(const ProfessionsChanged & changed) {
+        if (changed.agent == CharCliAgentGetControlled())
+            CloseVendor();  // the offer depends on the professions
     }
-    bool HandlesRefusals() const override { return true; }  // also one that comes late
+    bool HandlesRefusals() const override { return true; }  // also after SkillLearned
     void OnAnswer() override {
-        m_asked = 0;
+        m_requestedSkill = 0;
         ShowCost();
     }
 
-    static u32 Price() {
-        const u32 all = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL),
-                  left = CharCliStatGet(CHAR_STAT_SKILL_POINTS);
-        return CharCliSkillPrice(all > left ? all - left : 0);
+    static u32 GetPrice() {
+        const u32 total = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL),
+                  unspent = CharCliStatGet(CHAR_STAT_SKILL_POINTS);
+        return CharCliSkillPrice(total > unspent ? total - unspent : 0);
     }
 
-    u32 m_asked = 0;  // a skill
+    u32 m_requestedSkill = 0;
 };
 
 void CLearnSkill::OnCreate(FrameParam param) {
@@ -70,11 +71,11 @@ void CLearnSkill::OnCreate(FrameParam param) {
     AddSkills(*param.As<ServiceOffer>());
     ShowTitle();
     ShowCost();
-    HandleChild(CHILD_LEARN, &CLearnSkill::OnLearn);
-    HandleChild(CHILD_EXIT, &CLearnSkill::Exit);
-    HandleChild<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
+    When(CHILD_LEARN, &CLearnSkill::OnLearn);
+    When(CHILD_EXIT, &CLearnSkill::CloseVendor);
+    When<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
     Listen<SkillLearned>(&CLearnSkill::OnLearned);
-    Listen<ProfessionsChanged>(&CLearnSkill::OnProfessions);
+    Listen<ProfessionsChanged>(&CLearnSkill::OnProfessionsChanged);
     Listen<StatChanged>(&CLearnSkill::ShowCost);
     Listen<GoldChanged>(&CLearnSkill::ShowCost);
 }
@@ -91,48 +92,51 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
 }
 
 void CLearnSkill::ShowTitle() {
-    constexpr TextId TEXT_OF_BOTH{58900}, TEXT_OF_ONE{58901};
-    const u32 own = CharCliAgentGetControlled(), second = CharCliAgentGetProfessionSecondary(own);
-    const auto nameOf = [](u32 profession) {
+    constexpr TextId TEXT_TWO_PROFESSIONS{58900}, TEXT_ONE_PROFESSION{58901};
+    const u32 player = CharCliAgentGetControlled(), second = CharCliAgentGetProfessionSecondary(player);
+    const auto getName = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession < CHAR_PROFESSIONS ? profession : 0));
     };
-    const CodedChar * first = nameOf(CharCliAgentGetProfessionPrimary(own));
-    GmSkillListSetTitle(Child(CHILD_SKILLS),
-                        second && second < CHAR_PROFESSIONS
-                            ? TextEncode(TEXT_OF_BOTH, {{TEXT_CODED1, first}, {TEXT_CODED2, nameOf(second)}})
-                            : TextEncode(TEXT_OF_ONE, {{TEXT_CODED1, first}}));
+    const CodedChar * first = getName(CharCliAgentGetProfessionPrimary(player));
+    GmSkillListSetTitle(
+        Child(CHILD_SKILLS),
+        second && second < CHAR_PROFESSIONS
+            ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, first}, {TEXT_CODED2, getName(second)}})
+            : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, first}}));
 }
 
 void CLearnSkill::ShowCost() {
     constexpr TextId TEXT_COST{1047}, TEXT_MISSING{1088};
-    const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
+    const GmSkillEntry selected = GmSkillListGetSelection(Child(CHILD_SKILLS));
     CtlTextMlSetCodedText(Child(CHILD_COST),
-                          TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(Price(), 1)}}));
-    const CodedChar * whyNot = GetTooExpensiveText(TextEncode(ConstSkillGet(chosen.skill).nameText), Price());
-    if (!whyNot && !CharCliStatGet(CHAR_STAT_SKILL_POINTS)) whyNot = TextEncode(TEXT_MISSING);
-    SetButtonState(CHILD_LEARN, chosen.skill && !m_asked && !(chosen.flags & GM_SKILL_DIMMED), whyNot);
+                          TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(GetPrice(), 1)}}));
+    const CodedChar * refusalText =
+        GetTooExpensiveText(TextEncode(ConstSkillGet(selected.skill).nameText), GetPrice());
+    if (!refusalText && !CharCliStatGet(CHAR_STAT_SKILL_POINTS)) refusalText = TextEncode(TEXT_MISSING);
+    SetButtonState(CHILD_LEARN, selected.skill && !m_requestedSkill && !(selected.flags & GM_SKILL_DIMMED),
+                   refusalText);
 }
 
 void CLearnSkill::OnLearn() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
-    if (!skill || m_asked || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
-    Ask(true);
-    m_asked = skill;
+    if (!skill || m_requestedSkill || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
+    CountRequest(true);
+    m_requestedSkill = skill;
     ShowCost();
 }
 
 void CLearnSkill::OnLearned(const SkillLearned & learned) {
-    const u32 shown = GmSkillToMapVersion(learned.skill);
-    const bool isOnce = !(ConstSkillGet(learned.skill).flags & SKILL_MULTIPLE_COPIES);
-    if (isOnce && GmSkillListCount(Child(CHILD_SKILLS), shown)) {
-        const bool isChosen = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == shown;
-        GmSkillListRemove(Child(CHILD_SKILLS), shown);
-        GmSkillListAdd(Child(CHILD_SKILLS), {shown, GM_SKILL_DIMMED_KNOWN});
-        if (isChosen) GmSkillListSelect(Child(CHILD_SKILLS), shown);
+    const u32 listedSkill = GmSkillToMapVersion(learned.skill);
+    const bool isUnique = !(ConstSkillGet(learned.skill).flags & SKILL_MULTIPLE_COPIES);
+    if (isUnique && GmSkillListCount(Child(CHILD_SKILLS), listedSkill)) {
+        const bool wasSelected = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == listedSkill;
+        GmSkillListRemove(Child(CHILD_SKILLS), listedSkill);
+        GmSkillListAdd(Child(CHILD_SKILLS), {listedSkill, GM_SKILL_DIMMED_KNOWN});
+        if (wasSelected) GmSkillListSelect(Child(CHILD_SKILLS), listedSkill);
     }
-    if (learned.skill != m_asked) return;
-    Answered();
-    m_asked = 0;
+    if (learned.skill != m_requestedSkill) return;
+    CountAnswer();
+    m_requestedSkill = 0;
     UiPlaySound(VN_SOUND_BUY);
     ShowCost();
 }

@@ -1,4 +1,4 @@
-// vnservices.h - tabs of a merchant's window that trade in nothing one can carry. createParam: a const ServiceOffer *
+// vnservices.h - tabs of a merchant's window that do not trade in items. createParam: const ServiceOffer *
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -52,24 +52,24 @@ namespace {
 class CPicker : public UiCtlInstance {
 public:
     virtual void Shuffle() = 0;
-    virtual void Store(GuildTabard * tabard) const = 0;
+    virtual void WriteTo(GuildTabard * tabard) const = 0;
 
 protected:
     void OnCreate(FrameParam param) override {
-        Build();
-        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsDestroyed()) Load(*tabard);
+        CreateControls();
+        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsDestroyed()) ReadFrom(*tabard);
     }
-    void Changed() { Notify(VnTabardChanged{}); }
+    void NotifyChanged() { Notify(VnTabardChanged{}); }
 
-    virtual void Build() = 0;
-    virtual void Load(const GuildTabard & tabard) = 0;
+    virtual void CreateControls() = 0;
+    virtual void ReadFrom(const GuildTabard & tabard) = 0;
 };
 
-// --- colours: one of three at a time
+// --- colours of three parts, edited one at a time
 
 class CColors final : public CPicker {
     enum : u32 {
-        BACKGROUND,  // these three are buttons, too
+        BACKGROUND,  // also the child codes of the buttons
         EMBLEM,
         PATTERN,
         COLORS,
@@ -77,7 +77,7 @@ class CColors final : public CPicker {
         CHILD_PALETTE,
     };
 
-    void Build() override {
+    void CreateControls() override {
         constexpr u32 BTN = CTLBTN_STYLE_RADIO;
         u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
@@ -92,58 +92,58 @@ class CColors final : public CPicker {
         if (!CreateChildren(children, u"VnGuildTabardColor")) return;
         CtlBtnSetChecked(Child(EMBLEM), true);
         CtlSliderSetRange(Child(CHILD_BRIGHTNESS), {0, COLOR_COUNT_GUILD_BRIGHTNESS - 1});
-        ShowCurrent();
+        ShowPart();
     }
     void FillPalette(u32 (&palette)[COLOR_COUNT_GUILD]) const {
         for (u32 i = 0; i < COLOR_COUNT_GUILD; ++i)
-            palette[i] = ConstColorGuildPack({i, m_colors[m_current].brightness});
+            palette[i] = ConstColorGuildPack({i, m_colors[m_currentPart].brightness});
     }
-    void ShowCurrent() {
+    void ShowPart() {
         u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
-        GmColorPickSetColors(Child(CHILD_PALETTE), palette, m_colors[m_current].color);
-        CtlSliderSetValue(Child(CHILD_BRIGHTNESS), static_cast<i32>(m_colors[m_current].brightness));
+        GmColorPickSetColors(Child(CHILD_PALETTE), palette, m_colors[m_currentPart].color);
+        CtlSliderSetValue(Child(CHILD_BRIGHTNESS), static_cast<i32>(m_colors[m_currentPart].brightness));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
-            m_current = notify.childCode;
-            return ShowCurrent();
+            m_currentPart = notify.childCode;
+            return ShowPart();
         }
         if (const auto * picked = notify.As<ColorPicked>()) {
-            m_colors[m_current].color = picked->color % COLOR_COUNT_GUILD;
-            return Changed();
+            m_colors[m_currentPart].color = picked->color % COLOR_COUNT_GUILD;
+            return NotifyChanged();
         }
         if (!notify.Is<SliderChanged>() && !notify.Is<SliderReleased>()) return;
-        m_colors[m_current].brightness =
+        m_colors[m_currentPart].brightness =
             static_cast<u32>(CtlSliderGetValue(Child(CHILD_BRIGHTNESS))) % COLOR_COUNT_GUILD_BRIGHTNESS;
-        ShowCurrent();
-        Changed();
+        ShowPart();
+        NotifyChanged();
     }
 
     void Shuffle() override {
         for (GuildColor & color : m_colors)
             color = {RandomUnsigned() % COLOR_COUNT_GUILD, RandomUnsigned() % COLOR_COUNT_GUILD_BRIGHTNESS};
-        ShowCurrent();
+        ShowPart();
     }
-    void Load(const GuildTabard & tabard) override {
+    void ReadFrom(const GuildTabard & tabard) override {
         m_colors[BACKGROUND] = ConstColorGuildUnpack(tabard.background);
         m_colors[EMBLEM] = ConstColorGuildUnpack(tabard.emblemColor);
         m_colors[PATTERN] = ConstColorGuildUnpack(tabard.patternColor);
-        ShowCurrent();
+        ShowPart();
     }
-    void Store(GuildTabard * tabard) const override {
+    void WriteTo(GuildTabard * tabard) const override {
         tabard->background = ConstColorGuildPack(m_colors[BACKGROUND]);
         tabard->emblemColor = ConstColorGuildPack(m_colors[EMBLEM]);
         tabard->patternColor = ConstColorGuildPack(m_colors[PATTERN]);
     }
 
     GuildColor m_colors[COLORS] = {{0, 8}, {0, 8}, {0, 8}};
-    u32 m_current = EMBLEM;
+    u32 m_currentPart = EMBLEM;
 };
 
-// --- emblems, in two rows
+// --- emblems, in two rows that scroll horizontally
 
-class CEmblem final : public GmRow {  // its code is the emblem
+class CEmblem final : public GmRow {  // the frame's child code is the emblem
 public:
     ~CEmblem() noexcept override {}
     static void OnClassInit() { s_tile.Open(); }
@@ -152,7 +152,7 @@ public:
 private:
     static inline UiArtList s_tile{VN_ART_EMBLEM_TILE};
 
-    void OnCreate(FrameParam) override {}  // no highlight of a row: the tile shows the selection
+    void OnCreate(FrameParam) override {}  // without the highlight of GmRow
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
     void OnSelected(bool) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -163,78 +163,78 @@ private:
         if (IsSelected()) drawCell(VN_EMBLEM_CHOSEN, FRAME_LAYER_TEXT);
         drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVERLAY);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        if (!m_picture) Paint();
-        if (m_picture) UiTabardDrawUpright(Id(), draw.client, m_picture);
+        if (!m_material) LoadEmblem();
+        if (m_material) UiTabardDrawUpright(Id(), draw.client, m_material);
     }
-    void Paint();
+    void LoadEmblem();
 
-    HandleOwner<HGrMaterial> m_picture;  // made when it is first seen
+    HandleOwner<HGrMaterial> m_material;  // loaded when the emblem first becomes visible
 };
 
-void CEmblem::Paint() {
+void CEmblem::LoadEmblem() {
     constexpr GuildColor WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(FrameGetChildId(Id()))),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(texture, ConstColorGuildGetAdjust(WHITE));
-    m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
+    m_material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
 }
 
 class CEmblems final : public CPicker {
     static constexpr u32 CHILD_EMBLEMS = 0;
-    static constexpr f32 SIDE = 64;
+    static constexpr f32 TILE_SIZE = 64;
 
-    void Build() override {
+    void CreateControls() override {
         static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListSelProc};
         static constexpr UiChild CHILDREN[] = {
             {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
         if (!CreateChildren(CHILDREN, u"VnGuildTabardEmblem")) return;
         FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
-        CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(SIDE));
-        CtlFrameListSetLayoutHandler(Child(CHILD_EMBLEMS),
-                                     [](u32 count, const FrameId * items, const FrameMsgSize & size) {
-                                         const u32 upper = (count + 1) / 2;
-                                         for (u32 i = 0; i < count; ++i)
-                                             FrameSetRect(items[i],
-                                                          {SIDE * static_cast<f32>(i % upper),
-                                                           size.size.y - SIDE * (i < upper ? 1.0f : 2.0f)},
-                                                          {SIDE, SIDE});
-                                     });
+        CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(TILE_SIZE));
+        CtlFrameListSetLayoutHandler(
+            Child(CHILD_EMBLEMS), [](u32 count, const FrameId * items, const FrameMsgSize & size) {
+                const u32 perRow = (count + 1) / 2;
+                for (u32 i = 0; i < count; ++i)
+                    FrameSetRect(items[i],
+                                 {TILE_SIZE * static_cast<f32>(i % perRow),
+                                  size.size.y - TILE_SIZE * (i < perRow ? 1.0f : 2.0f)},
+                                 {TILE_SIZE, TILE_SIZE});
+            });
         CtlFrameListSetMeasureHandler(
             Child(CHILD_EMBLEMS), [](u32 count, const FrameId *, FrameMsgMeasure * measure) {
-                measure->size = {SIDE * static_cast<f32>((count + 1) / 2), 2 * SIDE};
+                measure->size = {TILE_SIZE * static_cast<f32>((count + 1) / 2), 2 * TILE_SIZE};
             });
         for (u32 i = 0; i < GUILD_EMBLEMS_OFFERED; ++i)
             CtlFrameListAddItem(Child(CHILD_EMBLEMS), 0, i, UiCtlInstanceProc<CEmblem>);
-        Choose(0);
+        SelectEmblem(0);
     }
-    void Choose(u32 emblem) {
-        constexpr u32 UPPER = (GUILD_EMBLEMS_OFFERED + 1) / 2;
+    void SelectEmblem(u32 emblem) {
+        constexpr u32 PER_ROW = (GUILD_EMBLEMS_OFFERED + 1) / 2;
         m_emblem = emblem < GUILD_EMBLEMS_OFFERED ? emblem : 0;
-        m_isOwnChange = true;
+        m_isSelecting = true;
         CtlFrameListSetSelection(Child(CHILD_EMBLEMS), m_emblem);
-        m_isOwnChange = false;
+        m_isSelecting = false;
         CtlViewSetScrollPosH(Child(CHILD_EMBLEMS),
-                             static_cast<i32>(SIDE) * static_cast<i32>(m_emblem % UPPER));
+                             static_cast<i32>(TILE_SIZE) * static_cast<i32>(m_emblem % PER_ROW));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
-        if (!selected || m_isOwnChange) return;
+        if (!selected || m_isSelecting) return;
         m_emblem = selected->item;
-        Changed();
+        NotifyChanged();
     }
-    void Shuffle() override {  // never the same again
+    void Shuffle() override {  // always selects another emblem
         const u32 emblem = RandomUnsigned() % GUILD_EMBLEMS_OFFERED;
-        Choose(emblem == m_emblem ? (emblem + 1) % GUILD_EMBLEMS_OFFERED : emblem);
+        SelectEmblem(emblem == m_emblem ? (emblem + 1) % GUILD_EMBLEMS_OFFERED : emblem);
     }
-    void Load(const GuildTabard & tabard) override { Choose(tabard.emblem); }
-    void Store(GuildTabard * tabard) const override { tabard->emblem = m_emblem; }
+    void ReadFrom(const GuildTabard & tabard) override { SelectEmblem(tabard.emblem); }
+    void WriteTo(GuildTabard * tabard) const override { tabard->emblem = m_emblem; }
 
     u32 m_emblem = 0;
-    bool m_isOwnChange = false;
+    bool m_isSelecting = false;
 };
 
-// --- patterns: the inner arrows go on by one variant, the outer ones by a pattern
+// --- patterns: the inner arrows select another variant, the outer ones another pattern
 
 class CPatterns final : public CPicker {
     enum : u32 {
@@ -244,9 +244,9 @@ class CPatterns final : public CPicker {
         CHILD_RIGHT,
         CHILD_FAR_RIGHT,
     };
-    static constexpr u32 ALL = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
+    static constexpr u32 VARIANTS_TOTAL = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
 
-    void Build() override {
+    void CreateControls() override {
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TEXT, u"TxtPattern", CtlTextProc, TextId{1028},
@@ -259,25 +259,26 @@ class CPatterns final : public CPicker {
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_TEXT || !notify.Is<BtnClicked>()) return;
-        const u32 step = notify.childCode == CHILD_FAR_LEFT ? ALL - GUILD_PATTERN_VARIANTS
-                         : notify.childCode == CHILD_LEFT   ? ALL - 1
+        const u32 step = notify.childCode == CHILD_FAR_LEFT ? VARIANTS_TOTAL - GUILD_PATTERN_VARIANTS
+                         : notify.childCode == CHILD_LEFT   ? VARIANTS_TOTAL - 1
                          : notify.childCode == CHILD_RIGHT  ? 1
                                                             : GUILD_PATTERN_VARIANTS;
-        m_index = (m_index + step) % ALL;
-        Changed();
+        m_index = (m_index + step) % VARIANTS_TOTAL;
+        NotifyChanged();
     }
-    void Shuffle() override { m_index = RandomUnsigned() % ALL; }
-    void Load(const GuildTabard & tabard) override {
-        m_index = (tabard.pattern * GUILD_PATTERN_VARIANTS + tabard.variant % GUILD_PATTERN_VARIANTS) % ALL;
+    void Shuffle() override { m_index = RandomUnsigned() % VARIANTS_TOTAL; }
+    void ReadFrom(const GuildTabard & tabard) override {
+        m_index = (tabard.pattern * GUILD_PATTERN_VARIANTS + tabard.variant % GUILD_PATTERN_VARIANTS) %
+                  VARIANTS_TOTAL;
     }
-    void Store(GuildTabard * tabard) const override {
-        const GuildTabard * own = GuildCliGetTabard(0);
+    void WriteTo(GuildTabard * tabard) const override {
+        const GuildTabard * currentTabard = GuildCliGetTabard(0);
         tabard->pattern = m_index / GUILD_PATTERN_VARIANTS;
         tabard->variant = m_index % GUILD_PATTERN_VARIANTS;
-        tabard->flags = own ? own->flags : 0;
+        tabard->flags = currentTabard ? currentTabard->flags : 0;
     }
 
-    u32 m_index = 0;  // of all variants of all patterns
+    u32 m_index = 0;  // pattern * GUILD_PATTERN_VARIANTS + variant
 };
 
 }  // namespace
@@ -286,4 +287,4 @@ void VnTabardColorProc(const FrameMsg & msg) { UiCtlInstanceProc<CColors>(msg); 
 void VnTabardEmblemProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmblems>(msg); }
 void VnTabardPatternProc(const FrameMsg & msg) { UiCtlInstanceProc<CPatterns>(msg); }
 void VnTabardShuffle(FrameId picker) { CtlCall(picker, &CPicker::Shuffle); }
-void VnTabardGet(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::Store, tabard); }
+void VnTabardGet(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::WriteTo, tabard); }

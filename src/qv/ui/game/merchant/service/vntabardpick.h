@@ -1,21 +1,22 @@
-// vntabardpick.h - three parts of a guild's cape to choose: its colours, its emblem, its pattern.
-//
-// Each gets the present tabard, or null, and writes its part into one. None notifies but for the player's own
-// changes.
+// vntabardpick.h - controls to design a guild's cape: colours, emblem, pattern.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/guild/gldcli.h"
 
-void VnTabardColorProc(const FrameMsg & msg);  // createParam of all: a const GuildTabard *, or null
+// createParam of each: const GuildTabard *, or null for defaults.
+void VnTabardColorProc(const FrameMsg & msg);
 void VnTabardEmblemProc(const FrameMsg & msg);
 void VnTabardPatternProc(const FrameMsg & msg);
 
-struct VnTabardChanged {};  // told by all three
+struct VnTabardChanged {};  // notification of all three, only for the player's changes
 
 void VnTabardShuffle(FrameId picker);
-void VnTabardGet(FrameId picker, GuildTabard * tabard);
+void VnTabardGet(
+    FrameId picker,
+    GuildTabard *
+        tabard);  // writes only the members that this control edits  // writes only the members that this control edits
 
-// A button with an arrow. Class flags: which; none: to the left.
+// A button with an arrow. Class flags: its direction; 0: left.
 constexpr u32 VN_ARROW_FAR_LEFT = 0x1;
 constexpr u32 VN_ARROW_RIGHT = 0x2;
 constexpr u32 VN_ARROW_FAR_RIGHT = 0x4;

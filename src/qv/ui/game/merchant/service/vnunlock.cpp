@@ -9,40 +9,41 @@
 #include "qv/ui/uiaccountfeature.h"
 #include <vector>
 
-// --- what the account has bought
+// --- unlocks that the account has bought
 
-static const CodedChar * NameOf(UiUnlockType type) {
+static const CodedChar * GetTypeName(UiUnlockType type) {
     const TextId name = UiAccountFeatureGetText(type);
     return TextEncode(name == TEXT_NONE ? TEXT_UNKNOWN : name);
 }
-static UiUnlockType TypeOf(VnUnlock unlock) {
-    const auto orAny = [](UiUnlockType own) {
-        return UiAccountFeatureGetCount(own) ? own : UI_UNLOCK_UPGRADE;
+static UiUnlockType GetUnlockType(VnUnlock unlock) {
+    const auto orUpgrade = [](UiUnlockType specificType) {
+        return UiAccountFeatureGetCount(specificType) ? specificType : UI_UNLOCK_UPGRADE;
     };
     switch (unlock) {
-    case VN_UNLOCK_RUNE: return orAny(UI_UNLOCK_RUNE);
-    case VN_UNLOCK_UPGRADE: return orAny(UI_UNLOCK_WEAPON_UPGRADE);
+    case VN_UNLOCK_RUNE: return orUpgrade(UI_UNLOCK_RUNE);
+    case VN_UNLOCK_UPGRADE: return orUpgrade(UI_UNLOCK_WEAPON_UPGRADE);
     case VN_UNLOCK_SKILL: return UI_UNLOCK_SKILL;
     case VN_UNLOCK_ELITE: return UI_UNLOCK_ELITE;
     case VN_UNLOCK_NONE: break;
     }
     return UI_UNLOCK_TYPES;
 }
-static bool HasBought(VnUnlock unlock) {
-    const UiUnlockType type = TypeOf(unlock);
+static bool HasUnusedUnlock(VnUnlock unlock) {
+    const UiUnlockType type = GetUnlockType(unlock);
     return type < UI_UNLOCK_TYPES && UiAccountFeatureGetCount(type);
 }
 
 // "2 of one kind, 1 of another, and 3 of a third"
-static const CodedChar * UnusedText(VnUnlock current) {
-    constexpr TextId TEXT_ENTRY{1065}, TEXT_ALL{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
+static const CodedChar * GetUnusedText(VnUnlock current) {
+    constexpr TextId TEXT_ENTRY{1065}, TEXT_UNUSED{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
     std::vector<const CodedChar *> entries;
     for (u32 i = UI_UNLOCK_TYPES; i--;) {
         const auto type = static_cast<UiUnlockType>(i);
         const u32 count = UiAccountFeatureGetCount(type);
         if (!count) continue;
-        const CodedChar * entry = TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, NameOf(type)}});
-        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == TypeOf(current)));
+        const CodedChar * entry =
+            TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, GetTypeName(type)}});
+        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == GetUnlockType(current)));
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
@@ -50,11 +51,11 @@ static const CodedChar * UnusedText(VnUnlock current) {
     for (usize i = entries.size() - 1; i--;)
         list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
                           {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
-    return TextEncode(TEXT_ALL, {{TEXT_CODED1, list}});
+    return TextEncode(TEXT_UNUSED, {{TEXT_CODED1, list}});
 }
 
 void VnUnlockShowUnused(FrameId panel, VnUnlock current) {
-    CtlTextMlSetCodedText(panel, UnusedText(current));
+    CtlTextMlSetCodedText(panel, GetUnusedText(current));
 }
 
 f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
@@ -68,10 +69,11 @@ f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
     return top;
 }
 
-// --- points
+// --- reward points
 
 bool VnUnlockCanPay(VnUnlock unlock, u32 points) {
-    return unlock != VN_UNLOCK_NONE && (HasBought(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
+    return unlock != VN_UNLOCK_NONE &&
+           (HasUnusedUnlock(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
 }
 
 const CodedChar * VnUnlockGetPointsText() {
@@ -79,19 +81,19 @@ const CodedChar * VnUnlockGetPointsText() {
     return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_FACTION_C)}});
 }
 
-static const CodedChar * CostText(VnUnlock unlock, u32 points) {
+static const CodedChar * GetCostText(VnUnlock unlock, u32 points) {
     constexpr TextId TEXT_ITEM_BOUGHT{1074}, TEXT_ITEM_POINTS{1075}, TEXT_SKILL_BOUGHT{1080},
         TEXT_SKILL_POINTS{1081};
     const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
     if (unlock == VN_UNLOCK_NONE) return nullptr;
-    if (HasBought(unlock))
+    if (HasUnusedUnlock(unlock))
         return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
-                          {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(TypeOf(unlock))}});
+                          {{TEXT_NUM1, 1}, {TEXT_CODED1, GetTypeName(GetUnlockType(unlock))}});
     return TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}});
 }
 
 void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
-    CtlTextSetCodedText(text, CostText(unlock, points));
+    CtlTextSetCodedText(text, GetCostText(unlock, points));
     CtlTextSetColor(text, VnUnlockCanPay(unlock, points) ? UI_CREAM : UI_RED);
 }
 

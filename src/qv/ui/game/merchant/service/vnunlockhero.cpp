@@ -1,4 +1,4 @@
-// Unlocks heroes for all characters of the account, with reward points.
+// Unlocks heroes for all characters of the account, for reward points.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
@@ -24,7 +24,7 @@
 
 namespace {
 
-u32 ColorOf(const HeroOffer & offer) {
+u32 GetCostColor(const HeroOffer & offer) {
     if (offer.isUnlocked) return UI_GREY;
     return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? UI_RED : UI_OFF_WHITE;
 }
@@ -41,7 +41,7 @@ public:
         CtlTextSetCodedText(Child(CHILD_COST), offer.isUnlocked
                                                    ? TextEncode(TEXT_UNLOCKED)
                                                    : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, row.cost}}));
-        CtlTextSetColor(Child(CHILD_COST), ColorOf(offer));
+        CtlTextSetColor(Child(CHILD_COST), GetCostColor(offer));
     }
 
 private:
@@ -63,10 +63,11 @@ private:
         msg.size = {msg.limit.x, 2 * FrameGetFontHeight(Id()) + 6};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 AIR = 6;
+        constexpr f32 PADDING = 6;
         const f32 cost = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
-        FrameSetRect(Child(CHILD_COST), {msg.size.x - cost - AIR, 0}, {cost, msg.size.y});
-        FrameSetRect(Child(CHILD_NAME), {AIR, 0}, {std::max(msg.size.x - cost - 3 * AIR, 1.0f), msg.size.y});
+        FrameSetRect(Child(CHILD_COST), {msg.size.x - cost - PADDING, 0}, {cost, msg.size.y});
+        FrameSetRect(Child(CHILD_NAME), {PADDING, 0},
+                     {std::max(msg.size.x - cost - 3 * PADDING, 1.0f), msg.size.y});
     }
 };
 
@@ -90,22 +91,22 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnHeroes(const ServiceHeroes & heroes);
+    void OnHeroesOffered(const ServiceHeroes & heroes);
     void OnUnlock();
-    void OnDone() override { m_offers[m_asked].isUnlocked = true; }
+    void OnDone() override { m_offers[m_requestedHero].isUnlocked = true; }
     void OnAnswer() override {
-        m_asked = 0;
+        m_requestedHero = 0;
         Refresh();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void Choose(u32 hero);
+    void SelectHero(u32 hero);
     void Refresh();
     void ShowCost();
 
     std::map<u32, HeroOffer> m_offers;
-    u32 m_chosen = 0;
-    u32 m_asked = 0;
-    bool m_hasRoom = true;  // for more about the chosen one
+    u32 m_selectedHero = 0;
+    u32 m_requestedHero = 0;
+    bool m_hasSpaceForDetails = true;
 };
 
 void CUnlockHero::OnCreate(FrameParam param) {
@@ -143,21 +144,22 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), UI_CREAM);
     GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_BODY);
-    Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
+    Listen<ServiceHeroes>(&CUnlockHero::OnHeroesOffered);
     Listen<StatChanged>(&CUnlockHero::Refresh);
     Refresh();
 }
 
 void CUnlockHero::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ABOVE = 68, BELOW = 60, DETAILS = 146, GAP = 4;
-    const f32 room = msg.size.y - ABOVE - BELOW;
-    m_hasRoom = DETAILS <= room / 2;
-    const f32 list = m_hasRoom ? room - DETAILS - GAP : room;
-    FrameSetRect(Child(CHILD_HEROES), {0, msg.size.y - ABOVE - list}, {msg.size.x, std::max(list, 1.0f)});
+    constexpr f32 TOP_HEIGHT = 68, BOTTOM_HEIGHT = 60, DETAILS_HEIGHT = 146, GAP = 4;
+    const f32 height = msg.size.y - TOP_HEIGHT - BOTTOM_HEIGHT;
+    m_hasSpaceForDetails = DETAILS_HEIGHT <= height / 2;
+    const f32 listHeight = m_hasSpaceForDetails ? height - DETAILS_HEIGHT - GAP : height;
+    FrameSetRect(Child(CHILD_HEROES), {0, msg.size.y - TOP_HEIGHT - listHeight},
+                 {msg.size.x, std::max(listHeight, 1.0f)});
     ShowCost();
 }
 
-void CUnlockHero::OnHeroes(const ServiceHeroes & heroes) {
+void CUnlockHero::OnHeroesOffered(const ServiceHeroes & heroes) {
     if (heroes.service != SERVICE_UNLOCK_HERO) return;
     for (u32 i = 0; i < heroes.count; ++i) {
         const u32 hero = heroes.heroes[i].hero;
@@ -178,25 +180,25 @@ void CUnlockHero::Refresh() {
 
 void CUnlockHero::ShowCost() {
     constexpr TextId TEXT_COST{54516}, TEXT_IS_UNLOCKED{54559};
-    const auto offer = m_offers.find(m_chosen);
-    const bool isThere = offer != m_offers.end();
-    FrameShow(Child(CHILD_COST), isThere);
+    const auto offer = m_offers.find(m_selectedHero);
+    const bool isOffered = offer != m_offers.end();
+    FrameShow(Child(CHILD_COST), isOffered);
     for (const u32 child : {CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
-        FrameShow(Child(child), isThere && m_hasRoom);
-    const u32 cost = isThere ? ConstHeroGet(m_chosen).cost : 0;
-    FrameEnable(Child(CHILD_UNLOCK), isThere && !m_asked && !offer->second.isUnlocked &&
+        FrameShow(Child(child), isOffered && m_hasSpaceForDetails);
+    const u32 cost = isOffered ? ConstHeroGet(m_selectedHero).cost : 0;
+    FrameEnable(Child(CHILD_UNLOCK), isOffered && !m_requestedHero && !offer->second.isUnlocked &&
                                          CharCliStatGet(CHAR_STAT_FACTION_C) >= cost);
-    if (!isThere) return;
+    if (!isOffered) return;
     CtlTextSetCodedText(
         Child(CHILD_COST),
         offer->second.isUnlocked
-            ? TextEncode(TEXT_IS_UNLOCKED, {{TEXT_CODED1, TextEncode(ConstHeroGet(m_chosen).nameText)}})
+            ? TextEncode(TEXT_IS_UNLOCKED, {{TEXT_CODED1, TextEncode(ConstHeroGet(m_selectedHero).nameText)}})
             : TextEncode(TEXT_COST, {{TEXT_NUM1, cost}}));
-    CtlTextSetColor(Child(CHILD_COST), ColorOf(offer->second));
+    CtlTextSetColor(Child(CHILD_COST), GetCostColor(offer->second));
 }
 
-void CUnlockHero::Choose(u32 hero) {
-    m_chosen = hero;
+void CUnlockHero::SelectHero(u32 hero) {
+    m_selectedHero = hero;
     if (const auto offer = m_offers.find(hero); offer != m_offers.end()) {
         const ConstHero & row = ConstHeroGet(hero);
         const u32(&model)[2] = offer->second.model;
@@ -213,19 +215,20 @@ void CUnlockHero::Choose(u32 hero) {
 }
 
 void CUnlockHero::OnUnlock() {
-    if (!m_chosen || m_asked || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_chosen)) return;
-    Ask(true);
-    m_asked = m_chosen;
+    if (!m_selectedHero || m_requestedHero || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_selectedHero))
+        return;
+    CountRequest(true);
+    m_requestedHero = m_selectedHero;
     ShowCost();
 }
 
 void CUnlockHero::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     if (notify.childCode == CHILD_UNLOCK && notify.Is<BtnClicked>()) return OnUnlock();
-    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return CloseVendor();
     if (notify.childCode != CHILD_HEROES) return;
-    if (const auto * selected = notify.As<ListSelected>()) return Choose(selected->item);
-    if (notify.Is<ListDeselected>()) return Choose(0);
+    if (const auto * selected = notify.As<ListSelected>()) return SelectHero(selected->item);
+    if (notify.Is<ListDeselected>()) return SelectHero(0);
     if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 

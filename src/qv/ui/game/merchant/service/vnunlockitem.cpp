@@ -1,4 +1,4 @@
-// Unlocks upgrades for all characters of the account, those of one kind of thing at a time.
+// Unlocks upgrades for all characters of the account. Shows the upgrades for one item type at a time.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/view/ctltextml.h"
@@ -25,24 +25,24 @@
 
 namespace {
 
-const char16_t * FormOf(u32 item, bool isPane) {
+const char16_t * GetItemForm(u32 item, bool isPane) {
     if (ItemCliGetUnlockCost(item)) return isPane ? u"VnUnlockItem-Item-Detail" : u"VnUnlockItem-Item";
     return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
 }
-constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = FormOf};
-constexpr u32 GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
+constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = GetItemForm};
+constexpr u32 GROUP_WITHOUT_HEADING = CHAR_PROFESSIONS;  // a plain list; the other groups are professions
 
-FrameId ListOf(const CtlFrameListItem & group) {
-    return group.code == GROUP_UNNAMED ? group.frame : GmGroupGetList(group.frame);
+FrameId GetItemList(const CtlFrameListItem & group) {
+    return group.code == GROUP_WITHOUT_HEADING ? group.frame : GmGroupGetList(group.frame);
 }
 
-u32 GroupOf(u32 item) {
+u32 GetItemGroup(u32 item) {
     const u32 profession = ItemCliGetProfession(item);
-    if (ItemCliComponentGetTargetType(item)) return GROUP_UNNAMED;
+    if (ItemCliComponentGetTargetType(item)) return GROUP_WITHOUT_HEADING;
     return profession < CHAR_PROFESSIONS ? profession : 0;
 }
 
-VnUnlock TypeOf(u32 item) {
+VnUnlock GetUnlockType(u32 item) {
     if (!item || !ItemCliGetUnlockCost(item)) return VN_UNLOCK_NONE;
     return ItemCliComponentGetTargetType(item) ? VN_UNLOCK_UPGRADE : VN_UNLOCK_RUNE;
 }
@@ -69,37 +69,37 @@ private:
     void OnItems(const ServiceItems & items);
     void OnReplaced(const ServiceItemReplaced & replaced);
     void OnUnlock();
-    void OnAnswer() override { Show(); }
+    void OnAnswer() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnList(const FrameNotifyMsg & notify);
+    void OnListNotified(const FrameNotifyMsg & notify);
 
-    template <class Do>
-    void ForEachList(const Do & what) {
+    template <class Function>
+    void ForEachList(const Function & function) {
         const FrameId groups = Child(CHILD_ITEMS);
         for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
              group = CtlFrameListGetItem(groups, CTLFRAMELIST_AFTER, group.code))
-            what(ListOf(group));
+            function(GetItemList(group));
     }
     FrameId AddGroup(u32 group);
-    void Add(u32 item);
-    void Clear();
-    void Choose(u32 item);
-    void Show();
+    void AddItem(u32 item);
+    void ClearList();
+    void SelectItem(u32 item);
+    void Refresh();
 
-    u32 m_chosen = 0;
+    u32 m_selectedItem = 0;
 };
 
 void CUnlockItem::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
-    constexpr u32 BTN = 28, STEP = 31;
+    constexpr u32 BTN_SIZE = 28, BTN_SPACING = 31;
     std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                           {CHILD_POINTS, 4, 44, 368, 20, TOP},
                                           {CHILD_COST, 4, 398, 368, 22, WIDE},
                                           {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
                                           {CHILD_EXIT, 280, 426, 94, 28, LOW}};
     for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
-        form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + STEP * i), 66, BTN, BTN,
+        form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + BTN_SPACING * i), 66, BTN_SIZE, BTN_SIZE,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
     static constexpr CtlViewPage GROUPS = {0, CtlFrameListProc};
     std::vector<UiChild> children = {
@@ -117,84 +117,85 @@ void CUnlockItem::OnCreate(FrameParam param) {
     FrameSetFormFromTable(Id(), u"VnUnlockItem", {376, 456}, static_cast<u32>(form.size()), form.data());
     FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
-    CtlBtnSetChecked(Child(CHILD_TYPES), true);  // who unlocks them shows these by himself
+    CtlBtnSetChecked(Child(CHILD_TYPES), true);  // the server sends the items of this type first
     Listen<ServiceItems>(&CUnlockItem::OnItems);
     Listen<ServiceItemReplaced>(&CUnlockItem::OnReplaced);
-    Listen<StatChanged>(&CUnlockItem::Show);
-    Listen<AccountFeatureChanged>(&CUnlockItem::Show);
-    Show();
+    Listen<StatChanged>(&CUnlockItem::Refresh);
+    Listen<AccountFeatureChanged>(&CUnlockItem::Refresh);
+    Refresh();
 }
 
 void CUnlockItem::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ABOVE = 100, BELOW = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
-    const f32 top = msg.size.y - ABOVE;
-    const f32 pane = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BELOW,
+    constexpr f32 TOP_HEIGHT = 100, BOTTOM_HEIGHT = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
+    const f32 top = msg.size.y - TOP_HEIGHT;
+    const f32 pane = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
                                          top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
     const f32 items = pane + PANE_HEIGHT + SPACING;
     FrameSetRect(Child(CHILD_PANE), {0, pane}, {msg.size.x, PANE_HEIGHT});
     FrameSetRect(Child(CHILD_ITEMS), {0, items}, {msg.size.x, std::max(top - items, 1.0f)});
 }
 
-void CUnlockItem::Clear() {
+void CUnlockItem::ClearList() {
     CtlFrameListClear(Child(CHILD_ITEMS));
-    Choose(0);
+    SelectItem(0);
 }
 
 FrameId CUnlockItem::AddGroup(u32 group) {
     constexpr TextId TEXT_FOR_ALL{61766};
-    if (group == GROUP_UNNAMED) return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
+    if (group == GROUP_WITHOUT_HEADING)
+        return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
     const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
     const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
     const GmGroup param = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
     return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &param);
 }
 
-void CUnlockItem::Add(u32 item) {
-    const u32 group = GroupOf(item);
+void CUnlockItem::AddItem(u32 item) {
+    const u32 group = GetItemGroup(item);
     FrameId frame = CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), group);
     if (!frame) frame = AddGroup(group);
-    const FrameId list = ListOf({frame, group});
+    const FrameId list = GetItemList({frame, group});
     if (!CtlFrameListGetItemFrameId(list, item))
         VnItemShow(CtlFrameListAddItem(list, 0, item, VnItemProc, &KIND), {.item = item});
 }
 
 void CUnlockItem::OnItems(const ServiceItems & items) {
     if (items.service != SERVICE_UNLOCK_ITEM) return;
-    Clear();
-    for (u32 i = 0; i < items.count; ++i) Add(items.items[i]);
+    ClearList();
+    for (u32 i = 0; i < items.count; ++i) AddItem(items.items[i]);
 }
 
-// Unlocked, it is another one. It takes the place of the old one.
+// The server replaces an item that was unlocked. The new one gets the same position in the list.
 void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
     if (replaced.service != SERVICE_UNLOCK_ITEM) return;
     FrameId list = FRAME_NONE;
-    ForEachList([&](FrameId each) {
-        if (CtlFrameListGetItemFrameId(each, replaced.item)) list = each;
+    ForEachList([&](FrameId candidate) {
+        if (CtlFrameListGetItemFrameId(candidate, replaced.item)) list = candidate;
     });
     if (!list) return;
-    const bool wasChosen = m_chosen == replaced.item;
-    const CtlFrameListItem before = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, replaced.item);
+    const bool wasSelected = m_selectedItem == replaced.item;
+    const CtlFrameListItem previousRow = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, replaced.item);
     CtlFrameListRemoveItem(list, replaced.item);
-    if (wasChosen) Choose(0);
+    if (wasSelected) SelectItem(0);
     if (!replaced.newItem || CtlFrameListGetItemFrameId(list, replaced.newItem)) return;
     VnItemShow(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &KIND), {.item = replaced.newItem});
-    CtlFrameListMoveItem(list, replaced.newItem, before.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
-                         before.code);
-    if (wasChosen) CtlFrameListSetSelection(list, replaced.newItem);
+    CtlFrameListMoveItem(list, replaced.newItem, previousRow.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
+                         previousRow.code);
+    if (wasSelected) CtlFrameListSetSelection(list, replaced.newItem);
 }
 
-void CUnlockItem::Choose(u32 item) {
-    m_chosen = item;
+void CUnlockItem::SelectItem(u32 item) {
+    m_selectedItem = item;
     ForEachList([&](FrameId list) {
         if (!CtlFrameListGetItemFrameId(list, item)) CtlFrameListClearSelection(list);
     });
     VnItemShow(Child(CHILD_PANE), {.item = item});
-    Show();
+    Refresh();
 }
 
-void CUnlockItem::Show() {
-    const u32 points = ItemCliGetUnlockCost(m_chosen);
-    const VnUnlock type = TypeOf(m_chosen);
+void CUnlockItem::Refresh() {
+    const u32 points = ItemCliGetUnlockCost(m_selectedItem);
+    const VnUnlock type = GetUnlockType(m_selectedItem);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     VnUnlockShowUnused(Child(CHILD_UNUSED), type);
     VnUnlockShowCost(Child(CHILD_COST), type, points);
@@ -202,30 +203,31 @@ void CUnlockItem::Show() {
 }
 
 void CUnlockItem::OnUnlock() {
-    TransactSide want;
-    want.Add(m_chosen, 1);
-    if (m_chosen && !IsWaiting()) Ask(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, want));
-    Show();
+    TransactSide receive;
+    receive.Add(m_selectedItem, 1);
+    if (m_selectedItem && !IsWaiting()) CountRequest(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
+    Refresh();
 }
 
 void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
-        Clear();
-        CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS | VnUpgradeBtnGet(notify.childCode - CHILD_TYPES));
+        ClearList();
+        CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS |
+                          VnUpgradeBtnGetItemType(notify.childCode - CHILD_TYPES));
         return;
     }
     if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlock();
-    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return Exit();
-    if (const auto * row = notify.As<RowNotified>()) OnList(row->what);
-    if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_UNNAMED)
-        OnList(item->what);
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return CloseVendor();
+    if (const auto * row = notify.As<RowNotified>()) OnListNotified(row->what);
+    if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_WITHOUT_HEADING)
+        OnListNotified(item->what);
 }
 
-void CUnlockItem::OnList(const FrameNotifyMsg & notify) {
-    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
-    if (const auto * previous = notify.As<ListDeselected>(); previous && previous->item == m_chosen)
-        Choose(0);
+void CUnlockItem::OnListNotified(const FrameNotifyMsg & notify) {
+    if (const auto * selected = notify.As<ListSelected>()) SelectItem(selected->item);
+    if (const auto * previous = notify.As<ListDeselected>(); previous && previous->item == m_selectedItem)
+        SelectItem(0);
     if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 

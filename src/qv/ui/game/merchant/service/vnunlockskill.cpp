@@ -1,4 +1,4 @@
-// Unlocks skills for all characters of the account, a profession at a time.
+// Unlocks skills for all characters of the account. Shows the skills of one profession at a time.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcli.h"
@@ -41,18 +41,18 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void ShowTitle(u32 profession);
     void ShowProfession(u32 profession);
-    void Show();
+    void Refresh();
     void OnSkills(const ServiceSkills & skills);
     void OnUnlocked(const SkillUnlocked & unlocked);
     void OnUnlock();
-    void OnAnswer() override { Show(); }
+    void OnAnswer() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    VnUnlock TypeOf(const GmSkillEntry & entry) const {
+    VnUnlock GetUnlockType(const GmSkillEntry & entry) const {
         if (!entry.skill || entry.flags & GM_SKILL_DIMMED) return VN_UNLOCK_NONE;
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
-    static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
+    static u32 GetCost(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
 };
 
 void CUnlockSkill::OnCreate(FrameParam param) {
@@ -82,7 +82,8 @@ void CUnlockSkill::OnCreate(FrameParam param) {
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_SKILLS, nullptr, GmSkillListProc}};
-    VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);  // no skill is for all
+    VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS,
+                        VN_PROFESSION_BTNS - 1);  // without the button "for all"
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
@@ -91,41 +92,43 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
     Listen<ServiceSkills>(&CUnlockSkill::OnSkills);
     Listen<SkillUnlocked>(&CUnlockSkill::OnUnlocked);
-    Listen<StatChanged>(&CUnlockSkill::Show);
-    Listen<AccountFeatureChanged>(&CUnlockSkill::Show);
-    const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);  // who unlocks them shows these by himself
-    ShowTitle(own);
-    Show();
+    Listen<StatChanged>(&CUnlockSkill::Refresh);
+    Listen<AccountFeatureChanged>(&CUnlockSkill::Refresh);
+    const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS,
+                         profession);  // the server sends the skills of this one first
+    ShowTitle(profession);
+    Refresh();
 }
 
 void CUnlockSkill::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ABOVE = 104, BELOW = 65, MIN_SKILLS_HEIGHT = 250;
-    const f32 top = msg.size.y - ABOVE;
-    const f32 bottom = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BELOW, top - MIN_SKILLS_HEIGHT);
+    constexpr f32 TOP_HEIGHT = 104, BOTTOM_HEIGHT = 65, MIN_SKILLS_HEIGHT = 250;
+    const f32 top = msg.size.y - TOP_HEIGHT;
+    const f32 bottom =
+        VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT, top - MIN_SKILLS_HEIGHT);
     FrameSetRect(Child(CHILD_SKILLS), {0, bottom}, {msg.size.x, std::max(top - bottom, 1.0f)});
 }
 
 void CUnlockSkill::ShowTitle(u32 profession) {
-    constexpr TextId TEXT_OF{58902};
+    constexpr TextId TEXT_SKILLS_OF{58902};
     GmSkillListSetTitle(
         Child(CHILD_SKILLS),
-        TextEncode(TEXT_OF, {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}}));
+        TextEncode(TEXT_SKILLS_OF, {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}}));
 }
 
 void CUnlockSkill::ShowProfession(u32 profession) {
     GmSkillListClear(Child(CHILD_SKILLS));
     CharCliSendDialog(ServiceAnswerListSkills(profession));
     ShowTitle(profession);
-    Show();
+    Refresh();
 }
 
-void CUnlockSkill::Show() {
-    const VnUnlock type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
+void CUnlockSkill::Refresh() {
+    const VnUnlock type = GetUnlockType(GmSkillListGetSelection(Child(CHILD_SKILLS)));
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     VnUnlockShowUnused(Child(CHILD_UNUSED), type);
-    VnUnlockShowCost(Child(CHILD_COST), type, CostOf(type));
-    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, CostOf(type)));
+    VnUnlockShowCost(Child(CHILD_COST), type, GetCost(type));
+    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, GetCost(type)));
 }
 
 void CUnlockSkill::OnSkills(const ServiceSkills & skills) {
@@ -136,7 +139,7 @@ void CUnlockSkill::OnSkills(const ServiceSkills & skills) {
         GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.unlocked[i]), UNLOCKED});
     for (u32 i = 0; i < skills.lockedCount; ++i)
         GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.locked[i]), 0});
-    Show();
+    Refresh();
 }
 
 void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
@@ -144,23 +147,23 @@ void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
     if (!GmSkillListCount(Child(CHILD_SKILLS), skill)) return;
     GmSkillListRemove(Child(CHILD_SKILLS), skill);
     GmSkillListAdd(Child(CHILD_SKILLS), {skill, GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED});
-    Show();
+    Refresh();
 }
 
 void CUnlockSkill::OnUnlock() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
-    if (skill) Ask(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
-    Show();
+    if (skill) CountRequest(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
+    Refresh();
 }
 
 void CUnlockSkill::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked)
-        return ShowProfession(VnProfessionBtnGet(notify.childCode - CHILD_PROFESSIONS));
-    if (notify.Is<ListSelected>()) Show();
+        return ShowProfession(VnProfessionBtnGetProfession(notify.childCode - CHILD_PROFESSIONS));
+    if (notify.Is<ListSelected>()) Refresh();
     if (!notify.Is<BtnClicked>()) return;
     if (notify.childCode == CHILD_UNLOCK) OnUnlock();
-    if (notify.childCode == CHILD_EXIT) Exit();
+    if (notify.childCode == CHILD_EXIT) CloseVendor();
 }
 
 }  // namespace
