@@ -19,11 +19,13 @@
 #include <algorithm>
 #include <utility>
 
-static u32 Movable(u32 from, u32 to, u32 most) { return to < most ? std::min(from, most - to) : 0; }
-u32 GmGoldGetMaxDeposit() { return Movable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
-u32 GmGoldGetMaxWithdraw() { return Movable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
+static u32 GetMovable(u32 available, u32 stored, u32 capacity) {
+    return stored < capacity ? std::min(available, capacity - stored) : 0;
+}
+u32 GmGoldGetMaxDeposit() { return GetMovable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
+u32 GmGoldGetMaxWithdraw() { return GetMovable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
 
-// --- a coin
+// --- coin
 
 namespace {
 
@@ -32,7 +34,7 @@ constexpr TextId TEXT_GOLD{765}, TEXT_PLATINUM{766}, TEXT_GOLD_AFTER{31685};
 
 struct Coin {
     bool isGold;
-    u32 drag = 0;  // GM_DRAG_GOLD or the storage's; 0: it cannot be dragged
+    u32 drag = 0;  // GM_DRAG_GOLD or GM_DRAG_STORAGE_GOLD; 0: cannot be dragged
 };
 constexpr Coin PLATINUM = {false}, GOLD = {true};
 
@@ -60,13 +62,13 @@ private:
                : m_coin.drag == GM_DRAG_STORAGE_GOLD ? ItemCliGetStorageGold() > 0
                                                      : false;
     }
-    void ShowHand() {
+    void UpdateCursor() {
         if (CanDrag() && FrameHasMouseFocus(Id()))
             UiDragSetHoverCursor(Id(), true);
         else
             FrameClearCursor(Id());
     }
-    void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowHand(); }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { UpdateCursor(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !CanDrag()) return;
         const Coin image = {m_coin.isGold};
@@ -75,18 +77,18 @@ private:
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & end) {
         GmDragEnd(Id());
-        ShowHand();
+        UpdateCursor();
         Notify(DragEnded{end});
     }
 
     Coin m_coin = GOLD;
 };
 
-// --- an amount
+// --- amount
 
 class CGold final : public UiCtlInstance {
 public:
-    void Show(u32 amount);
+    void SetAmount(u32 amount);
 
 private:
     enum ChildCode : u32 {
@@ -104,21 +106,23 @@ private:
         if (notify.childCode >= CHILD_GOLD_TEXT && notify.Is<TextDecoded>()) Relayout();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = Place(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
+        msg.size = LayOut(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 row = std::min(msg.size.y, COIN_SIZE);
-        const Coord2f size = Place(row, nullptr);
-        const Coord2f start = {Has(GM_GOLD_LEFT) ? 0 : msg.size.x - size.x, 0};
-        Place(row, &start);
+        const f32 rowHeight = std::min(msg.size.y, COIN_SIZE);
+        const Coord2f size = LayOut(rowHeight, nullptr);
+        const Coord2f start = {HasStyle(GM_GOLD_LEFT) ? 0 : msg.size.x - size.x, 0};
+        LayOut(rowHeight, &start);
     }
-    Coord2f Place(f32 row, const Coord2f * start);  // null: measures alone
+    Coord2f LayOut(f32 rowHeight, const Coord2f * start);  // start null: only measures
 
     void Relayout() { FrameRelayout(Id()); }
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
-    void OnGold() { Show(Has(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold() : m_amount); }
-    void OnStorageGold() { Show(Has(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount); }
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    void OnGoldChanged() { SetAmount(HasStyle(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold() : m_amount); }
+    void OnStorageGoldChanged() {
+        SetAmount(HasStyle(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount);
+    }
     void ShowNumber(u32 text, u32 coin, bool isShown, u32 number);
 
     u32 m_amount = 0;
@@ -126,12 +130,12 @@ private:
 
 void CGold::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    const u32 drag = Has(GM_GOLD_NO_DRAG)        ? 0
-                     : Has(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
-                     : Has(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
-                                                 : 0;
+    const u32 drag = HasStyle(GM_GOLD_NO_DRAG)        ? 0
+                     : HasStyle(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
+                     : HasStyle(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
+                                                      : 0;
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL}) {
-        if (code == CHILD_LABEL && !Has(GM_GOLD_ONE_NUMBER)) continue;
+        if (code == CHILD_LABEL && !HasStyle(GM_GOLD_ONE_NUMBER)) continue;
         const FrameId text = FrameCreate(Id(), 0, code, CtlTextProc,
                                          code == CHILD_LABEL ? TextEncode(TEXT_GOLD_AFTER) : nullptr);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
@@ -140,12 +144,13 @@ void CGold::OnCreate(FrameParam) {
         const Coin coin = {code == CHILD_GOLD, drag};
         FrameCreate(Id(), 0, code, UiCtlInstanceProc<CCoin>, &coin);
     }
-    if (Has(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
-        Listen<GoldChanged>(&CGold::OnGold);
-    if (Has(GM_GOLD_OF_STORAGE | GM_GOLD_AFFORDABLE_ALL)) Listen<StorageGoldChanged>(&CGold::OnStorageGold);
-    Show(Has(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold()
-         : Has(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold()
-                                   : 0);
+    if (HasStyle(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
+        Listen<GoldChanged>(&CGold::OnGoldChanged);
+    if (HasStyle(GM_GOLD_OF_STORAGE | GM_GOLD_AFFORDABLE_ALL))
+        Listen<StorageGoldChanged>(&CGold::OnStorageGoldChanged);
+    SetAmount(HasStyle(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold()
+              : HasStyle(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold()
+                                             : 0);
 }
 
 void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
@@ -154,62 +159,63 @@ void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
     if (isShown) CtlTextSetCodedText(Child(text), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
 }
 
-void CGold::Show(u32 amount) {
-    const bool isOne = Has(GM_GOLD_ONE_NUMBER);
+void CGold::SetAmount(u32 amount) {
+    const bool isOneNumber = HasStyle(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
-    u32 has = amount;
-    if (Has(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) has = ItemCliGetGold();
-    if (Has(GM_GOLD_AFFORDABLE_ALL)) has += ItemCliGetStorageGold();
+    u32 affordable = amount;
+    if (HasStyle(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) affordable = ItemCliGetGold();
+    if (HasStyle(GM_GOLD_AFFORDABLE_ALL)) affordable += ItemCliGetStorageGold();
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL})
-        if (Child(code)) CtlTextSetColor(Child(code), has < amount ? UI_RED : UI_CREAM);
+        if (Child(code)) CtlTextSetColor(Child(code), affordable < amount ? UI_RED : UI_CREAM);
     const u32 platinum = amount / GOLD_PER_PLATINUM;
-    ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOne && (platinum || Has(GM_GOLD_PLATINUM)), platinum);
-    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, true, isOne ? amount : amount % GOLD_PER_PLATINUM);
+    ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOneNumber && (platinum || HasStyle(GM_GOLD_PLATINUM)),
+               platinum);
+    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, true, isOneNumber ? amount : amount % GOLD_PER_PLATINUM);
     Relayout();
 }
 
-Coord2f CGold::Place(f32 row, const Coord2f * start) {
-    Coord2f used = {0, row};
+Coord2f CGold::LayOut(f32 rowHeight, const Coord2f * start) {
+    Coord2f total = {0, rowHeight};
     const auto Add = [&](u32 code, bool isCoin) {
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
-        const Coord2f size = isCoin ? Coord2f{row, row} : FrameCalcSize(child, {0, 0});
-        if (start) FrameSetRect(child, {start->x + used.x, start->y + (row - size.y) / 2}, size);
-        used.x += size.x;
-        used.y = std::max(used.y, size.y);
+        const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child, {0, 0});
+        if (start) FrameSetRect(child, {start->x + total.x, start->y + (rowHeight - size.y) / 2}, size);
+        total.x += size.x;
+        total.y = std::max(total.y, size.y);
     };
     Add(CHILD_PLATINUM_TEXT, false);
     Add(CHILD_PLATINUM, true);
-    if (used.x > 0) used.x += GAP;
+    if (total.x > 0) total.x += GAP;
     Add(CHILD_GOLD_TEXT, false);
     Add(CHILD_GOLD, true);
     Add(CHILD_LABEL, false);
-    return used;
+    return total;
 }
 
 }  // namespace
 
 void GmGoldProc(const FrameMsg & msg) { UiCtlInstanceProc<CGold>(msg); }
-void GmGoldSetAmount(FrameId gold, u32 amount) { CtlCall(gold, &CGold::Show, amount); }
+void GmGoldSetAmount(FrameId gold, u32 amount) { CtlCall(gold, &CGold::SetAmount, amount); }
 
-// --- a field
+// --- text fields for an amount
 
 namespace {
 
 class CGoldEdit final : public UiCtlInstance {
 public:
     void Focus() { FrameSetFocus(Child(CHILD_GOLD)); }
-    void Follow(bool isOn);
-    u32 Amount() const { return m_amount; }
-    u32 Max() const { return m_max; }
-    void SetAmount(u32 amount) { Set(amount, false); }
+    void SetAutoMax(bool isEnabled);
+    u32 GetAmount() const { return m_amount; }
+    u32 GetMax() const { return m_max; }
+    void SetAmount(u32 amount) { ChangeAmount(amount, false); }
     void SetMax(u32 max) {
         m_max = max;
-        Set(m_amount, false);
+        ChangeAmount(m_amount, false);
     }
     void SetMin(u32 min) {
         m_min = min;
-        Set(m_amount, false);
+        ChangeAmount(m_amount, false);
     }
 
 private:
@@ -218,8 +224,8 @@ private:
         CHILD_PLATINUM,
         CHILD_GOLD_COIN,
         CHILD_PLATINUM_COIN,
-        CHILD_GOLD_SPIN,
-        CHILD_PLATINUM_SPIN,
+        CHILD_GOLD_ARROWS,
+        CHILD_PLATINUM_ARROWS,
     };
     static constexpr UiChild CHILDREN[] = {
         {CHILD_GOLD, u"EditGold", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
@@ -228,8 +234,8 @@ private:
          GM_EDIT_KEEPS_TAB},
         {CHILD_GOLD_COIN, u"IconGold", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &GOLD},
         {CHILD_PLATINUM_COIN, u"IconPlat", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &PLATINUM},
-        {CHILD_GOLD_SPIN, u"SpinGold", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
-        {CHILD_PLATINUM_SPIN, u"SpinPlat", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+        {CHILD_GOLD_ARROWS, u"SpinGold", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+        {CHILD_PLATINUM_ARROWS, u"SpinPlat", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
     };
 
     void OnCreate(FrameParam) override;
@@ -238,18 +244,18 @@ private:
             FrameSetFocus(FRAME_NONE);
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void Type(u32 field);
-    void Spin(u32 step, bool isUp);
+    void OnTyped(u32 field);
+    void Step(u32 step, bool isUp);
 
     u32 Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
-    void Set(u32 amount, bool isTold);
-    void Write(u32 field, bool isForced);
-    void Recount();
+    void ChangeAmount(u32 amount, bool notifies);
+    void ShowNumberInField(u32 field, bool isAlwaysWritten);
+    void UpdateMax();
 
     u32 m_amount = 0;
     u32 m_min = 0;
     u32 m_max = 0;
-    u32 m_shown[2] = {};
+    u32 m_shownNumbers[2] = {};
 };
 
 void CGoldEdit::OnCreate(FrameParam) {
@@ -257,17 +263,18 @@ void CGoldEdit::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN, u"GmGoldEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_GOLD), GOLD_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PLATINUM), PLATINUM_CHARS);
-    for (const u32 spin : {CHILD_GOLD_SPIN, CHILD_PLATINUM_SPIN}) CtlScrollSetRange(Child(spin), {0, 1});
-    Handle<GoldChanged>(&CGoldEdit::Recount);
-    Handle<StorageGoldChanged>(&CGoldEdit::Recount);
-    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, true);
-    Follow(true);
-    Recount();
+    for (const u32 arrows : {CHILD_GOLD_ARROWS, CHILD_PLATINUM_ARROWS})
+        CtlScrollSetRange(Child(arrows), {0, 1});
+    Handle<GoldChanged>(&CGoldEdit::UpdateMax);
+    Handle<StorageGoldChanged>(&CGoldEdit::UpdateMax);
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, true);
+    SetAutoMax(true);
+    UpdateMax();
 }
 
-void CGoldEdit::Follow(bool isOn) {
+void CGoldEdit::SetAutoMax(bool isEnabled) {
     if (!FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE)) return;
-    if (isOn) {
+    if (isEnabled) {
         FrameSubscribe<GoldChanged>(Id());
         FrameSubscribe<StorageGoldChanged>(Id());
     } else {
@@ -276,7 +283,7 @@ void CGoldEdit::Follow(bool isOn) {
     }
 }
 
-void CGoldEdit::Recount() {
+void CGoldEdit::UpdateMax() {
     const u32 styles =
         FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE);
     if (!styles) return;
@@ -285,59 +292,59 @@ void CGoldEdit::Recount() {
                                                      : ItemCliGetGold();
     if (max == m_max) return;
     m_max = max;
-    Set(m_amount, true);
+    ChangeAmount(m_amount, true);
     if (!IsDestroyed()) Notify(GoldMaxChanged{});
     if (!IsDestroyed() && max < m_min) Notify(GoldBelowMin{});
 }
 
-void CGoldEdit::Set(u32 amount, bool isTold) {
-    const u32 before = std::exchange(m_amount, Clamp(amount));
-    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, false);
-    if (isTold && m_amount != before) Notify(GoldTyped{m_amount});
+void CGoldEdit::ChangeAmount(u32 amount, bool notifies) {
+    const u32 previousAmount = std::exchange(m_amount, Clamp(amount));
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, false);
+    if (notifies && m_amount != previousAmount) Notify(GoldTyped{m_amount});
 }
 
-// A field that shows the right number already stays as the player left it: he may be typing there.
-void CGoldEdit::Write(u32 field, bool isForced) {
+// Does not touch a field that already shows the right number, because the player may be typing there.
+void CGoldEdit::ShowNumberInField(u32 field, bool isAlwaysWritten) {
     const u32 number = field == CHILD_GOLD ? m_amount % GOLD_PER_PLATINUM : m_amount / GOLD_PER_PLATINUM;
-    if (!isForced && m_shown[field] == number) return;
-    m_shown[field] = number;
+    if (!isAlwaysWritten && m_shownNumbers[field] == number) return;
+    m_shownNumbers[field] = number;
     char16_t text[16];
     StrPrintf(text, ArrayLength(text), u"%u", number);
     CtlEditSetText(Child(field), text);
 }
 
 void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<EditChanged>()) Type(notify.childCode);
+    if (notify.Is<EditChanged>()) OnTyped(notify.childCode);
     if (notify.Is<EditEnter>() || notify.Is<EditEscape>()) Forward(notify);
-    if (const auto * spin = notify.As<ScrollStepped>())
-        Spin(notify.childCode == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM, spin->lines < 0);
+    if (const auto * arrows = notify.As<ScrollStepped>())
+        Step(notify.childCode == CHILD_GOLD_ARROWS ? 1 : GOLD_PER_PLATINUM, arrows->lines < 0);
 }
 
-void CGoldEdit::Type(u32 field) {
+void CGoldEdit::OnTyped(u32 field) {
     char16_t text[8];
     CtlEditGetText(Child(field), text, ArrayLength(text));
     const u32 typed = StrToUnsigned(text);
     const u32 amount = field == CHILD_GOLD ? typed + m_amount / GOLD_PER_PLATINUM * GOLD_PER_PLATINUM
                                            : typed * GOLD_PER_PLATINUM + m_amount % GOLD_PER_PLATINUM;
-    if (amount != Clamp(amount)) return Write(field, true);
-    m_shown[field] = text[0] == '0' && text[1] ? ~0u : typed;  // "05" is written anew
-    Set(amount, true);
+    if (amount != Clamp(amount)) return ShowNumberInField(field, true);
+    m_shownNumbers[field] = text[0] == '0' && text[1] ? ~0u : typed;  // replaces "05" by "5"
+    ChangeAmount(amount, true);
 }
 
-void CGoldEdit::Spin(u32 step, bool isUp) {
+void CGoldEdit::Step(u32 step, bool isUp) {
     if (isUp)
-        Set(m_amount + step < m_amount ? m_max : m_amount + step, true);
+        ChangeAmount(m_amount + step < m_amount ? m_max : m_amount + step, true);
     else if (m_amount >= step)
-        Set(m_amount - step, true);
+        ChangeAmount(m_amount - step, true);
 }
 
 }  // namespace
 
 void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
 void GmGoldEditFocus(FrameId edit) { CtlCall(edit, &CGoldEdit::Focus); }
-void GmGoldEditSetAutoMax(FrameId edit, bool isFollowing) { CtlCall(edit, &CGoldEdit::Follow, isFollowing); }
-u32 GmGoldEditGetAmount(FrameId edit) { return CtlCall(edit, &CGoldEdit::Amount); }
-u32 GmGoldEditGetMax(FrameId edit) { return CtlCall(edit, &CGoldEdit::Max); }
+void GmGoldEditSetAutoMax(FrameId edit, bool isEnabled) { CtlCall(edit, &CGoldEdit::SetAutoMax, isEnabled); }
+u32 GmGoldEditGetAmount(FrameId edit) { return CtlCall(edit, &CGoldEdit::GetAmount); }
+u32 GmGoldEditGetMax(FrameId edit) { return CtlCall(edit, &CGoldEdit::GetMax); }
 void GmGoldEditSetAmount(FrameId edit, u32 amount) { CtlCall(edit, &CGoldEdit::SetAmount, amount); }
 void GmGoldEditSetToMax(FrameId edit) { GmGoldEditSetAmount(edit, GmGoldEditGetMax(edit)); }
 void GmGoldEditSetMax(FrameId edit, u32 max) { CtlCall(edit, &CGoldEdit::SetMax, max); }

@@ -16,21 +16,21 @@
 
 namespace {
 
-constexpr TextId TEXT_ALL{962}, TEXT_MOST{963};
+constexpr TextId TEXT_ALL{962}, TEXT_MAX{963};
 
-// --- of a stack
+// --- quantity of a stack
 
 class CItemSplit final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void SetPlace(const GmSplitTarget & place) { m_place = place; }
-    GmSplitTarget Place() const { return m_place; }
+    void SetTarget(const GmSplitTarget & target) { m_target = target; }
+    GmSplitTarget GetTarget() const { return m_target; }
 
 private:
     enum ChildCode : u32 {
         CHILD_PROMPT,
         CHILD_VALUE,
-        CHILD_SPIN,
+        CHILD_ARROWS,
         CHILD_OK,
         CHILD_MAX,
         CHILD_CANCEL,
@@ -38,38 +38,38 @@ private:
     static constexpr UiChild CHILDREN[] = {
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
         {CHILD_VALUE, u"EditValue", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC},
-        {CHILD_SPIN, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+        {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
         {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
 
     void OnCreate(FrameParam param) override;
-    void OnType();
-    void OnSpin(const ScrollStepped & spin) {
-        const u32 value = spin.lines > 0 ? m_value - 1 : m_value + 1;
-        if (value && value <= m_max) Set(value);
+    void OnTyped();
+    void OnArrowClicked(const ScrollStepped & step) {
+        const u32 value = step.lines > 0 ? m_value - 1 : m_value + 1;
+        if (value && value <= m_max) SetValue(value);
     }
     void OnOk();
     void OnMax() {
-        Set(m_max);
+        SetValue(m_max);
         FrameSetFocus(Child(CHILD_VALUE));
     }
-    void Go() { FrameDestroy(Id()); }
+    void Destroy() { FrameDestroy(Id()); }
 
     void OnItemRemoved(const ItemRemoved & removed) {
-        if (removed.item == m_item) Go();
+        if (removed.item == m_item) Destroy();
     }
     void OnItemChanged(const ItemChanged & changed) {
-        if (changed.item == m_item) Recount();
+        if (changed.item == m_item) UpdateMax();
     }
-    void Set(u32 value);
-    void Recount();
+    void SetValue(u32 value);
+    void UpdateMax();
 
     u32 m_item = 0;
     u32 m_value = 1;
     u32 m_max = 0;
-    GmSplitTarget m_place;
+    GmSplitTarget m_target;
 };
 
 void CItemSplit::OnCreate(FrameParam param) {
@@ -81,33 +81,33 @@ void CItemSplit::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
     CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
-    CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
+    CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
-    HandleChild<EditChanged>(CHILD_VALUE, &CItemSplit::OnType);
-    HandleChild<EditEnter>(CHILD_VALUE, &CItemSplit::OnOk);
-    HandleChild(CHILD_SPIN, &CItemSplit::OnSpin);
-    HandleChild(CHILD_OK, &CItemSplit::OnOk);
-    HandleChild(CHILD_MAX, &CItemSplit::OnMax);
-    HandleChild(CHILD_CANCEL, &CItemSplit::Go);
-    Recount();
-    Set(1);
+    When<EditChanged>(CHILD_VALUE, &CItemSplit::OnTyped);
+    When<EditEnter>(CHILD_VALUE, &CItemSplit::OnOk);
+    When(CHILD_ARROWS, &CItemSplit::OnArrowClicked);
+    When(CHILD_OK, &CItemSplit::OnOk);
+    When(CHILD_MAX, &CItemSplit::OnMax);
+    When(CHILD_CANCEL, &CItemSplit::Destroy);
+    UpdateMax();
+    SetValue(1);
     FrameSetFocus(Child(CHILD_VALUE));
 }
 
-void CItemSplit::Recount() {
+void CItemSplit::UpdateMax() {
     const u32 max = ItemCliGetQuantity(m_item);
     if (max == m_max) return;
     m_max = max;
     CtlBtnSetCodedText(Child(CHILD_MAX), TextEncode(TEXT_ALL, {{TEXT_NUM1, max}}));
-    if (m_value > max) Set(max);
+    if (m_value > max) SetValue(max);
 }
 
-void CItemSplit::Set(u32 value) {
+void CItemSplit::SetValue(u32 value) {
     char16_t text[16];
     m_value = value;
     CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-    if (StrToUnsigned(text) != value || (!value && *text)) {  // else the caret stays where it is
+    if (StrToUnsigned(text) != value || (!value && *text)) {  // writing the same text would move the caret
         text[0] = 0;
         if (value) StrPrintf(text, ArrayLength(text), u"%u", value);
         CtlEditSetText(Child(CHILD_VALUE), text);
@@ -115,20 +115,20 @@ void CItemSplit::Set(u32 value) {
     FrameEnable(Child(CHILD_OK), value != 0);
 }
 
-void CItemSplit::OnType() {
+void CItemSplit::OnTyped() {
     char16_t text[16];
     CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
     const u32 typed = StrToUnsigned(text);
-    Set(typed > m_max ? m_value : typed);
+    SetValue(typed > m_max ? m_value : typed);
 }
 
 void CItemSplit::OnOk() {
     if (!m_value) return;
     Notify(SplitDone{m_value, m_item});
-    if (!IsDestroyed()) Go();
+    if (!IsDestroyed()) Destroy();
 }
 
-// --- of gold
+// --- amount of gold
 
 class CGoldSplit final : public UiCtlInstance {
 public:
@@ -144,11 +144,11 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void OnGold(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
-    void ShowMost() {
+    void OnGoldTyped(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
+    void ShowMax() {
         const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
         CtlBtnSetCodedText(Child(CHILD_MAX),
-                           TextEncode(TEXT_MOST, {{TEXT_CODED1, ItemCliFormatGold(max, 1)}}));
+                           TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(max, 1)}}));
     }
     void OnMax() {
         GmGoldEditSetToMax(Child(CHILD_GOLD));
@@ -158,9 +158,9 @@ private:
         const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
         if (!amount) return;
         Notify(SplitDone{amount});
-        if (!IsDestroyed()) Go();
+        if (!IsDestroyed()) Destroy();
     }
-    void Go() { FrameDestroy(Id()); }
+    void Destroy() { FrameDestroy(Id()); }
 };
 
 void CGoldSplit::OnCreate(FrameParam param) {
@@ -179,25 +179,25 @@ void CGoldSplit::OnCreate(FrameParam param) {
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"GmGoldSplit")) return;
-    HandleChild(CHILD_GOLD, &CGoldSplit::OnGold);
-    HandleChild<GoldMaxChanged>(CHILD_GOLD, &CGoldSplit::ShowMost);
-    HandleChild<GoldBelowMin>(CHILD_GOLD, &CGoldSplit::Go);
-    HandleChild<EditEnter>(CHILD_GOLD, &CGoldSplit::OnOk);
-    HandleChild<EditEscape>(CHILD_GOLD, &CGoldSplit::Go);
-    HandleChild(CHILD_MAX, &CGoldSplit::OnMax);
-    HandleChild(CHILD_OK, &CGoldSplit::OnOk);
-    HandleChild(CHILD_CANCEL, &CGoldSplit::Go);
+    When(CHILD_GOLD, &CGoldSplit::OnGoldTyped);
+    When<GoldMaxChanged>(CHILD_GOLD, &CGoldSplit::ShowMax);
+    When<GoldBelowMin>(CHILD_GOLD, &CGoldSplit::Destroy);
+    When<EditEnter>(CHILD_GOLD, &CGoldSplit::OnOk);
+    When<EditEscape>(CHILD_GOLD, &CGoldSplit::Destroy);
+    When(CHILD_MAX, &CGoldSplit::OnMax);
+    When(CHILD_OK, &CGoldSplit::OnOk);
+    When(CHILD_CANCEL, &CGoldSplit::Destroy);
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
-    ShowMost();
+    ShowMax();
     GmGoldEditFocus(Child(CHILD_GOLD));
 }
 
 }  // namespace
 
 void GmItemSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemSplit>(msg); }
-void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & place) {
-    CtlCall(dialog, &CItemSplit::SetPlace, place);
+void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & target) {
+    CtlCall(dialog, &CItemSplit::SetTarget, target);
 }
-GmSplitTarget GmSplitGetTarget(FrameId dialog) { return CtlCall(dialog, &CItemSplit::Place); }
+GmSplitTarget GmSplitGetTarget(FrameId dialog) { return CtlCall(dialog, &CItemSplit::GetTarget); }
 void GmGoldSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldSplit>(msg); }

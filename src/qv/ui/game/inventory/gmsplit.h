@@ -1,12 +1,13 @@
-// gmsplit.h - asks how many of a stack, or how much gold.
+// gmsplit.h - dialogs in which the player enters a quantity of a stack, or an amount of gold.
 //
-// createParam: a GmSplit (gmwindows.h), whose messages these two have. They go by themselves; whoever
-// makes one puts a window's frame around it.
+// createParam: a GmSplit (gmwindows.h). Both notify with SplitDone and destroy themselves. The caller adds the window
+// frame (UiCtlDlgProc).
 #pragma once
 #include "engine/frame/frame.h"
 
-void GmItemSplitProc(const FrameMsg & msg);  // goes too when the item moves
+void GmItemSplitProc(const FrameMsg & msg);  // also destroyed when the item is moved
 
-constexpr u32 GM_GOLD_SPLIT_DEPOSIT = 0x1000;   // styles: into the storage,
-constexpr u32 GM_GOLD_SPLIT_WITHDRAW = 0x2000;  // or out of it; else what the character has
+// Styles: the maximum is what can be deposited or withdrawn; without a style, the character's gold.
+constexpr u32 GM_GOLD_SPLIT_DEPOSIT = 0x1000;
+constexpr u32 GM_GOLD_SPLIT_WITHDRAW = 0x2000;
 void GmGoldSplitProc(const FrameMsg & msg);

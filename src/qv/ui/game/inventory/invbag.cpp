@@ -19,90 +19,90 @@
 #include <algorithm>
 #include <vector>
 
-void InvRequestMove(u32 item, u32 bag, u32 place, bool isSplit) {
-    FrameBroadcast(ItemMove{item, bag, place, isSplit && ItemCliGetQuantity(item) > 1});
+void InvRequestMove(u32 item, u32 bag, u32 slot, bool isSplit) {
+    FrameBroadcast(ItemMove{item, bag, slot, isSplit && ItemCliGetQuantity(item) > 1});
 }
 
 namespace {
 
-constexpr Coord2f STEP = {41, 50};
-constexpr f32 LEFT = 4, BORDER = 4;
-constexpr u32 LEAST_COLUMNS = 5;
+constexpr Coord2f SLOT_SPACING = {41, 50};
+constexpr f32 MARGIN_LEFT = 4, BORDER = 4;
+constexpr u32 MIN_COLUMNS = 5;
 constexpr u32 SOUND_DYE = 91614, SOUND_TOOL = 91617;
 
 class CInvBag final : public UiCtlInstance {
-    static constexpr u32 FIRST = 2;  // child code of the first place
+    static constexpr u32 CHILD_FIRST_SLOT = 2;
 
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_BACKGROUND) && !Has(INV_BAG_CONTINUES))
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && !HasStyle(INV_BAG_CONTINUES))
             UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    struct Grid {
+    struct SlotGrid {
         u32 columns;
-        u32 start;  // the first place's column
+        u32 firstColumn;  // of this bag's first slot
     };
-    Grid GridOf(f32 width) const;
+    SlotGrid GetGrid(f32 width) const;
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
-    std::span<const u32> Items() const { return ItemCliGetBagItems(m_bag); }
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    std::span<const u32> GetItems() const { return ItemCliGetBagItems(m_bag); }
 
-    bool IsMine(u32 inventory, u32 bag) const {
+    bool IsThisBag(u32 inventory, u32 bag) const {
         return inventory == ItemCliInventoryGetPlayer() && bag == m_bag;
     }
 
     void ShowName();
     void Resize();
-    void Show(u32 place);
-    void ShowAll() {
-        for (u32 place = 0; place < m_slots.size(); ++place) Show(place);
+    void ShowSlot(u32 slotIndex);
+    void ShowAllSlots() {
+        for (u32 slotIndex = 0; slotIndex < m_slots.size(); ++slotIndex) ShowSlot(slotIndex);
     }
-    template <class Each>
-    void ForItem(u32 item, Each each) {
-        for (u32 place = 0; place < m_slots.size(); ++place)
-            if (item && InvSlotGetItem(m_slots[place]) == item) each(place);
+    template <class Function>
+    void ForSlotsOfItem(u32 item, Function function) {
+        for (u32 slotIndex = 0; slotIndex < m_slots.size(); ++slotIndex)
+            if (item && InvSlotGetItem(m_slots[slotIndex]) == item) function(slotIndex);
     }
 
     void OnPlaced(const ItemPlaced & it) {
-        if (IsMine(it.inventory, it.bag)) Show(it.slot);
+        if (IsThisBag(it.inventory, it.bag)) ShowSlot(it.slot);
     }
     void OnRemoved(const ItemRemoved & it) {
-        if (IsMine(it.inventory, it.bag)) Show(it.slot);
+        if (IsThisBag(it.inventory, it.bag)) ShowSlot(it.slot);
     }
-    void OnReplaced(const BagReplaced & it) {
-        if (IsMine(it.inventory, it.bag)) ShowAll();
+    void OnBagReplaced(const BagReplaced & it) {
+        if (IsThisBag(it.inventory, it.bag)) ShowAllSlots();
     }
-    void OnResized(const BagResized & it) {
-        if (IsMine(it.inventory, it.bag)) Resize();
+    void OnBagResized(const BagResized & it) {
+        if (IsThisBag(it.inventory, it.bag)) Resize();
     }
-    void OnSwapped(const BagsSwapped & it) {
-        if (IsMine(it.inventory, it.bag) || IsMine(it.inventory, it.otherBag)) FrameDestroy(Id());
+    void OnBagsSwapped(const BagsSwapped & it) {
+        if (IsThisBag(it.inventory, it.bag) || IsThisBag(it.inventory, it.otherBag)) FrameDestroy(Id());
     }
-    void OnGone(const BagRemoved & it) {
-        if (IsMine(it.inventory, it.bag)) FrameDestroy(Id());
+    void OnBagRemoved(const BagRemoved & it) {
+        if (IsThisBag(it.inventory, it.bag)) FrameDestroy(Id());
     }
-    void OnChanged(const ItemChanged & it) {
-        ForItem(it.item, [&](u32 place) { Show(place); });
+    void OnItemChanged(const ItemChanged & it) {
+        ForSlotsOfItem(it.item, [&](u32 slotIndex) { ShowSlot(slotIndex); });
     }
-    void OnOffered(const TradeItemAdded & it) {
-        ForItem(it.item, [&](u32 place) { InvSlotSetTaken(m_slots[place], true); });
+    void OnTradeItemAdded(const TradeItemAdded & it) {
+        ForSlotsOfItem(it.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], true); });
     }
-    void OnTakenBack(const TradeItemRemoved & it) {
-        ForItem(it.item, [&](u32 place) { InvSlotSetTaken(m_slots[place], false); });
+    void OnTradeItemRemoved(const TradeItemRemoved & it) {
+        ForSlotsOfItem(it.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
     }
     void OnPref(const PrefMsgFlag & it) {
         if (it.pref != PREF_FLAG_BAGS_RARITY) return;
         for (const FrameId slot : m_slots) FrameContentClear(slot);
     }
-    void OnTake(const InvBagAddItem & it) { InvRequestMove(it.item, m_bag, ITEM_ANY_SLOT, it.isSplit); }
+    void OnAddItem(const InvBagAddItem & it) { InvRequestMove(it.item, m_bag, ITEM_ANY_SLOT, it.isSplit); }
 
-    void DoubleClick(u32 item, FrameId slot);
-    void Use(u32 item, FrameId slot);
-    void UseTool(u32 item, FrameId slot);
+    void OnDoubleClick(u32 item, FrameId slot);
+    void UseItem(u32 item, FrameId slot);
+    void BeginUseTool(u32 item, FrameId slot);
 
     u32 m_bag = ITEM_BAGS;
     std::vector<FrameId> m_slots;
@@ -114,18 +114,18 @@ void CInvBag::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     Resize();
     ShowName();
-    Handle<InvBagAddItem>(&CInvBag::OnTake);
+    Handle<InvBagAddItem>(&CInvBag::OnAddItem);
     Listen<ItemPlaced>(&CInvBag::OnPlaced);
     Listen<ItemRemoved>(&CInvBag::OnRemoved);
-    Listen<BagReplaced>(&CInvBag::OnReplaced);
-    Listen<BagResized>(&CInvBag::OnResized);
-    Listen<BagsSwapped>(&CInvBag::OnSwapped);
-    Listen<BagRemoved>(&CInvBag::OnGone);
-    Listen<ItemChanged>(&CInvBag::OnChanged);
-    Listen<TradeItemAdded>(&CInvBag::OnOffered);
-    Listen<TradeItemRemoved>(&CInvBag::OnTakenBack);
+    Listen<BagReplaced>(&CInvBag::OnBagReplaced);
+    Listen<BagResized>(&CInvBag::OnBagResized);
+    Listen<BagsSwapped>(&CInvBag::OnBagsSwapped);
+    Listen<BagRemoved>(&CInvBag::OnBagRemoved);
+    Listen<ItemChanged>(&CInvBag::OnItemChanged);
+    Listen<TradeItemAdded>(&CInvBag::OnTradeItemAdded);
+    Listen<TradeItemRemoved>(&CInvBag::OnTradeItemRemoved);
     Listen<PrefMsgFlag>(&CInvBag::OnPref);
-    if (!Has(INV_BAG_NO_FRAME)) FrameSubclass(Id(), UiCtlTitledPanelProc);
+    if (!HasStyle(INV_BAG_NO_FRAME)) FrameSubclass(Id(), UiCtlTitledPanelProc);
 }
 
 void CInvBag::ShowName() {
@@ -136,107 +136,113 @@ void CInvBag::ShowName() {
 }
 
 void CInvBag::Resize() {
-    const usize size = Items().size();
+    const usize size = GetItems().size();
     for (; m_slots.size() > size; m_slots.pop_back()) FrameDestroy(m_slots.back());
     while (m_slots.size() < size)
-        m_slots.push_back(FrameCreate(Id(), 0, FIRST + static_cast<u32>(m_slots.size()), InvSlotProc));
-    ShowAll();
+        m_slots.push_back(
+            FrameCreate(Id(), 0, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc));
+    ShowAllSlots();
     FrameRelayout(Id());
 }
 
-void CInvBag::Show(u32 place) {
+void CInvBag::ShowSlot(u32 slotIndex) {
     constexpr InvSlotFlags FLAGS =
         INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_EQUIPPED | INV_SLOT_COUNT;
-    if (place >= m_slots.size() || place >= Items().size()) return;
-    const u32 item = Items()[place];
-    InvSlotSetItem(m_slots[place], item);
-    InvSlotSetFlags(m_slots[place], item && ItemCliGetMarkFlag(item) ? FLAGS | INV_SLOT_BADGE : FLAGS);
-    InvSlotSetTaken(m_slots[place], item && TradeCliIsOffered(item));
+    if (slotIndex >= m_slots.size() || slotIndex >= GetItems().size()) return;
+    const u32 item = GetItems()[slotIndex];
+    InvSlotSetItem(m_slots[slotIndex], item);
+    InvSlotSetFlags(m_slots[slotIndex], item && ItemCliGetMarkFlag(item) ? FLAGS | INV_SLOT_BADGE : FLAGS);
+    InvSlotSetOffered(m_slots[slotIndex], item && TradeCliIsOffered(item));
 }
 
-// --- its places
+// --- layout
 
-CInvBag::Grid CInvBag::GridOf(f32 width) const {
-    u32 columns = LEAST_COLUMNS, before = 0;
-    if (Has(INV_BAG_FITS_WIDTH))
-        columns = std::max(columns, static_cast<u32>(std::max(width, 0.0f) / STEP.x));
-    if (Has(INV_BAG_CONTINUES))
-        for (u32 bag = 0; bag < m_bag; ++bag) before += ItemCliGetBagSize(bag);
-    return {columns, before % columns};
+CInvBag::SlotGrid CInvBag::GetGrid(f32 width) const {
+    u32 columns = MIN_COLUMNS, slotsBefore = 0;
+    if (HasStyle(INV_BAG_FITS_WIDTH))
+        columns = std::max(columns, static_cast<u32>(std::max(width, 0.0f) / SLOT_SPACING.x));
+    if (HasStyle(INV_BAG_CONTINUES))
+        for (u32 bag = 0; bag < m_bag; ++bag) slotsBefore += ItemCliGetBagSize(bag);
+    return {columns, slotsBefore % columns};
 }
 
 void CInvBag::OnSize(const FrameMsgSize & msg) {
-    const Grid grid = GridOf(msg.size.x);
-    u32 column = grid.start;
-    const f32 border = !Has(INV_BAG_CONTINUES) ? BORDER : column ? 0 : STEP.y - INV_SLOT_SIZE.y;
+    const SlotGrid grid = GetGrid(msg.size.x);
+    u32 column = grid.firstColumn;
+    const f32 border = !HasStyle(INV_BAG_CONTINUES) ? BORDER : column ? 0 : SLOT_SPACING.y - INV_SLOT_SIZE.y;
     f32 y = msg.size.y - border - (column ? 0 : INV_SLOT_SIZE.y);
     for (const FrameId slot : m_slots) {
-        FrameSetRect(slot, {LEFT + STEP.x * static_cast<f32>(column), y}, INV_SLOT_SIZE);
+        FrameSetRect(slot, {MARGIN_LEFT + SLOT_SPACING.x * static_cast<f32>(column), y}, INV_SLOT_SIZE);
         if (++column < grid.columns) continue;
         column = 0;
-        y -= STEP.y;
+        y -= SLOT_SPACING.y;
     }
 }
 
 void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
-    const Grid grid = GridOf(msg.limit.x);
-    const u32 count = static_cast<u32>(m_slots.size()), shared = grid.start ? grid.columns - grid.start : 0;
-    const u32 rows = count > shared ? (count - shared + grid.columns - 1) / grid.columns : 0;
-    msg.size.x = STEP.x * static_cast<f32>(grid.columns) + 6;
-    msg.size.y = rows ? STEP.y * static_cast<f32>(rows) + (Has(INV_BAG_CONTINUES) ? 0 : 6) : 1;
+    const SlotGrid grid = GetGrid(msg.limit.x);
+    const u32 count = static_cast<u32>(m_slots.size()),
+              slotsInFirstRow = grid.firstColumn ? grid.columns - grid.firstColumn : 0;
+    const u32 rows =
+        count > slotsInFirstRow ? (count - slotsInFirstRow + grid.columns - 1) / grid.columns : 0;
+    msg.size.x = SLOT_SPACING.x * static_cast<f32>(grid.columns) + 6;
+    msg.size.y = rows ? SLOT_SPACING.y * static_cast<f32>(rows) + (HasStyle(INV_BAG_CONTINUES) ? 0 : 6) : 1;
 }
 
-// --- what the player does
+// --- input
 
 void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 place = notify.childCode - FIRST;
-    if (place >= m_slots.size() || notify.frame != m_slots[place]) return;
-    if (const auto * page = notify.As<GmDragPage>()) ItemCliMoveItem(page->item, page->page, m_bag, place);
-    if (const auto * drop = notify.As<InvSlotDrop>()) InvRequestMove(drop->item, m_bag, place, drop->isSplit);
+    const u32 slotIndex = notify.childCode - CHILD_FIRST_SLOT;
+    if (slotIndex >= m_slots.size() || notify.frame != m_slots[slotIndex]) return;
+    if (const auto * page = notify.As<GmDragPage>())
+        ItemCliMoveItem(page->item, page->page, m_bag, slotIndex);
+    if (const auto * drop = notify.As<InvSlotDrop>())
+        InvRequestMove(drop->item, m_bag, slotIndex, drop->isSplit);
     if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDouble)
-        DoubleClick(InvSlotGetItem(notify.frame), notify.frame);
+        OnDoubleClick(InvSlotGetItem(notify.frame), notify.frame);
     if (notify.Is<DragEnded>()) Forward(notify);
 }
 
-void CInvBag::DoubleClick(u32 item, FrameId slot) {
+void CInvBag::OnDoubleClick(u32 item, FrameId slot) {
     if (!ItemCliValidate(item)) return;
     const ItemData data = ItemCliGetData(item);
     if (data.flags & ITEM_USABLE) {
-        Use(item, slot);
+        UseItem(item, slot);
     } else if (ItemCliIsEquippable(item)) {
-        InventoryAgentQuery ask = {CharCliAgentGetControlled()};  // the one that is shown puts it on
-        FrameBroadcast(ask);
-        FrameBroadcast(ItemEquip{item, ask.agent});
+        InventoryAgentQuery query = {
+            CharCliAgentGetControlled()};  // returns the character or hero that is shown
+        FrameBroadcast(query);
+        FrameBroadcast(ItemEquip{item, query.agent});
     } else if (data.type == ITEM_TYPE_BAG) {
         ItemCliEquipBag(item, ITEM_ANY_SLOT);
     }
 }
 
-HandleOwner<HGrTexture> Load(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SOURCE) {
+HandleOwner<HGrTexture> LoadCursor(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SOURCE) {
     return GrTextureCreateFromFile(FilePath(art.file), flags | GR_TEXTURE_NO_MIPS);
 }
 
-void CInvBag::Use(u32 item, FrameId slot) {
+void CInvBag::UseItem(u32 item, FrameId slot) {
     const ItemData data = ItemCliGetData(item);
     if (ItemCliIsUsedImmediately(item)) {
         ItemCliUseItem(item);
     } else if (data.type == ITEM_TYPE_UPGRADE) {
-        InvSlotBeginUse(slot, GM_DRAG_UPGRADE, Load(INV_CURSOR_UPGRADE));
+        InvSlotBeginUse(slot, GM_DRAG_UPGRADE, LoadCursor(INV_CURSOR_UPGRADE));
     } else if (data.type == ITEM_TYPE_DYE) {
         const HandleOwner<HGrTexture> flask =
-            Load(INV_CURSOR_DYE, GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION);
+            LoadCursor(INV_CURSOR_DYE, GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION);
         if (!ConstItemColorIsIdentity(data.color, data.flags))
             GrTextureAdjustColor(flask, ConstItemColorGetShift(data.color, data.flags));
         UiPlaySound(SOUND_DYE);
         InvSlotBeginUse(slot, GM_DRAG_USE_DYE, flask);
     } else if (data.type == ITEM_TYPE_TARGET) {
-        InvSlotBeginUse(slot, GM_DRAG_TARGET, Load(INV_CURSOR_DYE));
+        InvSlotBeginUse(slot, GM_DRAG_TARGET, LoadCursor(INV_CURSOR_DYE));
     } else if (data.type == ITEM_TYPE_TOOL) {
-        UseTool(item, slot);
+        BeginUseTool(item, slot);
     }
 }
 
-void CInvBag::UseTool(u32 item, FrameId slot) {
+void CInvBag::BeginUseTool(u32 item, FrameId slot) {
     const u32 usage = ItemCliGetUsageKind(item);
     if (usage >= ITEM_USAGES) return;
     UiPlaySound(SOUND_TOOL);
@@ -244,8 +250,8 @@ void CInvBag::UseTool(u32 item, FrameId slot) {
     case ITEM_USAGE_SALVAGE:
     case ITEM_USAGE_SALVAGE_MATERIALS:
     case ITEM_USAGE_SALVAGE_UPGRADES: return InvSlotBeginUse(slot, GM_DRAG_SALVAGE, nullptr);
-    case ITEM_USAGE_KIT: return InvSlotBeginUse(slot, GM_DRAG_KIT, Load(INV_CURSOR_KIT));
-    default: return InvSlotBeginUse(slot, GM_DRAG_KIT, Load(INV_CURSOR_UPGRADE));
+    case ITEM_USAGE_KIT: return InvSlotBeginUse(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_KIT));
+    default: return InvSlotBeginUse(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_UPGRADE));
     }
 }
 

@@ -16,24 +16,24 @@ namespace {
 
 class CInventory final : public GmDockPanel {
 public:
-    void AllBagsCame() {
-        if (m_open < ITEM_BAGS) Open(BAG_EQUIPMENT);
+    void OnAllBagsOpened() {
+        if (m_openBag < ITEM_BAGS) ShowBag(BAG_EQUIPMENT);
     }
-    void AllBagsWent() {
-        if (StoredBag() < CARRIED) Open(StoredBag());
+    void OnAllBagsClosed() {
+        if (GetSavedBag() < CARRIED_BAGS) ShowBag(GetSavedBag());
     }
     void OpenBag(u32 bag) {
-        if (!HasAllBags()) Open(bag);
+        if (!HasAllBags()) ShowBag(bag);
     }
 
 private:
-    enum ChildCode : u32 {  // below these: bags by their slots
+    enum ChildCode : u32 {  // lower child codes are bags
         CHILD_BAGS = 6,
         CHILD_EQUIPMENT,
         CHILD_LINE,
         CHILD_POSSE,
     };
-    static constexpr u32 CARRIED = BAG_EQUIPMENT + 1, KEYS = BAG_EQUIPMENT;
+    static constexpr u32 CARRIED_BAGS = BAG_EQUIPMENT + 1, BAG_KEYS = BAG_EQUIPMENT;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
@@ -41,156 +41,157 @@ private:
         {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
     void OnCreate(FrameParam) override;
-    bool IsBagAside() const;
-    void Place(GmDockLayout & place) override;
+    bool IsBagBesideEquipment() const;
+    void Place(GmDockLayout & layout) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_STORAGE_GOLD ? GM_DROP_TAKE : GM_DROP_REFUSED;
     }
-    void OnDrop(const FrameMsgDrop &) {}  // the storage's window takes it out
+    void OnDrop(const FrameMsgDrop &) {}  // the storage window withdraws the gold
 
-    // --- the open bag
-    bool HasAllBags() const {  // another window shows them
-        IsAllBagsWindowOpen ask;
-        FrameNotify(Id(), ask);
-        return ask.answer;
+    // --- open bag
+    bool HasAllBags() const {  // the window with all bags is open
+        IsAllBagsWindowOpen query;
+        FrameNotify(Id(), query);
+        return query.answer;
     }
-    static u32 StoredBag() {  // ITEM_BAGS or more: none
+    static u32 GetSavedBag() {  // >= ITEM_BAGS: none
         const u32 value = PrefGetValue(PREF_VALUE_INVENTORY_BAG);
         return value ? value - 1 : u32{ITEM_BAGS};
     }
-    void SetOpen(u32 bag);
-    void Open(u32 bag);
-    void OpenByPlayer(u32 bag) {
+    void SetOpenBag(u32 bag);
+    void ShowBag(u32 bag);
+    void OpenBagByPlayer(u32 bag) {
         if (bag != BAG_EQUIPMENT) Notify(GmInventoryBagRequested{});
-        Open(bag);
+        ShowBag(bag);
     }
-    void Forget();  // bags that are hidden while something is dragged out of them
+    void DestroyHiddenBags();  // after a drag: its source bag is only hidden until then
 
-    void OnSwapped(const BagsSwapped & it) {
-        if (it.inventory == ItemCliInventoryGetPlayer() && (it.bag == m_open || it.otherBag == m_open))
-            SetOpen(ITEM_BAGS);
+    void OnBagsSwapped(const BagsSwapped & it) {
+        if (it.inventory == ItemCliInventoryGetPlayer() && (it.bag == m_openBag || it.otherBag == m_openBag))
+            SetOpenBag(ITEM_BAGS);
     }
-    void OnBagGone(const BagRemoved & it) {
-        if (it.inventory == ItemCliInventoryGetPlayer() && it.bag == m_open) SetOpen(ITEM_BAGS);
+    void OnBagRemoved(const BagRemoved & it) {
+        if (it.inventory == ItemCliInventoryGetPlayer() && it.bag == m_openBag) SetOpenBag(ITEM_BAGS);
     }
 
-    // --- its parts
+    // --- children
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode < CARRIED && notify.Is<DragEnded>()) Forget();
+        if (notify.childCode < CARRIED_BAGS && notify.Is<DragEnded>()) DestroyHiddenBags();
         if (notify.Is<WeaponSetsRequested>() || notify.Is<PvpItemsRequested>()) Forward(notify);
     }
-    void OnChosen(const BagChosen & chosen) { OpenByPlayer(chosen.bag); }
-    void OnHeldOver(const BagHeldOver & held);
-    void OnAgent(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
+    void OnBagChosen(const BagChosen & chosen) { OpenBagByPlayer(chosen.bag); }
+    void OnBagHeldOver(const BagHeldOver & held);
+    void OnAgentChosen(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
     void ShowAgent(u32 agent);
 
-    u32 m_open = ITEM_BAGS;
+    u32 m_openBag = ITEM_BAGS;
 };
 
 void CInventory::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!CreateChildren(CHILDREN)) return;
-    HandleChild(CHILD_BAGS, &CInventory::OnChosen);
-    HandleChild(CHILD_BAGS, &CInventory::OnHeldOver);
-    HandleChild(CHILD_POSSE, &CInventory::OnAgent);
+    When(CHILD_BAGS, &CInventory::OnBagChosen);
+    When(CHILD_BAGS, &CInventory::OnBagHeldOver);
+    When(CHILD_POSSE, &CInventory::OnAgentChosen);
     Handle<FrameMsgDragOver>(&CInventory::OnDragOver);
     Handle<FrameMsgDrop>(&CInventory::OnDrop);
-    Listen<BagsSwapped>(&CInventory::OnSwapped);
-    Listen<BagRemoved>(&CInventory::OnBagGone);
-    for (u32 bag = 0; bag < KEYS; ++bag)
+    Listen<BagsSwapped>(&CInventory::OnBagsSwapped);
+    Listen<BagRemoved>(&CInventory::OnBagRemoved);
+    for (u32 bag = 0; bag < BAG_KEYS; ++bag)
         FrameRegisterKey(Id(), CONST_KEY_BAG1 + bag, FRAME_KEY_ANY_MODIFIERS);
     if (HasAllBags())
-        Open(BAG_EQUIPMENT);
-    else if (StoredBag() < CARRIED)
-        Open(StoredBag());
+        ShowBag(BAG_EQUIPMENT);
+    else if (GetSavedBag() < CARRIED_BAGS)
+        ShowBag(GetSavedBag());
     ShowAgent(GmPosseGetAgent(Child(CHILD_POSSE)));
 }
 
-// With large texts the screen is too low for all of it.
-bool CInventory::IsBagAside() const {
-    constexpr f32 FRAME = 50;  // its title, its rims, and what lies between the parts
-    f32 height = FRAME;
-    for (const u32 child : {u32{CHILD_POSSE}, u32{CHILD_EQUIPMENT}, u32{CHILD_BAGS}, m_open})
+// With a large font, the window would be higher than the screen.
+bool CInventory::IsBagBesideEquipment() const {
+    constexpr f32 FRAME_HEIGHT = 50;  // title, borders and spacing
+    f32 height = FRAME_HEIGHT;
+    for (const u32 child : {u32{CHILD_POSSE}, u32{CHILD_EQUIPMENT}, u32{CHILD_BAGS}, m_openBag})
         height += FrameCalcSize(Child(child), {0, 0}).y;
     return height > FrameGetGeometry(FRAME_ROOT).size.y;
 }
 
-void CInventory::Place(GmDockLayout & place) {
-    constexpr f32 NEAR = 2, BETWEEN = 5, AROUND_BAG = 8;
-    const bool hasBag = m_open < ITEM_BAGS && Child(m_open), isAside = hasBag && IsBagAside();
-    if (isAside) {
-        place.Add(Child(m_open), GM_DOCK_RIGHT_TOP);
-        place.AddSpace(AROUND_BAG, FRAME_MARGIN_RIGHT);
+void CInventory::Place(GmDockLayout & layout) {
+    constexpr f32 SEPARATOR_SPACING = 2, SPACING = 5, BAG_MARGIN = 8;
+    const bool hasBag = m_openBag < ITEM_BAGS && Child(m_openBag),
+               isBeside = hasBag && IsBagBesideEquipment();
+    if (isBeside) {
+        layout.Add(Child(m_openBag), GM_DOCK_RIGHT_TOP);
+        layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_RIGHT);
     }
     const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
-    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP, GmDockLayout::Width(width));
-    place.AddSpace(NEAR, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
-    place.Add(Child(CHILD_EQUIPMENT), GM_DOCK_TOP);
-    place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_BAGS), GM_DOCK_TOP);
-    if (!hasBag || isAside) return;
-    place.AddSpace(AROUND_BAG, FRAME_MARGIN_TOP);
-    place.Add(Child(m_open), GM_DOCK_TOP);
+    layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP, GmDockLayout::Width(width));
+    layout.AddSpace(SEPARATOR_SPACING, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_EQUIPMENT), GM_DOCK_TOP);
+    layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_BAGS), GM_DOCK_TOP);
+    if (!hasBag || isBeside) return;
+    layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_TOP);
+    layout.Add(Child(m_openBag), GM_DOCK_TOP);
 }
 
-// --- the open bag
+// --- open bag
 
-void CInventory::SetOpen(u32 bag) {
-    m_open = bag;
+void CInventory::SetOpenBag(u32 bag) {
+    m_openBag = bag;
     InvBagsSetOpen(Child(CHILD_BAGS), bag);
     FrameRelayout(Id());
 }
 
-void CInventory::Forget() {
-    for (u32 bag = 0; bag < CARRIED; ++bag)
-        if (bag != m_open) DestroyChild(bag);
+void CInventory::DestroyHiddenBags() {
+    for (u32 bag = 0; bag < CARRIED_BAGS; ++bag)
+        if (bag != m_openBag) Drop(bag);
 }
 
-void CInventory::Open(u32 bag) {
-    if (bag == m_open) return;
-    if (m_open < ITEM_BAGS) DestroyChild(m_open);
-    if (bag >= CARRIED || !ItemCliGetBagContainer(bag)) return SetOpen(ITEM_BAGS);
+void CInventory::ShowBag(u32 bag) {
+    if (bag == m_openBag) return;
+    if (m_openBag < ITEM_BAGS) Drop(m_openBag);
+    if (bag >= CARRIED_BAGS || !ItemCliGetBagContainer(bag)) return SetOpenBag(ITEM_BAGS);
     if (Child(bag))
         FrameShow(Child(bag), true);
     else
         FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
-    SetOpen(bag);
-    if (!HasAllBags())
-        PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);  // when these close, he finds what he had open
+    SetOpenBag(bag);
+    if (!HasAllBags()) PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
     Notify(BagChosen{bag});
 }
 
-// What is dragged goes on being so while the bag that it comes from is there, seen or not.
-void CInventory::OnHeldOver(const BagHeldOver & held) {
+// Hides the source bag of the drag: destroying it would cancel the drag.
+void CInventory::OnBagHeldOver(const BagHeldOver & held) {
     const u32 bag = held.bag;
-    if (bag == m_open || !ItemCliGetBagContainer(bag) || HasAllBags()) return;
-    if (m_open < ITEM_BAGS && Child(m_open)) FrameShow(Child(m_open), false);
-    m_open = ITEM_BAGS;
-    Open(bag);
+    if (bag == m_openBag || !ItemCliGetBagContainer(bag) || HasAllBags()) return;
+    if (m_openBag < ITEM_BAGS && Child(m_openBag)) FrameShow(Child(m_openBag), false);
+    m_openBag = ITEM_BAGS;
+    ShowBag(bag);
 }
 
 void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 bag = msg.key.key - CONST_KEY_BAG1;
-    if (bag >= KEYS) return;
+    if (bag >= BAG_KEYS) return;
     SkipBase();
-    if (ItemCliGetBagContainer(bag)) OpenByPlayer(bag);
+    if (ItemCliGetBagContainer(bag)) OpenBagByPlayer(bag);
 }
 
-// --- whose equipment it is
+// --- character or hero
 
 void CInventory::ShowAgent(u32 agent) {
-    constexpr TextId TEXT_INVENTORY{849}, TEXT_OF{51772};
+    constexpr TextId TEXT_INVENTORY{849}, TEXT_TITLE_WITH_NAME{51772};
     const CodedChar * const title = TextEncode(TEXT_INVENTORY);
     const CodedChar * const name = agent ? CharCliAgentGetName(agent) : nullptr;
     InvEquipmentSetAgent(Child(CHILD_EQUIPMENT), agent);
-    FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
+    FrameSetTitle(Id(), name ? TextEncode(TEXT_TITLE_WITH_NAME, {{TEXT_CODED1, title}, {TEXT_CODED2, name}})
+                             : title);
 }
 
 }  // namespace
 
 void InventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CInventory>(msg); }
-void GmInventoryAllBagsOpened(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsCame); }
-void GmInventoryAllBagsClosed(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsWent); }
+void GmInventoryAllBagsOpened(FrameId inventory) { CtlCall(inventory, &CInventory::OnAllBagsOpened); }
+void GmInventoryAllBagsClosed(FrameId inventory) { CtlCall(inventory, &CInventory::OnAllBagsClosed); }
 void GmInventoryOpenBag(FrameId inventory, u32 bag) { CtlCall(inventory, &CInventory::OpenBag, bag); }

@@ -1,4 +1,4 @@
-// What somebody wears, around his figure: the player's character, with his gold, or one of his heroes.
+// Equipment of the player's character or a hero, around a preview of the model.
 #include "engine/controls/ctlbtn.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
@@ -26,28 +26,28 @@ namespace {
 enum ChildCode : u32 {
     CHILD_WEAPON_SETS,
     CHILD_DOLL,
-    CHILD_FIRST_SLOT,  // of those that are worn
+    CHILD_FIRST_SLOT,  // equipment slots
     CHILD_GOLD = CHILD_FIRST_SLOT + u32{ITEM_EQUIP_SLOTS},
     CHILD_PVP_ITEMS,
     CHILD_CAPE,
     CHILD_TEMPLATES,
     CHILD_FIRST_DISPLAY,
 };
-constexpr u32 WornCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
+constexpr u32 SlotCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
 constexpr u32 DisplayCode(u32 piece) { return CHILD_FIRST_DISPLAY + piece; }
 constexpr u32 PIECES[DISPLAY_PIECES] = {DISPLAY_CAPE, DISPLAY_HEAD, DISPLAY_COSTUME, DISPLAY_COSTUME_HEAD};
 constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
 constexpr UiChild CHILDREN[] = {
     {CHILD_DOLL, u"Doll", GmAgentDollProc},
-    {WornCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
-    {WornCode(EQUIP_OFF_HAND), u"SecondaryHand", InvSlotProc},
-    {WornCode(EQUIP_CHEST), u"ChestArmor", InvSlotProc},
-    {WornCode(EQUIP_LEGS), u"LegArmor", InvSlotProc},
-    {WornCode(EQUIP_HEAD), u"Helm", InvSlotProc},
-    {WornCode(EQUIP_FEET), u"Boots", InvSlotProc},
-    {WornCode(EQUIP_HANDS), u"Gloves", InvSlotProc},
-    {WornCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
-    {WornCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
+    {SlotCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
+    {SlotCode(EQUIP_OFF_HAND), u"SecondaryHand", InvSlotProc},
+    {SlotCode(EQUIP_CHEST), u"ChestArmor", InvSlotProc},
+    {SlotCode(EQUIP_LEGS), u"LegArmor", InvSlotProc},
+    {SlotCode(EQUIP_HEAD), u"Helm", InvSlotProc},
+    {SlotCode(EQUIP_FEET), u"Boots", InvSlotProc},
+    {SlotCode(EQUIP_HANDS), u"Gloves", InvSlotProc},
+    {SlotCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
+    {SlotCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
     {CHILD_CAPE, u"Cape", InvSlotProc},
     {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, BTN, UI_BTN_LIGHT},
     {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_LEFT},
@@ -56,7 +56,8 @@ constexpr UiChild CHILDREN[] = {
     {DisplayCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
     {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
     {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
-    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN, UI_BTN_LIGHT},  // the last: not for all
+    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN,
+     UI_BTN_LIGHT},  // must be last: only for PvP
 };
 constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
     INV_SLOT_MAIN_HAND, INV_SLOT_OFF_HAND, INV_SLOT_CHEST,   INV_SLOT_LEGS,        INV_SLOT_HEAD,
@@ -75,15 +76,15 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     bool IsHero() const { return m_agent && m_agent != CharCliAgentGetControlled(); }
-    void OnAsk(InventoryAgentQuery & ask) {
-        if (m_agent) ask.agent = m_agent;
+    void OnAgentQuery(InventoryAgentQuery & query) {
+        if (m_agent) query.agent = m_agent;
     }
 
-    void Show(u32 slot);
+    void ShowSlot(u32 slot);
     void ShowItem(u32 item);
-    void OnEquipped(const ItemEquipped & it) { ShowItem(it.item); }
-    void OnUnequipped(const ItemUnequipped & it) { ShowItem(it.item); }
-    void OnChanged(const ItemChanged & it) { ShowItem(it.item); }
+    void OnItemEquipped(const ItemEquipped & it) { ShowItem(it.item); }
+    void OnItemUnequipped(const ItemUnequipped & it) { ShowItem(it.item); }
+    void OnItemChanged(const ItemChanged & it) { ShowItem(it.item); }
     void ShowCape();
     void OnGuildStatus(const GuildStatusChanged & it) {
         if (!it.guild || it.guild == GuildCliGetPlayerGuildId()) ShowCape();
@@ -93,44 +94,44 @@ private:
 };
 
 void CInvEquipment::OnCreate(FrameParam) {
-    const bool isFighter = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const bool canCreatePvpItems = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameIgnoreMouse(Id());
-    if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
-    FrameSetDepth(Child(CHILD_DOLL), -1);  // its figure would take the mouse from what lies over it
-    Listen<InventoryAgentQuery>(&CInvEquipment::OnAsk);
-    Listen<ItemEquipped>(&CInvEquipment::OnEquipped);
-    Listen<ItemUnequipped>(&CInvEquipment::OnUnequipped);
-    Listen<ItemChanged>(&CInvEquipment::OnChanged);
+    if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !canCreatePvpItems, u"Inventory-Equipment")) return;
+    FrameSetDepth(Child(CHILD_DOLL), -1);  // else it would take mouse input from the slots in front of it
+    Listen<InventoryAgentQuery>(&CInvEquipment::OnAgentQuery);
+    Listen<ItemEquipped>(&CInvEquipment::OnItemEquipped);
+    Listen<ItemUnequipped>(&CInvEquipment::OnItemUnequipped);
+    Listen<ItemChanged>(&CInvEquipment::OnItemChanged);
     Listen<GuildLoaded>(&CInvEquipment::ShowCape);
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
     FrameSetTipPlacement(Child(CHILD_CAPE), FRAME_TIP_TOP | FRAME_TIP_LEFT,
                          FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
-    FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
+    FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);
-        Show(slot);
+        InvSlotSetEquipMask(Child(SlotCode(slot)), 1u << slot);
+        ShowSlot(slot);
     }
     ShowCape();
 }
 
 void CInvEquipment::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
-    for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, WornCode(EQUIP_COSTUME),
-                           WornCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
+    for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, SlotCode(EQUIP_COSTUME),
+                           SlotCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
                            DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
         FrameShow(Child(code), !IsHero());
     ShowCape();
-    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) ShowSlot(slot);
     GmAgentDollSetAgent(Child(CHILD_DOLL), m_agent);
     TmplMenuSetAgent(Child(CHILD_TEMPLATES), m_agent);
     FrameContentClear(Id());
 }
 
-void CInvEquipment::Show(u32 slot) {
+void CInvEquipment::ShowSlot(u32 slot) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
-    const FrameId frame = Child(WornCode(slot));
+    const FrameId frame = Child(SlotCode(slot));
     const bool isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
     bool isActive = true;
     const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
@@ -143,13 +144,13 @@ void CInvEquipment::Show(u32 slot) {
     InvSlotSetKind(frame, item ? INV_SLOT_EQUIPPED : EMPTY_KINDS[slot]);
 }
 
-// Where it is shown, and where it is now.
+// Refreshes the slot that shows the item, and the slot that it is in now.
 void CInvEquipment::ShowItem(u32 item) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-        if (InvSlotGetItem(Child(WornCode(slot))) == item ||
+        if (InvSlotGetItem(Child(SlotCode(slot))) == item ||
             (inventory && ItemCliInventoryGetEquipped(inventory, slot, nullptr) == item))
-            Show(slot);
+            ShowSlot(slot);
 }
 
 void CInvEquipment::ShowCape() {
@@ -166,7 +167,7 @@ void CInvEquipment::ShowCape() {
 void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
     const auto * clicked = notify.As<BtnClicked>();
-    const bool isClick = clicked && !clicked->isDouble;  // the second half would close the window again
+    const bool isClick = clicked && !clicked->isDouble;  // the second click would close the window again
     if (code == CHILD_WEAPON_SETS && isClick) Notify(WeaponSetsRequested{});
     if (code == CHILD_PVP_ITEMS && isClick) Notify(PvpItemsRequested{});
     const auto * equip = notify.As<InvSlotEquip>();

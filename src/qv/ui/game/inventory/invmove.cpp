@@ -35,28 +35,29 @@ bool GmItemEquipOnAgent(u32 item, u32 agent) {
     return agent == CharCliAgentGetControlled() ? CharCliEquipItem(item) : CharCliHeroEquipItem(agent, item);
 }
 
-bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 place) {
+bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
     if (!GmItemAgentGetInventory(agent)) return false;
     UiPlaySound(SOUND_UNEQUIP);
-    return agent == CharCliAgentGetControlled() ? CharCliUnequipItem(equipSlot, bag, place)
-                                                : CharCliHeroUnequipItem(agent, equipSlot, bag, place);
+    return agent == CharCliAgentGetControlled() ? CharCliUnequipItem(equipSlot, bag, slot)
+                                                : CharCliHeroUnequipItem(agent, equipSlot, bag, slot);
 }
 
-void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 place) {
+void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     if (!ItemCliValidate(item) || !quantity || !VERIFY(bag < ITEM_BAGS)) return;
     u32 count = 0;
     const bool isBag = ItemCliBagItemGetBag(item, &count) < ITEM_BAGS;
     if (isBag && count) return;
-    const u32 worn = ItemCliGetEquippedSlot(item);
-    const bool isAll = quantity == ItemCliGetQuantity(item);
-    if (worn < ITEM_EQUIP_SLOTS) {
-        if (isAll) GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(item)), worn, bag, place);
+    const u32 equipSlot = ItemCliGetEquippedSlot(item);
+    const bool isWholeStack = quantity == ItemCliGetQuantity(item);
+    if (equipSlot < ITEM_EQUIP_SLOTS) {
+        if (isWholeStack)
+            GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(item)), equipSlot, bag, slot);
     } else if (isBag) {
-        ItemCliMoveBagItem(item, bag, place);
-    } else if (isAll) {
-        ItemCliMoveToBag(item, bag, place);
+        ItemCliMoveBagItem(item, bag, slot);
+    } else if (isWholeStack) {
+        ItemCliMoveToBag(item, bag, slot);
     } else {
-        ItemCliSplitToBag(item, quantity, bag, place);
+        ItemCliSplitToBag(item, quantity, bag, slot);
     }
 }
 

@@ -20,25 +20,25 @@ namespace {
 
 constexpr u32 SOUND_ATTACH = 91612, SOUND_DYE = 91614, SOUND_USE = 91616;
 
-bool IsThing(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
+bool IsItemDrag(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
 
-// What a salvage tool gets out of an item.
-GmDrop JudgeSalvage(u32 item, u32 tool) {
-    constexpr u32 WHOLE_TYPES[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
-                                   ITEM_TYPE_SCROLL};
+// Whether a salvage tool yields upgrades or only materials from an item.
+GmDrop GetSalvageDropResult(u32 item, u32 tool) {
+    constexpr u32 NOT_SALVAGEABLE[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
+                                       ITEM_TYPE_SCROLL};
     const ItemData data = ItemCliGetData(item);
     const u32 usage = ItemCliGetUsageKind(tool);
     if (ItemCliIsOperationPending() || data.flags & ITEM_IS_PVP ||
         ItemCliComponentGetTargetType(item) != ITEM_TYPES)
         return GM_DROP_REFUSED;
-    for (const u32 type : WHOLE_TYPES)
+    for (const u32 type : NOT_SALVAGEABLE)
         if (data.type == type) return GM_DROP_REFUSED;
     const bool hasMaterials = usage != ITEM_USAGE_SALVAGE_UPGRADES && ItemCliHasMaterials(item);
     if (!hasMaterials && (data.flags & ITEM_NO_UPGRADE_SALVAGE || !(data.flags & ITEM_HAS_UPGRADES)))
         return GM_DROP_REFUSED;
-    const bool getsParts = usage != ITEM_USAGE_SALVAGE_MATERIALS &&
-                           (!hasMaterials || data.flags & (ITEM_HAS_UPGRADES | ITEM_IS_VALUABLE));
-    return getsParts ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
+    const bool yieldsUpgrades = usage != ITEM_USAGE_SALVAGE_MATERIALS &&
+                                (!hasMaterials || data.flags & (ITEM_HAS_UPGRADES | ITEM_IS_VALUABLE));
+    return yieldsUpgrades ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
 }
 
 bool FitsUpgrade(u32 item, u32 component) {
@@ -53,34 +53,34 @@ public:
         query.baseProc = GmItemImageProc;
         query.baseParam = nullptr;
     }
-    static void OnClassInit() { s_empty.Open(); }
-    static void OnClassShutdown() { s_empty.Close(); }
+    static void OnClassInit() { s_backgrounds.Open(); }
+    static void OnClassShutdown() { s_backgrounds.Close(); }
 
     void SetItem(u32 item);
     void SetFlags(InvSlotFlags flags) { m_flags = flags, Refresh(); }
     void SetKind(InvSlotKind kind) { m_kind = kind, Refresh(); }
-    void SetTaken(bool isTaken) { m_isOffered = isTaken, Refresh(); }
+    void SetOffered(bool isOffered) { m_isOffered = isOffered, Refresh(); }
     void SetEquipMask(u32 mask) { m_equipMask = mask; }
     void BeginUse(GmDrag drag, HGrTexture texture);
 
 private:
     static constexpr f32 HOLD_SECONDS = 0.5f;
-    static inline UiArtList s_empty{INV_ART_SLOTS};
+    static inline UiArtList s_backgrounds{INV_ART_SLOTS};
 
     void OnCreate(FrameParam) override;
-    void OnDestroy() override { HandleCloseSafe(m_texture); }
+    void OnDestroy() override { HandleCloseSafe(m_cursorTexture); }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTimer(const FrameMsgTimer &) override;
 
-    // --- what it shows
+    // --- appearance
     void Refresh();
-    void SetHover(bool isOver);
-    void ShowHand();
-    bool HasOwnGround() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_EQUIPPED; }
-    bool IsPale() const { return m_isUsed || m_isOffered; }
+    void SetHovered(bool isHovered);
+    void UpdateCursor();
+    bool HasOwnBackground() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_EQUIPPED; }
+    bool IsDimmed() const { return m_isInUse || m_isOffered; }
 
-    // --- dragging it
-    void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowHand(); }
+    // --- dragging
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { UpdateCursor(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         if (mouse.isDouble && m_item) return Notify(BtnClicked{.isDouble = true});
@@ -92,32 +92,32 @@ private:
     }
     void OnDragMove(const FrameMsgDragMove & drag);
     void OnDragEnd(const FrameMsgDragEnd & end);
-    void Rest();
+    void EndUse();
     void OnItemRemoved(const ItemRemoved & removed);
-    void OnIcon(const ItemIconChanged & changed) {
+    void OnIconChanged(const ItemIconChanged & changed) {
         if (m_item && changed.item == m_item) FrameContentClear(Id());
     }
 
-    // --- what is dropped on it
-    GmDrop Judge(const FrameDrag & drag) const;
-    GmDrop JudgeItem(u32 item) const;
-    GmDrop JudgeBag(u32 item) const;
-    bool Opens(const FrameDrag & drag) const;
+    // --- drops
+    GmDrop GetDropResult(const FrameDrag & drag) const;
+    GmDrop GetItemDropResult(u32 item) const;
+    GmDrop GetBagDropResult(u32 item) const;
+    bool CanOpenBag(const FrameDrag & drag) const;
     bool IsEquipmentPack() const { return m_item && ItemCliBagItemGetBag(m_item, nullptr) == BAG_EQUIPMENT; }
     void OnDragTarget(const FrameMsgDragTarget & target);
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(const FrameMsgDrop & drag);
-    void Upgrade(u32 component);
-    void Dye(u32 dye);
+    void AttachUpgrade(u32 component);
+    void DyeItem(u32 dye);
 
     GmDragSource m_drag;
-    HGrTexture m_texture = nullptr;  // of what is used
+    HGrTexture m_cursorTexture = nullptr;  // while the item is used on another one
     InvSlotFlags m_flags = INV_SLOT_PLAIN;
     InvSlotKind m_kind = INV_SLOT_BARE;
     u32 m_equipMask = 0;
     u32 m_item = 0;
-    u32 m_held = 0;  // over it, of late
-    bool m_isUsed = false;
+    u32 m_heldItem = 0;      // the last item that was dragged over the slot
+    bool m_isInUse = false;  // dragged, or used on another item
     bool m_isOffered = false;
     bool m_isHovered = false;
 };
@@ -130,70 +130,70 @@ void CInvSlot::OnCreate(FrameParam) {
     Handle<FrameMsgDragOver>(&CInvSlot::OnDragOver);
     Handle<FrameMsgDrop>(&CInvSlot::OnDrop);
     Listen<ItemRemoved>(&CInvSlot::OnItemRemoved);
-    Listen<ItemIconChanged>(&CInvSlot::OnIcon);
+    Listen<ItemIconChanged>(&CInvSlot::OnIconChanged);
     Refresh();
 }
 
-// --- what it shows
+// --- appearance
 
 void CInvSlot::SetItem(u32 item) {
     if (m_item == item) return;
     m_item = item;
-    m_held = 0;
+    m_heldItem = 0;
     GmItemImageSetItem(Id(), m_item);
     Refresh();
-    ShowHand();
+    UpdateCursor();
 }
 
 void CInvSlot::Refresh() {
     constexpr struct {
         InvSlotFlags slot;
         GmItemImageFlags image;
-    } SAME[] = {{INV_SLOT_COUNT, GM_ITEM_IMAGE_COUNT},
-                {INV_SLOT_BADGE, GM_ITEM_IMAGE_BADGE},
-                {INV_SLOT_LARGE_BADGE, GM_ITEM_IMAGE_LARGE_BADGE},
-                {INV_SLOT_TIP_BESIDE, GM_ITEM_IMAGE_TIP_BESIDE},
-                {INV_SLOT_HIGHLIGHT, GM_ITEM_IMAGE_HIGHLIGHT}};
+    } IMAGE_FLAGS[] = {{INV_SLOT_COUNT, GM_ITEM_IMAGE_COUNT},
+                       {INV_SLOT_BADGE, GM_ITEM_IMAGE_BADGE},
+                       {INV_SLOT_LARGE_BADGE, GM_ITEM_IMAGE_LARGE_BADGE},
+                       {INV_SLOT_TIP_BESIDE, GM_ITEM_IMAGE_TIP_BESIDE},
+                       {INV_SLOT_HIGHLIGHT, GM_ITEM_IMAGE_HIGHLIGHT}};
     GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
-    for (const auto & row : SAME)
+    for (const auto & row : IMAGE_FLAGS)
         if (m_flags & row.slot) flags = flags | row.image;
     if (m_isHovered) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
-    if (IsPale())
+    if (IsDimmed())
         flags = flags | GM_ITEM_IMAGE_TAKEN;
     else if (m_flags & INV_SLOT_INACTIVE)
         flags = flags | GM_ITEM_IMAGE_INACTIVE;
-    else if (HasOwnGround() || (!m_item && m_kind != INV_SLOT_BARE))
+    else if (HasOwnBackground() || (!m_item && m_kind != INV_SLOT_BARE))
         flags = flags | GM_ITEM_IMAGE_NO_BACKGROUND;
     GmItemImageSetFlags(Id(), flags);
 }
 
 void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_BACKGROUND) || IsPale() || m_flags & INV_SLOT_INACTIVE) return;
-    if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnGround()))
-        s_empty.Draw(Id(), draw.client, m_kind, FRAME_LAYER_BACKGROUND);
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || IsDimmed() || m_flags & INV_SLOT_INACTIVE) return;
+    if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnBackground()))
+        s_backgrounds.Draw(Id(), draw.client, m_kind, FRAME_LAYER_BACKGROUND);
 }
 
-void CInvSlot::SetHover(bool isOver) {
-    if (m_isHovered == isOver) return;
-    m_isHovered = isOver;
+void CInvSlot::SetHovered(bool isHovered) {
+    if (m_isHovered == isHovered) return;
+    m_isHovered = isHovered;
     Refresh();
 }
 
-void CInvSlot::ShowHand() {
+void CInvSlot::UpdateCursor() {
     if (m_item && !(m_flags & INV_SLOT_NO_DRAG) && FrameHasMouseFocus(Id()))
         UiDragSetHoverCursor(Id(), true);
     else
         FrameClearCursor(Id());
 }
 
-// --- dragging it
+// --- dragging
 
 void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
     if (!m_drag.Begins(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
     const GmItemImage image = {
         .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_item};
     const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
-    m_isUsed = true;
+    m_isInUse = true;
     Refresh();
     GmDragStart(Id(),
                 {.type = isBag ? GM_DRAG_BAG : GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})},
@@ -201,114 +201,114 @@ void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
 }
 
 void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
-    if (!VERIFY(!m_isUsed)) return;
-    if (texture) m_texture = HandleDuplicate(texture);
-    m_isUsed = true;
+    if (!VERIFY(!m_isInUse)) return;
+    if (texture) m_cursorTexture = HandleDuplicate(texture);
+    m_isInUse = true;
     Refresh();
     FrameDragStart(Id(),
                    {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
-    if (IsThing(drag)) return UiDragSetDropCursor(Id(), drag.result);
+    if (IsItemDrag(drag)) return UiDragShowTarget(Id(), drag.result);
     const SkinArt & art = drag.type != GM_DRAG_SALVAGE     ? INV_CURSOR_USE
                           : drag.result == GM_DROP_SALVAGE ? INV_CURSOR_SALVAGE_PARTS
                                                            : INV_CURSOR_SALVAGE;
     FrameSetCursorFile(Id(), FilePath(art.file), {0, 0});
-    if (m_texture) FrameCursorBlendTexture(Id(), m_texture);
+    if (m_cursorTexture) FrameCursorBlendTexture(Id(), m_cursorTexture);
     if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }
 
-void CInvSlot::Rest() {
-    m_isUsed = false;
-    HandleCloseSafe(std::exchange(m_texture, nullptr));
+void CInvSlot::EndUse() {
+    m_isInUse = false;
+    HandleCloseSafe(std::exchange(m_cursorTexture, nullptr));
     GmDragEnd(Id());
     Refresh();
-    ShowHand();
+    UpdateCursor();
 }
 
 void CInvSlot::OnDragEnd(const FrameMsgDragEnd & end) {
-    if (m_isUsed) Rest();
+    if (m_isInUse) EndUse();
     Notify(DragEnded{end});
 }
 
 void CInvSlot::OnItemRemoved(const ItemRemoved & removed) {
-    if (!m_isUsed || removed.item != m_item) return;
-    Rest();
+    if (!m_isInUse || removed.item != m_item) return;
+    EndUse();
     FrameDragCancel();
 }
 
-// --- what is dropped on it
+// --- drops
 
-GmDrop CInvSlot::JudgeItem(u32 item) const {
+GmDrop CInvSlot::GetItemDropResult(u32 item) const {
     const bool isEquippable = ItemCliIsEquippable(item);
     if (isEquippable && ItemCliGetEquipMask(item) & m_equipMask && !(m_flags & INV_SLOT_NO_DRAG))
         return GM_DROP_EQUIP;
     if (!(m_flags & INV_SLOT_TAKES_ITEMS) || item == m_item) return GM_DROP_REFUSED;
-    const bool isWorn = ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS;
-    if (m_item && m_flags & INV_SLOT_REFUSES_EQUIPPED && isWorn) return GM_DROP_REFUSED;
+    const bool isEquipped = ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS;
+    if (m_item && m_flags & INV_SLOT_REFUSES_EQUIPPED && isEquipped) return GM_DROP_REFUSED;
     return IsEquipmentPack() && !isEquippable ? GM_DROP_REFUSED : GM_DROP_PLACE;
 }
 
-GmDrop CInvSlot::JudgeBag(u32 item) const {
+GmDrop CInvSlot::GetBagDropResult(u32 item) const {
     u32 count = 0;
     ItemCliBagItemGetBag(item, &count);
-    const u32 taken = count ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
-    return item == m_item || !(m_flags & taken) || IsEquipmentPack() ? GM_DROP_REFUSED : GM_DROP_PLACE;
+    const u32 acceptFlag = count ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
+    return item == m_item || !(m_flags & acceptFlag) || IsEquipmentPack() ? GM_DROP_REFUSED : GM_DROP_PLACE;
 }
 
-GmDrop CInvSlot::Judge(const FrameDrag & drag) const {
+GmDrop CInvSlot::GetDropResult(const FrameDrag & drag) const {
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
     case GM_DRAG_PAGE: return !m_item && m_flags & INV_SLOT_TAKES_ITEMS ? GM_DROP_PLACE : GM_DROP_REFUSED;
-    case GM_DRAG_ITEM: return JudgeItem(item);
-    case GM_DRAG_BAG: return JudgeBag(item);
+    case GM_DRAG_ITEM: return GetItemDropResult(item);
+    case GM_DRAG_BAG: return GetBagDropResult(item);
     }
     if (!m_item || m_item == item) return GM_DROP_REFUSED;
-    switch (drag.type) {  // used on what lies here
+    switch (drag.type) {  // used on the item in this slot
     case GM_DRAG_UPGRADE: return FitsUpgrade(m_item, item) ? GM_DROP_UPGRADE : GM_DROP_REFUSED;
     case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSED;
     case GM_DRAG_KIT: return GM_DROP_KIT;
-    case GM_DRAG_SALVAGE: return JudgeSalvage(m_item, item);
+    case GM_DRAG_SALVAGE: return GetSalvageDropResult(m_item, item);
     }
     return GM_DROP_REFUSED;
 }
 
-// A bag that something is held over. The equipment pack does so for what it can take.
-bool CInvSlot::Opens(const FrameDrag & drag) const {
+// Whether a bag opens when something is held over it. The equipment pack opens only for equipment.
+bool CInvSlot::CanOpenBag(const FrameDrag & drag) const {
     if (!m_item || ItemCliBagItemGetBag(m_item, nullptr) == ITEM_BAGS) return false;
-    return !IsEquipmentPack() || !IsThing(drag) || ItemCliIsEquippable(static_cast<u32>(drag.data));
+    return !IsEquipmentPack() || !IsItemDrag(drag) || ItemCliIsEquippable(static_cast<u32>(drag.data));
 }
 
 void CInvSlot::OnDragTarget(const FrameMsgDragTarget & target) {
     if (target.isTarget) return FrameSetTimer(Id(), 0, HOLD_SECONDS);
     FrameKillTimer(Id(), 0);
-    SetHover(false);
+    SetHovered(false);
 }
 
 void CInvSlot::OnDragOver(FrameMsgDragOver & drag) {
-    drag.result = Judge(drag);
-    if (!drag.result && Opens(drag)) drag.result = GM_DROP_OPEN_BAG;
-    if (IsThing(drag)) m_held = static_cast<u32>(drag.data);
-    SetHover(drag.result != GM_DROP_REFUSED);
+    drag.result = GetDropResult(drag);
+    if (!drag.result && CanOpenBag(drag)) drag.result = GM_DROP_OPEN_BAG;
+    if (IsItemDrag(drag)) m_heldItem = static_cast<u32>(drag.data);
+    SetHovered(drag.result != GM_DROP_REFUSED);
 }
 
 void CInvSlot::OnTimer(const FrameMsgTimer &) {
-    if (!IsEquipmentPack() || !m_held || ItemCliIsEquippable(m_held)) Notify(InvSlotHeldOver{});
+    if (!IsEquipmentPack() || !m_heldItem || ItemCliIsEquippable(m_heldItem)) Notify(InvSlotHeldOver{});
 }
 
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     const u32 item = static_cast<u32>(drag.data);
-    const GmDrop effect = Judge(drag);
+    const GmDrop result = GetDropResult(drag);
     const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
-    SetHover(false);
-    switch (effect) {
+    SetHovered(false);
+    switch (result) {
     case GM_DROP_EQUIP: return Notify(InvSlotEquip{item});
     case GM_DROP_PLACE:
         if (drag.type == GM_DRAG_PAGE) return Notify(*reinterpret_cast<const GmDragPage *>(drag.data));
         return Notify(drop);
-    case GM_DROP_UPGRADE: return Upgrade(item);
-    case GM_DROP_DYE: return Dye(item);
+    case GM_DROP_UPGRADE: return AttachUpgrade(item);
+    case GM_DROP_DYE: return DyeItem(item);
     case GM_DROP_KIT:
         UiPlaySound(SOUND_USE);
         ItemCliApplyItem(item, m_item);
@@ -322,16 +322,16 @@ void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     }
 }
 
-void CInvSlot::Upgrade(u32 component) {
+void CInvSlot::AttachUpgrade(u32 component) {
     const u32 flags = ItemCliGetData(component).flags;
     const u32 kind = flags & PVP_PREFIX ? 0 : !(flags & PVP_SUFFIX) ? 1 : flags & PVP_INSCRIPTION ? 2 : 3;
     UiPlaySound(SOUND_ATTACH);
     ItemCliUpgradeStart(kind, component, m_item);
 }
 
-void CInvSlot::Dye(u32 dye) {
+void CInvSlot::DyeItem(u32 dye) {
     if (ItemCliTypeGetEquipSlot(ItemCliGetData(m_item).type) < ITEM_EQUIP_SLOTS)
-        return FrameBroadcast(DyeOpen{dye, m_item});  // the player sees the colour first
+        return FrameBroadcast(DyeOpen{dye, m_item});  // opens a preview
     UiPlaySound(SOUND_DYE);
     ItemCliDyeItem(m_item, 1, &dye);
 }
@@ -347,7 +347,7 @@ void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { CtlCall(slot, &CInvSlot
 void InvSlotSetKind(FrameId slot, InvSlotKind kind) { CtlCall(slot, &CInvSlot::SetKind, kind); }
 void InvSlotSetEquipMask(FrameId slot, u32 mask) { CtlCall(slot, &CInvSlot::SetEquipMask, mask); }
 void InvSlotSetKey(FrameId slot, u32 key) { GmItemImageSetKey(slot, key); }
-void InvSlotSetTaken(FrameId slot, bool isTaken) { CtlCall(slot, &CInvSlot::SetTaken, isTaken); }
+void InvSlotSetOffered(FrameId slot, bool isOffered) { CtlCall(slot, &CInvSlot::SetOffered, isOffered); }
 void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture) {
     CtlCall(slot, &CInvSlot::BeginUse, drag, texture);
 }

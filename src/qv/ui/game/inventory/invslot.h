@@ -1,8 +1,7 @@
-// invslot.h - one place for an item: in a bag, on the character, among the bags.
+// invslot.h - a slot for an item, equipment or a bag.
 //
-// It shows its item (gmitemimage.h, whose notifications and tip it has), lets the player drag it, and judges what is
-// dropped on it. What needs no more than two items, such as dyeing one with the other, it asks for itself; where an item
-// is to lie, only its parent knows.
+// The slot shows its item (based on gmitemimage.h), and handles drag and drop. If an item is used on another one, such as a
+// dye, the slot sends the request itself. If an item is moved into the slot, it notifies its parent.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/ui/game/controls/gmdrag.h"
@@ -18,14 +17,14 @@ enum InvSlotFlags : u32 {
     INV_SLOT_BADGE = 0x20,
     INV_SLOT_LARGE_BADGE = 0x40,
     INV_SLOT_TIP_BESIDE = 0x80,
-    INV_SLOT_NO_DRAG = 0x100,           // what lies here stays
-    INV_SLOT_REFUSES_EQUIPPED = 0x200,  // items, while it is not empty
+    INV_SLOT_NO_DRAG = 0x100,
+    INV_SLOT_REFUSES_EQUIPPED = 0x200,  // equipped items cannot be swapped with this slot's item
     INV_SLOT_HIGHLIGHT = 0x400,
     INV_SLOT_COUNT = 0x800,
 };
 FRAME_BITS(InvSlotFlags)
 
-enum InvSlotKind : u32 {  // what an empty one shows
+enum InvSlotKind : u32 {  // background of the empty slot; cells of INV_ART_SLOTS
     INV_SLOT_HEAD,
     INV_SLOT_CHEST,
     INV_SLOT_HANDS,
@@ -37,31 +36,31 @@ enum InvSlotKind : u32 {  // what an empty one shows
     INV_SLOT_BACKPACK,
     INV_SLOT_BAG,
     INV_SLOT_POUCH,
-    INV_SLOT_OPEN_BAG,  // a full one too
+    INV_SLOT_OPEN_BAG,  // also behind an item
     INV_SLOT_COSTUME,
-    INV_SLOT_BARE,      // a place like any other
-    INV_SLOT_EQUIPPED,  // a full one on the character
+    INV_SLOT_BARE,      // default
+    INV_SLOT_EQUIPPED,  // also behind an item
     INV_SLOT_NO_CAPE,
     INV_SLOT_CAPE,
     INV_SLOT_KINDS = 20,
 };
 
-struct InvSlotHeldOver {};  // something that is dragged
+struct InvSlotHeldOver {};  // something is dragged over the slot for a while
 struct InvSlotDrop {
     u32 item;
-    bool isSplit;  // the player wants to say how many
+    bool isSplit;  // the player wants to enter a quantity
 };
-struct InvSlotEquip {  // dropped where it is worn
+struct InvSlotEquip {  // an item was dropped on its equipment slot
     u32 item;
 };
-// Tells these, BtnClicked, DragEnded of a drag that began here, and a GmDragPage of a book that was dropped.
+// Notifies with the structs above, BtnClicked, DragEnded for drags from this slot, and GmDragPage for dropped book pages.
 void InvSlotProc(const FrameMsg & msg);  // no createParam
 void InvSlotSetItem(FrameId slot, u32 item);
 u32 InvSlotGetItem(FrameId slot);
 void InvSlotSetFlags(FrameId slot, InvSlotFlags flags);
 void InvSlotSetKind(FrameId slot, InvSlotKind kind);
-void InvSlotSetEquipMask(FrameId slot, u32 mask);  // a bit for each slot of the character that it stands for
-void InvSlotSetKey(FrameId slot, u32 key);         // that opens what lies here; 0: none
-void InvSlotSetTaken(FrameId slot, bool isTaken);  // it lies in an offer
-// The player chooses on which other item he uses this one. texture: hangs at the pointer; or null.
+void InvSlotSetEquipMask(FrameId slot, u32 mask);      // bit n: accepts items for ItemEquipSlot n
+void InvSlotSetKey(FrameId slot, u32 key);             // shown as a label; 0: none
+void InvSlotSetOffered(FrameId slot, bool isOffered);  // dimmed while the item is offered in a trade
+// The player selects another item to use this one on. texture: shown at the pointer, or null.
 void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture);
