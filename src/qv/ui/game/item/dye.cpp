@@ -1,4 +1,4 @@
-// Mixes up to four dyes, and shows on the character how the item would look in them.
+// Mixes up to four dyes, with a preview of the dyed item on the player's character.
 #include "base/rtl/rtlmath.h"
 #include "base/services/color.h"
 #include "engine/controls/ctlbtn.h"
@@ -29,15 +29,15 @@
 namespace {
 
 constexpr u32 COLOR_BITS = 4, COLOR_MASK = 15, MIX_MASK = 0xFFFF;
-constexpr Coord2f PICTURE = {52, 64};
+constexpr Coord2f ICON_SIZE = {52, 64};
 
-// --- a dye that is in the mix
+// --- slot for a dye
 
-struct DyeChanged {
-    u32 dye;  // that it shall hold now
+struct DyeSlotChanged {
+    u32 dye;  // item; 0: none
 };
 
-class CDyeSlot final : public UiCtlInstance {  // tells DyeChanged
+class CDyeSlot final : public UiCtlInstance {  // notifies with DyeSlotChanged
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmItemImageProc;
@@ -53,7 +53,7 @@ public:
 private:
     void OnCreate(FrameParam) override {
         GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
-        GmItemImageSetSize(Id(), PICTURE);
+        GmItemImageSetSize(Id(), ICON_SIZE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              {-20, -20});
@@ -62,7 +62,7 @@ private:
         Handle<FrameMsgDrop>(&CDyeSlot::OnDrop);
         Handle<FrameMsgDragMove>(&CDyeSlot::OnDragMove);
         Handle<FrameMsgDragEnd>(&CDyeSlot::OnDragEnd);
-        Listen<ItemRemoved>(&CDyeSlot::OnRemoved);
+        Listen<ItemRemoved>(&CDyeSlot::OnItemRemoved);
     }
     void ShowTip() {
         const CodedChar * names = nullptr;
@@ -78,9 +78,9 @@ private:
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_DYE) &&
                ItemCliGetDyeColor(static_cast<u32>(drag.data)) != ITEM_NO_DYE_COLOR;
     }
-    void Highlight(bool isOn) {
-        GmItemImageSetFlags(Id(),
-                            isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT : GM_ITEM_IMAGE_NO_TIP);
+    void Highlight(bool isHighlighted) {
+        GmItemImageSetFlags(Id(), isHighlighted ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT
+                                                : GM_ITEM_IMAGE_NO_TIP);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = IsDye(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
@@ -91,134 +91,137 @@ private:
     }
     void OnDrop(const FrameMsgDrop & drop) {
         Highlight(false);
-        if (IsDye(drop)) Notify(DyeChanged{static_cast<u32>(drop.data)});
+        if (IsDye(drop)) Notify(DyeSlotChanged{static_cast<u32>(drop.data)});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !m_dye) return;
         const u32 dye = m_dye;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND, .item = dye};
-        GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, PICTURE,
+        GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, ICON_SIZE,
                     GmItemImageProc, &image);
-        Notify(DyeChanged{0});
+        Notify(DyeSlotChanged{0});
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
-    void OnRemoved(const ItemRemoved & removed) {
-        if (m_dye && removed.item == m_dye) Notify(DyeChanged{0});
+    void OnItemRemoved(const ItemRemoved & removed) {
+        if (m_dye && removed.item == m_dye) Notify(DyeSlotChanged{0});
     }
 
     u32 m_dye = 0;
 };
 
-// --- the character in the item
+// --- preview
 
-u32 MixColor(u32 mix) {  // as a light behind him
+u32 GetMixedColor(u32 mix) {  // for the light behind the character
     constexpr u32 GREY = 0xFF808080;
-    constexpr f32 TURN = 360, LEAST_LIGHT = 0.25f;
+    constexpr f32 DEGREES = 360, MIN_LIGHTNESS = 0.25f;
     if (!mix) return GREY;
     u8 colors[ITEM_DYE_MIX_MAX][3], color[3];
     u32 count = 0;
     for (; mix && count < ITEM_DYE_MIX_MAX; mix >>= COLOR_BITS, ++count) {
         const ConstItemColor & dye = ConstItemColorGet(mix & COLOR_MASK);
         f32 rgb[3];
-        ColorHslToRgb(dye.hue / TURN, std::min(dye.saturation, 1.0f), LEAST_LIGHT + dye.value / 4, &rgb[0],
-                      &rgb[1], &rgb[2]);
+        ColorHslToRgb(dye.hue / DEGREES, std::min(dye.saturation, 1.0f), MIN_LIGHTNESS + dye.value / 4,
+                      &rgb[0], &rgb[1], &rgb[2]);
         for (u32 i = 0; i < 3; ++i) colors[count][i] = static_cast<u8>(MathRoundToUnsigned(rgb[i] * 255));
     }
     ColorAverage(count, colors, color);
     return 0xFF000000u | u32{color[0]} << 16 | u32{color[1]} << 8 | color[2];
 }
 
-struct DyedItemChanged {
-    u32 item;  // the one that was dropped on it, or none
+struct PreviewItemChanged {
+    u32 item;  // 0: none
 };
 
-class CDyePreview final : public UiCtlInstance {  // tells DyedItemChanged
+class CDyePreview final : public UiCtlInstance {  // notifies with PreviewItemChanged
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= DOLL_STYLE_BACKGROUND;
         query.baseProc = GmDollProc;
     }
 
-    void Set(u32 item, u32 mix);
+    void SetItem(u32 item, u32 mix);
 
 private:
     void OnCreate(FrameParam) override {
-        CpsSummary own;
-        CpsGetSummary(nullptr, &own);
-        GmDollSetAppearance(Id(), own.appearance);
+        CpsSummary summary;
+        CpsGetSummary(nullptr, &summary);
+        GmDollSetAppearance(Id(), summary.appearance);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CDyePreview::OnDragOver);
         Handle<FrameMsgDrop>(&CDyePreview::OnDrop);
-        Listen<ItemRemoved>(&CDyePreview::OnRemoved);
+        Listen<ItemRemoved>(&CDyePreview::OnItemRemoved);
     }
-    void Dress(u32 besides) {
+    void ShowOtherEquipment(u32 dyedSlot) {
         constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
         const u32 flags = CharCliGetDisplayFlags();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             bool isShown = false;
             const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
-            const bool leavesNoHand =
-                besides == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDED;
-            const bool isHidden = leavesNoHand || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
+            const bool needsBothHands =
+                dyedSlot == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDED;
+            const bool isHidden = needsBothHands || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
-            if (slot != besides) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
+            if (slot != dyedSlot) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
         }
     }
-    static bool Takes(const FrameDrag & drag) {
+    static bool Accepts(const FrameDrag & drag) {
         const u32 item = static_cast<u32>(drag.data);
         return drag.type == GM_DRAG_ITEM && GmDyeCanDye(item) &&
                ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) < ITEM_EQUIP_SLOTS;
     }
-    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
-    void OnDrop(const FrameMsgDrop & drop) {
-        if (Takes(drop)) Notify(DyedItemChanged{static_cast<u32>(drop.data)});
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = Accepts(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
-    void OnRemoved(const ItemRemoved & removed) {
-        if (m_item && removed.item == m_item) Notify(DyedItemChanged{0});
+    void OnDrop(const FrameMsgDrop & drop) {
+        if (Accepts(drop)) Notify(PreviewItemChanged{static_cast<u32>(drop.data)});
+    }
+    void OnItemRemoved(const ItemRemoved & removed) {
+        if (m_item && removed.item == m_item) Notify(PreviewItemChanged{0});
     }
 
     u32 m_item = 0;
 };
 
-void CDyePreview::Set(u32 item, u32 mix) {
+void CDyePreview::SetItem(u32 item, u32 mix) {
     constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
-    if (CtlSetIfChanged(&m_item, item)) Dress(slot);
+    if (CtlSetIfChanged(&m_item, item)) ShowOtherEquipment(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
         GmDollSetItem(Id(), m_item, slot, mix);
         GmDollSetCamera(Id(), true, true, VIEWS[slot]);
         GmDollSetView(Id(), VIEWS[slot], false);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // GmDollSetCamera has cleared it
     }
-    GmDollSetBackgroundColor(Id(), MixColor(mix), false);
+    GmDollSetBackgroundColor(Id(), GetMixedColor(mix), false);
 }
 
-// --- the window
+// --- window
 
 class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
     enum ChildCode : u32 {
         CHILD_APPLY,
         CHILD_CANCEL,
-        CHILD_DYE,  // four of them
+        CHILD_DYE,  // four
         CHILD_PREVIEW = CHILD_DYE + ITEM_DYE_MIX_MAX,
         CHILD_WARNING,
     };
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * changed = notify.As<DyeChanged>()) Place(notify.childCode - CHILD_DYE, changed->dye);
+        if (const auto * changed = notify.As<DyeSlotChanged>())
+            SetDyeInSlot(notify.childCode - CHILD_DYE, changed->dye);
     }
-    void OnItem(const DyedItemChanged & changed) {
+    void OnPreviewItem(const PreviewItemChanged & changed) {
         m_item = changed.item;
         Refresh();
     }
-    void OnChanged(const ItemChanged & changed);
-    void Place(u32 slot, u32 dye);
+    void OnItemChanged(const ItemChanged & changed);
+    void SetDyeInSlot(u32 slot, u32 dye);
     void Refresh();
-    TextId Judge(u32 mix) const;
+    TextId GetWarning(u32 mix) const;
     void Apply();
-    void Go() { FrameDestroy(Id()); }
+    void Destroy() { FrameDestroy(Id()); }
 
     std::array<u32, ITEM_DYE_MIX_MAX> m_dyes = {};
     u32 m_item = 0;
@@ -226,7 +229,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
 
 void CDye::OnCreate(FrameParam param) {
     constexpr TextId TEXT_APPLY{56283};
-    constexpr Coord2f LEAST = {320, 360}, MOST = {400, 600};
+    constexpr Coord2f MIN_SIZE = {320, 360}, MAX_SIZE = {400, 600};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_APPLY, u"Apply", UiCtlBtnProc, TEXT_APPLY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
@@ -240,24 +243,24 @@ void CDye::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DyeOpen>()) || !CreateChildren(CHILDREN, u"GmView-Dye")) return;
     const auto & opened = *param.As<DyeOpen>();
     FrameSubclass(Child(CHILD_PREVIEW), UiCtlPanelSkinProc, UI_PANEL_RIM);
-    FrameSetMinSize(Id(), LEAST);
-    FrameSetMaxSize(Id(), MOST);
+    FrameSetMinSize(Id(), MIN_SIZE);
+    FrameSetMaxSize(Id(), MAX_SIZE);
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
-    HandleChild(CHILD_APPLY, &CDye::Apply);
-    HandleChild(CHILD_CANCEL, &CDye::Go);
-    HandleChild(CHILD_PREVIEW, &CDye::OnItem);
-    Listen<ItemChanged>(&CDye::OnChanged);
+    When(CHILD_APPLY, &CDye::Apply);
+    When(CHILD_CANCEL, &CDye::Destroy);
+    When(CHILD_PREVIEW, &CDye::OnPreviewItem);
+    Listen<ItemChanged>(&CDye::OnItemChanged);
     m_item = opened.item;
-    Place(0, opened.dye);
+    SetDyeInSlot(0, opened.dye);
     Refresh();
 }
 
-// No more of one stack than it has: the slots that held it first give it back.
-void CDye::Place(u32 slot, u32 dye) {
+// If the stack has too few dyes for all slots, other slots are emptied.
+void CDye::SetDyeInSlot(u32 slot, u32 dye) {
     if (m_dyes[slot] == dye) return;
-    u32 left = ItemCliGetQuantity(dye);
+    u32 available = ItemCliGetQuantity(dye);
     for (u32 i = 0; dye && i < ITEM_DYE_MIX_MAX; ++i)
-        if (i != slot && m_dyes[i] == dye && (left <= 1 || !--left)) {
+        if (i != slot && m_dyes[i] == dye && (available <= 1 || !--available)) {
             m_dyes[i] = 0;
             CtlCall(Child(CHILD_DYE + i), &CDyeSlot::SetDye, 0);
         }
@@ -266,14 +269,15 @@ void CDye::Place(u32 slot, u32 dye) {
     Refresh();
 }
 
-void CDye::OnChanged(const ItemChanged & changed) {  // a stack may hold fewer now
+void CDye::OnItemChanged(const ItemChanged & changed) {  // the stack may have become smaller
     u32 used = 0;
     for (u32 i = 0; i < ITEM_DYE_MIX_MAX; ++i)
-        if (m_dyes[i] == changed.item && ++used > std::max(ItemCliGetQuantity(changed.item), 1u)) Place(i, 0);
+        if (m_dyes[i] == changed.item && ++used > std::max(ItemCliGetQuantity(changed.item), 1u))
+            SetDyeInSlot(i, 0);
 }
 
-// The colours of a mix, in an order of their own: two mixes are alike when these are.
-std::vector<u32> ColorsOf(u32 mix) {
+// Sorted, so that equal mixes can be compared.
+std::vector<u32> GetSortedColors(u32 mix) {
     std::vector<u32> colors;
     for (; mix; mix >>= COLOR_BITS) colors.push_back(mix & COLOR_MASK);
     std::ranges::sort(colors);
@@ -287,29 +291,30 @@ void CDye::Refresh() {
         ItemCliGetDyeColor(dye, &colors);
         for (; colors; colors >>= COLOR_BITS) mix = (mix << COLOR_BITS | (colors & COLOR_MASK)) & MIX_MASK;
     }
-    const TextId warning = Judge(mix);
-    CtlCall(Child(CHILD_PREVIEW), &CDyePreview::Set, m_item, mix);
+    const TextId warning = GetWarning(mix);
+    CtlCall(Child(CHILD_PREVIEW), &CDyePreview::SetItem, m_item, mix);
     CtlTextSetCodedText(Child(CHILD_WARNING), TextEncode(warning));
     FrameEnable(Child(CHILD_APPLY), warning == TEXT_EMPTY);
 }
 
-TextId CDye::Judge(u32 mix) const {
-    constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXES_MIXED{56400}, TEXT_ALL_ONE{56453},
-        TEXT_IS_SO{56452};
+TextId CDye::GetWarning(u32 mix) const {
+    constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXED_WITH_SIMPLE{56400},
+        TEXT_SAME_COLORS{56453}, TEXT_ALREADY_DYED{56452};
     bool hasSimple = false, hasMixed = false;
     for (const u32 dye : m_dyes) {
         u32 colors = 0;
         ItemCliGetDyeColor(dye, &colors);
-        hasSimple |= ColorsOf(colors).size() == 1;
-        hasMixed |= ColorsOf(colors).size() > 1;
+        hasSimple |= GetSortedColors(colors).size() == 1;
+        hasMixed |= GetSortedColors(colors).size() > 1;
     }
     const ItemData data = ItemCliGetData(m_item);
-    const std::vector<u32> colors = ColorsOf(mix);
+    const std::vector<u32> colors = GetSortedColors(mix);
     if (!m_item) return TEXT_NO_ITEM;
     if (colors.empty()) return TEXT_NO_DYE;
-    if (hasSimple && hasMixed) return TEXT_MIXES_MIXED;
-    if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_ALL_ONE;
-    return data.flags & ITEM_DYEABLE && ColorsOf(data.color) == colors ? TEXT_IS_SO : TEXT_EMPTY;
+    if (hasSimple && hasMixed) return TEXT_MIXED_WITH_SIMPLE;
+    if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_SAME_COLORS;
+    return data.flags & ITEM_DYEABLE && GetSortedColors(data.color) == colors ? TEXT_ALREADY_DYED
+                                                                              : TEXT_EMPTY;
 }
 
 void CDye::Apply() {
@@ -319,7 +324,7 @@ void CDye::Apply() {
         if (dye) dyes[count++] = dye;
     if (!m_item || !count || !ItemCliDyeItem(m_item, count, dyes)) return;
     UiPlaySound(SOUND);
-    Go();
+    Destroy();
 }
 
 }  // namespace

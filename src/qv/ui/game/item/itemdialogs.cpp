@@ -1,4 +1,4 @@
-// Small windows about items: which sets of weapons are shown, and whether one upgrade shall give way to another.
+// Small item dialogs: which weapon sets are visible, and the confirmation to replace an upgrade.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/consttext.h"
@@ -17,32 +17,33 @@
 namespace {
 
 class CWeaponSets final : public UiCtlInstance {
-    static constexpr u32 CHILD_TEXT = 0;  // behind it: a check box for each set
+    static constexpr u32 CHILD_TEXT = 0;  // child codes 1 to ITEM_WEAPON_SETS: check boxes
 
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_WHICH{1162}, TEXT_SET{1163};
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_WHICH), u"Text");
+        constexpr TextId TEXT_SHOWN_SETS{1162}, TEXT_SET{1163};
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_SHOWN_SETS), u"Text");
         for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
             const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
             const FrameId check = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
                                               TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
-            CtlBtnSetChecked(check, PrefGetFlag(PrefOf(set)) != 0);
+            CtlBtnSetChecked(check, PrefGetFlag(GetPref(set)) != 0);
         }
         FrameSetForm(Id(), u"Inventory-EquipSet");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * set = notify.As<BtnChecked>()) PrefSetFlag(PrefOf(notify.childCode), set->isChecked);
+        if (const auto * set = notify.As<BtnChecked>())
+            PrefSetFlag(GetPref(notify.childCode), set->isChecked);
     }
-    static PrefFlag PrefOf(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
+    static PrefFlag GetPref(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };
 
-class CUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
+class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
     enum ChildCode : u32 {
         CHILD_KEEP,
         CHILD_REPLACE,
         CHILD_QUESTION,
-        CHILD_ABOUT,
-        CHILD_PICTURE,
+        CHILD_DESCRIPTION,
+        CHILD_ICON,
         CHILD_NAME,
     };
 
@@ -51,45 +52,45 @@ class CUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
         if (!VERIFY(param.Is<GmUpgrade>())) return;
         const auto & upgrade = *param.As<GmUpgrade>();
-        const CodedChar *name = nullptr, *about = nullptr;
-        ItemCliGetDescription(upgrade.present, &name, &about);
+        const CodedChar *name = nullptr, *description = nullptr;
+        ItemCliGetDescription(upgrade.present, &name, &description);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},
                                                {TEXT_CODED2, ItemCliGetName(upgrade.item)}}));
         const GmItemImage image = {.item = upgrade.present};
-        FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
+        FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image);
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
                           CONST_STYLE_HEADER_1);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc, about);
-        HandleChild(CHILD_KEEP, &CUpgrade::Close);
-        HandleChild(CHILD_REPLACE, &CUpgrade::Replace);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc, description);
+        When(CHILD_KEEP, &CReplaceUpgrade::Close);
+        When(CHILD_REPLACE, &CReplaceUpgrade::Replace);
     }
     void Replace() {
         ItemCliUpgradeConfirm();
         FrameDestroy(Id());
     }
-    void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }  // however it came to that
+    void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }
 
-    void Place(GmDockLayout & place) override {
-        constexpr Coord2f PICTURE = {52, 64};
-        const f32 half = FrameGetFontHeight(Id()) / 2;
-        const Coord2f btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
-        place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        if (!place.IsMeasuring()) {
-            const Rect2f free = place.Free();
-            FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btn.x - half, 0}, btn);
-            FrameSetRect(Child(CHILD_KEEP), {free.x1 - btn.x, 0}, btn);
+    void Place(GmDockLayout & layout) override {
+        constexpr Coord2f ICON_SIZE = {52, 64};
+        const f32 spacing = FrameGetFontHeight(Id()) / 2;
+        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
+        layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
+        layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+        if (!layout.IsMeasuring()) {
+            const Rect2f free = layout.Free();
+            FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btnSize.x - spacing, 0}, btnSize);
+            FrameSetRect(Child(CHILD_KEEP), {free.x1 - btnSize.x, 0}, btnSize);
         }
-        place.AddSpace(btn.y, FRAME_MARGIN_BOTTOM);
-        place.AddSpace(half, FRAME_MARGIN_EDGES);
-        place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, PICTURE);
-        place.AddSpace(half, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(btnSize.y, FRAME_MARGIN_BOTTOM);
+        layout.AddSpace(spacing, FRAME_MARGIN_EDGES);
+        layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, ICON_SIZE);
+        layout.AddSpace(spacing, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
@@ -102,4 +103,4 @@ class CUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
 }  // namespace
 
 void WeaponSetsProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponSets>(msg); }
-void UpgradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CUpgrade>(msg); }
+void UpgradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CReplaceUpgrade>(msg); }

@@ -1,7 +1,7 @@
-// itemwindows.h - what others make of this folder besides its windows.
+// itemwindows.h - item controls that other folders create. The windows are in gmwindows.h.
 #pragma once
 #include "engine/frame/frame.h"
 
-void WeaponBarProc(const FrameMsg & msg);         // four sets of weapons to take up; hears GmWeaponBar...
-void BundleProc(const FrameMsg & msg);            // a button that puts down what is carried
-void StorageMaterialsProc(const FrameMsg & msg);  // the storage's page of materials
+void WeaponBarProc(const FrameMsg & msg);         // the four weapon sets (GmWeaponBar...)
+void BundleProc(const FrameMsg & msg);            // the button to drop a carried bundle
+void StorageMaterialsProc(const FrameMsg & msg);  // the storage pane for materials

@@ -1,4 +1,4 @@
-// What is to be taken from an item: one of its components, or what it is made of.
+// The player selects what to salvage from an item: one of its upgrades, or its materials.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -28,120 +28,123 @@
 
 namespace {
 
-constexpr u32 MATERIALS = 3;  // as an option; below: components
+constexpr u32 OPTION_MATERIALS = 3;  // the option for materials; 0 to 2: components
 
 class COption final : public GmDockPanelOn<GmRow> {  // createParam: const u32 *, a component, or 0
 public:
-    static void OnClassInit() { s_grounds.Open(); }
-    static void OnClassShutdown() { s_grounds.Close(); }
+    static void OnClassInit() { s_backgrounds.Open(); }
+    static void OnClassShutdown() { s_backgrounds.Close(); }
 
 private:
     enum ChildCode : u32 {
-        CHILD_PICTURE,
+        CHILD_ICON,
         CHILD_NAME,
-        CHILD_ABOUT,
+        CHILD_DESCRIPTION,
     };
-    static constexpr Coord2f PICTURE = {39, 48};
-    static inline UiArtList s_grounds{INV_ART_SLOTS};
+    static constexpr Coord2f ICON_SIZE = {39, 48};
+    static inline UiArtList s_backgrounds{INV_ART_SLOTS};
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_MATERIALS{44176};
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         const u32 item = *param.As<u32>();
-        const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
+        const CodedChar *name = TextEncode(TEXT_MATERIALS), *description = nullptr;
         if (item) {
-            ItemCliGetDescription(item, &name, &about);
+            ItemCliGetDescription(item, &name, &description);
             const GmItemImage image = {.item = item};
-            FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image));
+            FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image));
             const GmTipItem tip = {item};
             FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
         }
-        for (const auto & [code, text] : {std::pair{CHILD_NAME, name}, std::pair{CHILD_ABOUT, about}})
+        for (const auto & [code, text] :
+             {std::pair{CHILD_NAME, name}, std::pair{CHILD_DESCRIPTION, description}})
             if (text) {
-                const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc, text);
-                FrameIgnoreMouse(made);
+                const FrameId textFrame = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc, text);
+                FrameIgnoreMouse(textFrame);
             }
     }
     void OnSelected(bool isSelected) override {
-        GmItemImageSetFlags(Child(CHILD_PICTURE),
+        GmItemImageSetFlags(Child(CHILD_ICON),
                             isSelected ? GM_ITEM_IMAGE_NO_BACKGROUND : GM_ITEM_IMAGE_PLAIN);
         FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 SIDE = 40;
-        const f32 left = Half(), top = draw.size.y - Half(), bottom = (draw.size.y - SIDE) / 2;
-        if (Child(CHILD_PICTURE) && IsSelected() && draw.Has(FRAME_LAYER_BACKGROUND))
-            s_grounds.Draw(Id(), {left, top - PICTURE.y, left + PICTURE.x, top}, INV_SLOT_OPEN_BAG,
-                           FRAME_LAYER_BACKGROUND);
-        if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(Id(), {left, bottom, left + SIDE, bottom + SIDE}, ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
+        constexpr f32 MATERIALS_ICON_SIZE = 40;
+        const f32 left = GetHalfLine(), top = draw.size.y - GetHalfLine(),
+                  bottom = (draw.size.y - MATERIALS_ICON_SIZE) / 2;
+        if (Child(CHILD_ICON) && IsSelected() && draw.Has(FRAME_LAYER_BACKGROUND))
+            s_backgrounds.Draw(Id(), {left, top - ICON_SIZE.y, left + ICON_SIZE.x, top}, INV_SLOT_OPEN_BAG,
+                               FRAME_LAYER_BACKGROUND);
+        if (!Child(CHILD_ICON) && draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDraw(Id(), {left, bottom, left + MATERIALS_ICON_SIZE, bottom + MATERIALS_ICON_SIZE},
+                      ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
     }
-    f32 Half() const { return FrameGetFontHeight(Id()) / 2; }  // of a line
-    void Place(GmDockLayout & place) override {
-        place.AddSpace(Half(), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-        if (Child(CHILD_PICTURE))
-            place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, PICTURE);
+    f32 GetHalfLine() const { return FrameGetFontHeight(Id()) / 2; }
+    void Place(GmDockLayout & layout) override {
+        layout.AddSpace(GetHalfLine(), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+        if (Child(CHILD_ICON))
+            layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, ICON_SIZE);
         else
-            place.AddSpace(PICTURE.x, FRAME_MARGIN_LEFT);
-        place.AddSpace(Half(), FRAME_MARGIN_LEFT);
-        if (!Child(CHILD_PICTURE)) return place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
+            layout.AddSpace(ICON_SIZE.x, FRAME_MARGIN_LEFT);
+        layout.AddSpace(GetHalfLine(), FRAME_MARGIN_LEFT);
+        if (!Child(CHILD_ICON)) return layout.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanelOn::OnMeasure(msg);
-        msg.size = {msg.limit.x, std::max(msg.size.y, 2 * Half() + PICTURE.y)};
+        msg.size = {msg.limit.x, std::max(msg.size.y, 2 * GetHalfLine() + ICON_SIZE.y)};
     }
 };
 
 class CSalvage final : public GmDockPanel {  // createParam: a GmSalvage
 public:
-    static void OnClassInit() { s_heap.Open(); }
-    static void OnClassShutdown() { s_heap.Close(); }
+    static void OnClassInit() { s_materialsIcon.Open(); }
+    static void OnClassShutdown() { s_materialsIcon.Close(); }
 
 private:
     enum ChildCode : u32 {
-        CHILD_QUESTION,
+        CHILD_CONFIRM,
         CHILD_CANCEL,
         CHILD_SALVAGE,
-        CHILD_CHANCE,
+        CHILD_EXPLANATION,
         CHILD_PROMPT,
         CHILD_OPTIONS,
-        CHILD_HEAP,
+        CHILD_MATERIALS_ICON,
     };
 
     void OnCreate(FrameParam param) override;
-    void OnSelected(const ListSelected & selected) { Show(selected.item); }
-    void Show(u32 option);
+    void OnSelected(const ListSelected & selected) { ShowOption(selected.item); }
+    void ShowOption(u32 option);
     void OnSalvage();
-    void TakeMaterials() {
+    void SalvageMaterials() {
         ItemCliSalvageMaterials();
         FrameDestroy(Id());
     }
     void OnClose(FrameMsgClose &) override { ItemCliSalvageCancel(); }
-    void OnRemoved(const ItemRemoved & removed) {  // he has no tool any more
+    void OnItemRemoved(const ItemRemoved & removed) {
         if (removed.item == m_salvage.tool) Close();
     }
-    u32 Chance() const;
+    u32 GetLossPercent() const;
 
-    void Place(GmDockLayout & place) override {
-        constexpr Coord2f HEAP = {32, 32};
-        const f32 half = FrameGetFontHeight(Id()) / 2;
-        const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
-        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        if (!place.IsMeasuring()) {
-            const Rect2f free = place.Free();
-            FrameSetRect(Child(CHILD_SALVAGE), {free.x1 - 2 * btn.x - half, 0}, btn);
-            FrameSetRect(Child(CHILD_CANCEL), {free.x1 - btn.x, 0}, btn);
+    void Place(GmDockLayout & layout) override {
+        constexpr Coord2f MATERIALS_ICON_SIZE = {32, 32};
+        const f32 halfLine = FrameGetFontHeight(Id()) / 2;
+        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
+        layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        if (!layout.IsMeasuring()) {
+            const Rect2f free = layout.Free();
+            FrameSetRect(Child(CHILD_SALVAGE), {free.x1 - 2 * btnSize.x - halfLine, 0}, btnSize);
+            FrameSetRect(Child(CHILD_CANCEL), {free.x1 - btnSize.x, 0}, btnSize);
         }
-        place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_OPTIONS), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_HEAP), GM_DOCK_TOP_LEFT, HEAP);
-        place.Add(Child(CHILD_CHANCE), GM_DOCK_TOP_ROW,
-                  {.inputMask = GmDockLayout::Params::HEIGHT_AT_LEAST, .given = {0, 7 * half}});
+        layout.AddSpace(btnSize.y + halfLine, FRAME_MARGIN_BOTTOM);
+        layout.Add(Child(CHILD_OPTIONS), GM_DOCK_TOP_ROW);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_MATERIALS_ICON), GM_DOCK_TOP_LEFT, MATERIALS_ICON_SIZE);
+        layout.Add(Child(CHILD_EXPLANATION), GM_DOCK_TOP_ROW,
+                   {.inputMask = GmDockLayout::Params::HEIGHT_AT_LEAST, .given = {0, 7 * halfLine}});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
@@ -150,9 +153,9 @@ private:
         msg.size.x = WIDTH;
     }
 
-    static inline UiArtList s_heap{ITEM_ART_SALVAGE};
+    static inline UiArtList s_materialsIcon{ITEM_ART_SALVAGE};
     GmSalvage m_salvage = {};
-    u32 m_option = MATERIALS;
+    u32 m_option = OPTION_MATERIALS;
     bool m_hasComponent = false;
 };
 
@@ -169,70 +172,71 @@ void CSalvage::OnCreate(FrameParam param) {
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
-    const bool isWornByOther = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
-                               ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
-    if (!isWornByOther) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHANCE, CtlTextMlProc);
+    const bool isEquippedByHero = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
+                                  ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
+    if (!isEquippedByHero) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_EXPLANATION, CtlTextMlProc);
 
-    const CtlListImage heap = {s_heap.Get(), 0};
-    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAP, CtlImageListProc, &heap);
+    const CtlListImage materialsIcon = {s_materialsIcon.Get(), 0};
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MATERIALS_ICON, CtlImageListProc, &materialsIcon);
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
-    const auto add = [&](u32 option, u32 item) {
+    const auto addOption = [&](u32 option, u32 item) {
         CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
-        if (m_option == MATERIALS) m_option = option;
+        if (m_option == OPTION_MATERIALS) m_option = option;
     };
-    for (u32 i = 0; i < MATERIALS; ++i)
-        if (m_salvage.components[i]) add(i, m_salvage.components[i]);
+    for (u32 i = 0; i < OPTION_MATERIALS; ++i)
+        if (m_salvage.components[i]) addOption(i, m_salvage.components[i]);
     if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
-        add(MATERIALS, 0);
-    HandleChild(CHILD_OPTIONS, &CSalvage::OnSelected);
-    HandleChild(CHILD_CANCEL, &CSalvage::Close);
-    HandleChild(CHILD_SALVAGE, &CSalvage::OnSalvage);
-    HandleChild<DlgYes>(CHILD_QUESTION, &CSalvage::TakeMaterials);
-    Listen<ItemRemoved>(&CSalvage::OnRemoved);
+        addOption(OPTION_MATERIALS, 0);
+    When(CHILD_OPTIONS, &CSalvage::OnSelected);
+    When(CHILD_CANCEL, &CSalvage::Close);
+    When(CHILD_SALVAGE, &CSalvage::OnSalvage);
+    When<DlgYes>(CHILD_CONFIRM, &CSalvage::SalvageMaterials);
+    Listen<ItemRemoved>(&CSalvage::OnItemRemoved);
     CtlFrameListSetSelection(options, m_option);
-    Show(m_option);
+    ShowOption(m_option);
 }
 
-// Percent that the item is lost by it. Two titles make the hand surer.
-u32 CSalvage::Chance() const {
-    constexpr u32 TITLES[] = {45, 46}, AT_FIRST = 50, A_RANK = 3;
+// The probability that salvaging an upgrade destroys the item. Ranks of two titles reduce it.
+u32 CSalvage::GetLossPercent() const {
+    constexpr u32 TITLES[] = {45, 46}, BASE_PERCENT = 50, PERCENT_PER_RANK = 3;
     if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;
     u32 ranks = 0;
     for (const u32 title : TITLES)
         if (const TitleRecord * record = CharCliTitleGet(title))
             if (const TitleTier * tier = CharCliTitleTierGet(record->tier))
-                ranks += std::min(tier->rank, AT_FIRST);
-    return AT_FIRST - std::min(AT_FIRST, A_RANK * ranks);
+                ranks += std::min(tier->rank, BASE_PERCENT);
+    return BASE_PERCENT - std::min(BASE_PERCENT, PERCENT_PER_RANK * ranks);
 }
 
-void CSalvage::Show(u32 option) {
-    constexpr TextId TEXT_CHANCE{38528}, TEXT_MATERIALS{52136};
+void CSalvage::ShowOption(u32 option) {
+    constexpr TextId TEXT_LOSS_PERCENT{38528}, TEXT_MATERIALS{52136};
     m_option = option;
-    FrameShow(Child(CHILD_HEAP), option == MATERIALS);
-    const FrameId chance = Child(CHILD_CHANCE);
-    if (!chance) return;
+    FrameShow(Child(CHILD_MATERIALS_ICON), option == OPTION_MATERIALS);
+    const FrameId explanation = Child(CHILD_EXPLANATION);
+    if (!explanation) return;
     const CodedChar * text =
-        option == MATERIALS
+        option == OPTION_MATERIALS
             ? TextEncode(TEXT_MATERIALS)
-            : TextEncode(TEXT_CHANCE, {{TEXT_NUM1, Chance()},
-                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option])}});
-    CtlTextMlSetCodedText(chance, text);
+            : TextEncode(TEXT_LOSS_PERCENT, {{TEXT_NUM1, GetLossPercent()},
+                                             {TEXT_CODED1, ItemCliGetName(m_salvage.components[option])}});
+    CtlTextMlSetCodedText(explanation, text);
 }
 
 void CSalvage::OnSalvage() {
     constexpr TextId TEXT_LOSES_COMPONENTS{44177};
-    if (m_option < MATERIALS) {
+    if (m_option < OPTION_MATERIALS) {
         ItemCliSalvageComponent(m_option);
         return FrameDestroy(Id());
     }
     if (!m_hasComponent) {
-        if (ItemCliGetQuantity(m_salvage.salvaged) < 2) return TakeMaterials();
+        if (ItemCliGetQuantity(m_salvage.salvaged) < 2) return SalvageMaterials();
         ItemCliSalvageMaterials();
-        FrameEnable(Id(), false);  // the server goes on to the next piece, or ends it
+        FrameEnable(
+            Id(), false);  // until the server continues with the next item of the stack, or ends the salvage
         return;
     }
-    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+    UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_LOSES_COMPONENTS));
 }
 }  // namespace

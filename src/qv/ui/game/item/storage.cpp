@@ -1,4 +1,4 @@
-// The account's chests: a page for each, one for materials, and the gold. Things can be dropped on a page or on its tab.
+// The account's storage: panes for items, one for materials, and gold. Items can be dropped on a pane or on its tab.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "engine/gr/model/grmodel.h"
@@ -27,17 +27,17 @@
 
 namespace {
 
-constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
+constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // item panes; also the page number of the materials
 
-// A chest for each campaign, up to four, and those that were bought.
-u32 CountOwn() {
-    constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
+// One pane per campaign, up to four, and those that the account has bought.
+u32 CountOwnPages() {
+    constexpr u32 NO_CAMPAIGN = 1, MAX_FREE = 4, FEATURE_PAGES = 100, MAX_BOUGHT = 9;
     const u32 campaigns = MissionCliGetChapterMask() & ~NO_CAMPAIGN;
-    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
-           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT);
+    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MAX_FREE) +
+           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MAX_BOUGHT);
 }
 
-// --- a tab: a picture on top of the page control's own button
+// --- tab with an icon (subclasses the button of the page control)
 
 constexpr TextId TAB_TIPS[] = {TextId{47760},  TextId{47761},  TextId{47762},  TextId{47763},  TextId{87534},
                                TextId{87535},  TextId{87536},  TextId{87537},  TextId{87538},  TextId{100282},
@@ -48,12 +48,12 @@ static_assert(ArrayLength(TAB_TIPS) == PAGES + 1 && ArrayLength(STORAGE_TAB_ICON
 class CStorageTab final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery &) {}
-    static void OnClassInit() { s_signs.Open(); }
-    static void OnClassShutdown() { s_signs.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
-    void Show(u32 sign) {
-        m_sign = sign;
-        UiTipSet(Id(), TextEncode(TAB_TIPS[sign]));
+    void SetIcon(u32 icon) {
+        m_icon = icon;
+        UiTipSet(Id(), TextEncode(TAB_TIPS[icon]));
     }
 
 private:
@@ -64,7 +64,7 @@ private:
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
         Handle<FrameMsgDrop>(&CStorageTab::OnDrop);
     }
-    u32 Page() const { return ~FrameGetChildId(Id()); }
+    u32 GetPage() const { return ~FrameGetChildId(Id()); }
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
         SkipBase();
@@ -74,46 +74,47 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 PALE = 0x80FFFFFF;
-        constexpr Rect2f ICON = {10, -4, 42, 28};
+        constexpr u32 DIMMED = 0x80FFFFFF;
+        constexpr Rect2f ICON_RECT = {10, -4, 42, 28};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         HGrModel model = nullptr;
-        s_signs.Draw(Id(), ICON, STORAGE_TAB_ICONS[m_sign], FRAME_LAYER_IMAGE, &model);
+        s_icons.Draw(Id(), ICON_RECT, STORAGE_TAB_ICONS[m_icon], FRAME_LAYER_IMAGE, &model);
         if (!model) return;
-        if (!FrameIsEnabled(Id())) GrModelSetColor(model, PALE);
+        if (!FrameIsEnabled(Id())) GrModelSetColor(model, DIMMED);
         HandleClose(model);
     }
 
-    bool Takes(const FrameDrag & drag) const {
+    bool Accepts(const FrameDrag & drag) const {
         if (drag.type != GM_DRAG_ITEM || !FrameIsEnabled(Id())) return false;
-        return Page() != PAGES || ItemCliGetElement(static_cast<u32>(drag.data)) < ITEM_ELEMENTS;
+        return GetPage() != PAGES || ItemCliGetElement(static_cast<u32>(drag.data)) < ITEM_ELEMENTS;
     }
-    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_TAKE : GM_DROP_REFUSED; }
+    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Accepts(drag) ? GM_DROP_TAKE : GM_DROP_REFUSED; }
     void OnDragTarget(const FrameMsgDragTarget & target) {
-        constexpr f32 HOLD = 0.5f;
+        constexpr f32 HOLD_SECONDS = 0.5f;
         FrameKillTimer(Id(), 0);
-        if (target.isTarget && FrameIsEnabled(Id())) FrameSetTimer(Id(), 0, HOLD);
+        if (target.isTarget && FrameIsEnabled(Id())) FrameSetTimer(Id(), 0, HOLD_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (!Takes(drop)) return;
-        const InvBagAddItem take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
-        if (take.isSplit) CtlBtnClick(Id());  // the player sees where the part comes to lie
-        if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(Page())))
-            FrameSend(page, take);
+        if (!Accepts(drop)) return;
+        const InvBagAddItem request = {static_cast<u32>(drop.data),
+                                       (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
+        if (request.isSplit) CtlBtnClick(Id());  // shows the pane that will receive the items
+        if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(GetPage())))
+            FrameSend(page, request);
     }
 
-    static inline UiArtList s_signs{ITEM_ART_TABS, UI_ART_COLORED};
-    u32 m_sign = 0;  // also its tip's
+    static inline UiArtList s_icons{ITEM_ART_TABS, UI_ART_COLORED};
+    u32 m_icon = 0;  // index into STORAGE_TAB_ICONS and TAB_TIPS
 };
 
-void PagesProc(const FrameMsg & msg) {
+void PageControlProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
     if (msg.Is<CtlPageMsgMetrics>()) msg.Data<CtlPageMsgMetrics>().height = TAB_SIZE.y;
 }
 void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
-// --- the window
+// --- window
 
 class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
     enum ChildCode : u32 {
@@ -121,35 +122,35 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         CHILD_GOLD,
         CHILD_DEPOSIT,
         CHILD_WITHDRAW,
-        CHILD_HOW_MUCH_IN,
-        CHILD_HOW_MUCH_OUT,
+        CHILD_PROMPT_DEPOSIT,
+        CHILD_PROMPT_WITHDRAW,
     };
     static constexpr f32 BTN_WIDTH = 120;
 
     void OnCreate(FrameParam param) override;
     void AddPages(const StorageOpened & opened);
-    void OnPage(const PageSelected & selected) {
+    void OnPageSelected(const PageSelected & selected) {
         PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(selected.page));
     }
     void RefreshGold() {
         FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
         constexpr TextId TEXT_PURSE_IS_FULL{27323};
-        const bool canTake = GmGoldGetMaxWithdraw() != 0;
-        FrameEnable(Child(CHILD_WITHDRAW), canTake);
+        const bool canWithdraw = GmGoldGetMaxWithdraw() != 0;
+        FrameEnable(Child(CHILD_WITHDRAW), canWithdraw);
         UiTipSet(Child(CHILD_WITHDRAW),
-                 canTake || !ItemCliGetStorageGold() ? nullptr : TextEncode(TEXT_PURSE_IS_FULL));
+                 canWithdraw || !ItemCliGetStorageGold() ? nullptr : TextEncode(TEXT_PURSE_IS_FULL));
     }
-    void Deposit() { AskHowMuch(GmGoldGetMaxDeposit(), true); }
-    void Withdraw() { AskHowMuch(GmGoldGetMaxWithdraw(), false); }
-    void AskHowMuch(u32 most, bool isDeposit);
-    void OnDeposit(const SplitDone & split) { Move(split.number, true); }
-    void OnWithdraw(const SplitDone & split) { Move(split.number, false); }
-    void Move(u32 amount, bool isDeposit) {
+    void Deposit() { PromptAmount(GmGoldGetMaxDeposit(), true); }
+    void Withdraw() { PromptAmount(GmGoldGetMaxWithdraw(), false); }
+    void PromptAmount(u32 maxAmount, bool isDeposit);
+    void OnDeposit(const SplitDone & split) { MoveGold(split.number, true); }
+    void OnWithdraw(const SplitDone & split) { MoveGold(split.number, false); }
+    void MoveGold(u32 amount, bool isDeposit) {
         const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
         if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);
         if (!isDeposit && amount <= GmGoldGetMaxWithdraw()) ItemCliChangeGold(gold + amount, stored - amount);
     }
-    void OnGoldDragged(const DragEnded & ended) {
+    void OnGoldDragEnded(const DragEnded & ended) {
         if (ended.drag.result) CtlBtnClick(Child(CHILD_WITHDRAW));
     }
     void OnDragOver(FrameMsgDragOver & drag) {
@@ -159,17 +160,17 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
     }
 
-    void Place(GmDockLayout & place) override {
-        constexpr Coord2f BTN = {BTN_WIDTH, 26};
-        constexpr f32 GOLD = 24;
+    void Place(GmDockLayout & layout) override {
+        constexpr Coord2f BTN_SIZE = {BTN_WIDTH, 26};
+        constexpr f32 GOLD_HEIGHT = 24;
         const f32 line = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_GOLD), GM_DOCK_TOP_ROW, GmDockLayout::Height(GOLD));
-        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);  // beside the other one
-        place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
-                  BTN);
-        place.AddSpace(line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_PAGES), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_GOLD), GM_DOCK_TOP_ROW, GmDockLayout::Height(GOLD_HEIGHT));
+        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN_SIZE);
+        layout.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
+                   BTN_SIZE);
+        layout.AddSpace(line, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_PAGES), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 2 * BTN_WIDTH;
@@ -183,17 +184,17 @@ void CStorage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
     if (!VERIFY(param.Is<StorageOpened>()) || !VERIFY(ItemCliGetStorageBagCount())) return;
     FrameSubclass(FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc),
-                  PagesProc);
+                  PageControlProc);
     AddPages(*param.As<StorageOpened>());
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
-    HandleChild(CHILD_PAGES, &CStorage::OnPage);
-    HandleChild(CHILD_GOLD, &CStorage::OnGoldDragged);
-    HandleChild(CHILD_DEPOSIT, &CStorage::Deposit);
-    HandleChild(CHILD_WITHDRAW, &CStorage::Withdraw);
-    HandleChild(CHILD_HOW_MUCH_IN, &CStorage::OnDeposit);
-    HandleChild(CHILD_HOW_MUCH_OUT, &CStorage::OnWithdraw);
+    When(CHILD_PAGES, &CStorage::OnPageSelected);
+    When(CHILD_GOLD, &CStorage::OnGoldDragEnded);
+    When(CHILD_DEPOSIT, &CStorage::Deposit);
+    When(CHILD_WITHDRAW, &CStorage::Withdraw);
+    When(CHILD_PROMPT_DEPOSIT, &CStorage::OnDeposit);
+    When(CHILD_PROMPT_WITHDRAW, &CStorage::OnWithdraw);
     Listen<GoldChanged>(&CStorage::RefreshGold);
     Listen<StorageGoldChanged>(&CStorage::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorage::OnDragOver);
@@ -204,42 +205,44 @@ void CStorage::OnCreate(FrameParam param) {
 
 void CStorage::AddPages(const StorageOpened & opened) {
     const FrameId pages = Child(CHILD_PAGES);
-    const u32 own = CountOwn(), usable = own + opened.hasMorePages,
-              last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
+    const u32 ownPages = CountOwnPages(), usablePages = ownPages + opened.hasMorePages,
+              lastPage = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
     for (u32 page = 0; page < PAGES; ++page) {
         const u32 bag = BAG_STORAGE + page;
         const i32 code = static_cast<i32>(page);
-        const bool isThere = ItemCliBagSlotHolds(bag);
-        CtlPageAddPage(pages, nullptr, isThere ? INV_BAG_NO_FRAME : 0, code,
-                       isThere ? InvBagProc : LockedPageProc, &bag);
-        if (!isThere || page >= usable)
+        const bool isAvailable = ItemCliBagSlotHolds(bag);
+        CtlPageAddPage(pages, nullptr, isAvailable ? INV_BAG_NO_FRAME : 0, code,
+                       isAvailable ? InvBagProc : LockedPageProc, &bag);
+        if (!isAvailable || page >= usablePages)
             CtlPageDisablePage(pages, code);
-        else if (page == last)
+        else if (page == lastPage)
             CtlPageSelectPage(pages, code);
     }
     if (opened.hasMaterials) {
         CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
-        if (last == PAGES) CtlPageSelectPage(pages, PAGES);
+        if (lastPage == PAGES) CtlPageSelectPage(pages, PAGES);
     }
-    const auto signOf = [&](u32 page) {  // the chest on loan stands behind his own
-        if (!opened.hasMorePages || page < own || page == PAGES) return page;
-        return page == own ? PAGES - 1 : page - 1;
-    };
+    const auto getIcon =
+        [&](u32 page) {  // a temporary pane comes after the account's own, but has the last icon
+            if (!opened.hasMorePages || page < ownPages || page == PAGES) return page;
+            return page == ownPages ? PAGES - 1 : page - 1;
+        };
     for (u32 page = 0; page <= PAGES; ++page) {
         const FrameId tab = FrameGetChild(pages, ~page);
         if (!tab) continue;
         FrameSubclass(tab, UiCtlInstanceProc<CStorageTab>);
-        CtlCall(tab, &CStorageTab::Show, signOf(page));
+        CtlCall(tab, &CStorageTab::SetIcon, getIcon(page));
     }
 }
 
-void CStorage::AskHowMuch(u32 most, bool isDeposit) {
-    constexpr TextId TEXT_HOW_MUCH_IN{797}, TEXT_IN{798}, TEXT_HOW_MUCH_OUT{800}, TEXT_OUT{801};
-    const u32 code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
-    if (most < 2) return Move(most, isDeposit);
-    DestroyChild(code);
-    const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),
-                           TextEncode(isDeposit ? TEXT_IN : TEXT_OUT)};
+void CStorage::PromptAmount(u32 maxAmount, bool isDeposit) {
+    constexpr TextId TEXT_PROMPT_DEPOSIT{797}, TEXT_DEPOSIT_NOW{798}, TEXT_PROMPT_WITHDRAW{800},
+        TEXT_WITHDRAW_NOW{801};
+    const u32 code = isDeposit ? CHILD_PROMPT_DEPOSIT : CHILD_PROMPT_WITHDRAW;
+    if (maxAmount < 2) return MoveGold(maxAmount, isDeposit);
+    Drop(code);
+    const GmSplit split = {0, TextEncode(isDeposit ? TEXT_PROMPT_DEPOSIT : TEXT_PROMPT_WITHDRAW),
+                           TextEncode(isDeposit ? TEXT_DEPOSIT_NOW : TEXT_WITHDRAW_NOW)};
     FrameSubclass(FrameCreate(Id(),
                               FRAME_STYLE_POPUP | FRAME_STYLE_MODAL |
                                   (isDeposit ? GM_GOLD_SPLIT_DEPOSIT : GM_GOLD_SPLIT_WITHDRAW),

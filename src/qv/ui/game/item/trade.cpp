@@ -1,7 +1,7 @@
-// A trade with another player: his offer above, the own one below. First he may have to be let in.
+// A trade with another player: the partner's offer above, the player's own below. A player who was invited first sees a
+// prompt to view or decline the trade.
 //
-// The window shows what the trade client knows, and asks it for the rest. One request is under way at a time: what he
-// no longer has leaves the offer when that is open again.
+// The trade client (tdcli.h) sends one request at a time. Items that must leave the offer are queued until then.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -29,34 +29,34 @@ namespace {
 
 class CTrade final : public GmDockPanel {  // createParam: a TradeRequested
 public:
-    void ShowAgain() {
-        if (m_isInvited) OnView();
+    void OpenOffers() {
+        if (m_isInvited) ViewTrade();
     }
-    bool IsBusy() const { return !m_isInvited; }
-    PlayerId Partner() const { return m_player; }
+    bool HasStarted() const { return !m_isInvited; }
+    PlayerId GetPartner() const { return m_partner; }
 
 private:
     enum ChildCode : u32 {
-        CHILD_SUBMIT,  // or takes the offer back
+        CHILD_SUBMIT,  // or changes the submitted offer
         CHILD_CANCEL,
         CHILD_ACCEPT,
         CHILD_PARTNER_NAME,
-        CHILD_PARTNER_WAITS,
+        CHILD_PARTNER_STATUS,
         CHILD_WARNING,
         CHILD_OWN_NAME,
         CHILD_PARTNER_CART,
         CHILD_OWN_CART,
         CHILD_PARTNER_GOLD,
         CHILD_OWN_GOLD,
-        CHILD_QUESTION,
-        CHILD_PROMPT,  // these three while he waits to be let in
+        CHILD_CONFIRM,
+        CHILD_PROMPT,  // this and the following ones only during the invitation
         CHILD_DECLINE,
         CHILD_VIEW,
     };
     enum Exit {
         EXIT_NONE,
-        EXIT_WANTED,  // when his last request has been answered
-        EXIT_ASKED,
+        EXIT_PENDING,  // after the answer to the current request
+        EXIT_REQUESTED,
     };
 
 public:
@@ -68,90 +68,90 @@ private:
     void Refresh();
     void RefreshPartner();
 
-    // --- what the trade client tells
-    void OnPartner() {  // whatever he does: he has agreed
-        if (!m_isInvited) TellStart();
+    // --- events of the trade client
+    void OnPartnerActed() {  // any action of the partner means that they accepted the trade
+        if (!m_isInvited) PostStart();
         RefreshPartner(), Refresh();
     }
-    void OnSubmitted() {  // a changed offer is looked at before it can be taken
-        m_isNew = m_hasChanged;
-        if (m_isNew) FrameSetTimer(Id(), 0, TRADE_ACCEPT_DELAY_MS / 1000.0f);
-        OnPartner();
+    void OnSubmitted() {  // a changed offer cannot be accepted immediately, so that the player notices it
+        m_isAcceptDelayed = m_partnerHasChanged;
+        if (m_isAcceptDelayed) FrameSetTimer(Id(), 0, TRADE_ACCEPT_DELAY_MS / 1000.0f);
+        OnPartnerActed();
     }
     void OnTimer(const FrameMsgTimer &) override {
-        m_isNew = false;
+        m_isAcceptDelayed = false;
         Refresh();
     }
-    void OnPartnerChanges() {
-        m_hasChanged = true;
-        DestroyChild(CHILD_QUESTION);  // about what is no longer offered
-        OnPartner();
+    void OnPartnerWithdrew() {
+        m_partnerHasChanged = true;
+        Drop(CHILD_CONFIRM);
+        OnPartnerActed();
     }
     void OnPartnerCount(const TradePartnerItemCount & count) {
-        m_partnerItems = count.count;
-        OnPartner();
+        m_partnerItemCount = count.count;
+        OnPartnerActed();
     }
     void OnAnswer();
     void OnRefused() {
-        // What is locked comes about. Else there is nothing left that he could leave: the other one was faster.
+        // A locked trade can no longer be cancelled.
         if (TradeCliGetStage() == TRADE_LOCKED) m_exit = EXIT_NONE;
-        m_leaving.clear();  // it stays on offer, and is seen there
+        m_pendingRemovals.clear();
         OnAnswer();
     }
-    void TellStart() {
+    void PostStart() {
         constexpr TextId TEXT_TRADES{1103};
-        if (!std::exchange(m_isStartTold, true))
-            CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_TRADES, {{TEXT_STR1, m_name.c_str()}}));
+        if (!std::exchange(m_isStartPosted, true))
+            CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_TRADES, {{TEXT_STR1, m_partnerName.c_str()}}));
     }
     void OnEnded();
     void OnDone();
-    void TellOffer(TextId text, const TradeOffer & offer);
-    void End(u32 sound) {
+    void PostOffer(TextId text, const TradeOffer & offer);
+    void CloseTrade(u32 sound) {
         if (!m_isInvited) FrameBroadcast(GmTradeEnded{});
         if (IsDestroyed()) return;
         UiPlaySound(sound);
         FrameDestroy(Id());
     }
 
-    // --- what the player does
-    void OnView();
-    void OnSubmit();
+    // --- input
+    void ViewTrade();
+    void SubmitOrChange();
     void OnAccept();
     void Accept() {
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
-    void OnAdd(const TradeCartAdd & add) {
+    void OnCartAdd(const TradeCartAdd & add) {
         if (TradeCliAddItem(add.item, add.quantity)) Refresh();
     }
-    void OnRemove(const TradeCartRemove & remove) {
-        m_leaving.push_back({remove.item, remove.quantity});
-        GoOn();
+    void OnCartRemove(const TradeCartRemove & remove) {
+        m_pendingRemovals.push_back({remove.item, remove.quantity});
+        SendNextRequest();
     }
-    void OnGold(const GoldTyped & gold) {  // there is less now than was offered
+    void OnGoldTyped(const GoldTyped & gold) {  // also sent if the player now has less gold than offered
         if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
     }
-    void OnItemGone(const ItemRemoved & gone) {  // from its bag
-        for (const TradeItem & one : TradeCliGetPlayerOffer().items)
-            if (one.item == gone.item) return OnRemove({one.item, one.quantity});
+    void OnItemRemoved(const ItemRemoved & removed) {
+        for (const TradeItem & offered : TradeCliGetPlayerOffer().items)
+            if (offered.item == removed.item) return OnCartRemove({offered.item, offered.quantity});
     }
     void OnItemChanged(const ItemChanged & changed) {
-        for (const TradeItem & one : TradeCliGetPlayerOffer().items)
-            if (one.item == changed.item && one.quantity > ItemCliGetQuantity(one.item))
-                return OnRemove({one.item, one.quantity});  // he has used some of them
+        for (const TradeItem & offered : TradeCliGetPlayerOffer().items)
+            if (offered.item == changed.item && offered.quantity > ItemCliGetQuantity(offered.item))
+                return OnCartRemove({offered.item, offered.quantity});  // the player has used some of them
         if (!m_isInvited && TradeCliIsOffered(changed.item))
             TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     }
-    void GoOn();
+    void SendNextRequest();
     bool Reopen() {
         return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
     }
-    void OnClose(FrameMsgClose & close) override {  // the window goes with the answer
+    void OnClose(FrameMsgClose & close) override {  // the answer to the request closes the window
         close.isRefused = true;
-        if (m_exit == EXIT_NONE) m_exit = EXIT_WANTED;
-        GoOn();
+        if (m_exit == EXIT_NONE) m_exit = EXIT_PENDING;
+        SendNextRequest();
     }
 
-    void Place(GmDockLayout & place) override;
+    void Place(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 380, PROMPT = 300;
         msg.limit.x = m_isInvited ? PROMPT : WIDTH;
@@ -159,70 +159,72 @@ private:
         msg.size.x = msg.limit.x;
     }
 
-    PlayerId m_player = {};
-    std::u16string m_name;
-    u32 m_partnerItems = 0;
-    std::deque<TradeItem> m_leaving;  // out of the offer, one after the other
+    PlayerId m_partner = {};
+    std::u16string m_partnerName;
+    u32 m_partnerItemCount = 0;
+    std::deque<TradeItem> m_pendingRemovals;  // to remove from the player's offer
     Exit m_exit = EXIT_NONE;
     bool m_isInvited = false;
-    bool m_isStartTold = false;
-    bool m_hasChanged = false;  // the partner, since the trade began
-    bool m_isNew = false;       // his changed offer
+    bool m_isStartPosted = false;
+    bool m_partnerHasChanged = false;  // withdrew an offer during this trade
+    bool m_isAcceptDelayed = false;    // the partner has just submitted a changed offer
 };
 
 void CTrade::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
     if (!VERIFY(param.Is<TradeRequested>())) return;
-    const auto & asked = *param.As<TradeRequested>();
-    const char16_t * name = CharCliPlayerGetCharName(asked.player);
-    m_player = asked.player;
-    m_name = name ? name : u"";
-    m_isInvited = asked.prompt != 0;
-    FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_name.c_str()}}));
+    const auto & request = *param.As<TradeRequested>();
+    const char16_t * name = CharCliPlayerGetCharName(request.player);
+    m_partner = request.player;
+    m_partnerName = name ? name : u"";
+    m_isInvited = request.prompt != 0;
+    FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_partnerName.c_str()}}));
     Listen<TradeEnded>(&CTrade::OnEnded);
     Listen<TradePartnerSubmitted>(&CTrade::OnSubmitted);
     Listen<TradeDone>(&CTrade::OnDone);
-    Listen<TradePartnerOfferWithdrawn>(&CTrade::OnPartnerChanges);
+    Listen<TradePartnerOfferWithdrawn>(&CTrade::OnPartnerWithdrew);
     Listen<TradePartnerItemCount>(&CTrade::OnPartnerCount);
-    Listen<TradeLocked>(&CTrade::OnPartner);
+    Listen<TradeLocked>(&CTrade::OnPartnerActed);
     Listen<TradeRefused>(&CTrade::OnRefused);
     Listen<TradeAnswered>(&CTrade::OnAnswer);
-    Listen<ItemRemoved>(&CTrade::OnItemGone);
+    Listen<ItemRemoved>(&CTrade::OnItemRemoved);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
-    Handle<FrameMsgActivate>(&CTrade::SkipBase);  // who writes in the chat goes on when a tip has gone
-    HandleChild(CHILD_CANCEL, &CTrade::Close);
-    HandleChild(CHILD_DECLINE, &CTrade::Close);
-    HandleChild(CHILD_VIEW, &CTrade::OnView);
-    HandleChild(CHILD_SUBMIT, &CTrade::OnSubmit);
-    HandleChild(CHILD_ACCEPT, &CTrade::OnAccept);
-    HandleChild<DlgYes>(CHILD_QUESTION, &CTrade::Accept);
-    HandleChild(CHILD_OWN_CART, &CTrade::OnAdd);
-    HandleChild(CHILD_OWN_CART, &CTrade::OnRemove);
-    HandleChild(CHILD_OWN_GOLD, &CTrade::OnGold);
+    Handle<FrameMsgActivate>(&CTrade::SkipBase);  // never takes the keyboard focus from the chat
+    When(CHILD_CANCEL, &CTrade::Close);
+    When(CHILD_DECLINE, &CTrade::Close);
+    When(CHILD_VIEW, &CTrade::ViewTrade);
+    When(CHILD_SUBMIT, &CTrade::SubmitOrChange);
+    When(CHILD_ACCEPT, &CTrade::OnAccept);
+    When<DlgYes>(CHILD_CONFIRM, &CTrade::Accept);
+    When(CHILD_OWN_CART, &CTrade::OnCartAdd);
+    When(CHILD_OWN_CART, &CTrade::OnCartRemove);
+    When(CHILD_OWN_GOLD, &CTrade::OnGoldTyped);
     if (!m_isInvited) return CreateOffers();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
-                TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_name.c_str()}}));
+                TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_partnerName.c_str()}}));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
 }
 
 void CTrade::CreateOffers() {
-    constexpr TextId TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
+    constexpr TextId TEXT_ACCEPT{35}, TEXT_PARTNER_OFFER{1104}, TEXT_OWN_OFFER{1106},
+        TEXT_OFFER_CHANGED{40466};
     const UiChild children[] = {
         {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
         {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
-        {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-        {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, FRAME_STYLE_SIZED},
-        {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
+        {CHILD_PARTNER_STATUS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_OFFER_CHANGED, FRAME_STYLE_SIZED},
+        {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN_OFFER},
         {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_NO_DRAG},
         {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
     };
     if (!CreateChildren(children)) return;
-    CtlTextSetCodedText(Child(CHILD_PARTNER_NAME), TextEncode(TEXT_HIS, {{TEXT_STR1, m_name.c_str()}}));
+    CtlTextSetCodedText(Child(CHILD_PARTNER_NAME),
+                        TextEncode(TEXT_PARTNER_OFFER, {{TEXT_STR1, m_partnerName.c_str()}}));
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
     TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     RefreshPartner();
@@ -230,17 +232,17 @@ void CTrade::CreateOffers() {
     Notify(GmTradeBegan{});
 }
 
-// --- what it shows
+// --- appearance
 
 void CTrade::RefreshPartner() {
-    constexpr TextId TEXT_CHANGES{1105}, TEXT_CHOOSES{73528};
+    constexpr TextId TEXT_IS_CHANGING{1105}, TEXT_IS_SELECTING{73528};
     if (m_isInvited) return;
     const bool hasOffer = TradeCliHasPartnerOffer();
-    CtlTextSetCodedText(Child(CHILD_PARTNER_WAITS),
-                        TextEncode(m_hasChanged ? TEXT_CHANGES : TEXT_CHOOSES,
-                                   {{TEXT_STR1, m_name.c_str()}, {TEXT_NUM1, m_partnerItems}}));
-    FrameShow(Child(CHILD_PARTNER_WAITS), !hasOffer);
-    FrameShow(Child(CHILD_WARNING), hasOffer && m_hasChanged);
+    CtlTextSetCodedText(Child(CHILD_PARTNER_STATUS),
+                        TextEncode(m_partnerHasChanged ? TEXT_IS_CHANGING : TEXT_IS_SELECTING,
+                                   {{TEXT_STR1, m_partnerName.c_str()}, {TEXT_NUM1, m_partnerItemCount}}));
+    FrameShow(Child(CHILD_PARTNER_STATUS), !hasOffer);
+    FrameShow(Child(CHILD_WARNING), hasOffer && m_partnerHasChanged);
     for (const u32 child : {CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
         FrameShow(Child(child), hasOffer);
     const TradeOffer offer = TradeCliGetPartnerOffer();
@@ -256,24 +258,24 @@ void CTrade::Refresh() {
         return;
     }
     const TradeStage stage = TradeCliGetStage();
-    const bool isFree = !TradeCliIsBusy() && stage != TRADE_LOCKED;
+    const bool canAct = !TradeCliIsBusy() && stage != TRADE_LOCKED;
     CtlBtnSetCodedText(Child(CHILD_SUBMIT), TextEncode(stage == TRADE_EDIT ? TEXT_SUBMIT : TEXT_CHANGE));
-    FrameEnable(Child(CHILD_SUBMIT), isFree);
-    FrameEnable(Child(CHILD_CANCEL), isFree);
+    FrameEnable(Child(CHILD_SUBMIT), canAct);
+    FrameEnable(Child(CHILD_CANCEL), canAct);
     FrameEnable(Child(CHILD_ACCEPT),
-                isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isNew);
+                canAct && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isAcceptDelayed);
     UiTipSet(Child(CHILD_ACCEPT), stage == TRADE_EDIT ? TextEncode(TEXT_SUBMIT_FIRST) : nullptr);
-    FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
+    FrameEnable(Child(CHILD_OWN_GOLD), canAct && stage == TRADE_EDIT);
     GmGoldEditSetAutoMax(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
-    TradeCartSetOpen(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT);
+    TradeCartSetEditable(Child(CHILD_OWN_CART), canAct && stage == TRADE_EDIT);
 }
 
-// --- what happens
+// --- events
 
 void CTrade::OnAnswer() {
-    if (m_exit == EXIT_ASKED) return OnEnded();
+    if (m_exit == EXIT_REQUESTED) return OnEnded();
     if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
-    GoOn();
+    SendNextRequest();
     Refresh();
 }
 
@@ -281,39 +283,40 @@ void CTrade::OnEnded() {
     constexpr u32 SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
     if (!m_isInvited) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
-    End(SOUND);
+    CloseTrade(SOUND);
 }
 
-void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
-    const CodedChar * all = nullptr;
-    const auto add = [&](const CodedChar * one) {
-        all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
+void CTrade::PostOffer(TextId text, const TradeOffer & offer) {
+    const CodedChar * list = nullptr;
+    const auto add = [&](const CodedChar * name) {
+        list = list ? TextConcat(TextAppend(list, TEXT_LIST_SEPARATOR), name) : name;
     };
-    for (const TradeItem & one : offer.items)
-        add(ItemCliFormatQuantity(ItemCliGetName(one.item), one.quantity));
+    for (const TradeItem & offered : offer.items)
+        add(ItemCliFormatQuantity(ItemCliGetName(offered.item), offered.quantity));
     if (offer.gold) add(ItemCliFormatGold(offer.gold));
-    if (all)
-        CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));
+    if (list)
+        CommPostCodedText(CHAT_NOTICE,
+                          TextEncode(text, {{TEXT_STR1, m_partnerName.c_str()}, {TEXT_CODED2, list}}));
 }
 
 void CTrade::OnDone() {
     constexpr u32 SOUND = 134909;
     constexpr TextId TEXT_GAVE{1100}, TEXT_GOT{1101};
-    TellOffer(TEXT_GAVE, TradeCliGetPartnerOffer());
-    TellOffer(TEXT_GOT, TradeCliGetPlayerOffer());
-    End(SOUND);
+    PostOffer(TEXT_GAVE, TradeCliGetPartnerOffer());
+    PostOffer(TEXT_GOT, TradeCliGetPlayerOffer());
+    CloseTrade(SOUND);
 }
 
-// --- what the player does
+// --- input
 
-void CTrade::OnView() {
+void CTrade::ViewTrade() {
     if (!std::exchange(m_isInvited, false)) return;
-    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) DestroyChild(child);
-    TellStart();
+    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) Drop(child);
+    PostStart();
     CreateOffers();
 }
 
-void CTrade::OnSubmit() {
+void CTrade::SubmitOrChange() {
     if (TradeCliGetStage() != TRADE_EDIT)
         Reopen();
     else
@@ -321,85 +324,88 @@ void CTrade::OnSubmit() {
     Refresh();
 }
 
-// What is not worth what it seems is named first.
+// Before the trade, warns about customized and unusual items, whose value can be misleading.
 void CTrade::OnAccept() {
-    constexpr TextId TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
-    const CodedChar * lists[2] = {};  // of things that are somebody's own, and unusual ones
-    for (const TradeItem & one : TradeCliGetPartnerOffer().items) {
-        const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_NEEDS_TRADE_WARNING;
-        if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
+    constexpr TextId TEXT_CUSTOMIZED{1110}, TEXT_UNUSUAL{77619}, TEXT_CONFIRM{77620};
+    const CodedChar * lists[2] = {};  // [isUnusual]: customized items, unusual items
+    for (const TradeItem & offered : TradeCliGetPartnerOffer().items) {
+        const bool isUnusual = ItemCliGetData(offered.item).flags & ITEM_NEEDS_TRADE_WARNING;
+        if (!isUnusual && !ItemCliHasDetailText(offered.item)) continue;
         const CodedChar *& list = lists[isUnusual];
-        const CodedChar * name = ItemCliGetName(one.item);
+        const CodedChar * name = ItemCliGetName(offered.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
     }
     if (!lists[0] && !lists[1]) return Accept();
     const CodedChar * text = TextEncode(TEXT_EMPTY);
-    for (const auto & [list, about] : {std::pair{lists[0], TEXT_OWNED}, std::pair{lists[1], TEXT_UNUSUAL}})
+    for (const auto & [list, warning] :
+         {std::pair{lists[0], TEXT_CUSTOMIZED}, std::pair{lists[1], TEXT_UNUSUAL}})
         if (list)
-            text = TextAppend(TextAppend(TextAppend(text, about, {{TEXT_CODED1, list}}), TEXT_LINE_BREAK),
+            text = TextAppend(TextAppend(TextAppend(text, warning, {{TEXT_CODED1, list}}), TEXT_LINE_BREAK),
                               TEXT_LINE_BREAK);
-    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
-                    TextAppend(text, TEXT_ACCEPT_ALL));
+    UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
+                    TextAppend(text, TEXT_CONFIRM));
 }
 
-void CTrade::GoOn() {
-    if (m_exit == EXIT_WANTED && TradeCliCancel()) {
-        m_exit = EXIT_ASKED;
+void CTrade::SendNextRequest() {
+    if (m_exit == EXIT_PENDING && TradeCliCancel()) {
+        m_exit = EXIT_REQUESTED;
         return Refresh();
     }
-    if (TradeCliGetStage() == TRADE_LOCKED) m_leaving.clear();
-    while (!m_leaving.empty() && !TradeCliIsOffered(m_leaving.front().item)) m_leaving.pop_front();
-    if (m_leaving.empty() || TradeCliIsBusy()) return;
-    const TradeItem next = m_leaving.front();
+    if (TradeCliGetStage() == TRADE_LOCKED) m_pendingRemovals.clear();
+    while (!m_pendingRemovals.empty() && !TradeCliIsOffered(m_pendingRemovals.front().item))
+        m_pendingRemovals.pop_front();
+    if (m_pendingRemovals.empty() || TradeCliIsBusy()) return;
+    const TradeItem next = m_pendingRemovals.front();
     if (TradeCliGetStage() == TRADE_EDIT ? TradeCliRemoveItem(next.item, next.quantity) : Reopen()) Refresh();
 }
 
 // --- layout
 
-void CTrade::Place(GmDockLayout & place) {
-    constexpr Coord2f BTN = {110, 28};
-    const f32 half = FrameGetFontHeight(Id()) / 2;
-    const auto buttons = [&](std::initializer_list<ChildCode> codes) {
-        if (place.IsMeasuring()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
-        f32 right = place.Free().x1;
+void CTrade::Place(GmDockLayout & layout) {
+    constexpr Coord2f BTN_SIZE = {110, 28};
+    const f32 spacing = FrameGetFontHeight(Id()) / 2;
+    const auto addButtons = [&](std::initializer_list<ChildCode> codes) {
+        if (layout.IsMeasuring()) return layout.AddSpace(BTN_SIZE.y, FRAME_MARGIN_TOP);
+        f32 right = layout.Free().x1;
         for (const u32 code : codes) {
-            FrameSetRect(Child(code), {right - BTN.x, 0}, BTN);
-            right -= BTN.x + half;
+            FrameSetRect(Child(code), {right - BTN_SIZE.x, 0}, BTN_SIZE);
+            right -= BTN_SIZE.x + spacing;
         }
     };
     if (m_isInvited) {
-        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        return buttons({CHILD_DECLINE, CHILD_VIEW});
+        layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+        return addButtons({CHILD_DECLINE, CHILD_VIEW});
     }
-    const auto row = [&](u32 name, u32 gold) {
-        constexpr f32 GOLD = 212, HEIGHT = 26;
-        if (!place.IsMeasuring()) {
-            const Rect2f free = place.Free();
+    const auto addOfferRow = [&](u32 name, u32 gold) {
+        constexpr f32 GOLD_WIDTH = 212, ROW_HEIGHT = 26;
+        if (!layout.IsMeasuring()) {
+            const Rect2f free = layout.Free();
             const f32 height = FrameGetFontHeight(Id());
-            FrameSetRect(Child(name), {0, free.y1 - (HEIGHT + height) / 2}, {free.x1 - GOLD, height});
-            FrameSetRect(Child(gold), {free.x1 - GOLD, free.y1 - HEIGHT}, {GOLD, HEIGHT});
+            FrameSetRect(Child(name), {0, free.y1 - (ROW_HEIGHT + height) / 2},
+                         {free.x1 - GOLD_WIDTH, height});
+            FrameSetRect(Child(gold), {free.x1 - GOLD_WIDTH, free.y1 - ROW_HEIGHT}, {GOLD_WIDTH, ROW_HEIGHT});
         }
-        place.AddSpace(HEIGHT + half, FRAME_MARGIN_TOP);
+        layout.AddSpace(ROW_HEIGHT + spacing, FRAME_MARGIN_TOP);
     };
-    row(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
-    place.Add(Child(CHILD_PARTNER_WAITS), GM_DOCK_TOP_ROW);
-    place.Add(Child(CHILD_WARNING), GM_DOCK_TOP_ROW);
-    if (!FrameIsShown(Child(CHILD_PARTNER_WAITS)) && !FrameIsShown(Child(CHILD_WARNING)))
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // the buttons stay under the pointer
+    addOfferRow(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
+    layout.Add(Child(CHILD_PARTNER_STATUS), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_WARNING), GM_DOCK_TOP_ROW);
+    if (!FrameIsShown(Child(CHILD_PARTNER_STATUS)) && !FrameIsShown(Child(CHILD_WARNING)))
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // keeps the buttons in place
     const FrameId cart = Child(CHILD_PARTNER_CART);
-    place.Add(cart, GM_DOCK_TOP_ROW);
-    if (!FrameIsShown(cart)) place.AddSpace(FrameCalcSize(cart, {0, 0}).y, FRAME_MARGIN_TOP);
-    place.AddSpace(half, FRAME_MARGIN_TOP);
-    row(CHILD_OWN_NAME, CHILD_OWN_GOLD);
-    place.Add(Child(CHILD_OWN_CART), GM_DOCK_TOP_ROW);
-    place.AddSpace(half, FRAME_MARGIN_TOP);
-    buttons({CHILD_CANCEL, CHILD_SUBMIT, CHILD_ACCEPT});
+    layout.Add(cart, GM_DOCK_TOP_ROW);
+    if (!FrameIsShown(cart)) layout.AddSpace(FrameCalcSize(cart, {0, 0}).y, FRAME_MARGIN_TOP);
+    layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+    addOfferRow(CHILD_OWN_NAME, CHILD_OWN_GOLD);
+    layout.Add(Child(CHILD_OWN_CART), GM_DOCK_TOP_ROW);
+    layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+    addButtons({CHILD_CANCEL, CHILD_SUBMIT, CHILD_ACCEPT});
 }
 
 }  // namespace
 
 void TradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTrade>(msg); }
-void GmTradeShow(FrameId trade) { CtlCall(trade, &CTrade::ShowAgain); }
-bool GmTradeIsBusy(FrameId trade) { return CtlCall(trade, &CTrade::IsBusy); }
-PlayerId GmTradeGetPartner(FrameId trade) { return CtlCall(trade, &CTrade::Partner); }
+void GmTradeShow(FrameId trade) { CtlCall(trade, &CTrade::OpenOffers); }
+bool GmTradeIsBusy(FrameId trade) { return CtlCall(trade, &CTrade::HasStarted); }
+PlayerId GmTradeGetPartner(FrameId trade) { return CtlCall(trade, &CTrade::GetPartner); }

@@ -1,12 +1,12 @@
-// tradecart.h - one side of a trade: seven places for items, and their names above them.
+// tradecart.h - the items that one side of a trade offers: seven slots, with the names above.
 //
-// The player drags items of his bags into his own cart, and takes them out again by a drag or a double click. The cart shows
-// what it is told (TradeCartShow); what he wants, its parent asks the server for.
+// The player adds items by drag and drop, and removes them by a drag or a double click. The cart only notifies its parent,
+// which sends the request and updates the cart (TradeCartShow).
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/trade/trdcli.h"
 
-struct TradeCartAdd {  // what the player wants
+struct TradeCartAdd {
     u32 item;
     u32 quantity;
 };
@@ -16,4 +16,4 @@ struct TradeCartRemove {
 };
 void TradeCartProc(const FrameMsg & msg);  // no createParam
 void TradeCartShow(FrameId cart, const TradeOffer & offer);
-void TradeCartSetOpen(FrameId cart, bool isOpen);  // at first it is closed: grey, and nothing goes in or out
+void TradeCartSetEditable(FrameId cart, bool isEditable);  // default: false, which also greys it out

@@ -1,4 +1,4 @@
-// The sets of weapons that the player can take up at once, and the button for what he carries in both hands.
+// The weapon sets that the player can switch between, and the button to drop a bundle.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/frame/draw/frmodel.h"
@@ -29,60 +29,60 @@ namespace {
 
 bool IsShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set)) != 0; }
 
-// --- one set
+// --- weapon set
 
-struct SetWanted {
+struct WeaponSetClicked {
     u32 set;
-    u32 item = 0;  // that shall belong to it; 0: none
+    u32 item = 0;  // a weapon that was dropped on the set; 0: none
 };
 
 class CWeaponSet final : public UiCtlInstance {  // createParam: const u32 *, the set
 public:
     static void OnClassInit() {
-        s_grounds.Open();
+        s_backgrounds.Open();
         s_keys.Open();
     }
     static void OnClassShutdown() {
-        s_grounds.Close();
+        s_backgrounds.Close();
         s_keys.Close();
     }
 
 private:
-    static constexpr f32 REST = 0.75f;  // as large is a set that is not in use
+    static constexpr f32 INACTIVE_SCALE = 0.75f;
 
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void DrawItem(u32 item, const Rect2f & rect, FrameLayer layer);
     void ShowTip();
-    void OnTaken(const WeaponSetActivated & taken) {
-        m_isActive = taken.set == m_set;
+    void OnActivated(const WeaponSetActivated & activated) {
+        m_isActive = activated.set == m_set;
         FrameSetDepth(Id(), m_isActive);
         FrameSubscribe<FrameMsgTime>(Id());
     }
     void OnTime(const FrameMsgTime & time) override {
-        constexpr f32 A_SECOND = 2;
-        const f32 goal = m_isActive ? 1 : REST, step = A_SECOND * time.seconds;
-        m_scale = m_isActive ? std::min(m_scale + step, goal) : std::max(m_scale - step, goal);
-        if (m_scale == goal) FrameUnsubscribe<FrameMsgTime>(Id());
+        constexpr f32 SCALE_PER_SECOND = 2;
+        const f32 targetScale = m_isActive ? 1 : INACTIVE_SCALE, step = SCALE_PER_SECOND * time.seconds;
+        m_scale = m_isActive ? std::min(m_scale + step, targetScale) : std::max(m_scale - step, targetScale);
+        if (m_scale == targetScale) FrameUnsubscribe<FrameMsgTime>(Id());
         FrameContentClear(Id());
     }
-    void OnChanged(const WeaponSetChanged & changed) {
+    void OnSetChanged(const WeaponSetChanged & changed) {
         if (changed.set != m_set) return;
         ShowTip();
         FrameContentClear(Id());
     }
-    void OnIcon(const ItemIconChanged & changed) {
-        const WeaponSet held = ItemCliGetWeaponSet(m_set);
-        if (changed.item == held.mainHand || changed.item == held.offHand) FrameContentClear(Id());
+    void OnIconChanged(const ItemIconChanged & changed) {
+        const WeaponSet weapons = ItemCliGetWeaponSet(m_set);
+        if (changed.item == weapons.mainHand || changed.item == weapons.offHand) FrameContentClear(Id());
     }
     void OnKeyRemap() override { FrameContentClear(Id()); }
-    void OnHit(FrameMsgHitTestClient & hit) {
+    void OnHitTest(FrameMsgHitTestClient & hit) {
         const f32 border = hit.size.x * (1 - m_scale) / 2;
-        const auto isIn = [&](f32 at) { return at >= border && at < hit.size.x - border; };
-        if (!isIn(hit.point.x) || !isIn(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
+        const auto isInside = [&](f32 at) { return at >= border && at < hit.size.x - border; };
+        if (!isInside(hit.point.x) || !isInside(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Notify(SetWanted{m_set});
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(WeaponSetClicked{m_set});
     }
 
     static bool IsWeapon(const FrameDrag & drag) {
@@ -94,13 +94,13 @@ private:
         drag.result = IsWeapon(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        if (IsWeapon(drag)) Notify(SetWanted{m_set, static_cast<u32>(drag.data)});
+        if (IsWeapon(drag)) Notify(WeaponSetClicked{m_set, static_cast<u32>(drag.data)});
     }
 
-    static inline UiArtList s_grounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
+    static inline UiArtList s_backgrounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
 
     u32 m_set = 0;
-    f32 m_scale = REST;
+    f32 m_scale = INACTIVE_SCALE;
     bool m_isActive = false;
 };
 
@@ -108,14 +108,14 @@ void CWeaponSet::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_set = *param.As<u32>();
     m_isActive = ItemCliGetActiveWeaponSet() == m_set;
-    m_scale = m_isActive ? 1 : REST;
+    m_scale = m_isActive ? 1 : INACTIVE_SCALE;
     FrameSetDepth(Id(), m_isActive);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
-    Handle<WeaponSetActivated>(&CWeaponSet::OnTaken);  // from the bar
-    Listen<WeaponSetChanged>(&CWeaponSet::OnChanged);
-    Listen<ItemIconChanged>(&CWeaponSet::OnIcon);
-    Handle<FrameMsgHitTestClient>(&CWeaponSet::OnHit);
+    Handle<WeaponSetActivated>(&CWeaponSet::OnActivated);  // sent by the bar
+    Listen<WeaponSetChanged>(&CWeaponSet::OnSetChanged);
+    Listen<ItemIconChanged>(&CWeaponSet::OnIconChanged);
+    Handle<FrameMsgHitTestClient>(&CWeaponSet::OnHitTest);
     Handle<FrameMsgDragOver>(&CWeaponSet::OnDragOver);
     Handle<FrameMsgDrop>(&CWeaponSet::OnDrop);
     FrameSubscribe<FrameMsgKeyRemap>(Id());
@@ -123,53 +123,53 @@ void CWeaponSet::OnCreate(FrameParam param) {
 }
 
 void CWeaponSet::ShowTip() {
-    const WeaponSet held = ItemCliGetWeaponSet(m_set);
-    const GmTipItemPair both = {{held.mainHand, held.offHand}};
-    const GmTipItem one = {held.mainHand ? held.mainHand : held.offHand};
-    if (!one.id) return FrameClearTip(Id());
-    if (held.mainHand && held.offHand)
+    const WeaponSet weapons = ItemCliGetWeaponSet(m_set);
+    const GmTipItemPair both = {{weapons.mainHand, weapons.offHand}};
+    const GmTipItem firstWeapon = {weapons.mainHand ? weapons.mainHand : weapons.offHand};
+    if (!firstWeapon.id) return FrameClearTip(Id());
+    if (weapons.mainHand && weapons.offHand)
         FrameSetTip(Id(), 0, GmTipItemPairProc, &both, sizeof both);
     else
-        FrameSetTip(Id(), 0, GmTipItemProc, &one, sizeof one);
+        FrameSetTip(Id(), 0, GmTipItemProc, &firstWeapon, sizeof firstWeapon);
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
     constexpr FrameUvRect LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
-    const HGrTexture picture = texture;
-    if (!picture) return;
+    const HGrTexture icon = texture;
+    if (!icon) return;
     const HandleOwner<HGrMaterial> material(
-        FrameMaterialCreate(picture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
+        FrameMaterialCreate(icon, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, layer);
 }
 
-// What lies in one layer may be painted in any order: what lies over something has the next one.
+// Each element has its own layer, because the drawing order within a layer is undefined.
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
-    constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f;
-    const f32 side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
-    const Rect2f all = {border, border, border + side, border + side};
-    s_grounds.Draw(Id(), all, 0, FRAME_LAYER_BACKGROUND_2);
-    HGrModel light = nullptr;
-    s_grounds.Draw(Id(), all, 1, FRAME_LAYER_BACKGROUND_3, &light);
-    if (light) {
-        const u32 alpha = static_cast<u32>((m_scale - REST) / (1 - REST) * 255);
-        GrModelSetColor(light, alpha << 24 | 0xFFFFFF);
-        HandleClose(light);
+    constexpr f32 ICON_WIDTH_FRACTION = 52.0f / 64, KEY_FRACTION = 0.46f;
+    const f32 size = draw.size.x * m_scale, border = (draw.size.x - size) / 2;
+    const Rect2f rect = {border, border, border + size, border + size};
+    s_backgrounds.Draw(Id(), rect, 0, FRAME_LAYER_BACKGROUND_2);
+    HGrModel highlight = nullptr;
+    s_backgrounds.Draw(Id(), rect, 1, FRAME_LAYER_BACKGROUND_3, &highlight);
+    if (highlight) {
+        const u32 alpha = static_cast<u32>((m_scale - INACTIVE_SCALE) / (1 - INACTIVE_SCALE) * 255);
+        GrModelSetColor(highlight, alpha << 24 | 0xFFFFFF);
+        HandleClose(highlight);
     }
 
-    const WeaponSet held = ItemCliGetWeaponSet(m_set);
-    const f32 width = side * WIDTH, left = all.x0 + (side - width) / 2;
-    const Rect2f rect = {left, all.y0, left + width, all.y1};
-    if (held.offHand) DrawItem(held.offHand, rect, FRAME_LAYER_FACE);
-    if (held.mainHand) DrawItem(held.mainHand, rect, FRAME_LAYER_IMAGE);
+    const WeaponSet weapons = ItemCliGetWeaponSet(m_set);
+    const f32 width = size * ICON_WIDTH_FRACTION, left = rect.x0 + (size - width) / 2;
+    const Rect2f itemRect = {left, rect.y0, left + width, rect.y1};
+    if (weapons.offHand) DrawItem(weapons.offHand, itemRect, FRAME_LAYER_FACE);
+    if (weapons.mainHand) DrawItem(weapons.mainHand, itemRect, FRAME_LAYER_IMAGE);
 
     const u32 label = GmKeyGetLabel(GmGetActionKey(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
-        s_keys.Draw(Id(), {all.x1 - side * KEY, all.y0, all.x1, all.y0 + side * KEY}, label,
-                    FRAME_LAYER_TEXT);
+        s_keys.Draw(Id(), {rect.x1 - size * KEY_FRACTION, rect.y0, rect.x1, rect.y0 + size * KEY_FRACTION},
+                    label, FRAME_LAYER_TEXT);
 }
 
-// --- the bar
+// --- bar
 
 class CWeaponBar final : public UiCtlInstance {
 public:
@@ -181,10 +181,10 @@ private:
     static constexpr f32 OVERLAP = 0.25f;
 
     void OnCreate(FrameParam) override {
-        m_set = ItemCliGetActiveWeaponSet();
+        m_activeSet = ItemCliGetActiveWeaponSet();
         FrameIgnoreMouse(Id());
-        Listen<WeaponSetActivated>(&CWeaponBar::OnTaken);
-        Listen<WeaponSetRefused>(&CWeaponBar::OnAnswer);
+        Listen<WeaponSetActivated>(&CWeaponBar::OnActivated);
+        Listen<WeaponSetRefused>(&CWeaponBar::OnRequestEnded);
         Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
     }
@@ -198,25 +198,25 @@ private:
         if (set < ITEM_WEAPON_SETS) Refresh(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const auto * wanted = notify.As<SetWanted>();
-        if (wanted && (!wanted->item || Shown() != wanted->set)) Select(wanted->set);
-        if (wanted && wanted->item && Shown() == wanted->set)
-            FrameBroadcast(ItemEquip{wanted->item, CharCliAgentGetControlled()});
+        const auto * clicked = notify.As<WeaponSetClicked>();
+        if (clicked && (!clicked->item || GetShownSet() != clicked->set)) Select(clicked->set);
+        if (clicked && clicked->item && GetShownSet() == clicked->set)
+            FrameBroadcast(ItemEquip{clicked->item, CharCliAgentGetControlled()});
     }
-    u32 Shown() const { return m_pending != NONE ? m_pending : m_set; }
+    u32 GetShownSet() const { return m_pendingSet != NONE ? m_pendingSet : m_activeSet; }
 
-    // The bar shows at once what was asked for, and the old set again when the server refuses.
-    void Tell(u32 set) {
+    // The bar shows a requested set immediately, and reverts to the active one if the server refuses.
+    void HighlightSet(u32 set) {
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i)
             if (Child(i)) FrameSend(Child(i), WeaponSetActivated{0, set});
     }
-    void OnTaken(const WeaponSetActivated & taken) {  // also by the server's own will
-        m_set = taken.set;
-        OnAnswer();
+    void OnActivated(const WeaponSetActivated & activated) {  // can also come without a request
+        m_activeSet = activated.set;
+        OnRequestEnded();
     }
-    void OnAnswer() {
-        m_pending = NONE;
-        Tell(m_set);
+    void OnRequestEnded() {
+        m_pendingSet = NONE;
+        HighlightSet(m_activeSet);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -229,59 +229,59 @@ private:
         msg.size = GmGridSize(GmGridFit(msg.limit, ITEM_WEAPON_SETS, OVERLAP));
     }
 
-    u32 m_set = 0;
-    u32 m_pending = NONE;  // nothing else is asked for until it is answered
+    u32 m_activeSet = 0;
+    u32 m_pendingSet = NONE;  // requested. Only one request at a time
 };
 
 void CWeaponBar::Cycle(bool isForward) {
-    const u32 by = isForward ? 1 : ITEM_WEAPON_SETS - 1;
-    u32 next = (m_set + by) % ITEM_WEAPON_SETS;
-    while (next != m_set && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
+    const u32 step = isForward ? 1 : ITEM_WEAPON_SETS - 1;
+    u32 next = (m_activeSet + step) % ITEM_WEAPON_SETS;
+    while (next != m_activeSet && !IsShown(next)) next = (next + step) % ITEM_WEAPON_SETS;
     Select(next);
 }
 
 void CWeaponBar::Select(u32 set) {
-    if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pending != NONE || !IsShown(set)) return;
-    if (set != m_set) {
+    if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pendingSet != NONE || !IsShown(set)) return;
+    if (set != m_activeSet) {
         if (!CharCliSetWeaponSet(set)) return;
-        m_pending = set;
-        Tell(set);
+        m_pendingSet = set;
+        HighlightSet(set);
     } else if (CharCliAgentGetBundle(CharCliAgentGetControlled())) {
         CharCliBundleDrop();
     }
-    const WeaponSet held = ItemCliGetWeaponSet(set);
-    if ((held.mainHand || held.offHand) && GmChatIsCallKeyDown())
-        CharCliCallWeaponSet(CharCliAgentGetControlled(), held.mainHand, held.offHand);
+    const WeaponSet weapons = ItemCliGetWeaponSet(set);
+    if ((weapons.mainHand || weapons.offHand) && GmChatIsCallKeyDown())
+        CharCliCallWeaponSet(CharCliAgentGetControlled(), weapons.mainHand, weapons.offHand);
 }
 
-// --- what is carried in both hands
+// --- button to drop a bundle
 
 class CBundle final : public UiCtlInstance {
     static constexpr u32 CHILD_DROP = 0;
 
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_PUT_DOWN{762};
+        constexpr TextId TEXT_DROP{762};
         FrameIgnoreMouse(Id());
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
-                    UiCtlBtnProc, TextEncode(TEXT_PUT_DOWN));
+                    UiCtlBtnProc, TextEncode(TEXT_DROP));
         FrameSetOpacity(Child(CHILD_DROP), 0);
-        HandleChild(CHILD_DROP, &CBundle::Drop);
-        Listen<BundlePickedUp>(&CBundle::OnTaken);
-        Listen<BundleDropped>(&CBundle::OnDropped);
+        When(CHILD_DROP, &CBundle::DropBundle);
+        Listen<BundlePickedUp>(&CBundle::OnBundlePickedUp);
+        Listen<BundleDropped>(&CBundle::OnBundleDropped);
         Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
     }
-    void Drop() { CharCliBundleDrop(); }
-    void OnTaken(const BundlePickedUp & taken) {
-        if (taken.agent == CharCliAgentGetControlled()) Show(true);
+    void DropBundle() { CharCliBundleDrop(); }
+    void OnBundlePickedUp(const BundlePickedUp & pickedUp) {
+        if (pickedUp.agent == CharCliAgentGetControlled()) Show(true);
     }
-    void OnDropped(const BundleDropped & dropped) {
+    void OnBundleDropped(const BundleDropped & dropped) {
         if (dropped.agent == CharCliAgentGetControlled()) Show(false);
     }
     void Show(bool isShown) {
-        constexpr f32 FADE = 0.15f;
+        constexpr f32 FADE_SECONDS = 0.15f;
         if (std::exchange(m_isShown, isShown) == isShown) return;
         FrameEnable(Child(CHILD_DROP), isShown);
-        FrameFadeOpacity(Child(CHILD_DROP), !isShown, isShown, FADE);
+        FrameFadeOpacity(Child(CHILD_DROP), !isShown, isShown, FADE_SECONDS);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = FrameCalcSize(Child(CHILD_DROP), msg.limit);
