@@ -1,4 +1,4 @@
-// The window of one hero: how he fights, whom, with what, and how he is.
+// The windows to command a hero or a pet: combat mode, locked target, skills, health and effects.
 #include "engine/agent/agent.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
@@ -19,40 +19,42 @@
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
-static const CodedChar * NameOf(u32 agent) {
-    constexpr TextId TEXT_NAMELESS{704};
+static const CodedChar * GetNameText(u32 agent) {
+    constexpr TextId TEXT_NO_NAME{704};
     const CodedChar * const name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
-    return name ? name : TextEncode(TEXT_NAMELESS);
+    return name ? name : TextEncode(TEXT_NO_NAME);
 }
-static bool IsFoe(u32 agent) {
+static bool IsEnemy(u32 agent) {
     const CharAllegiance allegiance = AvValidate(agent) ? AvGetAllegiance(agent) : CHAR_NEUTRAL;
     return allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
 }
 
-// What would happen to whom he has in mind. Of pets too.
-static const CodedChar * TargetTip(u32 agent, u32 locked) {
-    constexpr TextId TEXT_LOCK{56285}, TEXT_LOCKED{56286}, TEXT_NOBODY{56287};
+// The tip of the target lock button, for heroes and pets.
+static const CodedChar * GetTargetTip(u32 agent, u32 lockedTarget) {
+    constexpr TextId TEXT_LOCK{56285}, TEXT_LOCKED{56286}, TEXT_NO_ENEMY{56287};
     const u32 target = AvSelectGetTarget();
-    if (locked) return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(locked)}});
-    if (IsFoe(target))
-        return TextEncode(TEXT_LOCK, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(target)}});
-    return TextEncode(TEXT_NOBODY, {{TEXT_CODED1, NameOf(agent)}});
+    if (lockedTarget)
+        return TextEncode(TEXT_LOCKED,
+                          {{TEXT_CODED1, GetNameText(agent)}, {TEXT_CODED2, GetNameText(lockedTarget)}});
+    if (IsEnemy(target))
+        return TextEncode(TEXT_LOCK, {{TEXT_CODED1, GetNameText(agent)}, {TEXT_CODED2, GetNameText(target)}});
+    return TextEncode(TEXT_NO_ENEMY, {{TEXT_CODED1, GetNameText(agent)}});
 }
 
 namespace {
 
-constexpr TextId TEXTS_MODE[CHAR_AI_MODES] = {TextId{44156}, TextId{44157}, TextId{44158}};
+constexpr TextId MODE_TEXTS[CHAR_AI_MODES] = {TextId{44156}, TextId{44157}, TextId{44158}};
 
 class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     void OnCreate(FrameParam mode) override {
         if (!VERIFY(mode.Is<u32>())) return;
         m_mode = *mode.As<u32>();
-        UiTipSet(Id(), TextEncode(TEXTS_MODE[m_mode]));
-        Handle<GmSetAgent>(&CModeBtn::OnAgent);
-        Listen<HeroModeChanged>(&CModeBtn::OnMode);
+        UiTipSet(Id(), TextEncode(MODE_TEXTS[m_mode]));
+        Handle<GmSetAgent>(&CModeBtn::OnSetAgent);
+        Listen<HeroModeChanged>(&CModeBtn::OnModeChanged);
     }
-    void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Refresh(); }
-    void OnMode(const HeroModeChanged & changed) {
+    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Refresh(); }
+    void OnModeChanged(const HeroModeChanged & changed) {
         if (changed.agent == m_agent) Refresh();
     }
     u32 Cell() override {
@@ -66,61 +68,64 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     u32 m_mode = 0, m_agent = 0;
 };
 
-class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
+class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
     void OnCreate(FrameParam) override {
-        Handle<GmSetAgent>(&CFlagBtn::OnAgent);
-        Listen<AgentViewCreated>(&CFlagBtn::Show);
-        Listen<TargetChanged>(&CFlagBtn::Show);
-        Listen<BundlePickedUp>(&CFlagBtn::Show);
-        Listen<BundleDropped>(&CFlagBtn::Show);
-        Listen<HeroTargetLocked>(&CFlagBtn::Show);
+        Handle<GmSetAgent>(&CTargetLockBtn::OnSetAgent);
+        Listen<AgentViewCreated>(&CTargetLockBtn::Show);
+        Listen<TargetChanged>(&CTargetLockBtn::Show);
+        Listen<BundlePickedUp>(&CTargetLockBtn::Show);
+        Listen<BundleDropped>(&CTargetLockBtn::Show);
+        Listen<HeroTargetLocked>(&CTargetLockBtn::Show);
     }
-    void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
+    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
 
-    u32 Locked() const {
+    u32 GetLockedTarget() const {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return hero ? hero->target : 0;
     }
 
     void Show() {
-        const bool isOutside = MissionCliGetMap() == MISSION_MAP_GAME;
-        FrameEnable(Id(), isOutside && CharCliHeroGetByAgent(m_agent) &&
-                              (CharCliAgentGetBundle(m_agent) || Locked() || IsFoe(AvSelectGetTarget())));
-        UiTipSet(Id(), Tip());
+        const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
+        FrameEnable(
+            Id(), isInMission && CharCliHeroGetByAgent(m_agent) &&
+                      (CharCliAgentGetBundle(m_agent) || GetLockedTarget() || IsEnemy(AvSelectGetTarget())));
+        UiTipSet(Id(), GetTip());
         Refresh();
     }
-    const CodedChar * Tip() const {
-        constexpr TextId TEXT_PUT_DOWN{57912}, TEXT_IN_TOWN{56288};
+    const CodedChar * GetTip() const {
+        constexpr TextId TEXT_DROP_BUNDLE{57912}, TEXT_IN_OUTPOST{56288};
         if (!CharCliHeroGetByAgent(m_agent)) return nullptr;
         if (const u32 bundle = CharCliAgentGetBundle(m_agent))
             return TextEncode(
-                TEXT_PUT_DOWN,
-                {{TEXT_CODED1, NameOf(m_agent)},
+                TEXT_DROP_BUNDLE,
+                {{TEXT_CODED1, GetNameText(m_agent)},
                  {TEXT_CODED2, ItemCliValidate(bundle) ? ItemCliGetName(bundle) : TextEncode(TEXT_UNKNOWN)}});
         if (MissionCliGetMap() == MISSION_MAP_OUTPOST)
-            return TextEncode(TEXT_IN_TOWN, {{TEXT_CODED1, NameOf(m_agent)}});
-        return TargetTip(m_agent, Locked());
+            return TextEncode(TEXT_IN_OUTPOST, {{TEXT_CODED1, GetNameText(m_agent)}});
+        return GetTargetTip(m_agent, GetLockedTarget());
     }
     u32 Cell() override {
         if (!FrameIsEnabled(Id())) return HERO_FLAG_DISABLED;
-        return CharCliAgentGetBundle(m_agent) ? HERO_FLAG_BUNDLE : Locked() ? HERO_FLAG_LOCKED : HERO_FLAG;
+        return CharCliAgentGetBundle(m_agent) ? HERO_FLAG_BUNDLE
+               : GetLockedTarget()            ? HERO_FLAG_LOCKED
+                                              : HERO_FLAG;
     }
     void Press() override {
         if (CharCliAgentGetBundle(m_agent))
             CharCliHeroDropBundle(m_agent);
         else
-            CharCliHeroLockTarget(m_agent, Locked() ? 0 : AvSelectGetTarget());
+            CharCliHeroLockTarget(m_agent, GetLockedTarget() ? 0 : AvSelectGetTarget());
     }
 
     u32 m_agent = 0;
 };
 
-// --- what both windows have
+// --- base class of both windows
 
 class CCommander : public UiCtlInstance {
 protected:
     enum ChildCode : u32 {
-        CHILD_MODES,  // three of them
+        CHILD_MODES,  // three
         CHILD_DOLL = CHAR_AI_MODES,
         CHILD_EFFECTS,
         CHILD_SKILLS,
@@ -129,29 +134,30 @@ protected:
         CHILD_FLAG,
         CHILD_UPKEEP,
     };
-    static constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
+    static constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
 
-    void MakeCommon(FrameProc modeBtn) {
+    void CreateCommonChildren(FrameProc modeBtn) {
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
-            FrameCreate(Id(), LAID, CHILD_MODES + mode, modeBtn, &mode);
+            FrameCreate(Id(), RELAYOUT, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
         GmAgentDollSetView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_NUMBERS, CHILD_HEALTH, GmAgentStatusProc);
-        // These two hang below the window.
-        FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
-        FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT | GM_EFFECTS_UPKEEP, CHILD_UPKEEP, GmEffectsProc);
+        // The effects are drawn below the window.
+        FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
+        FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT | GM_EFFECTS_UPKEEP, CHILD_UPKEEP, GmEffectsProc);
     }
-    void BindCommon(u32 agent) {
+    void SetCommonAgent(u32 agent) {
         for (const u32 child : {CHILD_EFFECTS, CHILD_UPKEEP}) FrameSend(Child(child), GmSetAgent{agent});
         GmAgentStatusSetAgent(Child(CHILD_HEALTH), agent);
         GmAgentDollSetAgent(Child(CHILD_DOLL), agent);
     }
-    void PlaceEffects(f32 width, f32 iconSize) {
-        constexpr f32 BELOW = 9, GAP = 3, MOST = 26;
-        f32 y = -BELOW;
+    void LayOutEffects(f32 width, f32 iconSize) {
+        constexpr f32 TOP_MARGIN = 9, GAP = 3, MAX_UPKEEP_SIZE = 26;
+        f32 y = -TOP_MARGIN;
         for (const u32 child : {CHILD_UPKEEP, CHILD_EFFECTS}) {
-            GmEffectsSetIconSize(Child(child), child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize);
+            GmEffectsSetIconSize(Child(child),
+                                 child == CHILD_UPKEEP ? std::min(iconSize, MAX_UPKEEP_SIZE) : iconSize);
             const Coord2f size = FrameCalcSize(Child(child), {width, 0});
             y -= size.y;
             FrameSetRect(Child(child), {0, y}, {width, size.y});
@@ -160,31 +166,31 @@ protected:
     }
 };
 
-// --- a hero's
+// --- hero
 
 class CHeroCommander final : public CCommander {
     void OnCreate(FrameParam) override {
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-        MakeCommon(UiCtlInstanceProc<CModeBtn>);
-        FrameCreate(Id(), LAID, CHILD_FLAG, UiCtlInstanceProc<CFlagBtn>);
+        CreateCommonChildren(UiCtlInstanceProc<CModeBtn>);
+        FrameCreate(Id(), RELAYOUT, CHILD_FLAG, UiCtlInstanceProc<CTargetLockBtn>);
         FrameCreate(Id(),
-                    LAID | GM_SKILL_BAR_ONE_ROW |
+                    RELAYOUT | GM_SKILL_BAR_ONE_ROW |
                         (isOutpost ? GM_SKILL_BAR_OPENS_DECK : GM_SKILL_BAR_USES_SKILLS),
                     CHILD_SKILLS, GmSkillBarProc);
         FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_NUMBERS, CHILD_ENERGY, GmAgentStatusProc);
-        Handle<GmSetAgent>(&CHeroCommander::OnAgent);
-        Listen<IsCommanderOpen>(&CHeroCommander::TellOpen);
-        Listen<AgentLevelChanged>(&CHeroCommander::OnChanged<AgentLevelChanged>);
-        Listen<AgentProfessionsShown>(&CHeroCommander::OnChanged<AgentProfessionsShown>);
-        Listen<AgentNameChanged>(&CHeroCommander::OnChanged<AgentNameChanged>);
-        Listen<CommanderRenumbered>(&CHeroCommander::OnChanged<CommanderRenumbered>);
+        Handle<GmSetAgent>(&CHeroCommander::OnSetAgent);
+        Listen<IsCommanderOpen>(&CHeroCommander::OnIsOpenQuery);
+        Listen<AgentLevelChanged>(&CHeroCommander::OnAgentChanged<AgentLevelChanged>);
+        Listen<AgentProfessionsShown>(&CHeroCommander::OnAgentChanged<AgentProfessionsShown>);
+        Listen<AgentNameChanged>(&CHeroCommander::OnAgentChanged<AgentNameChanged>);
+        Listen<CommanderRenumbered>(&CHeroCommander::OnAgentChanged<CommanderRenumbered>);
     }
     void OnDestroy() override {
         if (m_agent) FrameBroadcast(CommanderClosed{m_agent});
     }
-    void OnAgent(const GmSetAgent & set) {
+    void OnSetAgent(const GmSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
-        BindCommon(m_agent);
+        SetCommonAgent(m_agent);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
         FrameSend(Child(CHILD_FLAG), set);
         GmSkillBarSetAgent(Child(CHILD_SKILLS), m_agent);
@@ -192,86 +198,94 @@ class CHeroCommander final : public CCommander {
         ShowTitle();
         FrameBroadcast(CommanderOpened{m_agent});
     }
-    void TellOpen(IsCommanderOpen & ask) {
-        if (ask.agent == m_agent) ask.answer = true;
+    void OnIsOpenQuery(IsCommanderOpen & query) {
+        if (query.agent == m_agent) query.answer = true;
     }
     template <class Event>
-    void OnChanged(const Event & event) {
+    void OnAgentChanged(const Event & event) {
         if (event.agent == m_agent) ShowTitle();
     }
     void ShowTitle() {
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
-        const CodedChar *const line = GmAgentGetProfessionText(m_agent, true), *const name = NameOf(m_agent);
-        FrameSetTitle(Id(), commander
-                                ? TextEncode(TEXT_NUMBERED,
-                                             {{TEXT_NUM1, static_cast<u32>(commander->rosterPosition + 1)},
-                                              {TEXT_CODED1, line},
-                                              {TEXT_CODED2, name}})
-                                : TextEncode(TEXT_PLAIN_TITLE, {{TEXT_CODED1, line}, {TEXT_CODED2, name}}));
+        const CodedChar *const professions = GmAgentGetProfessionText(m_agent, true), *const name =
+                                                                                          GetNameText(
+                                                                                              m_agent);
+        FrameSetTitle(
+            Id(),
+            commander
+                ? TextEncode(TEXT_NUMBERED, {{TEXT_NUM1, static_cast<u32>(commander->rosterPosition + 1)},
+                                             {TEXT_CODED1, professions},
+                                             {TEXT_CODED2, name}})
+                : TextEncode(TEXT_PLAIN_TITLE, {{TEXT_CODED1, professions}, {TEXT_CODED2, name}}));
     }
 
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {290, 86}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 FLAG = 32, FLAG_GAP = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4;
-        const f32 w = msg.size.x, h = msg.size.y, skillsLeft = FLAG + FLAG_GAP;
-        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(w - skillsLeft, 1.0f), 0});
-        const f32 low = std::max(FLAG, skills.y), high = std::max(h - low - ROW_GAP, 8.0f);
-        FrameSetRect(Child(CHILD_FLAG), {0, (low - FLAG) / 2}, {FLAG, FLAG});
-        FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (low - skills.y) / 2}, {w - skillsLeft, skills.y});
-        FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, h - high}, {high, high});
-        const f32 inner = high - 2 * INSET, side = std::max(inner - 4, 1.0f);
+        constexpr f32 LOCK_SIZE = 32, LOCK_SPACING = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4;
+        const f32 width = msg.size.x, height = msg.size.y, skillsLeft = LOCK_SIZE + LOCK_SPACING;
+        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(width - skillsLeft, 1.0f), 0});
+        const f32 bottomHeight = std::max(LOCK_SIZE, skills.y),
+                  topHeight = std::max(height - bottomHeight - ROW_GAP, 8.0f);
+        FrameSetRect(Child(CHILD_FLAG), {0, (bottomHeight - LOCK_SIZE) / 2}, {LOCK_SIZE, LOCK_SIZE});
+        FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (bottomHeight - skills.y) / 2},
+                     {width - skillsLeft, skills.y});
+        FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, height - topHeight}, {topHeight, topHeight});
+        const f32 innerHeight = topHeight - 2 * INSET, buttonSize = std::max(innerHeight - 4, 1.0f);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameSetRect(Child(CHILD_MODES + mode),
-                         {w - side * static_cast<f32>(CHAR_AI_MODES - mode), h - (high + side) / 2},
-                         {side, side});
-        const f32 left = DOLL_LEFT + high + STATUS_GAP,
-                  width = std::max(w - left - side * CHAR_AI_MODES - INSET, 1.0f);
-        FrameSetRect(Child(CHILD_HEALTH), {left, h - high / 2}, {width, inner / 2});
-        FrameSetRect(Child(CHILD_ENERGY), {left, h - high + INSET}, {width, inner / 2});
-        PlaceEffects(w, low);
+                         {width - buttonSize * static_cast<f32>(CHAR_AI_MODES - mode),
+                          height - (topHeight + buttonSize) / 2},
+                         {buttonSize, buttonSize});
+        const f32 statusLeft = DOLL_LEFT + topHeight + STATUS_GAP,
+                  statusWidth = std::max(width - statusLeft - buttonSize * CHAR_AI_MODES - INSET, 1.0f);
+        FrameSetRect(Child(CHILD_HEALTH), {statusLeft, height - topHeight / 2},
+                     {statusWidth, innerHeight / 2});
+        FrameSetRect(Child(CHILD_ENERGY), {statusLeft, height - topHeight + INSET},
+                     {statusWidth, innerHeight / 2});
+        LayOutEffects(width, bottomHeight);
     }
 
     u32 m_agent = 0;
 };
 
-// --- a pet's. Its buttons know through the window whose they are
+// --- pet
 
 class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
 public:
-    void SetPet(u32 pet) { m_pet = pet, Show(); }
+    void SetPet(u32 pet) { m_pet = pet, UpdateState(); }
 
 private:
     void OnCreate(FrameParam mode) override {
         if (!VERIFY(mode.Is<u32>())) return;
         m_mode = *mode.As<u32>();
-        Listen<PetModeChanged>(&CPetModeBtn::Show);
-        Listen<PetTargetLocked>(&CPetModeBtn::Show);
-        if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::Show);
+        Listen<PetModeChanged>(&CPetModeBtn::UpdateState);
+        Listen<PetTargetLocked>(&CPetModeBtn::UpdateState);
+        if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::UpdateState);
     }
-    void Show() {
+    void UpdateState() {
         constexpr TextId TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
-        const u32 locked = pet ? pet->target : 0, wanted = AvSelectGetTarget();
-        const bool unlocks = !wanted || wanted == locked;  // as Press has it
-        if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(wanted)));
+        const u32 lockedTarget = pet ? pet->target : 0, target = AvSelectGetTarget();
+        const bool removesLock = !target || target == lockedTarget;  // same condition as in Press
+        if (!m_mode) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
         UiTipSet(Id(), !pet     ? nullptr
                        : m_mode ? TextEncode(TEXTS[m_mode])
-                                : TargetTip(m_pet, unlocks ? locked : 0));
+                                : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
         Refresh();
     }
     u32 Cell() override {
         const PetData * const pet = CharCliPetGet(m_pet);
         return 2 * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
     }
-    void Press() override {  // the first one also lets a locked target go
+    void Press() override {  // the first button also locks and unlocks the target
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
-        const u32 locked = pet->target, previous = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
-        const bool unlocks = !m_mode && (!wanted || wanted == locked);
-        CharCliHeroLockTarget(m_pet, unlocks ? 0 : wanted);
-        CharCliHeroSetAiMode(m_pet, unlocks ? previous : m_mode);
+        const u32 lockedTarget = pet->target, previous = pet->mode, target = m_mode ? 0 : AvSelectGetTarget();
+        const bool removesLock = !m_mode && (!target || target == lockedTarget);
+        CharCliHeroLockTarget(m_pet, removesLock ? 0 : target);
+        CharCliHeroSetAiMode(m_pet, removesLock ? previous : m_mode);
     }
 
     u32 m_mode = 0, m_pet = 0;
@@ -279,49 +293,52 @@ private:
 
 class CPetCommander final : public CCommander {
 public:
-    u32 Pet() const { return m_pet; }
+    u32 GetPet() const { return m_pet; }
 
 private:
     void OnCreate(FrameParam pet) override {
         if (!VERIFY(pet.Is<u32>())) return;
         m_pet = *pet.As<u32>();
-        MakeCommon(UiCtlInstanceProc<CPetModeBtn>);
-        BindCommon(m_pet);
+        CreateCommonChildren(UiCtlInstanceProc<CPetModeBtn>);
+        SetCommonAgent(m_pet);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
-        Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
-        Listen<PetChanged>(&CPetCommander::OnChanged);
-        Listen<PetRemoved>(&CPetCommander::OnRemoved);
-        Listen(UiEvents<HeroActivated, HeroDeactivated>(), &CPetCommander::ShowTitle);  // his number changes
+        Listen<IsPetCommanderOpen>(&CPetCommander::OnIsOpenQuery);
+        Listen<PetChanged>(&CPetCommander::OnAgentChanged);
+        Listen<PetRemoved>(&CPetCommander::OnPetRemoved);
+        Listen(UiEvents<HeroActivated, HeroDeactivated>(),
+               &CPetCommander::ShowTitle);  // the pet's number can change
         ShowTitle();
         FrameBroadcast(PetCommanderOpened{m_pet});
     }
     void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
-    void TellOpen(IsPetCommanderOpen & ask) {
-        if (ask.pet == m_pet) ask.answer = true;
+    void OnIsOpenQuery(IsPetCommanderOpen & query) {
+        if (query.pet == m_pet) query.answer = true;
     }
-    void OnRemoved(const PetRemoved & removed) { removed.pet == m_pet ? FrameDestroy(Id()) : ShowTitle(); }
-    void OnChanged(const PetChanged & changed) {
+    void OnPetRemoved(const PetRemoved & removed) { removed.pet == m_pet ? FrameDestroy(Id()) : ShowTitle(); }
+    void OnAgentChanged(const PetChanged & changed) {
         if (changed.pet == m_pet) ShowTitle();
     }
     void ShowTitle() {
-        constexpr TextId TEXT_TITLE{63271}, TEXT_NAMELESS{704};
+        constexpr TextId TEXT_TITLE{63271}, TEXT_NO_NAME{704};
         const PetData * const pet = CharCliPetGet(m_pet);
         TextBuffer name;
-        TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NAMELESS));
+        TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NO_NAME));
         FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, FrameQueryAll(PetNumberQuery{m_pet}).number},
                                                     {TEXT_CODED1, name.Data()}}));
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 3, HEALTH = 20, EFFECTS = 26;
-        const f32 h = msg.size.y, side = std::clamp(h - HEALTH - 2, 1.0f, 32.0f), left = h + 2 * GAP;
-        FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {h, h});
+        const f32 height = msg.size.y, buttonSize = std::clamp(height - HEALTH - 2, 1.0f, 32.0f),
+                  statusLeft = height + 2 * GAP;
+        FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {height, height});
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
-            FrameSetRect(Child(CHILD_MODES + mode), {left + side * static_cast<f32>(mode), h - side},
-                         {side, side});
-        FrameSetRect(Child(CHILD_HEALTH), {left, 0}, {std::max(msg.size.x - left, 1.0f), HEALTH});
-        PlaceEffects(msg.size.x, EFFECTS);
+            FrameSetRect(Child(CHILD_MODES + mode),
+                         {statusLeft + buttonSize * static_cast<f32>(mode), height - buttonSize},
+                         {buttonSize, buttonSize});
+        FrameSetRect(Child(CHILD_HEALTH), {statusLeft, 0}, {std::max(msg.size.x - statusLeft, 1.0f), HEALTH});
+        LayOutEffects(msg.size.x, EFFECTS);
     }
 
     u32 m_pet = 0;
@@ -331,4 +348,4 @@ private:
 
 void GmAgentCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeroCommander>(msg); }
 void GmPetCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CPetCommander>(msg); }
-u32 GmPetCommanderGetPet(FrameId window) { return CtlCall(window, &CPetCommander::Pet); }
+u32 GmPetCommanderGetPet(FrameId window) { return CtlCall(window, &CPetCommander::GetPet); }

@@ -11,7 +11,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/controls/gmdrag.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/hero/heroart.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/inventory/invmove.h"
@@ -25,32 +25,32 @@ namespace {
 class CAgentDoll final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (agent != m_agent) Bind(agent);
+        if (agent != m_agent) ShowAgent(agent);
     }
     void SetView(u32 view) { GmDollSetCamera(Child(CHILD_DOLL), false, false, view); }
-    void SetCamera(u32 view, bool isOn) {
+    void SetCamera(u32 view, bool isEnabled) {
         constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
-        m_hidden = isOn && view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
-        GmDollSetView(Child(CHILD_DOLL), view, isOn);
-        if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
+        m_hiddenParts = isEnabled && view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
+        GmDollSetView(Child(CHILD_DOLL), view, isEnabled);
+        if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     }
     void SetTabard(const GuildTabard * tabard) {
         m_tabard = tabard ? std::optional(*tabard) : std::nullopt;
         ShowTabard();
-        ShowFlags();
+        UpdateVisibility();
     }
     void SetBackground(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
             GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
         if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);
     }
-    void SetChosen(bool isOn) {
-        m_isChosen = isOn;
-        ShowRims();
+    void SetSelected(bool isEnabled) {
+        m_isSelected = isEnabled;
+        UpdateBorders();
     }
-    void SetHovered(bool isOn) {
-        m_isHovered = isOn;
-        ShowRims();
+    void SetHovered(bool isEnabled) {
+        m_isHovered = isEnabled;
+        UpdateBorders();
     }
 
 private:
@@ -62,57 +62,57 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
 
     bool IsSelf() const { return m_agent && m_agent == CharCliAgentGetControlled(); }
-    void Bind(u32 agent);
-    void Dress();
-    void ShowLook();
-    void ShowPerson(u32 look);
+    void ShowAgent(u32 agent);
+    void ShowEquipment();
+    void ShowAppearance();
+    void ShowCharacter(u32 appearance);
     void ShowComposite();
     void ShowTabard();
-    void ShowFlags();
-    void ShowRims() {
-        FrameSetDepth(Id(), m_isHovered ? 2 : m_isChosen);  // The rims overlap the neighbouring figures.
+    void UpdateVisibility();
+    void UpdateBorders() {
+        FrameSetDepth(Id(), m_isHovered ? 2 : m_isSelected);  // the borders overlap neighbouring dolls
         FrameContentClear(Id());
     }
 
-    // --- what happens to the agent
+    // --- events
     void OnViewCreated(const AgentViewCreated & it) {
-        if (it.agent == m_agent) ShowLook();
+        if (it.agent == m_agent) ShowAppearance();
     }
-    void OnLook(const AgentAppearanceChanged & it) {
+    void OnAppearanceChanged(const AgentAppearanceChanged & it) {
         if (it.agent != m_agent || !m_agent) return;
-        ShowLook();
-        Dress();
+        ShowAppearance();
+        ShowEquipment();
     }
-    void OnHeroLook(const HeroAppearanceChanged & it) {
-        if (it.agent && it.agent == m_agent) ShowLook();
+    void OnHeroAppearanceChanged(const HeroAppearanceChanged & it) {
+        if (it.agent && it.agent == m_agent) ShowAppearance();
     }
-    void OnDisplay() {
-        if (IsSelf()) ShowFlags();
+    void OnDisplayFlagsChanged() {
+        if (IsSelf()) UpdateVisibility();
     }
     template <class Event>
-    void OnItem(const Event & it) {
-        if (m_agent && it.inventory == GmItemAgentGetInventory(m_agent)) Dress();
+    void OnEquipmentChanged(const Event & it) {
+        if (m_agent && it.inventory == GmItemAgentGetInventory(m_agent)) ShowEquipment();
     }
-    void OnItemChanged(const ItemChanged & it) {  // dyed, perhaps
+    void OnItemChanged(const ItemChanged & it) {  // it may have been dyed
         const u32 inventory = m_agent ? GmItemAgentGetInventory(m_agent) : 0;
         for (u32 slot = 0; inventory && slot < DOLL_SLOTS; ++slot) {
             bool isShown = false;
-            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == it.item) return Dress();
+            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == it.item) return ShowEquipment();
         }
     }
 
-    // --- what is dropped on it
+    // --- drops
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(const FrameMsgDrop & drag) {
         if (drag.type == GM_DRAG_ITEM && drag.result == GM_DROP_EQUIP)
             FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), m_agent});
     }
-    void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }  // of the pointer
+    void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }  // mouse notifications
 
     u32 m_agent = 0;
-    u32 m_hidden = 0;  // parts of his body
+    u32 m_hiddenParts = 0;  // bit flags, see GmDollSetHiddenParts
     std::optional<GuildTabard> m_tabard;
-    bool m_isChosen = false, m_isHovered = false;
+    bool m_isSelected = false, m_isHovered = false;
 };
 
 }  // namespace
@@ -128,36 +128,36 @@ void CAgentDoll::OnCreate(FrameParam) {
     Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
     Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
     Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);
-    Listen<AgentAppearanceChanged>(&CAgentDoll::OnLook);
-    Listen<HeroAppearanceChanged>(&CAgentDoll::OnHeroLook);
-    Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplay);
+    Listen<AgentAppearanceChanged>(&CAgentDoll::OnAppearanceChanged);
+    Listen<HeroAppearanceChanged>(&CAgentDoll::OnHeroAppearanceChanged);
+    Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplayFlagsChanged);
     Listen<GuildLoaded>(&CAgentDoll::ShowTabard);
     Listen<GuildCleared>(&CAgentDoll::ShowTabard);
     Listen<GuildTabardChanged>(&CAgentDoll::ShowTabard);
-    Listen<ItemEquipped>(&CAgentDoll::OnItem<ItemEquipped>);
-    Listen<ItemUnequipped>(&CAgentDoll::OnItem<ItemUnequipped>);
+    Listen<ItemEquipped>(&CAgentDoll::OnEquipmentChanged<ItemEquipped>);
+    Listen<ItemUnequipped>(&CAgentDoll::OnEquipmentChanged<ItemUnequipped>);
     Listen<ItemChanged>(&CAgentDoll::OnItemChanged);
 }
 
 void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
-    constexpr f32 AROUND = 4;
-    const Rect2f around = MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND});
+    constexpr f32 MARGIN = 4;
+    const Rect2f borderRect = MathRectAdd(draw.outer, {-MARGIN, -MARGIN, MARGIN, MARGIN});
     if (draw.Has(FRAME_LAYER_BACKGROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_BACKGROUND);
-    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isChosen)
-        UiArtDraw(Id(), around, HERO_ART_CHOSEN, FRAME_LAYER_BACKGROUND_2);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isSelected)
+        UiArtDraw(Id(), borderRect, HERO_ART_CHOSEN, FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && m_isHovered)
-        UiArtDraw(Id(), around, HERO_ART_HOVERED, FRAME_LAYER_BACKGROUND_3);
+        UiArtDraw(Id(), borderRect, HERO_ART_HOVERED, FRAME_LAYER_BACKGROUND_3);
 }
 
-void CAgentDoll::Bind(u32 agent) {
+void CAgentDoll::ShowAgent(u32 agent) {
     m_agent = agent;
     FrameShow(Child(CHILD_DOLL), agent || FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND));
     if (!agent) return FrameClearTip(Child(CHILD_DOLL));
-    ShowLook();
+    ShowAppearance();
     ShowTabard();
-    ShowFlags();
-    Dress();
+    UpdateVisibility();
+    ShowEquipment();
     const CodedChar * const name =
         FrameTestStyles(Id(), GM_AGENT_DOLL_NAME_TIP) ? CharCliAgentGetName(agent) : nullptr;
     if (name) {
@@ -166,43 +166,43 @@ void CAgentDoll::Bind(u32 agent) {
     }
 }
 
-// --- how he looks ---------------------------------------------------------------------------------------
+// --- appearance -----------------------------------------------------------------------------------------
 
-void CAgentDoll::Dress() {
+void CAgentDoll::ShowEquipment() {
     constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;
     const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
     GmOutfitSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
     if (disguise) GmOutfitSetDisguise(Child(CHILD_DOLL), *disguise);
 }
 
-void CAgentDoll::ShowLook() {
-    constexpr u32 LONG_HERO = 16;
-    GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
+void CAgentDoll::ShowAppearance() {
+    constexpr u32 TALL_HERO = 16;
+    GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
-        return ShowPerson(disguise->appearance);
-    if (IsSelf()) return ShowPerson(GmOutfitGetOwnAppearance());
+        return ShowCharacter(disguise->look);
+    if (IsSelf()) return ShowCharacter(GmOutfitGetOwnAppearance());
     const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     const PetData * const pet = CharCliPetGet(m_agent);
-    if (data && !data->model[0]) return ShowPerson(data->model[1]);
+    if (data && !data->model[0]) return ShowCharacter(data->model[1]);
     const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
     if (!model || !model[0]) return ShowComposite();
     const HandleOwner<HComposite> body(CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr));
-    GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->hero == LONG_HERO);
+    GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->hero == TALL_HERO);
 }
 
-void CAgentDoll::ShowPerson(u32 look) {
+void CAgentDoll::ShowCharacter(u32 appearance) {
     GmDollSetComposite(Child(CHILD_DOLL), nullptr);
-    GmDollSetAppearance(Child(CHILD_DOLL), look);
+    GmDollSetAppearance(Child(CHILD_DOLL), appearance);
 }
 
-// A copy of the one in the world.
+// Copies the agent's model from the world.
 void CAgentDoll::ShowComposite() {
     HModel model = nullptr;
     HComposite composite = nullptr;
     AvCharGetDollModels(m_agent, &model, &composite);
     GmDollSetComposite(Child(CHILD_DOLL), composite);
-    if (!composite) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);  // nobody knows him yet
+    if (!composite) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);  // the agent has no model yet
     HandleCloseSafe(model);
     HandleCloseSafe(composite);
 }
@@ -212,7 +212,7 @@ void CAgentDoll::ShowTabard() {
                                        : IsSelf() ? GuildCliGetTabard(GuildCliGetPlayerGuildId())
                                                   : nullptr);
 }
-void CAgentDoll::ShowFlags() {
+void CAgentDoll::UpdateVisibility() {
     GmOutfitApplyVisibility(Child(CHILD_DOLL), IsSelf());
     if (m_tabard)
         GmDollSetFlags(Child(CHILD_DOLL),
@@ -220,7 +220,7 @@ void CAgentDoll::ShowFlags() {
                        DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD);
 }
 
-// --- what is dropped on him -----------------------------------------------------------------------------
+// --- drops ----------------------------------------------------------------------------------------------
 
 void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
     drag.result = GM_DROP_REFUSED;
@@ -232,12 +232,16 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
 void GmAgentDollSetAgent(FrameId doll, u32 agent) { CtlCall(doll, &CAgentDoll::SetAgent, agent); }
 void GmAgentDollSetView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetView, view); }
-void GmAgentDollSetCamera(FrameId doll, u32 view, bool isOn) {
-    CtlCall(doll, &CAgentDoll::SetCamera, view, isOn);
+void GmAgentDollSetCamera(FrameId doll, u32 view, bool isEnabled) {
+    CtlCall(doll, &CAgentDoll::SetCamera, view, isEnabled);
 }
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
     CtlCall(doll, &CAgentDoll::SetTabard, tabard);
 }
 void GmAgentDollSetBackground(FrameId doll, u32 color) { CtlCall(doll, &CAgentDoll::SetBackground, color); }
-void GmAgentDollSetChosen(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetChosen, isOn); }
-void GmAgentDollSetHovered(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetHovered, isOn); }
+void GmAgentDollSetSelected(FrameId doll, bool isEnabled) {
+    CtlCall(doll, &CAgentDoll::SetSelected, isEnabled);
+}
+void GmAgentDollSetHovered(FrameId doll, bool isEnabled) {
+    CtlCall(doll, &CAgentDoll::SetHovered, isEnabled);
+}

@@ -1,12 +1,13 @@
-// gmcommander.h - which of the seven windows in which heroes are commanded is whose.
+// gmcommander.h - assigns the seven hero command windows to heroes.
 //
-// A hero keeps his window while he is in the party, also when others come and go. Its number is his place among the
-// player's heroes. The slots lie in GmContext; the game view calls these as the party changes.
+// A hero keeps the same window while in the party, even if other heroes join or leave. The number in its title is the
+// hero's position among the player's heroes. The assignment is stored in GmContext. The game view updates it after
+// changes of the party.
 #pragma once
 #include "qv/ui/game/view/gmcontext.h"
 
-const GmCommander * GmHeroCommanderFind(u32 hero);  // null: he has none
+const GmCommander * GmHeroCommanderFind(u32 hero);  // null if the hero has no window
 const GmCommander * GmHeroCommanderGetBySlot(u32 slot);
 void GmHeroCommanderAddPartyHero(u32 hero);
 void GmHeroCommanderRemove(u32 hero);
-void GmHeroCommanderSync();  // the party is another one
+void GmHeroCommanderSync();  // after a change of party

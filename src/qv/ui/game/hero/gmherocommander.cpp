@@ -1,4 +1,4 @@
-// Which window commands which hero.
+// Assigns hero command windows to heroes.
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
@@ -8,42 +8,42 @@
 #include <algorithm>
 #include <vector>
 
-static std::vector<u32> PartyHeroes() {  // the player's own, in their order
+static std::vector<u32> ListOwnHeroes() {  // only the player's, in party order
     std::vector<u32> heroes;
     for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
         if (hero->owner == MissionCliGetPlayerId()) heroes.push_back(hero->hero);
     return heroes;
 }
 
-static GmCommander * Find(u32 hero) {
+static GmCommander * FindCommander(u32 hero) {
     GmContext * const context = GmContextGet();
     for (u32 i = 0; context && i < context->commanders.Count(); ++i)
         if (context->commanders[i].hero == hero) return &context->commanders[i];
     return nullptr;
 }
-const GmCommander * GmHeroCommanderFind(u32 hero) { return Find(hero); }
+const GmCommander * GmHeroCommanderFind(u32 hero) { return FindCommander(hero); }
 const GmCommander * GmHeroCommanderGetBySlot(u32 slot) {
     const GmContext * const context = GmContextGet();
     return context && slot < GM_HEROES && context->heroCommanderSlot[slot]
-               ? Find(context->heroCommanderSlot[slot])
+               ? FindCommander(context->heroCommanderSlot[slot])
                : nullptr;
 }
 
-// An eighth hero gets no window.
-static GmCommander * Get(u32 hero) {
+// Returns null if all seven windows are in use.
+static GmCommander * FindOrAssignCommander(u32 hero) {
     GmContext * const context = GmContextGet();
-    if (GmCommander * const known = Find(hero); known || !context) return known;
-    const auto free = std::ranges::find(context->heroCommanderSlot, 0u);
-    if (free == std::end(context->heroCommanderSlot)) return nullptr;
-    *free = hero;
-    const u32 slot = static_cast<u32>(free - std::begin(context->heroCommanderSlot));
+    if (GmCommander * const existing = FindCommander(hero); existing || !context) return existing;
+    const auto freeSlot = std::ranges::find(context->heroCommanderSlot, 0u);
+    if (freeSlot == std::end(context->heroCommanderSlot)) return nullptr;
+    *freeSlot = hero;
+    const u32 slot = static_cast<u32>(freeSlot - std::begin(context->heroCommanderSlot));
     context->commanders.Add({-1, slot, hero});
-    return Find(hero);
+    return FindCommander(hero);
 }
-static void Renumber() {
-    const std::vector<u32> heroes = PartyHeroes();
+static void UpdateNumbers() {
+    const std::vector<u32> heroes = ListOwnHeroes();
     for (u32 i = 0; i < heroes.size(); ++i) {
-        GmCommander * const commander = Find(heroes[i]);
+        GmCommander * const commander = FindCommander(heroes[i]);
         if (!commander ||
             std::exchange(commander->rosterPosition, static_cast<i32>(i)) == static_cast<i32>(i))
             continue;
@@ -53,26 +53,26 @@ static void Renumber() {
 }
 
 void GmHeroCommanderAddPartyHero(u32 hero) {
-    if (Get(hero)) Renumber();
+    if (FindOrAssignCommander(hero)) UpdateNumbers();
 }
 void GmHeroCommanderRemove(u32 hero) {
     GmContext * const context = GmContextGet();
-    const GmCommander * const gone = Find(hero);
-    if (!gone) return;
-    context->heroCommanderSlot[gone->slot] = 0;
-    context->commanders.Delete(static_cast<u32>(gone - context->commanders.Data()));
-    Renumber();
+    const GmCommander * const removed = FindCommander(hero);
+    if (!removed) return;
+    context->heroCommanderSlot[removed->slot] = 0;
+    context->commanders.Delete(static_cast<u32>(removed - context->commanders.Data()));
+    UpdateNumbers();
 }
 
 void GmHeroCommanderSync() {
-    const std::vector<u32> heroes = PartyHeroes();
+    const std::vector<u32> heroes = ListOwnHeroes();
     const GmContext * context = GmContextGet();
     for (u32 i = context ? context->commanders.Count() : 0; i--;)
         if (const u32 hero = context->commanders[i].hero; std::ranges::find(heroes, hero) == heroes.end())
             GmHeroCommanderRemove(hero);
     for (const u32 hero : heroes) {
-        const GmCommander * const commander = Get(hero);
-        Renumber();
+        const GmCommander * const commander = FindOrAssignCommander(hero);
+        UpdateNumbers();
         if (commander &&
             PrefGetWindowVisible(
                 GmWindowGetRow(static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + commander->slot)).pref))

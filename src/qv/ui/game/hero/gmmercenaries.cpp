@@ -1,4 +1,4 @@
-// The register of mercenaries: a copy of the character who stands before it becomes a hero of all others of the account.
+// The mercenary roster: registers a copy of the current character as a hero for all other characters of the account.
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmname.h"
@@ -15,14 +15,14 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 #include <string_view>
 
 namespace {
 
-// --- he goes only when his name is typed
+// --- confirmation to release a mercenary: the player must type the name
 
 class CConfirm final : public GmDockPanel {  // createParam: const char16_t *, the name
     enum ChildCode : u32 {
@@ -41,11 +41,11 @@ public:
 
 private:
     void OnCreate(FrameParam name) override {
-        constexpr TextId TEXT_ASKS{93646}, TEXT_DELETE{448};
+        constexpr TextId TEXT_CONFIRM{93646}, TEXT_DELETE{448};
         if (!VERIFY(name)) return;
         StrCopy(m_name, name.As<char16_t>(), NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
-                    TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmEscapeMarkup(m_name)}}));
+                    TextEncode(TEXT_CONFIRM, {{TEXT_CODED1, GmEscapeMarkup(m_name)}}));
         const FrameId edit = FrameCreate(Id(),
                                          FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME |
                                              CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_LOWER_CASE,
@@ -55,9 +55,9 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_DELETE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
-        HandleChild(CHILD_OK, &CConfirm::Agree);
-        HandleChild(CHILD_CANCEL, &CConfirm::Close);
+        When<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
+        When(CHILD_OK, &CConfirm::Confirm);
+        When(CHILD_CANCEL, &CConfirm::Close);
         Refresh();
         FrameSetFocus(edit);
     }
@@ -67,19 +67,19 @@ private:
         GmNameNormalize(typed);
         FrameEnable(Child(CHILD_OK), std::u16string_view(typed) == m_name);
     }
-    void Agree() {
+    void Confirm() {
         Notify(BtnClicked{});
         if (!IsDestroyed()) FrameDestroy(Id());
     }
-    void Place(GmDockLayout & place) override {
-        const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
-        const f32 gap = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
-        place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM, WIDE);
-        place.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM, WIDE);
+    void Place(GmDockLayout & layout) override {
+        const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(120);
+        const f32 spacing = FrameGetFontHeight(Id());
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(spacing, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
+        layout.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
@@ -91,7 +91,7 @@ private:
     char16_t m_name[NAME_CHARS] = {};
 };
 
-// --- the window
+// --- window
 
 class CMercenaries final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -99,12 +99,12 @@ class CMercenaries final : public UiCtlInstance {
         CHILD_CANCEL,
         CHILD_CREATE,
         CHILD_PREVIEW,
-        CHILD_VOICE_BACK,
+        CHILD_PREVIOUS_VOICE,
         CHILD_VOICE,
         CHILD_INFO,
         CHILD_PICKER,
-        CHILD_ASKS,
-        CHILD_VOICE_ON,
+        CHILD_CONFIRM,
+        CHILD_NEXT_VOICE,
     };
     enum Timer : u32 {
         TIMER_FADE
@@ -115,8 +115,8 @@ class CMercenaries final : public UiCtlInstance {
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_CREATE, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
-        {CHILD_VOICE_BACK, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},
-        {CHILD_VOICE_ON, u"BtnVoiceOn", UiCtlBtnProc, TextId{26961}, PLAIN, UI_BTN_LIGHT},
+        {CHILD_PREVIOUS_VOICE, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},
+        {CHILD_NEXT_VOICE, u"BtnVoiceOn", UiCtlBtnProc, TextId{26961}, PLAIN, UI_BTN_LIGHT},
         {CHILD_VOICE, u"CostText", CtlTextMlProc},
         {CHILD_INFO, u"InfoText", CtlTextMlProc},
         {CHILD_PICKER, u"RosterPicker", GmPortraitsProc},
@@ -124,11 +124,11 @@ class CMercenaries final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
 
-    static const HeroData * Used(u32 slot) {
+    static const HeroData * GetMercenary(u32 slot) {
         const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
         return data && data->model[1] ? data : nullptr;
     }
-    static void Dress(FrameId doll, const HeroData & hero) {
+    static void SetAppearance(FrameId doll, const HeroData & hero) {
         constexpr u32 COMPOSITE = 0xFFFF;
         GmDollSetAppearance(doll, hero.model[1]);
         GmOutfitSetItems(doll, 0, 0);
@@ -136,57 +136,58 @@ class CMercenaries final : public UiCtlInstance {
             if (hero.items[i])
                 GmDollSetCostume(doll, hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]);
     }
-    static void DressPortrait(FrameId doll, u32 slot, uptr) {
-        const HeroData * const data = Used(slot);
-        if (data) Dress(doll, *data);
+    static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
+        const HeroData * const data = GetMercenary(slot);
+        if (data) SetAppearance(doll, *data);
         GmDollSetHiddenParts(doll, data ? 0 : ~0u);
     }
-    bool IsRegistered() const {  // the one who stands here
-        const char16_t * const own = CharCliPlayerGetCharName(MissionCliGetPlayerId());
-        for (u32 slot = 0; own && slot < m_slots; ++slot)
-            if (const HeroData * data = Used(slot); data && std::u16string_view(data->name) == own)
+    bool IsRegistered() const {  // the current character
+        const char16_t * const characterName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+        for (u32 slot = 0; characterName && slot < m_slotCount; ++slot)
+            if (const HeroData * data = GetMercenary(slot);
+                data && std::u16string_view(data->name) == characterName)
                 return true;
         return false;
     }
     void Refresh() {
-        GmPortraitsSet(Child(CHILD_PICKER), {m_slots, DressPortrait, 0});
-        Choose(m_slot);
+        GmPortraitsSet(Child(CHILD_PICKER), {m_slotCount, SetPortraitAppearance, 0});
+        SelectSlot(m_selectedSlot);
     }
-    void OnChosen(const ListSelected & selected) { Choose(selected.item); }
-    void Choose(u32 slot);
+    void OnSelected(const ListSelected & selected) { SelectSlot(selected.item); }
+    void SelectSlot(u32 slot);
     void ShowPreview();
-    void StepVoice(u32 by) {
+    void StepVoice(u32 step) {
         constexpr u32 VOICES = 14;
-        m_voice = (m_voice + by) % VOICES;
+        m_voice = (m_voice + step) % VOICES;
         ShowVoice();
     }
-    void VoiceBack() { StepVoice(13); }
-    void VoiceOn() { StepVoice(1); }
+    void SelectPreviousVoice() { StepVoice(13); }
+    void SelectNextVoice() { StepVoice(1); }
     void ShowVoice() {
         constexpr u32 TEXTS[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
                                  93847, 93863, 93879, 93927, 93943, 93895, 93911};
         CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{TEXTS[m_voice]}));
     }
 
-    void Create() {  // once: until he has come, nobody knows that he is registered
+    void Create() {  // the button stays disabled, because IsRegistered is false until the server has answered
         FrameEnable(Child(CHILD_CREATE), false);
-        CharCliMercenaryCreate(ConstCharMercenaryHero(m_slot), m_voice);
+        CharCliMercenaryCreate(ConstCharMercenaryHero(m_selectedSlot), m_voice);
     }
-    void AskRelease() {
-        const HeroData * const data = Used(m_slot);
+    void ConfirmRelease() {
+        const HeroData * const data = GetMercenary(m_selectedSlot);
         if (!data) return;
-        DestroyChild(CHILD_ASKS);
-        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_ASKS, UiCtlInstanceProc<CConfirm>,
+        Drop(CHILD_CONFIRM);
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
                     data->name);
     }
-    void Release() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_slot)); }
+    void Release() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_selectedSlot)); }
     void Cancel() { FrameDestroy(Id()); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
             GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
     }
 
-    u32 m_slots = 0, m_slot = 0, m_voice = 0;
+    u32 m_slotCount = 0, m_selectedSlot = 0, m_voice = 0;
     GmOutfitFade m_fade;
 };
 
@@ -194,19 +195,19 @@ class CMercenaries final : public UiCtlInstance {
 
 void CMercenaries::OnCreate(FrameParam) {
     constexpr u32 GREY = 0xFF808080;
-    for (const u32 feature : {119, 120, 121}) m_slots += AcctCliGetFeatureCount(feature);
-    m_slots = std::min(m_slots, MERCENARIES);
+    for (const u32 feature : {119, 120, 121}) m_slotCount += AcctCliGetFeatureCount(feature);
+    m_slotCount = std::min(m_slotCount, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_BODY);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, true);
-    HandleChild(CHILD_PICKER, &CMercenaries::OnChosen);
-    HandleChild(CHILD_RELEASE, &CMercenaries::AskRelease);
-    HandleChild(CHILD_CANCEL, &CMercenaries::Cancel);
-    HandleChild(CHILD_CREATE, &CMercenaries::Create);
-    HandleChild(CHILD_VOICE_BACK, &CMercenaries::VoiceBack);
-    HandleChild(CHILD_VOICE_ON, &CMercenaries::VoiceOn);
-    HandleChild(CHILD_ASKS, &CMercenaries::Release);
+    When(CHILD_PICKER, &CMercenaries::OnSelected);
+    When(CHILD_RELEASE, &CMercenaries::ConfirmRelease);
+    When(CHILD_CANCEL, &CMercenaries::Cancel);
+    When(CHILD_CREATE, &CMercenaries::Create);
+    When(CHILD_PREVIOUS_VOICE, &CMercenaries::SelectPreviousVoice);
+    When(CHILD_NEXT_VOICE, &CMercenaries::SelectNextVoice);
+    When(CHILD_CONFIRM, &CMercenaries::Release);
     Listen<HeroAddedToPool>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
     Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);
@@ -217,39 +218,39 @@ void CMercenaries::OnCreate(FrameParam) {
     Refresh();
 }
 
-// He signs on without weapons, and in a costume only if it is seen on the way.
-static u32 SlotsSeenOutside() {
-    constexpr u32 CLOTHES = 0x7C;
+// Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
+static u32 GetSlotsForMercenary() {
+    constexpr u32 ARMOUR_SLOTS = 0x7C;
     const auto costume = [](DisplayPiece piece, u32 slot) {
         return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;
     };
-    return CLOTHES | costume(DISPLAY_COSTUME, EQUIP_COSTUME) |
+    return ARMOUR_SLOTS | costume(DISPLAY_COSTUME, EQUIP_COSTUME) |
            costume(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
 }
 void CMercenaries::ShowPreview() {
     const FrameId preview = Child(CHILD_PREVIEW);
-    if (const HeroData * const data = Used(m_slot)) {
-        Dress(preview, *data);
+    if (const HeroData * const data = GetMercenary(m_selectedSlot)) {
+        SetAppearance(preview, *data);
     } else {
         GmDollSetAppearance(preview, GmOutfitGetOwnAppearance());
-        GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), SlotsSeenOutside());
+        GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), GetSlotsForMercenary());
     }
     m_fade.Start(Id(), TIMER_FADE);
     GmDollSetAlpha(preview, 0);
 }
 
-void CMercenaries::Choose(u32 slot) {
-    constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734}, TEXT_NO_PLACE{93656};
-    m_slot = slot;
-    const HeroData * const data = Used(slot);
-    const bool canCreate = !data && m_slots && !IsRegistered();
-    GmPortraitsChoose(Child(CHILD_PICKER), slot);
+void CMercenaries::SelectSlot(u32 slot) {
+    constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734}, TEXT_NO_SLOTS{93656};
+    m_selectedSlot = slot;
+    const HeroData * const data = GetMercenary(slot);
+    const bool canCreate = !data && m_slotCount && !IsRegistered();
+    GmPortraitsSelect(Child(CHILD_PICKER), slot);
     ShowPreview();
     CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmEscapeMarkup(data->name)
-                                                  : TextEncode(!m_slots         ? TEXT_NO_PLACE
-                                                               : IsRegistered() ? TEXT_IS_ONE
-                                                                                : TEXT_CAN_BE));
-    for (const u32 child : {CHILD_VOICE_BACK, CHILD_VOICE, CHILD_VOICE_ON})
+                                                  : TextEncode(!m_slotCount     ? TEXT_NO_SLOTS
+                                                               : IsRegistered() ? TEXT_IS_REGISTERED
+                                                                                : TEXT_CAN_REGISTER));
+    for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
         FrameShow(Child(child), canCreate);
     FrameEnable(Child(CHILD_CREATE), canCreate);
     FrameEnable(Child(CHILD_RELEASE), data != nullptr);

@@ -4,112 +4,115 @@
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {
 
-// Whom all rows have chosen, as long as there is one.
-u32 s_chosen, s_rows;
+// All rows share one selection, which is reset when the last row is destroyed.
+u32 s_selectedAgent, s_rowCount;
 
 class CPosse final : public UiCtlInstance {
 public:
-    u32 Agent() const { return m_agent; }
-    void Choose(u32 agent) {
+    u32 GetAgent() const { return m_agent; }
+    void SelectAgent(u32 agent) {
         if (agent == m_agent) return;
-        ShowChosen(m_agent, false);
+        SetDollSelected(m_agent, false);
         m_agent = agent;
-        ShowChosen(m_agent, true);
+        SetDollSelected(m_agent, true);
         Notify(AgentChosen{agent});
-        if (IsDestroyed() || s_chosen == agent) return;
-        s_chosen = agent;
+        if (IsDestroyed() || s_selectedAgent == agent) return;
+        s_selectedAgent = agent;
         FrameBroadcast(AgentChoiceChanged{});
     }
 
 private:
-    static constexpr u32 PLACES = 8, FIRST_DOLL = 0x1000000;  // child codes: empty places, agents
+    // Child codes: slot for empty dolls, CHILD_FIRST_AGENT + agent for all others.
+    static constexpr u32 MAX_DOLLS = 8, CHILD_FIRST_AGENT = 0x1000000;
 
     void OnCreate(FrameParam) override {
-        if (!s_rows++) s_chosen = CharCliAgentGetControlled();
-        m_agent = s_chosen;
-        Listen<OwnPartyChanged>(&CPosse::Rebuild);
-        Listen<PartyHeroAdded>(&CPosse::Rebuild);
-        Listen<PartyHeroRemoved>(&CPosse::OnHeroGone);
-        Listen<AgentChoiceChanged>(&CPosse::OnChosenElsewhere);
-        Rebuild();
+        if (!s_rowCount++) s_selectedAgent = CharCliAgentGetControlled();
+        m_agent = s_selectedAgent;
+        Listen<OwnPartyChanged>(&CPosse::UpdateDolls);
+        Listen<PartyHeroAdded>(&CPosse::UpdateDolls);
+        Listen<PartyHeroRemoved>(&CPosse::OnHeroRemoved);
+        Listen<AgentChoiceChanged>(&CPosse::OnSelectionChanged);
+        UpdateDolls();
     }
     void OnDestroy() override {
-        if (VERIFY(s_rows) && !--s_rows) s_chosen = 0;
+        if (VERIFY(s_rowCount) && !--s_rowCount) s_selectedAgent = 0;
     }
 
-    FrameId Doll(u32 agent) const { return agent ? Child(FIRST_DOLL + agent) : FRAME_NONE; }
+    FrameId GetDoll(u32 agent) const { return agent ? Child(CHILD_FIRST_AGENT + agent) : FRAME_NONE; }
     void AddDoll(u32 agent) {
-        if (!agent || Doll(agent)) return;
-        const FrameId doll = MakeDoll(FIRST_DOLL + agent, GM_AGENT_DOLL_NAME_TIP);
+        if (!agent || GetDoll(agent)) return;
+        const FrameId doll = CreateDoll(CHILD_FIRST_AGENT + agent, GM_AGENT_DOLL_NAME_TIP);
         GmAgentDollSetAgent(doll, agent);
-        ShowChosen(agent, agent == m_agent);
+        SetDollSelected(agent, agent == m_agent);
     }
-    FrameId MakeDoll(u32 code, u32 styles = 0) {
-        constexpr u32 ALL = FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
-        const FrameId doll = FrameCreate(Id(), ALL | styles, code, GmAgentDollProc);
+    FrameId CreateDoll(u32 code, u32 styles = 0) {
+        constexpr u32 COMMON_STYLES =
+            FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
+        const FrameId doll = FrameCreate(Id(), COMMON_STYLES | styles, code, GmAgentDollProc);
         GmAgentDollSetView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         return doll;
     }
-    void ShowChosen(u32 agent, bool isChosen) {
-        if (!Doll(agent)) return;
-        GmAgentDollSetBackground(Doll(agent), isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR);
-        GmAgentDollSetChosen(Doll(agent), isChosen);
+    void SetDollSelected(u32 agent, bool isSelected) {
+        if (!GetDoll(agent)) return;
+        GmAgentDollSetBackground(GetDoll(agent), isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR);
+        GmAgentDollSetSelected(GetDoll(agent), isSelected);
     }
 
-    // The player, his heroes, and empty places behind them.
-    void Rebuild() {
+    // The player's character, their heroes, then empty dolls.
+    void UpdateDolls() {
         std::vector<u32> agents = {CharCliAgentGetControlled()};
         for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
             if (hero->owner == MissionCliGetPlayerId()) agents.push_back(hero->agent);
-        std::vector<FrameId> gone;
+        std::vector<FrameId> removed;
         for (const FrameId doll : FrameGetChildren(Id())) {
             const u32 code = FrameGetChildId(doll);
-            if (code < FIRST_DOLL || std::ranges::find(agents, code - FIRST_DOLL) == agents.end())
-                gone.push_back(doll);
+            if (code < CHILD_FIRST_AGENT ||
+                std::ranges::find(agents, code - CHILD_FIRST_AGENT) == agents.end())
+                removed.push_back(doll);
         }
-        for (const FrameId doll : gone) FrameDestroy(doll);
+        for (const FrameId doll : removed) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
-        for (u32 place = static_cast<u32>(agents.size()); place < PLACES; ++place)
-            GmAgentDollSetBackground(MakeDoll(place), DRESS_COLOR_EMPTY);
+        for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
+            GmAgentDollSetBackground(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
         FrameRecalcSize(Id());
-        if (m_agent && !Doll(m_agent)) Choose(CharCliAgentGetControlled());
+        if (m_agent && !GetDoll(m_agent)) SelectAgent(CharCliAgentGetControlled());
     }
-    void OnHeroGone(const PartyHeroRemoved & gone) {
-        if (gone.party || gone.owner != MissionCliGetPlayerId()) return;
-        if (gone.agent == m_agent) Choose(CharCliAgentGetControlled());
-        if (!IsDestroyed()) Rebuild();
+    void OnHeroRemoved(const PartyHeroRemoved & removed) {
+        if (removed.party || removed.owner != MissionCliGetPlayerId()) return;
+        if (removed.agent == m_agent) SelectAgent(CharCliAgentGetControlled());
+        if (!IsDestroyed()) UpdateDolls();
     }
 
-    void OnChosenElsewhere() { Choose(s_chosen); }
+    void OnSelectionChanged() { SelectAgent(s_selectedAgent); }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode < FIRST_DOLL) return;
+        if (notify.childCode < CHILD_FIRST_AGENT) return;
         if (const auto * hover = notify.As<HoverChanged>())
             GmAgentDollSetHovered(notify.frame, hover->isOver);
         if (const auto * press = notify.As<MousePressed>(); press && press->mouse.button == FRAME_BUTTON_LEFT)
-            Choose(notify.childCode - FIRST_DOLL);
+            SelectAgent(notify.childCode - CHILD_FIRST_AGENT);
     }
 
-    // Higher than wide, side by side.
-    usize Count() const { return FrameGetChildren(Id()).size(); }
-    Coord2f DollSize(f32 width) const {
-        constexpr f32 WIDEST = 45, HEIGHT = 1.5f;
-        const f32 each =
-            width > 0 ? std::min(width / static_cast<f32>(std::max(Count(), usize{1})), WIDEST) : WIDEST;
-        return {each, HEIGHT * each};
+    usize CountDolls() const { return FrameGetChildren(Id()).size(); }
+    Coord2f GetDollSize(f32 width) const {
+        constexpr f32 MAX_WIDTH = 45, ASPECT_RATIO = 1.5f;
+        const f32 dollWidth =
+            width > 0 ? std::min(width / static_cast<f32>(std::max(CountDolls(), usize{1})), MAX_WIDTH)
+                      : MAX_WIDTH;
+        return {dollWidth, ASPECT_RATIO * dollWidth};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f doll = DollSize(msg.limit.x);
-        msg.size = {doll.x * static_cast<f32>(Count()), doll.y};
+        const Coord2f doll = GetDollSize(msg.limit.x);
+        msg.size = {doll.x * static_cast<f32>(CountDolls()), doll.y};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const Coord2f size = DollSize(msg.size.x);
+        const Coord2f size = GetDollSize(msg.size.x);
         f32 x = 0;
         for (const FrameId doll : FrameGetChildren(Id())) {
             FrameSetRect(doll, {x, msg.size.y - size.y}, size);
@@ -123,5 +126,5 @@ private:
 }  // namespace
 
 void GmPosseProc(const FrameMsg & msg) { UiCtlInstanceProc<CPosse>(msg); }
-void GmPosseSetAgent(FrameId posse, u32 agent) { CtlCall(posse, &CPosse::Choose, agent); }
-u32 GmPosseGetAgent(FrameId posse) { return CtlCall(posse, &CPosse::Agent); }
+void GmPosseSetAgent(FrameId posse, u32 agent) { CtlCall(posse, &CPosse::SelectAgent, agent); }
+u32 GmPosseGetAgent(FrameId posse) { return CtlCall(posse, &CPosse::GetAgent); }

@@ -1,4 +1,4 @@
-// gmposse.h - a row of small figures: the player's character and his heroes. One of them is chosen, in all such rows alike.
+// gmposse.h - a row of dolls to select the player's character or one of their heroes. All rows share the selection.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -7,4 +7,4 @@ struct AgentChosen {
 };
 void GmPosseProc(const FrameMsg & msg);  // no createParam
 void GmPosseSetAgent(FrameId posse, u32 agent);
-u32 GmPosseGetAgent(FrameId posse);  // 0: nobody is there yet
+u32 GmPosseGetAgent(FrameId posse);  // 0: before the character has loaded

@@ -1,5 +1,4 @@
-// The stylist: another hair, face, colour, height; or the other sex. What the player chooses is seen at once, on a figure
-// in his own clothes; he pays when he is sure.
+// The stylist: changes the character's hair, face, colours, height or sex. A doll shows a preview before the player pays.
 #include "base/rtl/random.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcli.h"
@@ -11,19 +10,19 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
 #include <utility>
 
-static u32 With(u32 look, CharAppearance slot, u32 value) {
-    return (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
+static u32 WithAppearance(u32 appearance, CharAppearance slot, u32 value) {
+    return (appearance & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
 }
 
 namespace {
 
-constexpr u32 FEATURE_LOOK = 101, FEATURE_ALL = 102;  // a new look; or a new sex too
+constexpr u32 FEATURE_MAKEOVER = 101, FEATURE_FULL_MAKEOVER = 102;  // the full one can also change the sex
 
 class CStylist final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -39,22 +38,22 @@ class CStylist final : public UiCtlInstance {
         CHILD_INFO,
         CHILD_COST,
         CHILD_SEX,
-        CHILD_HELM,
-        CHILD_PICKERS,  // one for each of PICKED
+        CHILD_SHOW_HELM,
+        CHILD_PICKERS,  // one per element of PICKED
         CHILD_SIZE = CHILD_PICKERS + 4,
-        CHILD_ASKS,
+        CHILD_CONFIRM,
     };
     enum Timer : u32 {
         TIMER_FADE
     };
-    static constexpr CharAppearance PICKED[] = {CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR,
-                                                CHAR_APPEARANCE_FACE, CHAR_APPEARANCE_SKIN_COLOR};
-    static constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN, CHECK = CTLBTN_STYLE_TOGGLE;
+    static constexpr CharAppearance PICKER_SLOTS[] = {CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR,
+                                                      CHAR_APPEARANCE_FACE, CHAR_APPEARANCE_SKIN_COLOR};
+    static constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CHECK_BOX = CTLBTN_STYLE_TOGGLE;
     static constexpr CtlRange HEIGHTS = {0, 15};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, PLAIN},
-        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
-        {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, PLAIN},
+        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, BTN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, BTN},
+        {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, BTN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
         {CHILD_COLOR_LABEL, u"ColorLabel", UiCtlSmallLabelProc, TextId{84435}},
         {CHILD_STYLE_LABEL, u"StyleLabel", UiCtlSmallLabelProc, TextId{84434}},
@@ -63,8 +62,8 @@ class CStylist final : public UiCtlInstance {
         {CHILD_FACE_LABEL, u"FaceLabel", UiCtlSmallLabelProc, TextId{84436}},
         {CHILD_INFO, u"InfoText", CtlTextMlProc},
         {CHILD_COST, u"CostText", CtlTextMlProc},
-        {CHILD_SEX, u"CheckboxGender", UiCtlBtnProc, TextId{84439}, CHECK},
-        {CHILD_HELM, u"CheckboxHelm", UiCtlBtnProc, TextId{84440}, CHECK},
+        {CHILD_SEX, u"CheckboxGender", UiCtlBtnProc, TextId{84439}, CHECK_BOX},
+        {CHILD_SHOW_HELM, u"CheckboxHelm", UiCtlBtnProc, TextId{84440}, CHECK_BOX},
         {CHILD_PICKERS, u"HairStylePicker", GmPortraitsProc},
         {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
         {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
@@ -75,57 +74,59 @@ class CStylist final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void FillPickers();
 
-    u32 Get(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_look); }
-    u32 Count(CharAppearance slot) const {
-        return std::max(1u, ConstCharGetAppearanceCount(slot, Get(CHAR_APPEARANCE_RACE)));
+    u32 GetValue(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_appearance); }
+    u32 CountValues(CharAppearance slot) const {
+        return std::max(1u, ConstCharGetAppearanceCount(slot, GetValue(CHAR_APPEARANCE_RACE)));
     }
-    void Choose(u32 picker, u32 value, bool scrollsThere = false) {
-        const CharAppearance slot = PICKED[picker];
-        m_look = With(m_look, slot, std::min(value, Count(slot) - 1));
-        GmPortraitsChoose(Child(CHILD_PICKERS + picker), Get(slot), scrollsThere);
+    void SelectValue(u32 picker, u32 value, bool scrollsTo = false) {
+        const CharAppearance slot = PICKER_SLOTS[picker];
+        m_appearance = WithAppearance(m_appearance, slot, std::min(value, CountValues(slot) - 1));
+        GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsTo);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
         if (!selected) return;
-        Choose(notify.childCode - CHILD_PICKERS, selected->item);
-        Show();
-        if (std::exchange(m_isFromAfar, false)) GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, false);
+        SelectValue(notify.childCode - CHILD_PICKERS, selected->item);
+        ShowPreview();
+        if (std::exchange(m_isZoomedOut, false)) GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, false);
     }
-    void OnHeight(const SliderChanged & height) {
-        constexpr u32 MIDDLE = 8, VIEW_FROM_AFAR = 6;
-        m_look = With(m_look, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(height.value) + MIDDLE);
-        Show(false);
-        m_isFromAfar = true;  // a head looks the same at any height
-        GmDollSetView(Child(CHILD_PREVIEW), VIEW_FROM_AFAR, false);
+    void OnHeightChanged(const SliderChanged & height) {
+        constexpr u32 MIDDLE = 8, VIEW_WHOLE_BODY = 6;
+        m_appearance =
+            WithAppearance(m_appearance, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(height.value) + MIDDLE);
+        ShowPreview(false);
+        m_isZoomedOut = true;  // a change of height is not visible in a close-up
+        GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
     }
-    void OnSex() {
-        m_look = With(m_look, CHAR_APPEARANCE_SEX, !Get(CHAR_APPEARANCE_SEX));
+    void ToggleSex() {
+        m_appearance = WithAppearance(m_appearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
         FillPickers();
-        Show();
+        ShowPreview();
     }
-    void Dress() { Show(); }
-    void Random() {
-        for (u32 picker = 0; picker < ArrayLength(PICKED); ++picker)
-            Choose(picker, RandomRange(0, Count(PICKED[picker])), true);
-        Show();
+    void OnOutfitChanged() { ShowPreview(); }
+    void Randomize() {
+        for (u32 picker = 0; picker < ArrayLength(PICKER_SLOTS); ++picker)
+            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), true);
+        ShowPreview();
     }
 
-    void Show(bool fades = true);
+    void ShowPreview(bool fades = true);
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
             GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
     }
 
-    bool IsOtherSex() const {
-        return Get(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_previous);
+    bool IsSexChanged() const {
+        return GetValue(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_previous);
     }
-    u32 Feature() const {
-        return IsOtherSex() || !AcctCliFeatureGetAvailable(FEATURE_LOOK) ? FEATURE_ALL : FEATURE_LOOK;
+    u32 GetRequiredFeature() const {
+        return IsSexChanged() || !AcctCliFeatureGetAvailable(FEATURE_MAKEOVER) ? FEATURE_FULL_MAKEOVER
+                                                                               : FEATURE_MAKEOVER;
     }
-    void Ask();
+    void ConfirmChange();
     void Apply() {
         constexpr u32 SOUND = UI_SOUND_STYLIST;
-        CharCliSetAppearance(m_look);
+        CharCliSetAppearance(m_appearance);
         UiPlaySound(SOUND);
         FrameDestroy(Id());
     }
@@ -133,90 +134,97 @@ class CStylist final : public UiCtlInstance {
 
     struct Picker {
         CharAppearance slot;
-        u32 look;
+        u32 appearance;
     };
-    static void DressPortrait(FrameId doll, u32 index, uptr data) {
+    static void SetPortraitAppearance(FrameId doll, u32 index, uptr data) {
         const Picker & picker = *reinterpret_cast<const Picker *>(data);
-        GmDollSetAppearance(doll, With(picker.look, picker.slot, index));
+        GmDollSetAppearance(doll, WithAppearance(picker.appearance, picker.slot, index));
     }
 
-    u32 m_previous = 0;  // as he looks now
-    u32 m_look = 0;
-    Picker m_pickers[ArrayLength(PICKED)] = {};
+    u32 m_previous = 0;  // the character's current appearance
+    u32 m_appearance = 0;
+    Picker m_pickers[ArrayLength(PICKER_SLOTS)] = {};
     GmOutfitFade m_fade;
-    bool m_isFromAfar = false;
+    bool m_isZoomedOut = false;
 };
 
 }  // namespace
 
 void CStylist::OnCreate(FrameParam) {
-    constexpr TextId TEXT_HAS{87540}, TEXT_HAS_NONE{87739};
+    constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
     constexpr u32 GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
-    m_previous = m_look = GmOutfitGetOwnAppearance();
-    const u32 looks = AcctCliFeatureGetAvailable(FEATURE_LOOK), all = AcctCliFeatureGetAvailable(FEATURE_ALL);
-    CtlTextMlSetCodedText(Child(CHILD_INFO),
-                          looks || all ? TextEncode(TEXT_HAS, {{TEXT_NUM1, looks}, {TEXT_NUM2, all}})
-                                       : TextEncode(TEXT_HAS_NONE));
+    m_previous = m_appearance = GmOutfitGetOwnAppearance();
+    const u32 makeovers = AcctCliFeatureGetAvailable(FEATURE_MAKEOVER),
+              fullMakeovers = AcctCliFeatureGetAvailable(FEATURE_FULL_MAKEOVER);
+    CtlTextMlSetCodedText(
+        Child(CHILD_INFO),
+        makeovers || fullMakeovers
+            ? TextEncode(TEXT_MAKEOVERS_LEFT, {{TEXT_NUM1, makeovers}, {TEXT_NUM2, fullMakeovers}})
+            : TextEncode(TEXT_NO_MAKEOVERS));
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_FITTED);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
     CtlSliderSetValue(Child(CHILD_SIZE),
-                      static_cast<i32>((Get(CHAR_APPEARANCE_HEIGHT) + MIDDLE) & HEIGHT_MASK));
-    HandleChild(CHILD_APPLY, &CStylist::Ask);
-    HandleChild(CHILD_CANCEL, &CStylist::Cancel);
-    HandleChild(CHILD_RANDOM, &CStylist::Random);
-    HandleChild(CHILD_SEX, &CStylist::OnSex);
-    HandleChild(CHILD_HELM, &CStylist::Dress);
-    HandleChild(CHILD_SIZE, &CStylist::OnHeight);
-    HandleChild<DlgYes>(CHILD_ASKS, &CStylist::Apply);
-    Listen<ItemEquipped>(&CStylist::Dress);
-    Listen<ItemUnequipped>(&CStylist::Dress);
+                      static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MIDDLE) & HEIGHT_MASK));
+    When(CHILD_APPLY, &CStylist::ConfirmChange);
+    When(CHILD_CANCEL, &CStylist::Cancel);
+    When(CHILD_RANDOM, &CStylist::Randomize);
+    When(CHILD_SEX, &CStylist::ToggleSex);
+    When(CHILD_SHOW_HELM, &CStylist::OnOutfitChanged);
+    When(CHILD_SIZE, &CStylist::OnHeightChanged);
+    When<DlgYes>(CHILD_CONFIRM, &CStylist::Apply);
+    Listen<ItemEquipped>(&CStylist::OnOutfitChanged);
+    Listen<ItemUnequipped>(&CStylist::OnOutfitChanged);
     FillPickers();
-    Show();
+    ShowPreview();
 }
 
 void CStylist::FillPickers() {
-    for (u32 i = 0; i < ArrayLength(PICKED); ++i) {
-        m_pickers[i] = {PICKED[i], With(m_previous, CHAR_APPEARANCE_SEX, Get(CHAR_APPEARANCE_SEX))};
-        GmPortraitsSet(Child(CHILD_PICKERS + i),
-                       {Count(PICKED[i]), DressPortrait, reinterpret_cast<uptr>(&m_pickers[i])});
-        Choose(i, Get(PICKED[i]), true);
+    for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
+        m_pickers[i] = {PICKER_SLOTS[i],
+                        WithAppearance(m_previous, CHAR_APPEARANCE_SEX, GetValue(CHAR_APPEARANCE_SEX))};
+        GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
+                                                  reinterpret_cast<uptr>(&m_pickers[i])});
+        SelectValue(i, GetValue(PICKER_SLOTS[i]), true);
     }
 }
 
-void CStylist::Show(bool fades) {
-    constexpr TextId TEXT_COSTS_LOOK{87541}, TEXT_COSTS_ALL{87542};
-    constexpr u32 HEADS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL = 0x1FF;
+void CStylist::ShowPreview(bool fades) {
+    constexpr TextId TEXT_COSTS_MAKEOVER{87541}, TEXT_COSTS_FULL_MAKEOVER{87542};
+    constexpr u32 HEAD_SLOTS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOTS = 0x1FF;
     const FrameId preview = Child(CHILD_PREVIEW);
     GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(),
-                     CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
+                     CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOTS : ALL_SLOTS & ~HEAD_SLOTS);
     GmOutfitApplyVisibility(preview, true);
-    GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // the check box alone decides
-    GmDollSetAppearance(preview, m_look);
+    GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
+    GmDollSetAppearance(preview, m_appearance);
     if (fades) {
         m_fade.Start(Id(), TIMER_FADE);
         GmDollSetAlpha(preview, 0);
     }
-    const bool isChanged = m_look != m_previous;
+    const bool isChanged = m_appearance != m_previous;
     FrameEnable(Child(CHILD_APPLY), isChanged);
     FrameShow(Child(CHILD_COST), isChanged);
     CtlTextMlSetCodedText(
         Child(CHILD_COST),
-        TextEncode(Feature() == FEATURE_ALL && (IsOtherSex() || AcctCliFeatureGetAvailable(FEATURE_ALL))
-                       ? TEXT_COSTS_ALL
-                       : TEXT_COSTS_LOOK));
+        TextEncode(GetRequiredFeature() == FEATURE_FULL_MAKEOVER &&
+                           (IsSexChanged() || AcctCliFeatureGetAvailable(FEATURE_FULL_MAKEOVER))
+                       ? TEXT_COSTS_FULL_MAKEOVER
+                       : TEXT_COSTS_MAKEOVER));
 }
 
-void CStylist::Ask() {
-    constexpr TextId TEXT_LOOK{87543}, TEXT_ALL{87544}, TEXT_NONE_LEFT{87741}, TEXT_NO_FULL_ONE{87742};
-    if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(Feature())) {
-        UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
-                        TextEncode(IsOtherSex() ? TEXT_NO_FULL_ONE : TEXT_NONE_LEFT));
+void CStylist::ConfirmChange() {
+    constexpr TextId TEXT_CONFIRM_MAKEOVER{87543}, TEXT_CONFIRM_FULL_MAKEOVER{87544}, TEXT_NONE_LEFT{87741},
+        TEXT_NO_FULL_MAKEOVER{87742};
+    if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(GetRequiredFeature())) {
+        UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                        TextEncode(IsSexChanged() ? TEXT_NO_FULL_MAKEOVER : TEXT_NONE_LEFT));
         return;
     }
-    UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                    TextEncode(Feature() == FEATURE_ALL ? TEXT_ALL : TEXT_LOOK));
+    UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(GetRequiredFeature() == FEATURE_FULL_MAKEOVER ? TEXT_CONFIRM_FULL_MAKEOVER
+                                                                             : TEXT_CONFIRM_MAKEOVER));
 }
 
 void GmStylistProc(const FrameMsg & msg) { UiCtlInstanceProc<CStylist>(msg); }

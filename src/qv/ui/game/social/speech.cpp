@@ -1,4 +1,4 @@
-// What somebody says by himself: his face, his name and the words, for as long as one reads them.
+// Speech of an NPC without a dialogue: portrait, name and text, for as long as it takes to read.
 #include "base/rtl/owner.h"
 #include "base/rtl/time.h"
 #include "engine/controls/view/ctltextml.h"
@@ -11,7 +11,7 @@
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/shared/uiframequeue.h"
@@ -21,8 +21,8 @@
 
 namespace {
 
-constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // a style: the face is at the right
-constexpr f32 FADE = 1;
+constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // style: portrait at the right
+constexpr f32 FADE_SECONDS = 1;
 
 class CSpeech final : public GmDockPanel {  // createParam: an AgentSpoke
 public:
@@ -35,19 +35,19 @@ private:
     enum ChildCode : u32 {
         CHILD_NAME,
         CHILD_TEXT,
-        CHILD_FACE,
+        CHILD_PORTRAIT,
     };
-    static constexpr f32 LEAST = 4;  // seconds, when others wait
+    static constexpr f32 MIN_SECONDS = 4;  // if another speech is waiting
 
     void OnCreate(FrameParam param) override;
-    void CreateFace();
-    void OnDecoded();
+    void CreatePortrait();
+    void OnTextDecoded();
     void OnStart();
     void OnDismiss(UiFrameQueueMsgDismiss & msg) {
         msg.isHidden = false;
         FadeAway();
     }
-    void OnBehind();
+    void OnNextWaiting();
     void OnTimer(const FrameMsgTimer &) override {
         FadeAway();
         Notify(QueueLeave{.staysShown = true});
@@ -56,112 +56,112 @@ private:
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
     }
     void OnTime(const FrameMsgTime &) override {
-        if (const FrameId face = Child(CHILD_FACE)) GmDollSetAlpha(face, FrameGetOpacity(Id()));
+        if (const FrameId portrait = Child(CHILD_PORTRAIT)) GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     }
     void FadeAway() {
         FrameKillTimer(Id(), 0);
-        FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    template <class Question>
-    Question Ask() {
-        Question question;
-        Notify(question);
-        return question;
+    template <class Query>
+    Query SendQuery() {
+        Query query;
+        Notify(query);
+        return query;
     }
 
-    void Place(GmDockLayout & place) override {
-        constexpr Coord2f FACE = {70, 70};
-        constexpr f32 BETWEEN = 4;
+    void Place(GmDockLayout & layout) override {
+        constexpr Coord2f PORTRAIT_SIZE = {70, 70};
+        constexpr f32 SPACING = 4;
         const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
-        if (const FrameId face = Child(CHILD_FACE)) {
-            place.Add(face, isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, FACE);
-            place.AddSpace(BETWEEN, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+        if (const FrameId portrait = Child(CHILD_PORTRAIT)) {
+            layout.Add(portrait, isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, PORTRAIT_SIZE);
+            layout.AddSpace(SPACING, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
         }
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     }
 
     u32 m_agent = 0;
-    f32 m_seconds = 0;  // 0: not known yet
-    u32 m_sinceMs = 0;  // it is shown
+    f32 m_seconds = 0;  // 0: unknown until the text is decoded
+    u32 m_shownSinceMs = 0;
     bool m_isShown = false;
 };
 
 void CSpeech::OnCreate(FrameParam param) {
-    constexpr f32 MS = 1000;
+    constexpr f32 MS_PER_SECOND = 1000;
     if (!VERIFY(param.Is<AgentSpoke>())) return;
     const auto & spoke = *param.As<AgentSpoke>();
     m_agent = spoke.agent;
-    m_seconds = static_cast<f32>(spoke.ms) / MS;
+    m_seconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
     FrameSetOpacity(Id(), 0);
-    HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnDecoded);
+    When<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
-    Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnBehind);
+    Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnNextWaiting);
     for (const auto & [code, style, text] : {std::tuple{CHILD_NAME, CONST_STYLE_HEADER_2, spoke.speaker},
                                              std::tuple{CHILD_TEXT, CONST_STYLE_HEADER_1, spoke.text}}) {
-        const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
-        FrameSetTextStyle(made, style);
-        FrameIgnoreMouse(made);
-        CtlTextMlSetCodedText(made, text);
+        const FrameId textFrame = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+        FrameSetTextStyle(textFrame, style);
+        FrameIgnoreMouse(textFrame);
+        CtlTextMlSetCodedText(textFrame, text);
         if (IsDestroyed()) return;
     }
-    CreateFace();
+    CreatePortrait();
 }
 
-// As he looks in the world. Whoever is far away has no face.
-void CSpeech::CreateFace() {
-    if (Child(CHILD_FACE)) return;
+// Copies the agent's model from the world. Agents that are out of sight have no portrait.
+void CSpeech::CreatePortrait() {
+    if (Child(CHILD_PORTRAIT)) return;
     HModel copy = nullptr;
     HComposite body = nullptr;
     AvCharGetDollModels(m_agent, &copy, &body);
     const HandleOwner<HModel> model(copy);
     const HandleOwner<HComposite> composite(body);
     if (!composite) return;
-    const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
-    FrameSubclass(face, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    GmDollSetCamera(face, false, false, DOLL_VIEW_BODY);
-    FrameIgnoreMouse(face);
+    const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
+    FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
+    GmDollSetCamera(portrait, false, false, DOLL_VIEW_BODY);
+    FrameIgnoreMouse(portrait);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
-        GmDollSetAppearance(face, disguise->appearance);
-        GmOutfitSetDisguise(face, *disguise);
+        GmDollSetAppearance(portrait, disguise->look);
+        GmOutfitSetDisguise(portrait, *disguise);
     } else {
-        GmDollSetComposite(face, composite);
+        GmDollSetComposite(portrait, composite);
     }
-    GmDollSetView(face, DOLL_VIEW_FITTED, true);
-    GmDollSetAlpha(face, FrameGetOpacity(Id()));
+    GmDollSetView(portrait, DOLL_VIEW_FITTED, true);
+    GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
-void CSpeech::OnDecoded() {
+void CSpeech::OnTextDecoded() {
     if (m_seconds > 0) return;
     m_seconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
-    if (Ask<QueueIsActive>().isActive) OnStart();
+    if (SendQuery<QueueIsActive>().isActive) OnStart();
 }
 
 void CSpeech::OnStart() {
     constexpr u32 SOUND = 175322;
     if (m_seconds <= 0 || std::exchange(m_isShown, true)) return;
-    CreateFace();
-    FrameFadeOpacity(Id(), 0, 1, FADE);
-    const bool othersWait = Ask<QueueIsNextWaiting>().isWaiting;
-    m_seconds = othersWait && m_seconds > LEAST ? LEAST : m_seconds + FADE;
+    CreatePortrait();
+    FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
+    const bool isNextWaiting = SendQuery<QueueIsNextWaiting>().isWaiting;
+    m_seconds = isNextWaiting && m_seconds > MIN_SECONDS ? MIN_SECONDS : m_seconds + FADE_SECONDS;
     FrameSetTimer(Id(), 0, m_seconds);
-    m_sinceMs = TimeGetMs();
+    m_shownSinceMs = TimeGetMs();
     UiPlaySound(SOUND);
     const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
     FrameBroadcast(
         ChatAgentLine{CHAT_TEAM, CtlTextMlGetCodedText(text), CtlTextMlGetCodedText(name), m_agent, true});
 }
 
-// Another one waits: this one has had its time, or gets what is left of the least.
-void CSpeech::OnBehind() {
-    constexpr f32 SECOND_MS = 1000;
-    if (!m_isShown || m_seconds <= LEAST) return;
-    const f32 shown = static_cast<f32>(TimeGetMs() - m_sinceMs) / SECOND_MS;
-    m_seconds = LEAST;
-    FrameSetTimer(Id(), 0, std::max(LEAST - shown, 0.01f));
+// Another speech is waiting: reduce the time of this one to the minimum.
+void CSpeech::OnNextWaiting() {
+    constexpr f32 MS_PER_SECOND = 1000;
+    if (!m_isShown || m_seconds <= MIN_SECONDS) return;
+    const f32 shownSeconds = static_cast<f32>(TimeGetMs() - m_shownSinceMs) / MS_PER_SECOND;
+    m_seconds = MIN_SECONDS;
+    FrameSetTimer(Id(), 0, std::max(MIN_SECONDS - shownSeconds, 0.01f));
 }
 
 }  // namespace

@@ -17,7 +17,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"

@@ -1,4 +1,4 @@
-#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmoutfit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
@@ -12,8 +12,8 @@
 #include <algorithm>
 
 u32 GmOutfitGetOwnAppearance() {
-    const CharClass * const own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
-    return own ? own->appearance : 0;
+    const CharClass * const characterClass = CharCliPlayerGetClassData(MissionCliGetPlayerId());
+    return characterClass ? characterClass->appearance : 0;
 }
 
 void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots) {
@@ -26,19 +26,20 @@ void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots) {
 }
 
 void GmOutfitSetDisguise(FrameId doll, const CharModelOverride & disguise) {
-    constexpr u32 LOW = 0xFFFF;
+    constexpr u32 COMPOSITE_MASK = 0xFFFF;
     for (u32 i = 0; i < ArrayLength(disguise.items); ++i)
-        if (disguise.items[i] & LOW)
-            GmDollSetCostume(doll, disguise.items[i] & LOW, disguise.items[i] >> 16, disguise.dyes[i]);
+        if (disguise.items[i] & COMPOSITE_MASK)
+            GmDollSetCostume(doll, disguise.items[i] & COMPOSITE_MASK, disguise.items[i] >> 16,
+                             disguise.dyes[i]);
 }
 
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
     constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
                                            DOLL_FLAG_HIDE_COSTUME_HEAD};
-    const u32 here = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
+    const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
     u32 flags = 0;
     for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
-        if (!(CharCliGetDisplayFlags() & DisplayBits(piece, here))) flags |= FLAGS[piece];
+        if (!(CharCliGetDisplayFlags() & DisplayBits(piece, displayFlag))) flags |= FLAGS[piece];
     const bool hidesCostumes =
         (MissionCliGetMapFlags() & (MISSION_IS_TEAM_MAP | MISSION_SHOWS_COSTUMES)) == MISSION_IS_TEAM_MAP &&
         MissionCliGetMap() == MISSION_MAP_GAME;
@@ -72,16 +73,16 @@ public:
         *query.styles |= DOLL_STYLE_BACKGROUND;
     }
 
-    void SetChosen(bool isChosen) {
-        if (!CtlSetIfChanged(&m_isChosen, isChosen)) return;
-        GmDollSetBackgroundColor(Id(), m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false);
-        FrameSetDepth(Id(), m_isChosen);
+    void SetSelected(bool isSelected) {
+        if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
+        GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, false);
+        FrameSetDepth(Id(), m_isSelected);
         FrameContentClear(Id());
     }
 
 private:
     void OnCreate(FrameParam) override {
-        GmDollSetBackgroundColor(Id(), DRESS_COLOR, true);
+        GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, true);
         GmDollSetCamera(Id(), false, false, DOLL_VIEW_BODY);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -89,10 +90,10 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 AROUND = 4;
+        constexpr f32 MARGIN = 4;
         if (!draw.Has(FRAME_LAYER_TOP)) return;
-        if (m_isChosen)
-            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_HOVERED,
+        if (m_isSelected)
+            UiArtDraw(Id(), MathRectAdd(draw.outer, {-MARGIN, -MARGIN, MARGIN, MARGIN}), HERO_ART_HOVERED,
                       FRAME_LAYER_TOP);
         else
             UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
@@ -102,49 +103,51 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActivated{});
     }
 
-    bool m_isChosen = false;
+    bool m_isSelected = false;
 };
 
-// All in one row.
-void LayRow(u32 count, const FrameId * items, const FrameMsgSize & size) {
+// A single row.
+void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & size) {
     f32 x = 0;
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f own = FrameCalcSize(items[i], {0, 0});
-        FrameSetRect(items[i], {x, size.size.y - own.y}, own);
-        x += own.x;
+        const Coord2f itemSize = FrameCalcSize(items[i], {0, 0});
+        FrameSetRect(items[i], {x, size.size.y - itemSize.y}, itemSize);
+        x += itemSize.x;
     }
 }
 void MeasureRow(u32 count, const FrameId * items, FrameMsgMeasure * measure) {
     measure->size = {0, 0};
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f own = FrameCalcSize(items[i], {0, 0});
-        measure->size = {measure->size.x + own.x, std::max(measure->size.y, own.y)};
+        const Coord2f itemSize = FrameCalcSize(items[i], {0, 0});
+        measure->size = {measure->size.x + itemSize.x, std::max(measure->size.y, itemSize.y)};
     }
 }
 
 class CPortraits final : public UiCtlInstance {
 public:
-    void Set(const GmPortraits & portraits) {
+    void SetPortraits(const GmPortraits & portraits) {
         m_portraits = portraits;
         u32 index = 0;
         for (; index < m_portraits.count; ++index)
-            if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
-        for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
+            if (!GetPortrait(index))
+                CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
+        for (; GetPortrait(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
         for (u32 i = 0; i < m_portraits.count; ++i) {
-            m_portraits.dress(Item(i), i, m_portraits.data);
-            GmDollSetView(Item(i), DOLL_VIEW_FITTED, true);
+            m_portraits.setAppearance(GetPortrait(i), i, m_portraits.data);
+            GmDollSetView(GetPortrait(i), DOLL_VIEW_FITTED, true);
         }
         m_fade.Start(Id(), TIMER_FADE);
-        ShowFade();
+        ApplyFade();
     }
 
-    void Choose(u32 index, bool scrollsThere) {
-        if (const FrameId previous = Item(m_chosen)) CtlCall(previous, &CPortrait::SetChosen, false);
-        m_chosen = index;
-        const FrameId now = Item(m_chosen);
-        if (now) CtlCall(now, &CPortrait::SetChosen, true);
-        if (!now || !scrollsThere) return;
-        const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
+    void Select(u32 index, bool scrollsTo) {
+        if (const FrameId previous = GetPortrait(m_selectedIndex))
+            CtlCall(previous, &CPortrait::SetSelected, false);
+        m_selectedIndex = index;
+        const FrameId selected = GetPortrait(m_selectedIndex);
+        if (selected) CtlCall(selected, &CPortrait::SetSelected, true);
+        if (!selected || !scrollsTo) return;
+        const f32 x = FrameCalcSize(selected, {0, 0}).x * static_cast<f32>(m_selectedIndex);
         CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
     }
 
@@ -160,30 +163,32 @@ private:
         constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListProc};
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
-        CtlFrameListSetLayoutHandler(list, LayRow);
+        CtlFrameListSetLayoutHandler(list, LayOutRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
-        HandleChild(CHILD_LIST, &CPortraits::OnItem);
-        if (const auto * portraits = param.As<GmPortraits>()) Set(*portraits);
+        When(CHILD_LIST, &CPortraits::OnPortraitClicked);
+        if (const auto * portraits = param.As<GmPortraits>()) SetPortraits(*portraits);
     }
-    FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
+    FrameId GetPortrait(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
 
-    void OnItem(const ListActivated & pressed) { Notify(ListSelected{pressed.item}); }
+    void OnPortraitClicked(const ListActivated & pressed) { Notify(ListSelected{pressed.item}); }
     void OnTimer(const FrameMsgTimer & timer) override {
-        if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
+        if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ApplyFade();
     }
-    void ShowFade() {
-        for (u32 i = 0; i < m_portraits.count; ++i) GmDollSetAlpha(Item(i), m_fade.Alpha());
+    void ApplyFade() {
+        for (u32 i = 0; i < m_portraits.count; ++i) GmDollSetAlpha(GetPortrait(i), m_fade.Alpha());
     }
 
     GmPortraits m_portraits = {};
     GmOutfitFade m_fade;
-    u32 m_chosen = ~0u;
+    u32 m_selectedIndex = ~0u;
 };
 
 }  // namespace
 
 void GmPortraitsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPortraits>(msg); }
-void GmPortraitsSet(FrameId row, const GmPortraits & portraits) { CtlCall(row, &CPortraits::Set, portraits); }
-void GmPortraitsChoose(FrameId row, u32 index, bool scrollsThere) {
-    CtlCall(row, &CPortraits::Choose, index, scrollsThere);
+void GmPortraitsSet(FrameId row, const GmPortraits & portraits) {
+    CtlCall(row, &CPortraits::SetPortraits, portraits);
+}
+void GmPortraitsSelect(FrameId row, u32 index, bool scrollsTo) {
+    CtlCall(row, &CPortraits::Select, index, scrollsTo);
 }
