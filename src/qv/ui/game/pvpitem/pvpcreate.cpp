@@ -1,4 +1,4 @@
-// The window in which a character for matches, or one of his heroes, gets his equipment.
+// Creates equipment for PvP characters and their heroes.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlpage.h"
 #include "qv/account/acctcliunlock.h"
@@ -18,18 +18,18 @@
 
 namespace {
 
-constexpr u32 COLORS[] = {9, 2, 3, 4, 5, 6, 7, 8};  // dyes
+constexpr u32 DYE_COLORS[] = {9, 2, 3, 4, 5, 6, 7, 8};  // dyes
 
 struct PageParam {
     u32 page;
     u32 agent;
 };
-// --- the pieces for one place of the body. It tells ColorPicked and ListSelected -----------------------------------
+// --- page for one equipment slot. Notifies with ColorPicked and ListSelected ------------------------------------------
 
 class CPage final : public UiCtlInstance {
 public:
-    void Reset();  // to what he wears
-    TemplatePiece Piece() const;
+    void Reset();  // selects the current equipment
+    TemplatePiece GetPiece() const;
     void SetAgent(u32 agent) {
         m_agent = agent;
         ShowColors();
@@ -41,9 +41,9 @@ private:
         CHILD_COLORS,
         CHILD_HEADING,
         CHILD_PIECES,
-        CHILD_UPGRADES,  // one for each of KINDS
+        CHILD_UPGRADES,  // one per element of KINDS
     };
-    static constexpr u32 KINDS[] = {PVP_PREFIX, PVP_SUFFIX, PVP_INSCRIPTION};
+    static constexpr u32 UPGRADE_KINDS[] = {PVP_PREFIX, PVP_SUFFIX, PVP_INSCRIPTION};
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -58,71 +58,72 @@ private:
 void CPage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_HEADING{50506};
     if (!VERIFY(param.Is<PageParam>())) return;
-    const auto & made = *param.As<PageParam>();
-    m_page = made.page;
-    m_agent = made.agent;
+    const auto & params = *param.As<PageParam>();
+    m_page = params.page;
+    m_agent = params.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
     const PvpListKind pieces = {~0u, true};
     FrameCreate(Id(), 0, CHILD_PIECES, PvpListProc, &pieces);
-    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
-        const PvpListKind upgrades = {KINDS[i], false};
+    for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
+        const PvpListKind upgrades = {UPGRADE_KINDS[i], false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
-    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS), .selected = 0};
+    const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selected = 0};
     FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
     ShowColors();
 }
 
-void CPage::ShowColors() {  // what heroes wear has no colour of its own, nor have some professions' heads
-    constexpr u32 FIRST_ARMOUR = 3, BARE_HEADED[] = {6, 9};
-    const bool isOwn = m_agent == CharCliAgentGetControlled();
-    const bool isBare =
-        m_page == FIRST_ARMOUR && std::ranges::count(BARE_HEADED, CharCliAgentGetProfessionPrimary(m_agent));
-    FrameShow(Child(CHILD_COLORS), (isOwn || m_page < FIRST_ARMOUR) && !isBare);
+void CPage::ShowColors() {  // armour of heroes, and the head of some professions, cannot be dyed
+    constexpr u32 FIRST_ARMOUR = 3, BARE_HEADED_PROFESSIONS[] = {6, 9};
+    const bool isPlayer = m_agent == CharCliAgentGetControlled();
+    const bool hasBareHead =
+        m_page == FIRST_ARMOUR &&
+        std::ranges::count(BARE_HEADED_PROFESSIONS, CharCliAgentGetProfessionPrimary(m_agent));
+    FrameShow(Child(CHILD_COLORS), (isPlayer || m_page < FIRST_ARMOUR) && !hasBareHead);
     FrameInvalidateLayout(Id());
 }
 
 void CPage::Reset() {
     const u32 inventory = GmItemAgentGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
-    const TemplateEquipment * worn = ItemCliPvpGetEquipment(inventory);
-    if (!inventory || !worn) return;
+    const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory);
+    if (!inventory || !equipment) return;
     const FrameId pieces = Child(CHILD_PIECES);
     PvpListSetFilter(pieces, {m_agent, m_page});
-    const TemplatePiece * found = nullptr;
-    for (u32 i = 0; i < worn->count && !found; ++i)
-        if (worn->pieces[i].slot == slot &&
-            (!worn->pieces[i].item ||
-             PvpPageHasType(m_page, ConstItemPvpGetItem(worn->pieces[i].item).itemType)))
-            found = &worn->pieces[i];
-    const bool isKept = PvpListKeepsPiece(pieces);
-    PvpListSelect(pieces, found && !isKept ? found->item : 0);
-    const u32 item = PvpListGetSelected(pieces);  // 0: what he wears
-    bool isWorn = false;
+    const TemplatePiece * current = nullptr;
+    for (u32 i = 0; i < equipment->count && !current; ++i)
+        if (equipment->pieces[i].slot == slot &&
+            (!equipment->pieces[i].item ||
+             PvpPageHasType(m_page, ConstItemPvpGetItem(equipment->pieces[i].item).itemType)))
+            current = &equipment->pieces[i];
+    const bool isKept = PvpListKeepsItem(pieces);
+    PvpListSelect(pieces, current && !isKept ? current->item : 0);
+    const u32 item = PvpListGetSelected(pieces);  // 0: the current piece
+    bool isActive = false;
     const u32 type = item ? ConstItemPvpGetItem(item).itemType
-                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
-    const bool isFound = found && (isKept || found->item == item);
-    ShowUpgrades(type ? type : u32{ITEM_TYPES}, isFound ? *found : TemplatePiece());
+                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isActive)).type;
+    const bool isFound = current && (isKept || current->item == item);
+    ShowUpgrades(type ? type : u32{ITEM_TYPES}, isFound ? *current : TemplatePiece());
 }
 
 void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {
-    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
+    for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         const FrameId list = Child(CHILD_UPGRADES + i);
         PvpListSetFilter(list, {m_agent, m_page, itemType});
         for (u32 unlock = 0; unlock < chosen.unlockCount; ++unlock)
-            if (ConstItemPvpGetUnlock(chosen.unlocks[unlock]).kind & KINDS[i])
+            if (ConstItemPvpGetUnlock(chosen.unlocks[unlock]).kind & UPGRADE_KINDS[i])
                 PvpListSelect(list, chosen.unlocks[unlock]);
         FrameShow(list, !PvpListIsEmpty(list));
     }
     FrameInvalidateLayout(Id());
 }
 
-TemplatePiece CPage::Piece() const {
+TemplatePiece CPage::GetPiece() const {
     const u32 color = GmColorPickGetSelected(Child(CHILD_COLORS));
     TemplatePiece piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
-    for (u32 i = 0; i < ArrayLength(KINDS); ++i)
+    for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
         if (const FrameId list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
             if (const u32 unlock = PvpListGetSelected(list)) piece.unlocks[piece.unlockCount++] = unlock;
-    if (FrameIsShown(Child(CHILD_COLORS)) && color < ArrayLength(COLORS)) piece.dye = COLORS[color];
+    if (FrameIsShown(Child(CHILD_COLORS)) && color < ArrayLength(DYE_COLORS)) piece.dye = DYE_COLORS[color];
     return piece;
 }
 
@@ -135,27 +136,30 @@ void CPage::OnNotify(const FrameNotifyMsg & notify) {
 
 void CPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
-    place.AddSpace(GAP, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
-    place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
-    const Rect2f room = place.Free();
-    u32 shown = 0, index = 0;
-    for (u32 i = 0; i < ArrayLength(KINDS); ++i) shown += FrameIsShown(Child(CHILD_UPGRADES + i));
-    const f32 width = room.x1 - room.x0, height = std::max(room.y1 - room.y0, 1.0f);
-    const f32 left = shown ? (width - GAP) / 2 : width,
-              each = shown ? (height - GAP * static_cast<f32>(shown - 1)) / static_cast<f32>(shown) : 0;
-    FrameSetRect(Child(CHILD_PIECES), {0, room.y0}, {std::max(left, 1.0f), height});
-    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
+    layout.AddSpace(GAP, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
+    layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
+    const Rect2f area = layout.Free();
+    u32 shownLists = 0, index = 0;
+    for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
+        shownLists += FrameIsShown(Child(CHILD_UPGRADES + i));
+    const f32 width = area.x1 - area.x0, height = std::max(area.y1 - area.y0, 1.0f);
+    const f32 columnWidth = shownLists ? (width - GAP) / 2 : width,
+              listHeight = shownLists ? (height - GAP * static_cast<f32>(shownLists - 1)) /
+                                            static_cast<f32>(shownLists)
+                                      : 0;
+    FrameSetRect(Child(CHILD_PIECES), {0, area.y0}, {std::max(columnWidth, 1.0f), height});
+    for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         if (!FrameIsShown(Child(CHILD_UPGRADES + i))) continue;
-        const f32 top = room.y1 - static_cast<f32>(index++) * (each + GAP);
-        FrameSetRect(Child(CHILD_UPGRADES + i), {left + GAP, top - each},
-                     {std::max(left, 1.0f), std::max(each, 1.0f)});
+        const f32 top = area.y1 - static_cast<f32>(index++) * (listHeight + GAP);
+        FrameSetRect(Child(CHILD_UPGRADES + i), {columnWidth + GAP, top - listHeight},
+                     {std::max(columnWidth, 1.0f), std::max(listHeight, 1.0f)});
     }
 }
 
-// --- the window -----------------------------------------------------------------------------------------------------
+// --- window ---------------------------------------------------------------------------------------------------------
 
 class CPvpCreate final : public UiCtlInstance {
     enum : u32 {
@@ -164,36 +168,40 @@ class CPvpCreate final : public UiCtlInstance {
         CHILD_EQUIP,
         CHILD_PAGES,
         CHILD_HINT,
-        CHILD_SURE,
-        CHILD_FIXED,
+        CHILD_CONFIRM,
+        CHILD_PROTECTED,
     };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    u32 Agent() const {
+    u32 GetAgent() const {
         const u32 agent = GmPosseGetAgent(Child(CHILD_POSSE));
         return agent ? agent : CharCliAgentGetControlled();
     }
-    FrameId Page(u32 page) const { return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page)); }
-    TemplatePiece Piece() const {
-        return CtlCall(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), &CPage::Piece);
+    FrameId GetPage(u32 page) const {
+        return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page));
+    }
+    TemplatePiece GetPiece() const {
+        return CtlCall(GetPage(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), &CPage::GetPiece);
     }
     void OnReady() {
-        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGetEquipment(GmItemAgentGetInventory(Agent()))) return;
-        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(Page(page), &CPage::Reset);
+        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGetEquipment(GmItemAgentGetInventory(GetAgent()))) return;
+        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::Reset);
         m_isWaiting = false;
         ShowButtons();
     }
-    void OnAgent();
-    void OnPage(const PageNotified & notify);
-    void ShowWeapon();
+    void OnAgentChosen();
+    void OnPageNotified(const PageNotified & notify);
+    void SelectWeaponPage();
     void ShowButtons();
     void Create();
-    void Send();
-    bool Equips() const { return FrameIsShown(Child(CHILD_EQUIP)) && CtlBtnIsChecked(Child(CHILD_EQUIP)); }
+    void SendRequest();
+    bool IsEquipChecked() const {
+        return FrameIsShown(Child(CHILD_EQUIP)) && CtlBtnIsChecked(Child(CHILD_EQUIP));
+    }
 
-    bool m_isWaiting = false;  // for the answer to the last one
+    bool m_isWaiting = false;  // for the answer to the last request
 };
 
 }  // namespace
@@ -202,60 +210,60 @@ void PvpCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CPvpCreate>(msg); }
 
 void CPvpCreate::OnCreate(FrameParam) {
     constexpr TextId TEXT_CREATE{50505}, TEXT_EQUIP{50504}, TEXT_HINT{70165};
-    constexpr TextId TABS[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
-                                        TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};
+    constexpr TextId TAB_NAMES[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
+                                             TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};
     if (!CharCliPlayerIsPvp()) return;
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_POSSE, GmPosseProc), 1);
     FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
     for (u32 page = 0; page < PVP_PAGES; ++page) {
-        const PageParam made = {page, Agent()};
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(TABS[page]), 0, static_cast<i32>(page),
-                       UiCtlInstanceProc<CPage>, &made);
+        const PageParam params = {page, GetAgent()};
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(TAB_NAMES[page]), 0, static_cast<i32>(page),
+                       UiCtlInstanceProc<CPage>, &params);
     }
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_CREATE, UiCtlBtnProc,
                 TextEncode(TEXT_CREATE));
     CtlBtnSetChecked(
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_EQUIP, UiCtlBtnProc, TextEncode(TEXT_EQUIP)), true);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_HINT, CtlTextProc, TextEncode(TEXT_HINT));
-    HandleChild<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgent);
-    HandleChild<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
-    HandleChild(CHILD_PAGES, &CPvpCreate::OnPage);
-    HandleChild(CHILD_CREATE, &CPvpCreate::Create);
-    HandleChild<DlgYes>(CHILD_SURE, &CPvpCreate::Send);
+    When<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgentChosen);
+    When<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
+    When(CHILD_PAGES, &CPvpCreate::OnPageNotified);
+    When(CHILD_CREATE, &CPvpCreate::Create);
+    When<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendRequest);
     Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
     Listen<PvpItemsReady>(&CPvpCreate::OnReady);
-    OnAgent();
+    OnAgentChosen();
 }
 
-void CPvpCreate::OnAgent() {
-    const u32 agent = Agent();
+void CPvpCreate::OnAgentChosen() {
+    const u32 agent = GetAgent();
     ItemCliPvpRequest(GmItemAgentGetInventory(agent));
-    for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(Page(page), &CPage::SetAgent, agent);
-    ShowWeapon();
+    for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::SetAgent, agent);
+    SelectWeaponPage();
     ShowButtons();
 }
 
-void CPvpCreate::ShowWeapon() {  // the page of what he fights with
+void CPvpCreate::SelectWeaponPage() {  // the page of the current weapon's type
     constexpr u32 WEAPON_PAGES = 3;
-    const u32 inventory = GmItemAgentGetInventory(Agent());
-    bool isWorn = false;
-    u32 weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isWorn), page = 0;
-    if (!weapon) weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_OFF_HAND, &isWorn);
+    const u32 inventory = GmItemAgentGetInventory(GetAgent());
+    bool isActive = false;
+    u32 weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isActive), page = 0;
+    if (!weapon) weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_OFF_HAND, &isActive);
     while (page < WEAPON_PAGES && !(weapon && PvpPageHasType(page, ItemCliGetData(weapon).type))) ++page;
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
 }
 
-void CPvpCreate::OnPage(const PageNotified & notify) {
+void CPvpCreate::OnPageNotified(const PageNotified & notify) {
     const auto * picked = notify.what.As<ColorPicked>();
     if (!picked) return ShowButtons();
     if (notify.page != CtlPageGetCurrent(Child(CHILD_PAGES))) return;
-    for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages have one colour
-        if (static_cast<i32>(page) != notify.page) CtlCall(Page(page), &CPage::SetColor, picked->color);
+    for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages use the same colour
+        if (static_cast<i32>(page) != notify.page) CtlCall(GetPage(page), &CPage::SetColor, picked->color);
 }
 
 void CPvpCreate::ShowButtons() {
-    const u32 agent = Agent();
-    const bool canEquip = agent == CharCliAgentGetControlled() && Piece().item;
+    const u32 agent = GetAgent();
+    const bool canEquip = agent == CharCliAgentGetControlled() && GetPiece().item;
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
     FrameEnable(Child(CHILD_CREATE), !m_isWaiting && AcctCliPvpUnlocksReady() &&
@@ -263,47 +271,50 @@ void CPvpCreate::ShowButtons() {
     FrameInvalidateLayout(Id());
 }
 
-// What he has found or bought himself makes room only when he says so.
+// Replacing an item that is not PvP equipment needs a confirmation.
 void CPvpCreate::Create() {
-    constexpr TextId TEXT_SURE{55532}, TEXT_CREATE{50505}, TEXT_FIXED{70164};
-    const TemplatePiece piece = Piece();
-    bool isWorn = false;
-    const u32 present =
-        Equips() ? ItemCliInventoryGetEquipped(GmItemAgentGetInventory(Agent()), piece.slot, &isWorn) : 0;
-    const u32 flags = present ? ItemCliGetData(present).flags : u32{ITEM_IS_PVP};
+    constexpr TextId TEXT_REPLACE_CUSTOM{55532}, TEXT_CREATE{50505}, TEXT_PROTECTED{70164};
+    const TemplatePiece piece = GetPiece();
+    bool isActive = false;
+    const u32 currentItem =
+        IsEquipChecked()
+            ? ItemCliInventoryGetEquipped(GmItemAgentGetInventory(GetAgent()), piece.slot, &isActive)
+            : 0;
+    const u32 flags = currentItem ? ItemCliGetData(currentItem).flags : u32{ITEM_IS_PVP};
     if (!(flags & ITEM_IS_PVP)) {
         const FrameId box =
-            UiMessageCreate(Id(), CHILD_SURE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
-                            TextEncode(TEXT_SURE));
+            UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
+                            TextEncode(TEXT_REPLACE_CUSTOM));
         return DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
     if ((flags & ITEM_IS_PROTECTED) && piece.item)
-        UiMessageCreate(Id(), CHILD_FIXED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FIXED));
+        UiMessageCreate(Id(), CHILD_PROTECTED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                        TextEncode(TEXT_PROTECTED));
     else
-        Send();
+        SendRequest();
 }
 
-void CPvpCreate::Send() {
-    TemplatePiece piece = Piece();
-    const bool equips = Equips();
-    if (!equips) piece.slot = ITEM_EQUIP_SLOTS;
-    m_isWaiting =
-        ItemCliPvpCreate(GmItemAgentGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_STORE);
+void CPvpCreate::SendRequest() {
+    TemplatePiece piece = GetPiece();
+    const bool isEquipped = IsEquipChecked();
+    if (!isEquipped) piece.slot = ITEM_EQUIP_SLOTS;
+    m_isWaiting = ItemCliPvpCreate(GmItemAgentGetInventory(GetAgent()), piece,
+                                   isEquipped ? PVP_ITEM_EQUIP : PVP_ITEM_STORE);
     ShowButtons();
 }
 
 void CPvpCreate::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 120, GAP = 6;
     if (!Child(CHILD_PAGES)) return;
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
-    place.AddSpace(GAP, FRAME_MARGIN_TOP);
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
+    layout.AddSpace(GAP, FRAME_MARGIN_TOP);
     const Coord2f button = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
     FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, button.y});
     for (const u32 child : {CHILD_EQUIP, CHILD_HINT}) {
         const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BUTTON - GAP, 1.0f), 0});
         FrameSetRect(Child(child), {0, (button.y - size.y) / 2}, size);
     }
-    place.AddSpace(button.y + GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
+    layout.AddSpace(button.y + GAP, FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }

@@ -47,38 +47,38 @@ bool PvpPageHasType(u32 page, u32 itemType) {
 
 namespace {
 
-struct Row {  // what both tables have
+struct Row {  // common data of ConstPvpItem and ConstPvpUnlock
     TextId name, description;
     u32 chapter;
     u32 order;
-    bool isPale;    // he can have it, and not use it
-    bool isLocked;  // he cannot have it
+    bool isDimmed;  // available, but the agent does not meet its requirement
+    bool isLocked;  // not unlocked by the account
 };
 
-// --- one entry --------------------------------------------------------------------------------------------------
+// --- entry ------------------------------------------------------------------------------------------------------
 
 struct EntryParam {
-    u32 row;
-    u32 worn;  // an item, of the first entry
+    u32 row;           // in the table of items or unlocks; 0: the first entry
+    u32 equippedItem;  // equipped item shown by the first entry
     u32 agent;
-    bool isOfPieces;
+    bool listsItems;
 };
-struct Rank {  // in the list
+struct SortKey {  // sort key
     u32 group = 0, order = 0;
-    auto operator<=>(const Rank &) const = default;
+    auto operator<=>(const SortKey &) const = default;
 };
 
 class CEntry final : public GmRow {
 public:
-    Rank RankOf() const {
+    SortKey GetSortKey() const {
         u32 attribute = 0, rank = 0;
-        const bool isOwn = m_own.isOfPieces && m_own.row &&
-                           ItemCliPvpGetRequirement(m_own.row, &attribute, &rank) && !m_row.isPale;
-        return {!m_own.row         ? 0u
-                : m_own.isOfPieces ? (isOwn ? 1u : 2u)
-                : m_row.isLocked   ? 2u
-                                   : 1u,
-                m_row.order};
+        const bool isUsable = m_params.listsItems && m_params.row &&
+                              ItemCliPvpGetRequirement(m_params.row, &attribute, &rank) && !m_data.isDimmed;
+        return {!m_params.row         ? 0u
+                : m_params.listsItems ? (isUsable ? 1u : 2u)
+                : m_data.isLocked     ? 2u
+                                      : 1u,
+                m_data.order};
     }
 
 private:
@@ -91,68 +91,71 @@ private:
     void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<EntryParam>())) return;
-        m_own = *param.As<EntryParam>();
-        m_row = Read();
+        m_params = *param.As<EntryParam>();
+        m_data = ReadRow();
         const GmItemImage image = {
             GM_ITEM_IMAGE_NO_BACKGROUND |
-                (m_row.isLocked && !m_own.isOfPieces ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
-            0, m_own.row ? m_own.row : m_own.worn,
-            !m_own.row         ? GM_ITEM_IMAGE_ITEM
-            : m_own.isOfPieces ? GM_ITEM_IMAGE_PVP_ITEM
-                               : GM_ITEM_IMAGE_PVP_UNLOCK};
+                (m_data.isLocked && !m_params.listsItems ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
+            0, m_params.row ? m_params.row : m_params.equippedItem,
+            !m_params.row         ? GM_ITEM_IMAGE_ITEM
+            : m_params.listsItems ? GM_ITEM_IMAGE_PVP_ITEM
+                                  : GM_ITEM_IMAGE_PVP_UNLOCK};
         FrameCreate(Id(), 0, CHILD_IMAGE, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
         for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
-        Show();
+        ShowTexts();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         constexpr u32 SOUND = 175330;
         if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(SOUND);
         GmRow::OnMouseDown(mouse);
     }
-    Row Read() const {
-        if (!m_own.row) return {};
-        if (!m_own.isOfPieces) {
-            const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_own.row);
-            const bool isLocked = !AcctCliIsPvpUnlocked(m_own.row);
+    Row ReadRow() const {
+        if (!m_params.row) return {};
+        if (!m_params.listsItems) {
+            const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_params.row);
+            const bool isLocked = !AcctCliIsPvpUnlocked(m_params.row);
             return {row.nameText, row.descriptionText, row.chapter, row.sortKey, false, isLocked};
         }
-        const ConstPvpItem & row = ConstItemPvpGetItem(m_own.row);
+        const ConstPvpItem & row = ConstItemPvpGetItem(m_params.row);
         u32 attribute = 0, rank = 0;
-        const bool hasNeed = ItemCliPvpGetRequirement(m_own.row, &attribute, &rank);
-        const AttribRecord * record = hasNeed ? CharCliAttribGet(m_own.agent, attribute) : nullptr;
-        const bool isPale = hasNeed && (!record || record->level < static_cast<i32>(rank));
-        return {row.nameText, row.descriptionText, row.chapter, m_own.row, isPale, false};
+        const bool hasRequirement = ItemCliPvpGetRequirement(m_params.row, &attribute, &rank);
+        const AttribRecord * record = hasRequirement ? CharCliAttribGet(m_params.agent, attribute) : nullptr;
+        const bool isDimmed = hasRequirement && (!record || record->level < static_cast<i32>(rank));
+        return {row.nameText, row.descriptionText, row.chapter, m_params.row, isDimmed, false};
     }
-    void Show() {
+    void ShowTexts() {
         constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};
-        constexpr u32 PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4;
-        const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
-        if (m_own.row) text = TextEncode(m_row.description);
-        if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, &name, &text);
-        const bool lacksChapter = m_row.chapter && !(MissionCliGetPvpChapters() >> m_row.chapter & 1);
-        const bool isOff = m_row.isLocked || lacksChapter;
+        constexpr u32 COLOR_DIMMED_TEXT = 0xFFACACAC, COLOR_DISABLED_NAME = 0xFFB4B4B4;
+        const CodedChar *name = TextEncode(m_params.row ? m_data.name : TEXT_NOTHING), *text = nullptr;
+        if (m_params.row) text = TextEncode(m_data.description);
+        if (!m_params.row && m_params.equippedItem)
+            ItemCliGetDescription(m_params.equippedItem, &name, &text);
+        const bool needsChapter = m_data.chapter && !(MissionCliGetPvpChapters() >> m_data.chapter & 1);
+        const bool isDisabled = m_data.isLocked || needsChapter;
         CtlTextSetCodedText(Child(CHILD_NAME), name);
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
-        CtlTextSetColor(Child(CHILD_NAME), isOff ? OFF_NAME : UI_CREAM);
-        CtlTextSetColor(Child(CHILD_TEXT), isOff ? UI_GREY : m_row.isPale ? PALE_TEXT : UI_OFF_WHITE);
-        FrameEnable(Id(), !isOff);
-        if (!lacksChapter) return;
+        CtlTextSetColor(Child(CHILD_NAME), isDisabled ? COLOR_DISABLED_NAME : UI_CREAM);
+        CtlTextSetColor(Child(CHILD_TEXT), isDisabled        ? UI_GREY
+                                           : m_data.isDimmed ? COLOR_DIMMED_TEXT
+                                                             : UI_OFF_WHITE);
+        FrameEnable(Id(), !isDisabled);
+        if (!needsChapter) return;
         UiTipSet(Id(), TextEncode(TEXT_NEEDS_CHAPTER,
-                                  {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}}));
+                                  {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_data.chapter))}}));
     }
-    f32 Side() const { return m_own.isOfPieces ? 52.0f : 26.0f; }
+    f32 GetIconSize() const { return m_params.listsItems ? 52.0f : 26.0f; }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const f32 width = std::max(msg.limit.x - Side() - 2 * GAP, 1.0f);
+        const f32 width = std::max(msg.limit.x - GetIconSize() - 2 * GAP, 1.0f);
         const f32 texts =
             FrameCalcSize(Child(CHILD_NAME), {width, 0}).y + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y;
-        msg.size = {msg.limit.x, std::max(Side(), texts) + GAP};
+        msg.size = {msg.limit.x, std::max(GetIconSize(), texts) + GAP};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 side = Side(), x = side + GAP, width = std::max(msg.size.x - x - GAP, 1.0f);
+        const f32 iconSize = GetIconSize(), x = iconSize + GAP, width = std::max(msg.size.x - x - GAP, 1.0f);
         f32 top = msg.size.y - GAP / 2;
-        FrameSetRect(Child(CHILD_IMAGE), {GAP / 2, top - side}, {side, side});
+        FrameSetRect(Child(CHILD_IMAGE), {GAP / 2, top - iconSize}, {iconSize, iconSize});
         for (const u32 child : {CHILD_NAME, CHILD_TEXT}) {
             const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
             FrameSetRect(Child(child), {x, top - height}, {width, height});
@@ -162,28 +165,30 @@ private:
 
     static constexpr f32 GAP = 6;
 
-    EntryParam m_own = {};
-    Row m_row = {};
+    EntryParam m_params = {};
+    Row m_data = {};
 };
 
-bool IsBehind(FrameId a, FrameId b) { return CtlCall(a, &CEntry::RankOf) > CtlCall(b, &CEntry::RankOf); }
+bool IsSortedAfter(FrameId a, FrameId b) {
+    return CtlCall(a, &CEntry::GetSortKey) > CtlCall(b, &CEntry::GetSortKey);
+}
 
-// --- the list ---------------------------------------------------------------------------------------------------
+// --- list -------------------------------------------------------------------------------------------------------
 
 class CList final : public UiCtlInstance {
 public:
     void SetFilter(const PvpListFilter & filter) {
         if (!CtlSetIfChanged(&m_filter, filter)) return;
-        CtlFrameListClear(Entries());  // what was chosen for somebody or something else
-        Fill();
+        CtlFrameListClear(GetEntryList());  // also clears the selection, which FillList would restore
+        FillList();
     }
     void Select(u32 row);
-    u32 Selected() const {
+    u32 GetSelectedRow() const {
         u32 row = 0;
-        return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
+        return CtlFrameListGetSelection(GetEntryList(), &row) ? row : 0;
     }
-    bool IsEmpty() const { return CtlFrameListIsEmpty(Entries()); }
-    bool KeepsPiece() const { return m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), 0); }
+    bool IsEmpty() const { return CtlFrameListIsEmpty(GetEntryList()); }
+    bool KeepsPiece() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
 
 private:
     enum : u32 {
@@ -199,50 +204,51 @@ private:
         const FrameId entries =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
         FrameSubclass(entries, UiCtlPanelSkinProc);
-        CtlFrameListSetSortHandler(entries, IsBehind);
-        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
-        Listen<AttribChanged>(&CList::OnAttribute);
+        CtlFrameListSetSortHandler(entries, IsSortedAfter);
+        When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
+        Listen<AttribChanged>(&CList::OnAttributeChanged);
         Listen<ItemUnlocked>(&CList::OnUnlocked);
-        if (!m_kind.isOfPieces) return;
-        Listen<ItemEquipped>(&CList::OnWorn<ItemEquipped>);
-        Listen<ItemUnequipped>(&CList::OnWorn<ItemUnequipped>);
+        if (!m_kind.listsItems) return;
+        Listen<ItemEquipped>(&CList::OnEquipmentChanged<ItemEquipped>);
+        Listen<ItemUnequipped>(&CList::OnEquipmentChanged<ItemUnequipped>);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
+        GmDockLayout layout(msg);
+        layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
 
-    FrameId Entries() const { return Child(CHILD_ENTRIES); }
-    void OnBeforeRender(const FrameMsgBeforeRender &) override {  // new entries have their places
-        const FrameId chosen = CtlFrameListGetItemFrameId(Entries(), Selected());
-        const FrameGeometry at = chosen ? FrameGetGeometry(chosen) : FrameGeometry{};
-        if (chosen && at.size.y <= 0) return;  // not yet: the list is not shown
+    FrameId GetEntryList() const { return Child(CHILD_ENTRIES); }
+    void OnBeforeRender(const FrameMsgBeforeRender &) override {  // after the layout of new entries
+        const FrameId selected = CtlFrameListGetItemFrameId(GetEntryList(), GetSelectedRow());
+        const FrameGeometry geometry = selected ? FrameGetGeometry(selected) : FrameGeometry{};
+        if (selected && geometry.size.y <= 0) return;  // the list is hidden: wait for its layout
         FrameUnsubscribe<FrameMsgBeforeRender>(Id());
-        if (chosen) CtlViewMakeVisible(Entries(), MathRectFromPosSize(at.position, at.size));
+        if (selected)
+            CtlViewMakeVisible(GetEntryList(), MathRectFromPosSize(geometry.position, geometry.size));
     }
-    void OnSelected() { Notify(ListSelected{Selected()}); }
+    void OnSelected() { Notify(ListSelected{GetSelectedRow()}); }
     void OnUnlocked(const ItemUnlocked & event) {
-        if (!m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), event.unlock)) Fill();
+        if (!m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), event.unlock)) FillList();
     }
-    void OnAttribute(const AttribChanged & event) {
-        if (event.agent == m_filter.agent && m_kind.isOfPieces) Fill();
+    void OnAttributeChanged(const AttribChanged & event) {
+        if (event.agent == m_filter.agent && m_kind.listsItems) FillList();
     }
     template <class Event>
-    void OnWorn(const Event & event) {
+    void OnEquipmentChanged(const Event & event) {
         if (event.inventory == GmItemAgentGetInventory(m_filter.agent) &&
             event.slot == PvpPageGetSlot(m_filter.page))
-            Fill();
+            FillList();
     }
-    void Fill();
-    void Add(u32 row, u32 worn = 0) {
-        const EntryParam made = {row, worn, m_filter.agent, m_kind.isOfPieces};
-        CtlFrameListAddItem(Entries(), 0, row, UiCtlInstanceProc<CEntry>, &made);
+    void FillList();
+    void AddEntry(u32 row, u32 equippedItem = 0) {
+        const EntryParam params = {row, equippedItem, m_filter.agent, m_kind.listsItems};
+        CtlFrameListAddItem(GetEntryList(), 0, row, UiCtlInstanceProc<CEntry>, &params);
     }
-    bool IsOffered(u32 row) const;
-    u32 KeptPiece() const;
-    bool HasNoChoice() const {  // heroes keep their armour
+    bool IsAvailable(u32 row) const;
+    u32 GetKeptItem() const;
+    bool IsHeroArmour() const {  // which cannot be replaced
         constexpr u32 FIRST_ARMOUR = 3;
         return m_filter.page >= FIRST_ARMOUR && m_filter.agent != CharCliAgentGetControlled();
     }
@@ -258,57 +264,58 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
     CtlCall(list, &CList::SetFilter, filter);
 }
 void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::Select, row); }
-u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::Selected); }
+u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedRow); }
 bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
-bool PvpListKeepsPiece(FrameId list) { return CtlCall(list, &CList::KeepsPiece); }
+bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsPiece); }
 
 void CList::Select(u32 row) {
-    const bool isThere = CtlFrameListGetItemFrameId(Entries(), row);
-    const u32 first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
-    if (!CtlFrameListIsEmpty(Entries())) CtlFrameListSetSelection(Entries(), isThere ? row : first);
+    const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), row);
+    const u32 first = CtlFrameListGetShownItem(GetEntryList(), CTLFRAMELIST_FIRST).code;
+    if (!CtlFrameListIsEmpty(GetEntryList()))
+        CtlFrameListSetSelection(GetEntryList(), isListed ? row : first);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-bool CList::IsOffered(u32 row) const {
+bool CList::IsAvailable(u32 row) const {
     const u32 profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
-    const auto isOpen = [=](const auto & one) {
-        return one.isUsed && (MissionCliGetPvpChapters() >> one.chapter & 1) &&
-               (one.profession >= CHAR_PROFESSIONS || one.profession == profession);
+    const auto isForAgent = [=](const auto & entry) {
+        return entry.isUsed && (MissionCliGetPvpChapters() >> entry.chapter & 1) &&
+               (entry.profession >= CHAR_PROFESSIONS || entry.profession == profession);
     };
-    if (!m_kind.isOfPieces) {
+    if (!m_kind.listsItems) {
         const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
-        return isOpen(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
+        return isForAgent(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
                ConstUpgradeFitsPvp(unlock.itemType, m_filter.itemType);
     }
     const ConstPvpItem & item = ConstItemPvpGetItem(row);
-    return isOpen(item) && PvpPageHasType(m_filter.page, item.itemType);
+    return isForAgent(item) && PvpPageHasType(m_filter.page, item.itemType);
 }
 
-// What he wears and nothing of the table can take the place of: it gets other upgrades.
-u32 CList::KeptPiece() const {
+// The equipped item, if only its upgrades can be changed; or 0.
+u32 CList::GetKeptItem() const {
     constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_PROTECTED;
-    bool isWorn = false;
-    const u32 worn = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
-                                                 PvpPageGetSlot(m_filter.page), &isWorn);
-    const bool isFixed = worn && (ItemCliGetData(worn).flags & FIXED) == FIXED;
-    return isFixed || HasNoChoice() ? worn : 0;
+    bool isActive = false;
+    const u32 equippedItem = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
+                                                         PvpPageGetSlot(m_filter.page), &isActive);
+    const bool isFixed = equippedItem && (ItemCliGetData(equippedItem).flags & FIXED) == FIXED;
+    return isFixed || IsHeroArmour() ? equippedItem : 0;
 }
 
-void CList::Fill() {
+void CList::FillList() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
-    const u32 selected = Selected();
+    const u32 selected = GetSelectedRow();
     if (m_filter.page >= PVP_PAGES) return;
-    CtlFrameListClear(Entries());
-    if (m_kind.isOfPieces) {
-        if (const u32 worn = KeptPiece()) Add(0, worn);
-        if (!HasNoChoice())
+    CtlFrameListClear(GetEntryList());
+    if (m_kind.listsItems) {
+        if (const u32 equippedItem = GetKeptItem()) AddEntry(0, equippedItem);
+        if (!IsHeroArmour())
             for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row)
-                if (IsOffered(row)) Add(row);
+                if (IsAvailable(row)) AddEntry(row);
         CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TEXT_PIECES));
     } else {
         for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-            if (IsOffered(row)) Add(row);
-        if (!CtlFrameListIsEmpty(Entries())) Add(0);
+            if (IsAvailable(row)) AddEntry(row);
+        if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(0);
         const TextId kind = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
         CtlTextSetCodedText(Child(CHILD_TITLE),
                             kind == TEXT_NONE ? nullptr

@@ -1,29 +1,29 @@
-// pvplist.h - equipment for matches to choose from: pieces for one place of the body, or upgrades of one kind.
+// pvplist.h - a list of PvP equipment: items for one equipment slot, or upgrades of one kind.
 //
-// The first entry stands for what is there: the piece that he wears, or no upgrade. What the account has not unlocked is
-// shown too, and cannot be chosen.
+// The first entry stands for the equipped item, or for no upgrade. Entries that the account has not unlocked are
+// disabled.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/constitem.h"
 
 struct PvpListKind {  // createParam
-    u32 kinds;        // of upgrades: PVP_PREFIX and so on
-    bool isOfPieces;
+    u32 kinds;        // bit flags: PVP_PREFIX and so on
+    bool listsItems;  // false: upgrades
 };
-void PvpListProc(const FrameMsg & msg);  // tells ListSelected: a row of the table, 0 is the first entry
+void PvpListProc(const FrameMsg & msg);  // notifies with ListSelected: a row of the table; 0: the first entry
 
 constexpr u32 PVP_PAGES = 8;
-u32 PvpPageGetSlot(u32 page);  // where its pieces are worn
+u32 PvpPageGetSlot(u32 page);  // ItemEquipSlot
 bool PvpPageHasType(u32 page, u32 itemType);
 
 struct PvpListFilter {
     u32 agent = 0;
     u32 page = 0;
-    u32 itemType = ITEM_TYPES;  // that the upgrades go onto
+    u32 itemType = ITEM_TYPES;  // that the upgrades must fit
     bool operator==(const PvpListFilter &) const = default;
 };
-void PvpListSetFilter(FrameId list, const PvpListFilter & filter);  // a new one forgets the choice
-void PvpListSelect(FrameId list, u32 row);                          // the first entry, where there is no such
+void PvpListSetFilter(FrameId list, const PvpListFilter & filter);  // a different filter clears the selection
+void PvpListSelect(FrameId list, u32 row);  // selects the first entry if there is no such row
 u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);
-bool PvpListKeepsPiece(FrameId list);  // the first entry is what he wears
+bool PvpListKeepsItem(FrameId list);  // the first entry is the equipped item
