@@ -18,7 +18,7 @@ static void SetTip(FrameId frame, TextId id) { UiTipSet(frame, TextEncode(id)); 
 
 namespace {
 
-// --- kick, leave, look for others
+// --- buttons to kick members, leave the party, and search for a party
 
 constexpr struct {
     TextId label, tip;
@@ -61,14 +61,14 @@ private:
         case PT_ACTION_KICK:
             FrameShow(Id(), !isLocked);
             FrameEnable(Id(), !isLocked && CanKick());
-            SetTip(Id(), KickTip());
+            SetTip(Id(), GetKickTip());
             break;
         case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
         default: return;
         }
         if (FrameIsShown(Id()) != wasShown) Notify(PtSizeChanged{});
     }
-    u32 HeroOwner() const {
+    u32 GetHeroOwner() const {
         u32 owner = 0;
         PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
         return owner;
@@ -77,18 +77,18 @@ private:
         const u32 self = MissionCliGetPlayerId();
         switch (m_selection.memberType) {
         case PT_MEMBER_NONE: return false;
-        case PT_MEMBER_HERO: return HeroOwner() == self;
+        case PT_MEMBER_HERO: return GetHeroOwner() == self;
         case PT_MEMBER_PLAYER: return m_selection.id != self && PartyCliIsLeader();
         default: return PartyCliIsLeader();
         }
     }
-    TextId KickTip() const {
-        constexpr TextId KICK{1209}, WITHDRAW{1211}, HERO_OF_OTHER{51805}, LEADER_ALONE{51806};
+    TextId GetKickTip() const {
+        constexpr TextId KICK{1209}, WITHDRAW{1211}, NOT_YOUR_HERO{51805}, LEADER_ONLY{51806};
         const PtMemberType type = m_selection.memberType;
         if (FrameIsEnabled(Id())) return type == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
         if (type == PT_MEMBER_NONE) return KICK;
-        if (type == PT_MEMBER_HERO) return HERO_OF_OTHER;
-        return type == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ALONE;
+        if (type == PT_MEMBER_HERO) return NOT_YOUR_HERO;
+        return type == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ONLY;
     }
 
     void Kick() {
@@ -127,7 +127,7 @@ private:
     PtMemberSelection m_selection;
 };
 
-// --- invites whoever is named beside it
+// --- invite button
 
 class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
     void OnCreate(FrameParam) override {
@@ -145,20 +145,22 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
     bool m_isPressed = false;
 };
 
-// --- how hard it is
+// --- mode: normal or hard
 
-constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}};
+constexpr TextId MODE_TEXTS[] = {TextId{64897}, TextId{61769}};
 
 class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<bool>())) return;
         m_mode = *param.As<bool>();
-        SetTip(Id(), TEXTS_MODE[m_mode]);
+        SetTip(Id(), MODE_TEXTS[m_mode]);
     }
     u32 Cell() override {
-        constexpr u32 FREE = 0, CHOSEN = 1, FIXED = 2, OF_ONE_MODE = 3;
-        const bool isMine = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
-        return m_mode * OF_ONE_MODE + (PartyCliGetModeFlag() == m_mode ? CHOSEN : isMine ? FREE : FIXED);
+        constexpr u32 SELECTABLE = 0, SELECTED = 1, DISABLED = 2, CELLS_PER_MODE = 3;
+        const bool canChange = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
+        return m_mode * CELLS_PER_MODE + (PartyCliGetModeFlag() == m_mode ? SELECTED
+                                          : canChange                     ? SELECTABLE
+                                                                          : DISABLED);
     }
     void Press() override { PartyCliSetMode(m_mode); }
 
@@ -167,15 +169,15 @@ class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
 
 class CModeRow final : public GmDockPanel {
     enum ChildCode : u32 {
-        CHILD_PLAIN,
+        CHILD_NORMAL,
         CHILD_HARD,
         CHILD_NAME,
     };
 
     void OnCreate(FrameParam) override {
         for (const bool mode : {false, true})
-            FrameCreate(Id(), FRAME_STYLE_SIZED, mode ? CHILD_HARD : CHILD_PLAIN, UiCtlInstanceProc<CModeBtn>,
-                        &mode);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, mode ? CHILD_HARD : CHILD_NORMAL,
+                        UiCtlInstanceProc<CModeBtn>, &mode);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         Listen<PartyModeChanged>(&CModeRow::Refresh);
         Listen<PartyLeaderChanged>(&CModeRow::Refresh);
@@ -184,20 +186,20 @@ class CModeRow final : public GmDockPanel {
     }
     void Refresh() {
         FrameEnable(Id(), PartyCliIsLeader() && !PartyCliIsMembershipLocked());
-        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXTS_MODE[PartyCliGetModeFlag()]));
-        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) FrameContentClear(Child(child));
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(MODE_TEXTS[PartyCliGetModeFlag()]));
+        for (const u32 child : {CHILD_NORMAL, CHILD_HARD}) FrameContentClear(Child(child));
     }
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 GAP = 4;
-        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) place.Add(Child(child), GM_DOCK_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
+        for (const u32 child : {CHILD_NORMAL, CHILD_HARD}) layout.Add(Child(child), GM_DOCK_LEFT);
+        layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
     }
 };
 
-// --- who wants to join
+// --- parties that want to join
 
-class CJoin final : public GmDockPanel {
+class CJoinRequests final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_LIST,
         CHILD_ACCEPT,
@@ -206,58 +208,59 @@ class CJoin final : public GmDockPanel {
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
-        constexpr u32 OWN = 0;
-        const CtlViewPage page = {PT_ROSTER_INCOMING_INVITES, PtRosterProc, &OWN};
+        constexpr u32 OWN_PARTY = 0;
+        const CtlViewPage page = {PT_ROSTER_INCOMING_INVITES, PtRosterProc, &OWN_PARTY};
         constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_IGNORE_EARLY_CLICKS;
         FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
         FrameCreate(Id(), STYLES, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
-        HandleChild(CHILD_LIST, &CJoin::OnFilled);
-        HandleChild<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
-        HandleChild<ViewChanged>(CHILD_LIST, &CJoin::OnListSize);
-        HandleChild(CHILD_ACCEPT, &CJoin::Accept);
-        HandleChild(CHILD_DECLINE, &CJoin::Decline);
-        Listen<PartyLeaderChanged>(&CJoin::Refresh);
-        Listen<PartyRefused>(&CJoin::Refresh);
-        Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoin::OnInvites);
+        When(CHILD_LIST, &CJoinRequests::OnRosterFilled);
+        When<PtMemberSelection>(CHILD_LIST, &CJoinRequests::Refresh);
+        When<ViewChanged>(CHILD_LIST, &CJoinRequests::OnListSizeChanged);
+        When(CHILD_ACCEPT, &CJoinRequests::Accept);
+        When(CHILD_DECLINE, &CJoinRequests::Decline);
+        Listen<PartyLeaderChanged>(&CJoinRequests::Refresh);
+        Listen<PartyRefused>(&CJoinRequests::Refresh);
+        Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoinRequests::OnInvitesChanged);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }
-    void OnFilled(const PtRosterFilled & filled) { Notify(filled); }
-    void OnListSize() {
-        if (PtRosterTakeChanged(Child(CHILD_LIST))) Notify(PtSizeChanged{});
+    void OnRosterFilled(const PtRosterFilled & filled) { Notify(filled); }
+    void OnListSizeChanged() {
+        if (PtRosterUpdateHeight(Child(CHILD_LIST))) Notify(PtSizeChanged{});
     }
-    u32 Selected() const {
+    u32 GetSelectedParty() const {
         const FrameId list = Child(CHILD_LIST);
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
-    void OnInvites() {  // another one may have taken the place of the chosen one
+    void
+    OnInvitesChanged() {  // the selection may have changed: ignore clicks that were meant for the previous party
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) CtlBtnRestartEarlyClickTimer(Child(btn));
         Refresh();
     }
-    void Enable(bool isEnabled) {
+    void EnableButtons(bool isEnabled) {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
     }
     void Refresh() {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
-        Enable(Selected() != 0);
+        EnableButtons(GetSelectedParty() != 0);
     }
-    void Accept() {  // once: the answer chooses the next one
-        const u32 party = Selected();
-        Enable(false);
+    void Accept() {  // the answer selects the next party and enables the buttons again
+        const u32 party = GetSelectedParty();
+        EnableButtons(false);
         PartyCliAcceptInvite(party);
     }
     void Decline() {
-        const u32 party = Selected();
-        Enable(false);
+        const u32 party = GetSelectedParty();
+        EnableButtons(false);
         PartyCliDeclineInvite(party);
     }
 
-    void Place(GmDockLayout & place) override {
-        const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(100);
-        place.Add(Child(CHILD_DECLINE), GM_DOCK_BOTTOM, WIDE);
-        place.Add(Child(CHILD_ACCEPT), GM_DOCK_BOTTOM, WIDE);
-        place.Add(Child(CHILD_LIST), place.IsMeasuring() ? GM_DOCK_BOTTOM_ROW : GM_DOCK_FILL);
+    void Place(GmDockLayout & layout) override {
+        const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(100);
+        layout.Add(Child(CHILD_DECLINE), GM_DOCK_BOTTOM, BTN_WIDTH);
+        layout.Add(Child(CHILD_ACCEPT), GM_DOCK_BOTTOM, BTN_WIDTH);
+        layout.Add(Child(CHILD_LIST), layout.IsMeasuring() ? GM_DOCK_BOTTOM_ROW : GM_DOCK_FILL);
     }
 };
 
@@ -269,4 +272,4 @@ void PtActionSetSelection(FrameId btn, const PtMemberSelection & selection) {
 }
 void PtInviteButtonProc(const FrameMsg & msg) { UiCtlInstanceProc<CInviteBtn>(msg); }
 void PtModeRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CModeRow>(msg); }
-void PtJoinProc(const FrameMsg & msg) { UiCtlInstanceProc<CJoin>(msg); }
+void PtJoinProc(const FrameMsg & msg) { UiCtlInstanceProc<CJoinRequests>(msg); }

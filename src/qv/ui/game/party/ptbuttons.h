@@ -1,23 +1,23 @@
-// ptbuttons.h - what one does with a party, as buttons that know by themselves when they serve.
+// ptbuttons.h - buttons for party actions. They enable, disable and hide themselves.
 #pragma once
 #include "qv/ui/game/party/ptutil.h"
 
 enum PtAction : u32 {
-    PT_ACTION_KICK,  // whoever is chosen, or the invitation
+    PT_ACTION_KICK,  // the selected member, or withdraws the selected invitation
     PT_ACTION_LEAVE,
-    PT_ACTION_ASK_LEAVE,  // only says that somebody wants to
-    PT_ACTION_SEARCH,     // opens and closes the window in which parties look for others
+    PT_ACTION_ASK_LEAVE,  // broadcasts PartyLeaveRequest
+    PT_ACTION_SEARCH,     // opens and closes the party search window
     PT_ACTIONS,
 };
-// createParam: const PtAction *. Tells PtSizeChanged: it serves, or not.
+// createParam: const PtAction *. Notifies with PtSizeChanged when it appears or disappears.
 void PtActionButtonProc(const FrameMsg & msg);
 
-void PtActionSetSelection(FrameId btn, const PtMemberSelection & selection);  // what PT_ACTION_KICK is about
+void PtActionSetSelection(FrameId btn, const PtMemberSelection & selection);  // for PT_ACTION_KICK
 
 void PtInviteButtonProc(const FrameMsg & msg);
 
-// Two pictures and the name of the one that holds: how hard the mission is.
+// Buttons for normal and hard mode, and the name of the current mode.
 void PtModeRowProc(const FrameMsg & msg);
 
-// Parties that want to join, with buttons for the leader. Tells PtRosterFilled and PtSizeChanged.
+// Parties that want to join, with buttons for the leader. Notifies with PtRosterFilled and PtSizeChanged.
 void PtJoinProc(const FrameMsg & msg);

@@ -1,4 +1,4 @@
-// Outside: what starts the mission, what one does with members, who wants to join. Inside: the members, and whom to invite.
+// The party window's content in an outpost: members, invitations, and the button to start the mission.
 #include "qv/ui/game/party/ptformation.h"
 #include "base/os/system/exetime.h"
 #include "net/gamelib/gmname.h"
@@ -25,11 +25,11 @@
 
 namespace {
 
-const ConstMission & Here() { return ConstMissionGet(MissionCliGetMapId()); }
+const ConstMission & GetCurrentMission() { return ConstMissionGet(MissionCliGetMapId()); }
 
-// --- the members, and whom to invite
+// --- list of members, and the field to invite players
 
-class CInner final : public UiCtlInstance {
+class CMembers final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_LIST,
         CHILD_INVITE,
@@ -38,50 +38,51 @@ class CInner final : public UiCtlInstance {
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(FrameParam) override {
-        constexpr u32 OWN = 0;
-        const CtlViewPage page = {0, PtRosterProc, &OWN};
+        constexpr u32 OWN_PARTY = 0;
+        const CtlViewPage page = {0, PtRosterProc, &OWN_PARTY};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
-        constexpr u32 NAME = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
-                             CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
-                             CTL_EDIT_STYLE_ENABLE_IME;
-        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME, CHILD_NAME,
-                                         GmEditProc, nullptr, u"EdtInvite");
-        FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);  // until he is invited
+        constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
+                                    CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
+                                    CTL_EDIT_STYLE_ENABLE_IME;
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME_STYLES,
+                                         CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
+        FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);
         CtlEditSetMaxChars(name, NAME_CHARS);
-        HandleChild(CHILD_LIST, &CInner::OnSelected);
-        HandleChild<ViewChanged>(CHILD_LIST, &CInner::OnListSize);
-        HandleChild(CHILD_INVITE, &CInner::Invite);
-        HandleChild<EditChanged>(CHILD_NAME, &CInner::Refresh);
-        HandleChild(CHILD_NAME, &CInner::OnNameFocus);
-        HandleChild<EditEnter>(CHILD_NAME, &CInner::Invite);
-        Listen<TargetChanged>(&CInner::OnTarget);
-        Listen(PT_SIZE_EVENTS, &CInner::OnParty);
+        When(CHILD_LIST, &CMembers::OnSelected);
+        When<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);
+        When(CHILD_INVITE, &CMembers::Invite);
+        When<EditChanged>(CHILD_NAME, &CMembers::Refresh);
+        When(CHILD_NAME, &CMembers::OnNameFocus);
+        When<EditEnter>(CHILD_NAME, &CMembers::Invite);
+        Listen<TargetChanged>(&CMembers::OnTargetChanged);
+        Listen(PT_SIZE_EVENTS, &CMembers::OnPartyChanged);
         Listen(UiEvents<PartyInviteSent, PartyInviteRemoved, PartyLeaderChanged, PartyMembersLocked>(),
-               &CInner::OnParty);
+               &CMembers::OnPartyChanged);
         SetTarget(AvSelectGetTarget());
     }
-    void OnTarget(const TargetChanged & changed) { SetTarget(changed.target); }
-    void OnParty() { SetTarget(AvSelectGetTarget()); }  // whoever it is may have joined, or left
+    void OnTargetChanged(const TargetChanged & changed) { SetTarget(changed.target); }
+    void OnPartyChanged() { SetTarget(AvSelectGetTarget()); }  // the target may have joined or left the party
 
     void SetTarget(u32 agent) {
-        const bool isInvitable = PtIsInvitable(agent, &m_player);
-        m_agent = isInvitable && !m_player ? agent : 0;
-        if (!isInvitable) m_player = {};
+        const bool isInvitable = PtIsInvitable(agent, &m_targetPlayer);
+        m_targetAgent = isInvitable && !m_targetPlayer ? agent : 0;
+        if (!isInvitable) m_targetPlayer = {};
         Refresh();
     }
     static bool CanInvite() {
         if (!PartyCliIsLeader() || PartyCliIsMembershipLocked()) return false;
         return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
-               (PtGetMemberCount(0) < PtGetMaxPartySize() && PartyCliGetPlayerCount() < Here().players);
+               (PtGetMemberCount(0) < PtGetMaxPartySize() &&
+                PartyCliGetPlayerCount() < GetCurrentMission().players);
     }
-    const CodedChar * TargetName() const {
-        constexpr TextId TEXT_NAMELESS{704};
-        if (!m_agent && !m_player) return nullptr;
-        const char16_t * const player = m_player ? CharCliPlayerGetName(m_player) : nullptr;
+    const CodedChar * GetTargetName() const {
+        constexpr TextId TEXT_NO_NAME{704};
+        if (!m_targetAgent && !m_targetPlayer) return nullptr;
+        const char16_t * const player = m_targetPlayer ? CharCliPlayerGetName(m_targetPlayer) : nullptr;
         const CodedChar * const name =
-            player ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, player}}) : CharCliAgentGetName(m_agent);
-        return name ? name : TextEncode(TEXT_NAMELESS);
+            player ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, player}}) : CharCliAgentGetName(m_targetAgent);
+        return name ? name : TextEncode(TEXT_NO_NAME);
     }
     void Refresh() {
         const bool canInvite = CanInvite();
@@ -90,39 +91,40 @@ class CInner final : public UiCtlInstance {
             FrameShow(Child(CHILD_NAME), canInvite);
             FrameRelayout(Id());
         }
-        FrameEnable(Child(CHILD_INVITE), m_agent || m_player || CtlEditGetTextLength(Child(CHILD_NAME)));
-        CtlEditSetHintText(Child(CHILD_NAME), TargetName());
+        FrameEnable(Child(CHILD_INVITE),
+                    m_targetAgent || m_targetPlayer || CtlEditGetTextLength(Child(CHILD_NAME)));
+        CtlEditSetHintText(Child(CHILD_NAME), GetTargetName());
     }
     void OnNameFocus(const EditFocusChanged & name) {
-        if (!name.hasFocus) ForgetName();
+        if (!name.hasFocus) ClearName();
     }
-    void ForgetName() {
+    void ClearName() {
         CtlEditSetText(Child(CHILD_NAME), u"");
         Refresh();
     }
-    void Invite() {  // one click, one invitation
-        constexpr i32 PAUSE_MS = 1000;
+    void Invite() {
+        constexpr i32 MIN_INTERVAL_MS = 1000;
         const u32 now = ExeTimeGetMs();
-        if (m_hasInvited && ExeTimeDiff(now, m_invitedMs) < PAUSE_MS) return;
+        if (m_hasInvited && ExeTimeDiff(now, m_lastInviteMs) < MIN_INTERVAL_MS) return;
         m_hasInvited = true;
-        m_invitedMs = now;
+        m_lastInviteMs = now;
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         GmNameNormalize(name);
         if (*name)
             PartyCliInviteByName(name);
-        else if (m_player)
-            PartyCliInvitePlayer(m_player);
-        else if (m_agent)
-            PartyCliInviteAgent(m_agent);
+        else if (m_targetPlayer)
+            PartyCliInvitePlayer(m_targetPlayer);
+        else if (m_targetAgent)
+            PartyCliInviteAgent(m_targetAgent);
         if (IsDestroyed()) return;
         if (FrameHasFocus(Child(CHILD_NAME))) FrameSetFocus(FRAME_NONE);
-        ForgetName();
+        ClearName();
     }
 
     void OnSelected(const PtMemberSelection & selection) { Notify(selection); }
-    void OnListSize() {
-        if (PtRosterTakeChanged(Child(CHILD_LIST))) Notify(PtSizeChanged{});
+    void OnListSizeChanged() {
+        if (PtRosterUpdateHeight(Child(CHILD_LIST))) Notify(PtSizeChanged{});
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -147,21 +149,22 @@ class CInner final : public UiCtlInstance {
                                          FrameCalcSize(Child(CHILD_NAME), {msg.limit.x, 0}).y);
     }
 
-    PlayerId m_player = {};  // whom the button invites without a name: one of the two, or nobody
-    u32 m_agent = 0;
-    u32 m_invitedMs = 0;
+    // Invited if no name was typed. At most one of both is set.
+    PlayerId m_targetPlayer = {};
+    u32 m_targetAgent = 0;
+    u32 m_lastInviteMs = 0;
     bool m_hasInvited = false;
 };
 
-// --- all of it
+// --- window content
 
 class CFormation final : public GmDockPanel {
 public:
     void Start(const GmMissionChosen & mission) {
-        SetAsked(false, true);
+        SetRequestState(false, true);
         PartyCliEnterMission(mission.map, mission.foe);
     }
-    void MissionsOpen(bool isOpen) { SetAsked(isOpen, m_hasAsked); }
+    void SetMissionChoiceOpen(bool isOpen) { SetRequestState(isOpen, m_isRequestPending); }
 
 private:
     enum ChildCode : u32 {
@@ -173,229 +176,230 @@ private:
         CHILD_MODE,
         CHILD_MEMBERS,
         CHILD_JOIN,
-        CHILD_REFUSED,
-        CHILD_ASK_SIZE,
+        CHILD_CONFIRM_REFUSED,
+        CHILD_CONFIRM_SIZE,
     };
 
     void OnCreate(FrameParam) override;
-    void MakeParty();
-    void MakeAction(u32 child, PtAction action) {
+    void CreatePartyControls();
+    void CreateActionButton(u32 child, PtAction action) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, child, PtActionButtonProc, &action);
     }
 
-    // --- the way out
+    // --- start of the mission
     void RefreshEnter();
-    void Press();
-    void Request(bool asksFirst);
-    void RequestAgain() { Request(false); }
-    void RequestAnyway() { Request(true); }
-    void SetAsked(bool isWaiting, bool hasAsked) {
-        constexpr f32 MS = 1000;
-        m_isWaiting = isWaiting, m_hasAsked = hasAsked;
-        hasAsked ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_TIMEOUT_MS) / MS) : FrameKillTimer(Id(), 0);
+    void OnEnterClicked();
+    void SendRequest(bool needsConfirmation);
+    void RetryRequest() { SendRequest(false); }
+    void ConfirmRequest() { SendRequest(true); }
+    void SetRequestState(bool isChoosingMission, bool isRequestPending) {
+        constexpr f32 MS_PER_SECOND = 1000;
+        m_isChoosingMission = isChoosingMission, m_isRequestPending = isRequestPending;
+        isRequestPending ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_TIMEOUT_MS) / MS_PER_SECOND)
+                         : FrameKillTimer(Id(), 0);
         RefreshEnter();
     }
-    void OnTimer(const FrameMsgTimer &) override { SetAsked(m_isWaiting, false); }
+    void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, false); }
     void OnLocked(const PartyLocked & locked);
     void OnRefused() {
-        m_battle = 0;
-        SetAsked(m_isWaiting, false);
+        m_pendingBattle = 0;
+        SetRequestState(m_isChoosingMission, false);
     }
-    void OnNotFormed(const FormationRefused & refused);
+    void OnFormationRefused(const FormationRefused & refused);
     void OnMembersLocked(const PartyMembersLocked & locked) {
-        SetAsked(m_isWaiting, false);
+        SetRequestState(m_isChoosingMission, false);
         if (Child(CHILD_SEARCH)) FrameShow(Child(CHILD_SEARCH), !locked.isLocked);
     }
-    void OnMissions(const MissionsOffered & offered) {
-        SetAsked(true, false);
+    void OnMissionsOffered(const MissionsOffered & offered) {
+        SetRequestState(true, false);
         if (offered.missions) Notify(*offered.missions);
     }
-    void OnBattle(const BattleChosen & chosen);
+    void OnBattleChosen(const BattleChosen & chosen);
 
-    // --- parts
-    void ShowMode() {
-        const bool isWanted = PtMapAllowsParty() && CharCliHasPartyModes();
-        if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
-        if (!isWanted) DestroyChild(CHILD_MODE);
+    // --- children
+    void UpdateModeRow() {
+        const bool isNeeded = PtMapAllowsParty() && CharCliHasPartyModes();
+        if (isNeeded && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
+        if (!isNeeded) Drop(CHILD_MODE);
     }
-    void OnJoinFilled(const PtRosterFilled & join) { ShowJoin(join.isFilled); }
-    void ShowJoin(bool isShown) {
+    void OnJoinRequestsFilled(const PtRosterFilled & join) { ShowJoinRequests(join.isFilled); }
+    void ShowJoinRequests(bool isShown) {
         if (!Child(CHILD_JOIN) || FrameIsShown(Child(CHILD_JOIN)) == isShown) return;
         FrameShow(Child(CHILD_JOIN), isShown);
         FrameShow(Child(CHILD_LINE), isShown);
-        TellSize();
+        NotifySizeChanged();
     }
     void OnSelected(const PtMemberSelection & selection) {
         PtActionSetSelection(Child(CHILD_KICK), selection);
     }
-    void TellSize() {
+    void NotifySizeChanged() {
         FrameRelayout(Id());
         Notify(PtSizeChanged{});
     }
-    void TellListHeight(PtGetListHeight & ask) {
-        ask.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
+    void OnListHeightQuery(PtListHeightQuery & query) {
+        query.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
     }
 
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanel::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, msg.limit.x);
     }
-    void Place(GmDockLayout & place) override;
+    void Place(GmDockLayout & layout) override;
 
-    u32 m_battle = 0;  // to be started when the party is locked
-    bool m_isWaiting = false;
-    bool m_hasAsked = false;  // and the server has not answered yet
+    u32 m_pendingBattle = 0;  // starts as soon as the party is locked
+    bool m_isChoosingMission = false;
+    bool m_isRequestPending = false;  // until the server answers, or PARTY_TIMEOUT_MS
 };
 
 }  // namespace
 
 void CFormation::OnCreate(FrameParam) {
-    Handle<PtGetListHeight>(&CFormation::TellListHeight);
+    Handle<PtListHeightQuery>(&CFormation::OnListHeightQuery);
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
-        HandleChild(CHILD_ENTER, &CFormation::Press);
-        HandleChild<DlgYes>(CHILD_ASK_SIZE, &CFormation::RequestAnyway);
-        HandleChild<DlgYes>(CHILD_REFUSED, &CFormation::RequestAgain);
+        When(CHILD_ENTER, &CFormation::OnEnterClicked);
+        When<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmRequest);
+        When<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryRequest);
         Listen<PartyLocked>(&CFormation::OnLocked);
         Listen<PartyRefused>(&CFormation::OnRefused);
         Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
-        Listen<FormationRefused>(&CFormation::OnNotFormed);
-        Listen<MissionsOffered>(&CFormation::OnMissions);
-        Listen<BattleChosen>(&CFormation::OnBattle);
+        Listen<FormationRefused>(&CFormation::OnFormationRefused);
+        Listen<MissionsOffered>(&CFormation::OnMissionsOffered);
+        Listen<BattleChosen>(&CFormation::OnBattleChosen);
         Listen<PartyLeaderChanged>(&CFormation::RefreshEnter);
         RefreshEnter();
     }
     if (StartMenuItemIsUsable(START_MENU_PARTY_SEARCH)) {
-        MakeAction(CHILD_SEARCH, PT_ACTION_SEARCH);
+        CreateActionButton(CHILD_SEARCH, PT_ACTION_SEARCH);
         FrameShow(Child(CHILD_SEARCH), !PartyCliIsMembershipLocked());
     }
-    if (PtMapAllowsParty()) MakeParty();
+    if (PtMapAllowsParty()) CreatePartyControls();
 }
 
-void CFormation::MakeParty() {
-    const FrameId members = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MEMBERS, UiCtlInstanceProc<CInner>);
+void CFormation::CreatePartyControls() {
+    const FrameId members = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MEMBERS, UiCtlInstanceProc<CMembers>);
     FrameSubclass(members, UiCtlPanelSkinProc);
-    MakeAction(CHILD_KICK, PT_ACTION_KICK);
-    MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
-    HandleChild(CHILD_MEMBERS, &CFormation::OnSelected);
+    CreateActionButton(CHILD_KICK, PT_ACTION_KICK);
+    CreateActionButton(CHILD_LEAVE, PT_ACTION_LEAVE);
+    When(CHILD_MEMBERS, &CFormation::OnSelected);
     for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE, CHILD_JOIN})
-        HandleChild<PtSizeChanged>(child, &CFormation::TellSize);
-    HandleChild(CHILD_JOIN, &CFormation::OnJoinFilled);
-    Listen<PartyModesChanged>(&CFormation::ShowMode);
+        When<PtSizeChanged>(child, &CFormation::NotifySizeChanged);
+    When(CHILD_JOIN, &CFormation::OnJoinRequestsFilled);
+    Listen<PartyModesChanged>(&CFormation::UpdateModeRow);
 
     u32 count = 0;
     PartyCliGetInvitesIn(&count);
     FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId join = FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
     FrameSubclass(join, UiCtlPanelSkinProc);
-    ShowMode();
-    ShowJoin(count != 0);
+    UpdateModeRow();
+    ShowJoinRequests(count != 0);
 }
 
-// --- the way out ----------------------------------------------------------------------------------------
+// --- start of the mission -------------------------------------------------------------------------------
 
-static TextId EnterText() {
+static TextId GetEnterText() {
     constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{31436}, TEXT_MISSION{26946},
         TEXT_BATTLE{61768}, TEXT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;
     if (flags & MISSION_HAS_MATCHMAKING) return TEXT_FIND;
     if (PtIsLeaderLockMap()) return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_BATTLE : TEXT_MATCH;
-    constexpr u32 CHALLENGES = 9;
-    if (type == CHALLENGES) return TEXT_CHALLENGE;
-    const bool leadsToFight = type == MISSION_TYPE_ARENA || type == MISSION_TYPE_SKIRMISH;
-    return leadsToFight || flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
+    constexpr u32 MISSION_TYPE_CHALLENGE = 9;
+    if (type == MISSION_TYPE_CHALLENGE) return TEXT_CHALLENGE;
+    const bool isPvp = type == MISSION_TYPE_ARENA || type == MISSION_TYPE_SKIRMISH;
+    return isPvp || flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
 }
 
 void CFormation::RefreshEnter() {
     const FrameId btn = Child(CHILD_ENTER);
     if (!btn) return;
     const bool isShown = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
-    FrameEnable(btn, !m_isWaiting && !m_hasAsked);
-    CtlBtnSetCodedText(btn, TextEncode(EnterText()));
+    FrameEnable(btn, !m_isChoosingMission && !m_isRequestPending);
+    CtlBtnSetCodedText(btn, TextEncode(GetEnterText()));
     if (FrameIsShown(btn) == isShown) return;
     FrameShow(btn, isShown);
-    TellSize();
+    NotifySizeChanged();
 }
 
-void CFormation::Press() {
-    constexpr TextId TEXT_FEW{1223};
+void CFormation::OnEnterClicked() {
+    constexpr TextId TEXT_TOO_FEW_MEMBERS{1223};
     const u32 count = PtGetMemberCount(0);
-    const bool asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
-    if (!asks || count >= Here().recommendedPartySize) return Request(true);
-    UiMessageCreate(Id(), CHILD_ASK_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                    TextEncode(TEXT_FEW, {{TEXT_CODED1, TextEncode(Here().nameText)},
-                                          {TEXT_NUM1, Here().partySize},
-                                          {TEXT_NUM2, count}}));
+    const bool needsPartySize = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
+    if (!needsPartySize || count >= GetCurrentMission().recommendedPartySize) return SendRequest(true);
+    UiMessageCreate(Id(), CHILD_CONFIRM_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_TOO_FEW_MEMBERS, {{TEXT_CODED1, TextEncode(GetCurrentMission().nameText)},
+                                                      {TEXT_NUM1, GetCurrentMission().partySize},
+                                                      {TEXT_NUM2, count}}));
 }
 
-// The flags come first: a request may be refused before it returns, and the window may go.
-void CFormation::Request(bool asksFirst) {
+// Sets the state before each request, because a refusal can arrive within the call and destroy the window.
+void CFormation::SendRequest(bool needsConfirmation) {
     if (PtIsLeaderLockMap()) {
-        SetAsked(false, true);
+        SetRequestState(false, true);
         PartyCliIsLocked() ? PartyCliUnlock() : PartyCliLock();
     } else if (PartyCliHasState()) {
-        SetAsked(false, true);
+        SetRequestState(false, true);
         PartyCliSendStateRequest();
     } else if (MissionCliGetMapFlags() & MISSION_HAS_MATCHMAKING) {
-        SetAsked(false, true);
+        SetRequestState(false, true);
         PartyCliRequestParty();
     } else {
-        SetAsked(false, true);
-        PartyCliEnterMap(asksFirst);
+        SetRequestState(false, true);
+        PartyCliEnterMap(needsConfirmation);
     }
 }
 
 void CFormation::OnLocked(const PartyLocked & locked) {
-    const u32 battle = std::exchange(m_battle, 0);
-    SetAsked(m_isWaiting, false);
+    const u32 battle = std::exchange(m_pendingBattle, 0);
+    SetRequestState(m_isChoosingMission, false);
     if (battle)
         PartyCliStartBattle(battle);
     else if (locked.isLocked)
         FrameBroadcast(BattleGuideShow{true});
 }
 
-void CFormation::OnNotFormed(const FormationRefused & refused) {
-    SetAsked(m_isWaiting, false);
+void CFormation::OnFormationRefused(const FormationRefused & refused) {
+    SetRequestState(m_isChoosingMission, false);
     if (!PartyCliIsLeader() || refused.reason == FORMATION_ERROR || !refused.text) return;
-    UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+    UiMessageCreate(Id(), CHILD_CONFIRM_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);
 }
 
-void CFormation::OnBattle(const BattleChosen & chosen) {
+void CFormation::OnBattleChosen(const BattleChosen & chosen) {
     if (PartyCliIsLocked()) {
         PartyCliStartBattle(chosen.battle);
         return FrameBroadcast(BattleGuideShow{false});
     }
-    m_battle = chosen.battle;
+    m_pendingBattle = chosen.battle;
     CtlBtnClick(Child(CHILD_ENTER));
 }
 
-// --- places ---------------------------------------------------------------------------------------------
+// --- layout ---------------------------------------------------------------------------------------------
 
-void CFormation::Place(GmDockLayout & place) {
-    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
+void CFormation::Place(GmDockLayout & layout) {
+    const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(120);
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     if (Child(CHILD_MODE)) {
-        place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_MODE), GM_DOCK_TOP_LEFT);
+        layout.AddSpace(gap, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_MODE), GM_DOCK_TOP_LEFT);
     }
     if (Child(CHILD_JOIN) && FrameIsShown(Child(CHILD_JOIN))) {
-        place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_JOIN), GM_DOCK_BOTTOM_ROW);
-        place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_LINE), GM_DOCK_BOTTOM_ROW);
+        layout.AddSpace(gap, FRAME_MARGIN_BOTTOM);
+        layout.Add(Child(CHILD_JOIN), GM_DOCK_BOTTOM_ROW);
+        layout.AddSpace(gap, FRAME_MARGIN_BOTTOM);
+        layout.Add(Child(CHILD_LINE), GM_DOCK_BOTTOM_ROW);
     }
     for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
-        place.Add(Child(btn), GM_DOCK_BOTTOM, WIDE);
-    place.Add(Child(CHILD_MEMBERS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
+        layout.Add(Child(btn), GM_DOCK_BOTTOM, BTN_WIDTH);
+    layout.Add(Child(CHILD_MEMBERS), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
 }
 
 void PtFormationProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormation>(msg); }
 void PtFormationStart(FrameId formation, const GmMissionChosen & mission) {
     CtlCall(formation, &CFormation::Start, mission);
 }
-void PtFormationMissionsOpen(FrameId formation, bool isOpen) {
-    CtlCall(formation, &CFormation::MissionsOpen, isOpen);
+void PtFormationSetMissionChoiceOpen(FrameId formation, bool isOpen) {
+    CtlCall(formation, &CFormation::SetMissionChoiceOpen, isOpen);
 }

@@ -1,13 +1,13 @@
-// ptformation.h - the party in a town: its leader puts it together here, and takes it out.
+// ptformation.h - content of the party window in an outpost, where the leader forms the party and starts the mission.
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
-// Tells PtSizeChanged, and a MissionChoice that the leader has to make.
+// Notifies with PtSizeChanged, and with MissionChoice if the leader has to select a mission.
 void PtFormationProc(const FrameMsg & msg);
 void PtFormationStart(FrameId formation, const GmMissionChosen & mission);
-void PtFormationMissionsOpen(FrameId formation, bool isOpen);
+void PtFormationSetMissionChoiceOpen(FrameId formation, bool isOpen);
 
-struct PtGetListHeight {  // how much of it is a list, which may be lower and scroll
+struct PtListHeightQuery {  // height of the list, which can be reduced, because it scrolls
     static constexpr u32 ID = 74;
     f32 height = 0;
 };

@@ -1,5 +1,5 @@
-// The party's window. What is in it depends on where one is: in a town the party is put together, elsewhere it is seen,
-// and who watches a match sees the parties of all teams.
+// The party window. Its content depends on the map: in an outpost, the leader forms the party; in a mission, it shows the
+// members; in observer mode, it shows the parties of all teams.
 #include "qv/const/constcolor.h"
 #include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr u32 OWN = 0;
+constexpr u32 OWN_PARTY = 0;
 
-// A list that grows with the party. Its window follows it, and can be made lower by hand.
+// A window that fits its height to the list of members. The player can reduce the height.
 class CPartyWindow : public UiCtlInstance {
 protected:
     enum ChildCode : u32 {
@@ -28,26 +28,26 @@ protected:
         CHILD_FORMATION,
         CHILD_OBSERVE,
     };
-    static constexpr u32 FILLS = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZED;
+    static constexpr u32 FILL_STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZED;
 
-    void MakeRoster(u32 rosterStyles) {
-        const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
-        FrameCreate(Id(), FILLS | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        HandleChild<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
+    void CreateRoster(u32 rosterStyles) {
+        const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN_PARTY};
+        FrameCreate(Id(), FILL_STYLES | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
+        When<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSizeChanged);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
-        (Listen<Events>(&CPartyWindow::OnPartyOf<Events>), ...);
+        (Listen<Events>(&CPartyWindow::OnPartyEvent<Events>), ...);
     }
     template <class Event>
-    void OnPartyOf(const Event & event) {
-        if (!event.party) OnParty();
+    void OnPartyEvent(const Event & event) {
+        if (!event.party) OnPartyChanged();
     }
-    virtual void OnParty() { FitSize(); }
-    virtual f32 MinWidth() const { return 200; }
+    virtual void OnPartyChanged() { FitSize(); }
+    virtual f32 GetMinWidth() const { return 200; }
 
-    void OnRosterSize() {
-        if (PtRosterTakeChanged(Child(CHILD_ROSTER))) FitSize();
+    void OnRosterSizeChanged() {
+        if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) FitSize();
     }
     void FitSize();
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -57,21 +57,22 @@ protected:
 };
 
 void CPartyWindow::FitSize() {
-    constexpr f32 LEAST_LIST = 66, LEAST_HEIGHT = 50;
-    const f32 leastWidth = MinWidth();
-    f32 least = LEAST_HEIGHT;
+    constexpr f32 MIN_LIST_HEIGHT = 66, MIN_HEIGHT = 50;
+    const f32 minWidth = GetMinWidth();
+    f32 minHeight = MIN_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
-        least = FrameCalcSize(Id(), {0, 0}).y - FrameQuery<PtGetListHeight>(Child(child)).height + LEAST_LIST;
+        minHeight = FrameCalcSize(Id(), {0, 0}).y - FrameQuery<PtListHeightQuery>(Child(child)).height +
+                    MIN_LIST_HEIGHT;
     }
-    least = std::ceil(least);  // rounded down, the list would scroll
-    FrameSetMinSize(Id(), {leastWidth, least});
-    const f32 width = std::max(FrameGetGeometry(Id()).size.x, leastWidth);
+    minHeight = std::ceil(minHeight);  // with a fraction of a pixel less, the list would scroll
+    FrameSetMinSize(Id(), {minWidth, minHeight});
+    const f32 width = std::max(FrameGetGeometry(Id()).size.x, minWidth);
     if (FrameGetGeometry(Id()).size.x <= 0) return;
-    FrameSetSize(Id(), {width, std::max(std::ceil(FrameCalcSize(Id(), {width, 0}).y), least)});
+    FrameSetSize(Id(), {width, std::max(std::ceil(FrameCalcSize(Id(), {width, 0}).y), minHeight)});
 }
 
-// --- the party ------------------------------------------------------------------------------------------
+// --- party ----------------------------------------------------------------------------------------------
 
 class CFrame final : public CPartyWindow {
 public:
@@ -85,8 +86,8 @@ public:
     void Start(const GmMissionChosen & mission) {
         if (Child(CHILD_FORMATION)) PtFormationStart(Child(CHILD_FORMATION), mission);
     }
-    void MissionsOpen(bool isOpen) {
-        if (Child(CHILD_FORMATION)) PtFormationMissionsOpen(Child(CHILD_FORMATION), isOpen);
+    void SetMissionChoiceOpen(bool isOpen) {
+        if (Child(CHILD_FORMATION)) PtFormationSetMissionChoiceOpen(Child(CHILD_FORMATION), isOpen);
     }
     void Observe(u32 party) {
         if (Child(CHILD_OBSERVE)) PtObserveShow(Child(CHILD_OBSERVE), party);
@@ -94,69 +95,69 @@ public:
 
 private:
     void OnCreate(FrameParam) override;
-    void OnParty() override {
+    void OnPartyChanged() override {
         ShowTitle();
         FitSize();
     }
-    // Its rows are first laid out anew.
-    void OnScreenSize() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
+    // The rows must update their layout first.
+    void FitSizeAfterLayout() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
     void OnMoved(const FrameMsgMoved &) override {
         const f32 pixel = FrameGetPixelSize();
-        if (std::exchange(m_pixel, pixel) != pixel) OnScreenSize();  // letters have another size
+        if (std::exchange(m_pixelSize, pixel) != pixel) FitSizeAfterLayout();  // the font has another size
     }
-    void OnLaidOut() {
+    void OnAfterRender() {
         FrameUnsubscribe<FrameMsgAfterRender>(Id());
         FitSize();
     }
-    f32 MinWidth() const override {  // names of teams are long
-        return std::max(CPartyWindow::MinWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
+    f32 GetMinWidth() const override {  // wide enough for the name of an observed team
+        return std::max(CPartyWindow::GetMinWidth(), m_observedParty ? UiDlgGetTitleWidth(Id()) : 0);
     }
-    void OnKeyRemap() override {  // in a town it cannot be closed
+    void OnKeyRemap() override {  // in an outpost, the window cannot be closed
         if (MissionCliGetMap() == MISSION_MAP_GAME) UiDlgShowActionKey(Id(), CONST_KEY_OPEN_PARTY);
     }
     void ShowTitle();
-    void SetColorOf(u32 party);
+    void SetTeamColor(u32 party);
 
-    void OnMissions(const MissionChoice & choice) { Notify(choice); }
+    void OnMissionChoice(const MissionChoice & choice) { Notify(choice); }
     void OnObserved(const PtPartyShown & shown) {
-        m_observed = shown.party;
-        SetColorOf(m_observed);
+        m_observedParty = shown.party;
+        SetTeamColor(m_observedParty);
         ShowTitle();
     }
-    void OnAnother(const GmPartyWindowRequest & window) { Notify(window); }
+    void OnWindowRequested(const GmPartyWindowRequest & window) { Notify(window); }
 
-    u32 m_observed = 0;
-    f32 m_pixel = FrameGetPixelSize();
+    u32 m_observedParty = 0;
+    f32 m_pixelSize = FrameGetPixelSize();
 };
 
 void CFrame::OnCreate(FrameParam) {
-    constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
+    constexpr f32 MIN_WIDTH = 150, MIN_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (MissionCliIsObserver()) {
-        HandleChild(CHILD_OBSERVE, &CFrame::OnObserved);
-        HandleChild(CHILD_OBSERVE, &CFrame::OnAnother);
-        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
-        FrameCreate(Id(), FILLS, CHILD_OBSERVE, PtObserveProc);
+        When(CHILD_OBSERVE, &CFrame::OnObserved);
+        When(CHILD_OBSERVE, &CFrame::OnWindowRequested);
+        When<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
+        FrameCreate(Id(), FILL_STYLES, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
-        HandleChild(CHILD_FORMATION, &CFrame::OnMissions);
-        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
-        FrameCreate(Id(), FILLS, CHILD_FORMATION, PtFormationProc);
+        When(CHILD_FORMATION, &CFrame::OnMissionChoice);
+        When<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
+        FrameCreate(Id(), FILL_STYLES, CHILD_FORMATION, PtFormationProc);
     } else {
-        MakeRoster(0);
-        SetColorOf(PartyCliGetPartyId());
+        CreateRoster(0);
+        SetTeamColor(PartyCliGetPartyId());
     }
     ShowTitle();
     OnKeyRemap();
     FrameSubscribe<FrameMsgKeyRemap>(Id());
     ListenToParty(PT_SIZE_EVENTS);
-    Listen<FrameMsgScreenSize>(&CFrame::OnScreenSize);
-    Handle<FrameMsgAfterRender>(&CFrame::OnLaidOut);
+    Listen<FrameMsgScreenSize>(&CFrame::FitSizeAfterLayout);
+    Handle<FrameMsgAfterRender>(&CFrame::OnAfterRender);
     if (!isOutpost || PtMapAllowsParty()) return;
-    FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
-    FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});
+    FrameSetMinSize(Id(), {MIN_WIDTH, MIN_HEIGHT});
+    FrameSetSize(Id(), {MIN_WIDTH, FrameCalcSize(Id(), {MIN_WIDTH, 0}).y});
 }
 
-void CFrame::SetColorOf(u32 party) {
+void CFrame::SetTeamColor(u32 party) {
     constexpr u32 ALPHA = 0xBE000000, RGB = 0xFFFFFF;
     const u32 color = MissionCliGetPartyTeamColor(party);
     UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB) | ALPHA : 0);
@@ -164,7 +165,7 @@ void CFrame::SetColorOf(u32 party) {
 
 void CFrame::ShowTitle() {
     constexpr TextId TEXT_PARTY{1207}, TEXT_SIZE{52068};
-    const CodedChar * const observed = m_observed ? PtGetTeamPartyName(m_observed) : nullptr;
+    const CodedChar * const observed = m_observedParty ? PtGetTeamPartyName(m_observedParty) : nullptr;
     if (observed)
         FrameSetTitle(Id(), observed);
     else if (Child(CHILD_FORMATION) && PtMapAllowsParty())
@@ -178,7 +179,7 @@ void CFrame::ShowTitle() {
 
 class CMinions final : public CPartyWindow {
     void OnCreate(FrameParam) override {
-        MakeRoster(PT_ROSTER_MINIONS);
+        CreateRoster(PT_ROSTER_MINIONS);
         ListenToParty(PT_SIZE_EVENTS);
     }
 };
@@ -191,4 +192,6 @@ void GmPartyStart(FrameId window, const GmMissionChosen & mission) {
     CtlCall(window, &CFrame::Start, mission);
 }
 void GmPartyObserve(FrameId window, u32 party) { CtlCall(window, &CFrame::Observe, party); }
-void GmPartyMissionsOpen(FrameId window, bool isOpen) { CtlCall(window, &CFrame::MissionsOpen, isOpen); }
+void GmPartyMissionsOpen(FrameId window, bool isOpen) {
+    CtlCall(window, &CFrame::SetMissionChoiceOpen, isOpen);
+}

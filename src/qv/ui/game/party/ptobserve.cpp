@@ -30,7 +30,7 @@
 
 namespace {
 
-// --- Team buttons
+// --- team buttons
 
 // The emblem of the party's guild, if it has one, on the colour of the team.
 HGrMaterial CreateTeamMaterial(u32 party) {
@@ -64,37 +64,37 @@ public:
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_ANOTHER{1234};
+        constexpr TextId TEXT_NEW_WINDOW{1234};
         m_party = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
-        UiTipSet(Id(), m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER));
+        UiTipSet(Id(), m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_NEW_WINDOW));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         if (m_party) m_material = CreateTeamMaterial(m_party);
     }
     void OnInsets(FrameMsgInsets & msg) override {
         SkipBase();
-        const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
-        msg.insets = !m_party ? FrameInsets{0, 0, 0, 0}
-                     : isDown ? FrameInsets{2, 1, 2, 3}
-                              : FrameInsets{2, 2, 2, 2};
+        const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
+        msg.insets = !m_party    ? FrameInsets{0, 0, 0, 0}
+                     : isPressed ? FrameInsets{2, 1, 2, 3}
+                                 : FrameInsets{2, 2, 2, 2};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         SkipBase();
         msg.size = {24, 24};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 CHOSEN_GROWS = 4;
+        constexpr f32 SELECTED_MARGIN = 4;
         const bool isPushed = CtlBtnIsPushed(Id()), isHovered = FrameHasMouseFocus(Id());
-        const bool isChosen = m_party && CtlBtnIsChecked(Id());
-        const f32 by = isChosen ? CHOSEN_GROWS : 0;
-        const Rect2f outer = MathRectAdd(draw.outer, {-by, -by, by, by}),
-                     rim = MathRectAdd(draw.client, {-by, -by, by, by});
-        const u32 cell = !m_party    ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
-                         : isChosen  ? PT_TEAM_CHOSEN
-                         : isHovered ? PT_TEAM_HOVERED
-                                     : PT_TEAM;
+        const bool isSelected = m_party && CtlBtnIsChecked(Id());
+        const f32 margin = isSelected ? SELECTED_MARGIN : 0;
+        const Rect2f outer = MathRectAdd(draw.outer, {-margin, -margin, margin, margin}),
+                     borderRect = MathRectAdd(draw.client, {-margin, -margin, margin, margin});
+        const u32 cell = !m_party     ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
+                         : isSelected ? PT_TEAM_CHOSEN
+                         : isHovered  ? PT_TEAM_HOVERED
+                                      : PT_TEAM;
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_material)
             UiTabardDrawUpright(Id(), outer, m_material, FRAME_LAYER_BACKGROUND);
-        if (draw.Has(FRAME_LAYER_BACKGROUND_2)) s_art.Draw(Id(), rim, cell, FRAME_LAYER_BACKGROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2)) s_art.Draw(Id(), borderRect, cell, FRAME_LAYER_BACKGROUND_2);
         if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
             GmIconDrawHovered(Id(), outer, FRAME_LAYER_BACKGROUND_3);
     }
@@ -105,69 +105,71 @@ private:
     HandleOwner<HGrMaterial> m_material;
 };
 
-// --- all teams, and one button for another window
+// --- row of team buttons, and a button that opens another window
 
-class CSwitch final : public UiCtlInstance {
+class CTeamSelect final : public UiCtlInstance {
 public:
-    void Choose(u32 party);
+    void SelectParty(u32 party);
 
 private:
     enum ChildCode : u32 {
-        CHILD_ANOTHER,
-        CHILD_TEAMS,  // and their parties
+        CHILD_NEW_WINDOW,
+        CHILD_TEAMS,  // child code of a button: CHILD_TEAMS + party
     };
-    static constexpr f32 SIDE = 24, GAP = 1, GAP_BEFORE_ANOTHER = 8;
+    static constexpr f32 BTN_SIZE = 24, GAP = 1, NEW_WINDOW_GAP = 8;
 
     void OnCreate(FrameParam) override {
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
-        const std::vector<u32> all(teams, teams + count);
-        HandleChild(CHILD_ANOTHER, &CSwitch::AskForAnother);
-        for (const u32 team : all)
+        const std::vector<u32> teamList(teams, teams + count);
+        When(CHILD_NEW_WINDOW, &CTeamSelect::RequestWindow);
+        for (const u32 team : teamList)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
                             CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
         constexpr u32 NONE = 0;
-        FrameCreate(Id(), 0, CHILD_ANOTHER, UiCtlInstanceProc<CTeamBtn>, &NONE);
-        const u32 first = all.empty() ? 0 : MissionCliGetTeamPartyId(all[0], 0);
-        if (first) Choose(first);
+        FrameCreate(Id(), 0, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NONE);
+        const u32 first = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], 0);
+        if (first) SelectParty(first);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * set = notify.As<BtnChecked>();
-        if (set && set->isChecked && notify.childCode > CHILD_TEAMS) Choose(notify.childCode - CHILD_TEAMS);
+        if (set && set->isChecked && notify.childCode > CHILD_TEAMS)
+            SelectParty(notify.childCode - CHILD_TEAMS);
     }
-    void AskForAnother() {
-        const FrameGeometry place = FrameGetGeometry(Child(CHILD_ANOTHER));
-        Notify(GmPartyWindowRequest{
-            {place.position.x, place.position.y, place.position.x + SIDE, place.position.y + SIDE}, m_party});
+    void RequestWindow() {
+        const FrameGeometry btnRect = FrameGetGeometry(Child(CHILD_NEW_WINDOW));
+        Notify(GmPartyWindowRequest{{btnRect.position.x, btnRect.position.y, btnRect.position.x + BTN_SIZE,
+                                     btnRect.position.y + BTN_SIZE},
+                                    m_party});
     }
 
-    // From the left, in as many rows as they need. Gives the size that they take.
+    // Calls proc(button, position) for a layout with line breaks. Returns the total size.
     template <class Proc>
-    Coord2f Walk(f32 width, Proc proc) const {
-        Coord2f at = {0, 0}, size = {0, SIDE};
+    Coord2f ForEachButton(f32 width, Proc proc) const {
+        Coord2f at = {0, 0}, size = {0, BTN_SIZE};
         for (const FrameId btn : FrameGetChildren(Id())) {
-            if (at.x > 0) at.x += FrameGetChildId(btn) == CHILD_ANOTHER ? GAP_BEFORE_ANOTHER : GAP;
-            if (width > 0 && at.x > width - SIDE) at = {0, at.y + SIDE + GAP};
+            if (at.x > 0) at.x += FrameGetChildId(btn) == CHILD_NEW_WINDOW ? NEW_WINDOW_GAP : GAP;
+            if (width > 0 && at.x > width - BTN_SIZE) at = {0, at.y + BTN_SIZE + GAP};
             proc(btn, at);
-            at.x += SIDE;
-            size = {std::max(size.x, at.x), at.y + SIDE};
+            at.x += BTN_SIZE;
+            size = {std::max(size.x, at.x), at.y + BTN_SIZE};
         }
         return size;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = Walk(msg.limit.x, [](FrameId, const Coord2f &) {});
+        msg.size = ForEachButton(msg.limit.x, [](FrameId, const Coord2f &) {});
     }
     void OnSize(const FrameMsgSize & msg) override {
-        Walk(msg.size.x, [&](FrameId btn, const Coord2f & at) {
-            FrameSetRect(btn, {at.x, msg.size.y - SIDE - at.y}, {SIDE, SIDE});
+        ForEachButton(msg.size.x, [&](FrameId btn, const Coord2f & at) {
+            FrameSetRect(btn, {at.x, msg.size.y - BTN_SIZE - at.y}, {BTN_SIZE, BTN_SIZE});
         });
     }
 
     u32 m_party = 0;
 };
 
-void CSwitch::Choose(u32 party) {
+void CTeamSelect::SelectParty(u32 party) {
     if (party == m_party || !Child(CHILD_TEAMS + party)) return;
     if (const FrameId previous = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
         CtlBtnSetChecked(previous, false);
@@ -179,11 +181,11 @@ void CSwitch::Choose(u32 party) {
     Notify(PtPartyShown{party});
 }
 
-// --- the window's content
+// --- window content
 
 class CObserve final : public GmDockPanel {
 public:
-    void Show(u32 party) { CtlCall(Child(CHILD_TEAMS), &CSwitch::Choose, party); }
+    void ShowParty(u32 party) { CtlCall(Child(CHILD_TEAMS), &CTeamSelect::SelectParty, party); }
 
 private:
     enum ChildCode : u32 {
@@ -192,53 +194,54 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        Handle<PtGetListHeight>(&CObserve::TellListHeight);
-        HandleChild(CHILD_TEAMS, &CObserve::OnParty);
-        HandleChild(CHILD_TEAMS, &CObserve::OnAnother);
-        HandleChild<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSize);
-        Listen<TeamPartyChanged>(&CObserve::MakeSwitch);
-        MakeSwitch();
+        Handle<PtListHeightQuery>(&CObserve::OnListHeightQuery);
+        When(CHILD_TEAMS, &CObserve::OnPartyShown);
+        When(CHILD_TEAMS, &CObserve::OnWindowRequested);
+        When<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSizeChanged);
+        Listen<TeamPartyChanged>(&CObserve::CreateTeamSelect);
+        CreateTeamSelect();
     }
-    void MakeSwitch() {  // who was away for a moment comes back as another party
+    void CreateTeamSelect() {  // after a reconnection, a team has a new party id
         const u32 team = m_team;
-        DestroyChild(CHILD_TEAMS);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
-        Show(MissionCliGetTeamPartyId(team, 0));
+        Drop(CHILD_TEAMS);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CTeamSelect>);
+        ShowParty(MissionCliGetTeamPartyId(team, 0));
     }
-    void OnParty(const PtPartyShown & shown) {
+    void OnPartyShown(const PtPartyShown & shown) {
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
-        const u32 * const team = std::find_if(
-            teams, teams + count, [&](u32 one) { return MissionCliGetTeamPartyId(one, 0) == shown.party; });
+        const u32 * const team = std::find_if(teams, teams + count, [&](u32 candidate) {
+            return MissionCliGetTeamPartyId(candidate, 0) == shown.party;
+        });
         m_team = team < teams + count ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
         DestroyChild(CHILD_ROSTER);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
     }
-    void OnAnother(const GmPartyWindowRequest & another) {
+    void OnWindowRequested(const GmPartyWindowRequest & another) {
         GmPartyWindowRequest window = another;
-        const Coord2f by = FrameGetGeometry(Child(CHILD_TEAMS)).position;
-        window.beside = MathRectAdd(window.beside, {by.x, by.y, by.x, by.y});
+        const Coord2f offset = FrameGetGeometry(Child(CHILD_TEAMS)).position;
+        window.beside = MathRectAdd(window.beside, {offset.x, offset.y, offset.x, offset.y});
         Notify(window);
     }
-    void OnRosterSize() {
-        if (PtRosterTakeChanged(Child(CHILD_ROSTER))) Notify(PtSizeChanged{});
+    void OnRosterSizeChanged() {
+        if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) Notify(PtSizeChanged{});
     }
-    void TellListHeight(PtGetListHeight & ask) {
-        ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
+    void OnListHeightQuery(PtListHeightQuery & query) {
+        query.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
     }
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 GAP = 8;
-        place.Add(Child(CHILD_TEAMS), GM_DOCK_TOP_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ROSTER), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
+        layout.Add(Child(CHILD_TEAMS), GM_DOCK_TOP_LEFT);
+        layout.AddSpace(GAP, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_ROSTER), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_team = 0;
 };
 
-// --- side by side: the parties near what he looks at
+// --- strip of parties close to the observed agent
 
 class CStrip final : public UiCtlInstance {
     static constexpr f32 GAP = 4;
@@ -248,19 +251,19 @@ class CStrip final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        Handle<FrameMsgMouseFocusMoved>(&CStrip::OnFocus);
+        Handle<FrameMsgMouseFocusMoved>(&CStrip::OnMouseFocusMoved);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
-        Listen<ObserveTeamsChanged>(&CStrip::OnTeams);
-        Listen<FocusChanged>(&CStrip::OnWatched);
-        Listen<TeamPartyChanged>(&CStrip::OnWatched);
-        OnWatched();
+        Listen<ObserveTeamsChanged>(&CStrip::OnTeamsChanged);
+        Listen<FocusChanged>(&CStrip::RequestTeams);
+        Listen<TeamPartyChanged>(&CStrip::RequestTeams);
+        RequestTeams();
     }
-    void OnWatched() { CharCliObserverUpdateTeams(); }
-    void OnFocus(const FrameMsgMouseFocusMoved & it) {
+    void RequestTeams() { CharCliObserverUpdateTeams(); }
+    void OnMouseFocusMoved(const FrameMsgMouseFocusMoved & it) {
         m_isHovered = it.now && FrameIsDescendant(Id(), it.now);
     }
-    void OnTeams(const ObserveTeamsChanged & changed) {
-        if (m_isHovered) return;  // it stays while he reaches for somebody
+    void OnTeamsChanged(const ObserveTeamsChanged & changed) {
+        if (m_isHovered) return;  // keep the rows in place while the player wants to click
         std::vector<Team> parties;
         for (u32 i = 0; i < changed.count; ++i)
             if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0))
@@ -270,27 +273,27 @@ class CStrip final : public UiCtlInstance {
         m_parties = std::move(parties);
         FrameRelayout(Id());
     }
-    // The nearest for which there is room. Each team keeps its side, whoever of them he looks at.
-    std::vector<Team> Shown(f32 width) const {
-        constexpr f32 LEAST_WIDTH = 220;
+    // The closest teams that fit into the width. Sorted by team, so that they keep their order when the camera moves.
+    std::vector<Team> GetShownTeams(f32 width) const {
+        constexpr f32 MIN_WIDTH = 220;
         std::vector<Team> shown = m_parties;
-        shown.resize(std::min(shown.size(), static_cast<usize>(std::ceil(width / LEAST_WIDTH))));
+        shown.resize(std::min(shown.size(), static_cast<usize>(std::ceil(width / MIN_WIDTH))));
         std::ranges::sort(shown, {}, &Team::team);
         return shown;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 USUAL_WIDTH = 280;
-        const f32 width = USUAL_WIDTH * static_cast<f32>(m_parties.size());
+        constexpr f32 DEFAULT_WIDTH = 280;
+        const f32 width = DEFAULT_WIDTH * static_cast<f32>(m_parties.size());
         msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
         for (const auto & [team, party] : m_parties)
             if (Child(party))
-                msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {USUAL_WIDTH, 0}).y);
+                msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {DEFAULT_WIDTH, 0}).y);
     }
-    // Those that are not needed now stay, hidden: the camera comes back to them.
+    // Rosters of other parties are hidden, not destroyed, because the camera may return.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
                                PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
-        const std::vector<Team> parties = Shown(msg.size.x);
+        const std::vector<Team> parties = GetShownTeams(msg.size.x);
         bool hasChanged = false;
         for (const FrameId roster : FrameGetChildren(Id())) {
             const bool isShown = std::ranges::count(parties, FrameGetChildId(roster), &Team::party) != 0;
@@ -309,20 +312,21 @@ class CStrip final : public UiCtlInstance {
         if (hasChanged) FrameRecalcSize(Id());
     }
 
-    std::vector<Team> m_parties;  // the nearest first
+    std::vector<Team> m_parties;  // closest first
     bool m_isHovered = false;
 };
 
-class CObservedParties final : public UiCtlInstance {  // hugs the nearest corner of the screen
+class CObservedParties final
+    : public UiCtlInstance {  // aligns the strip with the closest corner of the screen
     enum ChildCode : u32 {
         CHILD_STRIP
     };
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        Listen<ObservedPartiesReady>(&CObservedParties::Make);
+        Listen<ObservedPartiesReady>(&CObservedParties::CreateStrip);
     }
-    void Make() {
+    void CreateStrip() {
         if (Child(CHILD_STRIP)) return;
         const FrameId strip =
             FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
@@ -331,15 +335,16 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
     void OnSize(const FrameMsgSize & msg) override {
         if (!Child(CHILD_STRIP)) return;
-        const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
+        const GmScreenQuadrant quadrant = GmGetScreenQuadrant(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_STRIP), {msg.size.x, 0});
         FrameSetRect(Child(CHILD_STRIP),
-                     {side.isRight ? msg.size.x - size.x : 0, side.isUpper ? msg.size.y - size.y : 0}, size);
+                     {quadrant.isRight ? msg.size.x - size.x : 0, quadrant.isUpper ? msg.size.y - size.y : 0},
+                     size);
     }
 };
 
 }  // namespace
 
 void PtObserveProc(const FrameMsg & msg) { UiCtlInstanceProc<CObserve>(msg); }
-void PtObserveShow(FrameId observe, u32 party) { CtlCall(observe, &CObserve::Show, party); }
+void PtObserveShow(FrameId observe, u32 party) { CtlCall(observe, &CObserve::ShowParty, party); }
 void PtObservedPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CObservedParties>(msg); }

@@ -1,10 +1,10 @@
-// ptobserve.h - the parties of a match, for who watches it: a button for each team, and the members of the chosen one.
+// ptobserve.h - content of the party window in observer mode: a button per team, and the members of the selected one.
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
 struct PtPartyShown {
     u32 party;
 };
-// Hears PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindowRequest when he wants one more.
+// Notifies with PtPartyShown, PtSizeChanged, and GmPartyWindowRequest. Answers PtListHeightQuery.
 void PtObserveProc(const FrameMsg & msg);
 void PtObserveShow(FrameId observe, u32 party);

@@ -1,5 +1,5 @@
-// A player of a party: his bar, what he wants attacked, his heroes below him. On the row of whoever sits here also what he
-// can do in a town: say that he is ready, and take along another hero.
+// A party member's row: status bar, called target, and heroes. In an outpost, the local player's row also has the ready
+// menu and the list to add heroes.
 #include "engine/controls/ctlbtn.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -25,13 +25,13 @@
 
 namespace {
 
-constexpr f32 INDENT = 20;  // of what belongs to a player
+constexpr f32 INDENT = 20;  // of heroes below their player
 
-// --- a hero
+// --- hero
 
 class CHero final : public GmDockPanel {
 public:
-    void SetIndex(u32 index) {  // among the heroes of his player, from 0
+    void SetIndex(u32 index) {  // among the player's heroes, from 0
         if (Child(CHILD_COMMANDER)) PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), index + 1);
     }
 
@@ -53,23 +53,23 @@ private:
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
         HandleChild<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
-        if (m_owner == MissionCliGetPlayerId()) MakeCommander();
+        if (m_owner == MissionCliGetPlayerId()) CreateCommanderBtn();
     }
-    void MakeCommander() {
+    void CreateCommanderBtn() {
         const FrameId btn = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        HandleChild(CHILD_COMMANDER, &CHero::ShowCommander);
-        Listen<CommanderOpened>(&CHero::OnOpened);
-        Listen<CommanderClosed>(&CHero::OnClosed);
+        When(CHILD_COMMANDER, &CHero::ToggleCommander);
+        Listen<CommanderOpened>(&CHero::OnCommanderOpened);
+        Listen<CommanderClosed>(&CHero::OnCommanderClosed);
         CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
     }
-    void ShowCommander(const BtnChecked & set) {
+    void ToggleCommander(const BtnChecked & set) {
         set.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
                       : FrameBroadcast(HeroCommanderClose{m_hero});
     }
-    void OnOpened(const CommanderOpened & opened) {
+    void OnCommanderOpened(const CommanderOpened & opened) {
         if (opened.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
-    void OnClosed(const CommanderClosed & closed) {
+    void OnCommanderClosed(const CommanderClosed & closed) {
         if (closed.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
     }
 
@@ -82,35 +82,35 @@ private:
             GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
     }
 
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 GAP = 2;
         if (Child(CHILD_COMMANDER))
-            place.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
+            layout.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
         else
-            place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
+            layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_STATUS), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_agent = 0, m_hero = HEROES;
     PlayerId m_owner = {};
 };
 
-// --- what he wants attacked: a mark beside his row, in front of everything
+// --- called target: an arrow beside the row, in front of all windows
 
-class CCalledBtn final : public GmBareBtn {
+class CCalledTargetBtn final : public GmBareBtn {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
     void SetSide(bool isRight) { m_isRight = isRight, FrameContentClear(Id()); }
-    void SetLast(bool isLast) { m_isLast = isLast, FrameContentClear(Id()); }  // nobody has called since
+    void SetLatest(bool isLatest) { m_isLatest = isLatest, FrameContentClear(Id()); }
 
 private:
     void OnCreate(FrameParam) override {
         constexpr f32 BLINK_SECONDS = 0.5f;
         CtlBtnSetBlink(Id(), BLINK_SECONDS);
-        Handle<CtlBtnMsgText>(&CCalledBtn::OnCaption);
+        Handle<CtlBtnMsgText>(&CCalledTargetBtn::OnDrawCaption);
         FrameSubscribe<FrameMsgKeyRemap>(Id());
         OnKeyRemap();
     }
@@ -123,18 +123,19 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 GROWS = 0.1f;
+        constexpr f32 HOVER_GROWTH = 0.1f;
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
-        const Coord2f by =
-            FrameHasMouseFocus(Id()) ? Coord2f{GROWS * draw.size.x, GROWS * draw.size.y} : Coord2f{0, 0};
-        s_art.Draw(Id(), MathRectAdd(draw.client, {-by.x, -by.y, by.x, by.y}), 2 * m_isLast + m_isRight,
-                   FRAME_LAYER_BACKGROUND);
+        const Coord2f growth = FrameHasMouseFocus(Id())
+                                   ? Coord2f{HOVER_GROWTH * draw.size.x, HOVER_GROWTH * draw.size.y}
+                                   : Coord2f{0, 0};
+        s_art.Draw(Id(), MathRectAdd(draw.client, {-growth.x, -growth.y, growth.x, growth.y}),
+                   2 * m_isLatest + m_isRight, FRAME_LAYER_BACKGROUND);
     }
-    void OnCaption(const CtlBtnMsgText & caption) {  // beside the sign, where a short one has room
-        constexpr u32 MOST = 2;
+    void OnDrawCaption(const CtlBtnMsgText & caption) {  // there is only space for short key names
+        constexpr u32 MAX_CHARS = 2;
         FrameText text = caption.text;
         const usize chars = std::char_traits<char16_t>::length(text.text);
-        if (!m_isLast || caption.isHidden || !chars || chars > MOST) return;
+        if (!m_isLatest || caption.isHidden || !chars || chars > MAX_CHARS) return;
         text.rect = m_isRight ? Rect2f{12, 0, 32, 13} : Rect2f{0, 0, 18, 13};
         FrameContentAddText(Id(), text);
     }
@@ -144,12 +145,12 @@ private:
 
     static inline UiArtList s_art{PT_ART_CALLED_TARGET};
 
-    bool m_isRight = false, m_isLast = false;
+    bool m_isRight = false, m_isLatest = false;
 };
 
-// --- takes along another hero
+// --- list to add heroes
 
-class CHeroAdd final : public GmDockPanel {
+class CAddHero final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_LIST
     };
@@ -159,25 +160,25 @@ class CHeroAdd final : public GmDockPanel {
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
                                          UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
-        HandleChild(CHILD_LIST, &CHeroAdd::OnChosen);
-        HandleChild<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);
-        Listen<HeroActivated>(&CHeroAdd::Refresh);
-        Listen<HeroAddedToPool>(&CHeroAdd::Refresh);
-        Listen<HeroDeactivated>(&CHeroAdd::Refresh);
-        Listen<HeroDisabled>(&CHeroAdd::Fill);
-        Listen<HeroEnabled>(&CHeroAdd::Fill);
-        Listen<HeroAppearanceChanged>(&CHeroAdd::Fill);
-        Listen(PT_SIZE_EVENTS, &CHeroAdd::ShowWhereThereIsRoom);
+        When(CHILD_LIST, &CAddHero::OnSelected);
+        When<DropListClosed>(CHILD_LIST, &CAddHero::FillList);
+        Listen<HeroActivated>(&CAddHero::Refresh);
+        Listen<HeroAddedToPool>(&CAddHero::Refresh);
+        Listen<HeroDeactivated>(&CAddHero::Refresh);
+        Listen<HeroDisabled>(&CAddHero::FillList);
+        Listen<HeroEnabled>(&CAddHero::FillList);
+        Listen<HeroAppearanceChanged>(&CAddHero::FillList);
+        Listen(PT_SIZE_EVENTS, &CAddHero::UpdateVisibility);
         Refresh();
     }
     void Refresh() {
-        Fill();
-        ShowWhereThereIsRoom();
+        FillList();
+        UpdateVisibility();
     }
-    void Fill() {  // by profession
+    void FillList() {  // grouped by profession
         constexpr TextId TEXT_ADD{50539};
         const FrameId list = Child(CHILD_LIST);
-        if (CtlDropListIsOpen(list)) return;  // he chooses just now
+        if (CtlDropListIsOpen(list)) return;  // do not change the list while the player selects
         CtlDropListClear(list);
         CtlDropListAddItem(list, TextEncode(TEXT_ADD), HEROES);
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -195,30 +196,30 @@ class CHeroAdd final : public GmDockPanel {
         }
         CtlDropListSetSelection(list, 0);
     }
-    void ShowWhereThereIsRoom() {
-        const bool hasRoom = PtGetMemberCount(0) < PtGetMaxPartySize() &&
-                             CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
-        if (FrameIsShown(Child(CHILD_LIST)) == hasRoom) return;
+    void UpdateVisibility() {
+        const bool canAddHero = PtGetMemberCount(0) < PtGetMaxPartySize() &&
+                                CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
+        if (FrameIsShown(Child(CHILD_LIST)) == canAddHero) return;
         CtlDropListClose(Child(CHILD_LIST));
-        FrameShow(Child(CHILD_LIST), hasRoom);
+        FrameShow(Child(CHILD_LIST), canAddHero);
         FrameRecalcSize(Id());
     }
-    void OnChosen(const ListSelected & selected) {
+    void OnSelected(const ListSelected & selected) {
         const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), selected.item);
         CtlDropListSetSelection(Child(CHILD_LIST), 0);
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
 
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
-        place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
+        layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };
 
-// --- the player
+// --- player
 
-constexpr TextId TEXTS_READY[] = {TextId{68603}, TextId{65933}};  // not yet, ready
+constexpr TextId READY_TEXTS[] = {TextId{68603}, TextId{65933}};  // [isReady]
 
 class CReadyIcon final : public GmMenuIcon<PT_ART_READY> {
     u32 Cell(uptr isReady, bool) override { return isReady != 0; }
@@ -228,18 +229,18 @@ class CPlayer final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_READY,
-        CHILD_CALLED,
-        CHILD_HERO_ADD,
-        CHILD_HEROES,  // and their agents
+        CHILD_CALLED_TARGET,
+        CHILD_ADD_HERO,
+        CHILD_HEROES,  // child code of a hero: CHILD_HEROES + agent
     };
 
     void OnCreate(FrameParam param) override;
 
-    bool IsSelf() const {  // the one who sits here, in a town
+    bool IsLocalPlayerInOutpost() const {  // the local player, in an outpost
         return !m_party && m_player == MissionCliGetPlayerId() && MissionCliGetMap() == MISSION_MAP_OUTPOST &&
                !MissionCliIsObserver();
     }
-    bool Is(u32 party, PlayerId player) const { return party == m_party && player == m_player; }
+    bool IsThisPlayer(u32 party, PlayerId player) const { return party == m_party && player == m_player; }
 
     template <class Proc>
     void ForEachHero(Proc proc) const {
@@ -259,59 +260,62 @@ class CPlayer final : public GmDockPanel {
         ForEachHero([&](FrameId row) { CtlCall(row, &CHero::SetIndex, index++); });
         FrameRecalcSize(Id());
     }
-    void OnHero(const PartyHeroAdded & added) {
+    void OnHeroAdded(const PartyHeroAdded & added) {
         if (added.party == m_party) AddHero(*added.hero);
     }
-    void OnHeroGone(const PartyHeroRemoved & gone);
+    void OnHeroRemoved(const PartyHeroRemoved & removed);
 
-    void OnPresent(const PartyPlayerPresent & it) {
-        if (Is(it.party, it.player->player)) GmAgentStatusSetPlayer(Child(CHILD_STATUS), m_player);
+    void OnPlayerPresent(const PartyPlayerPresent & it) {
+        if (IsThisPlayer(it.party, it.player->player)) GmAgentStatusSetPlayer(Child(CHILD_STATUS), m_player);
     }
-    void OnAbsent(const PartyPlayerAbsent & it) {
-        if (!Is(it.party, it.player->player)) return;
+    void OnPlayerAbsent(const PartyPlayerAbsent & it) {
+        if (!IsThisPlayer(it.party, it.player->player)) return;
         GmAgentStatusEnable(Child(CHILD_STATUS), false);
-        FrameShow(Child(CHILD_CALLED), false);
+        FrameShow(Child(CHILD_CALLED_TARGET), false);
     }
 
-    void OnCalled(const CalledTargetChanged & called) {
+    void OnCalledTargetChanged(const CalledTargetChanged & called) {
         if (m_party) return;
-        if (called.player == m_player) FrameShow(Child(CHILD_CALLED), called.target != 0);
-        ShowCaller();
-        PlaceCalled();  // when the row got its place, the window may not have had its own
+        if (called.player == m_player) FrameShow(Child(CHILD_CALLED_TARGET), called.target != 0);
+        UpdateLatestCall();
+        PlaceCalledTarget();  // the window can have moved since the last layout of this row
     }
-    void ShowCaller() { CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetLast, PartyCliGetCaller() == m_player); }
-    void OnCalledPressed() {
+    void UpdateLatestCall() {
+        CtlCall(Child(CHILD_CALLED_TARGET), &CCalledTargetBtn::SetLatest, PartyCliGetCaller() == m_player);
+    }
+    void SelectCalledTarget() {
         u32 index = 0;
         if (!PartyCliFindPlayer(m_party, m_player, &index)) return;
         const u32 target = PartyCliGetPlayer(m_party, index)->calledTarget;
         if (AvValidate(target)) AvSelectSetTarget(target);
     }
 
-    void ShowHeroAdd() {
+    void UpdateAddHero() {
         u32 cursor = 0;
-        const bool isWanted =
-            IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
-        if (isWanted && !Child(CHILD_HERO_ADD))
-            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
-        if (!isWanted) DestroyChild(CHILD_HERO_ADD);
-        if (Child(CHILD_HERO_ADD)) FrameShow(Child(CHILD_HERO_ADD), !PartyCliIsMembershipLocked());
+        const bool isNeeded = IsLocalPlayerInOutpost() &&
+                              !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) &&
+                              CharCliHeroPoolEnum(&cursor);
+        if (isNeeded && !Child(CHILD_ADD_HERO))
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ADD_HERO, UiCtlInstanceProc<CAddHero>);
+        if (!isNeeded) Drop(CHILD_ADD_HERO);
+        if (Child(CHILD_ADD_HERO)) FrameShow(Child(CHILD_ADD_HERO), !PartyCliIsMembershipLocked());
         FrameRecalcSize(Id());
     }
 
-    void ShowReady() {
+    void UpdateReadyMenu() {
         const bool isReady = PartyCliGetPlayerFlag(0, m_player);
-        const CodedChar * const tip = TextEncode(TEXTS_READY[isReady]);
+        const CodedChar * const tip = TextEncode(READY_TEXTS[isReady]);
         UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
         UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_READY)), tip);
     }
-    void OnReady(const PartyPlayerReady & it) {
-        if (Is(it.party, it.player->player) && Child(CHILD_READY)) ShowReady();
+    void OnPlayerReady(const PartyPlayerReady & it) {
+        if (IsThisPlayer(it.party, it.player->player) && Child(CHILD_READY)) UpdateReadyMenu();
     }
-    void FillReady() {
+    void FillReadyMenu() {
         for (const u32 isReady : {1, 0})
             UiCtlDropMenuAddEntry(
                 Child(CHILD_READY),
-                {isReady, {UiCtlInstanceProc<CReadyIcon>, isReady}, TextEncode(TEXTS_READY[isReady])});
+                {isReady, {UiCtlInstanceProc<CReadyIcon>, isReady}, TextEncode(READY_TEXTS[isReady])});
     }
     void OnReadyChosen(const MenuChosen & chosen) {
         const bool isReady = chosen.value != 0;
@@ -319,7 +323,7 @@ class CPlayer final : public GmDockPanel {
     }
 
     void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
-    void OnNotify(const FrameNotifyMsg & notify) override {  // of a hero
+    void OnNotify(const FrameNotifyMsg & notify) override {  // from heroes
         if (notify.Is<PtMemberSelection>()) Forward(notify);
     }
     void OnSelect(const PtSelect & select) {
@@ -332,26 +336,27 @@ class CPlayer final : public GmDockPanel {
         if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
     }
 
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_READY), GM_DOCK_LEFT_TOP);
-        place.Add(Child(CHILD_STATUS), GM_DOCK_TOP_ROW);
-        ForEachHero([&](FrameId row) { place.Add(row, GM_DOCK_TOP_ROW); });
-        if (Child(CHILD_HERO_ADD)) place.Add(Child(CHILD_HERO_ADD), GM_DOCK_TOP_ROW);
+    void Place(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_READY), GM_DOCK_LEFT_TOP);
+        layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_ROW);
+        ForEachHero([&](FrameId row) { layout.Add(row, GM_DOCK_TOP_ROW); });
+        if (Child(CHILD_ADD_HERO)) layout.Add(Child(CHILD_ADD_HERO), GM_DOCK_TOP_ROW);
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockPanel::OnSize(msg);
-        PlaceCalled();
+        PlaceCalledTarget();
     }
-    void OnMoved(const FrameMsgMoved &) override { PlaceCalled(); }
-    // On the side of the window where the screen has more room.
-    void PlaceCalled() {
-        const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());
-        const Coord2f size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
+    void OnMoved(const FrameMsgMoved &) override { PlaceCalledTarget(); }
+    // On the side of the window that has more space on the screen.
+    void PlaceCalledTarget() {
+        const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)),
+                            rowGeometry = FrameGetGeometry(Id());
+        const Coord2f size = FrameCalcSize(Child(CHILD_CALLED_TARGET), {0, 0});
         const bool isRight = !GmGetScreenQuadrant(Id()).isRight;
-        CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetSide, isRight);
-        FrameSetRect(Child(CHILD_CALLED),
-                     {isRight ? own.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2},
-                     size);
+        CtlCall(Child(CHILD_CALLED_TARGET), &CCalledTargetBtn::SetSide, isRight);
+        FrameSetRect(
+            Child(CHILD_CALLED_TARGET),
+            {isRight ? rowGeometry.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2}, size);
     }
 
     u32 m_party = 0;
@@ -368,37 +373,38 @@ void CPlayer::OnCreate(FrameParam param) {
     const FrameId status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
     GmAgentStatusSetPlayer(status, m_player);
     if (!(player.flags & PARTY_PLAYER_PRESENT)) GmAgentStatusEnable(status, false);
-    if (IsSelf()) {
+    if (IsLocalPlayerInOutpost()) {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CReadyIcon>, 0};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
-        ShowReady();
+        UpdateReadyMenu();
     }
-    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.calledTarget ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED,
-                UiCtlInstanceProc<CCalledBtn>);
-    ShowCaller();
+    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED_TARGET,
+                UiCtlInstanceProc<CCalledTargetBtn>);
+    UpdateLatestCall();
 
-    HandleChild<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
-    HandleChild<MenuOpened>(CHILD_READY, &CPlayer::FillReady);
-    HandleChild(CHILD_READY, &CPlayer::OnReadyChosen);
-    HandleChild(CHILD_CALLED, &CPlayer::OnCalledPressed);
+    When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
+    When<MenuOpened>(CHILD_READY, &CPlayer::FillReadyMenu);
+    When(CHILD_READY, &CPlayer::OnReadyChosen);
+    When(CHILD_CALLED_TARGET, &CPlayer::SelectCalledTarget);
     Handle<PtSelect>(&CPlayer::OnSelect);
-    Listen<PartyHeroAdded>(&CPlayer::OnHero);
-    Listen<PartyHeroRemoved>(&CPlayer::OnHeroGone);
-    Listen<PartyPlayerPresent>(&CPlayer::OnPresent);
-    Listen<PartyPlayerAbsent>(&CPlayer::OnAbsent);
-    Listen<PartyPlayerReady>(&CPlayer::OnReady);
-    Listen<CalledTargetChanged>(&CPlayer::OnCalled);
-    Listen<PartyPlayerRemoved>(&CPlayer::ShowCaller);
-    Listen<HeroAddedToPool>(&CPlayer::ShowHeroAdd);
-    Listen<PartyMembersLocked>(&CPlayer::ShowHeroAdd);
+    Listen<PartyHeroAdded>(&CPlayer::OnHeroAdded);
+    Listen<PartyHeroRemoved>(&CPlayer::OnHeroRemoved);
+    Listen<PartyPlayerPresent>(&CPlayer::OnPlayerPresent);
+    Listen<PartyPlayerAbsent>(&CPlayer::OnPlayerAbsent);
+    Listen<PartyPlayerReady>(&CPlayer::OnPlayerReady);
+    Listen<CalledTargetChanged>(&CPlayer::OnCalledTargetChanged);
+    Listen<PartyPlayerRemoved>(&CPlayer::UpdateLatestCall);
+    Listen<HeroAddedToPool>(&CPlayer::UpdateAddHero);
+    Listen<PartyMembersLocked>(&CPlayer::UpdateAddHero);
     for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i) AddHero(*hero);
-    ShowHeroAdd();
+    UpdateAddHero();
 }
 
-void CPlayer::OnHeroGone(const PartyHeroRemoved & gone) {
-    const FrameId row = Is(gone.party, gone.owner) ? Child(CHILD_HEROES + gone.agent) : FRAME_NONE;
+void CPlayer::OnHeroRemoved(const PartyHeroRemoved & removed) {
+    const FrameId row =
+        IsThisPlayer(removed.party, removed.owner) ? Child(CHILD_HEROES + removed.agent) : FRAME_NONE;
     if (!row) return;
-    Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(gone.owner, gone.agent)});
+    Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(removed.owner, removed.agent)});
     if (IsDestroyed()) return;
     FrameDestroy(row);
     NumberHeroes();

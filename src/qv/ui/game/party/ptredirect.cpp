@@ -1,4 +1,4 @@
-// The party can follow others to another place: its leader decides, here.
+// A prompt for the leader: the party can follow to another location.
 #include "engine/controls/ctltext.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlbtn.h"

@@ -15,7 +15,7 @@
 
 namespace {
 
-enum Group : u32 {  // also child codes, from the top
+enum Group : u32 {  // from top to bottom; also child codes
     GROUP_PLAYERS,
     GROUP_HENCHMEN,
     GROUP_INVITES_IN,
@@ -29,10 +29,10 @@ enum Group : u32 {  // also child codes, from the top
 };
 struct GroupRow {
     FrameProc row;
-    PtMemberType type = PT_MEMBER_NONE;  // of what can be chosen there
-    TextId name = TEXT_NONE;             // above it, while there is anybody
+    PtMemberType type = PT_MEMBER_NONE;  // PT_MEMBER_NONE: rows cannot be selected
+    TextId name = TEXT_NONE;             // heading
 };
-constexpr GroupRow ROWS[GROUPS] = {
+constexpr GroupRow GROUP_ROWS[GROUPS] = {
     {PtPlayerProc, PT_MEMBER_PLAYER},
     {PtHenchmanProc, PT_MEMBER_HENCHMAN},
     {PtPartyEntryProc, PT_MEMBER_INVITE_IN},
@@ -45,69 +45,72 @@ constexpr GroupRow ROWS[GROUPS] = {
 
 class CRoster final : public GmDockPanel {
 public:
-    PtMemberSelection Selection() const { return m_selection; }
-    bool TakeChanged() {
+    PtMemberSelection GetSelection() const { return m_selection; }
+    bool UpdateHeight() {
         const f32 height = FrameCalcSize(Id(), {0, 0}).y;
         return std::exchange(m_height, height) != height;
     }
 
 private:
     void OnCreate(FrameParam param) override;
-    void MakeParty();
-    void MakeGroup(Group group);
+    void CreatePartyGroups();
+    void CreateGroup(Group group);
     void FillInvites(Group group, const u32 * (*get)(u32 * count));
 
     // --- rows
-    FrameId List(u32 group) const {
-        return ROWS[group].name == TEXT_NONE || !Child(group) ? Child(group) : GmGroupGetList(Child(group));
+    FrameId GetList(u32 group) const {
+        return GROUP_ROWS[group].name == TEXT_NONE || !Child(group) ? Child(group)
+                                                                    : GmGroupGetList(Child(group));
     }
-    FrameId Row(u32 group, u32 id) const {
-        return List(group) ? CtlFrameListGetItemFrameId(List(group), id) : FRAME_NONE;
+    FrameId FindRow(u32 group, u32 id) const {
+        return GetList(group) ? CtlFrameListGetItemFrameId(GetList(group), id) : FRAME_NONE;
     }
-    void Add(Group group, u32 id);
-    void Remove(Group group, u32 id);
-    void AfterChange(u32 group);
-    Group GroupOf(u32 teamAgent) const;  // GROUPS: it is not shown
+    void AddRow(Group group, u32 id);
+    void RemoveRow(Group group, u32 id);
+    void OnGroupChanged(u32 group);
+    Group GetTeamAgentGroup(u32 teamAgent) const;  // GROUPS: not shown
 
-    // --- the chosen one
+    // --- selection
     bool IsSelected(PtMemberType type, u32 id) const {
         return m_selection.memberType == type && m_selection.id == id;
     }
-    void Tell(const PtMemberSelection & selection);
+    void SendSelection(const PtMemberSelection & selection);
     void Select(const PtMemberSelection & selection);
     void Deselect() { Select({m_selection.memberType, false, m_selection.id}); }
     void SelectNextInvite();
 
-    // --- what happens to the party
-    void OnPlayer(const PartyPlayerAdded & it) { OnAdded(it.party, GROUP_PLAYERS, it.player->player); }
-    void OnPlayerGone(const PartyPlayerRemoved & it) { OnRemoved(it.party, GROUP_PLAYERS, it.player); }
-    void OnHenchman(const HenchmanAdded & it) { OnAdded(it.party, GROUP_HENCHMEN, it.henchman->agent); }
-    void OnHenchmanGone(const HenchmanRemoved & it) { OnRemoved(it.party, GROUP_HENCHMEN, it.agent); }
+    // --- party events
+    void OnPlayerAdded(const PartyPlayerAdded & it) { OnAdded(it.party, GROUP_PLAYERS, it.player->player); }
+    void OnPlayerRemoved(const PartyPlayerRemoved & it) { OnRemoved(it.party, GROUP_PLAYERS, it.player); }
+    void OnHenchmanAdded(const HenchmanAdded & it) { OnAdded(it.party, GROUP_HENCHMEN, it.henchman->agent); }
+    void OnHenchmanRemoved(const HenchmanRemoved & it) { OnRemoved(it.party, GROUP_HENCHMEN, it.agent); }
     void OnHenchmenCleared(const HenchmenCleared & it);
     void OnInvited(const PartyInvited & it) {
-        constexpr u32 SOUND_ASKED = 134899;
-        UiPlaySound(SOUND_ASKED);
+        constexpr u32 SOUND_INVITED = 134899;
+        UiPlaySound(SOUND_INVITED);
         AddInvite(GROUP_INVITES_IN, it.party), SelectFirstInvite();
     }
     void OnInviteSent(const PartyInviteSent & it) { AddInvite(GROUP_INVITES_OUT, it.party); }
     void AddInvite(Group group, u32 party) {
-        Add(group, party);
-        if (PtIsMember(party, AvSelectGetTarget()))  // the next button means whom he has chosen
-            Select({ROWS[group].type, true, party});
+        AddRow(group, party);
+        if (PtIsMember(party, AvSelectGetTarget()))  // the buttons then act on the current target
+            Select({GROUP_ROWS[group].type, true, party});
     }
-    void OnInviteGone(const PartyInviteRemoved & it) {
-        Remove(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);
+    void OnInviteRemoved(const PartyInviteRemoved & it) {
+        RemoveRow(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);
     }
-    void OnTeamAgent(const TeamAgentAdded & it) { OnAdded(it.party, GroupOf(it.agent), it.agent); }
-    void OnTeamAgentGone(const TeamAgentRemoved & it) {  // what it was may be unknown by now
+    void OnTeamAgentAdded(const TeamAgentAdded & it) {
+        OnAdded(it.party, GetTeamAgentGroup(it.agent), it.agent);
+    }
+    void OnTeamAgentRemoved(const TeamAgentRemoved & it) {  // its group can no longer be determined
         for (const Group group : {GROUP_PETS, GROUP_ALLIES, GROUP_MINIONS, GROUP_SPIRITS})
             OnRemoved(it.party, group, it.agent);
     }
     void OnAdded(u32 party, Group group, u32 id) {
-        if (party == m_party && group < GROUPS) Add(group, id);
+        if (party == m_party && group < GROUPS) AddRow(group, id);
     }
     void OnRemoved(u32 party, Group group, u32 id) {
-        if (party == m_party) Remove(group, id);
+        if (party == m_party) RemoveRow(group, id);
     }
     void SelectFirstInvite() {
         if (m_selection.memberType == PT_MEMBER_NONE) SelectNextInvite();
@@ -115,7 +118,7 @@ private:
 
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    void Place(GmDockLayout & place) override;
+    void Place(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanel::OnMeasure(msg);
         msg.size.x = msg.limit.x;
@@ -123,64 +126,64 @@ private:
 
     u32 m_party = 0;
     PtMemberSelection m_selection;
-    f32 m_height = 0;         // that it needed when it was asked last
-    bool m_isFilled = false;  // as it was told last
+    f32 m_height = 0;         // at the last call of UpdateHeight
+    bool m_isFilled = false;  // as last sent with PtRosterFilled
 };
 
 }  // namespace
 
-// --- life -----------------------------------------------------------------------------------------------
+// --- creation -------------------------------------------------------------------------------------------
 
 void CRoster::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_party = *param.As<u32>();
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (FrameTestStyles(Id(), PT_ROSTER_INCOMING_INVITES)) {
-        MakeGroup(GROUP_INVITES_IN);
+        CreateGroup(GROUP_INVITES_IN);
         Listen<PartyInvited>(&CRoster::OnInvited);
-        Listen<PartyInviteRemoved>(&CRoster::OnInviteGone);
+        Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
         FillInvites(GROUP_INVITES_IN, PartyCliGetInvitesIn);
         return SelectNextInvite();
     }
-    Listen<TeamAgentAdded>(&CRoster::OnTeamAgent);
-    Listen<TeamAgentRemoved>(&CRoster::OnTeamAgentGone);
+    Listen<TeamAgentAdded>(&CRoster::OnTeamAgentAdded);
+    Listen<TeamAgentRemoved>(&CRoster::OnTeamAgentRemoved);
     if (FrameTestStyles(Id(), PT_ROSTER_MINIONS)) {
-        MakeGroup(GROUP_MINIONS);
-        MakeGroup(GROUP_SPIRITS);
+        CreateGroup(GROUP_MINIONS);
+        CreateGroup(GROUP_SPIRITS);
     } else {
-        MakeParty();
+        CreatePartyGroups();
     }
     if (isOutpost && !m_party && !FrameTestStyles(Id(), PT_ROSTER_MINIONS)) {
-        MakeGroup(GROUP_INVITES_OUT);
+        CreateGroup(GROUP_INVITES_OUT);
         Listen<PartyInviteSent>(&CRoster::OnInviteSent);
-        Listen<PartyInviteRemoved>(&CRoster::OnInviteGone);
+        Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
         FillInvites(GROUP_INVITES_OUT, PartyCliGetInvitesOut);
     }
     for (u32 i = 0; const u32 agent = PartyCliGetTeamAgent(m_party, i); ++i)
-        OnAdded(m_party, GroupOf(agent), agent);
+        OnAdded(m_party, GetTeamAgentGroup(agent), agent);
 }
 
-void CRoster::MakeParty() {
-    constexpr f32 PALE = 0.7f;
+void CRoster::CreatePartyGroups() {
+    constexpr f32 DIMMED_OPACITY = 0.7f;
     if (FrameTestStyles(Id(), PT_ROSTER_NAME)) {
         const FrameId name =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, PtGetTeamPartyName(m_party));
-        if (FrameTestStyles(Id(), PT_ROSTER_OTHER_BARS)) FrameSetOpacity(name, PALE);
+        if (FrameTestStyles(Id(), PT_ROSTER_OTHER_BARS)) FrameSetOpacity(name, DIMMED_OPACITY);
     }
-    for (const Group group : {GROUP_PLAYERS, GROUP_HENCHMEN, GROUP_PETS, GROUP_ALLIES}) MakeGroup(group);
-    Listen<PartyPlayerAdded>(&CRoster::OnPlayer);
-    Listen<PartyPlayerRemoved>(&CRoster::OnPlayerGone);
-    Listen<HenchmanAdded>(&CRoster::OnHenchman);
-    Listen<HenchmanRemoved>(&CRoster::OnHenchmanGone);
+    for (const Group group : {GROUP_PLAYERS, GROUP_HENCHMEN, GROUP_PETS, GROUP_ALLIES}) CreateGroup(group);
+    Listen<PartyPlayerAdded>(&CRoster::OnPlayerAdded);
+    Listen<PartyPlayerRemoved>(&CRoster::OnPlayerRemoved);
+    Listen<HenchmanAdded>(&CRoster::OnHenchmanAdded);
+    Listen<HenchmanRemoved>(&CRoster::OnHenchmanRemoved);
     Listen<HenchmenCleared>(&CRoster::OnHenchmenCleared);
     for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i)
-        Add(GROUP_PLAYERS, player->player);
+        AddRow(GROUP_PLAYERS, player->player);
     for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
-        Add(GROUP_HENCHMEN, henchman->agent);
+        AddRow(GROUP_HENCHMEN, henchman->agent);
 }
 
-void CRoster::MakeGroup(Group group) {
-    const TextId name = ROWS[group].name;
+void CRoster::CreateGroup(Group group) {
+    const TextId name = GROUP_ROWS[group].name;
     if (name == TEXT_NONE) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, group, CtlFrameListProc);
         return;
@@ -194,48 +197,48 @@ void CRoster::FillInvites(Group group, const u32 * (*get)(u32 * count)) {
     u32 count = 0;
     const u32 * const invites = get(&count);
     const std::vector<u32> parties(invites, invites + count);
-    for (const u32 party : parties) Add(group, party);
+    for (const u32 party : parties) AddRow(group, party);
 }
 
 // --- rows -----------------------------------------------------------------------------------------------
 
-void CRoster::Add(Group group, u32 id) {
-    const FrameId list = List(group);
-    if (!list || Row(group, id)) return;
+void CRoster::AddRow(Group group, u32 id) {
+    const FrameId list = GetList(group);
+    if (!list || FindRow(group, id)) return;
     const PtRow row = {m_party, id};
     const u32 styles = group == GROUP_INVITES_IN    ? PT_ENTRY_INVITES
                        : group == GROUP_INVITES_OUT ? 0
                                                     : FrameTestStyles(Id(), PT_ROW_STYLES);
-    CtlFrameListAddItem(list, styles, id, ROWS[group].row, &row);
-    if (!IsDestroyed()) AfterChange(group);
+    CtlFrameListAddItem(list, styles, id, GROUP_ROWS[group].row, &row);
+    if (!IsDestroyed()) OnGroupChanged(group);
 }
 
-void CRoster::Remove(Group group, u32 id) {
-    if (!Row(group, id)) return;
-    if (ROWS[group].type && IsSelected(ROWS[group].type, id)) {
+void CRoster::RemoveRow(Group group, u32 id) {
+    if (!FindRow(group, id)) return;
+    if (GROUP_ROWS[group].type && IsSelected(GROUP_ROWS[group].type, id)) {
         SelectNextInvite();
         if (IsDestroyed()) return;
-        if (IsSelected(ROWS[group].type, id)) Deselect();
+        if (IsSelected(GROUP_ROWS[group].type, id)) Deselect();
     }
     if (u32 owner = 0; group == GROUP_PLAYERS && m_selection.memberType == PT_MEMBER_HERO) {
         PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
         if (owner == id) Deselect();
     }
-    if (IsDestroyed() || !Row(group, id)) return;
-    CtlFrameListRemoveItem(List(group), id);
-    AfterChange(group);
+    if (IsDestroyed() || !FindRow(group, id)) return;
+    CtlFrameListRemoveItem(GetList(group), id);
+    OnGroupChanged(group);
 }
 
-void CRoster::AfterChange(u32 group) {
-    if (ROWS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(List(group)));
+void CRoster::OnGroupChanged(u32 group) {
+    if (GROUP_ROWS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(GetList(group)));
     FrameRelayout(Id());
     bool isFilled = false;
-    for (u32 each = 0; each < GROUPS; ++each)
-        isFilled |= ROWS[each].type && List(each) && !CtlFrameListIsEmpty(List(each));
+    for (u32 other = 0; other < GROUPS; ++other)
+        isFilled |= GROUP_ROWS[other].type && GetList(other) && !CtlFrameListIsEmpty(GetList(other));
     if (std::exchange(m_isFilled, isFilled) != isFilled) Notify(PtRosterFilled{isFilled});
 }
 
-Group CRoster::GroupOf(u32 teamAgent) const {
+Group CRoster::GetTeamAgentGroup(u32 teamAgent) const {
     constexpr u32 IS_FOR_OBSERVERS = 0x400, IS_SPIRIT = 0x4000;
     const CharClass * const data = CharCliAgentGetClassData(teamAgent);
     const u32 flags = data ? data->flags : 0;
@@ -250,38 +253,39 @@ void CRoster::OnHenchmenCleared(const HenchmenCleared & it) {
     if (it.party != m_party) return;
     if (m_selection.memberType == PT_MEMBER_HENCHMAN) Deselect();
     if (IsDestroyed()) return;
-    CtlFrameListClear(List(GROUP_HENCHMEN));
-    AfterChange(GROUP_HENCHMEN);
+    CtlFrameListClear(GetList(GROUP_HENCHMEN));
+    OnGroupChanged(GROUP_HENCHMEN);
 }
 
-// --- the chosen one -------------------------------------------------------------------------------------
+// --- selection ------------------------------------------------------------------------------------------
 
-void CRoster::Tell(const PtMemberSelection & selection) {
+void CRoster::SendSelection(const PtMemberSelection & selection) {
     u32 group = 0, id = selection.id;
     if (selection.memberType == PT_MEMBER_HERO)
-        PtSplitHeroSelectionId(selection.id, &id, nullptr);  // his player's row knows him
+        PtSplitHeroSelectionId(selection.id, &id, nullptr);  // heroes are in the row of their player
     else
-        while (group < GROUPS && ROWS[group].type != selection.memberType) ++group;
-    if (const FrameId row = group < GROUPS ? Row(group, id) : FRAME_NONE) FrameSend(row, PtSelect{selection});
+        while (group < GROUPS && GROUP_ROWS[group].type != selection.memberType) ++group;
+    if (const FrameId row = group < GROUPS ? FindRow(group, id) : FRAME_NONE)
+        FrameSend(row, PtSelect{selection});
 }
 
 void CRoster::Select(const PtMemberSelection & selection) {
-    const bool isChosen = IsSelected(selection.memberType, selection.id);
-    if (!selection.isSelected && !isChosen) return;
-    if (!selection.isSelected || !isChosen) {  // his row knows it already, and would say so again
+    const bool wasSelected = IsSelected(selection.memberType, selection.id);
+    if (!selection.isSelected && !wasSelected) return;
+    if (!selection.isSelected || !wasSelected) {
         PtMemberSelection previous =
             std::exchange(m_selection, selection.isSelected ? selection : PtMemberSelection{});
         previous.isSelected = false;
-        if (previous.memberType) Tell(previous);
-        if (!IsDestroyed() && m_selection.memberType) Tell(m_selection);
+        if (previous.memberType) SendSelection(previous);
+        if (!IsDestroyed() && m_selection.memberType) SendSelection(m_selection);
         if (IsDestroyed()) return;
     }
     Notify(PtMemberSelection(m_selection));
 }
 
-// The one behind the chosen one, else the one before it; the first when none is chosen.
+// Selects the invitation after the current one, or else the one before it. Without a selection, the first one.
 void CRoster::SelectNextInvite() {
-    const FrameId list = List(GROUP_INVITES_IN);
+    const FrameId list = GetList(GROUP_INVITES_IN);
     if (!list) return;
     CtlFrameListItem next;
     if (m_selection.memberType == PT_MEMBER_INVITE_IN) {
@@ -293,7 +297,7 @@ void CRoster::SelectNextInvite() {
     if (next.frame) Select({PT_MEMBER_INVITE_IN, true, next.code});
 }
 
-// --- what its parts say ---------------------------------------------------------------------------------
+// --- notifications --------------------------------------------------------------------------------------
 
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * item = notify.As<ItemNotified>())
@@ -301,19 +305,19 @@ void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     const auto * row = notify.As<RowNotified>();
     if (!row || !row->what.Is<PtPetFound>() || row->group != GROUP_ALLIES) return;
     const u32 agent = row->row;
-    Remove(GROUP_ALLIES, agent);
-    Add(GROUP_PETS, agent);
+    RemoveRow(GROUP_ALLIES, agent);
+    AddRow(GROUP_PETS, agent);
 }
 
-void CRoster::Place(GmDockLayout & place) {
-    constexpr f32 BELOW_NAME = 2;
+void CRoster::Place(GmDockLayout & layout) {
+    constexpr f32 NAME_SPACING = 2;
     if (Child(CHILD_NAME)) {
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(BELOW_NAME, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(NAME_SPACING, FRAME_MARGIN_TOP);
     }
-    for (u32 group = 0; group < GROUPS; ++group) place.Add(Child(group), GM_DOCK_TOP_ROW);
+    for (u32 group = 0; group < GROUPS; ++group) layout.Add(Child(group), GM_DOCK_TOP_ROW);
 }
 
 void PtRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }
-PtMemberSelection PtRosterGetSelection(FrameId roster) { return CtlCall(roster, &CRoster::Selection); }
-bool PtRosterTakeChanged(FrameId roster) { return CtlCall(roster, &CRoster::TakeChanged); }
+PtMemberSelection PtRosterGetSelection(FrameId roster) { return CtlCall(roster, &CRoster::GetSelection); }
+bool PtRosterUpdateHeight(FrameId roster) { return CtlCall(roster, &CRoster::UpdateHeight); }

@@ -1,4 +1,4 @@
-// Henchmen, pets and minions, and parties that are invited or invite. Players and their heroes are in ptplayer.cpp.
+// Rows for henchmen, pets, minions and invitations. ptplayer.cpp has those for players and heroes.
 #include "qv/ui/game/party/ptrows.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
@@ -21,13 +21,13 @@
 #include "qv/ui/uitip.h"
 
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {
-    constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NAMELESS{704};
+    constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NO_NAME{704};
     return TextEncode(isHero ? TEXT_HERO : TEXT_MEMBER,
                       {{TEXT_CODED1, professions ? professions : TextEncode(TEXT_EMPTY)},
-                       {TEXT_CODED2, TextCodedLen(name) ? name : TextEncode(TEXT_NAMELESS)}});
+                       {TEXT_CODED2, TextCodedLen(name) ? name : TextEncode(TEXT_NO_NAME)}});
 }
 
-// --- bars
+// --- status bars
 
 u32 PtStatusStyles(FrameId row) {
     constexpr struct {
@@ -44,19 +44,19 @@ u32 PtStatusStyles(FrameId row) {
 
 namespace {
 
-class CStatusBar final : public UiCtlInstance {  // a whole number of pixels high
+class CStatusBar final : public UiCtlInstance {  // rounds the height to whole pixels
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = GmAgentStatusProc; }
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 AIR = 4;  // where a unit is less than a pixel
+        constexpr f32 EXTRA_HEIGHT = 4;  // on screens where a pixel is larger than a unit
         if (!CallBase()) return;
-        msg.size.y = FrameRoundToPixel(msg.size.y + (FrameGetPixelSize() > 1 ? AIR : 0));
+        msg.size.y = FrameRoundToPixel(msg.size.y + (FrameGetPixelSize() > 1 ? EXTRA_HEIGHT : 0));
     }
 };
 
-// --- the commander's button
+// --- button that opens the command window
 
 class CCommanderBtn final : public UiCtlInstance {
 public:
@@ -74,7 +74,7 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
+        constexpr u32 HOVERED = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
         const bool isHovered = FrameHasMouseFocus(Id());
         SkipBase();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -86,14 +86,14 @@ private:
                                        .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
                                        .color = !FrameIsEnabled(Id()) ? UI_GREY
-                                                : isHovered           ? HOT
+                                                : isHovered           ? HOVERED
                                                                       : NORMAL});
     }
 
     static inline UiArtList s_art{PT_ART_COMMANDER};
 };
 
-// --- a henchman
+// --- henchman
 
 class CHenchman final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -120,7 +120,7 @@ class CHenchman final : public UiCtlInstance {
     u32 m_agent = 0;
 };
 
-// --- a pet, or another creature of the party
+// --- pet, minion or ally
 
 class CTeamAgent final : public GmDockPanel {
     enum ChildCode : u32 {
@@ -133,59 +133,59 @@ class CTeamAgent final : public GmDockPanel {
         m_agent = param.As<PtRow>()->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        HandleChild(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
+        When(CHILD_COMMANDER, &CTeamAgent::ToggleCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
-        Listen<HeroActivated>(&CTeamAgent::OnHeroes);  // they are numbered before him
-        Listen<HeroDeactivated>(&CTeamAgent::OnHeroes);
-        Listen<PetRemoved>(&CTeamAgent::OnHeroes);  // perhaps one before him, too
-        Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
-        Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
-        Listen<PetNumberQuery>(&CTeamAgent::TellNumber);
-        FindPet();
+        Listen<HeroActivated>(&CTeamAgent::OnNumbersChanged);  // pets are numbered after the heroes
+        Listen<HeroDeactivated>(&CTeamAgent::OnNumbersChanged);
+        Listen<PetRemoved>(&CTeamAgent::OnNumbersChanged);
+        Listen<PetCommanderClosed>(&CTeamAgent::OnCommanderClosed);
+        Listen<PetCommanderOpened>(&CTeamAgent::OnCommanderOpened);
+        Listen<PetNumberQuery>(&CTeamAgent::OnNumberQuery);
+        UpdateCommanderBtn();
     }
-    u32 Number() const {  // of his window; 0: he is not the player's own
+    u32 GetNumber() const {  // of the command window; 0: not the player's pet
         u32 cursor = 0, number = CharCliHeroGetCount();
         while (const PetData * const pet = CharCliPetEnum(&cursor))
             if (++number; pet->agent == m_agent) return number;
         return 0;
     }
-    bool FindPet() {
-        const u32 number = Number();
+    bool UpdateCommanderBtn() {  // returns whether it is the player's pet
+        const u32 number = GetNumber();
         FrameShow(Child(CHILD_COMMANDER), number != 0);
         if (!number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
         CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(IsPetCommanderOpen{m_agent}).answer);
         return true;
     }
-    void OnHeroes() { FindPet(); }
+    void OnNumbersChanged() { UpdateCommanderBtn(); }
     void OnPetChanged(const PetAgentChanged & changed) {
-        if (changed.agent == m_agent && FindPet()) Notify(PtPetFound{});
+        if (changed.agent == m_agent && UpdateCommanderBtn()) Notify(PtPetFound{});
     }
-    void OnClosed(const PetCommanderClosed & closed) {
+    void OnCommanderClosed(const PetCommanderClosed & closed) {
         if (closed.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
     }
-    void OnOpened(const PetCommanderOpened & opened) {
+    void OnCommanderOpened(const PetCommanderOpened & opened) {
         if (opened.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
-    void TellNumber(PetNumberQuery & ask) {
-        if (ask.pet == m_agent) ask.number = Number();
+    void OnNumberQuery(PetNumberQuery & query) {
+        if (query.pet == m_agent) query.number = GetNumber();
     }
-    void ShowCommander(const BtnChecked & set) {
+    void ToggleCommander(const BtnChecked & set) {
         set.isChecked ? FrameBroadcast(PetCommanderOpen{m_agent})
                       : FrameBroadcast(PetCommanderClose{m_agent});
     }
 
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
-        place.Add(Child(CHILD_STATUS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
+    void Place(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
+        layout.Add(Child(CHILD_STATUS), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_agent = 0;
 };
 
-// --- a whole party
+// --- invited party
 
-class CPartyTip final : public UiTipContent {  // who is in it
+class CPartyTip final : public UiTipContent {  // lists the members
 public:
     explicit CPartyTip(u32 party) : m_party(party) {}
     static std::unique_ptr<UiTipContent> Make(uptr party) {
@@ -203,7 +203,8 @@ private:
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
             Add(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
                              GmEscapeMarkup(CharCliPlayerGetName(player->player))));
-            for (u32 k = 0; const PartyHero * const hero = PartyCliGetHero(m_party, k); ++k)
+            for (u32 heroIndex = 0; const PartyHero * const hero = PartyCliGetHero(m_party, heroIndex);
+                 ++heroIndex)
                 if (hero->owner == player->player)
                     Add(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
                                      CharCliAgentGetName(hero->agent), true));
@@ -220,11 +221,11 @@ private:
 class CPartyEntry final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_NAME,
-        CHILD_LIGHT,
+        CHILD_SELECTION,
         CHILD_COUNT,
     };
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_LIGHT, u"Selection", GmSelectionProc},
+        {CHILD_SELECTION, u"Selection", GmSelectionProc},
         {CHILD_NAME, u"NameProf", GmAgentNameProc, TEXT_EMPTY, GM_AGENT_NAME_CHARACTER},
         {CHILD_COUNT, u"TxtCount", CtlTextProc, TEXT_EMPTY,
          CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
@@ -235,30 +236,30 @@ class CPartyEntry final : public UiCtlInstance {
         m_party = param.As<PtRow>()->id;
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         if (!CreateChildren(CHILDREN)) return;
-        FrameSetDepth(Child(CHILD_LIGHT), -1);
+        FrameSetDepth(Child(CHILD_SELECTION), -1);
         Handle<PtSelect>(&CPartyEntry::OnSelect);
-        Listen<TargetChanged>(&CPartyEntry::OnTarget);
+        Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);
         Refresh();
         SetColor(false);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
-        (Listen<Events>(&CPartyEntry::OnParty<Events>), ...);
+        (Listen<Events>(&CPartyEntry::OnPartyEvent<Events>), ...);
     }
     template <class Event>
-    void OnParty(const Event & event) {
+    void OnPartyEvent(const Event & event) {
         if (event.party == m_party) Refresh();
     }
 
-    PlayerId Leader() const {
+    PlayerId GetLeader() const {
         const PartyPlayer * const leader = PartyCliGetPlayer(m_party, 0);
         return leader ? leader->player : PlayerId{};
     }
     void Refresh() {
         constexpr TextId TEXT_COUNT{1221};
         const u32 count = PtGetMemberCount(m_party);
-        GmAgentNameSetPlayer(Child(CHILD_NAME), Leader());
+        GmAgentNameSetPlayer(Child(CHILD_NAME), GetLeader());
         FrameShow(Child(CHILD_COUNT), count > 1);
         FrameSetForm(Id(), count > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
         if (count < 2) return FrameClearTip(Id());
@@ -271,25 +272,25 @@ class CPartyEntry final : public UiCtlInstance {
         if (FrameHasTip(Id())) GmTipPlaceBeside(Id());
     }
 
-    PtMemberType Type() const {
+    PtMemberType GetType() const {
         return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
     }
-    void Pick() { Notify(PtMemberSelection{Type(), true, m_party}); }
-    void OnTarget(const TargetChanged & target) {
+    void Pick() { Notify(PtMemberSelection{GetType(), true, m_party}); }
+    void OnTargetChanged(const TargetChanged & target) {
         if (PtIsMember(m_party, target.target)) Pick();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        const u32 more = mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
-        if (Leader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | more, Leader()});
+        const u32 action = mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
+        if (GetLeader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | action, GetLeader()});
         if (!IsDestroyed()) Pick();
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        GmSelectionSetHovered(Child(CHILD_LIGHT), focus.hasFocus);
+        GmSelectionSetHovered(Child(CHILD_SELECTION), focus.hasFocus);
     }
     void OnSelect(const PtSelect & select) {
-        if (select.selection.memberType != Type() || select.selection.id != m_party) return;
-        GmSelectionSetSelected(Child(CHILD_LIGHT), select.selection.isSelected);
+        if (select.selection.memberType != GetType() || select.selection.id != m_party) return;
+        GmSelectionSetSelected(Child(CHILD_SELECTION), select.selection.isSelected);
         SetColor(select.selection.isSelected);
     }
     void SetColor(bool isSelected) {

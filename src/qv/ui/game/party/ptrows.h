@@ -1,7 +1,7 @@
-// ptrows.h - what the lists of a party are made of: a row for each member, and for each party that is invited or invites.
+// ptrows.h - rows of a party's roster: one per member, and one per invitation.
 //
-// A row is given the party and whom it shows, and follows him by itself. When the player picks it, it says so with
-// a PtMemberSelection; whether it is the chosen one, it learns by PtSelect (ptutil.h).
+// A row updates itself. When the player clicks on it, it notifies with a PtMemberSelection. PtSelect (ptutil.h) highlights
+// it or removes the highlight.
 #pragma once
 #include "qv/ui/game/party/ptutil.h"
 
@@ -9,24 +9,24 @@ struct PtRow {  // createParam
     u32 party;
     u32 id;  // a player, an agent, or a party
 };
-void PtPlayerProc(const FrameMsg & msg);  // with his heroes below him
+void PtPlayerProc(const FrameMsg & msg);  // including the player's heroes
 void PtHeroProc(const FrameMsg & msg);
 void PtHenchmanProc(const FrameMsg & msg);
 void PtTeamAgentProc(const FrameMsg & msg);  // a pet or a minion
 void PtPartyEntryProc(const FrameMsg & msg);
 
-// Styles of rows with bars: as those of a roster (ptroster.h).
+// Mask of the styles that rows have in common with the roster (ptroster.h).
 constexpr u32 PT_ROW_STYLES = 0x7000;
-constexpr u32 PT_ENTRY_INVITES = 0x8000;  // the party has invited the player's, and not the reverse
+constexpr u32 PT_ENTRY_INVITES = 0x8000;  // the party wants to join; without this style, it was invited
 
-struct PtPetFound {};  // told by PtTeamAgentProc: it has turned out to be the player's own
+struct PtPetFound {};  // notification of PtTeamAgentProc: the agent is the player's pet
 
-// Opens and closes the window in which a hero or a pet is commanded. A toggle (ctlbtn.h) with a number.
+// A toggle button with a number, for the command window of a hero or a pet.
 void PtAgentCommanderBtnProc(const FrameMsg & msg);
 void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number);
 
 u32 PtStatusStyles(FrameId row);
-void PtStatusBarProc(const FrameMsg & msg);  // gmagentstatus.h, as high as rows are
+void PtStatusBarProc(const FrameMsg & msg);  // based on gmagentstatus.h
 
-// "W/M12 Name", a line of a tip or of a list. Names as people typed them go through GmEscapeMarkup first.
+// "W/M12 Name", for tips and lists. The caller must escape names of players (GmEscapeMarkup).
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero = false);

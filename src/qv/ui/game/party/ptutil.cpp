@@ -18,7 +18,7 @@ void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent) {
     if (heroAgent) *heroAgent = id & 0xFFFF;
 }
 
-// --- how many there are
+// --- party size
 
 u32 PtGetMemberCount(u32 party) { return PtGetPartySize(party) + PartyCliGetHenchmanCount(party); }
 u32 PtGetPartySize(u32 party) {
@@ -42,12 +42,12 @@ const CodedChar * PtGetTeamPartyName(u32 party) {
     return name && rank ? TextEncode(TEXT_RANKED, {{TEXT_NUM1, rank}, {TEXT_CODED1, name}}) : name;
 }
 
-// --- what the map allows
+// --- map
 
 bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY); }
 
 bool PtMapHasEnterButton() {
-    constexpr u32 TYPES = 0x9BF3;  // a bit each
+    constexpr u32 TYPES = 0x9BF3;  // bit n: map type n
     const u32 type = MissionCliGetMapType();
     return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_NOT_ENTERABLE);
 }
@@ -59,13 +59,14 @@ bool PtIsLeaderLockMap() {
 }
 
 bool PtIsInvitable(u32 agent, PlayerId * player) {
-    const PlayerId of = agent ? AvGetPlayerId(agent) : PlayerId{};
-    if (player) *player = of;
-    if (of) return !PartyCliFindPlayer(0, of, nullptr) && !PartyCliIsPlayerInvited(of);
+    const PlayerId agentPlayer = agent ? AvGetPlayerId(agent) : PlayerId{};
+    if (player) *player = agentPlayer;
+    if (agentPlayer)
+        return !PartyCliFindPlayer(0, agentPlayer, nullptr) && !PartyCliIsPlayerInvited(agentPlayer);
     return agent && AvIsHenchman(agent) && !PartyCliFindHenchman(0, agent, nullptr);
 }
 
-// --- looking for others
+// --- party search
 
 static constexpr u32 SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
 static constexpr TextId SEARCH_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
@@ -90,8 +91,8 @@ static void Subscribe(FrameId frame, UiEvents<Events...>) {
     (FrameSubscribe<Events>(frame), ...);
 }
 template <class... Events>
-static bool IsOfParty(const FrameMsg & msg, u32 party, UiEvents<Events...>) {
+static bool IsPartyEvent(const FrameMsg & msg, u32 party, UiEvents<Events...>) {
     return ((msg.Is<Events>() && msg.Data<Events>().party == party) || ...);
 }
 void PtSubscribePartyEvents(FrameId frame) { Subscribe(frame, PT_SIZE_EVENTS); }
-bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return IsOfParty(msg, party, PT_SIZE_EVENTS); }
+bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return IsPartyEvent(msg, party, PT_SIZE_EVENTS); }

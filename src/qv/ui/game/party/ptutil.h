@@ -1,64 +1,63 @@
-// ptutil.h - what all windows of parties share: which row is chosen, how many there are, what the map allows, and the
-// order of the categories under which parties look for others.
+// ptutil.h - shared by all party windows: selection of members, party size, rules of the map, party search categories.
 //
-// Nothing is kept here: each call reads the party and the map as they are. Party 0 is the player's own.
+// Party 0 is the player's own.
 #pragma once
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-// --- The chosen row. Rows and lists tell of it with a PtMemberSelection, and learn of it by PtSelect.
+// --- selection: rows and rosters send a PtMemberSelection to their parents, which send PtSelect to the rows
 
 enum PtMemberType : u32 {
     PT_MEMBER_NONE,
     PT_MEMBER_HENCHMAN = 2,
     PT_MEMBER_HERO,
-    PT_MEMBER_INVITE_IN,   // a party that wants to join, or to be joined
-    PT_MEMBER_INVITE_OUT,  // one that was asked
+    PT_MEMBER_INVITE_IN,   // a party that wants to join
+    PT_MEMBER_INVITE_OUT,  // a party that was invited
     PT_MEMBER_PLAYER = 9,
     PT_MEMBER_TYPES,
 };
 struct PtMemberSelection {
     PtMemberType memberType = PT_MEMBER_NONE;
     bool isSelected = false;
-    u32 id = 0;  // an agent, a hero's selection id, a party, or a player
+    u32 id = 0;  // agent, hero selection id, party, or player
 };
-struct PtSelect {  // to a row; whom it does not mean does nothing
+struct PtSelect {  // sent to rows, which ignore it if it is for another member
     static constexpr u32 ID = 70;
     PtMemberSelection selection;
 };
 
-// Heroes are chosen by their owners and agents together, both below 0xFFFF; 0 for others.
+// The selection id of a hero consists of owner and agent, both below 0xFFFF. 0: invalid.
 u32 PtMakeHeroSelectionId(PlayerId player, u32 heroAgent);
-void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent);  // each may be null
+void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent);  // each output can be null
 
-struct PtSizeChanged {};  // told by what needs another room in the window now
+struct PtSizeChanged {};  // notification: the control needs more or less space
 
-// --- How many there are
+// --- party size
 
 u32 PtGetMemberCount(u32 party);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map
 
-bool PtIsMember(u32 party, u32 agent);            // a player's own character
-const char16_t * PtGetLeaderName(u32 party);      // null: it has nobody
-const CodedChar * PtGetTeamPartyName(u32 party);  // of a match; null: none
+bool PtIsMember(u32 party, u32 agent);            // players only, not heroes or henchmen
+const char16_t * PtGetLeaderName(u32 party);      // null if the party is empty
+const CodedChar * PtGetTeamPartyName(u32 party);  // in a match; else null
 
-// --- What the map allows
+// --- map
 
 bool PtMapAllowsParty();
 bool PtMapHasEnterButton();
-bool PtIsLeaderLockMap();  // the party is locked first, and its leader then chooses a battle
-bool PtIsInvitable(u32 agent, PlayerId * player);  // player: whose it is, or 0; may be null
+bool PtIsLeaderLockMap();                          // the leader locks the party, then selects a battle
+bool PtIsInvitable(u32 agent, PlayerId * player);  // player: output, the agent's player or 0; can be null
 
-// --- Looking for others
+// --- party search
 
-constexpr u32 PT_SEARCH_CATEGORIES = 5;  // as a category: none
+constexpr u32 PT_SEARCH_CATEGORIES = 5;  // also stands for "no category"
 u32 PtSearchCategoryAt(u32 index);
-i32 PtSearchCategoryIndex(u32 category);  // -1: there is no such
+i32 PtSearchCategoryIndex(u32 category);  // -1: invalid category
 TextId PtSearchCategoryText(u32 category);
-bool PtSearchFiltersLanguage();  // parties of one language see each other alone
+bool PtSearchFiltersLanguage();  // hides parties that speak another language
 
-// --- Events that change how many there are
+// --- events that change the party's size
 
 constexpr UiEvents<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
                    PartyPlayerAdded, PartyPlayerRemoved, PartyExtraCountChanged>

@@ -1,8 +1,8 @@
-// ptwindows.h - what the game view makes of this folder besides its windows.
+// ptwindows.h - controls that the game view creates. Other party windows are in gmwindows.h.
 #pragma once
 #include "engine/frame/frame.h"
 
-// The party's window (gmwindows.h); tells GmPartyWindowRequest and MissionChoice.
+// The party window (gmwindows.h). Notifies with GmPartyWindowRequest and MissionChoice.
 void PtFrameProc(const FrameMsg & msg);
 void PtRedirectProc(const FrameMsg & msg);
 void PtObservedPartiesProc(const FrameMsg & msg);
