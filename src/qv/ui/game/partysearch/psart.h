@@ -1,8 +1,9 @@
-// psart.h - the pictures of party search and of the battle guide. Who paints them reads these rows too.
+// psart.h - textures of the party search and the battle guide. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt PS_ART_REQUESTS = SkinCells(3120010, {128, 16}, {32, 16}, 3);  // they ask, we ask, both
+constexpr SkinArt PS_ART_REQUESTS =
+    SkinCells(3120010, {128, 16}, {32, 16}, 3);  // request received, request sent, both
 enum PsBattleCell : u32 {
     PS_BATTLE,
     PS_BATTLE_RANDOM,

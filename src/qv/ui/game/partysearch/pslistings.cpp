@@ -1,4 +1,4 @@
-// Parties that look for others, by what they look for. Those that one deals with already stand first.
+// Parties that search for members, grouped by category. Those with pending requests are first.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmchat.h"
@@ -25,57 +25,63 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
 
-static u32 AsksOf(u32 listing) {  // 1 they, 2 we
-    return (PartyCliSearchRequestedUs(listing) ? 1 : 0) | (PartyCliSearchWeRequested(listing) ? 2 : 0);
+enum RequestFlags : u32 {
+    REQUEST_RECEIVED = 1,
+    REQUEST_SENT = 2,
+};
+static u32 GetRequests(u32 listing) {  // RequestFlags
+    return (PartyCliSearchRequestedUs(listing) ? REQUEST_RECEIVED : 0) |
+           (PartyCliSearchWeRequested(listing) ? REQUEST_SENT : 0);
 }
-static bool IsForeign(const PartyListing & listing) {
-    return PtSearchFiltersLanguage() && !AsksOf(listing.id) &&
+static bool IsHiddenByLanguage(const PartyListing & listing) {
+    return PtSearchFiltersLanguage() && !GetRequests(listing.id) &&
            !PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) &&
            listing.language != MissionCliGetDistrictLanguage();
 }
 
-// --- what is said of one
+// --- texts
 
-// How many they are, and whether all of us would fit: green, just so, too many.
-static const CodedChar * MembersText(const PartyListing & listing, bool isLong) {
+// The number of members, in a colour for a party that both could form: with free places, full, or too large.
+static const CodedChar * FormatMembers(const PartyListing & listing, bool isLong) {
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
-    const u32 most = PtGetMaxPartySize(), together = PtGetPartySize(0) + listing.size;
+    const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(0) + listing.size;
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
-    const u32 row = isOwn || together < most ? 0 : together == most ? 1 : 2;
+    const u32 row = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
     return TextEncode(TEXTS[row][!listing.henchmen ? 0
                                  : isLong          ? 1
                                                    : 2],
-                      {{TEXT_NUM1, listing.size}, {TEXT_NUM2, most}, {TEXT_NUM3, listing.henchmen}});
+                      {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
 }
-static const CodedChar * DistrictText(const PartyListing & listing, bool isLong) {
-    constexpr TextId HERE{52270}, HERE_LANGUAGE{57762}, THERE{52269}, THERE_LANGUAGE{57761};
+static const CodedChar * FormatDistrict(const PartyListing & listing, bool isLong) {
+    constexpr TextId TEXT_SAME_DISTRICT{52270}, TEXT_SAME_DISTRICT_LANGUAGE{57762}, TEXT_DISTRICT{52269},
+        TEXT_DISTRICT_LANGUAGE{57761};
     const bool hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
-    const bool isHere = listing.id != PartyCliGetOwnSearchId() &&
-                        listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
-                        listing.language == MissionCliGetDistrictLanguage();
+    const bool isSameDistrict = listing.id != PartyCliGetOwnSearchId() &&
+                                listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
+                                listing.language == MissionCliGetDistrictLanguage();
     const TextId language =
         isLong ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
-    return TextEncode(isHere         ? (hasLanguages ? HERE_LANGUAGE : HERE)
-                      : hasLanguages ? THERE_LANGUAGE
-                                     : THERE,
+    return TextEncode(isSameDistrict ? (hasLanguages ? TEXT_SAME_DISTRICT_LANGUAGE : TEXT_SAME_DISTRICT)
+                      : hasLanguages ? TEXT_DISTRICT_LANGUAGE
+                                     : TEXT_DISTRICT,
                       {{TEXT_CODED1, TextEncode(language)}, {TEXT_NUM1, listing.district}});
 }
-// What others wrote is shown as they wrote it, but for what the player does not want to read.
-static const CodedChar * DescriptionText(const PartyListing & listing) {
-    constexpr TextId HARD{64056}, HARD_AS_WE{64057}, HARD_OWN{64898};
+// Text of other players: without markup, and with the player's chat filter applied.
+static const CodedChar * FormatDescription(const PartyListing & listing) {
+    constexpr TextId TEXT_HARD{64056}, TEXT_HARD_LIKE_US{64057}, TEXT_HARD_OWN{64898};
     decltype(listing.description) text;
     std::copy(std::begin(listing.description), std::end(listing.description), text);
     ChatFilterApply(text, PrefGetChatFilter());
-    const CodedChar * const written = *text ? GmEscapeMarkup(text) : nullptr;
-    if (!(listing.flags & PARTY_LISTING_HARD)) return written;
-    const TextId mark = listing.id == PartyCliGetOwnSearchId() ? HARD_OWN
-                        : PartyCliGetModeFlag()                ? HARD_AS_WE
-                                                               : HARD;
-    return TextEncode(mark, {{TEXT_CODED1, written ? written : TextEncode(TEXT_EMPTY)}});
+    const CodedChar * const description = *text ? GmEscapeMarkup(text) : nullptr;
+    if (!(listing.flags & PARTY_LISTING_HARD)) return description;
+    const TextId modeText = listing.id == PartyCliGetOwnSearchId() ? TEXT_HARD_OWN
+                            : PartyCliGetModeFlag()                ? TEXT_HARD_LIKE_US
+                                                                   : TEXT_HARD;
+    return TextEncode(modeText, {{TEXT_CODED1, description ? description : TextEncode(TEXT_EMPTY)}});
 }
-static const CodedChar * LeaderText(const PartyListing & listing) {
+static const CodedChar * FormatLeader(const PartyListing & listing) {
     return PtMemberLine(GmAgentProfessionText(listing.primary, listing.secondary, listing.level),
                         GmEscapeMarkup(listing.leader));
 }
@@ -89,7 +95,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_LEADER,
-        CHILD_ASKS,
+        CHILD_REQUESTS,
         CHILD_MEMBERS,
         CHILD_DISTRICT,
         CHILD_DESCRIPTION,
@@ -100,45 +106,47 @@ private:
         m_listing = *param.As<u32>();
         Listen(UiEvents<ListingChanged, ListingRequestedUs, ListingWeRequested, ListingRequestsCleared,
                         OwnListingChanged>(),
-               &CListingTip::Show);
-        Show();
+               &CListingTip::Refresh);
+        Refresh();
     }
-    void Show() {
-        constexpr TextId ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
-        constexpr TextId MEMBERS{57778}, DISTRICT{57776}, DESCRIPTION{57775};
+    void Refresh() {
+        constexpr TextId REQUEST_TEXTS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
+        constexpr TextId TEXT_MEMBERS{57778}, TEXT_DISTRICT{57776}, TEXT_DESCRIPTION{57775};
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
-        const u32 asks = AsksOf(m_listing);
-        ShowLine(CHILD_LEADER, LeaderText(*listing));
+        const u32 requests = GetRequests(m_listing);
+        ShowLine(CHILD_LEADER, FormatLeader(*listing));
         FrameSetTextStyle(Child(CHILD_LEADER), CONST_STYLE_HEADER_2);
-        ShowLine(CHILD_ASKS,
-                 asks ? TextEncode(ASKS[asks], {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}}) : nullptr);
-        ShowLine(CHILD_MEMBERS, TextEncode(MEMBERS, {{TEXT_CODED1, MembersText(*listing, true)}}));
-        ShowLine(CHILD_DISTRICT, TextEncode(DISTRICT, {{TEXT_CODED1, DistrictText(*listing, true)}}));
-        const CodedChar * const what = DescriptionText(*listing);
-        ShowLine(CHILD_DESCRIPTION, what ? TextEncode(DESCRIPTION, {{TEXT_CODED1, what}}) : nullptr);
+        ShowLine(CHILD_REQUESTS, requests ? TextEncode(REQUEST_TEXTS[requests],
+                                                       {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}})
+                                          : nullptr);
+        ShowLine(CHILD_MEMBERS, TextEncode(TEXT_MEMBERS, {{TEXT_CODED1, FormatMembers(*listing, true)}}));
+        ShowLine(CHILD_DISTRICT, TextEncode(TEXT_DISTRICT, {{TEXT_CODED1, FormatDistrict(*listing, true)}}));
+        const CodedChar * const description = FormatDescription(*listing);
+        ShowLine(CHILD_DESCRIPTION,
+                 description ? TextEncode(TEXT_DESCRIPTION, {{TEXT_CODED1, description}}) : nullptr);
     }
-    void ShowLine(u32 child, const CodedChar * text) {  // null: there is none
+    void ShowLine(u32 child, const CodedChar * text) {  // null: hides the line
         if (!Child(child)) FrameCreate(Id(), FRAME_STYLE_SIZED, child, CtlTextMlProc);
         FrameShow(Child(child), text != nullptr);
         CtlTextMlSetCodedText(Child(child), text);
     }
-    void Place(GmDockLayout & place) override {
-        for (const u32 child : {CHILD_LEADER, CHILD_ASKS}) place.Add(Child(child), GM_DOCK_TOP_LEFT);
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+    void Place(GmDockLayout & layout) override {
+        for (const u32 child : {CHILD_LEADER, CHILD_REQUESTS}) layout.Add(Child(child), GM_DOCK_TOP_LEFT);
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         for (const u32 child : {CHILD_MEMBERS, CHILD_DISTRICT, CHILD_DESCRIPTION})
-            place.Add(Child(child), GM_DOCK_TOP_LEFT);
+            layout.Add(Child(child), GM_DOCK_TOP_LEFT);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDEST = 400;
-        msg.limit.x = WIDEST;
+        constexpr f32 MAX_WIDTH = 400;
+        msg.limit.x = MAX_WIDTH;
         GmDockPanel::OnMeasure(msg);
     }
 
     u32 m_listing = 0;
 };
 
-// --- the columns, from the left: the children of the heads, and of each row
+// --- columns from left to right, also child codes of the header and the rows
 
 enum Column : u32 {
     COLUMN_LEADER,
@@ -148,54 +156,54 @@ enum Column : u32 {
     COLUMNS,
 };
 
-// How many and where stand in the middle of their columns. What for has the rest.
-void PlaceColumns(FrameId row, const Coord2f & size) {
-    constexpr f32 WIDTHS[COLUMNS] = {186, 64, 60, 0}, ASKS = 42, GAP = 2, END = 4;
-    f32 x = ASKS;
+// Members and district are centred. The description takes the remaining width.
+void LayOutColumns(FrameId row, const Coord2f & size) {
+    constexpr f32 WIDTHS[COLUMNS] = {186, 64, 60, 0}, REQUESTS_WIDTH = 42, GAP = 2, MARGIN_RIGHT = 4;
+    f32 x = REQUESTS_WIDTH;
     for (u32 column = 0; column < COLUMNS; ++column) {
         const FrameId cell = FrameGetChild(row, column);
         const bool isLast = column == COLUMN_DESCRIPTION,
                    isCentred = column == COLUMN_MEMBERS || column == COLUMN_DISTRICT;
-        const f32 room = isLast ? std::max(size.x - x - END, 1.0f) : WIDTHS[column];
-        const Coord2f own = FrameCalcSize(cell, {room, 0});
-        const f32 width = isCentred ? std::clamp(own.x, 1.0f, room) : room;
-        FrameSetRect(cell, {x + (room - width) / 2, (size.y - own.y) / 2}, {width, own.y});
-        x += room + GAP;
+        const f32 columnWidth = isLast ? std::max(size.x - x - MARGIN_RIGHT, 1.0f) : WIDTHS[column];
+        const Coord2f cellSize = FrameCalcSize(cell, {columnWidth, 0});
+        const f32 width = isCentred ? std::clamp(cellSize.x, 1.0f, columnWidth) : columnWidth;
+        FrameSetRect(cell, {x + (columnWidth - width) / 2, (size.y - cellSize.y) / 2}, {width, cellSize.y});
+        x += columnWidth + GAP;
     }
 }
 
-// --- a row: who asks whom, the leader, how many, where, and what for
+// --- row of a party
 
 class CListing final : public GmRow {  // createParam: const u32 *
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
-    void Show() {
+    void Refresh() {
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
-        CtlTextMlSetCodedText(Child(COLUMN_LEADER), LeaderText(*listing));
-        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), MembersText(*listing, false));
-        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), DistrictText(*listing, false));
-        CtlTextMlSetCodedText(Child(COLUMN_DESCRIPTION), DescriptionText(*listing));
+        CtlTextMlSetCodedText(Child(COLUMN_LEADER), FormatLeader(*listing));
+        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), FormatMembers(*listing, false));
+        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), FormatDistrict(*listing, false));
+        CtlTextMlSetCodedText(Child(COLUMN_DESCRIPTION), FormatDescription(*listing));
         ShowColors();
         FrameContentClear(Id());
     }
 
 private:
-    static constexpr u32 LINE = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXTML_STYLE_SINGLE_LINE;
+    static constexpr u32 LINE_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXTML_STYLE_SINGLE_LINE;
 
     void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_listing = *param.As<u32>();
         for (u32 column = 0; column < COLUMNS; ++column)
-            FrameIgnoreMouse(FrameCreate(Id(), LINE, column, CtlTextMlProc));
+            FrameIgnoreMouse(FrameCreate(Id(), LINE_STYLES, column, CtlTextMlProc));
         FrameSetTip(Id(), 0, UiCtlInstanceProc<CListingTip>, &m_listing, sizeof m_listing);
-        Show();
+        Refresh();
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
-    void OnSize(const FrameMsgSize & msg) override { PlaceColumns(Id(), msg.size); }
+    void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size); }
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
     void ShowColors() {
@@ -205,10 +213,10 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 WIDTH = 32, HEIGHT = 16, LEFT = 4;
-        const u32 asks = AsksOf(m_listing);
+        const u32 requests = GetRequests(m_listing);
         const f32 y = (draw.size.y - HEIGHT) / 2;
-        if (asks && draw.Has(FRAME_LAYER_IMAGE))
-            s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, asks - 1, FRAME_LAYER_IMAGE);
+        if (requests && draw.Has(FRAME_LAYER_IMAGE))
+            s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, requests - 1, FRAME_LAYER_IMAGE);
     }
 
     static inline UiArtList s_art{PS_ART_REQUESTS};
@@ -216,10 +224,10 @@ private:
     u32 m_listing = 0;
 };
 
-// --- the names of the columns
+// --- header
 
-class CHeads final : public UiCtlInstance {
-    static constexpr u32 CHILD_LINE = COLUMNS;
+class CHeader final : public UiCtlInstance {
+    static constexpr u32 CHILD_SEPARATOR = COLUMNS;
 
     void OnCreate(FrameParam) override {
         constexpr TextId NAMES[COLUMNS] = {TextId{47766}, TextId{47767}, TextId{47768}, TextId{47769}};
@@ -227,41 +235,42 @@ class CHeads final : public UiCtlInstance {
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
                                           column, CtlTextProc, TextEncode(NAMES[column])),
                               CONST_STYLE_LABEL);
-        FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 AIR = 6;
-        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + AIR};
+        constexpr f32 PADDING = 6;
+        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + PADDING};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        PlaceColumns(Id(), msg.size);
-        FrameSetRect(Child(CHILD_LINE), {0, 0},
-                     {msg.size.x, FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y});
+        LayOutColumns(Id(), msg.size);
+        FrameSetRect(Child(CHILD_SEPARATOR), {0, 0},
+                     {msg.size.x, FrameCalcSize(Child(CHILD_SEPARATOR), {msg.size.x, 0}).y});
     }
 };
 
-// --- the order
+// --- sorting
 
-u32 ListingOf(FrameId row) { return FrameGetChildId(row); }
+u32 GetListingId(FrameId row) { return FrameGetChildId(row); }
 
-bool SortListings(FrameId a, FrameId b) {  // both ask, we, they, nobody; then by age
-    constexpr u32 RANK[] = {3, 2, 1, 0};
-    const PartyListing *const one = PartyCliGetSearchParty(ListingOf(a)), *const other =
-                                                                              PartyCliGetSearchParty(
-                                                                                  ListingOf(b));
-    if (!one || !other) return false;
-    const u32 rank = RANK[AsksOf(one->id)], otherRank = RANK[AsksOf(other->id)];
-    return rank != otherRank ? rank > otherRank : one->order > other->order;
+bool IsListingSortedAfter(FrameId a, FrameId b) {  // both requests, sent, received, none; then by age
+    constexpr u32 SORT_ORDER[] = {3, 2, 1, 0};
+    const PartyListing *const listing = PartyCliGetSearchParty(GetListingId(a)), *const otherListing =
+                                                                                     PartyCliGetSearchParty(
+                                                                                         GetListingId(b));
+    if (!listing || !otherListing) return false;
+    const u32 order = SORT_ORDER[GetRequests(listing->id)],
+              otherOrder = SORT_ORDER[GetRequests(otherListing->id)];
+    return order != otherOrder ? order > otherOrder : listing->order > otherListing->order;
 }
-bool SortCategories(FrameId a, FrameId b) {
+bool IsCategorySortedAfter(FrameId a, FrameId b) {
     return PtSearchCategoryIndex(FrameGetChildId(a)) > PtSearchCategoryIndex(FrameGetChildId(b));
 }
 
-// --- the page
+// --- page
 
 class CParties final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_HEAD,
+        CHILD_HEADER,
         CHILD_LIST,
     };
     static constexpr PrefFlag PREFS[PT_SEARCH_CATEGORIES] = {
@@ -269,31 +278,31 @@ class CParties final : public UiCtlInstance {
         PREF_FLAG_PARTY_SEARCH_CLOSED3, PREF_FLAG_PARTY_SEARCH_CLOSED4};
 
     void OnCreate(FrameParam) override {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, UiCtlInstanceProc<CHeads>);
-        constexpr CtlFrameListSortProc SORT = SortCategories;
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEADER, UiCtlInstanceProc<CHeader>);
+        constexpr CtlFrameListSortProc SORT = IsCategorySortedAfter;
         FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
-        HandleChild(CHILD_LIST, &CParties::OnSelected);
-        HandleChild(CHILD_LIST, &CParties::OnActed);
-        HandleChild(CHILD_LIST, &CParties::OnOpened);
-        Handle<PsGetSelection>(&CParties::TellSelection);
-        Listen<ListingAdded>(&CParties::OnAdded);
-        Listen<ListingRemoved>(&CParties::OnRemoved);
-        Listen<ListingChanged>(&CParties::OnChanged);
-        Listen<ListingRequestedUs>(&CParties::OnAsks<ListingRequestedUs>);
-        Listen<ListingWeRequested>(&CParties::OnAsks<ListingWeRequested>);
-        Listen<ListingRequestsCleared>(&CParties::OnAsks<ListingRequestsCleared>);
-        Listen<OwnListingChanged>(&CParties::OnOwn);
+        When(CHILD_LIST, &CParties::OnSelected);
+        When(CHILD_LIST, &CParties::OnActivated);
+        When(CHILD_LIST, &CParties::OnGroupOpened);
+        Handle<PsSelectionQuery>(&CParties::OnSelectionQuery);
+        Listen<ListingAdded>(&CParties::OnListingAdded);
+        Listen<ListingRemoved>(&CParties::OnListingRemoved);
+        Listen<ListingChanged>(&CParties::OnListingChanged);
+        Listen<ListingRequestedUs>(&CParties::OnRequestsChanged<ListingRequestedUs>);
+        Listen<ListingWeRequested>(&CParties::OnRequestsChanged<ListingWeRequested>);
+        Listen<ListingRequestsCleared>(&CParties::OnRequestsChanged<ListingRequestsCleared>);
+        Listen<OwnListingChanged>(&CParties::OnOwnListingChanged);
         Listen<PartyModeChanged>(&CParties::RefreshAll);
         Listen<DistrictChanged>(&CParties::RefreshAll);
         Listen<ChatFilterChanged>(&CParties::RefreshAll);
         Listen(PT_SIZE_EVENTS, &CParties::RefreshAll);
         Listen<PrefMsgFlag>(&CParties::OnPref);
         u32 cursor = 0;
-        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Add(*listing);
-        ShowNames();
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) AddListing(*listing);
+        UpdateCategoryNames();
         SelectFirst();
     }
-    void SelectFirst() {  // by the categories' codes, whatever their order
+    void SelectFirst() {  // in the order of category ids, not of the list
         const FrameId list = Child(CHILD_LIST);
         for (u32 category = 0; category < PT_SEARCH_CATEGORIES; ++category) {
             const FrameId group = GmGroupListGetGroup(list, category);
@@ -302,105 +311,110 @@ class CParties final : public UiCtlInstance {
             if (first) return GmGroupListSelect(list, first);
         }
     }
-    void Add(const PartyListing & listing) {
+    void AddListing(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
         const GmGroup group = {TextEncode(PtSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
-                               SortListings};
+                               IsListingSortedAfter};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
-        Filter(listing);
+        UpdateVisibility(listing);
     }
-    void Filter(const PartyListing & listing) {
-        GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsForeign(listing));
+    void UpdateVisibility(const PartyListing & listing) {
+        GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsHiddenByLanguage(listing));
     }
-    void ShowNames() {  // of all groups: each walks over all listings
-        for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) ShowName(PtSearchCategoryAt(i));
+    void UpdateCategoryNames() {
+        for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) UpdateCategoryName(PtSearchCategoryAt(i));
     }
-    // With how many there are, and how many of them are seen.
-    const CodedChar * CategoryName(u32 category) const {
+    // With the number of parties, and how many of them are visible.
+    const CodedChar * FormatCategoryName(u32 category) const {
         constexpr TextId TEXT_ALL{57884}, TEXT_SOME{57885};
         u32 total = 0, shown = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
-            if (listing->category == category) ++total, shown += !IsForeign(*listing);
+            if (listing->category == category) ++total, shown += !IsHiddenByLanguage(*listing);
         const CodedChar * const name = TextEncode(PtSearchCategoryText(category));
         return shown < total
                    ? TextEncode(TEXT_SOME, {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
                    : TextEncode(TEXT_ALL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
     }
-    void ShowName(u32 category) {
+    void UpdateCategoryName(u32 category) {
         if (const FrameId group = GmGroupListGetGroup(Child(CHILD_LIST), category))
-            GmGroupSetName(group, CategoryName(category));
+            GmGroupSetName(group, FormatCategoryName(category));
     }
 
-    void OnAdded(const ListingAdded & added) {
-        Add(*added.listing);
-        ShowName(added.listing->category);
+    void OnListingAdded(const ListingAdded & added) {
+        AddListing(*added.listing);
+        UpdateCategoryName(added.listing->category);
         if (GmGroupListGetSelection(Child(CHILD_LIST))) return;
-        SelectFirst();  // as for who opens the window later
-        TellChosen();
+        SelectFirst();
+        NotifySelection();
     }
-    void TellChosen() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }
-    void OnRemoved(const ListingRemoved & removed) {
+    void NotifySelection() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }
+    void OnListingRemoved(const ListingRemoved & removed) {
         const u32 category = GmGroupListGetItemGroup(Child(CHILD_LIST), removed.listing);
         GmGroupListRemoveItem(Child(CHILD_LIST), removed.listing);
-        if (!IsDestroyed()) ShowName(category);
+        if (!IsDestroyed()) UpdateCategoryName(category);
     }
-    void OnChanged(const ListingChanged & changed) {
+    void OnListingChanged(const ListingChanged & changed) {
         const PartyListing listing = *changed.listing;
         if (changed.changed & PARTY_LISTING_CHANGED_CATEGORY) {
             const bool wasSelected = GmGroupListGetSelection(Child(CHILD_LIST)) == listing.id;
-            OnRemoved({listing.id});
+            OnListingRemoved({listing.id});
             if (IsDestroyed()) return;
-            Add(listing);
-            ShowName(listing.category);
+            AddListing(listing);
+            UpdateCategoryName(listing.category);
             if (!wasSelected) return;
             GmGroupListSelect(Child(CHILD_LIST), listing.id);
-            return TellChosen();
+            return NotifySelection();
         }
-        Tell(listing.id);
+        RefreshRow(listing.id);
     }
     template <class Event>
-    void OnAsks(const Event & event) {
+    void OnRequestsChanged(const Event & event) {
         const PartyListing * const listing = PartyCliGetSearchParty(event.listing);
         if (!listing) return;
-        Tell(event.listing);
+        RefreshRow(event.listing);
         GmGroupListResortItem(Child(CHILD_LIST), event.listing);
-        Filter(*listing);
-        ShowName(listing->category);
+        UpdateVisibility(*listing);
+        UpdateCategoryName(listing->category);
     }
-    void Tell(u32 listing) {
-        if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) CtlCall(row, &CListing::Show);
+    void RefreshRow(u32 listing) {
+        if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing))
+            CtlCall(row, &CListing::Refresh);
     }
-    void OnOwn() {  // who asked the previous one asks no more
+    void OnOwnListingChanged() {  // requests for the previous listing are void
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) {
             GmGroupListResortItem(Child(CHILD_LIST), listing->id);
-            Filter(*listing);
+            UpdateVisibility(*listing);
         }
-        ShowNames();
+        UpdateCategoryNames();
         RefreshAll();
     }
     void RefreshAll() {
         GmGroupListForEach(
-            Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { CtlCall(row, &CListing::Show); }, nullptr);
+            Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { CtlCall(row, &CListing::Refresh); },
+            nullptr);
     }
     void OnPref(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;
         u32 cursor = 0;
-        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Filter(*listing);
-        ShowNames();
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
+            UpdateVisibility(*listing);
+        UpdateCategoryNames();
     }
 
-    void TellSelection(PsGetSelection & ask) { ask.selection = GmGroupListGetSelection(Child(CHILD_LIST)); }
+    void OnSelectionQuery(PsSelectionQuery & query) {
+        query.selection = GmGroupListGetSelection(Child(CHILD_LIST));
+    }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
-    void OnActed(const ListActivated & acted) { Notify(acted); }
-    void OnOpened(const ListGroupOpened & opened) {
+    void OnActivated(const ListActivated & acted) { Notify(acted); }
+    void OnGroupOpened(const ListGroupOpened & opened) {
         if (VERIFY(opened.group < PT_SEARCH_CATEGORIES)) PrefSetFlag(PREFS[opened.group], !opened.isOpen);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 LIST_RIM = 6;  // rows begin behind it
-        const f32 head = FrameCalcSize(Child(CHILD_HEAD), msg.size).y;
-        FrameSetRect(Child(CHILD_HEAD), {LIST_RIM, msg.size.y - head},
-                     {std::max(msg.size.x - LIST_RIM, 1.0f), head});
+        constexpr f32 LIST_BORDER = 6;  // aligns the header with the rows
+        const f32 head = FrameCalcSize(Child(CHILD_HEADER), msg.size).y;
+        FrameSetRect(Child(CHILD_HEADER), {LIST_BORDER, msg.size.y - head},
+                     {std::max(msg.size.x - LIST_BORDER, 1.0f), head});
         FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - head, 1.0f)});
     }
 };

@@ -1,4 +1,4 @@
-// Whom a player can take along besides others: his heroes, and those who offer themselves in this town.
+// Two pages of the party search: the player's heroes, and the henchmen in this outpost.
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -22,20 +22,20 @@
 
 namespace {
 
-struct Heroes {  // known by their numbers
-    static const CodedChar * Name(u32 id) {
+struct Heroes {  // id: hero
+    static const CodedChar * FormatName(u32 id) {
         const HeroData * const data = CharCliHeroDataGet(id);
         if (!data) return nullptr;
         return PtMemberLine(GmAgentProfessionText(data->primary, data->secondary, data->level),
                             data->hasName ? GmEscapeMarkup(data->name)
                                           : TextEncode(ConstHeroGet(id).nameText));
     }
-    static bool IsWithUs(u32 id) {
+    static bool IsInParty(u32 id) {
         const HeroData * const data = CharCliHeroDataGet(id);
         return data && data->agent;
     }
     template <class Proc>
-    static void ForEach(Proc proc) {  // those of one profession together
+    static void ForEach(Proc proc) {  // grouped by profession
         for (u32 profession = PROFESSION_NONE + 1; profession < CHAR_PROFESSIONS; ++profession) {
             u32 cursor = 0;
             while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor))
@@ -44,11 +44,11 @@ struct Heroes {  // known by their numbers
     }
 };
 
-struct Henchmen {  // by their agents
-    static const CodedChar * Name(u32 id) {
+struct Henchmen {  // id: agent
+    static const CodedChar * FormatName(u32 id) {
         return PtMemberLine(GmAgentGetProfessionText(id, true), CharCliAgentGetName(id));
     }
-    static bool IsWithUs(u32 id) { return PartyCliFindHenchman(0, id, nullptr); }
+    static bool IsInParty(u32 id) { return PartyCliFindHenchman(0, id, nullptr); }
     template <class Proc>
     static void ForEach(Proc proc) {
         u32 cursor = 0;
@@ -57,48 +57,48 @@ struct Henchmen {  // by their agents
 };
 
 template <class People>
-class CPerson final : public GmRow {  // createParam: const u32 *
+class CPersonRow final : public GmRow {  // createParam: const u32 *
 public:
-    void Show();  // also when he has come along, or no longer does, or has another level
+    void Refresh();
 
 private:
     enum ChildCode : u32 {
         CHILD_NAME,
-        CHILD_WITH_US,
+        CHILD_IN_PARTY,
     };
     static constexpr f32 HEIGHT = 24;
 
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_WITH_US{57760};
+        constexpr TextId TEXT_IN_PARTY{57760};
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_id = *param.As<u32>();
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc);
-        FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
-        for (const u32 child : {CHILD_NAME, CHILD_WITH_US}) FrameIgnoreMouse(Child(child));
-        Show();
+        FrameCreate(Id(), 0, CHILD_IN_PARTY, CtlTextMlProc, TextEncode(TEXT_IN_PARTY));
+        for (const u32 child : {CHILD_NAME, CHILD_IN_PARTY}) FrameIgnoreMouse(Child(child));
+        Refresh();
     }
-    void OnSelected(bool) override { Show(); }
+    void OnSelected(bool) override { Refresh(); }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        place.AddSpace(4, FRAME_MARGIN_LEFT);
-        place.AddSpace(4, FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_WITH_US), GM_DOCK_RIGHT);
-        place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+        GmDockLayout layout(msg);
+        layout.AddSpace(4, FRAME_MARGIN_LEFT);
+        layout.AddSpace(4, FRAME_MARGIN_RIGHT);
+        layout.Add(Child(CHILD_IN_PARTY), GM_DOCK_RIGHT);
+        layout.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
 
     u32 m_id = 0;
 };
 
 template <class People>
-void CPerson<People>::Show() {
-    constexpr u32 NAME[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
-    const bool isWithUs = People::IsWithUs(m_id);
-    CtlTextMlSetCodedText(Child(CHILD_NAME), People::Name(m_id));
-    CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
-    CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
-    FrameShow(Child(CHILD_WITH_US), isWithUs);
+void CPersonRow<People>::Refresh() {
+    constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
+    const bool isInParty = People::IsInParty(m_id);
+    CtlTextMlSetCodedText(Child(CHILD_NAME), People::FormatName(m_id));
+    CtlTextMlSetColor(Child(CHILD_NAME), COLORS[isInParty][IsSelected()]);
+    CtlTextMlSetColor(Child(CHILD_IN_PARTY), COLORS[true][IsSelected()]);
+    FrameShow(Child(CHILD_IN_PARTY), isInParty);
     FrameInvalidateLayout(Id());
 }
 
@@ -115,19 +115,19 @@ class CPeople final : public UiCtlInstance {
                                          CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
         People::ForEach([this](u32 id) { Add(id); });
-        HandleChild(CHILD_LIST, &CPeople::OnActed);
-        HandleChild(CHILD_LIST, &CPeople::OnSelected);
-        HandleChild<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
-        Handle<PsGetSelection>(&CPeople::TellSelection);
+        When(CHILD_LIST, &CPeople::OnActivated);
+        When(CHILD_LIST, &CPeople::OnSelected);
+        When<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
+        Handle<PsSelectionQuery>(&CPeople::OnSelectionQuery);
         Listen<OwnPartyChanged>(&CPeople::RefreshAll);
         if constexpr (std::is_same_v<People, Heroes>) {
-            Listen<HeroAddedToPool>(&CPeople::OnHero);
+            Listen<HeroAddedToPool>(&CPeople::OnHeroAdded);
             Listen<HeroActivated>(&CPeople::RefreshAll);
             Listen<HeroDeactivated>(&CPeople::RefreshAll);
             Listen<HeroAppearanceChanged>(&CPeople::RefreshAll);
         } else {
-            Listen<HenchmanOffered>(&CPeople::OnOffered);
-            Listen<HenchmanWithdrawn>(&CPeople::OnWithdrawn);
+            Listen<HenchmanOffered>(&CPeople::OnHenchmanOffered);
+            Listen<HenchmanWithdrawn>(&CPeople::OnHenchmanWithdrawn);
             Listen<HenchmanAdded>(&CPeople::RefreshAll);
             Listen<HenchmanRemoved>(&CPeople::RefreshAll);
             Listen<HenchmenCleared>(&CPeople::RefreshAll);
@@ -136,24 +136,24 @@ class CPeople final : public UiCtlInstance {
     }
     void Add(u32 id) {
         if (!CtlFrameListGetItemFrameId(Child(CHILD_LIST), id))
-            CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPerson<People>>, &id);
+            CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPersonRow<People>>, &id);
     }
-    void OnHero(const HeroAddedToPool & joined) { Add(joined.hero->hero); }
-    void OnOffered(const HenchmanOffered & offered) { Add(offered.agent); }
-    void OnWithdrawn(const HenchmanWithdrawn & gone) {
-        CtlFrameListRemoveItem(Child(CHILD_LIST), gone.agent);
+    void OnHeroAdded(const HeroAddedToPool & joined) { Add(joined.hero->hero); }
+    void OnHenchmanOffered(const HenchmanOffered & offered) { Add(offered.agent); }
+    void OnHenchmanWithdrawn(const HenchmanWithdrawn & withdrawn) {
+        CtlFrameListRemoveItem(Child(CHILD_LIST), withdrawn.agent);
     }
     void RefreshAll() {
         const FrameId list = Child(CHILD_LIST);
         for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
              item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
-            CtlCall(item.frame, &CPerson<People>::Show);
+            CtlCall(item.frame, &CPersonRow<People>::Refresh);
     }
 
-    void TellSelection(PsGetSelection & ask) {
-        if (!CtlFrameListGetSelection(Child(CHILD_LIST), &ask.selection)) ask.selection = 0;
+    void OnSelectionQuery(PsSelectionQuery & query) {
+        if (!CtlFrameListGetSelection(Child(CHILD_LIST), &query.selection)) query.selection = 0;
     }
-    void OnActed(const ListActivated & acted) { Notify(acted); }
+    void OnActivated(const ListActivated & acted) { Notify(acted); }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
     void OnDeselected() { Notify(ListSelected{0}); }
 };

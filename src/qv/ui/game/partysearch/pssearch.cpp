@@ -25,29 +25,29 @@ namespace {
 
 class CSearch final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_ACCEPT,  // these: what can be done with the chosen one
+        CHILD_ACCEPT,  // this and the following ones are commands for the selected entry
         CHILD_ADD_HERO,
         CHILD_ADD_HENCHMAN,
         CHILD_DECLINE,
-        CHILD_ASK,
+        CHILD_REQUEST,
         CHILD_KICK,
         CHILD_WITHDRAW,
         CHILD_WHISPER,
         CHILD_VOTE,
-        COMMANDS,
-        CHILD_CLOSE = COMMANDS,
+        COMMAND_COUNT,
+        CHILD_CLOSE = COMMAND_COUNT,
         CHILD_ALL_LANGUAGES,
         CHILD_LIST_US,
         CHILD_DESCRIPTION,
         CHILD_CATEGORY,
         CHILD_PAGES,
-        CHILD_HEAD,
+        CHILD_HEADING,
     };
-    struct Commands {  // a bit each
+    struct Commands {  // bit n: the button with child code n
         u32 shown = 0;
         u32 disabled = 0;
     };
-    static constexpr u32 DESCRIPTION_CHARS = 32, USUAL_CATEGORY = 1;
+    static constexpr u32 DESCRIPTION_CHARS = 32, DEFAULT_CATEGORY = 1;
 
     void OnCreate(FrameParam) override;
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
@@ -55,41 +55,41 @@ class CSearch final : public UiCtlInstance {
     // --- pages
     bool IsUsable(PsPage page) const;
     void RefreshPages();
-    void Select(PsPage page);
-    void OnPage(const PageSelected & selected) { Select(static_cast<PsPage>(selected.page)); }
-    void OnPageNotify(const PageNotified & notify);
+    void SelectPage(PsPage page);
+    void OnPageSelected(const PageSelected & selected) { SelectPage(static_cast<PsPage>(selected.page)); }
+    void OnPageNotified(const PageNotified & notify);
 
-    // --- what can be done
-    Commands ForListing() const;
-    Commands ForHero() const;
-    Commands ForHenchman() const;
+    // --- commands
+    Commands GetListingCommands() const;
+    Commands GetHeroCommands() const;
+    Commands GetHenchmanCommands() const;
     void RefreshCommands();
-    void PressFirst(std::initializer_list<u32> btns) {
+    void ClickFirstEnabled(std::initializer_list<u32> btns) {
         for (const u32 btn : btns)
             if (FrameIsShown(Child(btn)) && FrameIsEnabled(Child(btn))) return CtlBtnClick(Child(btn));
     }
-    u32 Chosen(PsPage page) const {
+    u32 GetSelection(PsPage page) const {
         if (m_page != page) return 0;
-        return FrameQuery<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
+        return FrameQuery<PsSelectionQuery>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
     }
-    void Accept() { PartyCliSearchRequest(Chosen(PS_PAGE_PARTIES)); }
-    void Decline() { PartyCliSearchWithdraw(Chosen(PS_PAGE_PARTIES)); }
-    void AddHero() { CharCliHeroAddToParty(Chosen(PS_PAGE_HEROES)); }
-    void AddHenchman() { PartyCliInviteAgent(Chosen(PS_PAGE_HENCHMEN)); }
-    void Ask() {
-        const u32 listing = Chosen(PS_PAGE_PARTIES);
-        PartyCliGetOwnSearchId() ? static_cast<void>(PartyCliSearchRequest(listing)) : Post(listing);
+    void Accept() { PartyCliSearchRequest(GetSelection(PS_PAGE_PARTIES)); }
+    void Decline() { PartyCliSearchWithdraw(GetSelection(PS_PAGE_PARTIES)); }
+    void AddHero() { CharCliHeroAddToParty(GetSelection(PS_PAGE_HEROES)); }
+    void AddHenchman() { PartyCliInviteAgent(GetSelection(PS_PAGE_HENCHMEN)); }
+    void RequestToJoin() {
+        const u32 listing = GetSelection(PS_PAGE_PARTIES);
+        PartyCliGetOwnSearchId() ? static_cast<void>(PartyCliSearchRequest(listing)) : PostListing(listing);
     }
     void Kick() {
-        if (const u32 hero = Chosen(PS_PAGE_HEROES)) CharCliHeroKickFromParty(hero);
-        if (const u32 agent = Chosen(PS_PAGE_HENCHMEN)) PartyCliKickHenchman(agent);
+        if (const u32 hero = GetSelection(PS_PAGE_HEROES)) CharCliHeroKickFromParty(hero);
+        if (const u32 agent = GetSelection(PS_PAGE_HENCHMEN)) PartyCliKickHenchman(agent);
     }
     void Whisper() {
-        if (const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES)))
+        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES)))
             FrameBroadcast(WhisperStart{listing->leader});
     }
     void Vote() {
-        if (const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES)))
+        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES)))
             FrameBroadcast(VoteOpened{false, listing->leader});
     }
 
@@ -98,35 +98,35 @@ class CSearch final : public UiCtlInstance {
         const ConstMission & here = ConstMissionGet(MissionCliGetMapId());
         return here.type != MISSION_TYPE_GUILD_HALL && here.partySize != 1 && here.players != 1;
     }
-    static const PartyListing * Own() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
-    void ResetOwn(bool clears);
-    void Post(u32 asks);
-    void OnListUs(const BtnChecked & set) {
+    static const PartyListing * GetOwnListing() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
+    void ShowOwnListing(bool clearsFields);
+    void PostListing(u32 requestedListing);
+    void OnListUsChecked(const BtnChecked & set) {
         if (set.isChecked)
-            Post(0);
+            PostListing(0);
         else
             PartyCliRemoveListing();
     }
-    void ListAsNamed() {
+    void PostTypedListing() {
         CtlBtnSetChecked(Child(CHILD_LIST_US), true);
-        Post(0);
+        PostListing(0);
     }
-    void OnCategory() {
-        if (Own() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) Post(0);
+    void OnCategorySelected() {
+        if (GetOwnListing() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) PostListing(0);
     }
     void OnRefused(const PartyRefused & refused) {
         if (refused.code == PARTY_REFUSED_LISTING || refused.code == PARTY_REFUSED_DESCRIPTION)
-            ResetOwn(false);
+            ShowOwnListing(false);
         Refresh();
     }
 
-    const CodedChar * HeadText() const;
+    const CodedChar * FormatHeading() const;
     void Refresh();
     void OnPref(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES)
             CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     }
-    void OnAllLanguages(const BtnChecked & set) {
+    void OnAllLanguagesChecked(const BtnChecked & set) {
         PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, set.isChecked);
     }
 
@@ -142,7 +142,7 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 void CSearch::OnCreate(FrameParam) {
     constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
-        {CHILD_HEAD, u"TxtHead", CtlTextMlProc},
+        {CHILD_HEADING, u"TxtHead", CtlTextMlProc},
         {CHILD_ALL_LANGUAGES, u"ChkLanguages", UiCtlBtnProc, TextId{57829}, CTLBTN_STYLE_TOGGLE},
         {CHILD_LIST_US, u"ChkList", UiCtlBtnProc, TextId{53637}, CTLBTN_STYLE_TOGGLE},
         {CHILD_CATEGORY, u"LstCategory", UiCtlDropListProc, TEXT_EMPTY, CTLDROPLIST_STYLE_SINGLE_LINE},
@@ -152,7 +152,7 @@ void CSearch::OnCreate(FrameParam) {
         {CHILD_ADD_HENCHMAN, u"BtnAddHenchman", UiCtlBtnProc, TextId{57765}, PLAIN},
         {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{1220}, PLAIN},
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, PLAIN},
-        {CHILD_ASK, u"BtnAsk", UiCtlBtnProc, TextId{1210}, PLAIN},
+        {CHILD_REQUEST, u"BtnAsk", UiCtlBtnProc, TextId{1210}, PLAIN},
         {CHILD_KICK, u"BtnKick", UiCtlBtnProc, TextId{1209}, PLAIN},
         {CHILD_WITHDRAW, u"BtnWithdraw", UiCtlBtnProc, TextId{1211}, PLAIN},
         {CHILD_WHISPER, u"BtnWhisper", UiCtlBtnProc, TextId{39926}, PLAIN},
@@ -176,26 +176,26 @@ void CSearch::OnCreate(FrameParam) {
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
 
-    HandleChild(CHILD_PAGES, &CSearch::OnPage);
-    HandleChild(CHILD_PAGES, &CSearch::OnPageNotify);
+    When(CHILD_PAGES, &CSearch::OnPageSelected);
+    When(CHILD_PAGES, &CSearch::OnPageNotified);
     constexpr struct {
         u32 btn;
-        void (CSearch::*act)();
-    } ACTS[] = {{CHILD_ACCEPT, &CSearch::Accept},
-                {CHILD_ADD_HERO, &CSearch::AddHero},
-                {CHILD_ADD_HENCHMAN, &CSearch::AddHenchman},
-                {CHILD_DECLINE, &CSearch::Decline},
-                {CHILD_ASK, &CSearch::Ask},
-                {CHILD_KICK, &CSearch::Kick},
-                {CHILD_WITHDRAW, &CSearch::Decline},
-                {CHILD_WHISPER, &CSearch::Whisper},
-                {CHILD_VOTE, &CSearch::Vote},
-                {CHILD_CLOSE, &CSearch::Close}};
-    for (const auto & row : ACTS) HandleChild(row.btn, row.act);
-    HandleChild<EditEnter>(CHILD_DESCRIPTION, &CSearch::ListAsNamed);
-    HandleChild<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategory);
-    HandleChild(CHILD_LIST_US, &CSearch::OnListUs);
-    HandleChild(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
+        void (CSearch::*handler)();
+    } BUTTON_HANDLERS[] = {{CHILD_ACCEPT, &CSearch::Accept},
+                           {CHILD_ADD_HERO, &CSearch::AddHero},
+                           {CHILD_ADD_HENCHMAN, &CSearch::AddHenchman},
+                           {CHILD_DECLINE, &CSearch::Decline},
+                           {CHILD_REQUEST, &CSearch::RequestToJoin},
+                           {CHILD_KICK, &CSearch::Kick},
+                           {CHILD_WITHDRAW, &CSearch::Decline},
+                           {CHILD_WHISPER, &CSearch::Whisper},
+                           {CHILD_VOTE, &CSearch::Vote},
+                           {CHILD_CLOSE, &CSearch::Close}};
+    for (const auto & row : BUTTON_HANDLERS) When(row.btn, row.handler);
+    When<EditEnter>(CHILD_DESCRIPTION, &CSearch::PostTypedListing);
+    When<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategorySelected);
+    When(CHILD_LIST_US, &CSearch::OnListUsChecked);
+    When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguagesChecked);
 
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
     Listen(UiEvents<OwnPartyChanged, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
@@ -208,7 +208,7 @@ void CSearch::OnCreate(FrameParam) {
 
     CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
-    ResetOwn(true);
+    ShowOwnListing(true);
     RefreshPages();
     FrameBroadcast(PartySearchOpened{});
 }
@@ -226,7 +226,7 @@ bool CSearch::IsUsable(PsPage page) const {
     }
 }
 
-// The one that was shown last, or the next one that has something.
+// Shows the last selected page, or the next one that is usable.
 void CSearch::RefreshPages() {
     const GmContext * const context = GmContextGet();
     u32 page = m_page != PS_PAGES ? m_page : context ? context->partySearchTab : 0;
@@ -236,159 +236,163 @@ void CSearch::RefreshPages() {
     for (u32 i = 0; i < PS_PAGES && !IsUsable(static_cast<PsPage>(page % PS_PAGES)); ++i) ++page;
     page %= PS_PAGES;
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
-    Select(static_cast<PsPage>(page));
+    SelectPage(static_cast<PsPage>(page));
 }
 
-void CSearch::Select(PsPage page) {
+void CSearch::SelectPage(PsPage page) {
     if (!VERIFY(page < PS_PAGES)) return;
     m_page = page;
     if (GmContext * const context = GmContextGet()) context->partySearchTab = page;
     Refresh();
 }
 
-void CSearch::OnPageNotify(const PageNotified & notify) {
+void CSearch::OnPageNotified(const PageNotified & notify) {
     if (!VERIFY(notify.page >= 0 && notify.page < PS_PAGES)) return;
     if (notify.what.Is<ListSelected>() && notify.page == m_page) RefreshCommands();
     if (!notify.what.Is<ListActivated>() || notify.page != m_page) return;
     switch (m_page) {
-    case PS_PAGE_PARTIES: return PressFirst({CHILD_ASK, CHILD_ACCEPT});
-    case PS_PAGE_HEROES: return PressFirst({CHILD_ADD_HERO, CHILD_KICK});
-    case PS_PAGE_HENCHMEN: return PressFirst({CHILD_ADD_HENCHMAN, CHILD_KICK});
+    case PS_PAGE_PARTIES: return ClickFirstEnabled({CHILD_REQUEST, CHILD_ACCEPT});
+    case PS_PAGE_HEROES: return ClickFirstEnabled({CHILD_ADD_HERO, CHILD_KICK});
+    case PS_PAGE_HENCHMEN: return ClickFirstEnabled({CHILD_ADD_HENCHMAN, CHILD_KICK});
     default: return;
     }
 }
 
-// --- what can be done -----------------------------------------------------------------------------------
+// --- commands -------------------------------------------------------------------------------------------
 
-CSearch::Commands CSearch::ForListing() const {
-    const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES));
+CSearch::Commands CSearch::GetListingCommands() const {
+    const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES));
     if (!listing) return {};
     const bool isOwn = listing->id == PartyCliGetOwnSearchId();
-    Commands can = {1u << CHILD_WHISPER, 0};
+    Commands commands = {1u << CHILD_WHISPER, 0};
     if (!isOwn) {
-        can.shown |= 1u << CHILD_VOTE;
-        if (listing->district != static_cast<u32>(MissionCliGetDistrict())) can.disabled |= 1u << CHILD_VOTE;
+        commands.shown |= 1u << CHILD_VOTE;
+        if (listing->district != static_cast<u32>(MissionCliGetDistrict()))
+            commands.disabled |= 1u << CHILD_VOTE;
     }
-    if (!PartyCliIsLeader()) return can;
+    if (!PartyCliIsLeader()) return commands;
     if (isOwn) {
-        can.disabled |= 1u << CHILD_WHISPER;
-        return can;
+        commands.disabled |= 1u << CHILD_WHISPER;
+        return commands;
     }
-    const bool weAsk = PartyCliSearchWeRequested(listing->id),
-               theyAsk = PartyCliSearchRequestedUs(listing->id);
-    if (weAsk && !theyAsk) can.shown |= 1u << CHILD_WITHDRAW;
-    if (theyAsk && !weAsk) can.shown |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
-    if (!weAsk && !theyAsk) can.shown |= 1u << CHILD_ASK;
+    const bool wasRequestSent = PartyCliSearchWeRequested(listing->id),
+               wasRequestReceived = PartyCliSearchRequestedUs(listing->id);
+    if (wasRequestSent && !wasRequestReceived) commands.shown |= 1u << CHILD_WITHDRAW;
+    if (wasRequestReceived && !wasRequestSent) commands.shown |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
+    if (!wasRequestSent && !wasRequestReceived) commands.shown |= 1u << CHILD_REQUEST;
     if (PtGetPartySize(0) + listing->size > PtGetMaxPartySize())
-        can.disabled |= 1u << CHILD_ACCEPT | 1u << CHILD_ASK;
-    return can;
+        commands.disabled |= 1u << CHILD_ACCEPT | 1u << CHILD_REQUEST;
+    return commands;
 }
-CSearch::Commands CSearch::ForHero() const {
-    const HeroData * const hero = CharCliHeroDataGet(Chosen(PS_PAGE_HEROES));
+CSearch::Commands CSearch::GetHeroCommands() const {
+    const HeroData * const hero = CharCliHeroDataGet(GetSelection(PS_PAGE_HEROES));
     if (!hero) return {};
     return {1u << CHILD_ADD_HERO | 1u << CHILD_KICK, 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
 }
-CSearch::Commands CSearch::ForHenchman() const {
-    const u32 agent = Chosen(PS_PAGE_HENCHMEN);
+CSearch::Commands CSearch::GetHenchmanCommands() const {
+    const u32 agent = GetSelection(PS_PAGE_HENCHMEN);
     if (!agent || !PartyCliIsLeader()) return {};
-    const bool isWithUs = PartyCliFindHenchman(0, agent, nullptr);
-    return {1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK, 1u << (isWithUs ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
+    const bool isInParty = PartyCliFindHenchman(0, agent, nullptr);
+    return {1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK, 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
 }
 
 void CSearch::RefreshCommands() {
-    const Commands can = m_page == PS_PAGE_PARTIES  ? ForListing()
-                         : m_page == PS_PAGE_HEROES ? ForHero()
-                                                    : ForHenchman();
-    for (u32 btn = 0; btn < COMMANDS; ++btn) {
-        FrameShow(Child(btn), can.shown >> btn & 1);
-        FrameEnable(Child(btn), (can.shown & ~can.disabled) >> btn & 1);
+    const Commands commands = m_page == PS_PAGE_PARTIES  ? GetListingCommands()
+                              : m_page == PS_PAGE_HEROES ? GetHeroCommands()
+                                                         : GetHenchmanCommands();
+    for (u32 btn = 0; btn < COMMAND_COUNT; ++btn) {
+        FrameShow(Child(btn), commands.shown >> btn & 1);
+        FrameEnable(Child(btn), (commands.shown & ~commands.disabled) >> btn & 1);
     }
     FrameInvalidateLayout(Id());
 }
 
 // --- the player's own listing ---------------------------------------------------------------------------
 
-void CSearch::ResetOwn(bool clears) {
-    const PartyListing * const own = Own();
-    if (own || clears) CtlEditSetText(Child(CHILD_DESCRIPTION), own ? own->description : u"");
-    if (own || clears || CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
-        const i32 index = PtSearchCategoryIndex(own ? own->category : USUAL_CATEGORY);
+void CSearch::ShowOwnListing(bool clearsFields) {
+    const PartyListing * const ownListing = GetOwnListing();
+    if (ownListing || clearsFields)
+        CtlEditSetText(Child(CHILD_DESCRIPTION), ownListing ? ownListing->description : u"");
+    if (ownListing || clearsFields || CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
+        const i32 index = PtSearchCategoryIndex(ownListing ? ownListing->category : DEFAULT_CATEGORY);
         if (index >= 0) CtlDropListSetSelection(Child(CHILD_CATEGORY), static_cast<u32>(index));
     }
 }
 
-void CSearch::Post(u32 asks) {
+void CSearch::PostListing(u32 requestedListing) {
     const u32 chosen = CtlDropListGetSelection(Child(CHILD_CATEGORY));
     const u32 category = chosen == CTLDROPLIST_NONE
-                             ? USUAL_CATEGORY
+                             ? DEFAULT_CATEGORY
                              : static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CATEGORY), chosen));
     char16_t description[DESCRIPTION_CHARS];
     CtlEditGetText(Child(CHILD_DESCRIPTION), description, DESCRIPTION_CHARS);
-    const PartyListing * const own = Own();
-    if (!own || std::u16string_view(own->description) != description)
-        PartyCliPostListing(category, description, asks);
-    else if (own->category != category)
+    const PartyListing * const ownListing = GetOwnListing();
+    if (!ownListing || std::u16string_view(ownListing->description) != description)
+        PartyCliPostListing(category, description, requestedListing);
+    else if (ownListing->category != category)
         PartyCliSetSearchMode(category);
 }
 
-// --- all of it ------------------------------------------------------------------------------------------
+// --- window ---------------------------------------------------------------------------------------------
 
-const CodedChar * CSearch::HeadText() const {
+const CodedChar * CSearch::FormatHeading() const {
     constexpr TextId HEROES{57769}, HENCHMEN{57766}, HENCHMEN_OF{57767}, PARTIES{52135}, LISTED{57317},
         LISTED_AS{57764}, ASK_LEADER{57318};
-    // Named after what is shown: who leads decides, and others read whom to ask.
+    // Only the leader can invite; for other members, the text names the leader.
     const CodedChar * const leader = GmEscapeMarkup(PtGetLeaderName(0));
     if (m_page == PS_PAGE_HEROES) return TextEncode(HEROES);
     if (m_page == PS_PAGE_HENCHMEN)
         return PartyCliIsLeader() ? TextEncode(HENCHMEN) : TextEncode(HENCHMEN_OF, {{TEXT_CODED1, leader}});
     if (PartyCliIsLeader()) return TextEncode(PARTIES);
-    const PartyListing * const own = Own();
-    if (!own) return TextEncode(ASK_LEADER, {{TEXT_CODED1, leader}});
-    return *own->description ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmEscapeMarkup(own->leader)},
-                                                      {TEXT_CODED2, GmEscapeMarkup(own->description)}})
-                             : TextEncode(LISTED, {{TEXT_CODED1, GmEscapeMarkup(own->leader)}});
+    const PartyListing * const ownListing = GetOwnListing();
+    if (!ownListing) return TextEncode(ASK_LEADER, {{TEXT_CODED1, leader}});
+    return *ownListing->description
+               ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)},
+                                        {TEXT_CODED2, GmEscapeMarkup(ownListing->description)}})
+               : TextEncode(LISTED, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)}});
 }
 
 void CSearch::Refresh() {
-    const bool mayList = AllowsListings() && PartyCliIsLeader();
-    CtlBtnSetChecked(Child(CHILD_LIST_US), Own() != nullptr);
-    if (mayList && !FrameIsShown(Child(CHILD_LIST_US))) ResetOwn(true);
+    const bool canList = AllowsListings() && PartyCliIsLeader();
+    CtlBtnSetChecked(Child(CHILD_LIST_US), GetOwnListing() != nullptr);
+    if (canList && !FrameIsShown(Child(CHILD_LIST_US))) ShowOwnListing(true);
     for (const u32 child : {CHILD_LIST_US, CHILD_DESCRIPTION, CHILD_CATEGORY})
-        FrameShow(Child(child), mayList);
-    CtlTextMlSetCodedText(Child(CHILD_HEAD), HeadText());
+        FrameShow(Child(child), canList);
+    CtlTextMlSetCodedText(Child(CHILD_HEADING), FormatHeading());
     RefreshCommands();
 }
 
 void CSearch::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 OWN_WIDTH = 400, GAP = 4;
-    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(100);
+    constexpr f32 LISTING_WIDTH = 400, GAP = 4;
+    const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(100);
     const f32 line = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
     GmDockLayout row(msg);
-    for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, WIDE);
-    for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_ASK,
+    for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, BTN_WIDTH);
+    for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_REQUEST,
                           CHILD_WITHDRAW, CHILD_DECLINE, CHILD_ACCEPT})
-        row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, WIDE);
+        row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
 
-    GmDockLayout place(msg);
-    place.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_HEAD), GM_DOCK_TOP_ROW);
-    place.AddSpace(line, FRAME_MARGIN_TOP);
+    GmDockLayout layout(msg);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
+    layout.AddSpace(line, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
         const Coord2f check = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
                       category = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
-        const f32 what = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
-                  height = std::max({check.y, category.y, what}), middle = place.Free().y1 - height / 2;
-        const f32 x = std::max(check.x + GAP, msg.size.x - OWN_WIDTH), x1 = x + category.x + GAP;
+        const f32 description = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
+                  height = std::max({check.y, category.y, description}),
+                  middle = layout.Free().y1 - height / 2;
+        const f32 x = std::max(check.x + GAP, msg.size.x - LISTING_WIDTH), x1 = x + category.x + GAP;
         FrameSetRect(Child(CHILD_LIST_US), {0, middle - check.y / 2}, check);
         FrameSetRect(Child(CHILD_CATEGORY), {x, middle - category.y / 2}, category);
-        FrameSetRect(Child(CHILD_DESCRIPTION), {x1, middle - what / 2},
-                     {std::max(msg.size.x - x1, 1.0f), what});
-        place.AddSpace(height + GAP, FRAME_MARGIN_TOP);
+        FrameSetRect(Child(CHILD_DESCRIPTION), {x1, middle - description / 2},
+                     {std::max(msg.size.x - x1, 1.0f), description});
+        layout.AddSpace(height + GAP, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_ALL_LANGUAGES), GM_DOCK_TOP_LEFT);
-    if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
+    layout.Add(Child(CHILD_ALL_LANGUAGES), GM_DOCK_TOP_LEFT);
+    if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) layout.AddSpace(line, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }
 
 void PsSearchProc(const FrameMsg & msg) { UiCtlInstanceProc<CSearch>(msg); }

@@ -1,7 +1,7 @@
-// pssearch.h - the window in which a party finds members: others that look for some, the player's heroes, and henchmen.
+// pssearch.h - the pages of the party search window: other parties, the player's heroes, and henchmen.
 //
-// Its pages are lists; the window has the buttons, and knows what may be done with whom. A page notifies as a list in
-// groups does (gmgrouplist.h), with what its items are named by: a listing, a hero, a henchman's agent.
+// The pages are lists. The window has the buttons, and decides which of them are enabled. Pages notify in the same way as
+// gmgrouplist.h. The items are listings, heroes, or agents of henchmen.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -15,7 +15,7 @@ void PsPartiesProc(const FrameMsg & msg);
 void PsHeroesProc(const FrameMsg & msg);
 void PsHenchmenProc(const FrameMsg & msg);
 
-struct PsGetSelection {  // to a page
+struct PsSelectionQuery {  // sent to a page
     static constexpr u32 ID = 70;
     u32 selection = 0;
 };
